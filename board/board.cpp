@@ -33,7 +33,7 @@ std::vector<std::unique_ptr<chip::Chip>> create_chips(const BoardOptions &option
 
 } // namespace
 
-Board::Folder::Folder(const BoardOptions &options) : path(options.root), own(options.root.empty())
+Board::RootFolder::RootFolder(const BoardOptions &options) : path(options.root), own(options.root.empty())
 {
     if (!own)
         return;
@@ -51,7 +51,7 @@ Board::Folder::Folder(const BoardOptions &options) : path(options.root), own(opt
     }
 }
 
-Board::Folder::~Folder()
+Board::RootFolder::~RootFolder()
 {
     std::error_code ignored;
     if (own)

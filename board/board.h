@@ -31,9 +31,9 @@ class Board {
 
   private:
     // Its own file system, removed at the end.
-    struct Folder {
-        explicit Folder(const BoardOptions &);
-        ~Folder();
+    struct RootFolder {
+        explicit RootFolder(const BoardOptions &);
+        ~RootFolder();
         std::filesystem::path path;
         bool own;
     } folder;

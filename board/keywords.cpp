@@ -8,7 +8,7 @@
 #include <numeric>
 #include <utility>
 
-static std::string lower(std::string text)
+static std::string to_lower_case(std::string text)
 {
     std::ranges::transform(text, text.begin(), [](unsigned char c) { return char(std::tolower(c)); });
     return text;
@@ -22,7 +22,7 @@ Keywords driver_keywords(const std::string &command)
                                          : command == "show" ? file->show
                                                              : std::span<const PRIV_CMD_ENTRY>())
             all.push_back({row.keyword, row.target != CMD_FOR_LINK, row.target != CMD_FOR_BSS});
-    std::ranges::sort(all, {}, [](const Keyword &keyword) { return lower(keyword.name); });
+    std::ranges::sort(all, {}, [](const Keyword &keyword) { return to_lower_case(keyword.name); });
     return all;
 }
 
@@ -31,7 +31,7 @@ bool only_queries(const std::string &line)
 {
     constexpr const char *kWords[] = {"show", "help", "info",  "dump", "read",  "get_", "version",
                                       "stat", "free", "check", "gen",  "query", "re2p", "rrf"};
-    const std::string name = lower(line.substr(0, line.find('=')));
+    const std::string name = to_lower_case(line.substr(0, line.find('=')));
     return std::ranges::any_of(kWords, [&](const char *word) { return name.find(word) != std::string::npos; });
 }
 
@@ -73,10 +73,10 @@ static std::size_t edit_distance(const std::string &a, const std::string &b)
 std::vector<std::string> closest_names(const std::vector<std::string> &names, const std::string &mistyped)
 {
     constexpr std::size_t most = 3, whole_word = 3; // shorter ones are in too many names
-    const std::string wanted = lower(mistyped);
+    const std::string wanted = to_lower_case(mistyped);
     std::vector<std::pair<std::size_t, std::string>> near;
     for (const std::string &name : names) {
-        const std::string candidate = lower(name);
+        const std::string candidate = to_lower_case(name);
         const std::size_t steps = edit_distance(wanted, candidate);
         const bool has_it = wanted.size() >= whole_word && candidate.find(wanted) != std::string::npos;
         if (has_it || steps <= std::max<std::size_t>(wanted.size() / 3, 1))

@@ -39,7 +39,7 @@ struct Arguments {
 };
 
 // Nothing when the arguments are wrong.
-static std::optional<Arguments> read_arguments(int count, char **arguments)
+static std::optional<Arguments> parse_board_arguments(int count, char **arguments)
 {
     Arguments result;
     BoardOptions &options = result.board;
@@ -64,7 +64,7 @@ static std::optional<Arguments> read_arguments(int count, char **arguments)
 
 // ^C is the end of the input: the board goes down in order, and its own file system with it. A second one does not
 // wait for that.
-static void end_commands_on_signal()
+static void close_stdin_on_signal()
 {
     static const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
     struct sigaction action = {};
@@ -81,7 +81,7 @@ static bool run_board(BoardOptions options, air::Medium &air, bool log_is_here)
     const int cards = options.cards;
     Board board(std::move(options));
     for (int i = 0; i < cards; i++)
-        board.chip(i).listenTo(air);
+        board.chip(i).attachToMedium(air);
     if (board.loaded)
         std::cerr << "the driver answered " << board.loaded << " when it was loaded\n";
     Shell shell(board.kernel, ql5290_module, air, std::cout, std::cerr);
@@ -98,10 +98,10 @@ try {
         std::cout << kUsage;
         return 0;
     }
-    auto wanted = read_arguments(count, arguments);
+    auto wanted = parse_board_arguments(count, arguments);
     if (!wanted)
         return 2;
-    end_commands_on_signal();
+    close_stdin_on_signal();
     std::ofstream log;
     const bool log_is_here = wanted->log == "-";
     if (log_is_here) {

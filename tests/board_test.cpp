@@ -19,7 +19,7 @@ using kern::Ledger;
 
 static VSMP_ADAPTER *adapter_of(Board &board) { return VsmpOsGetNetDevPriv(board.kernel.device("vn0")); }
 
-TEST(Cards, FourthCardIsRefused)
+TEST(CardProbe, FourthCardIsRefused)
 {
     const Ledger with_three = Board({.cards = 3}).kernel.ledger();
 
@@ -33,7 +33,7 @@ TEST(Cards, FourthCardIsRefused)
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
-TEST(Cards, FailedProbeFreesEverything)
+TEST(CardProbe, FailedProbeFreesItsMemory)
 {
     Board board({.load_driver = false});
     kern::Faults &faults = board.kernel.faults;
@@ -63,7 +63,7 @@ TEST(Cards, FailedProbeFreesEverything)
 }
 
 // Its record may lie where the first one lay.
-TEST(Cards, ReinsertedCardGetsANewIndex)
+TEST(CardProbe, ReinsertedCardGetsANewIndex)
 {
     Board board;
     const VSMP_ADAPTER *gone = adapter_of(board);
@@ -74,14 +74,14 @@ TEST(Cards, ReinsertedCardGetsANewIndex)
     EXPECT_TRUE(board.kernel.device("vni0"));
 }
 
-TEST(Cards, CardWithoutPowerIsNotBound)
+TEST(CardProbe, CardWithoutPowerIsNotBound)
 {
     Board board({.card = [](int, chip::Options &card) { card.powered = false; }});
     EXPECT_FALSE(board.kernel.device("vn0"));
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
-TEST(Open, FailedStepIsUndoneAndTheNextOpenWorks)
+TEST(InterfaceUp, FailedStepIsUndoneAndTheNextAttemptSucceeds)
 {
     Board board;
     kern::Faults &faults = board.kernel.faults;
@@ -120,7 +120,7 @@ TEST(Open, FailedStepIsUndoneAndTheNextOpenWorks)
     EXPECT_TRUE(open_and_close("after it"));
 }
 
-TEST(Open, FailsOnARemovedCard)
+TEST(InterfaceUp, FailsOnARemovedCard)
 {
     Board board;
     board.open("vn0");
@@ -151,7 +151,7 @@ TEST(CardRemoval, DriverUnloadsAfterRemovalAtAnyMoment)
     }
 }
 
-TEST(Open, UnpluggedCardIsClosedFirst)
+TEST(CardRemoval, InterfaceGoesDownBeforeTheCardIsReleased)
 {
     Board board({.debug = 3});
     board.open("vn0");
@@ -160,7 +160,7 @@ TEST(Open, UnpluggedCardIsClosedFirst)
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
-TEST(Open, CloseWaitsForDmaBeforeFreeingBuffers)
+TEST(InterfaceDown, WaitsForDmaBeforeFreeingBuffers)
 {
     Board board;
     board.open("vn0");
@@ -185,7 +185,7 @@ static int close_second(NetDevice *dev)
     return run_internal_ioctl(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
 }
 
-TEST(Open, FirstDeviceStartsTheChipAndLastOneStopsIt)
+TEST(InterfaceUp, FirstInterfaceStartsTheChipAndLastStopsIt)
 {
     Board board;
     NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");
@@ -225,7 +225,7 @@ TEST(Open, FirstDeviceStartsTheChipAndLastOneStopsIt)
 
 static u32 cut_through, queued;
 
-TEST(Transmit, EachPacketIsForwardedOrFreed)
+TEST(TransmitPath, EachPacketIsSentOrFreed)
 {
     Board board;
     board.open("vn0");

@@ -12,7 +12,7 @@
 
 using Frames = std::vector<std::vector<u8>>;
 
-struct Traffic : testing::Test {
+struct DmaRings : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     chip::DataPath &air = *card.qchip.data;
@@ -79,7 +79,7 @@ static std::size_t lost(const Frames &given, const Frames &came)
 }
 
 // 2309 frames down at once are more than the ring takes, and the firmware keeps their tokens for a while.
-TEST_F(Traffic, FramesOfEveryLengthPassWithFewTxTokens)
+TEST_F(DmaRings, FramesOfEveryLengthPassWithFewTxTokens)
 {
     EXPECT_EQ(0, card.set("vn0", "CtLowWaterMark=2047"));
     air.hold_tokens = true;
@@ -99,7 +99,7 @@ TEST_F(Traffic, FramesOfEveryLengthPassWithFewTxTokens)
     EXPECT_EQ(0u, lost(up, arrived));
 }
 
-TEST_F(Traffic, DmaResetLosesOnlyFramesInTheRings)
+TEST_F(DmaRings, DmaResetLosesOnlyFramesInTheRings)
 {
     u32 in_ring = 0;
     for (u32 i = 0; i < 3000; i++) {
@@ -132,7 +132,7 @@ TEST_F(Traffic, DmaResetLosesOnlyFramesInTheRings)
 
 // Only replies of the firmware come there: each one that goes back unread costs a command 3 s. Another one may tell of
 // radar, once.
-TEST_F(Traffic, FirmwareRepliesArriveAfterADmaReset)
+TEST_F(DmaRings, FirmwareRepliesArriveAfterADmaReset)
 {
     PDMAResetAndRecovery(pAd);
     u32 temperature, lost = 0;

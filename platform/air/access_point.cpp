@@ -31,16 +31,16 @@ AccessPoint::AccessPoint(Medium &its_medium, u8 on, Bytes its_beacon, u32 period
     : channel(on), beacon(std::move(its_beacon)), period_ms(period), dbm(strength), medium(its_medium)
 {
     medium.join(*this);
-    medium.later(this, 1000 * period_ms, [this] { due(); });
+    medium.later(this, 1000 * period_ms, [this] { sendDueBeacon(); });
 }
 
 AccessPoint::~AccessPoint() { medium.leave(*this); }
 
-void AccessPoint::due()
+void AccessPoint::sendDueBeacon()
 {
     beforeBeacon();
     send(BEACON, BROADCAST_ADDRESS);
-    medium.later(this, 1000 * period_ms, [this] { due(); });
+    medium.later(this, 1000 * period_ms, [this] { sendDueBeacon(); });
 }
 
 void AccessPoint::send(u8 kind, const Address &to)

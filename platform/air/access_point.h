@@ -33,7 +33,7 @@ class AccessPoint : public Listener {
     u16 sequence = 0;
 
   private:
-    void due();
+    void sendDueBeacon();
     void send(u8 kind, const Address &to);
 };
 

@@ -97,7 +97,7 @@ void Capture::write(const Frame &frame)
 {
     const u64 now = kern::now_us();
     Bytes packet = radiotap(frame);
-    add(packet, sealer.seal(frame));
+    add(packet, sealer.encryptFrame(frame));
     Bytes record;
     for (const u64 value : {now / 1'000'000, now % 1'000'000, u64(packet.size()), u64(packet.size())})
         add32(record, u32(value));

@@ -56,7 +56,7 @@ Bytes aes(const EVP_CIPHER *cipher, bool counts_first, std::span<const u8> key, 
     return out;
 }
 
-Bytes ccmpOrGcmp(const Frame &frame, std::span<const u8> key)
+Bytes encryptCcmpOrGcmp(const Frame &frame, std::span<const u8> key)
 {
     const bool ccmp = frame.key.cipher == Cipher::Ccmp || frame.key.cipher == Cipher::Ccmp256;
     const bool wide = key.size() == 32;
@@ -146,7 +146,7 @@ Bytes tkipPacketKey(std::span<const u8> key, const Address &sender, u64 number)
     return result;
 }
 
-Bytes michael(std::span<const u8> key, Bytes text)
+Bytes computeMichaelMic(std::span<const u8> key, Bytes text)
 {
     u32 left = word(key, 0), right = word(key, 4);
     text.push_back(0x5A);
@@ -178,11 +178,11 @@ Bytes tkipMic(std::span<const u8> key, const Address &to, const Address &from, u
     add(covered, from);
     add(covered, std::array<u8, 4>{tid});
     add(covered, body);
-    return michael(key, std::move(covered));
+    return computeMichaelMic(key, std::move(covered));
 }
 
 // Behind the key stand those of the proof: the access point's, then the station's.
-Bytes FrameEncryptor::tkip(const Frame &frame, std::span<const u8> key)
+Bytes FrameEncryptor::encryptTkip(const Frame &frame, std::span<const u8> key)
 {
     const bool down = frame.flags() & FROM_DS, up = frame.flags() & TO_DS;
     const bool part = frame.control() & 0xF || frame.flags() & MORE_FRAGMENTS;
@@ -207,7 +207,7 @@ Bytes FrameEncryptor::tkip(const Frame &frame, std::span<const u8> key)
     return sealed;
 }
 
-Bytes FrameEncryptor::seal(const Frame &frame)
+Bytes FrameEncryptor::encryptFrame(const Frame &frame)
 {
     if (!frame.key || frame.bytes.size() < 24u + 6 * hasFourAddresses(frame) || frame.headerLength() < 24)
         return frame.bytes;
@@ -228,10 +228,10 @@ Bytes FrameEncryptor::seal(const Frame &frame)
                               {u8(frame.number), u8(frame.number >> 8), u8(frame.number >> 16)}));
         break;
     case Cipher::Tkip:
-        add(bytes, tkip(frame, key));
+        add(bytes, encryptTkip(frame, key));
         break;
     default:
-        add(bytes, ccmpOrGcmp(frame, key));
+        add(bytes, encryptCcmpOrGcmp(frame, key));
     }
     return bytes;
 }

@@ -15,10 +15,10 @@ constexpr std::size_t TKIP_MIC_LENGTH = 8, TKIP_MIC_KEY_FROM_AP = 16,
 class FrameEncryptor {
   public:
     // Header and body, without the check sum.
-    Bytes seal(const Frame &);
+    Bytes encryptFrame(const Frame &);
 
   private:
-    Bytes tkip(const Frame &, std::span<const u8> key);
+    Bytes encryptTkip(const Frame &, std::span<const u8> key);
 };
 
 } // namespace air

@@ -13,7 +13,7 @@ static u8 tidOf(const Frame &frame)
 }
 
 // Of TKIP, and takes the proof off.
-bool DataReassembler::hasValidMic(const Frame &last, const Key &own)
+bool DataReassembler::hasValidTkipMic(const Frame &last, const Key &own)
 {
     Bytes &body = parts.body;
     const std::size_t length = std::max(body.size(), TKIP_MIC_LENGTH) - TKIP_MIC_LENGTH;
@@ -26,7 +26,7 @@ bool DataReassembler::hasValidMic(const Frame &last, const Key &own)
     return proof == tkipMic(key, parts.to, parts.from, last.qos() ? tidOf(last) : u8{0}, body);
 }
 
-void DataReassembler::take(const Frame &frame, const Key &own, Counted &counted, const Deliver &deliver)
+void DataReassembler::reassembleFrame(const Frame &frame, const Key &own, Counted &counted, const Deliver &deliver)
 {
     if (!frame.carriesData())
         return;
@@ -53,7 +53,7 @@ void DataReassembler::take(const Frame &frame, const Key &own, Counted &counted,
         add(parts.body, body);
         if (frame.flags() & MORE_FRAGMENTS)
             return;
-        if (own.cipher == Cipher::Tkip && !hasValidMic(frame, own)) {
+        if (own.cipher == Cipher::Tkip && !hasValidTkipMic(frame, own)) {
             counted.unreadable++;
             return;
         }

@@ -10,7 +10,7 @@ namespace {
 constexpr u8 SNAP[6] = {0xAA, 0xAA, 3, 0, 0, 0};
 
 // The element's start, or the end.
-std::size_t find(std::span<const u8> elements, u8 id)
+std::size_t findElementOffset(std::span<const u8> elements, u8 id)
 {
     for (std::size_t at = 0; at + 2 <= elements.size(); at += 2u + elements[at + 1])
         if (elements[at] == id && at + 2 + elements[at + 1] <= elements.size())
@@ -28,11 +28,11 @@ void addElement(Bytes &to, u8 id, std::span<const u8> body)
 
 std::span<const u8> element(std::span<const u8> elements, u8 id)
 {
-    const std::size_t at = find(elements, id);
+    const std::size_t at = findElementOffset(elements, id);
     return at == elements.size() ? std::span<const u8>{} : elements.subspan(at + 2, elements[at + 1]);
 }
 
-bool hasElement(std::span<const u8> elements, u8 id) { return find(elements, id) != elements.size(); }
+bool hasElement(std::span<const u8> elements, u8 id) { return findElementOffset(elements, id) != elements.size(); }
 
 Bytes header(u8 kind, u8 flags, const std::array<Address, 3> &addresses, u16 sequence_control)
 {
@@ -54,7 +54,7 @@ Span around(u8 centre, u8 bandwidth) { return {centre - (2 << bandwidth), centre
 
 } // namespace
 
-bool Width::holds(const Width &other) const
+bool Width::coversWidth(const Width &other) const
 {
     const auto inside = [&](u8 its_centre, u8 its_bandwidth) {
         const auto [from, to] = around(its_centre, its_bandwidth);

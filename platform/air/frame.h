@@ -59,7 +59,7 @@ struct Key {
             return 16;
         }
     }
-    bool opens(const Key &other) const
+    bool isSameKeyAs(const Key &other) const
     {
         return cipher == other.cipher && bytes.size() >= length() && other.bytes.size() >= length() &&
                std::equal(bytes.begin(), bytes.begin() + std::ptrdiff_t(length()), other.bytes.begin());
@@ -103,7 +103,7 @@ struct Width {
     u8 bandwidth = 0;           // 0 to 3: 20 to 160 MHz, 6: twice 80
 
     explicit operator bool() const { return centre; }
-    bool holds(const Width &) const;
+    bool coversWidth(const Width &) const;
 };
 
 // Both ends compare their keys: the body of a protected frame travels as it was before the cipher.

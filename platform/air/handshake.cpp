@@ -19,7 +19,7 @@ Bytes cmac(std::span<const u8> key, std::span<const u8> data)
 }
 
 // Nothing when what it opens is not whole.
-Bytes aesWrap(std::span<const u8> kek, std::span<const u8> text, bool seals)
+Bytes aesWrapOrUnwrap(std::span<const u8> kek, std::span<const u8> text, bool seals)
 {
     Bytes out(text.size() + 16);
     int length = 0;
@@ -52,7 +52,7 @@ std::vector<u8> readSuites(std::span<const u8> &rest)
     return list;
 }
 
-bool has(const std::vector<u8> &suites, u8 type)
+bool containsSuite(const std::vector<u8> &suites, u8 type)
 {
     return std::find(suites.begin(), suites.end(), type) != suites.end();
 }
@@ -171,19 +171,19 @@ Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv
     if (keys.size() % 8 || keys.size() < 16)
         keys.push_back(VENDOR_ELEMENT);
     keys.resize(std::max<std::size_t>((keys.size() + 7) / 8 * 8, 16));
-    return aesWrap(kek, keys, true);
+    return aesWrapOrUnwrap(kek, keys, true);
 }
 
 Bytes decryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, std::span<const u8> sealed)
 {
     const auto kek = ptk.subspan(16, 16);
-    return version == 1 ? rc4(kek, iv, sealed) : aesWrap(kek, sealed, false);
+    return version == 1 ? rc4(kek, iv, sealed) : aesWrapOrUnwrap(kek, sealed, false);
 }
 
 // --- elements ----------------------------------------------------------------------------------------------------
-bool Suites::offers(Cipher cipher) const { return has(ciphers, u8(cipher)); }
+bool Suites::offersCipher(Cipher cipher) const { return containsSuite(ciphers, u8(cipher)); }
 
-bool Suites::offersAkm(u8 login) const { return has(akms, login); }
+bool Suites::offersAkm(u8 login) const { return containsSuite(akms, login); }
 
 Bytes buildSecurityElement(const Suites &suites, bool rsn, std::span<const u8> pmkid)
 {

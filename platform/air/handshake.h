@@ -66,7 +66,7 @@ struct Suites {
     std::vector<u8> ciphers, akms; // by their numbers; 2 is a passphrase, 6 the same with SHA-256
     u16 capabilities = 0;
 
-    bool offers(Cipher) const;
+    bool offersCipher(Cipher) const;
     bool offersAkm(u8) const;
 };
 Bytes buildSecurityElement(const Suites &, bool rsn, std::span<const u8> pmkid = {}); // whole

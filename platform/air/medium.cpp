@@ -17,7 +17,7 @@ void Medium::leave(Listener &listener)
 {
     std::erase(present, &listener);
     departures++;
-    forget(&listener);
+    cancelActions(&listener);
 }
 
 bool Medium::isPresent(const Listener *listener) const
@@ -34,7 +34,7 @@ bool Medium::send(const Listener &from, Frame frame)
 {
     sent++;
     if (from.isWatched())
-        watcher.see(frame, present);
+        watcher.checkFrameRules(frame, present);
     if (tap)
         tap(frame);
 
@@ -80,16 +80,16 @@ void Medium::later(const void *owner, u64 us, std::function<void()> run)
 {
     actions.push_back({kern::now_us() + us, sequence++, owner, std::move(run)});
     std::push_heap(actions.begin(), actions.end());
-    arm();
+    scheduleNextAction();
 }
 
-void Medium::forget(const void *owner)
+void Medium::cancelActions(const void *owner)
 {
     std::erase_if(actions, [&](const TimedAction &deed) { return deed.owner == owner; });
     std::make_heap(actions.begin(), actions.end());
 }
 
-void Medium::arm()
+void Medium::scheduleNextAction()
 {
     const u64 now = kern::now_us();
     if (!actions.empty())
@@ -104,7 +104,7 @@ void Medium::runDueActions()
         actions.pop_back();
         run();
     }
-    arm();
+    scheduleNextAction();
 }
 
 } // namespace air

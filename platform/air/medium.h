@@ -40,7 +40,7 @@ class Medium {
     bool send(const Listener &from, Frame);
 
     void later(const void *owner, u64 us, std::function<void()>);
-    void forget(const void *owner);
+    void cancelActions(const void *owner);
 
     bool isChannelUsed(u8 channel) const; // somebody listens there
     const std::vector<Listener *> &listeners() const { return present; }
@@ -70,7 +70,7 @@ class Medium {
             return at != other.at ? at > other.at : sequence > other.sequence;
         }
     };
-    void arm();
+    void scheduleNextAction();
     void runDueActions();
     void deliver(const Listener *from, const Frame &);
     bool isPresent(const Listener *) const;

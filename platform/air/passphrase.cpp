@@ -5,7 +5,7 @@
 namespace air {
 
 // The best of what the network offers.
-void Passphrase::choose(const Station &station)
+void Passphrase::chooseCiphers(const Station &station)
 {
     const Bytes &offer = station.offered();
     rsn = quirks.wpa2 && !securityElement(offer, true).empty();
@@ -15,7 +15,7 @@ void Passphrase::choose(const Station &station)
     if (offered.group == Cipher::None)
         return;
     group = offered.group;
-    pairwise = quirks.ccmp && offered.offers(Cipher::Ccmp) ? Cipher::Ccmp : Cipher::Tkip;
+    pairwise = quirks.ccmp && offered.offersCipher(Cipher::Ccmp) ? Cipher::Ccmp : Cipher::Tkip;
     guards = rsn && quirks.protects_management && offered.capabilities & PMF_CAPABLE;
     login = text.empty();
     sha256 = guards && offered.offersAkm(login ? 5 : 6);
@@ -31,7 +31,7 @@ void Passphrase::choose(const Station &station)
 
 Bytes Passphrase::elements(const Station &station)
 {
-    choose(station);
+    chooseCiphers(station);
     return quirks.element.empty() ? own_element : quirks.element;
 }
 
@@ -49,7 +49,7 @@ void Passphrase::associated(Station &station)
     pmk = derivePmk(text, pmk_of);
 }
 
-void Passphrase::derive(const Station &station, std::span<const u8> its_nonce)
+void Passphrase::derivePairwiseKeys(const Station &station, std::span<const u8> its_nonce)
 {
     anonce.assign(its_nonce.begin(), its_nonce.end());
     Bytes seed(station.address().begin(), station.address().end());
@@ -89,7 +89,7 @@ static void sendPacket(Station &station, std::span<const u8> packet)
     station.send(ethernet(station.accessPoint(), station.address(), EAPOL, packet));
 }
 
-void Passphrase::answer(Station &station, u8 number, std::span<const u8> data)
+void Passphrase::sendKeyReply(Station &station, u8 number, std::span<const u8> data)
 {
     const u16 info = number == 6   ? WITH_MIC | SECURE
                      : number == 4 ? u16(PAIRWISE | WITH_MIC | (rsn ? SECURE : 0))
@@ -106,7 +106,7 @@ void Passphrase::reportMicFailure(Station &station)
 }
 
 // The keys of all: elements of their own in WPA2, the bare key in WPA. False: there is none.
-bool Passphrase::takeKeys(Station &station, std::span<const u8> data, u8 key_id, u64 number)
+bool Passphrase::installGroupKeys(Station &station, std::span<const u8> data, u8 key_id, u64 number)
 {
     if (!rsn) {
         station.setGroupKey({.cipher = group, .id = key_id, .bytes = {data.begin(), data.end()}}, number);
@@ -161,8 +161,8 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
         const Bytes proved = std::exchange(counter, its_counter);
         if (data.size() == 22)
             pmkid.assign(data.begin() + 6, data.end());
-        derive(station, nonce);
-        answer(station, 2, quirks.element_later.empty() ? own_element : quirks.element_later);
+        derivePairwiseKeys(station, nonce);
+        sendKeyReply(station, 2, quirks.element_later.empty() ? own_element : quirks.element_later);
         counter = proved;
         return;
     }
@@ -190,12 +190,12 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     u64 newest_for_all = 0;
     for (u32 i = 6; i-- > 0;)
         newest_for_all = newest_for_all << 8 | packet[GROUP_NUMBER + i];
-    if ((rsn || number == 5) && !takeKeys(station, plain, info >> 4 & 3, newest_for_all))
+    if ((rsn || number == 5) && !installGroupKeys(station, plain, info >> 4 & 3, newest_for_all))
         return refuse("there is no group key in it");
 
     if (number == 3)
         ptk = fresh;
-    answer(station, number == 3 ? 4 : 6, {});
+    sendKeyReply(station, number == 3 ? 4 : 6, {});
     if (number == 3)
         station.pairwise = {.cipher = pairwise, .id = 0, .bytes = {ptk.begin() + 32, ptk.end()}};
     has_keys |= rsn || number == 5;

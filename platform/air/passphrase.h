@@ -46,10 +46,10 @@ class Passphrase final : public Supplicant {
     bool answers_sa_queries = true;
 
   private:
-    void choose(const Station &);
-    void derive(const Station &, std::span<const u8> anonce);
-    void answer(Station &, u8 number, std::span<const u8> data);
-    bool takeKeys(Station &, std::span<const u8> data, u8 key_id, u64 number);
+    void chooseCiphers(const Station &);
+    void derivePairwiseKeys(const Station &, std::span<const u8> anonce);
+    void sendKeyReply(Station &, u8 number, std::span<const u8> data);
+    bool installGroupKeys(Station &, std::span<const u8> data, u8 key_id, u64 number);
 
     std::string text;
     Bytes pmk;

@@ -50,7 +50,7 @@ bool isRobust(u8 kind) { return kind == DEAUTHENTICATION || kind == DISASSOCIATI
 RootAp::RootAp(Medium &air, const Address &own, u8 on, Network network, s8 strength)
     : AccessPoint(air, on, makeBeacon(own, network.ssid, on), 100, strength), net(std::move(network))
 {
-    become(net);
+    changeNetwork(net);
 }
 
 const RootAp::Client *RootAp::client(const Address &who) const
@@ -59,7 +59,7 @@ const RootAp::Client *RootAp::client(const Address &who) const
     return found == clients.end() || !found->second.aid ? nullptr : &found->second;
 }
 
-void RootAp::become(Network wanted)
+void RootAp::changeNetwork(Network wanted)
 {
     net = std::move(wanted);
     group = !net.wep_key.empty() ? wepKey() : isOpen() ? Key{} : newGroupKey(1);
@@ -225,7 +225,7 @@ bool RootAp::sendManagement(const Address &to, u8 kind, std::span<const u8> body
             proof.push_back(u8(frame.number >> 8 * byte));
         proof.resize(proof.size() + 8);
         addElement(frame.bytes, PROOF_FOR_ALL, proof);
-        frame.bytes = FrameEncryptor().seal(frame);
+        frame.bytes = FrameEncryptor().encryptFrame(frame);
     } else if (isRobust(kind) && found != clients.end() && found->second.guards && found->second.pairwise) {
         frame.bytes[1] |= PROTECTED;
         frame.key = found->second.pairwise;
@@ -250,7 +250,7 @@ bool RootAp::sendToClient(const Address &to, Client &its, std::span<const u8> et
     return transmit(std::move(frame));
 }
 
-bool RootAp::sendToAll(std::span<const u8> ethernet)
+bool RootAp::sendGroupFrame(std::span<const u8> ethernet)
 {
     useNewGroupKey();
     Address to, from;
@@ -273,7 +273,7 @@ bool RootAp::send(std::span<const u8> ethernet)
     if (ethernet.size() < 14)
         return false;
     if (ethernet[0] & 1)
-        return sendToAll(ethernet);
+        return sendGroupFrame(ethernet);
     Address to;
     std::copy_n(ethernet.begin(), 6, to.begin());
     const auto found = clients.find(to);
@@ -332,16 +332,16 @@ void RootAp::receiveFrame(const Frame &frame)
         its->last_managed = frame.control();
 
     const bool robust = isRobust(frame.kind()), guarded = its && its->guards && its->pairwise;
-    if (robust && guarded && !(frame.key && its->pairwise.opens(frame.key))) {
+    if (robust && guarded && !(frame.key && its->pairwise.isSameKeyAs(frame.key))) {
         refused.push_back("a management frame in clear");
         return;
     }
     switch (frame.kind()) {
     case AUTHENTICATION:
-        return authenticate(from, frame);
+        return handleAuthentication(from, frame);
     case ASSOCIATION_REQUEST:
     case REASSOCIATION_REQUEST:
-        return associate(from, frame);
+        return handleAssociation(from, frame);
     case DISASSOCIATION:
     case DEAUTHENTICATION:
         clients.erase(from);
@@ -351,7 +351,7 @@ void RootAp::receiveFrame(const Frame &frame)
     }
 }
 
-void RootAp::authenticate(const Address &from, const Frame &frame)
+void RootAp::handleAuthentication(const Address &from, const Frame &frame)
 {
     Bytes text;
     if (frame.flags() & PROTECTED)
@@ -418,7 +418,7 @@ u16 RootAp::checkAssociation(Client &its, std::span<const u8> wanted) const
     return demanded && !its.guards ? GUARDS_NEEDED : 0;
 }
 
-void RootAp::associate(const Address &from, const Frame &frame)
+void RootAp::handleAssociation(const Address &from, const Frame &frame)
 {
     const bool again = frame.kind() == REASSOCIATION_REQUEST;
     const auto found = clients.find(from);
@@ -445,7 +445,7 @@ void RootAp::associate(const Address &from, const Frame &frame)
                    std::array<u8, 5>{3, u8(QUESTIONS * QUESTION_US / 1024), u8(QUESTIONS * QUESTION_US / 1024 >> 8)});
     if (doubtful) {
         sendManagement(from, again ? REASSOCIATION_RESPONSE : ASSOCIATION_RESPONSE, body);
-        return query(from);
+        return startSaQuery(from);
     }
     its.here = true;
     its.last_managed = frame.control();
@@ -459,12 +459,12 @@ void RootAp::associate(const Address &from, const Frame &frame)
     if (!net.wep_key.empty())
         now.pairwise = wepKey();
     if (!now.talks && !now.uses_wps)
-        sendRequest(from, 1);
+        sendKeyMessage(from, 1);
 }
 
-void RootAp::query(const Address &who) { query(who, QUESTIONS); }
+void RootAp::startSaQuery(const Address &who) { startSaQuery(who, QUESTIONS); }
 
-void RootAp::query(const Address &who, u32 questions)
+void RootAp::startSaQuery(const Address &who, u32 questions)
 {
     const auto found = clients.find(who);
     if (found == clients.end() || (questions < QUESTIONS && !found->second.doubted))
@@ -473,7 +473,7 @@ void RootAp::query(const Address &who, u32 questions)
         return void(clients.erase(found));
     found->second.doubted = true;
     sendManagement(who, ACTION, std::array<u8, 4>{SA_QUERY, 0, u8(questions), 0});
-    medium.later(this, QUESTION_US, [this, who, questions] { query(who, questions - 1); });
+    medium.later(this, QUESTION_US, [this, who, questions] { startSaQuery(who, questions - 1); });
 }
 
 void RootAp::handleAction(const Address &from, Client &its, const Frame &frame)
@@ -508,7 +508,7 @@ void RootAp::handleData(const Address &from, Client *its, const Frame &frame)
         counted.unassociated_senders++;
         return void(sendManagement(from, DEAUTHENTICATION, std::array<u8, 2>{CLASS_3_FROM_UNASSOCIATED, 0}));
     }
-    if (frame.key && !its->pairwise.opens(frame.key)) {
+    if (frame.key && !its->pairwise.isSameKeyAs(frame.key)) {
         counted.unreadable++;
         return;
     }
@@ -518,8 +518,9 @@ void RootAp::handleData(const Address &from, Client *its, const Frame &frame)
         return;
     }
     std::vector<Bytes> frames;
-    its->unpacker.take(frame, its->pairwise, counted,
-                       [&](auto &to, auto &sender, auto body) { frames.push_back(toEthernetFrame(to, sender, body)); });
+    its->unpacker.reassembleFrame(frame, its->pairwise, counted, [&](auto &to, auto &sender, auto body) {
+        frames.push_back(toEthernetFrame(to, sender, body));
+    });
     const bool talks = its->talks;
     for (const Bytes &each : frames) {
         const auto still = clients.find(from);
@@ -550,7 +551,7 @@ void RootAp::bridgeFrame(std::span<const u8> frame)
 }
 
 // --- handshakes --------------------------------------------------------------------------------------------------
-void RootAp::reauthenticate(const Address &who) { sendRequest(who, 1); }
+void RootAp::reauthenticate(const Address &who) { sendKeyMessage(who, 1); }
 
 void RootAp::changeGroupKey()
 {
@@ -562,7 +563,7 @@ void RootAp::changeGroupKey()
         if (its.talks && its.pairwise)
             asked.push_back(who);
     for (const Address &who : asked)
-        sendRequest(who, 5);
+        sendKeyMessage(who, 5);
     useNewGroupKey();
 }
 
@@ -573,7 +574,7 @@ void RootAp::useNewGroupKey()
         group = std::exchange(next_group, {});
 }
 
-void RootAp::sendRequest(const Address &who, u8 number)
+void RootAp::sendKeyMessage(const Address &who, u8 number)
 {
     const auto found = clients.find(who);
     if (found == clients.end())
@@ -587,10 +588,10 @@ void RootAp::sendRequest(const Address &who, u8 number)
     its.awaits = number + 1;
     its.tries = 0;
     its.step = ++steps;
-    retransmit(who, its.step);
+    retransmitKeyMessage(who, its.step);
 }
 
-void RootAp::retransmit(const Address &who, u32 step)
+void RootAp::retransmitKeyMessage(const Address &who, u32 step)
 {
     const auto found = clients.find(who);
     if (found == clients.end() || found->second.step != step)
@@ -601,7 +602,7 @@ void RootAp::retransmit(const Address &who, u32 step)
         deauth(who, DEAUTHENTICATION, number == 5 ? GROUP_TIMEOUT : HANDSHAKE_TIMEOUT);
         return useNewGroupKey();
     }
-    medium.later(this, ANSWER_US, [this, who, step] { retransmit(who, step); });
+    medium.later(this, ANSWER_US, [this, who, step] { retransmitKeyMessage(who, step); });
     if (number < quirks.silent_from)
         sendToClient(who, its, ethernet(who, address(), EAPOL, message(its, number)));
 }
@@ -693,7 +694,7 @@ Bytes RootAp::buildKeyFrame(Client &its, u16 info, std::span<const u8> iv, std::
     return packet;
 }
 
-bool RootAp::tell(const Address &to, Frame frame)
+bool RootAp::sendProtectedFrame(const Address &to, Frame frame)
 {
     const auto found = clients.find(to);
     if (found != clients.end() && found->second.pairwise && (frame.data() || isRobust(frame.kind()))) {
@@ -767,14 +768,14 @@ void RootAp::handleKeyFrame(const Address &from, Client &its, Bytes packet)
     its.step = ++steps;
     if (number == 2) {
         its.ptk = std::move(ptk);
-        return sendRequest(from, 3);
+        return sendKeyMessage(from, 3);
     }
     if (number == 4) {
         its.pairwise = {.cipher = its.cipher, .bytes = {its.ptk.begin() + 32, its.ptk.end()}};
         its.number = 0;
         its.talks = true;
         if (!its.wpa2)
-            sendRequest(from, 5);
+            sendKeyMessage(from, 5);
     }
     useNewGroupKey();
 }

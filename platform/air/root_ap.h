@@ -63,13 +63,13 @@ class RootAp final : public AccessPoint {
     const Network &network() const { return net; }
 
     // --- what it does of its own accord --------------------------------------------------------------------------
-    void become(Network);                                                     // its clients stay as they are
+    void changeNetwork(Network);                                              // its clients stay as they are
     void move(u8 to, u8 beacons = 3, bool announced = true);                  // after so many of them
     void forget() { clients.clear(); }                                        // all of them, without a word
     void deauth(const Address &, u8 kind = DEAUTHENTICATION, u16 reason = 3); // to one, or BROADCAST_ADDRESS
     void changeGroupKey();                                                    // each client hears of it first
     void reauthenticate(const Address &);                                     // over a working link
-    void query(const Address &); // SA query: who does not answer is forgotten
+    void startSaQuery(const Address &); // SA query: who does not answer is forgotten
     bool startBlockAck(const Address &, u8 tid, u8 window = 64);
     bool sendManagement(const Address &, u8 kind, std::span<const u8> body); // any management frame
 
@@ -82,7 +82,7 @@ class RootAp final : public AccessPoint {
 
     // What a broken one would say: any management or data frame under the client's key, and EAPOL-Key packets whose
     // counter and proof are right. The data are sealed where the info says so.
-    bool tell(const Address &to, Frame);
+    bool sendProtectedFrame(const Address &to, Frame);
     bool sendKeyFrame(const Address &to, u16 info, Bytes data);
 
     // The partner of a protected setup: an EAPOL frame of a client that came for it, and the answer; empty: none.
@@ -119,18 +119,18 @@ class RootAp final : public AccessPoint {
     Frame header(u8 kind, u8 flags, const Address &to, const Address &third, u16 number);
     bool transmit(Frame);
     bool sendToClient(const Address &, Client &, std::span<const u8> ethernet);
-    bool sendToAll(std::span<const u8> ethernet);
+    bool sendGroupFrame(std::span<const u8> ethernet);
 
-    void authenticate(const Address &, const Frame &);
-    void associate(const Address &, const Frame &);
+    void handleAuthentication(const Address &, const Frame &);
+    void handleAssociation(const Address &, const Frame &);
     u16 checkAssociation(Client &, std::span<const u8> elements) const; // status
     void handleAction(const Address &, Client &, const Frame &);
-    void query(const Address &, u32 questions);
+    void startSaQuery(const Address &, u32 questions);
     void handleData(const Address &, Client *, const Frame &);
     void bridgeFrame(std::span<const u8> ethernet);
 
-    void sendRequest(const Address &, u8 message); // and again until it is answered
-    void retransmit(const Address &, u32 step);
+    void sendKeyMessage(const Address &, u8 message); // and again until it is answered
+    void retransmitKeyMessage(const Address &, u32 step);
     Bytes message(Client &, u8 number);
     Bytes buildKeyFrame(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;
     Bytes buildKeyData(const Client &, u8 number) const;

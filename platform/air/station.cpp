@@ -65,13 +65,13 @@ void Station::startJoin(const std::string &wanted)
     ssid = wanted;
     old_ap = {};
     status = deauth = 0;
-    gone();
+    endAssociation();
     to_visit = behaviour.channels;
     if (to_visit.empty())
         for (u8 channel = 1; channel < 200; channel++)
             if (medium.isChannelUsed(channel))
                 to_visit.push_back(channel);
-    enter(State::Seeking);
+    enterState(State::Seeking);
 }
 
 void Station::rejoin(const Address &to, u8 channel)
@@ -80,10 +80,10 @@ void Station::rejoin(const Address &to, u8 channel)
     ap = to;
     tuned = channel;
     status = 0;
-    enter(State::Authenticating);
+    enterState(State::Authenticating);
 }
 
-void Station::enter(State next)
+void Station::enterState(State next)
 {
     now = next;
     tries = 0;
@@ -91,7 +91,7 @@ void Station::enter(State next)
     if (next == State::Seeking)
         probeNextChannel();
     else if (next != State::Away && next != State::Associated)
-        attempt();
+        sendJoinRequest();
     else
         step++;
 }
@@ -99,13 +99,13 @@ void Station::enter(State next)
 void Station::probeNextChannel()
 {
     if (to_visit.empty())
-        return giveUp(SILENCE);
+        return failJoinAttempt(SILENCE);
     tuned = to_visit.front();
     to_visit.erase(to_visit.begin());
 
     Frame probe = header(PROBE_REQUEST, BROADCAST_ADDRESS, BROADCAST_ADDRESS, OTHERS);
     addElement(probe.bytes, SSID, {reinterpret_cast<const u8 *>(ssid.data()), ssid.size()});
-    add(probe.bytes, ownElements(false));
+    add(probe.bytes, buildOwnElements(false));
     transmit(std::move(probe));
     medium.later(this, 1000 * VISIT_MS, [this, mine = ++step] {
         if (mine == step)
@@ -114,7 +114,7 @@ void Station::probeNextChannel()
 }
 
 // An access point that was heard: in a probe's answer or a beacon.
-void Station::found(const Frame &frame)
+void Station::joinFoundAp(const Frame &frame)
 {
     const auto name = element(elementsOf(frame), SSID);
     if (now != State::Seeking || std::string(name.begin(), name.end()) != ssid)
@@ -122,20 +122,20 @@ void Station::found(const Frame &frame)
     ap = frame.address(2);
     const auto elements = elementsOf(frame);
     offer.assign(elements.begin(), elements.end());
-    enter(State::Authenticating);
+    enterState(State::Authenticating);
 }
 
-void Station::attempt()
+void Station::sendJoinRequest()
 {
     if (tries++ == behaviour.attempts)
-        return giveUp(SILENCE);
+        return failJoinAttempt(SILENCE);
 
     if (now == State::Authenticating) {
         const bool shared = behaviour.authentication.value_or(behaviour.wep_shared) == 1;
         if (!challenge.empty()) {
             Frame answer = header(AUTHENTICATION, ap, ap, OTHERS);
             answer.bytes[1] |= PROTECTED;
-            add(answer.bytes, sharedKeyAnswer(challenge));
+            add(answer.bytes, buildSharedKeyReply(challenge));
             transmit(std::move(answer));
         } else {
             Bytes body;
@@ -152,16 +152,16 @@ void Station::attempt()
         if (again)
             add(body, old_ap);
         addElement(body, SSID, {reinterpret_cast<const u8 *>(ssid.data()), ssid.size()});
-        add(body, ownElements(true));
+        add(body, buildOwnElements(true));
         sendManagement(again ? REASSOCIATION_REQUEST : ASSOCIATION_REQUEST, std::move(body));
     }
     medium.later(this, 1000 * behaviour.answer_ms, [this, mine = ++step] {
         if (mine == step)
-            attempt();
+            sendJoinRequest();
     });
 }
 
-Bytes Station::ownElements(bool association) const
+Bytes Station::buildOwnElements(bool association) const
 {
     const bool high = on5GHz(tuned);
     Bytes all;
@@ -187,7 +187,7 @@ Bytes Station::ownElements(bool association) const
     return all;
 }
 
-Bytes Station::sharedKeyAnswer(std::span<const u8> text)
+Bytes Station::buildSharedKeyReply(std::span<const u8> text)
 {
     Bytes body;
     add16(body, 1);
@@ -198,22 +198,22 @@ Bytes Station::sharedKeyAnswer(std::span<const u8> text)
     return wepEncrypt(body, behaviour.wep_key, behaviour.wep_key_id, {u8(iv), u8(iv >> 8), u8(iv >> 16)});
 }
 
-void Station::authenticated(const Frame &frame)
+void Station::handleAuthResponse(const Frame &frame)
 {
     const auto body = frame.body();
     if (now != State::Authenticating || body.size() < 6)
         return;
     const u16 sequence = get16(body, 2), result = get16(body, 4);
     if (result)
-        return giveUp(result);
+        return failJoinAttempt(result);
     const auto text = element(body.subspan(6), CHALLENGE);
     if (sequence == 2 && !text.empty()) {
         challenge.assign(text.begin(), text.end());
         tries = 0;
-        return attempt();
+        return sendJoinRequest();
     }
     if (sequence == (challenge.empty() ? 2 : 4))
-        enter(State::Associating);
+        enterState(State::Associating);
 }
 
 // An access point that holds keys for it looks first whether it still uses them, and says how long that takes.
@@ -229,7 +229,7 @@ bool Station::scheduleDelayedRetry(u16 result, std::span<const u8> body)
     tries = 0;
     medium.later(this, 1024 * get16(interval, 1), [this, mine = ++step] {
         if (mine == step)
-            attempt();
+            sendJoinRequest();
     });
     return true;
 }
@@ -240,7 +240,7 @@ void Station::associated(const Frame &frame)
     if (now != State::Associating || body.size() < 4)
         return;
     if (const u16 result = get16(body, 2); result && !scheduleDelayedRetry(result, body))
-        return giveUp(result);
+        return failJoinAttempt(result);
     else if (result || body.size() < 6)
         return;
     aid = get16(body, 4) & 0x3FFF;
@@ -248,7 +248,7 @@ void Station::associated(const Frame &frame)
     group = {};
     unpacker.forget();
     beacon_at = kern::now_us();
-    enter(State::Associated);
+    enterState(State::Associated);
     if (behaviour.wep_key.size())
         pairwise =
             group[behaviour.wep_key_id] = {.cipher = behaviour.wep_key.size() > 5 ? Cipher::Wep104 : Cipher::Wep40,
@@ -258,16 +258,16 @@ void Station::associated(const Frame &frame)
         supplicant->associated(*this);
 }
 
-void Station::giveUp(u16 why)
+void Station::failJoinAttempt(u16 why)
 {
     status = why;
-    enter(State::Away);
+    enterState(State::Away);
 }
 
 // Nothing of the association is left.
-void Station::gone()
+void Station::endAssociation()
 {
-    enter(State::Away);
+    enterState(State::Away);
     aid = 0;
     asleep = checks_association = false;
     awaits = {};
@@ -282,22 +282,22 @@ void Station::gone()
 void Station::leave(u16 reason)
 {
     sendManagement(DISASSOCIATION, {u8(reason), u8(reason >> 8)});
-    gone();
+    endAssociation();
 }
 
 void Station::deauthenticate(u16 reason)
 {
     sendManagement(DEAUTHENTICATION, {u8(reason), u8(reason >> 8)});
-    gone();
+    endAssociation();
 }
 
 void Station::vanish()
 {
-    gone();
+    endAssociation();
     tuned = 0;
 }
 
-void Station::become(const Address &address)
+void Station::changeMacAddress(const Address &address)
 {
     vanish();
     own = address;
@@ -374,7 +374,7 @@ bool Station::transmit(Frame frame)
     return medium.send(*this, std::move(frame));
 }
 
-bool Station::raw(Bytes frame) { return transmit({.bytes = std::move(frame)}); }
+bool Station::sendRawFrame(Bytes frame) { return transmit({.bytes = std::move(frame)}); }
 
 bool Station::again()
 {
@@ -474,7 +474,7 @@ bool Station::sendBlockAckRequest(u8 tid, u16 start)
     add(frame, own);
     add16(frame, 4 | tid << 12);
     add16(frame, start << 4);
-    return raw(std::move(frame));
+    return sendRawFrame(std::move(frame));
 }
 
 // --- in ----------------------------------------------------------------------------------------------------------
@@ -511,10 +511,10 @@ void Station::receiveFrame(const Frame &frame)
     if (frame.kind() == BEACON) {
         counted.beacons++;
         beacons[frame.address(2)] = frame;
-        found(frame);
+        joinFoundAp(frame);
         if (frame.address(2) == ap) {
             beacon_at = kern::now_us();
-            announced(frame);
+            pollIfAnnounced(frame);
             tuneTo(frame);
         }
         return;
@@ -522,8 +522,8 @@ void Station::receiveFrame(const Frame &frame)
     if (!mine && !frame.isGroupFrame())
         return;
     if (mine && frame.address(2) == ap)
-        answered(frame);
-    if (frame.key && !(frame.isGroupFrame() ? group[frame.key.id & 7] : pairwise).opens(frame.key)) {
+        endPollOnReply(frame);
+    if (frame.key && !(frame.isGroupFrame() ? group[frame.key.id & 7] : pairwise).isSameKeyAs(frame.key)) {
         counted.unreadable++;
         return;
     }
@@ -540,9 +540,9 @@ void Station::receiveFrame(const Frame &frame)
     const bool believed = !linkTo(ap).protects_management || frame.key;
     switch (frame.kind()) {
     case PROBE_RESPONSE:
-        return found(frame);
+        return joinFoundAp(frame);
     case AUTHENTICATION:
-        return from_ap ? authenticated(frame) : void();
+        return from_ap ? handleAuthResponse(frame) : void();
     case ASSOCIATION_RESPONSE:
     case REASSOCIATION_RESPONSE:
         return from_ap ? associated(frame) : void();
@@ -550,7 +550,7 @@ void Station::receiveFrame(const Frame &frame)
     case DEAUTHENTICATION:
         if (from_ap && believed && now != State::Away && now != State::Seeking) {
             deauth = get16(frame.body(), 0);
-            gone();
+            endAssociation();
         } else if (from_ap && !believed && isDeauthForUnassociated(frame) && !checks_association) {
             checks_association = true;
             sendSaQuery(QUESTIONS);
@@ -565,7 +565,7 @@ void Station::receiveFrame(const Frame &frame)
 void Station::sendSaQuery(u32 questions)
 {
     if (!questions)
-        return gone();
+        return endAssociation();
     action({SA_QUERY, 0, u8(questions), 0});
     medium.later(this, 1000 * QUESTION_MS, [this, questions, mine = step] {
         if (checks_association && mine == step)
@@ -611,7 +611,8 @@ void Station::handleData(const Frame &frame)
 {
     const bool from_ap = frame.flags() & FROM_DS && frame.address(2) == ap && now == State::Associated;
     if (from_ap)
-        unpacker.take(frame, pairwise, counted, [this](auto &to, auto &from, auto body) { deliver(to, from, body); });
+        unpacker.reassembleFrame(frame, pairwise, counted,
+                                 [this](auto &to, auto &from, auto body) { deliver(to, from, body); });
 }
 
 void Station::deliver(const Address &to, const Address &from, std::span<const u8> body)
@@ -664,7 +665,7 @@ void Station::sendNullData()
     transmit(std::move(frame));
 }
 
-void Station::poll()
+void Station::sendPsPoll()
 {
     awaits.frame = true;
     Frame frame{.bytes = {PS_POLL, POWER_MANAGEMENT}};
@@ -676,7 +677,7 @@ void Station::poll()
 
 // The beacon's map of whom frames wait for: bit "association id", and in front whether the group's come now. Those that
 // wait for a trigger are not on it, unless all do.
-void Station::announced(const Frame &beacon)
+void Station::pollIfAnnounced(const Frame &beacon)
 {
     const auto map = element(elementsOf(beacon), TIM);
     if (now != State::Associated || map.size() < 4)
@@ -689,11 +690,11 @@ void Station::announced(const Frame &beacon)
     if (on_trigger && (called || on_trigger != ALL_CATEGORIES))
         sendNullData();
     if (called && on_trigger != ALL_CATEGORIES)
-        poll();
+        sendPsPoll();
 }
 
 // What it asked for while it dozes. A repeated frame came before.
-void Station::answered(const Frame &frame)
+void Station::endPollOnReply(const Frame &frame)
 {
     const u8 qos = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] : u8{0};
     if (frame.flags() & RETRY)
@@ -703,7 +704,7 @@ void Station::answered(const Frame &frame)
     } else if (awaits.frame && !(frame.carriesData() && waitsForTrigger(qos))) {
         awaits.frame = false;
         if (frame.flags() & MORE_DATA)
-            poll();
+            sendPsPoll();
     }
 }
 

@@ -80,7 +80,7 @@ class Station final : public Listener {
     void leave(u16 reason = 8);                                 // disassociation
     void deauthenticate(u16 reason = 3);                        // deauthentication
     void vanish();                                              // without a word
-    void become(const Address &);                               // vanishes, and returns under another address
+    void changeMacAddress(const Address &);                     // vanishes, and returns under another address
     void tuneTo(u8 channel);                                    // tunes there; its association stays. 0: hears nothing
 
     enum class State { Away, Seeking, Authenticating, Associating, Associated };
@@ -104,7 +104,7 @@ class Station final : public Listener {
     std::vector<Bytes> received();                                  // Ethernet frames, taken out, texts among them
 
     // --- any frame -----------------------------------------------------------------------------------------------
-    bool raw(Bytes frame);                    // a whole one, as it stands
+    bool sendRawFrame(Bytes frame);           // a whole one, as it stands
     bool sendManagement(u8 kind, Bytes body); // to its access point
     bool action(Bytes body) { return sendManagement(ACTION, std::move(body)); }
     bool startBlockAck(u8 tid, u8 window = 64, u8 token = 1);
@@ -144,22 +144,22 @@ class Station final : public Listener {
     bool isWatched() const override { return false; }      // a test may let it do what it likes
 
   private:
-    void enter(State);
-    void attempt(); // the frame that the state asks for; again when nobody answers
+    void enterState(State);
+    void sendJoinRequest(); // the frame that the state asks for; again when nobody answers
     void probeNextChannel();
-    void giveUp(u16 why);
-    void gone();
+    void failJoinAttempt(u16 why);
+    void endAssociation();
 
-    void found(const Frame &);
-    void authenticated(const Frame &);
+    void joinFoundAp(const Frame &);
+    void handleAuthResponse(const Frame &);
     void associated(const Frame &);
     bool scheduleDelayedRetry(u16 result, std::span<const u8> body);
     void answerAction(const Frame &);
     void sendNullData();
-    void poll();
-    void announced(const Frame &beacon);
+    void sendPsPoll();
+    void pollIfAnnounced(const Frame &beacon);
     void tuneTo(const Frame &beacon);
-    void answered(const Frame &);
+    void endPollOnReply(const Frame &);
     bool waitsForTrigger(u32 tid) const;
     void sendSaQuery(u32 questions);
     bool isDuplicateFrame(const Frame &);
@@ -169,8 +169,8 @@ class Station final : public Listener {
     Frame header(u8 kind, const Address &to, const Address &third, u32 row);
     bool transmit(Frame);
     bool sendBody(const Address &to, const Address &from, std::span<const u8> body, u8 tid, u8 qos_flags);
-    Bytes ownElements(bool association) const;
-    Bytes sharedKeyAnswer(std::span<const u8> challenge);
+    Bytes buildOwnElements(bool association) const;
+    Bytes buildSharedKeyReply(std::span<const u8> challenge);
 
     Medium &medium;
     const std::string called;

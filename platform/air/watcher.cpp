@@ -25,14 +25,14 @@ void Watcher::checkBeacon(const Frame &frame)
     if ((!ds.empty() && ds[0] != frame.channel) || (!ht.empty() && ht[0] != frame.channel))
         reportViolation(frame, "its beacon names another channel");
     const Width promised = announcedWidth(frame.channel, ht, vht);
-    const bool keeps = !frame.tuned || frame.tuned.holds(promised);
+    const bool keeps = !frame.tuned || frame.tuned.coversWidth(promised);
     u32 &broken = wrong_width_beacons[frame.address(2)];
     broken = keeps ? 0 : broken + 1;
     if (broken > 1) // one may leave between the command that tunes the radio and the new beacon
         reportViolation(frame, "its beacon promises " + text(promised) + ", its radio has " + text(frame.tuned));
 }
 
-void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
+void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> &present)
 {
     if (!watches || frame.bytes.size() < 16)
         return;

@@ -20,7 +20,7 @@ struct Link {
 
 class Watcher {
   public:
-    void see(const Frame &, const std::vector<Listener *> &);
+    void checkFrameRules(const Frame &, const std::vector<Listener *> &);
 
     std::vector<std::string> violations;
     bool watches = true;

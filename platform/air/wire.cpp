@@ -210,7 +210,7 @@ void Wire::handlePppoe(const Host &host, std::span<const u8> frame)
     }
 }
 
-void Wire::endSession(u16 session)
+void Wire::endPppoeSession(u16 session)
 {
     const auto found = sessions.find(session);
     if (found == sessions.end() || hosts.empty())

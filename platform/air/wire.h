@@ -34,7 +34,7 @@ class Wire {
     {
         return send(ethernet(to, from.address, text));
     }
-    void endSession(u16); // with a word to its client
+    void endPppoeSession(u16); // with a word to its client
 
     std::map<Bytes, Ip> leases;       // by what the client calls itself
     std::map<u16, Address> sessions;  // of PPPoE

@@ -70,21 +70,21 @@ constexpr std::size_t PROOF_SIZE = 12; // of the attribute that ends a message
 
 u8 numberOf(u8 type) { return type == M2D ? u8{2} : type < M3 ? u8(type - 3) : u8(type - 4); }
 
-void put(Bytes &to, u16 type, std::span<const u8> value)
+void addAttribute(Bytes &to, u16 type, std::span<const u8> value)
 {
     addNet16(to, type);
     addNet16(to, u32(value.size()));
     add(to, value);
 }
-void put(Bytes &to, u16 type, const std::string &text)
+void addAttribute(Bytes &to, u16 type, const std::string &text)
 {
-    put(to, type, std::span(reinterpret_cast<const u8 *>(text.data()), text.size()));
+    addAttribute(to, type, std::span(reinterpret_cast<const u8 *>(text.data()), text.size()));
 }
-void put8(Bytes &to, u16 type, u8 value) { put(to, type, std::span(&value, 1)); }
-void put16(Bytes &to, u16 type, u16 value) { put(to, type, std::array{u8(value >> 8), u8(value)}); }
+void addAttribute8(Bytes &to, u16 type, u8 value) { addAttribute(to, type, std::span(&value, 1)); }
+void addAttribute16(Bytes &to, u16 type, u16 value) { addAttribute(to, type, std::array{u8(value >> 8), u8(value)}); }
 
 // The first one's value; nothing when there is none.
-Bytes get(std::span<const u8> all, u16 type)
+Bytes findAttribute(std::span<const u8> all, u16 type)
 {
     while (all.size() >= 4 && all.size() >= 4u + getNet16(all, 2)) {
         const auto value = all.subspan(4, getNet16(all, 2));
@@ -134,31 +134,32 @@ Bytes aesCbc(bool seals, std::span<const u8> key, std::span<const u8> iv, std::s
 }
 
 // True: the settings hold the attributes that describe a network. The key may be missing: an open network has none.
-bool describesNetwork(std::span<const u8> settings)
+bool hasCredential(std::span<const u8> settings)
 {
-    return !get(settings, NAME).empty() && get(settings, AUTHENTICATION).size() == 2 &&
-           get(settings, ENCRYPTION).size() == 2 && get(settings, MAC).size() == 6;
+    return !findAttribute(settings, NAME).empty() && findAttribute(settings, AUTHENTICATION).size() == 2 &&
+           findAttribute(settings, ENCRYPTION).size() == 2 && findAttribute(settings, MAC).size() == 6;
 }
 
 Credential parseCredential(std::span<const u8> all)
 {
-    const Bytes name = get(all, NAME), key = get(all, NETWORK_KEY), address = get(all, MAC);
+    const Bytes name = findAttribute(all, NAME), key = findAttribute(all, NETWORK_KEY),
+                address = findAttribute(all, MAC);
     Credential found{.ssid = {name.begin(), name.end()},
                      .key = {key.begin(), key.end()},
-                     .authentication = getNet16(get(all, AUTHENTICATION), 0),
-                     .encryption = getNet16(get(all, ENCRYPTION), 0)};
+                     .authentication = getNet16(findAttribute(all, AUTHENTICATION), 0),
+                     .encryption = getNet16(findAttribute(all, ENCRYPTION), 0)};
     std::copy_n(address.begin(), std::min<std::size_t>(address.size(), 6), found.address.begin());
     return found;
 }
 
 void addCredential(Bytes &to, const Credential &it)
 {
-    put(to, NAME, it.ssid);
-    put16(to, AUTHENTICATION, it.authentication);
-    put16(to, ENCRYPTION, it.encryption);
-    put8(to, KEY_INDEX, 1);
-    put(to, NETWORK_KEY, it.key);
-    put(to, MAC, it.address);
+    addAttribute(to, NAME, it.ssid);
+    addAttribute16(to, AUTHENTICATION, it.authentication);
+    addAttribute16(to, ENCRYPTION, it.encryption);
+    addAttribute8(to, KEY_INDEX, 1);
+    addAttribute(to, NETWORK_KEY, it.key);
+    addAttribute(to, MAC, it.address);
 }
 
 } // namespace
@@ -170,7 +171,7 @@ WpsPeer::WpsPeer(Role its_role, Place its_place, std::string its_pin, Credential
     dice.seed(++born);
 }
 
-Bytes WpsPeer::random(std::size_t length)
+Bytes WpsPeer::randomBytes(std::size_t length)
 {
     Bytes bytes(length);
     for (u8 &byte : bytes)
@@ -289,7 +290,7 @@ WpsPeer::Answer WpsPeer::sendMessage(u8 type)
 {
     if (numberOf(type) >= quirks.silent_from)
         return {};
-    Bytes message = build(type);
+    Bytes message = buildWpsMessage(type);
     const u8 number = numberOf(type);
     if (number == quirks.wrong_in && quirks.wrong_at && quirks.wrong_at <= message.size())
         message[message.size() - quirks.wrong_at] ^= 0xFF;
@@ -314,7 +315,7 @@ WpsPeer::Answer WpsPeer::refuse(u16 why, const std::string &text)
 // What the other end says, whether it is true, and what comes next.
 WpsPeer::Answer WpsPeer::next(const Bytes &message)
 {
-    const Bytes kind = get(message, MESSAGE_TYPE);
+    const Bytes kind = findAttribute(message, MESSAGE_TYPE);
     const u8 type = kind.size() == 1 ? kind[0] : u8{0};
     if (type < M1 || type > WSC_DONE)
         return {};
@@ -325,26 +326,26 @@ WpsPeer::Answer WpsPeer::next(const Bytes &message)
         return refuse(WRONG_CHECK, which + "it plays our own part");
 
     if (type == M1) {
-        pke = get(message, PUBLIC_KEY);
-        enrollee_nonce = get(message, ENROLLEE_NONCE);
-        const Bytes address = get(message, MAC);
+        pke = findAttribute(message, PUBLIC_KEY);
+        enrollee_nonce = findAttribute(message, ENROLLEE_NONCE);
+        const Bytes address = findAttribute(message, MAC);
         std::copy_n(address.begin(), std::min<std::size_t>(address.size(), 6), enrollee.begin());
-        registrar_nonce = random(16);
-        secret = random(192);
+        registrar_nonce = randomBytes(16);
+        secret = randomBytes(192);
         pkr = modularPower(std::array<u8, 1>{2}, secret);
         deriveKeys();
     } else if (type == M2) {
-        pkr = get(message, PUBLIC_KEY);
-        registrar_nonce = get(message, REGISTRAR_NONCE);
+        pkr = findAttribute(message, PUBLIC_KEY);
+        registrar_nonce = findAttribute(message, REGISTRAR_NONCE);
         deriveKeys();
     }
     if (type != M1 && type != M2D && type < WSC_ACK) {
         const std::size_t covered = std::max(message.size(), PROOF_SIZE) - PROOF_SIZE;
         Bytes proved = hmac(Hash::Sha256, auth_key, joined({last_sent, std::span(message).first(covered)}));
         proved.resize(8);
-        if (get(std::span(message).subspan(covered), AUTHENTICATOR) != proved)
+        if (findAttribute(std::span(message).subspan(covered), AUTHENTICATOR) != proved)
             return refuse(WRONG_CHECK, which + "its authenticator is wrong");
-        const Bytes nonce = get(message, role == Role::Enrollee ? ENROLLEE_NONCE : REGISTRAR_NONCE);
+        const Bytes nonce = findAttribute(message, role == Role::Enrollee ? ENROLLEE_NONCE : REGISTRAR_NONCE);
         if (nonce != (role == Role::Enrollee ? enrollee_nonce : registrar_nonce))
             return refuse(WRONG_CHECK, which + "its nonce is another one");
     }
@@ -352,17 +353,18 @@ WpsPeer::Answer WpsPeer::next(const Bytes &message)
 
     // Each end commits itself to both halves of the PIN first, and shows then that it knew them.
     if (type == M3 || type == M4)
-        its_hashes = {get(message, type == M3 ? E_HASH1 : R_HASH1), get(message, type == M3 ? E_HASH2 : R_HASH2)};
+        its_hashes = {findAttribute(message, type == M3 ? E_HASH1 : R_HASH1),
+                      findAttribute(message, type == M3 ? E_HASH2 : R_HASH2)};
     Bytes plain;
     if (type >= M4 && type <= M8) {
-        plain = open(message);
+        plain = decryptSettings(message);
         if (plain.empty())
             return refuse(WRONG_CHECK, which + "its settings can't be read");
     }
     if (type >= M4 && type <= M7) {
         const u16 nonces[] = {R_NONCE1, E_NONCE1, R_NONCE2, E_NONCE2};
         const u32 half = type >= M6;
-        if (secretHash(get(plain, nonces[type - M4]), half) != its_hashes[half])
+        if (secretHash(findAttribute(plain, nonces[type - M4]), half) != its_hashes[half])
             return refuse(WRONG_PASSWORD, which + "it does not know the PIN");
     }
 
@@ -374,15 +376,15 @@ WpsPeer::Answer WpsPeer::next(const Bytes &message)
     case M2D:
         return sendMessage(WSC_ACK);
     case M7:
-        if (!get(plain, NAME).empty()) { // a station has no network to describe
-            if (!describesNetwork(plain))
+        if (!findAttribute(plain, NAME).empty()) { // a station has no network to describe
+            if (!hasCredential(plain))
                 return refuse(WRONG_CHECK, which + "an attribute of its network is missing");
             learned = parseCredential(plain);
         }
         return sendMessage(gives.ssid.empty() ? WSC_NACK : M8);
     case M8: {
-        const Bytes credential = get(plain, CREDENTIAL), &network = credential.empty() ? plain : credential;
-        if (!describesNetwork(network))
+        const Bytes credential = findAttribute(plain, CREDENTIAL), &network = credential.empty() ? plain : credential;
+        if (!hasCredential(network))
             return refuse(WRONG_CHECK, which + "an attribute of the network is missing");
         learned = parseCredential(network);
         return sendMessage(WSC_DONE);
@@ -398,7 +400,7 @@ WpsPeer::Answer WpsPeer::next(const Bytes &message)
         finished = true;
         return last_answer = {.op = FAILURE, .data = {}};
     case WSC_NACK:
-        error = getNet16(get(message, ERROR_CODE), 0);
+        error = getNet16(findAttribute(message, ERROR_CODE), 0);
         return place == Place::Station ? sendMessage(WSC_NACK) : last_answer = {.op = FAILURE, .data = {}};
     default: // M3 to M6
         return sendMessage(type + 1);
@@ -422,7 +424,7 @@ void WpsPeer::deriveKeys()
     }
     auth_key.assign(keys.begin(), keys.begin() + 32);
     wrap_key.assign(keys.begin() + 32, keys.begin() + 48);
-    own_nonces = {random(16), random(16)};
+    own_nonces = {randomBytes(16), randomBytes(16)};
 }
 
 // That whoever has the nonce knows this half of the PIN.
@@ -435,16 +437,16 @@ Bytes WpsPeer::secretHash(std::span<const u8> nonce, u32 half) const
     return hmac(Hash::Sha256, auth_key, joined({nonce, known, pke, pkr}));
 }
 
-Bytes WpsPeer::open(std::span<const u8> message)
+Bytes WpsPeer::decryptSettings(std::span<const u8> message)
 {
-    const Bytes sealed = get(message, SETTINGS);
+    const Bytes sealed = findAttribute(message, SETTINGS);
     if (sealed.size() < 32)
         return {};
     Bytes plain = aesCbc(false, wrap_key, std::span(sealed).first(16), std::span(sealed).subspan(16));
     const std::size_t covered = std::max(plain.size(), PROOF_SIZE) - PROOF_SIZE;
     Bytes proved = hmac(Hash::Sha256, auth_key, std::span(plain).first(covered));
     proved.resize(8);
-    return get(std::span(plain).subspan(covered), WRAP_PROOF) == proved ? plain : Bytes{};
+    return findAttribute(std::span(plain).subspan(covered), WRAP_PROOF) == proved ? plain : Bytes{};
 }
 
 // An access point that is set up gets bare attributes, a station a whole credential.
@@ -455,83 +457,83 @@ Bytes WpsPeer::settings(u8 type)
         addCredential(plain, gives);
     } else if (type == M8) {
         Bytes credential;
-        put8(credential, NETWORK_INDEX, 1);
+        addAttribute8(credential, NETWORK_INDEX, 1);
         addCredential(credential, gives);
-        put(plain, CREDENTIAL, credential);
+        addAttribute(plain, CREDENTIAL, credential);
     } else {
         const u16 nonces[] = {R_NONCE1, E_NONCE1, R_NONCE2, E_NONCE2};
-        put(plain, nonces[type - M4], own_nonces[type >= M6]);
+        addAttribute(plain, nonces[type - M4], own_nonces[type >= M6]);
         if (type == M7 && place == Place::AccessPoint)
             addCredential(plain, gives);
     }
     Bytes proved = hmac(Hash::Sha256, auth_key, plain);
     proved.resize(8);
-    put(plain, WRAP_PROOF, proved);
-    const Bytes iv = random(16);
+    addAttribute(plain, WRAP_PROOF, proved);
+    const Bytes iv = randomBytes(16);
     return joined({iv, aesCbc(true, wrap_key, iv, plain)});
 }
 
-void WpsPeer::describe(Bytes &to, bool is_enrollee) const
+void WpsPeer::addDeviceAttributes(Bytes &to, bool is_enrollee) const
 {
     constexpr u16 open_to_wpa2 = 0x0023, none_to_aes = 0x000D, any_method = 0x2388;
-    put16(to, AUTHENTICATION_FLAGS, open_to_wpa2);
-    put16(to, ENCRYPTION_FLAGS, none_to_aes);
-    put8(to, CONNECTION_FLAGS, 1);
-    put16(to, METHODS, any_method);
+    addAttribute16(to, AUTHENTICATION_FLAGS, open_to_wpa2);
+    addAttribute16(to, ENCRYPTION_FLAGS, none_to_aes);
+    addAttribute8(to, CONNECTION_FLAGS, 1);
+    addAttribute16(to, METHODS, any_method);
     if (is_enrollee)
-        put8(to, STATE, 1);
-    put(to, MAKER, std::string("Air"));
-    put(to, MODEL, std::string("Station"));
-    put(to, MODEL_NUMBER, std::string("1"));
-    put(to, SERIAL_NUMBER, std::string("1"));
-    put(to, DEVICE_TYPE, std::array<u8, 8>{0, 1, 0x00, 0x50, 0xF2, 4, 0, 1});
-    put(to, DEVICE_NAME, std::string("a partner"));
-    put8(to, BANDS, 3);
-    put16(to, ASSOCIATION_STATE, 0);
-    put16(to, PASSWORD_ID, pin.empty() ? u16(4) : quirks.kind_of_pin);
-    put16(to, ERROR_CODE, 0);
-    put(to, OS_VERSION, std::array<u8, 4>{0x80, 0, 0, 0});
+        addAttribute8(to, STATE, 1);
+    addAttribute(to, MAKER, std::string("Air"));
+    addAttribute(to, MODEL, std::string("Station"));
+    addAttribute(to, MODEL_NUMBER, std::string("1"));
+    addAttribute(to, SERIAL_NUMBER, std::string("1"));
+    addAttribute(to, DEVICE_TYPE, std::array<u8, 8>{0, 1, 0x00, 0x50, 0xF2, 4, 0, 1});
+    addAttribute(to, DEVICE_NAME, std::string("a partner"));
+    addAttribute8(to, BANDS, 3);
+    addAttribute16(to, ASSOCIATION_STATE, 0);
+    addAttribute16(to, PASSWORD_ID, pin.empty() ? u16(4) : quirks.kind_of_pin);
+    addAttribute16(to, ERROR_CODE, 0);
+    addAttribute(to, OS_VERSION, std::array<u8, 4>{0x80, 0, 0, 0});
 }
 
-Bytes WpsPeer::build(u8 type)
+Bytes WpsPeer::buildWpsMessage(u8 type)
 {
     const bool enrollee_speaks = role == Role::Enrollee;
     if (type == M1) {
         enrollee = own;
-        enrollee_nonce = random(16);
+        enrollee_nonce = randomBytes(16);
         registrar_nonce.assign(16, 0);
-        secret = random(192);
+        secret = randomBytes(192);
         pke = modularPower(std::array<u8, 1>{2}, secret);
     }
     Bytes message;
-    put8(message, VERSION, 0x10);
-    put8(message, MESSAGE_TYPE, type);
+    addAttribute8(message, VERSION, 0x10);
+    addAttribute8(message, MESSAGE_TYPE, type);
     if (type == M1) {
-        put(message, UUID_E, uuid);
-        put(message, MAC, own);
+        addAttribute(message, UUID_E, uuid);
+        addAttribute(message, MAC, own);
     }
     if (type == M1 || type == M2 || !enrollee_speaks || type >= WSC_ACK)
-        put(message, ENROLLEE_NONCE, enrollee_nonce);
+        addAttribute(message, ENROLLEE_NONCE, enrollee_nonce);
     if (type == M2 || (enrollee_speaks && type != M1) || type >= WSC_ACK)
-        put(message, REGISTRAR_NONCE, registrar_nonce);
+        addAttribute(message, REGISTRAR_NONCE, registrar_nonce);
     if (type == M2)
-        put(message, UUID_R, uuid);
+        addAttribute(message, UUID_R, uuid);
     if (type == M1 || type == M2) {
-        put(message, PUBLIC_KEY, type == M1 ? pke : pkr);
-        describe(message, type == M1);
+        addAttribute(message, PUBLIC_KEY, type == M1 ? pke : pkr);
+        addDeviceAttributes(message, type == M1);
     }
     if (type == M3 || type == M4)
         for (const u32 half : {0u, 1u})
-            put(message, (type == M3 ? E_HASH1 : R_HASH1) + half, secretHash(own_nonces[half], half));
+            addAttribute(message, (type == M3 ? E_HASH1 : R_HASH1) + half, secretHash(own_nonces[half], half));
     if (type >= M4 && type <= M8)
-        put(message, SETTINGS, settings(type));
+        addAttribute(message, SETTINGS, settings(type));
     if (type == WSC_NACK)
-        put16(message, ERROR_CODE, error);
-    put(message, EXTENSION, std::array<u8, 6>{0x00, 0x37, 0x2A, 0, 1, 0x20}); // version 2
+        addAttribute16(message, ERROR_CODE, error);
+    addAttribute(message, EXTENSION, std::array<u8, 6>{0x00, 0x37, 0x2A, 0, 1, 0x20}); // version 2
     if (type != M1 && type < WSC_ACK) {
         Bytes proved = hmac(Hash::Sha256, auth_key, joined({last_heard, message}));
         proved.resize(8);
-        put(message, AUTHENTICATOR, proved);
+        addAttribute(message, AUTHENTICATOR, proved);
     }
     return message;
 }
@@ -548,18 +550,18 @@ static Bytes wpsElement(const Bytes &attributes)
 Bytes wpsBeaconElement(const WpsPeer &partner)
 {
     Bytes body;
-    put8(body, VERSION, 0x10);
-    put8(body, SELECTED, 1);
-    put16(body, PASSWORD_ID, partner.pin.empty() ? 4 : 0);
-    put(body, UUID_E, partner.uuid);
+    addAttribute8(body, VERSION, 0x10);
+    addAttribute8(body, SELECTED, 1);
+    addAttribute16(body, PASSWORD_ID, partner.pin.empty() ? 4 : 0);
+    addAttribute(body, UUID_E, partner.uuid);
     return wpsElement(body);
 }
 
 Bytes WpsSupplicant::elements(const Station &)
 {
     Bytes body;
-    put8(body, VERSION, 0x10);
-    put8(body, REQUEST_TYPE, partner.role == WpsPeer::Role::Enrollee ? 1 : 2);
+    addAttribute8(body, VERSION, 0x10);
+    addAttribute8(body, REQUEST_TYPE, partner.role == WpsPeer::Role::Enrollee ? 1 : 2);
     return wpsElement(body);
 }
 
@@ -568,17 +570,17 @@ Bytes WpsSupplicant::probeElements(const Station &station)
 {
     if (!partner.pin.empty())
         return {};
-    nameAfter(station);
+    setUuidFromStation(station);
     Bytes body;
-    put8(body, VERSION, 0x10);
-    put8(body, REQUEST_TYPE, 1);
-    put(body, UUID_E, partner.uuid);
-    put16(body, PASSWORD_ID, 4);
+    addAttribute8(body, VERSION, 0x10);
+    addAttribute8(body, REQUEST_TYPE, 1);
+    addAttribute(body, UUID_E, partner.uuid);
+    addAttribute16(body, PASSWORD_ID, 4);
     return wpsElement(body);
 }
 
 // It keeps the UUID when it becomes somebody else.
-void WpsSupplicant::nameAfter(const Station &station)
+void WpsSupplicant::setUuidFromStation(const Station &station)
 {
     constexpr std::size_t node = 10;
     if (!partner.uuid.back())
@@ -587,7 +589,7 @@ void WpsSupplicant::nameAfter(const Station &station)
 
 void WpsSupplicant::associated(Station &station)
 {
-    nameAfter(station);
+    setUuidFromStation(station);
     partner.own = station.address();
     station.send(ethernet(station.accessPoint(), station.address(), EAPOL, partner.start()));
 }

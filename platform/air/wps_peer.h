@@ -62,13 +62,13 @@ class WpsPeer {
     Bytes frame(Answer);
     Bytes packet(u8 code, std::span<const u8> body) const;
 
-    Bytes build(u8 type);
-    void describe(Bytes &, bool enrollee) const;
+    Bytes buildWpsMessage(u8 type);
+    void addDeviceAttributes(Bytes &, bool enrollee) const;
     Bytes settings(u8 type);
-    Bytes open(std::span<const u8> message);
+    Bytes decryptSettings(std::span<const u8> message);
     void deriveKeys();
     Bytes secretHash(std::span<const u8> nonce, u32 half) const;
-    Bytes random(std::size_t);
+    Bytes randomBytes(std::size_t);
 
     std::mt19937 dice;
     u8 id = 0;
@@ -107,7 +107,7 @@ class WpsSupplicant final : public Supplicant {
     void eapol(Station &, std::span<const u8> ethernet) override;
 
   private:
-    void nameAfter(const Station &);
+    void setUuidFromStation(const Station &);
 };
 
 // The board runs until the station is in the network with what it was given, or has given up.

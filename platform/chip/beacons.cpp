@@ -18,7 +18,7 @@ constexpr u8 TIM = 5;
 
 } // namespace
 
-u64 Beacons::interval(std::size_t own_mac) const
+u64 Beacons::beaconIntervalUs(std::size_t own_mac) const
 {
     const State &state = fw.chip.state;
     for (std::size_t i = 0; i < state.bsses.size(); i++)
@@ -27,47 +27,47 @@ u64 Beacons::interval(std::size_t own_mac) const
     return 100 * TIME_UNIT;
 }
 
-void Beacons::changed()
+void Beacons::restartSchedule()
 {
     version++;
-    plan();
+    scheduleNextBeacon();
     fw.chip.data->wake(); // no beacon calls for a group's frames any more
 }
 
 // All beacons stand on one clock: those of equal intervals come together.
-void Beacons::plan()
+void Beacons::scheduleNextBeacon()
 {
     const u64 now = fw.chip.now();
     u64 next = ~u64(0);
     for (std::size_t i = 0; i < fw.asked.beacons.size(); i++)
         if (fw.asked.beacons[i].enabled)
-            next = std::min(next, (now / interval(i) + 1) * interval(i));
+            next = std::min(next, (now / beaconIntervalUs(i) + 1) * beaconIntervalUs(i));
     if (next != ~u64(0))
         fw.later(next - now, [this, mine = version] {
             if (mine == version)
-                due();
+                sendDueBeacons();
         });
 }
 
-void Beacons::due()
+void Beacons::sendDueBeacons()
 {
     const u64 now = fw.chip.now();
     bool any = false;
     for (std::size_t i = 0; i < fw.asked.beacons.size(); i++) {
         const Asked::Beacon &beacon = fw.asked.beacons[i];
         const Band &band = fw.chip.state.bands[beacon.band];
-        if (!beacon.enabled || now % interval(i) || !band.on || band.scanning || held[beacon.band])
+        if (!beacon.enabled || now % beaconIntervalUs(i) || !band.on || band.scanning || held[beacon.band])
             continue;
         any = true;
         fw.chip.mac->count(beacon.band, BEACONS_SENT, 1);
         send(i);
     }
     if (any)
-        fw.chip.mac->preBeacon();
-    plan();
+        fw.chip.mac->raisePreBeaconInterrupt();
+    scheduleNextBeacon();
 }
 
-u32 Beacons::groupOf(std::size_t own_mac) const
+u32 Beacons::groupEntryOf(std::size_t own_mac) const
 {
     for (const Bss &bss : fw.chip.state.bsses)
         if (bss.active && bss.own_mac == own_mac)
@@ -84,15 +84,16 @@ Block Beacons::buildTim(std::size_t own_mac, bool dtim) const
     const auto &stations = fw.chip.state.stations;
     for (u32 i = 0; i < stations.size(); i++) {
         const u32 aid = stations[i].aid & 0x7FF;
-        if (!stations[i].known || stations[i].own_mac != own_mac || aid / 8 >= map.size() || !fw.chip.data->calls(i))
+        if (!stations[i].known || stations[i].own_mac != own_mac || aid / 8 >= map.size() ||
+            !fw.chip.data->isSetInTim(i))
             continue;
         map[aid / 8] |= u8(1 << aid % 8);
         first = std::min<std::size_t>(first, aid / 8 & ~1u);
         last = std::max<std::size_t>(last, aid / 8);
     }
     first = std::min(first, last);
-    const u32 group = groupOf(own_mac);
-    const bool for_all = dtim && group < WTBL_ENTRIES && fw.chip.data->calls(group);
+    const u32 group = groupEntryOf(own_mac);
+    const bool for_all = dtim && group < WTBL_ENTRIES && fw.chip.data->isSetInTim(group);
     Block result{u8(first | for_all)};
     return result.append(std::span(map).subspan(first, last - first + 1));
 }
@@ -108,7 +109,7 @@ void Beacons::send(std::size_t own_mac)
             frame.byte(csa + 4, beacon.csa_count);
         const std::size_t tim = beacon.tim_at - DESCRIPTOR;
         const bool has_tim = tim + 5 < frame.size() && frame[tim] == TIM && tim + 2 + frame[tim + 1] <= frame.size();
-        const u32 count = has_tim && frame[tim + 3] ? u32(now / interval(own_mac) % frame[tim + 3]) : 0;
+        const u32 count = has_tim && frame[tim + 3] ? u32(now / beaconIntervalUs(own_mac) % frame[tim + 3]) : 0;
         if (has_tim) {
             const Block map = buildTim(own_mac, count == 0);
             const auto at = frame.begin() + std::ptrdiff_t(tim), end = at + 2 + frame[tim + 1];
@@ -124,8 +125,8 @@ void Beacons::send(std::size_t own_mac)
                                .group = true,
                                .rate = View(beacon.frame).word(24)},
                               frame);
-        if (const u32 group = groupOf(own_mac); count == 0 && group < WTBL_ENTRIES)
-            fw.chip.data->release(group);
+        if (const u32 group = groupEntryOf(own_mac); count == 0 && group < WTBL_ENTRIES)
+            fw.chip.data->releaseBufferedFrames(group);
     }
     if (beacon.csa_count && --beacon.csa_count == 0)
         fw.report(COUNTDOWN_OVER, Block{u8(own_mac), 0});

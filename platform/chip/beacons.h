@@ -11,18 +11,18 @@ class Beacons {
   public:
     explicit Beacons(Firmware &its_firmware) : fw(its_firmware) {}
 
-    void changed(); // a template came or went
+    void restartSchedule(); // a template came or went
     // Command 3A: a band is silent while it waits for radar.
-    void hold(u8 band, bool silent) { held[band] = silent; }
-    bool holds(u8 band) const { return held[band]; }
+    void setBandSilenced(u8 band, bool silent) { held[band] = silent; }
+    bool isBandSilenced(u8 band) const { return held[band]; }
     void reset() { held[0] = held[1] = false; }
 
   private:
-    u64 interval(std::size_t own_mac) const; // µs
-    void plan();
-    void due();
+    u64 beaconIntervalUs(std::size_t own_mac) const; // µs
+    void scheduleNextBeacon();
+    void sendDueBeacons();
     void send(std::size_t own_mac);
-    u32 groupOf(std::size_t own_mac) const; // the entry of its BSS's group frames
+    u32 groupEntryOf(std::size_t own_mac) const; // the entry of its BSS's group frames
     Block buildTim(std::size_t own_mac, bool dtim) const;
 
     Firmware &fw;

@@ -157,7 +157,7 @@ constexpr Request kRateAdaptation[] = {
     {0, 2}, {1, 0, 864, 0, 1}, {2, 4, 44, 1, 2}, {3, 0, 100, 2, 3}, {4, 1}, {5, 7}, {6, 2}, {7, 5}, {8, 4}, {9, 4},
 };
 
-Reply carryOut(Firmware &fw, const Command &command, std::span<const Request> requests)
+Reply runTxbfCommand(Firmware &fw, const Command &command, std::span<const Request> requests)
 {
     const u32 id = command.word(0);
     const auto row = std::find_if(requests.begin(), requests.end(), [id](const Request &r) { return r.id == id; });
@@ -179,14 +179,17 @@ Reply carryOut(Firmware &fw, const Command &command, std::span<const Request> re
     return own(answer);
 }
 
-Reply multiUser(Firmware &fw, const Command &command) { return carryOut(fw, command, kMultiUser); }
+Reply handleMuCommand(Firmware &fw, const Command &command) { return runTxbfCommand(fw, command, kMultiUser); }
 
-Reply rateAdaptation(Firmware &fw, const Command &command) { return carryOut(fw, command, kRateAdaptation); }
+Reply handleRateAdaptationCommand(Firmware &fw, const Command &command)
+{
+    return runTxbfCommand(fw, command, kRateAdaptation);
+}
 
 constexpr Operation kRows[] = {
     {.ext = 0x1E, .length = {4, 516, 4}, .run = handleBeamforming},
-    {.ext = 0x40, .length = {4, 484}, .run = multiUser},
-    {.ext = 0x55, .length = {4, 11}, .run = rateAdaptation},
+    {.ext = 0x40, .length = {4, 484}, .run = handleMuCommand},
+    {.ext = 0x55, .length = {4, 11}, .run = handleRateAdaptationCommand},
 };
 
 } // namespace

@@ -100,7 +100,7 @@ struct Chip::Impl {
     u64 sequence = 0;
     kern::Event event{};
 
-    void line()
+    void updateInterruptLine()
     {
         const bool wanted = !gone && words[SOURCE / 4] & words[MASK / 4];
         if (wanted == raised || !bus)
@@ -133,7 +133,7 @@ struct Chip::Impl {
         return value;
     }
 
-    void arm()
+    void scheduleChipEvent()
     {
         if (actions.empty())
             return;
@@ -155,7 +155,7 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
                              inside.actions.pop_back();
                              run();
                          }
-                         inside.arm();
+                         inside.scheduleChipEvent();
                      },
                  .owner = this};
 
@@ -171,12 +171,12 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
 
     onWrite(SOURCE, [this](u32 stored, u32 written) {
         word(SOURCE) = stored & ~written;
-        in->line();
+        in->updateInterruptLine();
         return word(SOURCE);
     });
     onWrite(MASK, [this](u32, u32 written) {
         word(MASK) = written;
-        in->line();
+        in->updateInterruptLine();
         return written;
     });
 
@@ -355,10 +355,10 @@ void Chip::onWriteAt(u32 chip_address, std::function<u32(u32, u32)> handler)
 
 void Chip::clearsOnRead(u32 offset) { in->handlerAt(offset).clears = true; }
 
-void Chip::latch(u32 sources)
+void Chip::raiseInterruptSources(u32 sources)
 {
     word(SOURCE) |= sources;
-    in->line();
+    in->updateInterruptLine();
 }
 
 void Chip::sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive)
@@ -377,10 +377,10 @@ void Chip::later(u64 us, std::function<void()> run)
         return;
     in->actions.push_back({now() + us, in->sequence++, std::move(run)});
     std::push_heap(in->actions.begin(), in->actions.end());
-    in->arm();
+    in->scheduleChipEvent();
 }
 
-void Chip::listenTo(air::Medium &medium) { antenna = std::make_unique<Antenna>(*this, medium); }
+void Chip::attachToMedium(air::Medium &medium) { antenna = std::make_unique<Antenna>(*this, medium); }
 
 u64 Chip::now() const { return kern::now_us(); }
 
@@ -396,7 +396,7 @@ void Chip::returnOwnership()
         if (settings.silent_ownership)
             return;
         word(MCU_STATUS) = 1; // alone: other bits would read as an error recovery
-        latch(MCU_SOURCE);
+        raiseInterruptSources(MCU_SOURCE);
     });
 }
 
@@ -426,7 +426,7 @@ void Chip::vanish()
     if (in->gone)
         return;
     in->gone = true;
-    in->line();
+    in->updateInterruptLine();
     in->actions.clear();
     kern::event_cancel(in->event);
     dma->stop();
@@ -448,6 +448,6 @@ bool Chip::gone() const { return in->gone; }
 
 u64 Chip::accesses() const { return in->accesses; }
 
-bool Chip::busyWithAccess() const { return in->depth != 0; }
+bool Chip::isInRegisterAccess() const { return in->depth != 0; }
 
 } // namespace chip

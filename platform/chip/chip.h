@@ -87,7 +87,7 @@ class Chip final : public kern::Card {
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
 
-    void latch(u32 sources); // interrupt sources, also while masked
+    void raiseInterruptSources(u32 sources); // interrupt sources, also while masked
 
     // One buffer to the host, in order. No free slot: one that must arrive (event, report) waits, a frame is
     // dropped and counted.
@@ -99,7 +99,7 @@ class Chip final : public kern::Card {
     u64 now() const; // µs
 
     // What the chip sends leaves to the air, and what it hears there comes up. Until the chip's end.
-    void listenTo(air::Medium &);
+    void attachToMedium(air::Medium &);
 
     // The watchdog of the N9 processor: back to ROM, and the firmware owns the chip again.
     void watchdogReset();
@@ -124,7 +124,7 @@ class Chip final : public kern::Card {
     void afterAccesses(u64 accesses, std::function<void()> happens);
     bool gone() const;
     u64 accesses() const;
-    bool busyWithAccess() const; // a register access is being served: what it causes comes later
+    bool isInRegisterAccess() const; // a register access is being served: what it causes comes later
 
   private:
     void returnOwnership(); // the ownership, a moment later

@@ -133,12 +133,12 @@ struct DataPath::Impl {
         out.counters.refused++;
         if (token < TOKENS && !tokens[token]) {
             tokens[token] = true;
-            giveBack(u16(token));
+            returnToken(u16(token));
         }
         chip.reportViolation("token " + std::to_string(token) + ": " + why);
     }
 
-    const char *whatIsWrong(std::span<const u8> packet, const Held &frame) const
+    const char *findTxError(std::span<const u8> packet, const Held &frame) const
     {
         const u8 *txp = &packet[DESCRIPTOR];
         if (frame.token >= TOKENS)
@@ -176,7 +176,7 @@ struct DataPath::Impl {
         return nullptr;
     }
 
-    void arrived(Down ring, std::span<const u8> packet)
+    void acceptTxFrame(Down ring, std::span<const u8> packet)
     {
         out.counters.taken++;
         if (packet.size() < DESCRIPTOR + TXP)
@@ -195,7 +195,7 @@ struct DataPath::Impl {
         frame.length = get16(txp + 32);
         frame.sleeper = NOBODY;
         frame.lost = false;
-        if (const char *wrong = whatIsWrong(packet, frame))
+        if (const char *wrong = findTxError(packet, frame))
             return refuse(wrong, frame.token);
 
         if (const u32 queue = bits(frame.txd[0], 26, 5);
@@ -237,7 +237,7 @@ struct DataPath::Impl {
     }
 
     // What an access point sends to all comes under the key of the entry that has its address and none of ours.
-    u8 groupOf(const u8 *address)
+    u8 findGroupEntry(const u8 *address)
     {
         constexpr u32 FOR_GROUPS = 14;
         return stationAt(address, NOBODY, FOR_GROUPS);
@@ -271,7 +271,7 @@ struct DataPath::Impl {
 
     u32 queueOf(const Held &frame) const // as the host selects it; 0: it does not wait
     {
-        if (!sleepsOn(frame))
+        if (!isBufferedForSleeper(frame))
             return 0;
         if (!chip.state.stations[frame.sleeper].known)
             return OF_STATION | GROUP_QUEUE[frame.band] << 8;
@@ -294,7 +294,7 @@ struct DataPath::Impl {
                 stored &= ~(1u << (bits(queue, 8, 5) < 4 ? stations : bits(queue, 8, 5)));
         return stored;
     }
-    u32 groupFrames(u32 stored, u32 band) const
+    u32 countGroupFrames(u32 stored, u32 band) const
     {
         for (const Held &frame : held)
             stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
@@ -302,7 +302,7 @@ struct DataPath::Impl {
     }
     // Tokens stand for the frames' numbers: the last one above, the first one below. That one's descriptor can be read
     // then, but for number 0, which lies where registers are.
-    u32 selected(u32 stored, bool counts)
+    u32 readSelectedQueue(u32 stored, bool counts)
     {
         const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
         const Held *first = nullptr, *last = nullptr;
@@ -335,7 +335,7 @@ struct DataPath::Impl {
         return false;
     }
 
-    bool sleepsOn(const Held &frame) const
+    bool isBufferedForSleeper(const Held &frame) const
     {
         return frame.sleeper != NOBODY && !frame.lost && !sleepers[frame.sleeper].granted[frame.way] &&
                dozes(frame.sleeper);
@@ -360,14 +360,14 @@ struct DataPath::Impl {
     }
 
     // By its category, which for management is that of voice.
-    Way wayOf(const Sent &sent, u32 sleeper) const
+    Way deliveryMethodOf(const Sent &sent, u32 sleeper) const
     {
         const u8 category = sent.management ? VOICE : U_APSD_CATEGORY[sent.tid & 7];
         return chip.firmware->asked.stations[sleeper].delivers >> category & 1 ? BY_PERIOD : BY_POLL;
     }
 
     // False: too many wait already.
-    bool waits(Held &frame, u8 sleeper, Way way)
+    bool bufferUntilAwake(Held &frame, u8 sleeper, Way way)
     {
         frame.sleeper = sleeper;
         frame.way = way;
@@ -377,7 +377,7 @@ struct DataPath::Impl {
     }
 
     // It leaves, or is lost. True: more wait behind it.
-    bool noLongerWaits(const Held &frame)
+    bool removeFromBuffered(const Held &frame)
     {
         if (frame.sleeper == NOBODY)
             return false;
@@ -387,7 +387,7 @@ struct DataPath::Impl {
     }
 
     // Of the power management bit, a PS-Poll or a U-APSD trigger: what a station's frame says of its sleep.
-    void listensNow(u32 station, std::span<const u8> frame, u32 tid)
+    void updatePowerSave(u32 station, std::span<const u8> frame, u32 tid)
     {
         const Asked::Peer &peer = chip.firmware->asked.stations[station];
         Sleeper &its = sleepers[station];
@@ -434,7 +434,7 @@ struct DataPath::Impl {
     }
 
     // Management and log-in frames have queues of their own.
-    static bool passesData(const Held &frame)
+    static bool hasPriorityOverData(const Held &frame)
     {
         constexpr u32 EAPOL = 0x888E, MANAGEMENT = 4;
         return frame.flags & MANAGEMENT || (!(frame.flags & 1) && getNet16(frame.front + 12) == EAPOL);
@@ -448,8 +448,8 @@ struct DataPath::Impl {
         for (const bool first : {true, false}) {
             std::size_t kept = 0;
             for (std::size_t i = 0; i < held.size(); i++) {
-                if (passesData(held[i]) == first && left < out.max_frames_at_once && chip.dma->sending() &&
-                    leaves(held[i]))
+                if (hasPriorityOverData(held[i]) == first && left < out.max_frames_at_once &&
+                    chip.dma->canReadHostMemory() && sendOrDropFrame(held[i]))
                     left++;
                 else
                     held[kept++] = held[i];
@@ -461,17 +461,17 @@ struct DataPath::Impl {
         if (left == out.max_frames_at_once)
             out.wake();
         if (chip.dma->idle(Down::Tx0) && chip.dma->idle(Down::Tx1))
-            tellHost();
+            sendTokenEvent();
     }
 
-    bool leaves(Held &frame)
+    bool sendOrDropFrame(Held &frame)
     {
         if (frame.lost) {
-            noLongerWaits(frame);
-            giveBack(frame.token);
+            removeFromBuffered(frame);
+            returnToken(frame.token);
             return true;
         }
-        if (sleepsOn(frame))
+        if (isBufferedForSleeper(frame))
             return false;
         Sent sent{.band = frame.band,
                   .queue = u8(bits(frame.txd[0], 26, 5)),
@@ -495,8 +495,8 @@ struct DataPath::Impl {
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
         const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
         const auto &band = chip.firmware->asked.bands[frame.band];
-        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || !band.test.sends ||
-            chip.firmware->beacons.holds(frame.band) || (!sent.management && band.silenced_by_radar))
+        if (visits || !chip.mac->isTxGateOpen(frame.band, sent.queue) || !band.test.sends ||
+            chip.firmware->beacons.isBandSilenced(frame.band) || (!sent.management && band.silenced_by_radar))
             return false;
 
         u8 *bytes = payload.get();
@@ -515,17 +515,17 @@ struct DataPath::Impl {
         sent.station = receiverOf(frame, bytes);
         if (frame.sleeper == NOBODY)
             if (const u8 sleeper = sleeperFor(sent, bytes); sleeper != NOBODY)
-                return !waits(frame, sleeper, wayOf(sent, sleeper)) && leaves(frame);
-        sent.more = noLongerWaits(frame);
+                return !bufferUntilAwake(frame, sleeper, deliveryMethodOf(sent, sleeper)) && sendOrDropFrame(frame);
+        sent.more = removeFromBuffered(frame);
         sent.rate = frame.txd[6];
         if (!(frame.txd[2] >> 31))
             sent.rate = sent.station < WTBL_ENTRIES ? rateFor(sent.station, bytes + (sent.ethernet ? 0 : 4)) : 0;
 
         if (chip.state.bands[frame.band].on) {
-            checkChannel(frame.band);
+            reportWrongChannel(frame.band);
             out.counters.sent++;
-            protect(sent, frame);
-            account(sent, length);
+            setFrameProtection(sent, frame);
+            countSentFrame(sent, length);
             const u32 born = life;
             const bool is_acknowledged = !chip.antenna || chip.antenna->send(sent, {bytes, length});
             if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
@@ -547,12 +547,12 @@ struct DataPath::Impl {
         if (frame.sleeper != NOBODY && sleepers[frame.sleeper].in_period && !sleepers[frame.sleeper].granted[BY_PERIOD])
             sendNullData(frame.sleeper, true);
         report(frame, sent);
-        giveBack(frame.token);
+        returnToken(frame.token);
         return true;
     }
 
     // The key is that of the frame's entry; each use of it has a number of its own.
-    void protect(Sent &sent, const Held &frame)
+    void setFrameProtection(Sent &sent, const Held &frame)
     {
         if (sent.station >= WTBL_ENTRIES)
             return;
@@ -581,7 +581,7 @@ struct DataPath::Impl {
     }
 
     // What the tables tell of a frame that leaves.
-    void account(Sent &sent, u32 length)
+    void countSentFrame(Sent &sent, u32 length)
     {
         const u32 time = airtime(sent.rate, length);
         chip.mac->count(sent.band, 0x98, time);
@@ -596,19 +596,19 @@ struct DataPath::Impl {
             return;
         chip.mac->addAirtime(sent.station, sent.tid, true, time);
         if (sent.ethernet)
-            chip.firmware->notifyDataFlow(sent.station, sent.tid);
+            chip.firmware->suggestBlockAck(sent.station, sent.tid);
     }
 
     void refuseHeld(const Held &frame, const char *why)
     {
-        noLongerWaits(frame);
+        removeFromBuffered(frame);
         tokens[frame.token] = false;
         refuse(why, frame.token);
     }
 
     // The host sets the primary channel itself, behind the firmware's channel switch. What waited for the way back from
     // a visit leaves before it can do so.
-    void checkChannel(u32 band)
+    void reportWrongChannel(u32 band)
     {
         constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
@@ -670,16 +670,16 @@ struct DataPath::Impl {
     }
 
     // --- tokens --------------------------------------------------------------------------------------
-    void giveBack(u16 token)
+    void returnToken(u16 token)
     {
         done.push_back(token);
         if (done.size() >= TOKENS_AN_EVENT)
-            tellHost();
+            sendTokenEvent();
         else if (!kern::event_pending(tell))
             kern::event_in(tell, TOKEN_WAIT_US);
     }
 
-    void tellHost()
+    void sendTokenEvent()
     {
         if (out.hold_tokens || chip.gone())
             return;
@@ -799,7 +799,7 @@ struct DataPath::Impl {
         if (chip.gone() || !out.hears(radio.band) || (only_length && only_length != length))
             return false;
         for (u32 i = 0; i < n; i++)
-            chip.mac->detected(radio.band);
+            chip.mac->countPreamble(radio.band);
         const u32 time = n * airtime(radio, length);
         chip.mac->count(radio.band, 0x9C, time);
         chip.mac->count(radio.band, 0x48, time);
@@ -811,7 +811,7 @@ struct DataPath::Impl {
     }
 
     // A protected frame must come under its entry's key, and once there is one all must be protected.
-    u32 whatIsWrongWith(u32 station, bool sealed, bool may_be_sealed, const air::Key *key) const
+    u32 findRxErrors(u32 station, bool sealed, bool may_be_sealed, const air::Key *key) const
     {
         if (station == NOBODY || !may_be_sealed)
             return sealed ? WRONG_KEY : 0;
@@ -822,7 +822,7 @@ struct DataPath::Impl {
                            .bytes = {known.bytes.begin(), known.bytes.begin() + known.length}};
         if (!known.length || (key && key->cipher != own.cipher)) // then none is tried
             return WRONG_CIPHER;
-        return key && key->opens(own) ? 0 : WRONG_KEY;
+        return key && key->isSameKeyAs(own) ? 0 : WRONG_KEY;
     }
 
     // The 802.11 data frame's bodies as 802.3 frames. False: it has to stay as it is.
@@ -886,19 +886,19 @@ struct DataPath::Impl {
 DataPath::DataPath(Chip &chip) : in(std::make_unique<Impl>(chip, *this))
 {
     in->air = {.run = [](void *self) { static_cast<Impl *>(self)->send(); }, .owner = in.get()};
-    in->tell = {.run = [](void *self) { static_cast<Impl *>(self)->tellHost(); }, .owner = in.get()};
+    in->tell = {.run = [](void *self) { static_cast<Impl *>(self)->sendTokenEvent(); }, .owner = in.get()};
     for (u32 word = 0; word < 16; word++)
         chip.onRead(0x8300 + 4 * word, [this, word](u32 stored) { return in->emptyStations(stored, word); });
     chip.onRead(0x80B0, [this](u32 stored) { return in->emptyQueues(stored); });
-    chip.onRead(0x81B8, [this](u32 stored) { return in->selected(stored, false); });
-    chip.onRead(0x81BC, [this](u32 stored) { return in->selected(stored, true); });
+    chip.onRead(0x81B8, [this](u32 stored) { return in->readSelectedQueue(stored, false); });
+    chip.onRead(0x81BC, [this](u32 stored) { return in->readSelectedQueue(stored, true); });
     for (u32 band = 0; band < 2; band++)
-        chip.onRead(0x83C4 + 4 * band, [this, band](u32 stored) { return in->groupFrames(stored, band); });
+        chip.onRead(0x83C4 + 4 * band, [this, band](u32 stored) { return in->countGroupFrames(stored, band); });
 }
 
 DataPath::~DataPath() { reset(); }
 
-void DataPath::receiveFromHost(Down ring, std::span<const u8> packet) { in->arrived(ring, packet); }
+void DataPath::receiveFromHost(Down ring, std::span<const u8> packet) { in->acceptTxFrame(ring, packet); }
 
 void DataPath::wake()
 {
@@ -920,14 +920,14 @@ void DataPath::reset()
 
 u32 DataPath::heldFrames() const { return u32(in->held.size()); }
 
-bool DataPath::calls(u32 station) const
+bool DataPath::isSetInTim(u32 station) const
 {
     const auto &waiting = in->sleepers[station].waiting;
     return waiting[BY_POLL] ||
            (waiting[BY_PERIOD] && in->chip.firmware->asked.stations[station].delivers == ALL_CATEGORIES);
 }
 
-void DataPath::release(u32 station)
+void DataPath::releaseBufferedFrames(u32 station)
 {
     Sleeper &its = in->sleepers[station];
     its.granted = its.waiting;
@@ -985,12 +985,12 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
         how.station = in->stationAt(&frame[10], NOBODY, upstream ? upstream->own_mac : how.own_mac);
     if (how.station != NOBODY && in->chip.state.stations[how.station].unreceived)
         return;
-    how.key_at = upstream && how.station != NOBODY ? in->groupOf(&frame[10]) : how.station;
+    how.key_at = upstream && how.station != NOBODY ? in->findGroupEntry(&frame[10]) : how.station;
     if (how.station != NOBODY) {
         how.own_mac = in->chip.state.stations[how.station].own_mac;
         in->chip.mac->storeRssi(how.station, radio.dbm);
         if (type != 1)
-            in->chip.mac->sleeps(how.station, frame[1] & 0x10);
+            in->chip.mac->updateSleepState(how.station, frame[1] & 0x10);
     }
     if (qos && whole)
         how.tid = frame[24 + 6 * four_addresses] & 0xF;
@@ -1001,8 +1001,8 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     how.ht_control = frame[1] & 0x80 && (qos || type == 0);
     how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0; // shared-key authentication is the host's
     if (how.station != NOBODY && !radio.fcs_error)
-        in->listensNow(how.station, frame, how.tid);
-    const u32 wrong = in->whatIsWrongWith(how.key_at, how.sealed, type != 1, radio.key);
+        in->updatePowerSave(how.station, frame, how.tid);
+    const u32 wrong = in->findRxErrors(how.key_at, how.sealed, type != 1, radio.key);
     how.flags |= wrong;
 
     const bool known = how.station != NOBODY && !in->chip.state.stations[how.station].untranslated;

@@ -69,8 +69,8 @@ class DataPath {
     // Their frames wait inside: one leaves for a PS-Poll, some of U-APSD's categories for a trigger, all when the
     // station wakes. Those for a group wait while one of its BSS dozes, under the group's entry, until a DTIM beacon
     // has gone.
-    bool calls(u32 station) const; // a beacon tells it; it asks for U-APSD's frames by itself, unless all are
-    void release(u32 station);
+    bool isSetInTim(u32 station) const; // a beacon tells it; it asks for U-APSD's frames by itself, unless all are
+    void releaseBufferedFrames(u32 station);
     void forget(u32 station); // it is gone, and so are its frames
 
     // --- up ------------------------------------------------------------------------------------------

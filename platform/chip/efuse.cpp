@@ -34,7 +34,7 @@ Efuse::Efuse(Chip &c, const Options &options) : chip(c)
     chip.pokeAt(STATUS, 0);
     chip.onWriteAt(CONTROL, [this](u32, u32 written) {
         if (written & START)
-            chip.later(2, [this] { access(); });
+            chip.later(2, [this] { runController(); });
         return written;
     });
     chip.poke(SERIAL, 0x10);
@@ -86,7 +86,7 @@ bool Efuse::write(u32 address, const Block &block)
 u32 Efuse::freeBlocks() const { return u32(std::count(&memory[MAP], &memory[MAP] + BLOCKS, u8(0))); }
 
 // The controller's read: mode 0 by logical address, 1 by place.
-void Efuse::access()
+void Efuse::runController()
 {
     const u32 control = chip.peekAt(CONTROL) & ~(START | VALID | 0x3F), address = control >> 16 & 0x3F0;
     const u32 mode = control >> 6 & 3;

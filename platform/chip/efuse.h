@@ -24,7 +24,7 @@ class Efuse {
 
   private:
     u32 find(u32 address) const; // physical block, 0x3F none
-    void access();
+    void runController();
     u32 serialRead(u32 stored) const;
     u32 serialWrite(u32 stored, u32 written);
     void serialClock(bool bit);

@@ -96,7 +96,7 @@ void Firmware::receiveFromHost(Down, std::span<const u8> packet)
 
     last[id(command.cid, command.ext)] = Block(command.payload);
     const ReplyQuirk wanted = manner(command);
-    answer(command, wanted.status ? Reply{.status = *wanted.status} : perform(command), wanted);
+    answer(command, wanted.status ? Reply{.status = *wanted.status} : runCommand(command), wanted);
 }
 
 ReplyQuirk Firmware::manner(const Command &command)
@@ -110,7 +110,7 @@ ReplyQuirk Firmware::manner(const Command &command)
     return wanted;
 }
 
-Reply Firmware::perform(const Command &command)
+Reply Firmware::runCommand(const Command &command)
 {
     if (std::optional<Block> payload = rom.run(command))
         return own(std::move(*payload));

@@ -53,16 +53,16 @@ class Firmware {
     // What it tells by itself.
     void log(const std::string &, Core = Core::N9);
     void dump(const std::string &); // lines of an assertion
-    void beaconLost(const Address &, u8 reason);
+    void reportBeaconLoss(const Address &, u8 reason);
     void changeTemperature(s32 degrees); // with the report that the protection levels ask for
     void reportRecalibration();          // because of the temperature
     void burst(u8 state);
     void radar(u8 detector);
-    void radarOn(u8 channel);                   // by the detectors that run and hear it
-    bool listensOn(u8 channel) const;           // one of them would
-    void silenceOver(u8 detector);              // the channel is free of radar
-    void notifyDataFlow(u8 station, u8 tid);    // suggests an agreement now and then, if the host wants that
-    void powerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
+    void radarOn(u8 channel);                         // by the detectors that run and hear it
+    bool hasDetectorOn(u8 channel) const;             // one of them would
+    void reportCacEnd(u8 detector);                   // the channel is free of radar
+    void suggestBlockAck(u8 station, u8 tid);         // suggests an agreement now and then, if the host wants that
+    void reportPowerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
     void qam256(u8 station, bool supported);
 
     void setReplyQuirk(u8 cid, u8 ext, const ReplyQuirk &manner) { quirks[id(cid, ext)] = manner; }
@@ -87,7 +87,7 @@ class Firmware {
     };
     ChannelListeners listenersOn(u8 channel) const;
     ReplyQuirk manner(const Command &);
-    struct Reply perform(const Command &);
+    struct Reply runCommand(const Command &);
     void answer(const Command &, struct Reply, const ReplyQuirk &);
 
     Rom rom;

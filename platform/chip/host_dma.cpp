@@ -123,13 +123,16 @@ void HostDma::forgetTokens()
 
 u32 &HostDma::at(const Ring &ring, u32 offset) const { return chip.word(ring.base + offset); }
 
-bool HostDma::pending(const Ring &ring) const { return at(ring, RING_CPU) != at(ring, RING_DMA) && !ring.broken; }
+bool HostDma::hasNewDescriptors(const Ring &ring) const
+{
+    return at(ring, RING_CPU) != at(ring, RING_DMA) && !ring.broken;
+}
 
-bool HostDma::sending() const { return !is_held && !chip.gone() && chip.peek(CONFIG) & TX_ON; }
+bool HostDma::canReadHostMemory() const { return !is_held && !chip.gone() && chip.peek(CONFIG) & TX_ON; }
 
 std::size_t HostDma::waiting(Up ring) const { return up[u32(ring)].waiting.size(); }
 
-bool HostDma::idle(Down ring) const { return !pending(down[u32(ring)]); }
+bool HostDma::idle(Down ring) const { return !hasNewDescriptors(down[u32(ring)]); }
 
 // Busy is what has work in hand; after a switch-off the visit that was under way still ends.
 u32 HostDma::config(u32 stored) const
@@ -155,7 +158,7 @@ void HostDma::resetIndexes()
     is_held = false;
 }
 
-void HostDma::hold(bool still) { is_held = still; }
+void HostDma::pauseEngines(bool still) { is_held = still; }
 
 void HostDma::wake(kern::Event &event, u64 us)
 {
@@ -168,19 +171,19 @@ void HostDma::wake(kern::Event &event, u64 us)
 void HostDma::raiseDoneInterrupt(const Ring &ring)
 {
     const u32 late_us = chip.settings.extra_delay_us / 8;
-    const auto latch = [this, source = ring.done] { chip.latch(source); };
+    const auto raiseInterruptSources = [this, source = ring.done] { chip.raiseInterruptSources(source); };
     if (late_us)
-        chip.later(late_us, latch);
+        chip.later(late_us, raiseInterruptSources);
     else
-        latch();
+        raiseInterruptSources();
     if (++told % EMPTY_TELLING == 0)
-        chip.later(late_us + EMPTY_AFTER_US, latch);
+        chip.later(late_us + EMPTY_AFTER_US, raiseInterruptSources);
 }
 
 void HostDma::stopRing(Ring &ring, u32 sources, const std::string &why)
 {
     ring.broken = true;
-    chip.latch(sources);
+    chip.raiseInterruptSources(sources);
     chip.reportViolation(why, !sources); // the hardware has a word of its own for some of it
 }
 
@@ -188,15 +191,15 @@ void HostDma::stopRing(Ring &ring, u32 sources, const std::string &why)
 
 void HostDma::transmit()
 {
-    if (!sending() || chip.settings.tx_stalled)
+    if (!canReadHostMemory() || chip.settings.tx_stalled)
         return;
 
     bool more = false;
     for (u32 i = 0; i < down.size(); i++) {
-        for (u32 n = 0; n < BURST && pending(down[i]); n++)
+        for (u32 n = 0; n < BURST && hasNewDescriptors(down[i]); n++)
             if (!take(Down(i), down[i]))
                 break;
-        more |= pending(down[i]);
+        more |= hasNewDescriptors(down[i]);
     }
     if (more)
         wake(tx_event, NEXT_VISIT_US);
@@ -253,7 +256,7 @@ void HostDma::sendToHost(Up which, std::span<const u8> buffer, bool must_arrive)
     RxRing &ring = up[u32(which)];
     if (chip.gone() || buffer.empty())
         return;
-    if (!chip.busyWithAccess() && deliverWaiting(ring) && fillSlots(ring, buffer))
+    if (!chip.isInRegisterAccess() && deliverWaiting(ring) && fillSlots(ring, buffer))
         return;
     if (must_arrive) {
         ring.waiting.emplace_back(buffer.begin(), buffer.end());

@@ -15,8 +15,8 @@ class HostDma {
     ~HostDma();
 
     void sendToHost(Up, std::span<const u8> buffer, bool must_arrive);
-    bool sending() const; // may read the host's memory
-    void hold(bool);      // error recovery: both engines stand still
+    bool canReadHostMemory() const; // may read the host's memory
+    void pauseEngines(bool);        // error recovery: both engines stand still
     bool held() const { return is_held; }
     void stop();   // the card is gone
     void forget(); // what waits to go up, after a reset of the processors
@@ -38,7 +38,7 @@ class HostDma {
     };
 
     u32 &at(const Ring &, u32 offset) const;
-    bool pending(const Ring &) const;
+    bool hasNewDescriptors(const Ring &) const;
     void forgetTokens();
     void raiseDoneInterrupt(const Ring &); // of a descriptor that is done
     void stopRing(Ring &, u32 sources, const std::string &why);

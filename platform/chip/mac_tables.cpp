@@ -39,7 +39,7 @@ MacTables::MacTables(Chip &c) : chip(c)
             for (u32 i = 0; i < 4; i++)
                 wtbl(entry, 5 + i) = chip.word(NEW_CAPABILITY + 4 * i);
         if (command & 0x4000)
-            clearSent(entry);
+            readAndClearTxCount(entry);
         if (command & 0x8000)
             wtbl(entry, 28) = 0;
         return command;
@@ -140,12 +140,12 @@ void MacTables::setField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 valu
 void MacTables::clear(u32 entry)
 {
     if (entry)
-        clearSent(entry);
-    sleeps(entry, false);
+        readAndClearTxCount(entry);
+    updateSleepState(entry, false);
     std::fill_n(&wtbl(entry, 0), WTBL_WORDS, 0u);
 }
 
-MacTables::TxCount MacTables::clearSent(u32 entry)
+MacTables::TxCount MacTables::readAndClearTxCount(u32 entry)
 {
     std::fill_n(&wtbl(entry, 14), 4, 0u);
     return std::exchange(tx_counts[std::min(entry, WTBL_ENTRIES - 1)], {});
@@ -169,7 +169,7 @@ void MacTables::storeRssi(u32 entry, const std::array<s8, 4> &dbm)
         setField(entry, 28, 8 * chain, 8, u32(2 * dbm[chain] + 220));
 }
 
-void MacTables::sleeps(u32 entry, bool now)
+void MacTables::updateSleepState(u32 entry, bool now)
 {
     u32 &paused = chip.word(PAUSED_STATIONS + 4 * (entry / 32));
     paused = now ? paused | 1u << entry % 32 : paused & ~(1u << entry % 32);
@@ -232,7 +232,7 @@ u64 MacTables::advancePacketNumber(u32 entry)
 
 void MacTables::count(u32 band, u32 offset, u32 amount) { chip.word(MIB + MIB_SIZE * (band & 1) + offset) += amount; }
 
-void MacTables::detected(u32 band)
+void MacTables::countPreamble(u32 band)
 {
     chip.word(PREAMBLES + PHY_SIZE * (band & 1))++;
     chip.word(FRAMES + PHY_SIZE * (band & 1))++;
@@ -244,7 +244,7 @@ void MacTables::addAirtime(u32 entry, u32 tid, bool by_us, u32 us)
     wtbl(entry, 19 + 2 * category[tid & 7] + !by_us) += us;
 }
 
-bool MacTables::gateOpen(u32 band, u32 queue) const
+bool MacTables::isTxGateOpen(u32 band, u32 queue) const
 {
     if (!(chip.peek(BAND_GATES + 4 * (band & 1)) & 0x0F000F0F))
         return false;
@@ -253,11 +253,11 @@ bool MacTables::gateOpen(u32 band, u32 queue) const
 
 u64 MacTables::tsf() const { return chip.now(); }
 
-void MacTables::preBeacon()
+void MacTables::raisePreBeaconInterrupt()
 {
     chip.word(PRE_BEACON_STATUS) |= PRE_BEACON;
     if (chip.word(PRE_BEACON_ENABLE) & PRE_BEACON)
-        chip.latch(1u << 27);
+        chip.raiseInterruptSources(1u << 27);
 }
 
 } // namespace chip

@@ -22,15 +22,15 @@ struct MacTables {
 
     // What a living station changes in its entry.
     void storeRssi(u32 entry, const std::array<s8, 4> &dbm);
-    void sleeps(u32 entry, bool now);     // the queues of who sleeps stand still
-    u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
+    void updateSleepState(u32 entry, bool now); // the queues of who sleeps stand still
+    u16 nextSequence(u32 entry, u32 tid);       // the one to send now; counts on
     void countTxFrames(u32 entry, u32 frames, u32 failed, bool at_band_width = true);
     void addAirtime(u32 entry, u32 tid, bool by_us, u32 us);
     struct TxCount {
         u32 frames, failed, at_band_width;
     };
     std::array<TxCount, WTBL_ENTRIES> tx_counts{}; // since the host asked about that station; 0: all of them together
-    TxCount clearSent(u32 entry);                  // what it was
+    TxCount readAndClearTxCount(u32 entry);        // what it was
     // The rate at which frames for a station leave, as word 6 of a descriptor has it: the first one of its entry, no
     // wider than its band is now.
     u32 rateOf(u32 entry);
@@ -42,14 +42,14 @@ struct MacTables {
 
     // Counters of a band: by offset in its block (0x24800, 0x24A00), cleared by reading.
     void count(u32 band, u32 offset, u32 amount);
-    void detected(u32 band); // a preamble, and the frame behind it
+    void countPreamble(u32 band); // a preamble, and the frame behind it
 
     // A closed gate holds its queues' frames. Queue: 4 * set + access category; others are never held.
-    bool gateOpen(u32 band, u32 queue) const;
+    bool isTxGateOpen(u32 band, u32 queue) const;
 
     u64 tsf() const; // µs, of both bands
 
-    void preBeacon(); // the second-level interrupt some time before a beacon
+    void raisePreBeaconInterrupt(); // the second-level interrupt some time before a beacon
 
   private:
     Chip &chip;

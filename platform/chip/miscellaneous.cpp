@@ -15,7 +15,7 @@ Reply log(Firmware &fw, const Command &command)
     return {};
 }
 
-Reply key(Firmware &fw, const Command &command)
+Reply installKey(Firmware &fw, const Command &command)
 {
     if (command.byte(2) >= fw.asked.stations.size() || command.byte(13) > 32)
         return refuse(fw, command, text("%u bytes for station %u", command.byte(13), command.byte(2)));
@@ -32,7 +32,7 @@ Reply readStatistics(Firmware &fw, const Command &command)
         return refuse(fw, command, text("no station %u", station));
     Block answer = unsetBytes(36).word(0, fields);
     if (fields & 1) {
-        const MacTables::TxCount sent = fw.chip.mac->clearSent(station);
+        const MacTables::TxCount sent = fw.chip.mac->readAndClearTxCount(station);
         answer.word(4, sent.frames).word(8, sent.failed);
         answer.word(28, sent.at_band_width).word(32, sent.frames - sent.at_band_width);
     }
@@ -110,7 +110,7 @@ Reply readQueueLengths(Firmware &fw, const Command &command)
 }
 
 constexpr Operation kRows[] = {
-    {.ext = 0x10, .length = {64}, .run = key},
+    {.ext = 0x10, .length = {64}, .run = installKey},
     {.ext = kLogText, .length = {4}, .run = log, .cores = Cores::Both},
     {.ext = 0x17, .length = {8}}, // LEDs
     {.ext = 0x30, .length = {8}, .run = readStatistics},

@@ -20,13 +20,13 @@ Probe::Probe(Chip &its_chip) : chip(its_chip)
 {
     chip.onWriteAt(kCommand, [this](u32, u32 command) {
         if (!triggered(command))
-            chip.later(20, [this, command] { carryOut(command); });
+            chip.later(20, [this, command] { runProbeCommand(command); });
         return command;
     });
     chip.onWriteAt(kTrigger, [this](u32, u32 written) {
         const u32 command = chip.peekAt(kCommand);
         if (written & 1 && triggered(command))
-            chip.later(20, [this, command] { carryOut(command); });
+            chip.later(20, [this, command] { runProbeCommand(command); });
         return 0;
     });
     chip.onWriteAt(kCr4Doorbell, [this](u32, u32 written) {
@@ -37,7 +37,7 @@ Probe::Probe(Chip &its_chip) : chip(its_chip)
 }
 
 // Bits 0 to 3 of the status count what was done.
-void Probe::carryOut(u32 command)
+void Probe::runProbeCommand(u32 command)
 {
     if (chip.settings.n9_dead)
         return;

@@ -12,7 +12,7 @@ class Probe {
     explicit Probe(Chip &);
 
   private:
-    void carryOut(u32 command);
+    void runProbeCommand(u32 command);
     u32 readCr4Mailbox(u32 command) const;
 
     Chip &chip;

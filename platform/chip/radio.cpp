@@ -273,7 +273,7 @@ Reply beacon(Firmware &fw, const Command &command)
     for (Bss &bss : fw.chip.state.bsses)
         if (bss.active && bss.own_mac == own_mac)
             bss.beacon = enabled;
-    fw.beacons.changed();
+    fw.beacons.restartSchedule();
     return {};
 }
 
@@ -286,7 +286,7 @@ Reply radarControl(Firmware &fw, const Command &command)
     if (wanted <= 1)
         fw.asked.detectors[band] = wanted == 1;
     if (wanted >= 4 && wanted <= 6) {
-        fw.beacons.hold(band, wanted == 4);
+        fw.beacons.setBandSilenced(band, wanted == 4);
         fw.chip.data->wake();
     }
     return {};

@@ -35,7 +35,7 @@ void Recovery::reset()
     event = None;
     chip.word(STEP) = 0;
     chip.word(CAUSE) = 0;
-    chip.dma->hold(false);
+    chip.dma->pauseEngines(false);
 }
 
 // Each event stands alone: with bit 0 beside it, it would read as a notice of ownership.
@@ -43,7 +43,7 @@ void Recovery::notifyHost(Event next)
 {
     event = next;
     chip.word(STEP) = chip.word(CAUSE) = next;
-    chip.latch(MCU_SOURCE);
+    chip.raiseInterruptSources(MCU_SOURCE);
     if (next == Resume)
         event = None;
 }
@@ -53,7 +53,7 @@ u32 Recovery::handleHostAnswer(u32 answer)
     for (const Row &row : ROWS)
         if (row.told == event && row.answer == answer) {
             if (event == Stop)
-                chip.dma->hold(true);
+                chip.dma->pauseEngines(true);
             if (event != silent_after)
                 chip.later(row.after_us, [this, &row] {
                     if (event == row.told) // not cut off meanwhile

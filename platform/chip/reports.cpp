@@ -19,7 +19,7 @@ void Firmware::log(const std::string &line, Core core) { report(kLog, bytes(line
 
 void Firmware::dump(const std::string &line) { report(kDump, bytes(line)); }
 
-void Firmware::beaconLost(const Address &own_mac, u8 reason)
+void Firmware::reportBeaconLoss(const Address &own_mac, u8 reason)
 {
     report(kBeaconLost, Block(own_mac).append(Block{reason}));
 }
@@ -79,7 +79,7 @@ Firmware::ChannelListeners Firmware::listenersOn(u8 channel) const
     return ears;
 }
 
-bool Firmware::listensOn(u8 channel) const
+bool Firmware::hasDetectorOn(u8 channel) const
 {
     const ChannelListeners ears = listenersOn(channel);
     const bool is_on = chip.state.bands[asked.dual_band].on; // the radio of 5 GHz
@@ -97,9 +97,9 @@ void Firmware::radarOn(u8 channel)
         }
 }
 
-void Firmware::silenceOver(u8 detector) { report(kSilenceOver, Block{detector}); }
+void Firmware::reportCacEnd(u8 detector) { report(kSilenceOver, Block{detector}); }
 
-void Firmware::notifyDataFlow(u8 station, u8 tid)
+void Firmware::suggestBlockAck(u8 station, u8 tid)
 {
     if (!asked.suggests_block_ack || station >= asked.stations.size() || tid > 7)
         return;
@@ -110,7 +110,7 @@ void Firmware::notifyDataFlow(u8 station, u8 tid)
     report(kAgreement, Block{station, tid}, Core::CR4);
 }
 
-void Firmware::powerTable(std::span<const u8> bands) { report(kPower, unsetBytes(4).byte(0, 1).append(bands)); }
+void Firmware::reportPowerTable(std::span<const u8> bands) { report(kPower, unsetBytes(4).byte(0, 1).append(bands)); }
 
 void Firmware::qam256(u8 station, bool supported) { report(kQam256, Block{station, supported}); }
 

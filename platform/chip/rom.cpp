@@ -53,13 +53,13 @@ std::optional<Block> Rom::run(const Command &command)
 
     switch (command.cid) {
     case 0x01:
-        return announce(command, false);
+        return startDownload(command, false);
     case 0x02:
         return start(command);
     case 0x03:
-        return access(command);
+        return accessMemoryWord(command);
     case 0x05:
-        return announce(command, true);
+        return startDownload(command, true);
     case 0x07:
         return finishPatch();
     case 0x10:
@@ -90,7 +90,7 @@ Block Rom::semaphore(bool get)
     return status(2);
 }
 
-Block Rom::announce(const Command &command, bool patch)
+Block Rom::startDownload(const Command &command, bool patch)
 {
     const Section section{command.word(0), command.word(4), command.word(8), {}};
     const u32 protection = section.isForCr4() ? n9_protection : (section.mode & 1) << 3;
@@ -164,7 +164,7 @@ Block Rom::start(const Command &command)
 }
 
 // A register, for a host without a window of its own.
-Block Rom::access(const Command &command) const
+Block Rom::accessMemoryWord(const Command &command) const
 {
     const u32 address = command.word(4);
     if (command.byte(0) == 1)

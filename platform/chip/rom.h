@@ -31,10 +31,10 @@ class Rom {
     Block status(u32 value) const;
     Block refuse(u32 status, const std::string &why) const;
     Block semaphore(bool get);
-    Block announce(const Command &, bool patch);
+    Block startDownload(const Command &, bool patch);
     Block finishPatch();
     Block start(const Command &);
-    Block access(const Command &) const;
+    Block accessMemoryWord(const Command &) const;
 
     Firmware &fw;
     std::vector<Section> sections;

@@ -103,7 +103,7 @@ Block *cut_block(SizeClass &sizes, u32 stride)
     return &block;
 }
 
-Block *find_at(std::size_t offset)
+Block *find_block_at(std::size_t offset)
 {
     if (offset >= std::size_t(it.slabs_used) * SLAB)
         return nullptr;
@@ -181,8 +181,8 @@ void free_block(Block &block, Origin origin)
     it.classes[size_class_of(it.slabs[std::size_t(block.start - it.base) / SLAB].stride)].free.push(block);
 }
 
-Block *find(const void *inside) { return find_at(std::size_t(static_cast<const u8 *>(inside) - it.base)); }
-Block *find(u32 bus) { return find_at(u32(bus - FIRST_BUS_ADDRESS)); }
+Block *find(const void *inside) { return find_block_at(std::size_t(static_cast<const u8 *>(inside) - it.base)); }
+Block *find(u32 bus) { return find_block_at(u32(bus - FIRST_BUS_ADDRESS)); }
 u32 bus_address(const void *inside) { return FIRST_BUS_ADDRESS + u32(static_cast<const u8 *>(inside) - it.base); }
 
 u32 alive(Kind kind) { return it.alive[u32(kind)]; }

@@ -45,7 +45,7 @@ int target_error(int host)
     }
 }
 
-void put_steps_in_front(std::deque<std::string> &steps, std::string_view path)
+void prepend_path_steps(std::deque<std::string> &steps, std::string_view path)
 {
     std::vector<std::string> more;
     while (!path.empty()) {
@@ -58,13 +58,13 @@ void put_steps_in_front(std::deque<std::string> &steps, std::string_view path)
 }
 
 // The machine's path, free of links. 0 or -T_...
-int resolve(std::string_view path, bool follow_last, std::string &host)
+int resolve_path(std::string_view path, bool follow_last, std::string &host)
 {
     if (state.root.empty())
         return -T_ENOENT;
 
     std::deque<std::string> steps;
-    put_steps_in_front(steps, path);
+    prepend_path_steps(steps, path);
     if (std::find(steps.begin(), steps.end(), "..") != steps.end())
         return -T_EACCES;
 
@@ -90,7 +90,7 @@ int resolve(std::string_view path, bool follow_last, std::string &host)
             return -T_ELOOP;
         if (length > 0 && target[0] == '/')
             host = state.root;
-        put_steps_in_front(steps, {target, std::size_t(length)});
+        prepend_path_steps(steps, {target, std::size_t(length)});
     }
     return 0;
 }
@@ -108,13 +108,13 @@ int host_flags(u32 flags)
 int open_host(const char *path, u32 flags)
 {
     std::string host;
-    if (const int refused = resolve(path, !(flags & T_O_NOFOLLOW), host))
+    if (const int refused = resolve_path(path, !(flags & T_O_NOFOLLOW), host))
         return refused;
     const int fd = open(host.c_str(), host_flags(flags), 0600);
     return fd < 0 ? target_error(errno) : fd;
 }
 
-u64 size_of(int fd)
+u64 file_size_of(int fd)
 {
     struct stat about = {};
     return fstat(fd, &about) == 0 ? u64(about.st_size) : 0;
@@ -134,7 +134,8 @@ File *file_open(const char *path, u32 flags, int *error)
     *error = std::min(fd, 0);
     if (fd < 0)
         return nullptr;
-    return &state.open.emplace_back(OpenFile{{.size = size_of(fd), .host = fd}, path, __builtin_return_address(0)});
+    return &state.open.emplace_back(
+        OpenFile{{.size = file_size_of(fd), .host = fd}, path, __builtin_return_address(0)});
 }
 
 s64 file_read(File *file, void *to, std::size_t length)
@@ -196,7 +197,7 @@ int request_firmware(const Firmware **firmware, const char *name, Device *)
     if (fd < 0)
         return fd;
 
-    Image image = {{}, name, __builtin_return_address(0), std::vector<u8>(size_of(fd))};
+    Image image = {{}, name, __builtin_return_address(0), std::vector<u8>(file_size_of(fd))};
     const ssize_t n = pread(fd, image.bytes.data(), image.bytes.size(), 0);
     const int error = n < 0 ? target_error(errno) : 0;
     close(fd);

@@ -95,7 +95,7 @@ u64 bits_of(const Arg &a)
 }
 
 // What a decimal shows. C passes nothing smaller than an int, so a small unsigned value stays positive.
-s64 signed_reading(const Arg &a)
+s64 signed_value_of(const Arg &a)
 {
     if (a.kind == Arg::Unsigned && a.bytes == 4)
         return s32(a.u);
@@ -138,7 +138,7 @@ void put_argument(Output &out, const Directive &d, const Arg &a)
     switch (d.conversion) {
     case 'd':
     case 'i': {
-        const s64 value = signed_reading(a);
+        const s64 value = signed_value_of(a);
         const char *sign = value < 0 ? "-" : d.plus ? "+" : d.space ? " " : "";
         return put_number(out, d, sign, value < 0 ? 0 - u64(value) : u64(value), 10, false);
     }
@@ -166,7 +166,7 @@ int Reader::number()
     if (*text == '*') {
         text++;
         const Arg *a = next();
-        return a ? int(signed_reading(*a)) : 0;
+        return a ? int(signed_value_of(*a)) : 0;
     }
     int value = 0;
     for (; *text >= '0' && *text <= '9'; text++)

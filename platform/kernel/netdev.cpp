@@ -82,7 +82,7 @@ void require_rtnl_lock(const char *what)
         fault("%s without the network lock", what);
 }
 
-void free_all(PacketQueue &queue)
+void free_queued_packets(PacketQueue &queue)
 {
     while (Packet *p = queue.pop())
         packet_free(p);
@@ -90,7 +90,7 @@ void free_all(PacketQueue &queue)
 
 bool may_transmit(const Interface &i) { return (i.flags & IFF_UP_) && carrier_ok(&i) && !queue_stopped(&i); }
 
-void transmit_waiting(Interface &i)
+void transmit_queued_packets(Interface &i)
 {
     if (i.transmitting)
         return;
@@ -111,7 +111,7 @@ void resume_queue(NetDevice *dev)
         net.resume_queue = true;
 }
 
-int open_locked(Interface &i)
+int open_net_device(Interface &i)
 {
     require_rtnl_lock("opening a device");
     if (i.flags & IFF_UP_)
@@ -215,11 +215,11 @@ void netdev_close_locked(NetDevice *dev)
         return;
 
     i.state &= ~kStarted;
-    free_all(i.waiting);
+    free_queued_packets(i.waiting);
     if (i.netdev_ops->stop)
         i.netdev_ops->stop(&i);
     i.flags &= ~IFF_UP_;
-    free_all(i.waiting);
+    free_queued_packets(i.waiting);
 }
 
 void netdev_unregister_locked(NetDevice *dev)
@@ -348,7 +348,7 @@ int Kernel::ifUp(const std::string &name)
         return -T_EPERM;
     rtnl_lock();
     Interface *i = find(name);
-    const int result = i ? open_locked(*i) : -T_ENODEV;
+    const int result = i ? open_net_device(*i) : -T_ENODEV;
     rtnl_unlock();
     return result;
 }
@@ -397,7 +397,7 @@ bool Kernel::send(const std::string &device, Packet *p)
     }
     p->dev = i;
     i->waiting.push(p);
-    transmit_waiting(*i);
+    transmit_queued_packets(*i);
     return true;
 }
 
@@ -437,12 +437,12 @@ void netdev_softirq()
 
     if (std::exchange(net.resume_queue, false))
         for (std::size_t i = 0; i < net.registered.size(); i++)
-            transmit_waiting(*net.registered[i]);
+            transmit_queued_packets(*net.registered[i]);
 }
 
 void netdev_free_stack()
 {
-    free_all(net.backlog);
+    free_queued_packets(net.backlog);
     for (std::size_t i = net.allocated.size(); i-- > 0;) {
         Interface *dev = net.allocated[i];
         if (!dev->ours)

@@ -138,7 +138,7 @@ void release_wrapped_fragment(arena::Block &block)
     ASAN_UNPOISON_MEMORY_REGION(block.start, block.size);
 }
 
-[[noreturn, gnu::cold]] void report_trailer(const Header &header)
+[[noreturn, gnu::cold]] void report_trailer_overwrite(const Header &header)
 {
     fault("somebody wrote behind the end of %s", text(header).c_str());
 }
@@ -147,7 +147,7 @@ PacketData checked_trailer(const Packet *packet, const Header &header, s32 chang
 {
     const PacketData data = trailer(packet, change);
     if (data.mark != PacketData::INTACT)
-        report_trailer(header);
+        report_trailer_overwrite(header);
     return data;
 }
 
@@ -167,7 +167,7 @@ void release(Packet *packet, Origin origin)
     free_header(header, origin);
 }
 
-[[noreturn, gnu::cold]] void report_irqs_off(const Packet *packet, Origin origin)
+[[noreturn, gnu::cold]] void report_free_with_irqs_off(const Packet *packet, Origin origin)
 {
     fault("%s frees %s with interrupts off, where only packet_free_irq may", text(origin).c_str(),
           text(checked_header(packet, "frees", origin)).c_str());
@@ -177,7 +177,8 @@ void release(Packet *packet, Origin origin)
 
 Packet *packet_alloc(u32 size) { return allocate(size, called_from()); }
 
-[[noreturn, gnu::cold]] static void report_wrap(u8 *fragment, u32 size, const arena::Block *block, Origin origin)
+[[noreturn, gnu::cold]] static void report_invalid_wrap(u8 *fragment, u32 size, const arena::Block *block,
+                                                        Origin origin)
 {
     const std::string who = text(origin);
     if (!block || block->kind != arena::Kind::Fragment || block->start != fragment)
@@ -194,7 +195,7 @@ Packet *packet_wrap(u8 *fragment, u32 fragment_size)
     arena::Block *block = arena::find(fragment);
     if (!block || block->kind != arena::Kind::Fragment || block->start != fragment || block->wrapped ||
         block->mappings || fragment_size > block->size || fragment_size < PACKET_TRAILER)
-        report_wrap(fragment, fragment_size, block, origin);
+        report_invalid_wrap(fragment, fragment_size, block, origin);
     if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
 
@@ -223,7 +224,7 @@ void packet_unwrap(Packet *packet)
 void packet_free(Packet *packet)
 {
     if (irqs_disabled())
-        report_irqs_off(packet, called_from());
+        report_free_with_irqs_off(packet, called_from());
     release(packet, called_from());
 }
 
@@ -232,7 +233,7 @@ void packet_free_irq(Packet *packet) { release(packet, called_from()); }
 void packet_consume(Packet *packet)
 {
     if (irqs_disabled())
-        report_irqs_off(packet, called_from());
+        report_free_with_irqs_off(packet, called_from());
     release(packet, called_from());
 }
 

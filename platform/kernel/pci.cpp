@@ -96,7 +96,7 @@ void count_mapping(Dma direction, u32 change)
         pci.mapped_from += change;
 }
 
-const char *name_of(Dma direction)
+const char *direction_name(Dma direction)
 {
     return direction == Dma::Both ? "in both directions" : direction == Dma::ToDevice ? "to the card" : "from the card";
 }
@@ -105,11 +105,11 @@ std::string text(const Mapping &m)
 {
     char where[32];
     std::snprintf(where, sizeof where, "0x%x", m.bus);
-    return std::to_string(m.size) + " bytes at bus address " + where + ", " + name_of(m.direction) + ", mapped by " +
-           text(m.origin);
+    return std::to_string(m.size) + " bytes at bus address " + where + ", " + direction_name(m.direction) +
+           ", mapped by " + text(m.origin);
 }
 
-bool matches(const Slot &slot, const PciDeviceId &id)
+bool matches_pci_id(const Slot &slot, const PciDeviceId &id)
 {
     const u32 card = slot.config(CONFIG_ID), sub = slot.config(CONFIG_SUBSYSTEM), kind = slot.config(CONFIG_CLASS) >> 8;
     auto fits = [](u32 wanted, u32 is) { return wanted == PCI_ANY_ID || wanted == is; };
@@ -140,7 +140,7 @@ void check_driver_released(Slot &slot, const char *driver, const char *after)
 bool probe(Slot &slot, const PciDriver *driver)
 {
     for (const PciDeviceId *id = driver->ids; id->vendor || id->subvendor || id->class_mask; id++) {
-        if (!matches(slot, *id))
+        if (!matches_pci_id(slot, *id))
             continue;
         if (driver->probe(&slot.dev, id) != 0) {
             check_driver_released(slot, driver->name, "failed probe");
@@ -412,7 +412,8 @@ void dma_free_coherent(PciDev *dev, std::size_t size, void *start, u32 bus)
     arena::free_block(*block, origin);
 }
 
-[[noreturn, gnu::cold]] static void report_map(const arena::Block *block, u8 *start, std::size_t size, Origin origin)
+[[noreturn, gnu::cold]] static void report_invalid_mapping(const arena::Block *block, u8 *start, std::size_t size,
+                                                           Origin origin)
 {
     const std::string who = text(origin);
     if (!block || block->kind == arena::Kind::Free || block->kind == arena::Kind::Coherent)
@@ -429,7 +430,7 @@ u32 dma_map(PciDev *dev, void *address, std::size_t size, Dma direction)
     arena::Block *block = arena::find(start);
     if (!block || block->kind == arena::Kind::Free || block->kind == arena::Kind::Coherent || size == 0 ||
         std::size_t(start - block->start) + size > block->usable)
-        report_map(block, start, size, origin);
+        report_invalid_mapping(block, start, size, origin);
     if (detail::should_fail(&Faults::mapping, &Faults::mappings))
         return MAPPING_ERROR;
 
@@ -452,7 +453,7 @@ u32 dma_map(PciDev *dev, void *address, std::size_t size, Dma direction)
     for (const Mapping *m = block ? block->mappings : nullptr; m; m = m->next)
         there += "\n" + text(*m);
     fault("%s unmaps %zu bytes at bus address 0x%x, %s, which are not mapped so. Mapped there:%s", text(origin).c_str(),
-          size, bus, name_of(direction), there.empty() ? " nothing" : there.c_str());
+          size, bus, direction_name(direction), there.empty() ? " nothing" : there.c_str());
 }
 
 void dma_unmap(PciDev *dev, u32 bus, std::size_t size, Dma direction)

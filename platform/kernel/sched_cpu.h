@@ -111,11 +111,11 @@ u32 random_below(u32 below); // by the seed
 
 // Time passes up to the next thing that happens, at most until then, and what comes of it is served.
 void step(u64 until_ns);
-void pass_time(u64 until_ns);
+void advance_clock(u64 until_ns);
 void event_at(Event &, u64 at_us);
 
 // Runs a handler on top of whatever runs, and checks that it leaves the CPU as it found it.
-void check_balance(u32 busy, u32 held, bool irq_off);
+void check_lock_balance(u32 busy, u32 held, bool irq_off);
 template <class Handler>
 void run_handler(Activity activity, Handler handler)
 {
@@ -124,7 +124,7 @@ void run_handler(Activity activity, Handler handler)
     const bool irq_off = cpu.irq_off;
     handler();
     if (cpu.busy != busy || cpu.held_count != held || cpu.irq_off != irq_off) [[unlikely]]
-        check_balance(busy, held, irq_off);
+        check_lock_balance(busy, held, irq_off);
     cpu.activity = below;
 }
 
@@ -136,7 +136,7 @@ void schedule();                               // another thread's turn, or the 
 
 std::string describe_wait(const Wait &);
 std::string where(const void *caller); // "in function+0x12"
-void report_cycle(const Thread &);     // when the thread waits for itself in the end
+void report_deadlock(const Thread &);  // when the thread waits for itself in the end
 [[noreturn]] void report_endless_wait();
 const std::vector<Thread *> &all_threads();
 

@@ -97,7 +97,7 @@ static void run_handlers(int number)
             std::exchange(cpu.activity, {"interrupt handler", reinterpret_cast<const void *>(handler.function)});
         const u32 busy = cpu.busy, held = cpu.held_count;
         handler.function(number, handler.cookie);
-        check_balance(busy, held, cpu.irq_off); // it may have enabled interrupts
+        check_lock_balance(busy, held, cpu.irq_off); // it may have enabled interrupts
         cpu.activity = below;
     }
     cpu.busy -= HARD;
@@ -107,14 +107,14 @@ static void run_handlers(int number)
         line.runs_raised = 0;
 }
 
-[[noreturn]] static void report_storm(int number)
+[[noreturn]] static void report_irq_storm(int number)
 {
     const Handler &handler = lines[std::size_t(number)].handlers.front();
     fault("interrupt storm: line %d stays raised whatever its handlers do (\"%s\", %s)", number, handler.name.c_str(),
           symbol(reinterpret_cast<const void *>(handler.function)).c_str());
 }
 
-static int choose_line(u64 due)
+static int choose_irq_line(u64 due)
 {
     if (cpu.shuffle)
         for (u32 skip = random_below(u32(std::popcount(due))); skip > 0; skip--)
@@ -127,9 +127,9 @@ void detail::serve_interrupts()
 {
     u32 runs = 0;
     while (const u64 due = pending_interrupts()) {
-        const int number = choose_line(due);
+        const int number = choose_irq_line(due);
         if (++lines[std::size_t(number)].runs_raised > MAX_RUNS_RAISED || ++runs > MAX_RUNS_AT_ONCE)
-            report_storm(number);
+            report_irq_storm(number);
         run_handlers(number);
     }
 }

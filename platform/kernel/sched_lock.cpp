@@ -67,7 +67,7 @@ static std::string owner(const Held &held)
     fault("more than %u locks are held at once", MAX_HELD);
 }
 
-[[noreturn, gnu::cold]] static void report_free(const SpinLock &lock, const void *caller)
+[[noreturn, gnu::cold]] static void report_unlock_of_free_lock(const SpinLock &lock, const void *caller)
 {
     fault("lock %p is released %s, but nobody holds it", static_cast<const void *>(&lock), where(caller).c_str());
 }
@@ -91,7 +91,7 @@ static void release_held_lock(const SpinLock &lock, const void *caller)
     while (i > 0 && cpu.held[i - 1].lock != &lock)
         i--;
     if (i == 0) [[unlikely]]
-        report_free(lock, caller);
+        report_unlock_of_free_lock(lock, caller);
     for (cpu.held_count--; i <= cpu.held_count; i++)
         cpu.held[i - 1] = cpu.held[i];
 }
@@ -155,7 +155,7 @@ void might_sleep(const char *what)
     fault("%s may sleep, but %s are disabled", what, cpu.irq_off ? "interrupts" : "bottom halves");
 }
 
-void detail::check_balance(u32 busy, u32 held, bool irq_off)
+void detail::check_lock_balance(u32 busy, u32 held, bool irq_off)
 {
     if (cpu.held_count > held)
         fault("a lock is still held at the end of its context, %s", owner(cpu.held[cpu.held_count - 1]).c_str());

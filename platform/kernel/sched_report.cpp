@@ -30,7 +30,7 @@ std::string detail::describe_wait(const Wait &wait)
 static bool is_kept(const Thread &thread) { return thread.wait && !thread.wait->woken && thread.wait->keeper; }
 
 // Follows who has to act first. Tells the whole chain when it leads back to the thread.
-void detail::report_cycle(const Thread &first)
+void detail::report_deadlock(const Thread &first)
 {
     std::string chain;
     for (const Thread *thread = &first; thread && is_kept(*thread);) {
@@ -148,7 +148,7 @@ void detail::serve_interrupts_at_random()
 {
     if (cpu.in_event || random_below(8) != 0)
         return;
-    pass_time(cpu.now_ns + random_below(3000));
+    advance_clock(cpu.now_ns + random_below(3000));
     serve_pending_if_due();
 }
 

@@ -129,7 +129,7 @@ static bool arm(Timer &timer, u32 expires, const void *caller)
     return was_pending;
 }
 
-static std::string name_of(const Armed &timer)
+static std::string describe_timer(const Armed &timer)
 {
     return "timer " + symbol(address_of(timer.function)) + ", armed " + where(timer.caller);
 }
@@ -137,7 +137,7 @@ static std::string name_of(const Armed &timer)
 void timer_init(Timer &timer, void (*function)(uptr), uptr data)
 {
     if (const auto old = armed.find(&timer); old != armed.end())
-        fault("%s, is initialised while it is pending", name_of(old->second).c_str());
+        fault("%s, is initialised while it is pending", describe_timer(old->second).c_str());
     timer.expires = 0; // member by member: records that hold timers are compared whole
     timer.function = function;
     timer.data = data;
@@ -148,7 +148,7 @@ bool timer_pending(const Timer &timer) { return armed.contains(&timer); }
 void timer_add(Timer &timer, u32 expires)
 {
     if (const auto old = armed.find(&timer); old != armed.end())
-        fault("%s, is armed again %s while it is pending", name_of(old->second).c_str(),
+        fault("%s, is armed again %s while it is pending", describe_timer(old->second).c_str(),
               where(__builtin_return_address(0)).c_str());
     arm(timer, expires, __builtin_return_address(0));
 }
@@ -175,7 +175,7 @@ static void run_timers()
         const Armed was = found->second;
         forget(found);
         if (!timer.function)
-            fault("%s, was cleared while it was pending", name_of(was).c_str());
+            fault("%s, was cleared while it was pending", describe_timer(was).c_str());
         run_handler({"timer", address_of(timer.function)}, [&] { timer.function(timer.data); });
         serve_pending_if_due();
     }
@@ -190,7 +190,7 @@ void detail::serve_softirqs()
     for (u32 pass = 0; pass < MAX_PASSES && softirqs_due(); pass++) {
         cpu.busy++;
         if (pass > 0) {
-            pass_time(cpu.now_ns + PASS_NS);
+            advance_clock(cpu.now_ns + PASS_NS);
             serve_pending_if_due();
         }
         run_tasklets();
@@ -212,7 +212,7 @@ void detail::check_softirqs_in_freed_memory(uptr start, uptr end)
 
     const auto timer = armed.lower_bound(reinterpret_cast<const Timer *>(start));
     if (timer != armed.end() && reinterpret_cast<uptr>(timer->first) < end)
-        fault("memory ends with a pending timer in it: %s", name_of(timer->second).c_str());
+        fault("memory ends with a pending timer in it: %s", describe_timer(timer->second).c_str());
 }
 
 void detail::softirq_shutdown()
@@ -234,7 +234,7 @@ void detail::describe_softirqs(std::string &text)
     for (u32 n = 0; n < cpu.tasklets; n++)
         text += "tasklet " + symbol(address_of(queued(n).function)) + ", scheduled " + where(queued(n).caller) + "\n";
     for (const auto &[place, timer] : due)
-        text += name_of(armed.at(timer)) + "\n";
+        text += describe_timer(armed.at(timer)) + "\n";
 }
 
 } // namespace kern

@@ -32,7 +32,7 @@ static void wait_for_cpu(Thread &self)
     while (sem_wait(&self.turn_semaphore) != 0 && errno == EINTR) {}
 }
 
-static void look_for_hung_threads()
+static void check_for_hung_threads()
 {
     next_look_us = now_us() + HUNG_US / 10;
     for (const Thread *thread : threads) {
@@ -52,7 +52,7 @@ static Thread &next_thread()
             report_endless_wait();
         step(NEVER);
         if (now_us() >= next_look_us)
-            look_for_hung_threads();
+            check_for_hung_threads();
     }
     Thread &next = *ready.front();
     ready.pop_front();

@@ -18,30 +18,30 @@ static bool is_due_before(const Event *a, const Event *b)
     return a->at_us != b->at_us ? a->at_us < b->at_us : a->sequence < b->sequence;
 }
 
-static void place(Event *event, std::size_t at)
+static void place_event(Event *event, std::size_t at)
 {
     events[at] = event;
     event->slot = s32(at) + 1;
 }
 
-static void move_up(Event *event, std::size_t at)
+static void sift_event_up(Event *event, std::size_t at)
 {
     for (; at > 0 && is_due_before(event, events[(at - 1) / 2]); at = (at - 1) / 2)
-        place(events[(at - 1) / 2], at);
-    place(event, at);
+        place_event(events[(at - 1) / 2], at);
+    place_event(event, at);
 }
 
-static void move_down(Event *event, std::size_t at)
+static void sift_event_down(Event *event, std::size_t at)
 {
     for (std::size_t child = 2 * at + 1; child < events.size(); child = 2 * at + 1) {
         if (child + 1 < events.size() && is_due_before(events[child + 1], events[child]))
             child++;
         if (is_due_before(event, events[child]))
             break;
-        place(events[child], at);
+        place_event(events[child], at);
         at = child;
     }
-    place(event, at);
+    place_event(event, at);
 }
 
 static void note_first() { cpu.next_event_ns = events.empty() ? NEVER : events[0]->at_us * 1000; }
@@ -52,7 +52,7 @@ void detail::event_at(Event &event, u64 at_us)
     event.at_us = at_us;
     event.sequence = event_count++;
     events.push_back(&event);
-    move_up(&event, events.size() - 1);
+    sift_event_up(&event, events.size() - 1);
     note_first();
 }
 
@@ -68,9 +68,9 @@ void event_cancel(Event &event)
     events.pop_back();
     event.slot = 0;
     if (last != &event && hole > 0 && is_due_before(last, events[(hole - 1) / 2]))
-        move_up(last, hole);
+        sift_event_up(last, hole);
     else if (last != &event)
-        move_down(last, hole);
+        sift_event_down(last, hole);
     note_first();
 }
 
@@ -85,7 +85,7 @@ static void run_event(Event &event)
 }
 
 // Each event sees its own time.
-void detail::pass_time(u64 until_ns)
+void detail::advance_clock(u64 until_ns)
 {
     if (cpu.in_event)
         fault("an event of the outside world reads a register or waits, as only driver code does");
@@ -104,7 +104,7 @@ void detail::pass_time(u64 until_ns)
 void detail::step(u64 until_ns)
 {
     const bool softirqs_left = !cpu.irq_off && cpu.busy == 0 && softirqs_due();
-    pass_time(std::min(until_ns, softirqs_left ? cpu.now_ns + PASS_NS : cpu.next_event_ns));
+    advance_clock(std::min(until_ns, softirqs_left ? cpu.now_ns + PASS_NS : cpu.next_event_ns));
     serve_pending_if_due();
 }
 
@@ -114,7 +114,7 @@ void advance_time_ns(u32 ns)
     if (until < cpu.next_event_ns && !cpu.in_event) [[likely]]
         cpu.now_ns = until;
     else
-        pass_time(until);
+        advance_clock(until);
     allow_random_interrupt();
 }
 

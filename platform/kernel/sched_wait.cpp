@@ -19,7 +19,7 @@ static void sleep_until(Wait &wait, u64 until_us)
     wait.since_us = now_us();
     wait.until_us = until_us;
     if (wait.keeper)
-        report_cycle(self);
+        report_deadlock(self);
 
     self.state = Thread::Asleep;
     if (until_us != NEVER)

@@ -39,7 +39,7 @@ constexpr Payload kPayloads[] = {
     {SIOCSIWPMKSA, 1, sizeof(iw_pmksa)},
 };
 
-u32 private_item(u16 type)
+u32 private_item_size(u16 type)
 {
     switch (type & IW_PRIV_TYPE_MASK) {
     case IW_PRIV_TYPE_BYTE:
@@ -63,7 +63,7 @@ Payload private_payload(const WirelessHandlers &handlers, int command)
         if (int(row.cmd) != command)
             continue;
         const u16 type = IW_IS_SET(command) ? row.set_args : row.get_args;
-        const Payload payload = {command, private_item(type), u32(type & IW_PRIV_SIZE_MASK)};
+        const Payload payload = {command, private_item_size(type), u32(type & IW_PRIV_SIZE_MASK)};
         const bool in_record = (type & IW_PRIV_SIZE_FIXED) && payload.item * payload.at_most <= IFNAMSIZ;
         return in_record ? Payload{} : payload;
     }
@@ -130,7 +130,7 @@ int list_private(const WirelessHandlers &handlers, iw_point &user)
     return copy_to_user(user.pointer, handlers.private_args, size) ? -T_EFAULT : 0;
 }
 
-int statistics(NetDevice *dev, iw_point &user)
+int copy_wireless_stats(NetDevice *dev, iw_point &user)
 {
     const auto get = dev->wireless_handlers ? dev->wireless_handlers->get_wireless_stats : nullptr;
     iw_statistics *stats = get ? get(dev) : nullptr;
@@ -186,7 +186,7 @@ int detail::device_ioctl(NetDevice *dev, int command, iwreq &request)
         if ((IW_IS_SET(command) || shows_keys) && !capable_net_admin())
             return -T_EPERM;
         if (command == SIOCGIWSTATS)
-            return statistics(dev, request.u.data);
+            return copy_wireless_stats(dev, request.u.data);
         if (command == SIOCGIWPRIV && handlers)
             return list_private(*handlers, request.u.data);
     }

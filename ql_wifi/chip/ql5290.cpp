@@ -187,7 +187,7 @@ constexpr ARCH_OPS kArchOps{
 constexpr u32 TOP_CFG_THREE_STREAMS = 1 << 24, TOP_CFG_NO_VHT = 1 << 25;
 constexpr u32 PHY_FEATURES_NO_VHT = 0x1313; // nor wide channels
 
-void detect_path_num(VSMP_ADAPTER *pAd)
+void detect_path_num_and_vht(VSMP_ADAPTER *pAd)
 {
     const u32 cfg = reg_read(pAd, REG_TOP_CFG);
     if (!(cfg & TOP_CFG_THREE_STREAMS))
@@ -204,7 +204,7 @@ void ql5290_init(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_OFF, "%s()-->", __func__);
     CHIP_CAP &cap = pAd->chipCap;
     cap = kCapabilities;
-    detect_path_num(pAd);
+    detect_path_num_and_vht(pAd);
     cap.default_bin_image = ql5290_get_default_bin_image(pAd);
     cap.default_bin_file = ql5290_get_default_bin_image_file(pAd);
     ql5290_use_built_in_firmware(pAd);

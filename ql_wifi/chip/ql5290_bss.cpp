@@ -11,7 +11,7 @@ void ql_chip_bcn_parameter_init(VSMP_ADAPTER *pAd)
 }
 
 // The bits of address byte 3 that stay. The others take the number of the BSS.
-static u8 kept_address_bits(u8 bss_num)
+static u8 bss_address_mask(u8 bss_num)
 {
     if (bss_num < 3)
         return 0xEF;
@@ -23,7 +23,7 @@ static u8 kept_address_bits(u8 bss_num)
 static void derive_bss_address(VSMP_ADAPTER *pAd, u8 idx)
 {
     const u8 *own = pAd->CurrentAddress;
-    const u8 kept = kept_address_bits(pAd->ApCfg.BssidNum);
+    const u8 kept = bss_address_mask(pAd->ApCfg.BssidNum);
     u8 addr[ADDR_LEN];
     os_move_mem(addr, own, ADDR_LEN);
     addr[0] |= 0x02;

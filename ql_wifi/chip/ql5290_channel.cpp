@@ -60,7 +60,7 @@ int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
     for (u32 i = 0; i < std::size(bounds); i++)
         LOG(LOG_FW, LOG_INFO, "%s: BfBoundTable[%d]: 0x%x ", "ql5290_switch_channel", i, bounds[i]);
 
-    const u8 paths = tx_paths_of_band(pAd, is_5g);
+    const u8 paths = tx_path_num_of_band(pAd, is_5g);
     pAd->BFBackOffMode = paths;
 
     u8 on[BF_BACKOFF_NUM], off[BF_BACKOFF_NUM];

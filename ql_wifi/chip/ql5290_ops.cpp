@@ -77,7 +77,7 @@ constexpr u32 HEART_BEAT_ROUNDS = 250; // ticks of 100 ms between two looks
 constexpr u32 REG_N9_HEART_BEAT = 0xC2EC;
 constexpr u32 CR4_HEART_BEAT = 0x82000200; // chip address
 
-bool track_heartbeat(u32 *seen, u32 now)
+bool detect_lost_heartbeat(u32 *seen, u32 now)
 {
     if (*seen == ~now)
         return true;
@@ -86,7 +86,7 @@ bool track_heartbeat(u32 *seen, u32 now)
 }
 
 // Forgets what the last open programmed: the chip has lost it.
-void clear_chip_state(VSMP_ADAPTER *pAd)
+void clear_cached_chip_state(VSMP_ADAPTER *pAd)
 {
     flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT | OP_STATUS_SHORT_SLOT_BAND1);
     pAd->ExtMbssOffsetBitmap = pAd->ExtTtttOffsetBitmap = 0;
@@ -156,7 +156,7 @@ void ql5290_fw_prepare(VSMP_ADAPTER *pAd)
 
     ql5290_use_built_in_firmware(pAd);
     pAd->chipCap.fw_bin_file_name = "";
-    clear_chip_state(pAd);
+    clear_cached_chip_state(pAd);
 }
 
 int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
@@ -333,8 +333,8 @@ void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
     if (beat.Stopped || pAd->Mlme.PeriodicRound % HEART_BEAT_ROUNDS)
         return;
 
-    const bool n9 = track_heartbeat(&beat.N9, reg_read(pAd, REG_N9_HEART_BEAT));
-    const bool cr4 = track_heartbeat(&beat.Cr4, chip_read(pAd, CR4_HEART_BEAT));
+    const bool n9 = detect_lost_heartbeat(&beat.N9, reg_read(pAd, REG_N9_HEART_BEAT));
+    const bool cr4 = detect_lost_heartbeat(&beat.Cr4, chip_read(pAd, CR4_HEART_BEAT));
     if (!n9 && !cr4)
         return;
 

@@ -34,7 +34,7 @@ void write_ofdm_threshold(VSMP_ADAPTER *pAd, s32 threshold)
     reg_update(pAd, 0x1229C, 0x1FF00000, u32(threshold) << 20);
 }
 
-void restore_default_thresholds(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
+void restore_default_cs_thresholds(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 {
     if (ctrl->CckPdBlkTh != CCK_DEFAULT) {
         ctrl->CckPdBlkTh = CCK_DEFAULT;
@@ -70,7 +70,7 @@ struct Receiver {
     s32 bound; // a packet of the weakest station must still be heard
 };
 
-s32 raised_threshold(const Receiver &rx, s32 now)
+s32 raised_cs_threshold(const Receiver &rx, s32 now)
 {
     if (now == rx.lowest && rx.bound > rx.jump) {
         now = rx.jump;
@@ -82,19 +82,19 @@ s32 raised_threshold(const Receiver &rx, s32 now)
     return rx.bound < now ? rx.bound : now;
 }
 
-s32 lowered_threshold(const Receiver &rx, s32 now)
+s32 lowered_cs_threshold(const Receiver &rx, s32 now)
 {
     if (now - 2 < rx.lowest)
         return now;
     return rx.bound < now - 2 ? rx.bound : now - 2;
 }
 
-s32 adjusted_threshold(const Receiver &rx, const SMART_CARRIER_SENSE_CTRL &ctrl, s32 now)
+s32 adjusted_cs_threshold(const Receiver &rx, const SMART_CARRIER_SENSE_CTRL &ctrl, s32 now)
 {
     if (rx.alarms > rx.up)
-        return ctrl.RtsCount > ctrl.RtsRtyCount + ctrl.RtsRtyCount / 2 ? raised_threshold(rx, now) : now;
+        return ctrl.RtsCount > ctrl.RtsRtyCount + ctrl.RtsRtyCount / 2 ? raised_cs_threshold(rx, now) : now;
     if (rx.alarms < rx.low || ctrl.RtsRtyCount > ctrl.RtsCount + ctrl.RtsCount / 2)
-        return lowered_threshold(rx, now);
+        return lowered_cs_threshold(rx, now);
     return rx.bound < now ? rx.bound : now;
 }
 
@@ -127,7 +127,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
     if (ctrl.SCSEnable > 1)
         return;
     if (!ctrl.SCSEnable) {
-        restore_default_thresholds(pAd, &ctrl);
+        restore_default_cs_thresholds(pAd, &ctrl);
         return;
     }
     const bool traffic = ctrl.RtsCount || ctrl.RtsRtyCount;
@@ -135,7 +135,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
     if (!traffic || rx_only) {
         if (ctrl.CckPdBlkTh != CCK_DEFAULT)
             LOG(LOG_HW, LOG_TRACE, "Disable SCS due to RtsCount=%d RxOnly=%d", ctrl.RtsCount, rx_only);
-        restore_default_thresholds(pAd, &ctrl);
+        restore_default_cs_thresholds(pAd, &ctrl);
         return;
     }
 
@@ -146,7 +146,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
                        .up = ctrl.CckUpBoundary,
                        .low = ctrl.CckLowBoundary,
                        .bound = smaller(ctrl.FixedCckBoundary, weakest)};
-    const s32 cck_threshold = adjusted_threshold(cck, ctrl, ctrl.CckPdBlkTh);
+    const s32 cck_threshold = adjusted_cs_threshold(cck, ctrl, ctrl.CckPdBlkTh);
     if (cck_threshold != ctrl.CckPdBlkTh) {
         ctrl.CckPdBlkTh = cck_threshold;
         write_cck_threshold(pAd, cck_threshold);
@@ -159,7 +159,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
                         .up = ctrl.OfdmUpBoundary,
                         .low = ctrl.OfdmLowBoundary,
                         .bound = smaller(ctrl.FixedOfdmBoundary, 2 * weakest)};
-    const s32 ofdm_threshold = adjusted_threshold(ofdm, ctrl, ctrl.OfdmPdBlkTh);
+    const s32 ofdm_threshold = adjusted_cs_threshold(ofdm, ctrl, ctrl.OfdmPdBlkTh);
     if (ofdm_threshold != ctrl.OfdmPdBlkTh) {
         ctrl.OfdmPdBlkTh = ofdm_threshold;
         write_ofdm_threshold(pAd, ofdm_threshold);

@@ -142,7 +142,7 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         return;
     }
     const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
-    const int status = req.Enable ? send() : send_twice(send); // an end is sent twice: the BSS closes next
+    const int status = req.Enable ? send() : send_with_one_retry(send); // an end is sent twice: the BSS closes next
     if (status != STATUS_OK)
         wdev->bcn_buf.ResendPending = TRUE;
     wdev->bcn_buf.BeaconStopRefused = status != STATUS_OK && !req.Enable;

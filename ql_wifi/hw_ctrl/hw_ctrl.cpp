@@ -46,7 +46,7 @@ static HWCTRL_REQ *pop_request(HWCTRL_REQ **list)
     return req;
 }
 
-static bool put_into_reserve(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+static bool return_request_to_reserve(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
     IrqLock guard{ctl.Queue.lock};
     if (ctl.Queue.state == CMDQ_EXITING)
@@ -56,7 +56,7 @@ static bool put_into_reserve(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
     return true;
 }
 
-static HWCTRL_REQ *take_from_reserve(HWCTRL_BLOCK &ctl)
+static HWCTRL_REQ *take_request_from_reserve(HWCTRL_BLOCK &ctl)
 {
     IrqLock guard{ctl.Queue.lock};
     return pop_request(&ctl.ReserveHead);
@@ -68,14 +68,14 @@ static bool alloc_request_reserve(VSMP_ADAPTER *pAd)
         HWCTRL_REQ *req;
         if (os_alloc_mem_suspend(pAd, &req, sizeof *req + RESERVE_ROOM) != STATUS_OK)
             return false;
-        put_into_reserve(pAd->HwCtrl, req);
+        return_request_to_reserve(pAd->HwCtrl, req);
     }
     return true;
 }
 
-static void free_reserve(HWCTRL_BLOCK &ctl)
+static void free_request_reserve(HWCTRL_BLOCK &ctl)
 {
-    while (HWCTRL_REQ *req = take_from_reserve(ctl))
+    while (HWCTRL_REQ *req = take_request_from_reserve(ctl))
         os_free_mem(req);
 }
 
@@ -84,7 +84,7 @@ static HWCTRL_REQ *alloc_request(VSMP_ADAPTER *pAd, u32 data_len)
     HWCTRL_REQ *req;
     const bool short_of_memory = os_alloc_mem(pAd, &req, sizeof *req + data_len) != STATUS_OK;
     if (short_of_memory)
-        req = data_len <= RESERVE_ROOM ? take_from_reserve(pAd->HwCtrl) : nullptr;
+        req = data_len <= RESERVE_ROOM ? take_request_from_reserve(pAd->HwCtrl) : nullptr;
     if (!req)
         return nullptr;
     os_zero_mem(req, sizeof *req);
@@ -94,11 +94,11 @@ static HWCTRL_REQ *alloc_request(VSMP_ADAPTER *pAd, u32 data_len)
 
 static void free_request(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
-    if (!req->Reserve || !put_into_reserve(ctl, req))
+    if (!req->Reserve || !return_request_to_reserve(ctl, req))
         os_free_mem(req);
 }
 
-static void release_data(VSMP_ADAPTER *pAd, u32 type, u32 id, const void *data)
+static void release_request_data(VSMP_ADAPTER *pAd, u32 type, u32 id, const void *data)
 {
     const HWCTRL_TABLE_ROW *row = find_request_row(type, id);
     if (data && row && row->Release)
@@ -106,7 +106,7 @@ static void release_data(VSMP_ADAPTER *pAd, u32 type, u32 id, const void *data)
 }
 
 // --- the end of a request ----------------------------------------------------------------------------------------
-static bool wake_waiter(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+static bool wake_request_sender(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
     IrqLock guard{ctl.Queue.lock};
     if (!req->NeedWait || req->Abandoned)
@@ -119,8 +119,8 @@ static bool wake_waiter(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 static void end_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     if (!req->Ran)
-        release_data(pAd, req->CmdType, req->CmdId, req->pData);
-    if (!wake_waiter(pAd->HwCtrl, req))
+        release_request_data(pAd, req->CmdType, req->CmdId, req->pData);
+    if (!wake_request_sender(pAd->HwCtrl, req))
         free_request(pAd->HwCtrl, req);
 }
 
@@ -182,16 +182,16 @@ int HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
 {
     const void *data = desc.DataLen ? desc.pData : nullptr;
     if (is_card_gone(pAd, __func__)) {
-        release_data(pAd, desc.CmdType, desc.CmdId, data);
+        release_request_data(pAd, desc.CmdType, desc.CmdId, data);
         return HWCTRL_STATUS_FAIL;
     }
     HWCTRL_REQ *req = make_request(pAd, desc);
     if (!req) {
-        release_data(pAd, desc.CmdType, desc.CmdId, data);
+        release_request_data(pAd, desc.CmdType, desc.CmdId, data);
         return HWCTRL_STATUS_NO_RESOURCE;
     }
     if (!enqueue_element(pAd->HwCtrl.Queue, req)) {
-        release_data(pAd, desc.CmdType, desc.CmdId, data);
+        release_request_data(pAd, desc.CmdType, desc.CmdId, data);
         free_request(pAd->HwCtrl, req);
         return HWCTRL_STATUS_FAIL;
     }
@@ -296,7 +296,7 @@ static bool is_chip_up(const VSMP_ADAPTER *pAd)
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) && !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
 }
 
-static void run_queue(VSMP_ADAPTER *pAd)
+static void run_queued_requests(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     while (ctl.Queue.head) {
@@ -310,18 +310,18 @@ static void run_queue(VSMP_ADAPTER *pAd)
     }
 }
 
-static void serve_requests(VSMP_ADAPTER *pAd)
+static void handle_flags_and_requests(VSMP_ADAPTER *pAd)
 {
     wait_for_recovery_end(pAd);
     handle_request_flags(pAd);
-    run_queue(pAd);
+    run_queued_requests(pAd);
     pAd->HwCtrl.TotalCnt++;
 }
 
 static int HwCtrlThread(void *task)
 {
     mark_queue_running(static_cast<VSMP_OS_TASK *>(task)->owner->HwCtrl.Queue);
-    run_task_until_stopped(task, serve_requests);
+    run_task_until_stopped(task, handle_flags_and_requests);
     LOG(LOG_HW, LOG_ERROR, "<---%s", __func__);
     return 0;
 }
@@ -370,7 +370,7 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
 
     while (HWCTRL_REQ *req = dequeue_element(ctl.Queue))
         end_request(pAd, req);
-    free_reserve(ctl);
+    free_request_reserve(ctl);
 }
 
 // --- statistics --------------------------------------------------------------------------------------------------

@@ -15,7 +15,7 @@ static int do_nothing(VSMP_ADAPTER *, HWCTRL_REQ *) { return 0; }
 
 constexpr u32 REG_EXP_ACK_TIME = 0x1380;
 template <u32 Value>
-static int set_ack_time(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+static int write_expected_ack_time(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     LOG(LOG_HW, LOG_TRACE,
         req->CmdId == HWCMD_ID_AP_ADJUST_EXP_ACK_TIME ? "CmdThread::CMDTHREAD_AP_ADJUST_EXP_ACK_TIME  "
@@ -38,21 +38,21 @@ HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_APCLI_BF_CAP_CONFIG, update_client_bf_cap},
     {HWCMD_ID_APCLI_BF_REPEATER_CONFIG, on_record<free_cloned_bf_entry>},
     {HWCMD_ID_STA_BF_SOUNDING_ADJUST, do_nothing},
-    {HWCMD_ID_AP_TXBF_TX_APPLY, on_record<apply_tx_bf>},
+    {HWCMD_ID_AP_TXBF_TX_APPLY, on_record<switch_tx_beamforming>},
     {HWCMD_ID_TR_TABLE_INSERT, on_record<insert_tr_entry>},
     {HWCMD_ID_SET_BA_REC, on_record<HwCtrlSetBaRec>},
     {HWCMD_ID_UPDATE_BSSINFO, on_record<HwCtrlUpdateBssInfo>},
     {HWCMD_ID_BECON_UPDATE, on_record<HwCtrlHandleUpdateBeacon>},
     {HWCMD_ID_SET_TX_BURST, on_record<HwCtrlSetTxBurst>},
-    {HWCMD_ID_AP_ADJUST_EXP_ACK_TIME, set_ack_time<0x005400CA>},
-    {HWCMD_ID_AP_RECOVER_EXP_ACK_TIME, set_ack_time<0x002400CA>},
+    {HWCMD_ID_AP_ADJUST_EXP_ACK_TIME, write_expected_ack_time<0x005400CA>},
+    {HWCMD_ID_AP_RECOVER_EXP_ACK_TIME, write_expected_ack_time<0x002400CA>},
     {HWCMD_ID_SET_STA_DWRR, on_record<HwCtrlSetStaDWRR>},
     {HWCMD_ID_SET_STA_DWRR_QUANTUM, on_record<HwCtrlSetStaDWRRQuantum>},
     {HWCMD_ID_SET_UPDATE_RSSI, update_rssi},
     {HWCMD_ID_GET_TEMPERATURE, get_temperature},
     {HWCMD_ID_SET_SLOTTIME, on_record<set_slot_time>},
     {HWCMD_ID_SET_BCN_OFFLOAD, on_record<HwCtrlSetBcnOffload>},
-    {HWCMD_ID_ADD_REPT_ENTRY, on_record<add_rept_entry>, 0, uncount_pending_client},
+    {HWCMD_ID_ADD_REPT_ENTRY, on_record<add_rept_entry>, 0, uncount_pending_repeater_client},
     {HWCMD_ID_REMOVE_REPT_ENTRY, on_record<remove_rept_entry>},
     {HWCMD_ID_SET_THERMAL_RADIO_OFF, HwCtrlThermalProtRadioOff},
     {HWCMD_ID_RADIO_ON_OFF_CTRL, on_record<switch_radio>},

@@ -40,9 +40,9 @@ int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *pAd, u8 enable)
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_AP_TXBF_TX_APPLY, enable);
 }
 
-void apply_tx_bf(VSMP_ADAPTER *pAd, const u8 &enable) { BfSwitch(pAd, enable); }
+void switch_tx_beamforming(VSMP_ADAPTER *pAd, const u8 &enable) { BfSwitch(pAd, enable); }
 
-static void change_pending_clients(VSMP_ADAPTER *pAd, const WDEV *wdev, s32 change)
+static void change_pending_repeater_num(VSMP_ADAPTER *pAd, const WDEV *wdev, s32 change)
 {
     BhOff guard;
     pAd->ReptInsertPending[wdev->func_idx % MAX_APCLI_NUM] += u32(change);
@@ -53,18 +53,18 @@ int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
 {
     ADD_REPT_REQ req{.pWdev = wdev};
     os_move_mem(req.Addr, addr, ADDR_LEN);
-    change_pending_clients(pAd, wdev, 1);
+    change_pending_repeater_num(pAd, wdev, 1);
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_ADD_REPT_ENTRY, req);
 }
 
-void uncount_pending_client(VSMP_ADAPTER *pAd, const void *data)
+void uncount_pending_repeater_client(VSMP_ADAPTER *pAd, const void *data)
 {
-    change_pending_clients(pAd, static_cast<const ADD_REPT_REQ *>(data)->pWdev, -1);
+    change_pending_repeater_num(pAd, static_cast<const ADD_REPT_REQ *>(data)->pWdev, -1);
 }
 
 void add_rept_entry(VSMP_ADAPTER *pAd, const ADD_REPT_REQ &req)
 {
-    change_pending_clients(pAd, req.pWdev, -1);
+    change_pending_repeater_num(pAd, req.pWdev, -1);
     VSMPInsertRepeaterEntry(pAd, req.pWdev, req.Addr);
 }
 

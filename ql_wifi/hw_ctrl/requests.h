@@ -128,7 +128,7 @@ struct REMOVE_REPT_REQ {
 };
 int update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
 void free_cloned_bf_entry(VSMP_ADAPTER *, const MAC_TABLE_ENTRY &);
-void apply_tx_bf(VSMP_ADAPTER *, const u8 &);
-void uncount_pending_client(VSMP_ADAPTER *, const void *);
+void switch_tx_beamforming(VSMP_ADAPTER *, const u8 &);
+void uncount_pending_repeater_client(VSMP_ADAPTER *, const void *);
 void add_rept_entry(VSMP_ADAPTER *, const ADD_REPT_REQ &);
 void remove_rept_entry(VSMP_ADAPTER *, const REMOVE_REPT_REQ &);

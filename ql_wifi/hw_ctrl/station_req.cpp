@@ -36,8 +36,8 @@ void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
     if (req.Wcid < MAX_LEN_OF_MAC_TABLE)
         pAd->StaTxCount[req.Wcid] = {};
     const auto send = [&] { return AsicUpdateRxWCIDTable(pAd, u16(req.Wcid), req.Addr, req.IsGroup, req.IsReset); };
-    if (send_twice(send) != STATUS_OK)
-        refuse_station(pAd, u8(req.Wcid));
+    if (send_with_one_retry(send) != STATUS_OK)
+        disconnect_refused_station(pAd, u8(req.Wcid));
 }
 
 int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
@@ -75,7 +75,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 
 void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
-    const bool taken = send_twice([&] { return AsicAddRemoveKeyTab(pAd, &key); }) == STATUS_OK;
+    const bool taken = send_with_one_retry([&] { return AsicAddRemoveKeyTab(pAd, &key); }) == STATUS_OK;
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
         handle_group_key_result(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
@@ -131,8 +131,9 @@ int query_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *rep
     if (entry.EntryType != ENTRY_TYPE_FREE) {
         add_tx_counts(&entry, sent, failed);
         if (fields & TX_STATISTIC_RATE)
-            count_by_mcs(&entry, rate_from_statistic(reply->last_rate), sent + std::exchange(entry.UnratedTxCount, 0),
-                         failed + std::exchange(entry.UnratedTxFailCount, 0));
+            count_tx_by_mcs(&entry, rate_from_statistic(reply->last_rate),
+                            sent + std::exchange(entry.UnratedTxCount, 0),
+                            failed + std::exchange(entry.UnratedTxFailCount, 0));
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];
     if (count.ReadingNum++ && failed < sent) // the first reading covers an unknown time

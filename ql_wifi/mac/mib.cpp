@@ -135,7 +135,7 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
     }
 }
 
-MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
+MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
 {
     constexpr u32 mdrdy_mask = 0x3FFFFFF;
     const bool is_first = band == 0; // the errors of the other one have readers of their own
@@ -171,6 +171,6 @@ int NICUpdateRawCounters(VSMP_ADAPTER *pAd)
     if (IsStopingPdma(&pAd->SerCurStat))
         return 0;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
-        take_raw_counters(pAd, band, false);
+        collect_raw_mib_counters(pAd, band, false);
     return 0;
 }

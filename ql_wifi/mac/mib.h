@@ -15,7 +15,7 @@ struct MIB_RAW { // registers that the statistics are made of, as they were read
 };
 // Reads these registers, which clears them, and adds them to the statistics. Without "all" it skips those that no
 // statistic needs now.
-MIB_RAW take_raw_counters(VSMP_ADAPTER *, u32 band, bool all);
+MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *, u32 band, bool all);
 inline void NicResetRawCounters(VSMP_ADAPTER *) {}
 
 int dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // "0", "1", or null for both

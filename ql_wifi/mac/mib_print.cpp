@@ -86,7 +86,7 @@ u32 block_of(u32 band) { return 0x24800 + 0x200 * band; }
 struct Counters {
     VSMP_ADAPTER *pAd;
     u32 band;
-    MIB_RAW raw = take_raw_counters(pAd, band, true);
+    MIB_RAW raw = collect_raw_mib_counters(pAd, band, true);
 
     u32 read(u32 offset) const
     {
@@ -105,7 +105,7 @@ struct Counters {
 };
 
 // A register that holds two counters is read once: reading clears it.
-void print_rows(const Counters &counters, std::span<const Row> rows)
+void print_counter_rows(const Counters &counters, std::span<const Row> rows)
 {
     u32 value = 0;
     const Row *last = nullptr;
@@ -142,11 +142,11 @@ void print_band_counters(VSMP_ADAPTER *pAd, u32 band)
     for (const Section &section : kSections) {
         if (section.title)
             PRINT(section.title);
-        print_rows(counters, section.rows);
+        print_counter_rows(counters, section.rows);
     }
     print_bss_counters(pAd, band);
     PRINT("===Dummy delimiter insertion result===\n");
-    print_rows(counters, kDelimiters);
+    print_counter_rows(counters, kDelimiters);
 }
 
 } // namespace

@@ -104,14 +104,14 @@ struct Queues { // as they were when the dump began
 struct Content {
     u32 tail, head, count;
 };
-Content read_queue_content(VSMP_ADAPTER *pAd, u32 queue)
+Content read_ple_queue(VSMP_ADAPTER *pAd, u32 queue)
 {
     reg_write(pAd, QUEUE_SELECT, 0x80000000 | queue);
     const u32 fids = reg_read(pAd, QUEUE_FIDS), count = reg_read(pAd, QUEUE_COUNT);
     return {HIGH_PAGE.of(fids), LOW_PAGE.of(fids), LOW_PAGE.of(count)};
 }
 
-void print_first_frame(VSMP_ADAPTER *pAd, Queues &queues, const Content &content)
+void print_first_queued_frame(VSMP_ADAPTER *pAd, Queues &queues, const Content &content)
 {
     if (queues.with_descriptors && content.count)
         queues.with_descriptors = ShowTXDInfo(pAd, content.head);
@@ -146,10 +146,10 @@ void print_global_queues(VSMP_ADAPTER *pAd, Queues &queues)
     for (const auto &queue : named) {
         if (queues.empty >> queue.number & 1)
             continue;
-        const Content content = read_queue_content(pAd, u32(queue.number) << 8 | queue.port);
+        const Content content = read_ple_queue(pAd, u32(queue.number) << 8 | queue.port);
         PRINT("\t%s: tail/head fid = 0x%03x/0x%03x, pkt cnt = %x\n", queue.name, content.tail, content.head,
               content.count);
-        print_first_frame(pAd, queues, content);
+        print_first_queued_frame(pAd, queues, content);
     }
 }
 
@@ -159,12 +159,12 @@ void print_station_queues(VSMP_ADAPTER *pAd, Queues &queues)
         const u32 ac = i / MAX_LEN_OF_MAC_TABLE, wcid = i % MAX_LEN_OF_MAC_TABLE;
         if (!queues.holds(ac, wcid))
             continue;
-        const Content content = read_queue_content(pAd, 0x8000 | ac << 8 | wcid);
+        const Content content = read_ple_queue(pAd, 0x8000 | ac << 8 | wcid);
         const WDEV *wdev = WdevSearchByWcid(pAd, u8(wcid));
         PRINT("\tSTA%d AC%d: tail/head fid = 0x%03x/0x%03x, pkt cnt = %x", wcid, ac, content.tail, content.head,
               content.count);
         PRINT(" ctrl = %s (wmmidx=%d)\n", queues.state(wcid), wdev ? HcGetWmmIdx(pAd, wdev) : 0);
-        print_first_frame(pAd, queues, content);
+        print_first_queued_frame(pAd, queues, content);
     }
 }
 

@@ -34,7 +34,7 @@ struct Words {
     }
 };
 
-int refuse_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
+int log_invalid_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
 {
     pAd->WrongWlanIdxNum++;
     LOG(LOG_HIF, level, "wrong wlan index = %d\n", wlan_idx);
@@ -50,7 +50,7 @@ u8 hw_queue(u8 wmm_set, u8 que_idx)
 }
 
 // A station behind a client link is heard under its own-MAC, not under the link's.
-u8 own_mac_of(const TR_ENTRY &tr, const MAC_TABLE_ENTRY &entry, u8 otherwise)
+u8 own_mac_idx_of(const TR_ENTRY &tr, const MAC_TABLE_ENTRY &entry, u8 otherwise)
 {
     if (is_root_ap(&entry))
         return tr.OmacIdx;
@@ -125,7 +125,7 @@ u8 hdr_info_802_3(const TX_BLK *pTxBlk)
     return info;
 }
 
-void set_data_header(Words &txd, const TX_BLK *pTxBlk)
+void set_data_hdr_format(Words &txd, const TX_BLK *pTxBlk)
 {
     if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS) {
         txd.set(txd::HdrFmt, HDR_FMT_NON_80211);
@@ -140,11 +140,11 @@ void set_data_header(Words &txd, const TX_BLK *pTxBlk)
     txd.set(txd::TID, pTxBlk->UserPriority);
 }
 
-u8 data_own_mac(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
+u8 data_own_mac_idx(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
 {
     const MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
     if (entry && pTxBlk->TR_Entry)
-        return own_mac_of(*pTxBlk->TR_Entry, *entry, 0);
+        return own_mac_idx_of(*pTxBlk->TR_Entry, *entry, 0);
     const WDEV *wdev = entry ? entry->wdev : wdev_at(pAd, pTxBlk->wdev_idx);
     return wdev ? wdev->OmacIdx : 0;
 }
@@ -164,7 +164,7 @@ Rate data_rate(const VSMP_ADAPTER *pAd, const TX_RATE_WORD *setting)
             .short_gi = u8(rate.ShortGI)};
 }
 
-void set_status_bits(Words &txd, const TXS_CTL &ctl, u32 bit)
+void set_tx_status_bits(Words &txd, const TXS_CTL &ctl, u32 bit)
 {
     txd.set(txd::tx_status_fmt, ctl.format1 >> bit);
     txd.set(txd::tx_status_2_mcu, ctl.to_mcu >> bit);
@@ -172,16 +172,16 @@ void set_status_bits(Words &txd, const TXS_CTL &ctl, u32 bit)
 }
 
 // Who asks for reports does so by packet id, or by station and kind of frame.
-void set_tx_status(VSMP_ADAPTER *pAd, Words &txd, const TX_BLK *pTxBlk, u8 wcid)
+void request_tx_status(VSMP_ADAPTER *pAd, Words &txd, const TX_BLK *pTxBlk, u8 wcid)
 {
     const u8 pid = pTxBlk->txs_pid, type = pTxBlk->frame_type, subtype = pTxBlk->frame_subtype;
     txd.set(txd::pid, pid);
 
     u8 kind = TXS_PER_PKT;
     if (pid && pid < TXS_CTL_PIDS) {
-        set_status_bits(txd, pAd->TxSCtlPerPkt, pid);
+        set_tx_status_bits(txd, pAd->TxSCtlPerPkt, pid);
     } else if (!pid && OS_TEST_BIT(wcid, pAd->TxSCtlPerWcid) && type < TXS_FRAME_TYPES) {
-        set_status_bits(txd, pAd->TxSCtlPerPktType[type], subtype & 0xF);
+        set_tx_status_bits(txd, pAd->TxSCtlPerPktType[type], subtype & 0xF);
         kind = TXS_PER_PKT_TYPE;
     }
     if (!field_get(txd.word, txd::tx_status_2_host))
@@ -206,7 +206,7 @@ u8 test_frame_queue(const TEST_TX_INFO *info)
     return info->QueIdx;
 }
 
-void set_test_header(Words &txd, const TEST_TX_INFO *info)
+void set_test_hdr_format(Words &txd, const TEST_TX_INFO *info)
 {
     if (info->Is8023) {
         txd.set(txd::HdrFmt, HDR_FMT_NON_80211);
@@ -275,7 +275,7 @@ int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, 
     if (info->prot == PROT_GROUP_MGMT && entry && entry->wdev)
         wlan_idx = entry->wdev->bss_info_argument.BcMcWlanIdx;
     if (wlan_idx >= WLAN_IDX_NUM)
-        return refuse_wlan_idx(pAd, out, wlan_idx, LOG_ERROR);
+        return log_invalid_wlan_idx(pAd, out, wlan_idx, LOG_ERROR);
 
     Words txd{};
     const u8 queue = hw_queue(info->wmm_set, info->q_idx);
@@ -293,7 +293,7 @@ int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, 
     txd.set(txd::pkt_ft, info->bcn_offload == 1 ? PKT_FT_PDA_FW_DOWNLOAD : PKT_FT_CUT_THROUGH);
     const bool station = entry && entry->EntryType != ENTRY_TYPE_FREE && entry->EntryType != ENTRY_CAT_MCAST;
     txd.set(txd::own_mac,
-            station ? own_mac_of(pAd->MacTab.tr_entry[info->wcid], *entry, info->omac_idx) : info->omac_idx);
+            station ? own_mac_idx_of(pAd->MacTab.tr_entry[info->wcid], *entry, info->omac_idx) : info->omac_idx);
 
     txd.set(txd::bc_mc_pkt, info->bm);
     txd.set(txd::FRAG, info->frag);
@@ -338,7 +338,7 @@ int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 {
     const u8 wcid = pTxBlk->pMacEntry ? pTxBlk->pMacEntry->wcid : pTxBlk->WCID;
     if (wcid >= WLAN_IDX_NUM)
-        return refuse_wlan_idx(pAd, out, wcid, LOG_ERROR);
+        return log_invalid_wlan_idx(pAd, out, wcid, LOG_ERROR);
 
     Words txd{};
     txd.set(txd::TxByteCnt, data_byte_cnt(pTxBlk));
@@ -346,8 +346,8 @@ int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 
     txd.set(txd::wlan_idx, wcid);
     txd.set(txd::TxDFormatType, 1);
-    txd.set(txd::own_mac, data_own_mac(pAd, pTxBlk));
-    set_data_header(txd, pTxBlk);
+    txd.set(txd::own_mac, data_own_mac_idx(pAd, pTxBlk));
+    set_data_hdr_format(txd, pTxBlk);
 
     txd.set(txd::bc_mc_pkt, pTxBlk->TxFrameType == TX_BMC_FRAME);
     txd.set(txd::FRAG, pTxBlk->frag_pos);
@@ -355,7 +355,7 @@ int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
     txd.set(txd::PF, !(pTxBlk->blk_cipher & CIPHER_NONE));
     txd.set(txd::remain_tx_cnt, RETRIES);
     txd.set(txd::pwr_mgmt, 1);
-    set_tx_status(pAd, txd, pTxBlk, wcid);
+    request_tx_status(pAd, txd, pTxBlk, wcid);
     if (pTxBlk->blk_flags & TXBLK_F_FIXED_RATE) {
         txd.set(txd::fix_rate, 1);
         set_txd_rate(txd, data_rate(pAd, pTxBlk->pTxRate));
@@ -380,7 +380,7 @@ void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *out, const TX_BLK *pTxBlk)
 int QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
 {
     if (info->Wcid >= WLAN_IDX_NUM)
-        return refuse_wlan_idx(pAd, out, info->Wcid, LOG_OFF);
+        return log_invalid_wlan_idx(pAd, out, info->Wcid, LOG_OFF);
 
     Words txd;
     for (u32 i = 0; i < std::size(txd.word); i++)
@@ -388,7 +388,7 @@ int QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
     txd.set(txd::PortID, info->PortIdx);
     txd.set(txd::QueID, test_frame_queue(info));
     txd.set(txd::wlan_idx, info->Wcid);
-    set_test_header(txd, info);
+    set_test_hdr_format(txd, info);
     txd.set(txd::TID, info->UserPriority);
     txd.set(txd::own_mac, info->OwnMacIdx);
     txd.set(txd::TxDFormatType, info->LongFmt != 0);

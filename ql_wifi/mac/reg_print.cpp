@@ -116,7 +116,7 @@ int ShowAggInfo(VSMP_ADAPTER *pAd, char *)
 int ShowPseData(VSMP_ADAPTER *pAd, char *arg)
 {
     s32 value[2];
-    if (!arg || read_numbers(arg, value, ":") < std::size(value)) {
+    if (!arg || parse_number_list(arg, value, ":") < std::size(value)) {
         PRINT("%s: param = %s not correct\n", __func__, arg ? arg : "");
         PRINT("%s: iwpriv vn0 show psedata=startfid,framenums\n", __func__);
     } else if (is_ql5290(pAd)) {

@@ -50,7 +50,7 @@ constexpr Key frame_type_key(u8 type, u8 subtype, u8 format)
     return {.kind = TXS_PER_PKT_TYPE, .type = type, .subtype = subtype, .format = format};
 }
 
-TXS_TYPE *find_registration(VSMP_ADAPTER *pAd, const Key &key) // the caller holds the lock
+TXS_TYPE *find_txs_registration(VSMP_ADAPTER *pAd, const Key &key) // the caller holds the lock
 {
     ListLink *list = key.list(pAd);
     if (!list)
@@ -62,12 +62,12 @@ TXS_TYPE *find_registration(VSMP_ADAPTER *pAd, const Key &key) // the caller hol
     return nullptr;
 }
 
-int remove_registration(VSMP_ADAPTER *pAd, const Key &key)
+int remove_txs_registration(VSMP_ADAPTER *pAd, const Key &key)
 {
     TXS_TYPE *entry;
     {
         BhLock guard{key.lock(pAd)};
-        entry = find_registration(pAd, key);
+        entry = find_txs_registration(pAd, key);
         if (!entry)
             return -1;
         list_del(&entry->list);
@@ -76,7 +76,7 @@ int remove_registration(VSMP_ADAPTER *pAd, const Key &key)
     return 0;
 }
 
-void free_registrations(SpinLock &lock, ListLink *list)
+void free_txs_registrations(SpinLock &lock, ListLink *list)
 {
     BhLock guard{lock};
     for (TXS_TYPE &entry : ListEach<&TXS_TYPE::list>(list)) {
@@ -87,7 +87,7 @@ void free_registrations(SpinLock &lock, ListLink *list)
 
 void set_bit(u32 *word, u32 bit, bool on) { *word = (*word & ~(1u << bit)) | u32(on) << bit; }
 
-void set_status_control(TXS_CTL *ctl, u32 bit, TXS_TYPE *entry, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count)
+void set_txs_control(TXS_CTL *ctl, u32 bit, TXS_TYPE *entry, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count)
 {
     set_bit(&ctl->to_mcu, bit, to_mcu);
     set_bit(&ctl->to_host, bit, to_host);
@@ -121,10 +121,10 @@ int InitTxSCommonCallBack(VSMP_ADAPTER *) { return 0; } // the driver registers 
 int ExitTxSTypeTable(VSMP_ADAPTER *pAd)
 {
     for (ListLink &list : pAd->TxSTypePerPkt)
-        free_registrations(pAd->TxSTypePerPktLock, &list);
+        free_txs_registrations(pAd->TxSTypePerPktLock, &list);
     for (auto &lists : pAd->TxSTypePerPktType)
         for (ListLink &list : lists)
-            free_registrations(pAd->TxSTypePerPktTypeLock, &list);
+            free_txs_registrations(pAd->TxSTypePerPktTypeLock, &list);
     return 0;
 }
 
@@ -147,7 +147,7 @@ int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsH
     entry->handler = handler;
     {
         BhLock guard{key.lock(pAd)};
-        if (!find_registration(pAd, key)) {
+        if (!find_txs_registration(pAd, key)) {
             list_add_tail(key.list(pAd), &entry->list);
             return 0;
         }
@@ -160,24 +160,24 @@ int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsH
 
 int RemoveTxSTypePerPkt(VSMP_ADAPTER *pAd, u8 pkt_pid, u8 format)
 {
-    return remove_registration(pAd, by_pid(pkt_pid, format));
+    return remove_txs_registration(pAd, by_pid(pkt_pid, format));
 }
 
 int RemoveTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format)
 {
-    return remove_registration(pAd, frame_type_key(type, subtype, format));
+    return remove_txs_registration(pAd, frame_type_key(type, subtype, format));
 }
 
 int TxSTypeCtlPerPkt(VSMP_ADAPTER *pAd, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count)
 {
     const Key key = by_pid(pkt_pid, format);
     BhLock guard{key.lock(pAd)};
-    TXS_TYPE *entry = pkt_pid < TXS_CTL_PIDS ? find_registration(pAd, key) : nullptr;
+    TXS_TYPE *entry = pkt_pid < TXS_CTL_PIDS ? find_txs_registration(pAd, key) : nullptr;
     if (!entry) {
         LOG(LOG_TX, LOG_ERROR, "%s: can not find TxSType(PktPID = %d, Format = %d)\n", __func__, pkt_pid, format);
         return -1;
     }
-    set_status_control(&pAd->TxSCtlPerPkt, pkt_pid, entry, to_mcu, to_host, dump, dump_count);
+    set_txs_control(&pAd->TxSCtlPerPkt, pkt_pid, entry, to_mcu, to_host, dump, dump_count);
     return 0;
 }
 
@@ -186,13 +186,13 @@ int TxSTypeCtlPerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 wcid, u8 for
 {
     const Key key = frame_type_key(type, subtype, format);
     BhLock guard{key.lock(pAd)};
-    TXS_TYPE *entry = subtype < 32 ? find_registration(pAd, key) : nullptr;
+    TXS_TYPE *entry = subtype < 32 ? find_txs_registration(pAd, key) : nullptr;
     if (!entry) {
         LOG(LOG_TX, LOG_ERROR, "%s: can not find TxSType(PktType = %d, PktSubType = %d, Format = %d)\n", __func__, type,
             subtype, format);
         return -1;
     }
-    set_status_control(&pAd->TxSCtlPerPktType[type], subtype, entry, to_mcu, to_host, dump, dump_count);
+    set_txs_control(&pAd->TxSCtlPerPktType[type], subtype, entry, to_mcu, to_host, dump, dump_count);
     if (wcid < MAX_LEN_OF_MAC_TABLE)
         OS_SET_BIT(wcid, pAd->TxSCtlPerWcid);
     else

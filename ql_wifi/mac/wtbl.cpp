@@ -53,7 +53,7 @@ void print_rows(const u32 *words, const Row (&rows)[N])
         PRINT(row.text, field_get(words, row.field));
 }
 
-const char *mode_name(u32 mode)
+const char *phy_mode_name(u32 mode)
 {
     constexpr const char *names[] = {"CCK", "OFDM", "HT-Mix", "HT-GF", "VHT"};
     return mode < std::size(names) ? names[mode] : "N/A";
@@ -71,24 +71,24 @@ const char *rate_name(u32 mode, u32 rate)
 }
 
 // Eight codes of 12 bits from word 6 on, across the words' borders.
-u32 rate_code(const u32 *words, u32 number)
+u32 wtbl_rate_code(const u32 *words, u32 number)
 {
     const u32 bit = 12 * number, word = 6 + bit / 32;
     const u64 both = words[word] | u64(word < 8 ? words[word + 1] : 0) << 32;
     return both >> bit % 32 & 0xFFF;
 }
 
-void print_rates(const u32 *words)
+void print_wtbl_rates(const u32 *words)
 {
     PRINT("Rate Info (DW6~8):\n");
     for (u32 i = 0; i < 8; i++) {
-        const u32 code = rate_code(words, i), mode = code >> 6 & 7, rate = code & 0x3F;
-        PRINT("\tRate%d(0x%x):TxMode=%d(%s), TxRate=%d(%s), Nsts=%d, STBC=%d\n", i + 1, code, mode, mode_name(mode),
+        const u32 code = wtbl_rate_code(words, i), mode = code >> 6 & 7, rate = code & 0x3F;
+        PRINT("\tRate%d(0x%x):TxMode=%d(%s), TxRate=%d(%s), Nsts=%d, STBC=%d\n", i + 1, code, mode, phy_mode_name(mode),
               rate, rate_name(mode, rate), (code >> 9 & 3) + 1, code >> 11);
     }
 }
 
-void read_and_dump_entry(VSMP_ADAPTER *pAd, u8 wlan_idx, WTBL_ENTRY *entry)
+void read_and_dump_wtbl_entry(VSMP_ADAPTER *pAd, u8 wlan_idx, WTBL_ENTRY *entry)
 {
     if (!ql_wtbl_get_entry234(pAd, wlan_idx, entry))
         return;
@@ -106,7 +106,8 @@ int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
         .wtbl_entry_size = WTBL_ENTRY_SIZE,
         .wtbl_entry_cnt = u8(pAd->chipCap.wtbl_entry_num),
     };
-    may_fail(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1, 1)); // WifiSysConfirm checks later that the network is up
+    may_fail(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1,
+                                1)); // check_wdev_accepted_by_fw checks later that the network is up
     return 1;
 }
 
@@ -137,7 +138,7 @@ void dump_wtbl_info(VSMP_ADAPTER *pAd, u8 wlan_idx)
     PRINT("Dump WTBL info of WLAN_IDX:%d\n", wlan_idx);
     const u8 first = wlan_idx == WCID_NONE ? 0 : wlan_idx, last = wlan_idx == WCID_NONE ? num - 1 : wlan_idx;
     for (u32 i = first; num && i <= last; i++)
-        read_and_dump_entry(pAd, u8(i), entry);
+        read_and_dump_wtbl_entry(pAd, u8(i), entry);
     os_free_mem(entry);
 }
 
@@ -167,7 +168,7 @@ void dump_wtbl_basic_info(VSMP_ADAPTER *, const u32 *words)
               windows >> 3 * (tid + 1) & 7);
     PRINT("\tBA Enable:0x%x\n", field_get(words, kBaEnable));
     print_rows(words, kCaps);
-    print_rates(words);
+    print_wtbl_rates(words);
 }
 
 void dump_wtbl_base_info(VSMP_ADAPTER *pAd)

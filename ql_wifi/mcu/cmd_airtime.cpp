@@ -4,13 +4,14 @@
 
 // The firmware answers with the same record, its results filled in.
 template <Wire Record>
-static constexpr FwOp airtime_record(u8 ext, RspHandler rsp)
+static constexpr FwOp airtime_record_op(u8 ext, RspHandler rsp)
 {
     return {.ext = ext, .flags = FW_SET, .expect = sizeof(Record), .rsp = rsp};
 }
 
 template <Wire Record>
-static int send_record(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const Record *record, Record *answer)
+static int send_airtime_record(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const Record *record,
+                               Record *answer)
 {
     LOG(LOG_ANY, LOG_INFO, "%s:struct size %u", name, sizeof(Record));
     return send_cmd(pAd, name, op, *record, answer);
@@ -45,7 +46,7 @@ static int set_airtime_values(VSMP_ADAPTER *pAd, const char *name, FwOp op, cons
     constexpr u8 carried_out = 1;
     op.result = nullptr;
     Record answer;
-    int ret = send_record(pAd, name, op, record, &answer);
+    int ret = send_airtime_record(pAd, name, op, record, &answer);
     if (ret == STATUS_OK && answer.status != carried_out)
         ret = STATUS_FAIL;
     LOG(LOG_FW, LOG_INFO, "%s:(ret = %d)", name, ret);
@@ -54,14 +55,14 @@ static int set_airtime_values(VSMP_ADAPTER *pAd, const char *name, FwOp op, cons
 
 int QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *pAd, const VOW_DRR_CTRL_T *record)
 {
-    return set_airtime_values(pAd, __func__,
-                              airtime_record<VOW_DRR_CTRL_T>(EXT_CMD_ID_VOW_DRR_CTRL, QlCmdSetVoWDRRCtrlRsp), record);
+    return set_airtime_values(
+        pAd, __func__, airtime_record_op<VOW_DRR_CTRL_T>(EXT_CMD_ID_VOW_DRR_CTRL, QlCmdSetVoWDRRCtrlRsp), record);
 }
 
 int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 {
     return set_airtime_values(
-        pAd, __func__, airtime_record<VOW_GROUP_CTRL_T>(EXT_CMD_ID_VOW_GROUP_CTRL, QlCmdSetVoWGroupCtrlRsp), record);
+        pAd, __func__, airtime_record_op<VOW_GROUP_CTRL_T>(EXT_CMD_ID_VOW_GROUP_CTRL, QlCmdSetVoWGroupCtrlRsp), record);
 }
 
 // --- features ---------------------------------------------------------------------------------------------------
@@ -100,15 +101,15 @@ static bool QlCmdSetVoWFeatureCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 
 int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *pAd, const VOW_FEATURE_CTRL_T *record)
 {
-    constexpr FwOp op = airtime_record<VOW_FEATURE_CTRL_T>(EXT_CMD_ID_VOW_FEATURE_CTRL, QlCmdSetVoWFeatureCtrlRsp);
+    constexpr FwOp op = airtime_record_op<VOW_FEATURE_CTRL_T>(EXT_CMD_ID_VOW_FEATURE_CTRL, QlCmdSetVoWFeatureCtrlRsp);
     VOW_FEATURE_CTRL_T answer;
-    return send_record(pAd, __func__, op, record, &answer);
+    return send_airtime_record(pAd, __func__, op, record, &answer);
 }
 
 // --- received airtime, and the modules that watch ---------------------------------------------------------------
 
 template <Wire Record>
-static void log_field(const char *name, const CMD_MSG *msg, const Record &answer)
+static void log_airtime_field(const char *name, const CMD_MSG *msg, const Record &answer)
 {
     LOG(LOG_FW, LOG_INFO, "%s: u4CtrlFieldID = 0x%x, ExtCmd (0x%02x)", name, u16(answer.field), msg->attr.ext_cmd_type);
     LOG(LOG_FW, LOG_INFO, "%s: u4CtrlGetStatus = 0x%x", name, u32(answer.get_status));
@@ -129,7 +130,7 @@ static bool QlCmdSetVoWRxAirtimeCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
         return false;
     const auto &answer = *static_cast<const VOW_RX_AT_CTRL_T *>(msg->attr.rsp_buf);
     const auto &times = *reply_at<RxAirtimes>(answer.value);
-    log_field(__func__, msg, answer);
+    log_airtime_field(__func__, msg, answer);
     if (answer.field == TIMES && answer.sub_item == NON_WIFI)
         LOG(LOG_FW, LOG_INFO, "%s: Non Wi-Fi for band%d = 0x%x", __func__, times.non_wifi_band, u32(times.non_wifi));
     if (answer.field == TIMES && answer.sub_item == OBSS)
@@ -137,32 +138,32 @@ static bool QlCmdSetVoWRxAirtimeCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     return true;
 }
 static constexpr FwOp kRxAirtime =
-    airtime_record<VOW_RX_AT_CTRL_T>(EXT_CMD_ID_VOW_RX_AIRTIME_CTRL, QlCmdSetVoWRxAirtimeCtrlRsp);
+    airtime_record_op<VOW_RX_AT_CTRL_T>(EXT_CMD_ID_VOW_RX_AIRTIME_CTRL, QlCmdSetVoWRxAirtimeCtrlRsp);
 
 int QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *pAd, const VOW_RX_AT_CTRL_T *record)
 {
     VOW_RX_AT_CTRL_T answer;
-    return send_record(pAd, __func__, kRxAirtime, record, &answer);
+    return send_airtime_record(pAd, __func__, kRxAirtime, record, &answer);
 }
 
 int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *pAd, VOW_RX_AT_CTRL_T *record)
 {
-    return send_record(pAd, __func__, kRxAirtime, record, record);
+    return send_airtime_record(pAd, __func__, kRxAirtime, record, record);
 }
 
 static bool QlCmdSetVoWModuleCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     const auto *answer = reply_at<VOW_MODULE_CTRL_T>(reply);
     if (answer)
-        log_field(__func__, msg, *answer);
+        log_airtime_field(__func__, msg, *answer);
     return answer != nullptr;
 }
 
 int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *pAd, const VOW_MODULE_CTRL_T *record)
 {
-    constexpr FwOp op = airtime_record<VOW_MODULE_CTRL_T>(EXT_CMD_ID_VOW_MODULE_CTRL, QlCmdSetVoWModuleCtrlRsp);
+    constexpr FwOp op = airtime_record_op<VOW_MODULE_CTRL_T>(EXT_CMD_ID_VOW_MODULE_CTRL, QlCmdSetVoWModuleCtrlRsp);
     VOW_MODULE_CTRL_T answer;
-    return send_record(pAd, __func__, op, record, &answer);
+    return send_airtime_record(pAd, __func__, op, record, &answer);
 }
 
 int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *pAd, u8 command, u8 value)
@@ -180,7 +181,7 @@ static int send_value_to_processor(VSMP_ADAPTER *pAd, const char *name, u8 ext, 
         LOG(LOG_FW, LOG_ERROR, "%s: no processor %d", name, mcu_dest);
         return STATUS_NO_RESOURCE;
     }
-    return send_cmd(pAd, name, fw_send_only(ext, mcu_dest), le32(value));
+    return send_cmd(pAd, name, fw_send_only_op(ext, mcu_dest), le32(value));
 }
 
 int QlCmdSetRedEnable(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 enable)

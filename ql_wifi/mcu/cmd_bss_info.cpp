@@ -261,14 +261,14 @@ int CmdExtBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
             LOG(LOG_FW, LOG_OFF, "%s: BssInfoTag = %d no corresponding function handler.", __func__, row.feature);
     }
     const FwOp &op = bss.BssInfoDest == 2 || bss.BssInfoDest == 3 ? kBssInfoCr4 : kBssInfo;
-    return finish_cmd(pAd, __func__, op, start_record(pAd, op, {.index = bss.BssIndex}, list));
+    return send_built_cmd(pAd, __func__, op, alloc_record_cmd(pAd, op, {.index = bss.BssIndex}, list));
 }
 
 int CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
 {
     TlvList<sizeof(BssSyncMode)> list;
     list.add(sync_mode_of(pAd, bss));
-    return finish_cmd(pAd, __func__, kSyncMode, start_record(pAd, kSyncMode, {.index = bss.BssIndex}, list));
+    return send_built_cmd(pAd, __func__, kSyncMode, alloc_record_cmd(pAd, kSyncMode, {.index = bss.BssIndex}, list));
 }
 
 int CmdExtDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
@@ -283,5 +283,5 @@ int CmdExtDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band,
         os_move_mem(device.addr, addr, ADDR_LEN);
         list.add(device);
     }
-    return finish_cmd(pAd, __func__, kDevInfo, start_record(pAd, kDevInfo, {.index = omac_idx}, list));
+    return send_built_cmd(pAd, __func__, kDevInfo, alloc_record_cmd(pAd, kDevInfo, {.index = omac_idx}, list));
 }

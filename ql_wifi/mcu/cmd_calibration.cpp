@@ -115,7 +115,7 @@ static constexpr StoredItem kRxFi{
 
 // Takes the next record off the image. Returns its header and channel groups. Empty, with the image as it was: the next
 // record is another item's, or longer than the rest of the image.
-static std::span<const u8> take_record(std::span<const u8> &image, u32 item)
+static std::span<const u8> take_cal_record(std::span<const u8> &image, u32 item)
 {
     const auto *head = reply_at<PRE_CAL_RECORD>(image);
     if (!head || head->item != item || head->length < sizeof(head->length) ||
@@ -130,7 +130,7 @@ static std::span<const u8> take_record(std::span<const u8> &image, u32 item)
 // group that the map names and the record lacks is taken off the map: the firmware would calibrate with zeros.
 static void load_cal_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
 {
-    std::span<const u8> record = take_record(image, row.item);
+    std::span<const u8> record = take_cal_record(image, row.item);
     if (record.size() < row.header)
         return;
     LOG(LOG_CFG, LOG_TRACE, row.banner, name);
@@ -156,7 +156,7 @@ static void load_rx_fd(const char *name, std::span<const u8> &image, RLM_CAL_CAC
 {
     constexpr u32 header = offsetof(RXFD_CAL_INFO_T, data);
     for (u32 slot = 0; slot < CAL_GROUP_NUM; slot++) {
-        const std::span<const u8> record = take_record(image, PRE_CAL_RXFD);
+        const std::span<const u8> record = take_cal_record(image, PRE_CAL_RXFD);
         const auto *head = reply_at<RestoreHead>(record);
         if (!head)
             return;
@@ -195,7 +195,7 @@ int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
 
 // --- trim of the amplifiers -------------------------------------------------------------------------------------
 
-static constexpr FwOp setting_with_long_wait(u8 ext)
+static constexpr FwOp long_wait_set_op(u8 ext)
 {
     return {.ext = ext, .flags = FW_SET, .expect = FW_ANY_LENGTH, .rsp = EventExtCmdResult, .wait_ms = 60000};
 }
@@ -218,7 +218,7 @@ int QlCmdPATrimReStoreProc(VSMP_ADAPTER *pAd)
     for (u32 wf = 0; wf < std::size(offsets) / 2; wf++)
         LOG(LOG_FW, LOG_OFF, "\33[32m%s: WF%d = 0x%08x \33[m", __func__, wf,
             cmd.value[2 * wf] | u32(cmd.value[2 * wf + 1]) << 16);
-    FwOp op = setting_with_long_wait(EXT_CMD_ID_PA_TRIM_RESTORE);
+    FwOp op = long_wait_set_op(EXT_CMD_ID_PA_TRIM_RESTORE);
     op.log = LOG_ERROR;
     op.result = "%s:(Status = %d)";
     return send_cmd(pAd, __func__, op, cmd);
@@ -299,7 +299,7 @@ static int channel_cal(VSMP_ADAPTER *pAd, const char *name, u8 ext, RspHandler r
                          .dbdc_mode = pAd->CommonCfg.dbdc_mode}};
     if (direction == CAL_TO_CHIP)
         os_move_mem(cmd.data, result->data, sizeof cmd.data);
-    return send_cmd(pAd, name, fw_read(ext, sizeof cmd, rsp), cmd, result);
+    return send_cmd(pAd, name, fw_read_op(ext, sizeof cmd, rsp), cmd, result);
 }
 
 int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DCOC_RESULT *result)
@@ -323,15 +323,14 @@ struct PreCalRun {
 int QlCmdGetPreCalResult(VSMP_ADAPTER *pAd, u8 items, u16 groups)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
-    const int ret =
-        send_cmd(pAd, __func__, setting_with_long_wait(EXT_CMD_ID_GET_PRECAL_RESULT), PreCalRun{groups, items});
+    const int ret = send_cmd(pAd, __func__, long_wait_set_op(EXT_CMD_ID_GET_PRECAL_RESULT), PreCalRun{groups, items});
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
     return ret;
 }
 
 int QlCmdThermalReCalMode(VSMP_ADAPTER *pAd, u8 mode)
 {
-    return send_cmd(pAd, __func__, setting_with_long_wait(EXT_CMD_ID_THERMAL_RECAL_MODE), std::array<u8, 4>{mode});
+    return send_cmd(pAd, __func__, long_wait_set_op(EXT_CMD_ID_THERMAL_RECAL_MODE), std::array<u8, 4>{mode});
 }
 
 static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)
@@ -345,7 +344,7 @@ static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)
 
 int QlCmdRDCE(VSMP_ADAPTER *pAd, u8 type, u8 value1, u8 value2)
 {
-    const FwOp op = fw_read(EXT_CMD_ID_RDCE, 4, QlCmdRDCERsp);
+    const FwOp op = fw_read_op(EXT_CMD_ID_RDCE, 4, QlCmdRDCERsp);
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{0, type, value1, value2});
 }
 
@@ -373,5 +372,5 @@ int QlCmdThermoCal(VSMP_ADAPTER *pAd, const THERMO_CFG &cfg)
     for (u16 i = 0; i < std::size(cmd.image); i++)
         cmd.image[i] = {u16(first_offset + i), pAd->e2p_buffer[first_offset + i]};
     LOG(LOG_FW, LOG_TRACE, "%s: sizeof(Thermo) = %lu", __func__, sizeof cmd);
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_THERMO_CAL), cmd);
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_THERMO_CAL), cmd);
 }

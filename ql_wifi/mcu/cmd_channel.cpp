@@ -14,7 +14,7 @@ static constexpr u8 NO_LIMIT = 63;
 
 // Calls `use` with the limits of each row that has the channel. If several have it, the last one's limits stay.
 template <class Row, class Use>
-static void for_channel_limits(const char *name, ListLink *list, u8 channel, u8 band, Use use)
+static void for_channel_power_limits(const char *name, ListLink *list, u8 channel, u8 band, Use use)
 {
     for (POWER_ROW &link : ListEach<&POWER_ROW::list>(list)) {
         const auto &row = static_cast<const Row &>(link);
@@ -47,7 +47,7 @@ static constexpr u8 kLimitOfRate[] = {
 };
 static_assert(std::size(kLimitOfRate) + sizeof(SKU_LIMITS::VHT20) * 4 == TX_POWER_COMP_NUM);
 
-static void log_limits(const SKU_LIMITS &limits)
+static void log_power_limits(const SKU_LIMITS &limits)
 {
     constexpr struct {
         const char *text;
@@ -87,7 +87,7 @@ static u8 stream_power_offset(const SKU_LIMITS &limits, u8 tx_streams)
 void ql_FillSkuParameter(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 tx_streams, u8 power[SKU_POWER_NUM])
 {
     const auto fill = [&](const SKU_LIMITS &limits) {
-        log_limits(limits);
+        log_power_limits(limits);
         const u8 offset = stream_power_offset(limits, tx_streams);
         LOG(LOG_FW, LOG_INFO, "TxOffset = %d ", offset);
         const u8 *bytes = reinterpret_cast<const u8 *>(&limits);
@@ -100,7 +100,7 @@ void ql_FillSkuParameter(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 tx_streams, 
         for (u32 i = 0; i < SKU_POWER_NUM; i++)
             LOG(LOG_FW, LOG_INFO, "txPowerSku[%d]: 0x%x ", i, power[i]);
     };
-    for_channel_limits<SINGLE_SKU_CH_POWER>(__func__, &pAd->SingleSkuPwrList, channel, band, fill);
+    for_channel_power_limits<SINGLE_SKU_CH_POWER>(__func__, &pAd->SingleSkuPwrList, channel, band, fill);
 }
 
 void ql_FillBFBackoff(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 power[3])
@@ -112,7 +112,7 @@ void ql_FillBFBackoff(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 power[3])
             LOG(LOG_FW, LOG_INFO, "BFPowerBackOff[%d]: 0x%x ", i, power[i]);
         }
     };
-    for_channel_limits<BF_BACKOFF_CH_POWER>(__func__, &pAd->BfBackOffPwrList, channel, band, fill);
+    for_channel_power_limits<BF_BACKOFF_CH_POWER>(__func__, &pAd->BfBackOffPwrList, channel, band, fill);
 }
 
 void ql_FillBfBackOffParameter(VSMP_ADAPTER *pAd, u8 nss, u8 gain[4])
@@ -132,7 +132,7 @@ void ql_FillBfBackOffParameter(VSMP_ADAPTER *pAd, u8 nss, u8 gain[4])
 
 enum : u8 { SWITCH_NORMAL = 0, SWITCH_DFS = 5, SWITCH_SCAN = 9 }; // reasons
 
-static u8 switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
+static u8 channel_switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
     if (cfg.bScan)
         return pAd->ChipID == CHIP_ID_QL5290 ? SWITCH_SCAN : SWITCH_NORMAL;
@@ -153,7 +153,7 @@ static u8 power_drop(u32 percentage)
     return 0;
 }
 
-static bool has_central_channel(const char *name, u8 central_channel)
+static bool is_valid_central_channel(const char *name, u8 central_channel)
 {
     if (central_channel == 0)
         LOG(LOG_FW, LOG_ERROR, "%s: central channel = 0 is invalid", name);
@@ -169,18 +169,18 @@ static CmdChanSwitch channel_switch_command(VSMP_ADAPTER *pAd, const CHANNEL_SWI
                       .bw = GetCfgBw2RawBw(cfg.Bw),
                       .tx_streams = cfg.TxStream,
                       .rx_streams = cfg.RxStream,
-                      .reason = switch_reason(pAd, cfg),
+                      .reason = channel_switch_reason(pAd, cfg),
                       .band = cfg.BandIdx,
                       .control_channel2 = cfg.ControlChannel2,
                       .channel_band = cfg.Channel_Band};
     os_fill_mem(cmd.power, TX_POWER_COMP_NUM, default_limit);
     LOG(LOG_FW, LOG_INFO, " fg5Gband = 0x%x ", is_5g_channel(cfg));
-    const u8 streams = tx_paths_of_band(pAd, is_5g_channel(cfg));
+    const u8 streams = tx_path_num_of_band(pAd, is_5g_channel(cfg));
     ql_FillSkuParameter(pAd, limits_of, is_5g_channel(cfg), streams, cmd.power);
     return cmd;
 }
 
-static void store_sent_limits(VSMP_ADAPTER *pAd, const char *name, const CmdChanSwitch &cmd)
+static void store_sent_power_limits(VSMP_ADAPTER *pAd, const char *name, const CmdChanSwitch &cmd)
 {
     u8(&kept)[TX_POWER_COMP_NUM] = pAd->TxPowerSKU[cmd.band % HDEV_BAND_NUM];
     os_move_mem(kept, cmd.power, sizeof kept);
@@ -199,16 +199,16 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
                   .wait_ms = 5000,
                   .refusal = Refusal::FailsOpen,
                   .subject = cfg.BandIdx};
-    if (!has_central_channel(__func__, cfg.CentralChannel))
+    if (!is_valid_central_channel(__func__, cfg.CentralChannel))
         return -1;
     LOG(LOG_FW, LOG_ERROR, "%s: control_chl = %d,control_ch2=%d, central_chl = %d DBDCIdx= %d, Band= %d ", __func__,
         cfg.ControlChannel, cfg.ControlChannel2, cfg.CentralChannel, cfg.BandIdx, cfg.Channel_Band);
     LOG(LOG_FW, LOG_ERROR, "BW = %d,TXStream = %d, RXStream = %d, scan(%d)", cfg.Bw, cfg.TxStream, cfg.RxStream,
         cfg.bScan);
 
-    CMD_MSG *msg = start_cmd(pAd, op, sizeof(CmdChanSwitch));
+    CMD_MSG *msg = alloc_cmd(pAd, op, sizeof(CmdChanSwitch));
     if (!msg)
-        return finish_cmd(pAd, __func__, op, msg);
+        return send_built_cmd(pAd, __func__, op, msg);
     msg->attr.unanswered = unanswered;
 
     const u8 band = cfg.BandIdx % HDEV_BAND_NUM;
@@ -218,13 +218,13 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     cmd.outband_freq = cfg.OutbandFreq;
     cmd.tx_power_drop = power_drop(pAd->CommonCfg.TxPowerPercentage[band]);
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
-    append_cmd(msg, cmd);
-    const int status = finish_cmd(pAd, __func__, op, msg);
+    append_to_cmd(msg, cmd);
+    const int status = send_built_cmd(pAd, __func__, op, msg);
     if (status) { // the driver stays with the old channel and its limits
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }
-    store_sent_limits(pAd, __func__, cmd);
+    store_sent_power_limits(pAd, __func__, cmd);
     pAd->LastSwitch[band] = cfg;
     if (!cfg.bScan)
         pAd->Operating[band] = cfg;
@@ -233,7 +233,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
 
 // --- its antennas -----------------------------------------------------------------------------------------------
 
-static u8 rx_path(const CHANNEL_SWITCH_CFG &cfg)
+static u8 rx_antenna_mask(const CHANNEL_SWITCH_CFG &cfg)
 {
     if (cfg.Bw == BW_160 || cfg.Bw == BW_8080)
         return cfg.RxStream < 2 ? 0x5 : 0xF;
@@ -244,18 +244,18 @@ static u8 rx_path(const CHANNEL_SWITCH_CFG &cfg)
 int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
 {
     constexpr u8 no_limit = 255;
-    if (!has_central_channel(__func__, cfg->CentralChannel))
+    if (!is_valid_central_channel(__func__, cfg->CentralChannel))
         return -1;
     if (cfg->Bw == BW_160 || cfg->Bw == BW_8080) // each stream takes two antennas
         cfg->TxStream = cfg->TxStream == 1 ? 2 : 4;
     CmdChanSwitch cmd = channel_switch_command(pAd, *cfg, cfg->ControlChannel, no_limit);
-    cmd.rx_streams = rx_path(*cfg);
+    cmd.rx_streams = rx_antenna_mask(*cfg);
     LOG(LOG_FW, LOG_TRACE,
         "%s: control_chl = %d,control_ch2=%d, central_chl = %d, BW = %d,TXStream = %d, \t\tRXStream = %d,RXPath = %x, "
         "BandIdx =%d,  scan(%d), Channel_Band = %d",
         __func__, cfg->ControlChannel, cfg->ControlChannel2, cfg->CentralChannel, cfg->Bw, cfg->TxStream, cfg->RxStream,
         cmd.rx_streams, cfg->BandIdx, cfg->bScan, cfg->Channel_Band);
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_SET_RX_PATH), cmd);
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_SET_RX_PATH), cmd);
 }
 
 // --- visits to other channels -----------------------------------------------------------------------------------
@@ -272,7 +272,7 @@ int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
                       .rx_streams = byte(path_word, 0),
                       .reason = byte(path_word, 1),
                       .band = byte(path_word, 2)};
-    if (!has_central_channel(__func__, cmd.central_channel))
+    if (!is_valid_central_channel(__func__, cmd.central_channel))
         return -1;
     LOG(LOG_FW, LOG_TRACE,
         "%s: control_ch = %d, central_chl = %d, BW = %d,TXStream = %d, RXPath = %d, BandIdx = %d, Reason(%d)", __func__,
@@ -281,7 +281,7 @@ int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
         "%s: control_ch = %d, central_chl = %d, BW = %d,TXStream = %d, RXStream = %d, BandIdx=%d, Reason(%d)", __func__,
         cmd.control_channel, cmd.central_channel, cmd.bw, cmd.tx_streams, cmd.rx_streams, cmd.band, cmd.reason);
     os_fill_mem(cmd.power, TX_POWER_COMP_NUM, no_limit);
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_SET_RX_PATH), cmd);
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_SET_RX_PATH), cmd);
 }
 
 int QlCmdBgndScanNotify(VSMP_ADAPTER *pAd, u32 function_and_status)
@@ -289,7 +289,7 @@ int QlCmdBgndScanNotify(VSMP_ADAPTER *pAd, u32 function_and_status)
     const u8 function = u8(function_and_status), status = u8(function_and_status >> 8);
     LOG(LOG_FW, LOG_TRACE, "%s: NotifyFunc = %d, BgndScanStatus = %d", __func__, function, status);
     LOG(LOG_FW, LOG_TRACE, "%s: ucNotifyFunc = %d, ucBgndScanStatus = %d", __func__, function, status);
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_BGND_SCAN_NOTIFY), std::array<u8, 4>{function, status});
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_BGND_SCAN_NOTIFY), std::array<u8, 4>{function, status});
 }
 
 struct ChPrivilege {
@@ -310,7 +310,7 @@ static u8 extension_side(u8 control_channel, u8 central_channel, u8 bw)
 int CmdChPrivilege(VSMP_ADAPTER *pAd, u8 request, u8 control_channel, u8 central_channel, u8 bw)
 {
     constexpr FwOp op{.ext = 0, .flags = FW_TELL, .cmd = CMD_ID_CH_PRIVILEGE, .result = FW_RESULT_RET};
-    if (!has_central_channel(__func__, central_channel))
+    if (!is_valid_central_channel(__func__, central_channel))
         return -1;
     return send_cmd(pAd, __func__, op,
                     ChPrivilege{.request = request,

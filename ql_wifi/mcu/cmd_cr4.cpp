@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr FwOp cr4_command(u8 ext)
+static constexpr FwOp cr4_command_op(u8 ext)
 {
     return {.ext = ext, .flags = FW_TELL, .dest = MCU_DEST_CR4, .result = FW_RESULT_RET};
 }
@@ -14,7 +14,7 @@ static constexpr FwOp cr4_command(u8 ext)
 int CmdMcastCloneEnable(VSMP_ADAPTER *pAd, u8 enable, u8 omac_idx)
 {
     LOG(LOG_FW, LOG_INFO, "%s: omac_idx=%d, en=%d", __func__, omac_idx, enable);
-    return send_cmd(pAd, __func__, cr4_command(EXT_CMD_ID_MCAST_CLONE), std::array<u8, 4>{enable, omac_idx});
+    return send_cmd(pAd, __func__, cr4_command_op(EXT_CMD_ID_MCAST_CLONE), std::array<u8, 4>{enable, omac_idx});
 }
 
 struct McastInsert {
@@ -39,7 +39,7 @@ static u8 send_mcast_member(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u
     if (member)
         os_move_mem(entry.member, member, ADDR_LEN);
     entry.member_count = member != nullptr;
-    return u8(send_cmd(pAd, name, cr4_command(ext), entry));
+    return u8(send_cmd(pAd, name, cr4_command_op(ext), entry));
 }
 
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
@@ -65,7 +65,7 @@ WIRE_SIZE(AutoBa, 8);
 
 int CmdAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
 {
-    return send_cmd(pAd, __func__, cr4_command(EXT_CMD_ID_AUTO_BA_TRIGGER),
+    return send_cmd(pAd, __func__, cr4_command_op(EXT_CMD_ID_AUTO_BA_TRIGGER),
                     AutoBa{.enable = enable, .timeout_ms = timeout_ms});
 }
 
@@ -104,10 +104,10 @@ int QlCmdSetBWFEnable(VSMP_ADAPTER *pAd, u8 enable)
 {
     const std::array<u8, 4> cmd{enable};
     LOG(LOG_FW, LOG_ERROR, "%s: send cmd to N9 CmdBWFEnable.ucBwfLwcEnable [%d] Enable[%d]", __func__, cmd[0], enable);
-    if (send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_BWF_LWC_ENABLE), cmd) == STATUS_NO_RESOURCE)
+    if (send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_BWF_LWC_ENABLE), cmd) == STATUS_NO_RESOURCE)
         return STATUS_NO_RESOURCE;
     LOG(LOG_FW, LOG_ERROR, "%s: send cmd to CR4 CmdBWFEnable.ucBwfLwcEnable [%d] Enable[%d]", __func__, cmd[0], enable);
-    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_BWF_LWC_ENABLE, MCU_DEST_CR4), cmd);
+    return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_BWF_LWC_ENABLE, MCU_DEST_CR4), cmd);
 }
 
 // --- controls ---------------------------------------------------------------------------------------------------
@@ -118,7 +118,7 @@ struct Cr4Args {
     le32 arg[3];
 };
 
-static constexpr FwOp control(u8 sub_command, u8 flags = FW_TELL)
+static constexpr FwOp cr4_control_op(u8 sub_command, u8 flags = FW_TELL)
 {
     return {.ext = sub_command, .flags = flags, .dest = MCU_DEST_CR4, .cmd = CMD_ID_CR4_CTRL};
 }
@@ -126,30 +126,30 @@ static constexpr FwOp control(u8 sub_command, u8 flags = FW_TELL)
 int QlCmdCr4Query(VSMP_ADAPTER *pAd, u32 option, u32 arg1, u32 arg2)
 {
     LOG(LOG_CFG, LOG_TRACE, ":%s: option(%d)", __func__, option);
-    return send_cmd(pAd, __func__, control(CR4_QUERY), Cr4Args{option, arg1, arg2});
+    return send_cmd(pAd, __func__, cr4_control_op(CR4_QUERY), Cr4Args{option, arg1, arg2});
 }
 
 int QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *pAd, u32 bss_map)
 {
     constexpr u32 queue_lengths = 18;
     LOG(LOG_CFG, LOG_INFO, ":%s: u4bssbitmap(0x%08X)", __func__, bss_map);
-    return send_cmd(pAd, __func__, control(CR4_QUERY, 0), Cr4Args{queue_lengths, bss_map});
+    return send_cmd(pAd, __func__, cr4_control_op(CR4_QUERY, 0), Cr4Args{queue_lengths, bss_map});
 }
 
 int QlCmdCr4Set(VSMP_ADAPTER *pAd, u32 arg0, u32 arg1, u32 arg2)
 {
     LOG(LOG_CFG, LOG_TRACE, ":%s: arg0(%d) arg1(%d) arg2(%d)", __func__, arg0, arg1, arg2);
-    return send_cmd(pAd, __func__, control(CR4_SET), Cr4Args{arg0, arg1, arg2});
+    return send_cmd(pAd, __func__, cr4_control_op(CR4_SET), Cr4Args{arg0, arg1, arg2});
 }
 
 int QlCmdCr4Capability(VSMP_ADAPTER *pAd, u32 option)
 {
     LOG(LOG_CFG, LOG_TRACE, ":%s: option(%d)", __func__, option);
-    return send_cmd(pAd, __func__, control(CR4_CAPABILITY), le32(option));
+    return send_cmd(pAd, __func__, cr4_control_op(CR4_CAPABILITY), le32(option));
 }
 
 int QlCmdCr4Debug(VSMP_ADAPTER *pAd, u32 option)
 {
     LOG(LOG_CFG, LOG_TRACE, ":%s: option(%d)", __func__, option);
-    return send_cmd(pAd, __func__, control(CR4_DEBUG), le32(option));
+    return send_cmd(pAd, __func__, cr4_control_op(CR4_DEBUG), le32(option));
 }

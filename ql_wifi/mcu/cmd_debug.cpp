@@ -18,7 +18,7 @@ struct NicCapability {
 };
 WIRE_SIZE(NicCapability, 28);
 
-static bool print_versions(CMD_MSG *, std::span<const u8> reply)
+static bool print_firmware_versions(CMD_MSG *, std::span<const u8> reply)
 {
     const auto *versions = reply_at<NicCapability>(reply);
     if (!versions)
@@ -38,7 +38,7 @@ int CmdNicCapability(VSMP_ADAPTER *pAd)
     constexpr FwOp op{.ext = EXT_CMD_ID_NIC_CAPABILITY,
                       .flags = FW_READ,
                       .expect = sizeof(NicCapability),
-                      .rsp = print_versions,
+                      .rsp = print_firmware_versions,
                       .result = FW_RESULT_RET};
     return send_cmd(pAd, __func__, op);
 }

@@ -18,7 +18,7 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
         return STATUS_FAIL;
     auto *cmd = os_alloc_zeroed<CMD_EFUSE_BUFFER_MODE>(pAd);
     if (!cmd)
-        return finish_cmd(pAd, __func__, op, nullptr);
+        return send_built_cmd(pAd, __func__, op, nullptr);
     if (mode == EFUSE_MODE_BUFFER && pAd->chipOps.FillEfuseBufferMode) {
         cmd->from_host = 1;
         pAd->chipOps.FillEfuseBufferMode(pAd, cmd);
@@ -55,7 +55,7 @@ static bool CmdEfuseAccessWriteCb(CMD_MSG *, std::span<const u8> reply) { return
 
 int QlCmdEfuseAccessRead(VSMP_ADAPTER *pAd, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid)
 {
-    constexpr FwOp op = fw_read(EXT_CMD_ID_EFUSE_ACCESS, sizeof(EfuseBlock), CmdEfuseAccessReadCb);
+    constexpr FwOp op = fw_read_op(EXT_CMD_ID_EFUSE_ACCESS, sizeof(EfuseBlock), CmdEfuseAccessReadCb);
     EfuseBlock block = block_at(offset);
     const int status = send_cmd(pAd, __func__, op, block, &block);
     if (status == STATUS_OK) {
@@ -76,7 +76,7 @@ int QlCmdEfuseAccessWrite(VSMP_ADAPTER *pAd, u16 offset, const u8 data[EFUSE_BLO
 
 int QlCmdEfuseFreeBlockCount(VSMP_ADAPTER *pAd, u32 request, u32 *count)
 {
-    constexpr FwOp op = fw_read(EXT_CMD_ID_EFUSE_FREE_BLOCK, 8, copy_reply<4, 4>);
+    constexpr FwOp op = fw_read_op(EXT_CMD_ID_EFUSE_FREE_BLOCK, 8, copy_reply<4, 4>);
     LOG(LOG_FW, LOG_INFO, "%s: GetFreeBlock = %x", __func__, request);
     return send_cmd(pAd, __func__, op, le32(request), count);
 }

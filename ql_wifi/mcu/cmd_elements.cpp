@@ -16,10 +16,10 @@ u8 *pTlvAppend(u8 *place, u16 tag, u16 length, void *element, u32 *total, u8 *co
     return place + length;
 }
 
-CMD_MSG *start_record(VSMP_ADAPTER *pAd, const FwOp &op, RecordHeader header, std::span<const u8> elements)
+CMD_MSG *alloc_record_cmd(VSMP_ADAPTER *pAd, const FwOp &op, RecordHeader header, std::span<const u8> elements)
 {
-    CMD_MSG *msg = start_cmd(pAd, op, sizeof header + u32(elements.size()));
-    append_cmd(msg, header);
-    append_cmd(msg, elements);
+    CMD_MSG *msg = alloc_cmd(pAd, op, sizeof header + u32(elements.size()));
+    append_to_cmd(msg, header);
+    append_to_cmd(msg, elements);
     return msg;
 }

@@ -44,12 +44,12 @@ struct RecordReply { // followed by the elements once more
 };
 WIRE_SIZE(RecordReply, 16);
 
-// For finish_cmd. Null: no memory.
-CMD_MSG *start_record(VSMP_ADAPTER *, const FwOp &, RecordHeader, std::span<const u8> elements);
+// For send_built_cmd. Null: no memory.
+CMD_MSG *alloc_record_cmd(VSMP_ADAPTER *, const FwOp &, RecordHeader, std::span<const u8> elements);
 template <u16 SIZE>
-CMD_MSG *start_record(VSMP_ADAPTER *pAd, const FwOp &op, RecordHeader header, const TlvList<SIZE> &list)
+CMD_MSG *alloc_record_cmd(VSMP_ADAPTER *pAd, const FwOp &op, RecordHeader header, const TlvList<SIZE> &list)
 {
     header.count = list.count;
     header.format = 1;
-    return start_record(pAd, op, header, std::span(list.bytes, list.used));
+    return alloc_record_cmd(pAd, op, header, std::span(list.bytes, list.used));
 }

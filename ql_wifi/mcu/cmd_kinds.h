@@ -9,11 +9,11 @@ enum : u8 { // flags
     FW_TELL = CMD_FLAG_SET,          // the sender does not wait
 };
 
-constexpr FwOp fw_read(u8 ext, u16 expect, RspHandler rsp)
+constexpr FwOp fw_read_op(u8 ext, u16 expect, RspHandler rsp)
 {
     return {.ext = ext, .flags = FW_READ, .expect = expect, .rsp = rsp};
 }
-constexpr FwOp fw_set(u8 ext)
+constexpr FwOp fw_set_op(u8 ext)
 {
     return {.ext = ext, .flags = FW_SET, .expect = sizeof(ExtCmdResult), .rsp = EventExtCmdResult};
 }
@@ -25,4 +25,4 @@ constexpr FwOp needed_by_open(FwOp op, u16 subject = 0, Refusal refusal = Refusa
     return op;
 }
 constexpr FwOp needed_if_known(FwOp op, u16 subject) { return needed_by_open(op, subject, Refusal::FailsOpenIfKnown); }
-constexpr FwOp fw_send_only(u8 ext, u16 dest = MCU_DEST_N9) { return {.ext = ext, .flags = FW_TELL, .dest = dest}; }
+constexpr FwOp fw_send_only_op(u8 ext, u16 dest = MCU_DEST_N9) { return {.ext = ext, .flags = FW_TELL, .dest = dest}; }

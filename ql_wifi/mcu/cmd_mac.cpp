@@ -15,7 +15,7 @@ int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
     }
     const u32 length = offsetof(CMD_EDCA, entry) + edca.count * sizeof(EdcaEntry);
     const EdcaEntry &first = edca.entry[0];
-    const FwOp op = needed_if_known(fw_set(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
+    const FwOp op = needed_if_known(fw_set_op(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
     return send_cmd(pAd, __func__, op, std::span(reinterpret_cast<const u8 *>(&edca), length));
 }
 
@@ -28,7 +28,7 @@ WIRE_SIZE(SlotTime, 12);
 
 int QlCmdSlotTimeSet(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band)
 {
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_SLOT_TIME_SET),
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_SLOT_TIME_SET),
                     SlotTime{.slot = slot, .sifs = sifs, .rifs = rifs, .eifs = eifs, .band = band});
 }
 
@@ -81,7 +81,7 @@ static BandCtrl band_ctrl(const DBDC_BAND_CTRL *ctrl, bool with_bands)
 // A card with one band sends an empty list. An open succeeds also if the firmware refuses that one.
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
-    constexpr FwOp op = fw_set(EXT_CMD_ID_DBDC_CTRL);
+    constexpr FwOp op = fw_set_op(EXT_CMD_ID_DBDC_CTRL);
     const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
     const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF); // 0xFFFF: several
     return send_cmd(pAd, __func__, ctrl->TotalNum ? needed_by_open(op, subject) : op, band_ctrl(ctrl, true));
@@ -106,20 +106,20 @@ static bool QlCmdGetDbdcCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 int QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 {
     const u16 expect = u16((entries_of(ctrl) + 1) * sizeof(BandEntry));
-    return send_cmd(pAd, __func__, fw_read(EXT_CMD_ID_DBDC_CTRL, expect, QlCmdGetDbdcCtrlRsp), band_ctrl(ctrl, false),
-                    ctrl);
+    return send_cmd(pAd, __func__, fw_read_op(EXT_CMD_ID_DBDC_CTRL, expect, QlCmdGetDbdcCtrlRsp),
+                    band_ctrl(ctrl, false), ctrl);
 }
 
 int QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
 {
-    return send_cmd(pAd, __func__, needed_if_known(fw_set(EXT_CMD_ID_MAC_ENABLE_CTRL), band),
+    return send_cmd(pAd, __func__, needed_if_known(fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), band),
                     std::array<u8, 4>{enable, band});
 }
 
 int QlCmdSetDfsTxStart(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u8 dfs_tx_start = 2;
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_MAC_ENABLE_CTRL), std::array<u8, 4>{dfs_tx_start, band});
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), std::array<u8, 4>{dfs_tx_start, band});
 }
 
 int QlCmdSetSnifferMode(VSMP_ADAPTER *pAd, std::span<const u8, 8> record)
@@ -153,7 +153,7 @@ static bool CmdRxHdrTransBLUpdateRsp(CMD_MSG *, std::span<const u8> reply)
     return log_header_translation(__func__, reply);
 }
 
-static constexpr FwOp header_translation_command(RspHandler rsp, u16 subject)
+static constexpr FwOp header_translation_op(RspHandler rsp, u16 subject)
 {
     return {.ext = EXT_CMD_ID_RX_HDR_TRANS,
             .flags = FW_SET,
@@ -168,7 +168,7 @@ enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 }; // types
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
     const u8 keep_order = swap == 0;
-    return send_cmd(pAd, __func__, header_translation_command(CmdRxHdrTransUpdateRsp, TRANSLATION_SETTINGS),
+    return send_cmd(pAd, __func__, header_translation_op(CmdRxHdrTransUpdateRsp, TRANSLATION_SETTINGS),
                     std::array<u8, 8>{TRANSLATION_SETTINGS, enable, bssid, sta, rm_vlan, keep_order});
 }
 
@@ -182,7 +182,7 @@ WIRE_SIZE(BlackListEntry, 8);
 int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
 {
     return send_cmd(pAd, __func__,
-                    header_translation_command(CmdRxHdrTransBLUpdateRsp, u16(TRANSLATION_BLACK_LIST | index << 8)),
+                    header_translation_op(CmdRxHdrTransBLUpdateRsp, u16(TRANSLATION_BLACK_LIST | index << 8)),
                     BlackListEntry{.type = TRANSLATION_BLACK_LIST,
                                    .value = 1,
                                    .index = u8(index),
@@ -199,7 +199,7 @@ int QlCmdMuarConfigSet(VSMP_ADAPTER *pAd, const CMD_MUAR *muar)
     if (muar->count > std::size(muar->entry))
         return STATUS_FAIL;
     const u32 length = offsetof(CMD_MUAR, entry) + muar->count * sizeof(MuarEntry);
-    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_MUAR_CONFIG),
+    return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_MUAR_CONFIG),
                     std::span(reinterpret_cast<const u8 *>(muar), length));
 }
 
@@ -238,7 +238,7 @@ struct MacInfo {
 };
 WIRE_SIZE(MacInfo, 104);
 
-static constexpr FwOp mac_info(u16 expect, RspHandler rsp) { return fw_read(EXT_CMD_ID_GET_MAC_INFO, expect, rsp); }
+static constexpr FwOp mac_info(u16 expect, RspHandler rsp) { return fw_read_op(EXT_CMD_ID_GET_MAC_INFO, expect, rsp); }
 
 int QlCmdGetTsfTime(VSMP_ADAPTER *pAd, u8 hw_bssid, u32 tsf[2])
 {

@@ -20,10 +20,10 @@ int send_mu(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, std:
         op.rsp = is_mura ? MuraEventDispatcher : eventDispatcher;
         memory = &answer;
     }
-    CMD_MSG *msg = start_cmd(pAd, op, u32(sizeof(le32) + payload.size()), memory);
-    append_cmd(msg, le32(request.id));
-    append_cmd(msg, payload);
-    return finish_cmd(pAd, name, op, msg);
+    CMD_MSG *msg = alloc_cmd(pAd, op, u32(sizeof(le32) + payload.size()), memory);
+    append_to_cmd(msg, le32(request.id));
+    append_to_cmd(msg, payload);
+    return send_built_cmd(pAd, name, op, msg);
 }
 
 bool read_mu_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)

@@ -57,7 +57,7 @@ int DuvozLedEnhanceOP(VSMP_ADAPTER *pAd, u8 led, u8 flag1, u8 flag2, u8 flag3, u
         .mode_and_flags = u8((mode & 3) | (flag3 != 0) << 5 | (flag2 != 0) << 6 | (flag1 != 0) << 7),
     };
     hex_dump("DuvozLedOPEnhance: ", &cmd, sizeof cmd);
-    FwOp op = fw_send_only(EXT_CMD_ID_LED_CTRL);
+    FwOp op = fw_send_only_op(EXT_CMD_ID_LED_CTRL);
     op.result = nullptr;
     const int ret = send_cmd(pAd, __func__, op, cmd);
     LOG(LOG_FW, ret ? LOG_ERROR : LOG_INFO, ret ? "%s: Fail!" : "%s: Success!", __func__);

@@ -45,14 +45,14 @@ int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)
 int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *pAd, u32 band_and_on)
 {
     const u8 band = u8(band_and_on), on = u8(band_and_on >> 8) != 0;
-    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_GREENAP_CTRL), std::array<u8, 4>{band, on});
+    return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_GREENAP_CTRL), std::array<u8, 4>{band, on});
 }
 
 int QlCmdWiFiRxDisable(VSMP_ADAPTER *pAd)
 {
     constexpr u8 disable = 1;
     LOG(LOG_FW, LOG_INFO, "%s: WiFiRxDisable = %d", __func__, disable);
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_WIFI_RX_DISABLE), std::array<u8, 4>{disable});
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_WIFI_RX_DISABLE), std::array<u8, 4>{disable});
 }
 
 static bool CmdWifiHifCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
@@ -87,7 +87,7 @@ WIRE_SIZE(ThermalProtect, 16);
 int QlCmdThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
                         u8 rf_off_en, s8 rf_off_th, u8 type)
 {
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_THERMAL_PROTECT),
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_THERMAL_PROTECT),
                     ThermalProtect{.high_en = high_en,
                                    .high_th = u8(high_th),
                                    .low_en = low_en,
@@ -100,7 +100,7 @@ int QlCmdThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, s8
 
 int QlCmdThermalProtectAdmitDuty(VSMP_ADAPTER *pAd, u32 duty0, u32 duty1, u32 duty2, u32 duty3)
 {
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_THERMAL_PROTECT),
+    return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_THERMAL_PROTECT),
                     ThermalProtect{.is_duty = 1, .duty = {u8(duty0), u8(duty1), u8(duty2), u8(duty3)}});
 }
 
@@ -114,7 +114,7 @@ static bool QlCmdGetThermalSensorResultRsp(CMD_MSG *msg, std::span<const u8> rep
 
 int QlCmdGetThermalSensorResult(VSMP_ADAPTER *pAd, u8 action, u32 *result)
 {
-    constexpr FwOp op = fw_read(EXT_CMD_ID_GET_THERMAL_SENSOR, 8, QlCmdGetThermalSensorResultRsp);
+    constexpr FwOp op = fw_read_op(EXT_CMD_ID_GET_THERMAL_SENSOR, 8, QlCmdGetThermalSensorResultRsp);
     LOG(LOG_FW, LOG_INFO, "%s: Action = %d", __func__, action);
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{action}, result);
 }
@@ -123,7 +123,7 @@ int QlCmdGetThermalSensorResult(VSMP_ADAPTER *pAd, u8 action, u32 *result)
 
 int QlCmdRddCtrl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 {
-    FwOp op = fw_set(EXT_CMD_ID_RDD_CTRL);
+    FwOp op = fw_set_op(EXT_CMD_ID_RDD_CTRL);
     op.result = nullptr;
     LOG(LOG_FW, LOG_TRACE, "[QlCmdRddCtrl] dispath CMD start");
     const int ret = send_cmd(pAd, __func__, op, std::array<u8, 4>{control, detector, input});
@@ -134,7 +134,7 @@ int QlCmdRddCtrl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 
 int QlCmdEDCCACtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
-    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_EDCCA_CTRL), std::array<u8, 4>{on, band});
+    return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_EDCCA_CTRL), std::array<u8, 4>{on, band});
 }
 
 // --- timing measurement -----------------------------------------------------------------------------------------
@@ -161,11 +161,11 @@ int CmdExtSetTmrCR(VSMP_ADAPTER *pAd, u8 role, u8 band)
 
 int QlCmdTmrCal(VSMP_ADAPTER *pAd, u8 mode, u8 is_5g, u8 setting, u8 value4, u8 value5)
 {
-    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_TMR_CAL),
+    return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_TMR_CAL),
                     std::array<u8, 8>{mode, is_5g, setting, value4, value5});
 }
 
 int QlCmdTOAECalCtrl(VSMP_ADAPTER *pAd, u8 control)
 {
-    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_TOAE_CAL_CTRL), std::array<u8, 4>{control});
+    return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_TOAE_CAL_CTRL), std::array<u8, 4>{control});
 }

@@ -14,13 +14,13 @@ WIRE_SIZE(RfRegister, 12);
 
 int QlCmdRFRegAccessRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
 {
-    return send_cmd(pAd, __func__, fw_read(EXT_CMD_ID_RF_REG_ACCESS, sizeof(RfRegister), copy_reply<8, 4>),
+    return send_cmd(pAd, __func__, fw_read_op(EXT_CMD_ID_RF_REG_ACCESS, sizeof(RfRegister), copy_reply<8, 4>),
                     RfRegister{rf_idx, offset}, value);
 }
 
 int QlCmdRFRegAccessWrite(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 value)
 {
-    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_RF_REG_ACCESS), RfRegister{rf_idx, offset, value});
+    return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_RF_REG_ACCESS), RfRegister{rf_idx, offset, value});
 }
 
 // --- several at once --------------------------------------------------------------------------------------------
@@ -67,39 +67,38 @@ static bool CmdMultipleRfRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply)
 template <class Entry>
 static int send_register_list(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, u32 num, FwReply reply, Entry entry)
 {
-    CMD_MSG *msg = start_cmd(pAd, op, num * sizeof(RegisterEntry), reply);
+    CMD_MSG *msg = alloc_cmd(pAd, op, num * sizeof(RegisterEntry), reply);
     for (u32 i = 0; msg && i < num; i++)
-        append_cmd(msg, entry(i));
-    return finish_cmd(pAd, name, op, msg);
+        append_to_cmd(msg, entry(i));
+    return send_built_cmd(pAd, name, op, msg);
 }
 
 int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *pAd, REG_ACCESS *list, u32 num)
 {
     const FwOp op =
-        fw_read(EXT_CMD_ID_MULTIPLE_REG_ACCESS, u16(offsetof(RegisterList, entry) + num * sizeof(RegisterEntry)),
-                CmdMultipleMacRegAccessReadCb);
+        fw_read_op(EXT_CMD_ID_MULTIPLE_REG_ACCESS, u16(offsetof(RegisterList, entry) + num * sizeof(RegisterEntry)),
+                   CmdMultipleMacRegAccessReadCb);
     return send_register_list(pAd, __func__, op, num, std::span(list, num),
                               [list](u32 i) { return RegisterEntry{.address = list[i].Address}; });
 }
 
-static constexpr FwOp register_write_command(RspHandler rsp)
+static constexpr FwOp register_write_op(RspHandler rsp)
 {
     return {.ext = EXT_CMD_ID_MULTIPLE_REG_ACCESS, .flags = FW_SET, .expect = sizeof(RegisterList), .rsp = rsp};
 }
 
 int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *pAd, const REG_ACCESS *list, u32 num)
 {
-    return send_register_list(
-        pAd, __func__, register_write_command(CmdMultipleMacRegAccessWriteCb), num, {}, [list](u32 i) {
-            LOG(LOG_FW, LOG_TRACE, "%s: offset: = %x", "QlCmdMultipleMacRegAccessWrite", list[i].Address);
-            return RegisterEntry{.address = list[i].Address, .value = list[i].Value};
-        });
+    return send_register_list(pAd, __func__, register_write_op(CmdMultipleMacRegAccessWriteCb), num, {}, [list](u32 i) {
+        LOG(LOG_FW, LOG_TRACE, "%s: offset: = %x", "QlCmdMultipleMacRegAccessWrite", list[i].Address);
+        return RegisterEntry{.address = list[i].Address, .value = list[i].Value};
+    });
 }
 
 int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *pAd, u8 rf_idx, const REG_ACCESS *list, u32 num)
 {
     return send_register_list(
-        pAd, __func__, register_write_command(CmdMultipleRfRegAccessWriteCb), num, {}, [rf_idx, list](u32 i) {
+        pAd, __func__, register_write_op(CmdMultipleRfRegAccessWriteCb), num, {}, [rf_idx, list](u32 i) {
             return RegisterEntry{.kind = 1u | rf_idx << 8, .address = list[i].Address, .value = list[i].Value};
         });
 }

@@ -33,10 +33,10 @@ static int QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
 
 int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
 {
-    return QlCmdWifiSpectrum(pAd, icap_function(SPECTRUM_SET_PARAM, icap));
+    return QlCmdWifiSpectrum(pAd, make_icap_function(SPECTRUM_SET_PARAM, icap));
 }
 
-static int run_traced(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *))
+static int run_spectrum_step(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *))
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", name);
     const int ret = run(pAd);
@@ -52,7 +52,7 @@ static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
 
 // TRUE: it still runs. FALSE: it has ended, and is switched off. CAPTURE_UNKNOWN: the firmware did not read or write a
 // register, so the capture may still run.
-static int poll_capture(VSMP_ADAPTER *pAd)
+static int poll_and_end_capture(VSMP_ADAPTER *pAd)
 {
     REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
     if (QlCmdMultipleMacRegAccessRead(pAd, &status, 1))
@@ -65,7 +65,7 @@ static int poll_capture(VSMP_ADAPTER *pAd)
     return QlCmdMultipleMacRegAccessWrite(pAd, &control, 1) == STATUS_OK ? FALSE : CAPTURE_UNKNOWN;
 }
 
-int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return run_traced(pAd, __func__, poll_capture); }
+int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd, __func__, poll_and_end_capture); }
 
 // --- its samples ------------------------------------------------------------------------------------------------
 
@@ -97,7 +97,7 @@ static int open_capture_files(SPECTRUM_CAPTURE &capture)
     return STATUS_OK;
 }
 
-static int dump_capture_samples(VSMP_ADAPTER *pAd)
+static int dump_capture_to_files(VSMP_ADAPTER *pAd)
 {
     constexpr u32 wait_ms = 5000;
     SPECTRUM_CAPTURE &capture = pAd->Spectrum;
@@ -119,7 +119,7 @@ static int dump_capture_samples(VSMP_ADAPTER *pAd)
     return STATUS_FAIL;
 }
 
-int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return run_traced(pAd, __func__, dump_capture_samples); }
+int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd, __func__, dump_capture_to_files); }
 
 // How the files show the samples of a captured node. Samples of a node without a form are not written.
 struct SampleForm {
@@ -145,7 +145,7 @@ struct SamplePacket {
 };
 WIRE_SIZE(SamplePacket, 1036);
 
-static void write_samples(SPECTRUM_CAPTURE &capture, const SampleForm &form, const SamplePacket &packet)
+static void write_capture_samples(SPECTRUM_CAPTURE &capture, const SampleForm &form, const SamplePacket &packet)
 {
     constexpr const char *name = "ExtEventWifiSpectrumRawDataDumpHandler";
     LineWriter samples(capture.File[SAMPLES], &capture.WriteFailed);
@@ -173,7 +173,7 @@ static void store_sample_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
         return;
     }
     if (const SampleForm *form = sample_format_of(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
-        write_samples(capture, *form, packet);
+        write_capture_samples(capture, *form, packet);
     if (++capture.DataCounter < packet_num)
         return;
 

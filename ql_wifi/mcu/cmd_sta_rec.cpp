@@ -95,7 +95,7 @@ void auto_rate(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
         list.add(element);
 }
 
-void add_rate_settings(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
+void add_rate_settings_element(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
 {
     RA_COMMON_INFO info;
     StaRecRaCommCfg element{};
@@ -104,21 +104,21 @@ void add_rate_settings(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &li
         list.add(element);
 }
 
-void add_rate_update(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_rate_update_element(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     StaRecRaUpdate element{};
     if (cfg.pRaParam && StaRecAutoRateUpdate(&cfg.pEntry->RaEntry, cfg.pRaParam, &element) == 0)
         list.add(element);
 }
 
-void add_beamforming(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_beamforming_element(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     CMD_STAREC_BF_T element{};
     if (StaRecBfUpdate(cfg.pEntry, &element) == 0)
         list.add(element);
 }
 
-void add_amsdu(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
+void add_amsdu_element(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
 {
     constexpr u8 FEW_FRAMES = 3;
     const MAC_TABLE_ENTRY &entry = *cfg.pEntry;
@@ -129,7 +129,7 @@ void add_amsdu(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
     list.add(StaRecAmsdu{.limit = is_root_ap(&entry) ? FEW_FRAMES : u8(0)});
 }
 
-void add_mode_flags(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_mode_flags_element(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     constexpr u32 ALWAYS = 0x1, OF_CLIENT = 0x8, LINK_MODES[] = {0x10, 0x20, 0x40, 0x80};
     const MAC_TABLE_ENTRY *entry = cfg.pEntry;
@@ -142,12 +142,12 @@ void add_mode_flags(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
     list.add(StaRecModeFlags{.flags = flags});
 }
 
-void add_ht_info(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_ht_info_element(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     list.add(StaRecHtInfo{.cap = cfg.pEntry->HtCapInfo});
 }
 
-void add_vht_info(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_vht_info_element(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     const MAC_TABLE_ENTRY &entry = *cfg.pEntry;
     list.add(StaRecVhtInfo{.cap = entry.VhtCapInfo, .rx_mcs_map = entry.VhtRxMcsMap, .tx_mcs_map = entry.VhtTxMcsMap});
@@ -171,13 +171,21 @@ constexpr struct {
     void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
 } kElements[] = {
     // row N is the element with tag N; bit N of EnableFeature asks for it
-    {Needs::Nothing, StaRecUpdateBasic}, {Needs::Entry, auto_rate},       {Needs::Nothing, add_rate_settings},
-    {Needs::Entry, add_rate_update},     {Needs::Entry, add_beamforming}, {Needs::Entry, add_amsdu},
-    {Needs::Nothing, nullptr},           {Needs::Nothing, nullptr},       {Needs::Nothing, add_mode_flags},
-    {Needs::Entry, add_ht_info},         {Needs::Entry, add_vht_info},    {Needs::Entry, StaRecUpdateApPs},
+    {Needs::Nothing, StaRecUpdateBasic},
+    {Needs::Entry, auto_rate},
+    {Needs::Nothing, add_rate_settings_element},
+    {Needs::Entry, add_rate_update_element},
+    {Needs::Entry, add_beamforming_element},
+    {Needs::Entry, add_amsdu_element},
+    {Needs::Nothing, nullptr},
+    {Needs::Nothing, nullptr},
+    {Needs::Nothing, add_mode_flags_element},
+    {Needs::Entry, add_ht_info_element},
+    {Needs::Entry, add_vht_info_element},
+    {Needs::Entry, StaRecUpdateApPs},
 };
 
-void append_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
+void append_sta_rec_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
 {
     for (u32 tag = 0; tag < std::size(kElements); tag++) {
         const auto &row = kElements[tag];
@@ -236,18 +244,18 @@ struct RecordStatus {
     bool built, unanswered;
 };
 
-RecordStatus send_station(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
+RecordStatus send_sta_rec_command(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
     const FwOp op = cfg.ConnectionType == CONN_TYPE_INFRA_BMC ? needed_by_open(kStaRec, cfg.WlanIdx) : kStaRec;
     StaRecList list;
-    append_elements(pAd, cfg, list);
+    append_sta_rec_elements(pAd, cfg, list);
     CMD_MSG *msg =
-        start_record(pAd, op, {.index = cfg.BssIndex, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list);
+        alloc_record_cmd(pAd, op, {.index = cfg.BssIndex, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list);
     if (!msg)
-        return {.status = finish_cmd(pAd, "CmdExtStaRecUpdate", op, msg)};
+        return {.status = send_built_cmd(pAd, "CmdExtStaRecUpdate", op, msg)};
     u8 unanswered = 0;
     msg->attr.unanswered = &unanswered;
-    const int status = finish_cmd(pAd, "CmdExtStaRecUpdate", op, msg);
+    const int status = send_built_cmd(pAd, "CmdExtStaRecUpdate", op, msg);
     return {.status = status, .built = true, .unanswered = unanswered != 0};
 }
 
@@ -270,16 +278,16 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
     u32 retries = connects ? 3 : 0;
     const auto may_retry = [&retries](const RecordStatus &sent) { return sent.status && !sent.unanswered && retries; };
 
-    RecordStatus sent = send_station(pAd, cfg);
+    RecordStatus sent = send_sta_rec_command(pAd, cfg);
     while (sent.built && may_retry(sent)) {
         do {
             LOG(LOG_FW, LOG_WARN, "%s:(FW Ret = 0x%x retry=%d)", __func__, sent.status, retries);
             retries--;
-            sent = send_station(pAd, disconnected);
+            sent = send_sta_rec_command(pAd, disconnected);
         } while (may_retry(sent));
         if (sent.status)
             break;
-        sent = send_station(pAd, cfg);
+        sent = send_sta_rec_command(pAd, cfg);
     }
     LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
     return sent.status;
@@ -306,7 +314,7 @@ int CmdExtStaRecBaUpdate(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg)
         "ucAmsduCap=%d",
         __func__, StaRecBa::TAG, sizeof(StaRecBa), cfg.Tid, cfg.BaDirection, cfg.BaEnable, cfg.BaStartSeq,
         cfg.BaWinSize, originator ? cfg.AmsduCap : u8(0));
-    return finish_cmd(
+    return send_built_cmd(
         pAd, __func__, kStaRec,
-        start_record(pAd, kStaRec, {.index = cfg.BssIdx, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list));
+        alloc_record_cmd(pAd, kStaRec, {.index = cfg.BssIdx, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list));
 }

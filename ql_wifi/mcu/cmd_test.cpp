@@ -24,7 +24,7 @@ static CMD_ATE_TEST function(const VSMP_ADAPTER *pAd, u8 number, const Param &pa
     return test;
 }
 
-static constexpr FwOp ate_query(RspHandler rsp)
+static constexpr FwOp ate_query_op(RspHandler rsp)
 {
     return {.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_READ, .expect = 8, .rsp = rsp, .category = LOG_BF};
 }
@@ -70,7 +70,7 @@ int QlCmdGetCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 band, u8 *enable)
 {
     constexpr u8 functions[] = {ATE_GET_TSSI, ATE_GET_DPD, ATE_GET_22, ATE_GET_THERMAL};
     const u8 number = type < std::size(functions) ? functions[type] : u8(ATE_NONE);
-    return send_cmd(pAd, __func__, ate_query(QlCmdGetCfgStatRsp), function(pAd, number, le32(band)), enable);
+    return send_cmd(pAd, __func__, ate_query_op(QlCmdGetCfgStatRsp), function(pAd, number, le32(band)), enable);
 }
 
 // --- functions --------------------------------------------------------------------------------------------------
@@ -103,7 +103,7 @@ static bool QlCmdGetFreqOffsetRsp(CMD_MSG *msg, std::span<const u8> reply)
 
 int QlCmdGetFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
 {
-    return send_cmd(pAd, __func__, ate_query(QlCmdGetFreqOffsetRsp), function(pAd, ATE_GET_FREQ_OFFSET, le32(0)),
+    return send_cmd(pAd, __func__, ate_query_op(QlCmdGetFreqOffsetRsp), function(pAd, ATE_GET_FREQ_OFFSET, le32(0)),
                     offset);
 }
 

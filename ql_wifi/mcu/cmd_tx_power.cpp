@@ -22,7 +22,7 @@ enum : u8 { // the first byte of each command
 };
 enum : u8 { TSSI_EPA_CHECK = 0, TSSI_TRACKING = 1, TSSI_FCBW = 2, TSSI_BACKUP = 3, TSSI_CONFIGURE = 4 };
 
-static constexpr FwOp kFeature = fw_send_only(EXT_CMD_ID_TX_POWER_FEATURE_CTRL);
+static constexpr FwOp kFeature = fw_send_only_op(EXT_CMD_ID_TX_POWER_FEATURE_CTRL);
 
 // The action, then its arguments in order.
 using PowerAction = std::array<u8, 4>;
@@ -144,7 +144,7 @@ static bool QlCmdGetTxPowerRsp(CMD_MSG *msg, std::span<const u8> reply)
 
 int QlCmdGetTxPower(VSMP_ADAPTER *pAd, u8 type, u8 channel, u8 band, u8 channel_band, TX_POWER_INFO *info)
 {
-    constexpr FwOp op = fw_read(EXT_CMD_ID_GET_TX_POWER, sizeof(TX_POWER_INFO), QlCmdGetTxPowerRsp);
+    constexpr FwOp op = fw_read_op(EXT_CMD_ID_GET_TX_POWER, sizeof(TX_POWER_INFO), QlCmdGetTxPowerRsp);
     LOG(LOG_FW, LOG_TRACE, "%s, Type:%d Channel:%x Band: %d ", __func__, type, channel, band);
     return send_cmd(pAd, __func__, op, std::array<u8, 8>{type, channel, band, channel_band}, info);
 }
@@ -158,11 +158,11 @@ WIRE_SIZE(PowerTable, 912);
 
 int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 band, u8 channel_band)
 {
-    FwOp op = fw_set(EXT_CMD_ID_SET_TX_POWER_CTRL);
+    FwOp op = fw_set_op(EXT_CMD_ID_SET_TX_POWER_CTRL);
     op.refusal = Refusal::Fails;
-    CMD_MSG *msg = start_cmd(pAd, op, sizeof(PowerTable));
+    CMD_MSG *msg = alloc_cmd(pAd, op, sizeof(PowerTable));
     if (!msg) // no memory: the EEPROM image stays unchanged, too
-        return finish_cmd(pAd, __func__, op, msg);
+        return send_built_cmd(pAd, __func__, op, msg);
 
     const u32 changed = QlATEGetTxPwrGroup(channel, channel_band, antenna);
     u8 *image = pAd->e2p_buffer + POWER_TABLE_START;
@@ -173,9 +173,9 @@ int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 
         pAd->e2p_buffer[changed] = power;
     for (u32 i = 0; i < sizeof(PowerTable::image); i++)
         LOG(LOG_BF, LOG_INFO, "[0x%x]%x ", POWER_TABLE_START + i, image[i]);
-    append_cmd(msg, std::array<u8, offsetof(PowerTable, image)>{channel, band, channel_band});
-    append_cmd(msg, std::span<const u8>(image, sizeof(PowerTable::image)));
-    const int status = finish_cmd(pAd, __func__, op, msg);
+    append_to_cmd(msg, std::array<u8, offsetof(PowerTable, image)>{channel, band, channel_band});
+    append_to_cmd(msg, std::span<const u8>(image, sizeof(PowerTable::image)));
+    const int status = send_built_cmd(pAd, __func__, op, msg);
     if (status && changes)
         pAd->e2p_buffer[changed] = before;
     return status;

@@ -29,7 +29,7 @@ enum : u8 { // the first byte of each command
     BF_ACTION_REPT_CLONED_STA_TO_NORMAL_STA = 21,
 };
 
-static constexpr FwOp kBfAction = fw_send_only(EXT_CMD_ID_BF_ACTION);
+static constexpr FwOp kBfAction = fw_send_only_op(EXT_CMD_ID_BF_ACTION);
 
 // Most are four bytes: the action, then its arguments in order.
 using BfAction = std::array<u8, 4>;
@@ -122,7 +122,7 @@ int CmdTxBfTxPwrBackOff(VSMP_ADAPTER *pAd, u8 band, const u8 on[BF_BACKOFF_NUM],
     BfPowerBackOff cmd{.action = tx_power_action_bf_backoff, .band = band};
     os_move_mem(cmd.on, on, sizeof cmd.on);
     os_move_mem(cmd.off, off, sizeof cmd.off);
-    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_TX_POWER_FEATURE_CTRL), cmd);
+    return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_TX_POWER_FEATURE_CTRL), cmd);
 }
 
 // --- profiles ---------------------------------------------------------------------------------------------------

@@ -45,7 +45,7 @@ constexpr const char *kBytes[] = {
     "%s(WTBL_BF), ucSpeIdx = %d",
 };
 
-void log_fields(const char *name, const WtblGeneric &e)
+void log_wtbl_fields(const char *name, const WtblGeneric &e)
 {
     LOG(LOG_FW, LOG_INFO,
         "%s(WTBL_GENERIC), aucPeerAddress = %pM, ucMUARIndex = %d, ucSkipTx = %d, ucCfAck = %d, ucQos = %d, ucQos = "
@@ -53,13 +53,13 @@ void log_fields(const char *name, const WtblGeneric &e)
         name, e.peer_addr, e.muar_idx, e.skip_tx, e.cf_ack, e.qos, e.reserved14, e.adm, u16(e.partial_aid));
 }
 
-void log_fields(const char *name, const WtblSecurityKey &e) // never the key itself
+void log_wtbl_fields(const char *name, const WtblSecurityKey &e) // never the key itself
 {
     LOG(LOG_FW, LOG_INFO, "%s(WTBL_SECURITY_KEY), ucAddRemove = %d, ucAlgorithmId = %d, ucKeyId = %d, ucKeyLen = %d",
         name, e.remove, e.algorithm, e.key_id, e.key_len);
 }
 
-void log_fields(const char *name, const WtblBa &e)
+void log_wtbl_fields(const char *name, const WtblBa &e)
 {
     if (e.session_type == BA_SESSION_RECIPIENT)
         LOG(LOG_FW, LOG_INFO,
@@ -72,15 +72,15 @@ void log_fields(const char *name, const WtblBa &e)
             e.tid, e.session_type, u16(e.sn), e.enable, e.size);
 }
 
-void log_set_fields(const char *name, u16 tag, const u8 *element)
+void log_wtbl_set_element(const char *name, u16 tag, const u8 *element)
 {
     switch (tag) {
     case WtblGeneric::TAG:
-        return log_fields(name, *reinterpret_cast<const WtblGeneric *>(element));
+        return log_wtbl_fields(name, *reinterpret_cast<const WtblGeneric *>(element));
     case WtblSecurityKey::TAG:
-        return log_fields(name, *reinterpret_cast<const WtblSecurityKey *>(element));
+        return log_wtbl_fields(name, *reinterpret_cast<const WtblSecurityKey *>(element));
     case WtblBa::TAG:
-        return log_fields(name, *reinterpret_cast<const WtblBa *>(element));
+        return log_wtbl_fields(name, *reinterpret_cast<const WtblBa *>(element));
     case WtblDump::TAG:
         LOG(LOG_FW, LOG_INFO, "%s(WTBL_DUMP), WTBL_BUFFER_SIZE = %d", name, sizeof(WtblDump::words));
         return;
@@ -90,7 +90,7 @@ void log_set_fields(const char *name, u16 tag, const u8 *element)
     }
 }
 
-void log_element(const char *name, u8 operation, std::span<const u8> element)
+void log_wtbl_element(const char *name, u8 operation, std::span<const u8> element)
 {
     u8 shown[sizeof(WtblSecurityKey)] = {}; // a short element is followed by zeros
     os_move_mem(shown, element.data(), u32(std::min(element.size(), sizeof shown)));
@@ -104,7 +104,7 @@ void log_element(const char *name, u8 operation, std::span<const u8> element)
     else if (tag >= std::size(kBytes))
         LOG(LOG_FW, LOG_INFO, "%s, Unknown WTBL TLV Tag(%d)", name, tag);
     else if (operation == WTBL_RESET_AND_SET || operation == WTBL_SET)
-        log_set_fields(name, tag, shown);
+        log_wtbl_set_element(name, tag, shown);
 }
 
 // --- the list -----------------------------------------------------------------------------------------------------
@@ -114,7 +114,7 @@ struct Summary {
 };
 
 // False: an element's length is less than its header, or more than what is left of the list.
-bool summarize_elements(const char *name, std::span<const u8> list, Summary *summary)
+bool parse_wtbl_elements(const char *name, std::span<const u8> list, Summary *summary)
 {
     while (!list.empty()) {
         const auto *header = reply_at<TLV_HEADER>(list);
@@ -131,7 +131,7 @@ bool summarize_elements(const char *name, std::span<const u8> list, Summary *sum
     return true;
 }
 
-bool is_valid_update(u8 operation, bool has_list)
+bool is_valid_wtbl_update(u8 operation, bool has_list)
 {
     switch (operation) {
     case WTBL_RESET_AND_SET:
@@ -144,7 +144,7 @@ bool is_valid_update(u8 operation, bool has_list)
     }
 }
 
-void log_update(const char *name, const UpdateHeader &update, u32 features, std::span<const u8> list)
+void log_wtbl_update(const char *name, const UpdateHeader &update, u32 features, std::span<const u8> list)
 {
     if (!log_wanted(LOG_FW, LOG_INFO))
         return;
@@ -154,7 +154,7 @@ void log_update(const char *name, const UpdateHeader &update, u32 features, std:
         list.size());
     while (!list.empty()) {
         const u16 length = reply_at<TLV_HEADER>(list)->length;
-        log_element(name, update.operation, list.first(length));
+        log_wtbl_element(name, update.operation, list.first(length));
         list = list.subspan(length);
     }
 }
@@ -176,11 +176,11 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
     Summary summary{};
     if (!elements && length)
         LOG(LOG_FW, LOG_ERROR, "%s, pWtblGenericTlv is NULL", __func__);
-    if ((!elements && length) || list.size() > ELEMENTS_MAX || !summarize_elements(__func__, list, &summary)) {
+    if ((!elements && length) || list.size() > ELEMENTS_MAX || !parse_wtbl_elements(__func__, list, &summary)) {
         LOG(LOG_FW, LOG_INFO, "%s:(Ret = %d)", __func__, WTBL_LIST_MALFORMED);
         return WTBL_LIST_MALFORMED;
     }
-    if (!is_valid_update(operation, elements))
+    if (!is_valid_wtbl_update(operation, elements))
         return STATUS_FAIL;
 
     const bool query = operation == WTBL_QUERY;
@@ -192,12 +192,12 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
                   .refusal = sets_key || relies ? Refusal::Fails : Refusal::IsLogged,
                   .result = FW_RESULT_RET};
     const UpdateHeader update{.wlan_idx = wlan_idx, .operation = operation, .count = summary.count};
-    log_update(__func__, update, summary.features, list);
+    log_wtbl_update(__func__, update, summary.features, list);
 
-    CMD_MSG *msg = start_cmd(pAd, op, sizeof update + ELEMENTS_MAX, query ? FwReply(list) : FwReply{});
-    append_cmd(msg, update);
-    append_cmd(msg, list);
-    return finish_cmd(pAd, __func__, op, msg);
+    CMD_MSG *msg = alloc_cmd(pAd, op, sizeof update + ELEMENTS_MAX, query ? FwReply(list) : FwReply{});
+    append_to_cmd(msg, update);
+    append_to_cmd(msg, list);
+    return send_built_cmd(pAd, __func__, op, msg);
 }
 
 // --- single words -------------------------------------------------------------------------------------------------

@@ -20,7 +20,7 @@ static bool waits(const CMD_MSG *msg) { return msg->attr.ctrl_flags & CMD_FLAG_N
 
 // --- a message --------------------------------------------------------------------------------------------------
 
-static NDIS_PACKET *alloc_packet(VSMP_ADAPTER *pAd, u32 length)
+static NDIS_PACKET *alloc_cmd_packet(VSMP_ADAPTER *pAd, u32 length)
 {
     const CHIP_CAP &cap = pAd->chipCap;
     const u32 overhead = cap.cmd_header_len + cap.cmd_padding_len;
@@ -34,7 +34,7 @@ static NDIS_PACKET *alloc_packet(VSMP_ADAPTER *pAd, u32 length)
 
 CMD_MSG *DuvozAllocCmdMsg(VSMP_ADAPTER *pAd, u32 length)
 {
-    NDIS_PACKET *pkt = alloc_packet(pAd, length);
+    NDIS_PACKET *pkt = alloc_cmd_packet(pAd, length);
     if (!pkt) {
         LOG(LOG_FW, LOG_ERROR, "can not allocate net_pkt");
         return nullptr;
@@ -119,7 +119,7 @@ SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *ctl, ListLink *list)
     return nullptr;
 }
 
-static void add_to_list(ListLink *list, CMD_MSG *msg, u32 state, void (*add)(ListLink *, ListLink *))
+static void add_cmd_to_list(ListLink *list, CMD_MSG *msg, u32 state, void (*add)(ListLink *, ListLink *))
 {
     SpinLock *lock = DuvozGetSpinLock(&msg->pAd->ctl, list);
     if (!lock)
@@ -129,8 +129,8 @@ static void add_to_list(ListLink *list, CMD_MSG *msg, u32 state, void (*add)(Lis
     add(list, &msg->list);
 }
 
-void DuvozQueueTailCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_to_list(list, msg, state, list_add_tail); }
-void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_to_list(list, msg, state, list_add_head); }
+void DuvozQueueTailCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_cmd_to_list(list, msg, state, list_add_tail); }
+void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_cmd_to_list(list, msg, state, list_add_head); }
 
 void DuvozUnlinkCmdMsg(CMD_MSG *msg, ListLink *list)
 {
@@ -202,7 +202,7 @@ static const char *reason_not_to_send(const VSMP_ADAPTER *pAd)
     return nullptr;
 }
 
-static bool may_send(const VSMP_ADAPTER *pAd, const CMD_MSG *msg)
+static bool may_send_cmd(const VSMP_ADAPTER *pAd, const CMD_MSG *msg)
 {
     if (waits(msg) && in_interrupt()) {
         LOG(LOG_FW, LOG_ERROR, "BUG: %s is called from invalid context", "DuvozSendCmdMsg");
@@ -219,7 +219,7 @@ static bool may_send(const VSMP_ADAPTER *pAd, const CMD_MSG *msg)
     return true;
 }
 
-static bool seq_in_use(DUVOZ_CTRL &ctl, u8 seq)
+static bool is_cmd_seq_in_use(DUVOZ_CTRL &ctl, u8 seq)
 {
     for (const CMD_MSG &waiting : ListEach<&CMD_MSG::list>(&ctl.ackq))
         if (waiting.seq == seq)
@@ -228,12 +228,12 @@ static bool seq_in_use(DUVOZ_CTRL &ctl, u8 seq)
 }
 
 // The next number that no waiting message carries, or 0 when there is none.
-static u8 take_free_seq(DUVOZ_CTRL &ctl)
+static u8 take_free_cmd_seq(DUVOZ_CTRL &ctl)
 {
     BhLock guard{ctl.lock};
     for (u32 tries = 0; tries < SEQ_MAX; tries++) {
         ctl.seq = ctl.seq < SEQ_MAX ? ctl.seq + 1 : 1;
-        if (!seq_in_use(ctl, ctl.seq))
+        if (!is_cmd_seq_in_use(ctl, ctl.seq))
             return ctl.seq;
         LOG(LOG_FW, LOG_ERROR, "command(seq: %d) is still running", ctl.seq);
         LOG(LOG_FW, LOG_ERROR, "command response nums = %d", GetCmdRspNum());
@@ -243,11 +243,11 @@ static u8 take_free_seq(DUVOZ_CTRL &ctl)
 }
 
 // 0: the message is on the chip's ring. Else the caller still owns it.
-static int put_message_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static int submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     if (reason_not_to_send(pAd)) // the card may have gone meanwhile
         return STATUS_FAIL;
-    if (waits(msg) && (msg->seq = take_free_seq(pAd->ctl)) == 0)
+    if (waits(msg) && (msg->seq = take_free_cmd_seq(pAd->ctl)) == 0)
         return STATUS_FAIL;
 
     pAd->chipOps.FillCmdHeader(msg, msg->net_pkt);
@@ -259,21 +259,21 @@ static int put_message_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 
 // Queues a message and puts it on the ring. Bottom halves are off, so that no other sender takes it from the queue in
 // between: the status is that of this message.
-static int queue_and_send(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static int queue_and_send_cmd(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     BhOff off;
     DUVOZ_CTRL &ctl = pAd->ctl;
     DuvozQueueTailCmdMsg(&ctl.txq, msg, CMD_MSG_TX_START);
     int status = STATUS_OK;
     while (CMD_MSG *next = DuvozDequeueCmdMsg(&ctl, &ctl.txq)) {
-        status = put_message_on_ring(pAd, next);
+        status = submit_cmd_to_chip(pAd, next);
         if (status)
             DuvozForceFreeCmdMsg(next);
     }
     return status;
 }
 
-static void log_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
+static void log_cmd_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     LOG(LOG_FW, LOG_ERROR, "FWCmdTimeout: command (%x), ext_cmd_type (%x), seq(%d), timeout(%dms)", msg->attr.cmd_type,
@@ -290,7 +290,7 @@ static void log_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
 
 // Marks a card as gone whose chip ID reads as all ones. No interrupt tells that a card was pulled out. Without the mark
 // each further command would wait for its answer in vain.
-static void mark_if_card_is_gone(VSMP_ADAPTER *pAd)
+static void detect_removed_card(VSMP_ADAPTER *pAd)
 {
     constexpr u32 no_card = 0xFFFFFFFF;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) || reg_read(pAd, REG_CHIP_ID) != no_card)
@@ -301,7 +301,7 @@ static void mark_if_card_is_gone(VSMP_ADAPTER *pAd)
 
 // Fails if no reply came in time. If the caller reads a buffer or a status, the reply must have filled it, too: else
 // old data would pass for the answer.
-static int reply_status(const CMD_MSG *msg, bool in_time)
+static int cmd_reply_status(const CMD_MSG *msg, bool in_time)
 {
     const bool is_read = msg->attr.rsp_buf || msg->attr.returns_firmware_status;
     if (!in_time || (is_read && !msg->answered)) {
@@ -314,20 +314,20 @@ static int reply_status(const CMD_MSG *msg, bool in_time)
 
 // While the sender waits, it owns the message. Afterwards the bottom half frees it, or this function if the channel
 // went down meanwhile.
-static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static int wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     const u32 wait_ms = msg->attr.wait_time ? msg->attr.wait_time : DEFAULT_WAIT_MS;
     const bool in_time = wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(wait_ms));
     const bool closed = msg->closed;
     if (!in_time && !closed) {
-        log_timeout(pAd, msg, wait_ms);
+        log_cmd_timeout(pAd, msg, wait_ms);
         DuvozIncErrorCount(&ctl, CMD_MSG_TIMEOUT_FAIL);
-        mark_if_card_is_gone(pAd);
+        detect_removed_card(pAd);
     }
 
     DuvozUnlinkCmdMsg(msg, &ctl.ackq);
-    const int status = reply_status(msg, in_time && !closed);
+    const int status = cmd_reply_status(msg, in_time && !closed);
     if (closed) {
         DuvozFreeCmdMsg(msg);
         return status;
@@ -336,7 +336,7 @@ static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     LOG(LOG_FW, LOG_INFO, "%s: msg state = %d", "DuvozSendCmdMsg", state);
     DuvozQueueTailCmdMsg(&ctl.tx_doneq, msg, state);
     if (!in_time)
-        mark_if_firmware_is_silent(pAd);
+        detect_silent_firmware(pAd);
     return status;
 }
 
@@ -344,14 +344,14 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     if (may_sleep())
         wait_for_recovery_end(pAd);
-    if (!may_send(pAd, msg)) {
+    if (!may_send_cmd(pAd, msg)) {
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
     }
     const bool sleeps = waits(msg); // asked now: a message that doesn't wait may be freed once it is on the ring
-    const int status = queue_and_send(pAd, msg);
+    const int status = queue_and_send_cmd(pAd, msg);
     DuvozBhSchedule(pAd);
-    return status || !sleeps ? status : wait_for_reply(pAd, msg);
+    return status || !sleeps ? status : wait_for_cmd_reply(pAd, msg);
 }
 
 int QlCmdSendMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg) { return DuvozSendCmdMsg(pAd, msg); }
@@ -373,7 +373,7 @@ static void DuvozRxProcessCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         AsicFillRxBlkAndPktProcess(pAd, &rx_blk, msg->net_pkt);
 }
 
-static void free_message(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static void release_cmd_msg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     switch (msg->state) {
     case CMD_MSG_RX_PROCESS:
@@ -396,7 +396,7 @@ static void DuvozCmdMsgBh(uptr data)
     DUVOZ_CTRL &ctl = pAd->ctl;
     for (ListLink *done : {&ctl.rx_doneq, &ctl.tx_doneq})
         while (CMD_MSG *msg = DuvozDequeueCmdMsg(&ctl, done))
-            free_message(pAd, msg);
+            release_cmd_msg(pAd, msg);
     DuvozBhSchedule(pAd);
 }
 

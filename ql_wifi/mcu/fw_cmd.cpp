@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-CMD_MSG *start_cmd(VSMP_ADAPTER *pAd, const FwOp &op, u32 room, FwReply reply)
+CMD_MSG *alloc_cmd(VSMP_ADAPTER *pAd, const FwOp &op, u32 room, FwReply reply)
 {
     CMD_MSG *msg = DuvozAllocCmdMsg(pAd, room);
     if (msg)
@@ -25,15 +25,15 @@ CMD_MSG *start_cmd(VSMP_ADAPTER *pAd, const FwOp &op, u32 room, FwReply reply)
     return msg;
 }
 
-void append_cmd(CMD_MSG *msg, std::span<const u8> piece) { DuvozAppendCmdMsg(msg, piece.data(), u32(piece.size())); }
+void append_to_cmd(CMD_MSG *msg, std::span<const u8> piece) { DuvozAppendCmdMsg(msg, piece.data(), u32(piece.size())); }
 
-int finish_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg)
+int send_built_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg)
 {
     const int status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
     if (op.refusal == Refusal::FailsOpen)
-        fw_open_note_result(pAd, {op.ext, op.subject}, status == STATUS_OK);
+        fw_open_record_cmd_result(pAd, {op.ext, op.subject}, status == STATUS_OK);
     if (op.refusal == Refusal::FailsOpenIfKnown)
-        fw_open_note_result(pAd, {op.ext, op.subject}, taken_or_unknown(status));
+        fw_open_record_cmd_result(pAd, {op.ext, op.subject}, taken_or_unknown(status));
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
     if (op.result && (status || !op.quiet))
         LOG(op.category, level, op.result, name, status);
@@ -42,9 +42,9 @@ int finish_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg
 
 int send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload, FwReply reply)
 {
-    CMD_MSG *msg = start_cmd(pAd, op, u32(payload.size()), reply);
-    append_cmd(msg, payload);
-    return finish_cmd(pAd, name, op, msg);
+    CMD_MSG *msg = alloc_cmd(pAd, op, u32(payload.size()), reply);
+    append_to_cmd(msg, payload);
+    return send_built_cmd(pAd, name, op, msg);
 }
 
 bool copy_reply_part(CMD_MSG *msg, std::span<const u8> reply, u32 from, u32 length)

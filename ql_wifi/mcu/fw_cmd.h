@@ -72,19 +72,19 @@ template <Wire P>
 }
 
 // The same in steps, for a payload that is built in pieces. The last one takes the message; null gives 3.
-CMD_MSG *start_cmd(VSMP_ADAPTER *, const FwOp &, u32 room, FwReply = {});
-void append_cmd(CMD_MSG *, std::span<const u8>);
+CMD_MSG *alloc_cmd(VSMP_ADAPTER *, const FwOp &, u32 room, FwReply = {});
+void append_to_cmd(CMD_MSG *, std::span<const u8>);
 template <Wire P>
-void append_cmd(CMD_MSG *msg, const P &piece)
+void append_to_cmd(CMD_MSG *msg, const P &piece)
 {
-    append_cmd(msg, std::span(reinterpret_cast<const u8 *>(&piece), sizeof piece));
+    append_to_cmd(msg, std::span(reinterpret_cast<const u8 *>(&piece), sizeof piece));
 }
-int finish_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
+int send_built_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
 // Sends a command a second time if the first attempt fails: the firmware has refused it, or its answer was lost. For
 // commands that no later step repeats. Returns the status of the last attempt.
 template <class Send>
-[[nodiscard]] int send_twice(Send send)
+[[nodiscard]] int send_with_one_retry(Send send)
 {
     const int status = send();
     return status ? send() : status;

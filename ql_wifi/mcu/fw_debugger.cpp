@@ -118,7 +118,7 @@ static struct {
     bool silent;      // the probe did not answer: this dump sends it nothing more
 } fdb;
 
-static bool wait_until_done(VSMP_ADAPTER *pAd)
+static bool wait_until_probe_is_done(VSMP_ADAPTER *pAd)
 {
     const u32 next = (fdb.cmd_done_cnt + 1) & STATUS_DONE_COUNT;
     for (u32 check = 0; check < DONE_CHECKS; check++) {
@@ -147,7 +147,7 @@ static u32 debug_probe_cmd(VSMP_ADAPTER *pAd, u32 code, u32 arg0 = 0, u32 arg1 =
     write_cr(pAd, PROBE_COMMAND, code);
     if (cmd->trigger)
         write_cr(pAd, PROBE_TRIGGER, 1);
-    fdb.silent = !wait_until_done(pAd);
+    fdb.silent = !wait_until_probe_is_done(pAd);
     return cmd->results && !fdb.silent ? read_cr(pAd, PROBE_ARG_0) : 0;
 }
 
@@ -218,7 +218,7 @@ static void dump_exception(VSMP_ADAPTER *pAd, u32 status)
         print("exception_entry = 0x%x", DI_READ_WORD, 0x0209A460);
 }
 
-static void dump_pc(VSMP_ADAPTER *pAd)
+static void dump_program_counters(VSMP_ADAPTER *pAd)
 {
     constexpr u32 idle = 0xA1C;
     PRINT("get PC 10 times");
@@ -236,7 +236,7 @@ static void dump_pc(VSMP_ADAPTER *pAd)
     }
 }
 
-static void dump_ser(VSMP_ADAPTER *pAd)
+static void dump_error_recovery(VSMP_ADAPTER *pAd)
 {
     PRINT("============== SER dump (symbol ver. CL#160476) =============");
     PRINT("SER_TRIGGER_REASON = 0x%x", read_cr(pAd, 0x80000204));
@@ -260,9 +260,9 @@ void n9_dump(VSMP_ADAPTER *pAd, const char *)
     dump_exception(pAd, status);
     PRINT("call trace:");
     dump_call_trace(pAd);
-    dump_pc(pAd);
+    dump_program_counters(pAd);
     PRINT("============== N9 dump end =============");
-    dump_ser(pAd);
+    dump_error_recovery(pAd);
 }
 
 int show_fdb_n9_log(VSMP_ADAPTER *pAd, const char *text)
@@ -273,7 +273,7 @@ int show_fdb_n9_log(VSMP_ADAPTER *pAd, const char *text)
 
 // --- the debugger's own commands --------------------------------------------------------------------------------
 
-static void print_help(VSMP_ADAPTER *)
+static void print_fdb_help(VSMP_ADAPTER *)
 {
     for (const DI_CMD &cmd : di_cmds)
         if (cmd.keyword)
@@ -283,7 +283,7 @@ static void print_help(VSMP_ADAPTER *)
 static constexpr struct {
     const char *keyword;
     void (*run)(VSMP_ADAPTER *);
-} intern_cmds[] = {{"bt", dump_call_trace}, {"help", print_help}};
+} intern_cmds[] = {{"bt", dump_call_trace}, {"help", print_fdb_help}};
 
 void intern_cmd(VSMP_ADAPTER *pAd, const char *keyword)
 {
@@ -392,7 +392,7 @@ static constexpr u32 PDMA_TX_RINGS = 4, PDMA_RX_RINGS = 2;
 struct RING_STATE {
     s32 max, cpu, dma;
 };
-static RING_STATE read_ring(VSMP_ADAPTER *pAd, u32 rings, u32 number)
+static RING_STATE read_dma_ring(VSMP_ADAPTER *pAd, u32 rings, u32 number)
 {
     const auto word = [=](u32 at) { return s32(read_cr(pAd, rings + 16 * number + at)); };
     return {word(4), word(8), word(12)};
@@ -403,12 +403,12 @@ static void print_dma_rings(VSMP_ADAPTER *pAd, const PDMA &pdma)
     PRINT(pdma.info_title);
     PRINT("[PDMA Global Cfg]0x%x=0x%x", pdma.global_cfg, read_cr(pAd, pdma.global_cfg));
     for (u32 i = 0; i < PDMA_TX_RINGS; i++) {
-        const auto [max, cpu, dma] = read_ring(pAd, pdma.tx_rings, i);
+        const auto [max, cpu, dma] = read_dma_ring(pAd, pdma.tx_rings, i);
         PRINT("[Tx Ring%d][M:%4d,C:%4d,D:%4d] Num = %d,Is full=%d", i, max, cpu, dma, PdmaGetTxRingNum(max, cpu, dma),
               PdmaIsTxRingFull(max, cpu, dma));
     }
     for (u32 i = 0; i < PDMA_RX_RINGS; i++) {
-        const auto [max, cpu, dma] = read_ring(pAd, pdma.rx_rings, i);
+        const auto [max, cpu, dma] = read_dma_ring(pAd, pdma.rx_rings, i);
         PRINT("[Rx Ring%d][M:%4d,C:%4d,D:%4d] Num = %d,Is full=%d", i, max, cpu, dma, PdmaGetRxRingNum(max, cpu, dma),
               PdmaIsRxRingFull(max, cpu, dma));
     }
@@ -432,14 +432,14 @@ static void print_dma_debug_values(VSMP_ADAPTER *pAd)
     }
 }
 
-static void print_ring_use(VSMP_ADAPTER *pAd, const PDMA &pdma)
+static void print_dma_ring_use(VSMP_ADAPTER *pAd, const PDMA &pdma)
 {
     for (u32 i = 0; i < PDMA_TX_RINGS; i++) {
-        const auto [max, cpu, dma] = read_ring(pAd, pdma.tx_rings, i);
+        const auto [max, cpu, dma] = read_dma_ring(pAd, pdma.tx_rings, i);
         PRINT("Tx Ring[%d] Num = %d,Is full=%d", i, PdmaGetTxRingNum(max, cpu, dma), PdmaIsTxRingFull(max, cpu, dma));
     }
     for (u32 i = 0; i < PDMA_RX_RINGS; i++) {
-        const auto [max, cpu, dma] = read_ring(pAd, pdma.rx_rings, i);
+        const auto [max, cpu, dma] = read_dma_ring(pAd, pdma.rx_rings, i);
         PRINT("Rx Ring[%d] Num = %d, Is full=%d", i, PdmaGetRxRingNum(max, cpu, dma), PdmaIsRxRingFull(max, cpu, dma));
     }
 }
@@ -452,7 +452,7 @@ void PdmaCRDump(VSMP_ADAPTER *pAd)
             PRINT("0x%x=0x%x", pdma.global_cfg, read_cr(pAd, pdma.global_cfg));
             print_dma_debug_values(pAd);
         }
-        print_ring_use(pAd, pdma);
+        print_dma_ring_use(pAd, pdma);
     }
     PdmaInfoDump(pAd);
 }

@@ -21,7 +21,7 @@ static constexpr u32 POLLS = 1500; // one each millisecond
 
 // Reads the sync value until the bits of the mask have this value, at most `polls` times. Returns the last value read.
 // `waited_ms` is the time until then.
-static u32 poll_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *waited_ms = nullptr)
+static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *waited_ms = nullptr)
 {
     u32 sync = QlAsicGetFwSyncValue(pAd), poll = 1;
     for (; (sync & mask) != value && poll < polls; poll++) {
@@ -42,7 +42,7 @@ static int stop_firmware(VSMP_ADAPTER *pAd)
     }
     LOG(LOG_FW, LOG_TRACE, "%s: 2. power on WiFi SYS", "DuvozRestartCheck");
     QlCmdPowerOnWiFiSys(pAd);
-    const u32 sync = poll_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
+    const u32 sync = poll_fw_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
     if ((sync & SYNC_MASK) != SYNC_ROM_READY) {
         LOG(LOG_FW, LOG_ERROR, "%s: TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
         return STATUS_FAIL;
@@ -51,14 +51,14 @@ static int stop_firmware(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int power_on(VSMP_ADAPTER *pAd)
+static int power_on_mcu(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: 1. power on WiFi SYS", "DuvozRestartCheck");
     if (QlCmdPowerOnWiFiSys(pAd)) {
         LOG(LOG_FW, LOG_ERROR, "%s: failed to power on WiFi SYS", "DuvozRestartCheck");
         return STATUS_FAIL;
     }
-    const u32 sync = poll_sync(pAd, SYNC_ROM_READY, SYNC_ROM_READY, POLLS + 1);
+    const u32 sync = poll_fw_sync(pAd, SYNC_ROM_READY, SYNC_ROM_READY, POLLS + 1);
     if (sync & SYNC_ROM_READY)
         return STATUS_OK;
     LOG(LOG_FW, LOG_ERROR, "%s: 1. TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
@@ -73,7 +73,7 @@ static int DuvozRestartCheck(VSMP_ADAPTER *pAd)
     if ((sync & SYNC_MASK) == SYNC_MASK)
         return stop_firmware(pAd);
     if (!(sync & SYNC_ROM_READY))
-        return power_on(pAd);
+        return power_on_mcu(pAd);
     LOG(LOG_FW, LOG_OFF, "%s: (TOP_MISC2 = %d), ready to continue...RET(%d)", __func__, sync, STATUS_OK);
     return STATUS_OK;
 }
@@ -83,7 +83,7 @@ static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
     reset_mcu_by_watchdog(pAd);
     constexpr u32 all_bits = 0xFFFFFFFF;
     u32 waited_ms;
-    const u32 sync = poll_sync(pAd, all_bits, SYNC_ROM_READY, POLLS + 1, &waited_ms);
+    const u32 sync = poll_fw_sync(pAd, all_bits, SYNC_ROM_READY, POLLS + 1, &waited_ms);
     if (sync != SYNC_ROM_READY) {
         LOG(LOG_HW, LOG_OFF, "%s: Reach polling Max count, QlAsicGetFwSyncValue = %d", __func__, sync);
         return STATUS_FAIL;
@@ -137,7 +137,7 @@ static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image,
                                  "load fw image from /lib/firmware/%s",
                                  "%s(%d), cap->fw_len(%d)"};
 
-// Empty: there is no image. One that was loaded from a file stays in memory until erase_image.
+// Empty: there is no image. One that was loaded from a file stays in memory until free_loaded_image.
 static std::span<const u8> find_firmware_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
 {
     CHIP_CAP &cap = pAd->chipCap;
@@ -159,7 +159,7 @@ static std::span<const u8> find_firmware_image(VSMP_ADAPTER *pAd, const IMAGE_PL
 }
 
 // Frees an image that was loaded from a file. A built-in one stays for the next attempt.
-static int erase_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
+static int free_loaded_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
 {
     u8 *&loaded = pAd->*place.loaded;
     if (!loaded)
@@ -170,11 +170,11 @@ static int erase_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
     return STATUS_OK;
 }
 
-static int DuvozQLEraseFw(VSMP_ADAPTER *pAd) { return erase_image(pAd, kN9); }
+static int DuvozQLEraseFw(VSMP_ADAPTER *pAd) { return free_loaded_image(pAd, kN9); }
 static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_FW, LOG_OFF, "%s", __func__);
-    return erase_image(pAd, kRomPatch);
+    return free_loaded_image(pAd, kRomPatch);
 }
 
 // After a reset of the rings the first received buffers are dropped unread. This ends that, since the ROM code answers
@@ -189,7 +189,7 @@ static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
 
 static constexpr u32 DATA_MODE = 0x80000000;
 
-static void log_patch(const ROM_PATCH_HEADER &head, u32 len)
+static void log_rom_patch(const ROM_PATCH_HEADER &head, u32 len)
 {
     const u8 *hw = head.hw_sw_version, *patch = head.patch_version;
     LOG(LOG_FW, LOG_OFF, "Build Date:%.16s", head.build_date);
@@ -200,7 +200,7 @@ static void log_patch(const ROM_PATCH_HEADER &head, u32 len)
 }
 
 // Succeeds, too, if the chip can't compute the checksum of what it received.
-static int compare_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32 len)
+static int verify_patch_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32 len)
 {
     const CHIP_OPS &ops = pAd->chipOps;
     if (!ops.PatchChecksumCalc || !ops.PatchChecksumGet)
@@ -215,7 +215,7 @@ static int compare_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32
     return same ? STATUS_OK : STATUS_FAIL;
 }
 
-static int send_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
+static int send_rom_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
     if (QlCmdAddressLenReq(pAd, pAd->chipCap.rom_patch_addr, u32(data.size()), DATA_MODE))
         return STATUS_FAIL;
@@ -227,12 +227,12 @@ static int send_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span
 
     const int finished = QlCmdPatchFinishReq(pAd);
     LOG(LOG_FW, LOG_OFF, "Send checksum req..");
-    return finished ? STATUS_FAIL : compare_checksum(pAd, head, u32(data.size()));
+    return finished ? STATUS_FAIL : verify_patch_checksum(pAd, head, u32(data.size()));
 }
 
 // Sends the patch if the chip wants one. No other driver of the chip can send its patch while this one has the
 // semaphore.
-static int send_patch_if_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
+static int send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     if (QlCmdPatchSemGet(pAd, 1))
@@ -250,7 +250,7 @@ static int send_patch_if_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head,
         return STATUS_OK;
     case PATCH_NOT_READY_SEM_GET:
         LOG(LOG_FW, LOG_OFF, "Patch is not ready && get semaphore success, SemStatus(%d)", answer);
-        return send_patch(pAd, head, data);
+        return send_rom_patch(pAd, head, data);
     case PATCH_SEM_RELEASED:
         LOG(LOG_FW, LOG_OFF, "Release patch semaphore, SemStatus(%d), Error", answer);
         return STATUS_FAIL;
@@ -259,7 +259,7 @@ static int send_patch_if_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head,
     return STATUS_FAIL;
 }
 
-static int release_semaphore(VSMP_ADAPTER *pAd)
+static int release_patch_semaphore(VSMP_ADAPTER *pAd)
 {
     may_fail(QlCmdPatchSemGet(pAd, 0)); // patch_sem_status has the result
     const u8 answer = pAd->ctl.patch_sem_status;
@@ -278,9 +278,9 @@ static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
 
     const auto &head = *reinterpret_cast<const ROM_PATCH_HEADER *>(image.data());
     const std::span<const u8> data = image.subspan(sizeof head);
-    log_patch(head, u32(data.size()));
-    const int patched = send_patch_if_wanted(pAd, head, data);
-    const int released = release_semaphore(pAd);
+    log_rom_patch(head, u32(data.size()));
+    const int patched = send_rom_patch_if_missing(pAd, head, data);
+    const int released = release_patch_semaphore(pAd);
     return patched || released ? STATUS_FAIL : STATUS_OK;
 }
 
@@ -338,7 +338,7 @@ static bool split_image_sections(std::span<const u8> image, std::span<FW_SECTION
     return true;
 }
 
-static void log_section(const char *title, const FW_SECTION &section)
+static void log_image_section(const char *title, const FW_SECTION &section)
 {
     const FW_IMAGE_TRAILER &trailer = *section.trailer;
     LOG(LOG_FW, LOG_TRACE, title);
@@ -351,7 +351,7 @@ static void log_section(const char *title, const FW_SECTION &section)
 
 // Bit 3 says whether the data is protected. It comes from the section `protection`: for the CR4 that is the N9's ILM.
 static constexpr u32 CR4_MODE = 1 << 4;
-static u32 data_mode(const FW_SECTION &section, const FW_SECTION &protection)
+static u32 download_data_mode(const FW_SECTION &section, const FW_SECTION &protection)
 {
     return DATA_MODE | (section.trailer->feature_set & 7) | (protection.trailer->feature_set & 1) << 3;
 }
@@ -368,13 +368,13 @@ static bool log_download_failure(int ret, const char *text)
     return ret;
 }
 
-static int load_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
+static int load_n9_firmware(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
 {
-    return log_download_failure(send_section_address(pAd, ilm, data_mode(ilm, ilm)),
+    return log_download_failure(send_section_address(pAd, ilm, download_data_mode(ilm, ilm)),
                                 "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
            log_download_failure(QlCmdFwScatters(pAd, ilm.data),
                                 "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") ||
-           log_download_failure(send_section_address(pAd, dlm, data_mode(dlm, dlm)),
+           log_download_failure(send_section_address(pAd, dlm, download_data_mode(dlm, dlm)),
                                 "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
            log_download_failure(QlCmdFwScatters(pAd, dlm.data),
                                 "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") ||
@@ -382,18 +382,18 @@ static int load_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &d
                                 "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
 }
 
-static int load_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
+static int load_cr4_firmware(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
 {
-    log_section("CR4:", cr4);
-    return log_download_failure(send_section_address(pAd, cr4, data_mode(cr4, ilm) | CR4_MODE),
+    log_image_section("CR4:", cr4);
+    return log_download_failure(send_section_address(pAd, cr4, download_data_mode(cr4, ilm) | CR4_MODE),
                                 "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") ||
            log_download_failure(QlCmdFwScatters(pAd, cr4.data), "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") ||
            log_download_failure(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
 }
 
-static int wait_until_both_run(VSMP_ADAPTER *pAd)
+static int wait_until_n9_and_cr4_run(VSMP_ADAPTER *pAd)
 {
-    const u32 sync = poll_sync(pAd, SYNC_BOTH_RUN, SYNC_BOTH_RUN, POLLS);
+    const u32 sync = poll_fw_sync(pAd, SYNC_BOTH_RUN, SYNC_BOTH_RUN, POLLS);
     if ((sync & SYNC_BOTH_RUN) != SYNC_BOTH_RUN) {
         LOG(LOG_FW, LOG_OFF, "check firmware running fail (0x%x\n)", sync);
         pAd->ctl.fw_state = FW_STATE_IDLE;
@@ -404,15 +404,15 @@ static int wait_until_both_run(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int run_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
+static int load_and_start_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
 {
     pAd->ctl.fw_state = FW_STATE_DL_CMD;
-    log_section("iLM:", fw.n9[N9_ILM]);
-    log_section("dLM:", fw.n9[N9_DLM]);
+    log_image_section("iLM:", fw.n9[N9_ILM]);
+    log_image_section("dLM:", fw.n9[N9_DLM]);
     pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
     stop_dropping_rx_buffers(pAd);
-    return DuvozRestartCheck(pAd) || load_n9(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
-           load_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) || wait_until_both_run(pAd);
+    return DuvozRestartCheck(pAd) || load_n9_firmware(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
+           load_cr4_firmware(pAd, fw.cr4[0], fw.n9[N9_ILM]) || wait_until_n9_and_cr4_run(pAd);
 }
 
 static int DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
@@ -422,7 +422,7 @@ static int DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
     FIRMWARE fw;
     int status = STATUS_FAIL;
     if (split_image_sections(n9, fw.n9) && split_image_sections(cr4, fw.cr4))
-        status = run_firmware(pAd, fw);
+        status = load_and_start_firmware(pAd, fw);
     else if (!n9.empty())
         LOG(LOG_FW, LOG_ERROR, "%s: an image is shorter than its sections", __func__);
     NICEraseFirmware(pAd);

@@ -18,7 +18,7 @@ struct CmdResult { // payload of EVENT_ID_CMD_RESULT
 };
 WIRE_SIZE(CmdResult, 2);
 
-static void log_result(const char *name, u32 level, u32 status, const char *failure)
+static void log_cmd_result(const char *name, u32 level, u32 status, const char *failure)
 {
     if (status == STATUS_OK)
         LOG(LOG_FW, level, "%s: CMD Success", name);
@@ -34,7 +34,7 @@ static void EventGenericEventHandler(std::span<const u8> payload)
     if (!result)
         return;
     LOG(LOG_FW, LOG_INFO, "%s: EventCmdResult.ucCID = 0x%x", __func__, result->cid);
-    log_result(__func__, LOG_OFF, result->status, "%s: CMD Fail!, EventCmdResult.ucStatus = 0x%x");
+    log_cmd_result(__func__, LOG_OFF, result->status, "%s: CMD Fail!, EventCmdResult.ucStatus = 0x%x");
 }
 
 static void EventExtGenericEventHandler(std::span<const u8> payload)
@@ -43,7 +43,7 @@ static void EventExtGenericEventHandler(std::span<const u8> payload)
     if (!result)
         return;
     LOG(LOG_FW, LOG_INFO, "%s: EventExtCmdResult.ucExTenCID = 0x%x", __func__, result->ext_cid);
-    log_result(__func__, LOG_INFO, result->status, "%s: CMD Fail!, EventExtCmdResult.u4Status = 0x%x");
+    log_cmd_result(__func__, LOG_INFO, result->status, "%s: CMD Fail!, EventExtCmdResult.u4Status = 0x%x");
 }
 
 void GenericEventHandler(u8 event_id, std::span<const u8> payload)
@@ -58,7 +58,7 @@ void GenericEventHandler(u8 event_id, std::span<const u8> payload)
 
 // --- replies ----------------------------------------------------------------------------------------------------
 
-static bool is_from_rom_code(u8 eid)
+static bool is_rom_code_reply(u8 eid)
 {
     return eid == EVENT_ID_DL_RSP_2 || eid == EVENT_ID_DL_RSP_4 || eid == EVENT_ID_DL_RSP_EF;
 }
@@ -102,7 +102,7 @@ static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 
 // Takes the short result, which no handler gets. A command of the firmware download passes the status to its caller, as
 // the ROM code's other answers do. For any other command it is the result, but it answers none that reads a value.
-static void handle_short_result(const FW_EVENT &event, CMD_MSG *msg)
+static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
     const auto *result = reply_at<CmdResult>(event.payload);
@@ -114,16 +114,16 @@ static void handle_short_result(const FW_EVENT &event, CMD_MSG *msg)
     }
 }
 
-static void handle_reply(const FW_EVENT &event, CMD_MSG *msg)
+static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
     msg->answered = msg->attr.expect_size == 0; // a command that expects no payload is answered by any event
     if (const ExtCmdResult *result = generic_result(event))
         msg->result = result->status;
     if (event.eid == EVENT_ID_CMD_RESULT)
-        handle_short_result(event, msg);
+        store_short_cmd_result(event, msg);
     else if (is_refused_read(event, msg->attr))
         GenericEventHandler(event.eid, event.payload);
-    else if (is_from_rom_code(event.eid))
+    else if (is_rom_code_reply(event.eid))
         msg->answered = msg->attr.rsp_handler && msg->attr.rsp_handler(msg, event.payload);
     else if (reply_fits(event.eid, u32(event.payload.size()), msg->attr))
         CallEventHookHandlerOrDumpErrorMsg(event, msg);
@@ -141,7 +141,7 @@ static bool is_reply_to_command(const FW_EVENT &event, const CMD_MSG &waiting)
     return !waiting.answered && (!result || result->ext_cid == waiting.attr.ext_cmd_type);
 }
 
-static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
+static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
 {
     BhLock guard{ctl.lock};
     for (CMD_MSG &msg : ListEach<&CMD_MSG::list>(&ctl.ackq)) {
@@ -157,7 +157,7 @@ static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
 // it. If no command waits, the reply came too late and is dropped.
 static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
-    CMD_MSG *msg = find_waiting(pAd->ctl, event);
+    CMD_MSG *msg = find_waiting_cmd(pAd->ctl, event);
     if (!msg)
         return;
 
@@ -165,14 +165,14 @@ static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &even
     VSMP_GetCurrentSystemTime(&msg->receive_time);
     LOG(LOG_FW, LOG_INFO, "%s: CMD_ID(0x%x 0x%x),total spent %ld ms", __func__, msg->attr.cmd_type,
         msg->attr.ext_cmd_type, (msg->receive_time - msg->send_time) * 1000 / OS_HZ);
-    handle_reply(event, msg);
+    handle_cmd_reply(event, msg);
     LOG(LOG_FW, LOG_INFO, "%s: need_wait=%d", __func__, msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT ? 1 : 0);
     complete(msg->ack_done);
 }
 
 // --- events that answer no command ------------------------------------------------------------------------------
 
-static const FW_EVENT_ROW *find_row(u8 ext_eid)
+static const FW_EVENT_ROW *find_event_row(u8 ext_eid)
 {
     for (const auto *rows : kEventRows)
         for (const FW_EVENT_ROW &row : *rows)
@@ -183,7 +183,7 @@ static const FW_EVENT_ROW *find_row(u8 ext_eid)
 
 static void EventExtEventHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
-    const FW_EVENT_ROW *row = find_row(event.ext_eid);
+    const FW_EVENT_ROW *row = find_event_row(event.ext_eid);
     if (!row)
         LOG(LOG_FW, LOG_OFF, "%s: Unknown Ext Event(%x)", __func__, event.ext_eid);
     else if (event.payload.size() < row->min_len)
@@ -206,9 +206,9 @@ static void UnsolicitedEventHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 // --- reception --------------------------------------------------------------------------------------------------
 
 static constexpr u32 SHORT_HEADER = offsetof(FW_RXD, ext_eid);
-static u32 header_len(u8 eid)
+static u32 event_header_len(u8 eid)
 {
-    return eid == EVENT_ID_CMD_RESULT || is_from_rom_code(eid) ? SHORT_HEADER : sizeof(FW_RXD);
+    return eid == EVENT_ID_CMD_RESULT || is_rom_code_reply(eid) ? SHORT_HEADER : sizeof(FW_RXD);
 }
 
 // The event within what was received, cut to its own length. Empty when the two don't agree.
@@ -218,10 +218,11 @@ static std::span<const u8> trim_event(std::span<const u8> received)
         return {};
     const auto *rxd = reinterpret_cast<const FW_RXD *>(received.data());
     const u32 length = rxd->length;
-    return length >= header_len(rxd->eid) && length <= received.size() ? received.first(length) : std::span<const u8>{};
+    return length >= event_header_len(rxd->eid) && length <= received.size() ? received.first(length)
+                                                                             : std::span<const u8>{};
 }
 
-static FW_EVENT read_header(std::span<const u8> event)
+static FW_EVENT parse_event_header(std::span<const u8> event)
 {
     const auto byte = [event](std::size_t at) { return at < event.size() ? event[at] : u8(0); };
     const u8 eid = byte(offsetof(FW_RXD, eid));
@@ -229,7 +230,7 @@ static FW_EVENT read_header(std::span<const u8> event)
             .seq = byte(offsetof(FW_RXD, seq_num)),
             .ext_eid = byte(offsetof(FW_RXD, ext_eid)), // in a short event: the payload's first byte
             .s2d_index = byte(offsetof(FW_RXD, s2d_index)),
-            .payload = event.subspan(header_len(eid))};
+            .payload = event.subspan(event_header_len(eid))};
 }
 
 static bool is_firmware_text(const FW_EVENT &event)
@@ -237,7 +238,7 @@ static bool is_firmware_text(const FW_EVENT &event)
     return event.ext_eid == EXT_EVENT_ID_FW_LOG_2_HOST || event.ext_eid == EXT_EVENT_ID_FW_TEXT_DUMP;
 }
 
-static bool is_reply(const FW_EVENT &event)
+static bool is_cmd_reply(const FW_EVENT &event)
 {
     return event.seq != 0 && !is_firmware_text(event) && event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT;
 }
@@ -258,11 +259,11 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
     DuvozAppendCmdMsg(copy, received.data(), length);
     DuvozAppendCmdMsg(copy, "", 1);
 
-    const FW_EVENT event = read_header(copy ? std::span<const u8>{copy->net_pkt->data, length} : received);
+    const FW_EVENT event = parse_event_header(copy ? std::span<const u8>{copy->net_pkt->data, length} : received);
     if (!copy && is_firmware_text(event))
         return;
     LOG(LOG_FW, LOG_INFO, "%s: seq_num=%d, ext_eid=%x", "DuvozQLRxProcessEvent", event.seq, event.ext_eid);
-    if (is_reply(event))
+    if (is_cmd_reply(event))
         HandleSeqNonZeroNormalEvents(pAd, event);
     else
         UnsolicitedEventHandler(pAd, event);

@@ -214,7 +214,7 @@ static constexpr CAL_INFO kRxFd{"P_RXFD_CAL_INFO", CMDTHREAD_PRECAL_RXFD, RlmCal
 
 // Results of a factory run are stored for good, others only in the calibration cache.
 template <const CAL_INFO &Info>
-static void handle_calibration(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+static void handle_calibration_result(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 *data = event.payload.data();
     const u32 len = u32(event.payload.size());
@@ -243,11 +243,11 @@ static constexpr FW_EVENT_ROW kRows[] = {
     {EXT_EVENT_ID_WIFI_SPECTRUM_DATA, 1036, handle_spectrum_data},
     {EXT_EVENT_ID_TMR_REPORT, 52, handle_timing_report},
     {EXT_EVENT_ID_BSS_AC_QPKT_NUM, 4, ExtEventBssAcQPktNumHandler},
-    {EXT_EVENT_ID_TXLPF_CAL_INFO, 224, handle_calibration<kTxLpf>},
-    {EXT_EVENT_ID_TXIQ_CAL_INFO, 1300, handle_calibration<kTxIq>},
-    {EXT_EVENT_ID_TXDC_CAL_INFO, 1300, handle_calibration<kTxDc>},
-    {EXT_EVENT_ID_RXFI_CAL_INFO, 868, handle_calibration<kRxFi>},
-    {EXT_EVENT_ID_RXFD_CAL_INFO, 1352, handle_calibration<kRxFd>},
+    {EXT_EVENT_ID_TXLPF_CAL_INFO, 224, handle_calibration_result<kTxLpf>},
+    {EXT_EVENT_ID_TXIQ_CAL_INFO, 1300, handle_calibration_result<kTxIq>},
+    {EXT_EVENT_ID_TXDC_CAL_INFO, 1300, handle_calibration_result<kTxDc>},
+    {EXT_EVENT_ID_RXFI_CAL_INFO, 868, handle_calibration_result<kRxFi>},
+    {EXT_EVENT_ID_RXFD_CAL_INFO, 1352, handle_calibration_result<kRxFd>},
     {EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, 2, ExtEventGBand256QamProbeResule},
 };
 constinit const std::span<const FW_EVENT_ROW> fw_event_rows = kRows;

@@ -78,7 +78,7 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
 }
 
 // Stores the results of a run. Only if that succeeds, the EEPROM image says that it has them.
-static void store_run(VSMP_ADAPTER *pAd)
+static void store_pre_cal_results(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)
         flash_bin_write(pAd->PreCalStoreBuffer, pAd->flash_offset + CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset);
@@ -86,14 +86,14 @@ static void store_run(VSMP_ADAPTER *pAd)
         pAd->E2pAccessMode == E2P_FLASH_MODE ||
         (pAd->E2pAccessMode == E2P_BIN_MODE &&
          vsmp_cal_write_to_bin(pAd, pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset) == STATUS_OK);
-    if (!stored || set_calibration_flags(pAd, E2P_CAL_PRECAL) != 0)
+    if (!stored || write_calibration_flags(pAd, E2P_CAL_PRECAL) != 0)
         LOG(LOG_ANY, LOG_ERROR, "store_run: the store did not take it\n");
     pAd->PreCalWriteOffset = 0;
     pAd->PreCalRxFdCount = 0;
     LOG(LOG_ANY, LOG_OFF, "Pre-calibration done !!");
 }
 
-static void take_result(VSMP_ADAPTER *pAd, const char *name, u32 item, std::span<const u8> payload)
+static void handle_pre_cal_result(VSMP_ADAPTER *pAd, const char *name, u32 item, std::span<const u8> payload)
 {
     if (item >= std::size(kPreCalItems))
         LOG(LOG_CFG, LOG_ERROR, "\33[41mNot support this calibration item !!!!\33[m");
@@ -110,13 +110,13 @@ static void take_result(VSMP_ADAPTER *pAd, const char *name, u32 item, std::span
     if (item == PRE_CAL_RXFD)
         LOG(LOG_ANY, LOG_TRACE, "\33[33m%s: RXFD ChGroupId %d\33[m", name, head.group);
     if (item == PRE_CAL_RXFI)
-        store_run(pAd);
+        store_pre_cal_results(pAd);
 }
 
 int ExtEventPreCalStoreProc(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
 {
     LOG(LOG_ANY, LOG_TRACE, "\33[41m%s----------------->\33[m", __func__);
-    take_result(pAd, __func__, item, payload);
+    handle_pre_cal_result(pAd, __func__, item, payload);
     LOG(LOG_ANY, LOG_TRACE, "\33[41m%s<-----------------\33[m", __func__);
     return 1;
 }

@@ -24,7 +24,7 @@ static constexpr u32 PKT_FT_CMD = 2 << 24, PKT_FT_FW_DOWNLOAD = 3 << 24;
 static constexpr u8 FW_TXD_PKT_TYPE_CMD = 0xA0;
 static constexpr u8 HOST2N9 = 0, HOST2CR4 = 2;
 
-static CMD_TXD hardware_header(const CMD_MSG *msg, u32 length)
+static CMD_TXD make_hw_cmd_header(const CMD_MSG *msg, u32 length)
 {
     const u32 port = msg->pq_id >> 15, queue = msg->pq_id >> 10 & 0x1F;
     const bool image = msg->attr.cmd_type == CMD_ID_FW_SCATTER;
@@ -34,7 +34,7 @@ static CMD_TXD hardware_header(const CMD_MSG *msg, u32 length)
 
 static u8 set_or_query(u8 flags) { return flags & CMD_FLAG_NA ? 3 : flags & CMD_FLAG_SET ? 1 : 0; }
 
-static FW_TXD firmware_header(const CMD_MSG *msg, u32 length)
+static FW_TXD make_fw_cmd_header(const CMD_MSG *msg, u32 length)
 {
     const CMD_MSG_ATTR &attr = msg->attr;
     const bool wants_answer = (attr.ctrl_flags & (CMD_FLAG_NEED_RSP | CMD_FLAG_NA)) == CMD_FLAG_NEED_RSP;
@@ -51,9 +51,9 @@ static FW_TXD firmware_header(const CMD_MSG *msg, u32 length)
 
 void DuvozQLFillCmdHeader(CMD_MSG *msg, NDIS_PACKET *pkt)
 {
-    const FW_TXD fw_txd = firmware_header(msg, pkt->len + sizeof(FW_TXD));
+    const FW_TXD fw_txd = make_fw_cmd_header(msg, pkt->len + sizeof(FW_TXD));
     DuvozAppendHeadCmdMsg(msg, &fw_txd, sizeof fw_txd);
-    const CMD_TXD txd = hardware_header(msg, pkt->len + sizeof(CMD_TXD));
+    const CMD_TXD txd = make_hw_cmd_header(msg, pkt->len + sizeof(CMD_TXD));
     DuvozAppendHeadCmdMsg(msg, &txd, sizeof txd);
 
     LOG(LOG_FW, LOG_INFO, "%s: mcu_dest(%d):%s", __func__, msg->attr.mcu_dest,
@@ -84,7 +84,7 @@ static int put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring,
     DUVOZ_CTRL &ctl = pAd->ctl;
     if (!duvoz_ctrl_up(ctl))
         return STATUS_FAIL;
-    if (ring_free(ring.TxCpuIdx, ring.TxSwFreeIdx, CTRL_RING_SIZE) == 0) {
+    if (free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, CTRL_RING_SIZE) == 0) {
         LOG(LOG_FW, LOG_WARN, "%s FreeNum == 0 (TxCpuIdx = %d, TxDmaIdx = %d, TxSwFreeIdx = %d)", name, ring.TxCpuIdx,
             ring.TxDmaIdx, ring.TxSwFreeIdx);
         return STATUS_FAIL;

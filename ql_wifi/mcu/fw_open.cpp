@@ -23,7 +23,7 @@ FwOpenWatch::~FwOpenWatch()
 
 // --- what is missing --------------------------------------------------------------------------------------------
 
-void fw_open_note_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool done)
+void fw_open_record_cmd_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool done)
 {
     BhOff guard;
     FW_OPEN &open = pAd->FwOpen;
@@ -39,7 +39,7 @@ void fw_open_note_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool done)
         open.FailedCmds[open.FailedCmdNum++] = command;
 }
 
-bool fw_open_is_whole(VSMP_ADAPTER *pAd)
+bool fw_open_succeeded(VSMP_ADAPTER *pAd)
 {
     const FW_OPEN &open = pAd->FwOpen;
     for (u32 i = 0; i < open.FailedCmdNum; i++)
@@ -58,17 +58,17 @@ static bool probe_firmware(VSMP_ADAPTER *pAd)
                       .expect = FW_ANY_LENGTH,
                       .wait_ms = 1000,
                       .refusal = Refusal::IsLogged};
-    CMD_MSG *msg = start_cmd(pAd, op, 4);
+    CMD_MSG *msg = alloc_cmd(pAd, op, 4);
     if (!msg)
         return true;
     u8 unanswered = 0;
     msg->attr.unanswered = &unanswered;
-    append_cmd(msg, le32(0));
-    finish_cmd(pAd, "firmware_is_there", op, msg);
+    append_to_cmd(msg, le32(0));
+    send_built_cmd(pAd, "firmware_is_there", op, msg);
     return !unanswered;
 }
 
-void mark_if_firmware_is_silent(VSMP_ADAPTER *pAd)
+void detect_silent_firmware(VSMP_ADAPTER *pAd)
 {
     FW_OPEN &open = pAd->FwOpen;
     if (!open.Depth || open.IsProbing || open.IsSilent || pAd->ctl.fw_state != FW_STATE_RUNNING ||

@@ -16,9 +16,9 @@ class FwOpenWatch {
 };
 
 // Notes how a command ended that an open needs (Refusal::FailsOpen).
-void fw_open_note_result(VSMP_ADAPTER *, FW_FAILED_CMD, bool done);
-bool fw_open_is_whole(VSMP_ADAPTER *); // true: no such command is missing. Else the log names those that are
+void fw_open_record_cmd_result(VSMP_ADAPTER *, FW_FAILED_CMD, bool done);
+bool fw_open_succeeded(VSMP_ADAPTER *); // true: no such command is missing. Else the log names those that are
 
 // Called when a command got no answer. During an open it asks the firmware a short question. If that has no answer
 // either, the firmware gets no more commands until the open has ended. Sleeps.
-void mark_if_firmware_is_silent(VSMP_ADAPTER *);
+void detect_silent_firmware(VSMP_ADAPTER *);

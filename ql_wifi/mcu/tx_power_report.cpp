@@ -37,7 +37,7 @@ static constexpr const char *kStreams[] = {"1SS_OFFSET", "2SS_OFFSET", "3SS_OFFS
 
 #define RULE "|----------------------------------------------------------------------|"
 
-static void print_title(const char *title)
+static void print_report_title(const char *title)
 {
     LOG(LOG_FW, LOG_OFF, RULE);
     LOG(LOG_FW, LOG_OFF, "| %-68s |", title);
@@ -51,9 +51,9 @@ static void print_bands(const char *name, u8 band0, u8 band1)
     LOG(LOG_FW, LOG_OFF, "| Band0 %-20s: 0x%02x | Band1 %-20s: 0x%02x  |", name, band0, name, band1);
 }
 
-static void print_limits(const TxPowerState &state)
+static void print_tx_power_limits(const TxPowerState &state)
 {
-    print_title("SKU Info");
+    print_report_title("SKU Info");
     print_bands("SKU Enable", state.sku_on[0], state.sku_on[1]);
     for (u32 i = 0; i < TX_POWER_COMP_NUM; i++)
         print_bands(kRates[i], state.sku[0].rate[i], state.sku[1].rate[i]);
@@ -61,9 +61,9 @@ static void print_limits(const TxPowerState &state)
         print_bands(kStreams[i], state.sku[0].streams[i], state.sku[1].streams[i]);
 }
 
-static void print_backoff(const TxPowerState &state)
+static void print_power_backoff(const TxPowerState &state)
 {
-    print_title("BF Backoff Info");
+    print_report_title("BF Backoff Info");
     print_bands("BF Backoff Enable", state.backoff_on[0], state.backoff_on[1]);
     const struct {
         const char *name;
@@ -76,12 +76,12 @@ static void print_backoff(const TxPowerState &state)
             print_bands(table.name, table.values[0][i], table.values[1][i]);
 }
 
-static void print_tmac(const char *title, const TxPowerState::Tmac &tmac)
+static void print_tmac_power(const char *title, const TxPowerState::Tmac &tmac)
 {
     const auto print = [](const char *name, u8 value) {
         LOG(LOG_FW, LOG_OFF, "| %-14s Power DAC value: 0x%x,   Power Decimal value: %d", name, value, value);
     };
-    print_title(title);
+    print_report_title(title);
     for (u32 i = 0; i < TX_POWER_COMP_NUM; i++)
         print(kRates[i], tmac.rate[i]);
     print("MAX", tmac.max);
@@ -90,23 +90,23 @@ static void print_tmac(const char *title, const TxPowerState::Tmac &tmac)
 
 static void EventTxPowerShowInfo(const TxPowerState &state)
 {
-    print_title("EPPROME Info");
+    print_report_title("EPPROME Info");
     print_value("EPA_2G", state.epa_2g);
     print_value("EPA_5G", state.epa_5g);
-    print_limits(state);
-    print_title("Power Percentage Info");
+    print_tx_power_limits(state);
+    print_report_title("Power Percentage Info");
     print_bands("Percentage Enable", state.percent_on[0], state.percent_on[1]);
     print_bands("Power Drop", state.power_drop[0], state.power_drop[1]);
-    print_backoff(state);
-    print_title("Power Upper Bound Info");
+    print_power_backoff(state);
+    print_report_title("Power Upper Bound Info");
     print_value("Upper Bound Enable", state.bound_on);
     print_value("Upper Bound", state.bound);
     print_value("Upper Bound (0x820F4080)", state.bound_now);
-    print_title("Thermal Compensation Info");
+    print_report_title("Thermal Compensation Info");
     print_value("Compensation Enable", state.thermal_on);
     print_value("Compensation", state.thermal);
-    print_tmac("TMAC Info (Band0)", state.tmac[0]);
-    print_tmac("TMAC Info (Band1)", state.tmac[1]);
+    print_tmac_power("TMAC Info (Band0)", state.tmac[0]);
+    print_tmac_power("TMAC Info (Band1)", state.tmac[1]);
     LOG(LOG_FW, LOG_OFF, RULE);
 }
 

@@ -35,7 +35,7 @@ void vsmp_ate_init(VSMP_ADAPTER *pAd)
     ATE_CTRL &ate = pAd->ATECtrl;
     os_zero_mem(&ate, sizeof ate);
     os_zero_mem(pAd->TestSkuOn, sizeof pAd->TestSkuOn);
-    leave_test_mode(pAd);
+    mark_test_mode_off(pAd);
     set_band_defaults(&ate.Band[0]);
     for (ATE_BAND_INFO &band : ate.Band)
         os_move_mem(band.Header, TemplateFrame, ATE_HEADER_LEN);
@@ -46,11 +46,11 @@ void ATEExit(VSMP_ADAPTER *pAd)
 {
     LoopBack_Exit(pAd);
     if (ate_running(pAd))
-        may_fail(ate_end_test(pAd)); // the card goes
-    leave_test_mode(pAd);
+        may_fail(ate_clean_up_test(pAd)); // the card goes
+    mark_test_mode_off(pAd);
     QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
-        end_mps_sequence(pAd, band);
+        end_and_free_mps_sequence(pAd, band);
 }
 
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
@@ -81,7 +81,7 @@ WDEV *ate_wdev_of_band(VSMP_ADAPTER *pAd, u8 band)
 
 ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *pAd) { return ate_band(pAd, QL_ATEGetBandIdxByIf(pAd)); }
 
-ATE_PEER *ate_peer(VSMP_ADAPTER *pAd, u32 wcid)
+ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *pAd, u32 wcid)
 {
     return &pAd->ATECtrl.Peer[wcid >= 1 && wcid < ATE_PEER_NUM ? wcid : 1];
 }

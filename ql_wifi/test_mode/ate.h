@@ -17,7 +17,7 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 [[nodiscard]] int QL_ATEStart(VSMP_ADAPTER *); // the access point ends. A second start ends all that runs
 [[nodiscard]] int QL_ATEStop(VSMP_ADAPTER *);  // the access point begins again, whatever fails
 
-[[nodiscard]] int ate_stop_band(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
+[[nodiscard]] int ate_stop_tx_and_rx(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
 
 // For steps that all run, whatever fails: returns "status" if an earlier step has failed, or else the status of the
 // next step.
@@ -30,14 +30,14 @@ void ate_track_station(VSMP_ADAPTER *, u8 wcid);
 
 // --- its bands -----------------------------------------------------------------------------------------------------
 u8 ate_band_num(const VSMP_ADAPTER *);
-u32 ate_path_mask(const VSMP_ADAPTER *);             // of a band, a bit each
-ATE_BAND_INFO *ate_band(VSMP_ADAPTER *, s32 band);   // null: the card has no such band
-WDEV *ate_wdev_of_band(VSMP_ADAPTER *, u8 band);     // whose queues and address its frames use; null: none runs there
-ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);  // of the interface that was commanded, or null
-ATE_PEER *ate_peer(VSMP_ADAPTER *, u32 wcid);        // of WCID 1 for one that has no entry
-WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                 // the interface that was commanded, or null
-s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *);             // its band, or -1
-s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band); // band -1: the commanded one's. -1: no interface runs there
+u32 ate_path_mask(const VSMP_ADAPTER *);               // of a band, a bit each
+ATE_BAND_INFO *ate_band(VSMP_ADAPTER *, s32 band);     // null: the card has no such band
+WDEV *ate_wdev_of_band(VSMP_ADAPTER *, u8 band);       // whose queues and address its frames use; null: none runs there
+ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);    // of the interface that was commanded, or null
+ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *, u32 wcid); // of WCID 1 for one that has no entry
+WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                   // the interface that was commanded, or null
+s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *);               // its band, or -1
+s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band);   // band -1: the commanded one's. -1: no interface runs there
 
 // Settings that hold from the next channel or frame on.
 [[nodiscard]] int QL_ATESetBW(VSMP_ADAPTER *, u32 bw, u8 band);

@@ -136,8 +136,8 @@ int ate_restore_functions(VSMP_ADAPTER *pAd)
         u16 &changed = pAd->ATECtrl.Band[band].ChangedFunctions;
         for (u32 i = 0; i < std::size(kFunctions); i++)
             if (changed >> i & 1)
-                status = first_failure(status,
-                                       send_twice([=] { return restore_function_default(pAd, kFunctions[i], band); }));
+                status = first_failure(
+                    status, send_with_one_retry([=] { return restore_function_default(pAd, kFunctions[i], band); }));
         changed = 0;
     }
     return status;

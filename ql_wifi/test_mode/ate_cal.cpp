@@ -165,7 +165,7 @@ bool calibrate_all_channels(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32
             if (const bool wanted = bands > ATE_CAL_5G || bands == group.is_5g;
                 wanted && !calibrate_channel(pAd, kind, group, group.first + i))
                 return false;
-    if (!write_calibration_buffers(pAd, kind) || set_calibration_flags(pAd, kind.flags))
+    if (!write_calibration_buffers(pAd, kind) || write_calibration_flags(pAd, kind.flags))
         return false;
     if (pAd->KtoFlashDebug)
         print_stored_calibration(pAd, kind);
@@ -254,7 +254,7 @@ void reset_recal(ATE_CTRL *ate)
     ate->RecalFunction = ate->RecalId = ate->RecalBytes = 0;
 }
 
-void store_capture_status(ATE_CTRL *ate, std::span<const u8> event)
+void complete_capture_status_query(ATE_CTRL *ate, std::span<const u8> event)
 {
     const auto *status = reply_at<ICAP_STATUS>(event);
     if (!status)
@@ -336,7 +336,7 @@ int QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
         log_radar_pulses(pAd, *head, event);
         break;
     case RF_ICAP:
-        store_capture_status(&ate, event);
+        complete_capture_status_query(&ate, event);
         break;
     default:
         LOG(LOG_BF, LOG_TRACE, "%s, No RF Test Event %x Dump\n", __func__, u32(head->function));

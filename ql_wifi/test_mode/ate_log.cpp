@@ -90,12 +90,12 @@ void restart_log(ATE_LOG_CB *cb, const LOG_KIND &kind)
     cb->idx = 0;
 }
 
-bool is_last_entry(const ATE_LOG_CB &cb) { return cb.idx + 1 == cb.len; }
+bool is_last_log_entry(const ATE_LOG_CB &cb) { return cb.idx + 1 == cb.len; }
 
-bool has_room(const ATE_LOG_CB &cb) { return cb.entry && (!is_last_entry(cb) || cb.overwritable); }
+bool has_log_room(const ATE_LOG_CB &cb) { return cb.entry && (!is_last_log_entry(cb) || cb.overwritable); }
 
 // Marks the buffer while it is printed: QL_ATEInsertLog then refuses new entries. False: it is being printed already.
-bool set_dumping(ATE_LOG_CB *cb, u8 on)
+bool set_log_dumping(ATE_LOG_CB *cb, u8 on)
 {
     BhLock guard{cb->lock};
     if (on && cb->is_dumping)
@@ -148,12 +148,12 @@ int QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 lengt
         LOG(LOG_BF, LOG_WARN, "%s():Log dumping\n", __func__);
         return REFUSED;
     }
-    if (!has_room(*cb) || !data || length > sizeof cb->entry->rxv) {
+    if (!has_log_room(*cb) || !data || length > sizeof cb->entry->rxv) {
         LOG(LOG_BF, LOG_ERROR, "[WARN]%s():idx:%x, overwritable:%x, log_type:%08x\n", __func__, cb->idx,
             cb->overwritable, log_type);
         return REFUSED;
     }
-    if (is_last_entry(*cb))
+    if (is_last_log_entry(*cb))
         cb->is_overwritten = 1;
     ATE_LOG_ENTRY &entry = cb->entry[cb->idx];
     entry.log_type = log_type;
@@ -210,10 +210,10 @@ int QL_ATEDumpLog(VSMP_ADAPTER *pAd, u32 type)
         LOG(LOG_BF, LOG_ERROR, "%s, Unknown log type %08x\n", __func__, type);
         return -1;
     }
-    if (!cb->entry || !set_dumping(cb, TRUE))
+    if (!cb->entry || !set_log_dumping(cb, TRUE))
         return -1;
     print_log_entries(pAd, cb, *kind);
-    set_dumping(cb, FALSE);
+    set_log_dumping(cb, FALSE);
     return 0;
 }
 

@@ -201,7 +201,7 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
 
 int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    if (const int refused = ate_may_start(pAd, band_idx, ATE_START_FRAMES))
+    if (const int refused = ate_check_start(pAd, band_idx, ATE_START_FRAMES))
         return refused;
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     MPS_CB &cb = band->Mps;
@@ -230,11 +230,11 @@ int QL_MPSTxStop(VSMP_ADAPTER *pAd, u8 band_idx)
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, Mode:%x, setting_addr:%p\n", __func__, band_idx, band->Mode,
         band->Mps.mps_setting);
     const int status = ate_stop_frames(pAd, band_idx);
-    end_mps_sequence(pAd, band_idx); // also one that was only described
+    end_and_free_mps_sequence(pAd, band_idx); // also one that was only described
     return status;
 }
 
-void end_mps_sequence(VSMP_ADAPTER *pAd, u8 band_idx)
+void end_and_free_mps_sequence(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     MPS_SETTING *items;

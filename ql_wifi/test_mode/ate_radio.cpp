@@ -190,11 +190,11 @@ static int switch_antenna_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
     return status;
 }
 
-static u32 antennas_of_band(const VSMP_ADAPTER *pAd, u8 band) { return ate_path_mask(pAd) << 2 * band; }
+static u32 antenna_mask_of_band(const VSMP_ADAPTER *pAd, u8 band) { return ate_path_mask(pAd) << 2 * band; }
 
 int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 {
-    const u32 antennas = antennas_of_band(pAd, band);
+    const u32 antennas = antenna_mask_of_band(pAd, band);
     LOG(LOG_BF, LOG_TRACE, "%s Reset WF_%d\n", __func__, __builtin_ctz(antennas));
     return switch_antenna_paths(pAd, antennas, true);
 }
@@ -204,7 +204,7 @@ int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
     const u32 chosen = u32(selection) & ate_path_mask(pAd);
     if (selection <= 0 || !chosen) // all antennas, or a spatial extension, which needs them
         return 0;
-    const u32 off = antennas_of_band(pAd, band) & ~(chosen << 2 * band);
+    const u32 off = antenna_mask_of_band(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)
         if (off >> antenna & 1)
             LOG(LOG_BF, LOG_TRACE, "%s Disable WF_%d, TxSel=%x\n", __func__, antenna, selection);
@@ -259,13 +259,13 @@ static s32 control_channel(const ATE_BAND_INFO &info, u32 pri_sel) // -1: there 
 
 static u8 clamp_streams(u32 streams, u32 most) { return u8(std::clamp<u32>(streams, 1, most)); }
 
-static u8 tx_streams(const ATE_BAND_INFO &info, u32 most)
+static u8 num_tx_streams(const ATE_BAND_INFO &info, u32 most)
 {
     const bool beamforms = info.TxMode >= MODE_HTMIX && (info.ETxBf || info.ITxBf);
     return clamp_streams(beamforms ? u32(std::countr_one(u32(info.TxAntennaSel))) : most, most);
 }
 
-static u8 rx_streams(const ATE_BAND_INFO &info, u32 most)
+static u8 num_rx_streams(const ATE_BAND_INFO &info, u32 most)
 {
     const u32 paths = info.RxAntennaSel & 0xF; // a split channel takes two of them for a stream
     return clamp_streams(u32(std::popcount(ate_is_split(info.BW) ? paths & paths >> 2 : paths)), most);
@@ -347,8 +347,8 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
                                  .ControlChannel2 = info->BW == BW_8080 ? info->Channel2 : u8(0),
                                  .CentralChannel = info->Channel,
                                  .Bw = info->BW,
-                                 .TxStream = tx_streams(*info, most),
-                                 .RxStream = rx_streams(*info, most),
+                                 .TxStream = num_tx_streams(*info, most),
+                                 .RxStream = num_rx_streams(*info, most),
                                  .BandIdx = band,
                                  .Channel_Band = channel_band,
                                  .OutbandFreq = info->OutbandFreq};
@@ -463,7 +463,7 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 [[nodiscard]] static int switch_continuous_tx(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
 {
     ATE_BAND_INFO *info = ate_band(pAd, band);
-    if (!info || (start && ate_may_start(pAd, band, ATE_START_CARRIER)))
+    if (!info || (start && ate_check_start(pAd, band, ATE_START_CARRIER)))
         return STATUS_FAIL;
     u8 bw = info->BW;
     if (start) // also when the answer gets lost
@@ -502,7 +502,7 @@ int QL_ATEStopContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
 {
     ATE_BAND_INFO *info = ate_band(pAd, s32(tone.Band));
-    if (!info || (tone.Start && ate_may_start(pAd, s32(tone.Band), ATE_START_CARRIER)))
+    if (!info || (tone.Start && ate_check_start(pAd, s32(tone.Band), ATE_START_CARRIER)))
         return STATUS_FAIL;
     if (tone.Start) // also when the answer gets lost
         info->ToneRuns = TRUE;

@@ -38,7 +38,7 @@ static int clear_phy_counters(VSMP_ADAPTER *pAd)
 int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u32 settle_ms = 30;
-    if (const int refused = ate_may_start(pAd, band_idx, ATE_START_RX))
+    if (const int refused = ate_check_start(pAd, band_idx, ATE_START_RX))
         return refused;
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     if (band->Mode & ATE_MODE_BIT_RXFRAME)

@@ -116,7 +116,8 @@ int restore_frequency(VSMP_ADAPTER *pAd)
         return status;
     LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
     for (const u32 reg : kFrequencyRegisters)
-        if (const int failed = send_twice([=] { return QlTestModeRestoreCr(pAd, reg); }); failed != ATE_BK_NOT_SAVED)
+        if (const int failed = send_with_one_retry([=] { return QlTestModeRestoreCr(pAd, reg); });
+            failed != ATE_BK_NOT_SAVED)
             status = first_failure(status, failed);
     pAd->ATECtrl.ManualFreqSet = FALSE;
     return status;
@@ -145,7 +146,7 @@ void reset_second_band(VSMP_ADAPTER *pAd)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xBA, 0x2D, 0x11};
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[1];
-    end_mps_sequence(pAd, 1);
+    end_and_free_mps_sequence(pAd, 1);
     os_zero_mem(&band, sizeof band);
     os_move_mem(band.Header, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
     band.FixedPayload = 1;
@@ -214,7 +215,7 @@ int acquire_radio(VSMP_ADAPTER *pAd, u8 band)
 int switch_radio_on(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
-    if (!wdev || !HcIsBandOff(pAd, wdev))
+    if (!wdev || !HcIsRadioOff(pAd, wdev))
         return 0;
     pAd->ATECtrl.Band[band].RadioWasOff = TRUE;
     return MlmeRadioOn(pAd, wdev);
@@ -224,7 +225,7 @@ int restore_radio_off(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     const bool was_off = std::exchange(pAd->ATECtrl.Band[band].RadioWasOff, FALSE);
-    return wdev && was_off ? send_twice([=] { return MlmeRadioOff(pAd, wdev); }) : 0;
+    return wdev && was_off ? send_with_one_retry([=] { return MlmeRadioOff(pAd, wdev); }) : 0;
 }
 
 int release_radio(VSMP_ADAPTER *pAd, u8 band)
@@ -237,16 +238,17 @@ int release_radio(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // --- what the firmware is told -------------------------------------------------------------------------------------
-int send_test_mode(VSMP_ADAPTER *pAd, bool test)
+int switch_firmware_test_mode(VSMP_ADAPTER *pAd, bool test)
 {
-    const int status = send_twice([=] { return QlCmdATEModeCtrl(pAd, test); });
-    return first_failure(status, send_twice([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); }));
+    const int status = send_with_one_retry([=] { return QlCmdATEModeCtrl(pAd, test); });
+    return first_failure(status, send_with_one_retry([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); }));
 }
 
 int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 {
     constexpr u32 frames = 0x73B86;
-    return send_twice([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
+    return send_with_one_retry(
+        [=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
 // Ends a running check for radar: the firmware would hold the band back for good. The radio is off meanwhile, since the
@@ -268,13 +270,13 @@ int end_radar_check(VSMP_ADAPTER *pAd)
 }
 
 // --- into the test -------------------------------------------------------------------------------------------------
-int prepare_test(VSMP_ADAPTER *pAd)
+int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     reset_second_band(pAd);
     if (const int status = run_on_each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
         return status;
-    if (const int status = send_twice([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
+    if (const int status = send_with_one_retry([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
         return status;
     ate.ManualFreqSet = FALSE;
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
@@ -301,7 +303,7 @@ int stop_access_point(VSMP_ADAPTER *pAd)
         const int switched = QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band);
         return first_failure(switched, set_rx_filter(pAd, band, TRUE));
     });
-    for_each_device<queue_stop>(pAd);
+    for_each_bss_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     AsicSetWPDMA(pAd, PDMA_TX, FALSE);
     enable_interrupts(pAd);
@@ -318,7 +320,7 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     return first_failure(status, woken);
 }
 
-void enter_test_mode(VSMP_ADAPTER *pAd)
+void mark_test_mode_on(VSMP_ADAPTER *pAd)
 {
     run_on_each_band(pAd, [pAd](u8 band) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
@@ -330,7 +332,7 @@ void enter_test_mode(VSMP_ADAPTER *pAd)
 }
 
 // --- and out of it -------------------------------------------------------------------------------------------------
-int leave_rf_test(VSMP_ADAPTER *pAd)
+int stop_rf_test(VSMP_ADAPTER *pAd)
 {
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
     if (!(mode & (ATE_MODE_BIT_RFTEST_SUB | ATE_MODE_BIT_RFTEST)))
@@ -376,11 +378,11 @@ int close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
 // Reads the EEPROM image from its store again, as the card's open does, and tells the firmware: what a tool has stored
 // during the test holds from now on, and the test's own powers end. A firmware that doesn't know the command for the
 // image is no failure, as in the card's open.
-int reload_eeprom_image(VSMP_ADAPTER *pAd)
+int read_and_send_eeprom_image(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     const int status = NICReadEEPROMParameters(pAd, module_param_mac);
-    const int told = send_twice([=] {
+    const int told = send_with_one_retry([=] {
         const int sent = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
         return taken_or_unknown(sent) ? STATUS_OK : sent;
     });
@@ -391,59 +393,59 @@ int reload_eeprom_image(VSMP_ADAPTER *pAd)
 void resume_tx_queues(VSMP_ADAPTER *pAd)
 {
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
-    for_each_device<queue_wake>(pAd);
+    for_each_bss_device<queue_wake>(pAd);
 }
 
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
-    int status = reload_eeprom_image(pAd);
-    status = first_failure(status, send_twice([=] { return NICInitializeAdapter(pAd); }));
+    int status = read_and_send_eeprom_image(pAd);
+    status = first_failure(status, send_with_one_retry([=] { return NICInitializeAdapter(pAd); }));
     const int opened = run_on_each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
         const int switched = retry_for_5_s(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
-        return first_failure(switched, send_twice([=] { return QlATEInitCCK_OFDM_Path(pAd, band); }));
+        return first_failure(switched, send_with_one_retry([=] { return QlATEInitCCK_OFDM_Path(pAd, band); }));
     });
     status = first_failure(status, opened);
     APStartUp(pAd);
     resume_tx_queues(pAd);
-    status = first_failure(status, send_test_mode(pAd, false));
+    status = first_failure(status, switch_firmware_test_mode(pAd, false));
     MlmePeriodicStart(pAd);
     start_beamforming(pAd);
     MlmeWakeUp(pAd);
-    return first_failure(status, APConfirmByRf(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
+    return first_failure(status, have_bsses_started(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
 }
 
 // Whatever was begun: nothing of it is left, and the access point is there.
 void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
 {
     if (stopped) {
-        may_fail(ate_end_test(pAd)); // the command has failed already
-        leave_test_mode(pAd);
+        may_fail(ate_clean_up_test(pAd)); // the command has failed already
+        mark_test_mode_off(pAd);
         may_fail(start_access_point(pAd));
         return;
     }
     may_fail(restore_registers(pAd)); // the radios and the stations are the access point's
     for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
         free_band_buffers(pAd, &band);
-    leave_test_mode(pAd);
-    may_fail(send_test_mode(pAd, false));
+    mark_test_mode_off(pAd);
+    may_fail(switch_firmware_test_mode(pAd, false));
     start_beamforming(pAd);
 }
 
 } // namespace
 
-void leave_test_mode(VSMP_ADAPTER *pAd)
+void mark_test_mode_off(VSMP_ADAPTER *pAd)
 {
     for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
         band.Mode = ATE_MODE_BIT_STOP;
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
 }
 
-int ate_stop_band(VSMP_ADAPTER *pAd, u8 band)
+int ate_stop_tx_and_rx(VSMP_ADAPTER *pAd, u8 band)
 {
     int status = ate_stop_continuous_tx_and_tone(pAd, band);
     status = first_failure(status, QL_MPSTxStop(pAd, band)); // frames, and the items of a sequence
-    return first_failure(status, send_twice([=] { return QL_ATEStopRx(pAd, band); }));
+    return first_failure(status, send_with_one_retry([=] { return QL_ATEStopRx(pAd, band); }));
 }
 
 // Steps that end a test while the firmware runs. A failed step is logged with its name, and the others follow.
@@ -454,7 +456,7 @@ struct END_STEP {
 static constexpr END_STEP kEndCardSteps[] = {
     {"stop frames",
      [](VSMP_ADAPTER *pAd, u8) {
-         return ate_running(pAd) ? run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_band(pAd, band); }) : 0;
+         return ate_running(pAd) ? run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_tx_and_rx(pAd, band); }) : 0;
      }},
     {"restore registers", [](VSMP_ADAPTER *pAd, u8) { return restore_registers(pAd); }},
     {"restore functions", [](VSMP_ADAPTER *pAd, u8) { return ate_restore_functions(pAd); }},
@@ -482,14 +484,14 @@ static int run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 
     return status;
 }
 
-int ate_end_test(VSMP_ADAPTER *pAd)
+int ate_clean_up_test(VSMP_ADAPTER *pAd)
 {
     stop_tx_thread(pAd); // it may stand in the middle of what goes now
     int status = is_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : 0;
-    fast_path_drop_frame_kind(pAd, PKT_KIND_TEST);
+    fast_path_drop_mgmt_frames(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
-        end_mps_sequence(pAd, band);
+        end_and_free_mps_sequence(pAd, band);
         if (is_firmware_running(pAd)) // if it is stopped, the card's next open releases the radio
             status = first_failure(status, run_end_steps(pAd, kEndBandSteps, band));
         free_band_buffers(pAd, &pAd->ATECtrl.Band[band]);
@@ -507,16 +509,16 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     }
     int status = QL_ATELowPower(pAd, FALSE); // a test may have left it there
     if (status == 0)
-        status = send_test_mode(pAd, true);
+        status = switch_firmware_test_mode(pAd, true);
     // A refusal does no harm: the access point's stations are gone when the test begins, and there is none to sound.
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
     if (ate_running(pAd)) {
-        status = first_failure(status, run_on_each_band(pAd, [pAd](u8 each) { return ate_stop_band(pAd, each); }));
-        fast_path_drop_frame_kind(pAd, PKT_KIND_TEST);
+        status = first_failure(status, run_on_each_band(pAd, [pAd](u8 each) { return ate_stop_tx_and_rx(pAd, each); }));
+        fast_path_drop_mgmt_frames(pAd, PKT_KIND_TEST);
         status = first_failure(status, restore_frequency(pAd));
     } else {
         if (status == 0)
-            status = prepare_test(pAd);
+            status = init_test_and_tx_thread(pAd);
         const bool stops = status == 0;
         if (stops)
             status = stop_access_point(pAd);
@@ -526,7 +528,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
             return status;
         }
     }
-    enter_test_mode(pAd);
+    mark_test_mode_on(pAd);
     LOG(LOG_BF, LOG_TRACE, "%s, wdev_idx:%u\n", __func__, pAd->ATECtrl.Band[band].wdev_idx);
     return status;
 }
@@ -535,12 +537,12 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
 {
     if (!ate_running(pAd)) {
         LOG(LOG_BF, LOG_TRACE, "%s ATE has already stopped ret:%d\n", __func__, 0);
-        leave_test_mode(pAd);
+        mark_test_mode_off(pAd);
         return 0;
     }
     int status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == 0)
-        status = leave_rf_test(pAd);
+        status = stop_rf_test(pAd);
     if (status == 0) // one that stays would be on the air beside the access point, and no later command end it
         status = run_on_each_band(pAd, [pAd](u8 band) {
             return retry_for_5_s(pAd, [=] { return ate_stop_continuous_tx_and_tone(pAd, band); });
@@ -549,8 +551,8 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
         return status;
     }
-    status = ate_end_test(pAd);
-    leave_test_mode(pAd);
+    status = ate_clean_up_test(pAd);
+    mark_test_mode_off(pAd);
     resume_recovery(pAd);
     status = first_failure(status, start_access_point(pAd));
     if (status)

@@ -3,5 +3,5 @@
 
 struct VSMP_ADAPTER;
 
-[[nodiscard]] int ate_end_test(VSMP_ADAPTER *); // 0, or what could not be ended
-void leave_test_mode(VSMP_ADAPTER *);           // ate_running() is false from here on
+[[nodiscard]] int ate_clean_up_test(VSMP_ADAPTER *); // 0, or what could not be ended
+void mark_test_mode_off(VSMP_ADAPTER *);             // ate_running() is false from here on

@@ -25,14 +25,14 @@ static constexpr u32 MAX_QUEUED_FRAMES = 2000; // and without a packet time
 static constexpr u8 HT_DUPLICATE_MCS = 32;     // MCS that sends the same on both halves of 40 MHz
 
 // --- may it start? -------------------------------------------------------------------------------------------------
-static const char *reason_against_start(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
+static const char *start_refusal_reason(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
 {
     constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
     const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
     const WDEV *wdev = band ? ate_wdev_of_band(pAd, u8(band_idx)) : nullptr;
     if (!wdev)
         return "no interface runs there";
-    if (pAd->LowPower || HcIsBandOff(pAd, wdev))
+    if (pAd->LowPower || HcIsRadioOff(pAd, wdev))
         return "its radio is off";
     if (what >= ATE_START_CARRIER && (band->TxPending || band->Mode & ATE_MODE_BIT_MPS))
         return "frames are still to leave";
@@ -41,9 +41,9 @@ static const char *reason_against_start(VSMP_ADAPTER *pAd, s32 band_idx, ATE_STA
     return nullptr;
 }
 
-int ate_may_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
+int ate_check_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
 {
-    const char *why = reason_against_start(pAd, band, what);
+    const char *why = start_refusal_reason(pAd, band, what);
     if (!why)
         return 0;
     LOG(LOG_BF, LOG_ERROR, "ate_may_start(): nothing starts on band %d: %s\n", band, why);
@@ -108,7 +108,7 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
 }
 
 // --- the thread ----------------------------------------------------------------------------------------------------
-static void request_tx_service(VSMP_ADAPTER *pAd, u32 band)
+static void wake_ate_tx_thread(VSMP_ADAPTER *pAd, u32 band)
 {
     ATE_TX_THREAD &thread = pAd->ATECtrl.TxThread;
     {
@@ -118,7 +118,7 @@ static void request_tx_service(VSMP_ADAPTER *pAd, u32 band)
     VsmpOsTaskWakeUp(&thread.Task);
 }
 
-static bool take_tx_request(VSMP_ADAPTER *pAd, u32 band)
+static bool consume_tx_request(VSMP_ADAPTER *pAd, u32 band)
 {
     BhOff guard;
     u8 &bits = pAd->ATECtrl.TxThread.ServiceBits;
@@ -128,7 +128,7 @@ static bool take_tx_request(VSMP_ADAPTER *pAd, u32 band)
 }
 
 // Frees sent descriptors if the ring is full. False: there is still no room for another frame.
-static bool free_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
+static bool ensure_tx_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
 {
     if (!tx_ring_free_slots(pAd, ring))
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
@@ -149,7 +149,7 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
     const bool burst = band.PktTxTime && band.NeedAmpdu;
     BhOff guard;
     u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
-    while (passes && band.TxPending && band.TxedCount < band.TxCount && free_ring_space(pAd, band, ring)) {
+    while (passes && band.TxPending && band.TxedCount < band.TxCount && ensure_tx_ring_space(pAd, band, ring)) {
         if (const int status = QL_ATETxPkt(pAd, band_idx))
             return status;
         passes -= !burst;
@@ -169,11 +169,11 @@ static void send_pending_frames(VSMP_ADAPTER *pAd)
 {
     constexpr u32 tick_ms = 1000 / OS_HZ;
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
-        if (!take_tx_request(pAd, band))
+        if (!consume_tx_request(pAd, band))
             continue;
         if (QL_ATETxHandler(pAd, band)) { // memory is short, or the queue is full
             msleep(tick_ms);
-            request_tx_service(pAd, band);
+            wake_ate_tx_thread(pAd, band);
         }
         QL_ATEMPSRunStatCheck(pAd, band);
     }
@@ -238,7 +238,7 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
         LOG(LOG_BF, LOG_ERROR, "%s, Wrong band_idx %u\n", __func__, band);
         return 0;
     }
-    request_tx_service(pAd, band & 1);
+    wake_ate_tx_thread(pAd, band & 1);
     return 0;
 }
 
@@ -249,13 +249,13 @@ int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
     constexpr u32 settle_ms = 30;
     int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band);
     msleep(settle_ms);
-    for_each_device<queue_stop>(pAd);
+    for_each_bss_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     if (stop_dma)
         AsicSetWPDMA(pAd, PDMA_TX, FALSE);
     if (pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME)
         status = first_failure(status, QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band));
-    for_each_device<queue_wake>(pAd);
+    for_each_bss_device<queue_wake>(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     return status;
 }
@@ -326,13 +326,13 @@ static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead
 
 int QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)
 {
-    const int refused = ate_may_start(pAd, band, ATE_START_FRAMES);
+    const int refused = ate_check_start(pAd, band, ATE_START_FRAMES);
     return refused ? refused : start_tx(pAd, __func__, band, false);
 }
 
 int QL_ATEStartTxSKB(VSMP_ADAPTER *pAd, u8 band)
 {
-    const int refused = ate_may_start(pAd, band, ATE_START_FRAMES);
+    const int refused = ate_check_start(pAd, band, ATE_START_FRAMES);
     return refused ? refused : start_tx(pAd, __func__, band, true);
 }
 
@@ -348,7 +348,7 @@ int ate_stop_frames(VSMP_ADAPTER *pAd, u8 band_idx)
     band->TxPending = FALSE;
     band->Mode &= ~ended;
     if (band->Mode & ATE_MODE_BIT_MPS)
-        end_mps_sequence(pAd, band_idx);
+        end_and_free_mps_sequence(pAd, band_idx);
     band->TxedCount = 0;
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     return QlATEInitCCK_OFDM_Path(pAd, band_idx);
@@ -361,10 +361,11 @@ int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *pAd, u8 band_idx)
         return STATUS_FAIL;
     int status = 0;
     if (band->Mode & ATE_MODE_BIT_TXCONT)
-        status = send_twice([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
+        status = send_with_one_retry([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
     if (band->ToneRuns)
-        status = first_failure(
-            status, send_twice([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); }));
+        status = first_failure(status, send_with_one_retry([=] {
+                                   return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx});
+                               }));
     return status;
 }
 

@@ -13,7 +13,7 @@ enum ATE_START : u8 {
     ATE_START_CARRIER, // a carrier or tone, which replaces one that runs. Refused also while frames are still to leave
     ATE_START_FRAMES,  // test frames. Refused also while a carrier or tone runs
 };
-[[nodiscard]] int ate_may_start(VSMP_ADAPTER *, s32 band, ATE_START);
+[[nodiscard]] int ate_check_start(VSMP_ADAPTER *, s32 band, ATE_START);
 
 // True: frames of this MCS need 40 MHz, which neither the band's channel nor its frames have.
 bool ate_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
@@ -42,5 +42,5 @@ void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 [[nodiscard]] int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
 [[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints it. -1: there are no items
 [[nodiscard]] int QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
-void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band); // the next item, when the last one is through
-void end_mps_sequence(VSMP_ADAPTER *, u8 band);      // with its items
+void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);     // the next item, when the last one is through
+void end_and_free_mps_sequence(VSMP_ADAPTER *, u8 band); // with its items

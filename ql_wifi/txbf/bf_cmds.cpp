@@ -159,7 +159,7 @@ int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 
 template <u8 TXBF_STATE::*FIELD>
-int set_all_stations(VSMP_ADAPTER *pAd, char *text)
+int set_txbf_field_of_stations(VSMP_ADAPTER *pAd, char *text)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++)
         pAd->MacTab.Content[wcid].TxBf.*FIELD = u8(number(text));
@@ -305,7 +305,7 @@ static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_CFG, LOG_TRACE, "\n%s\n", text ? text : "");
     const char *rest;
     u8 a[ADDR_LEN];
-    if (!text || std::strlen(text) <= address_len + 1 || !(rest = read_address(text, a)) || *rest != '-')
+    if (!text || std::strlen(text) <= address_len + 1 || !(rest = parse_colon_mac(text, a)) || *rest != '-')
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "\n%pM-%02x\n", a, number(rest + 1));
     if (MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a))
@@ -507,8 +507,8 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"ETxBfEnCond", Set_ETxBfEnCond_Proc},
     {"ITxBfEn", Set_ITxBfEn_Proc},
     {"ITxBfDivCal", Set_ITxBfDivCal_Proc},
-    {"NoSndgCntThrd", set_all_stations<&TXBF_STATE::no_sounding_threshold>},
-    {"NdpSndgStreams", set_all_stations<&TXBF_STATE::sounding_streams>},
+    {"NoSndgCntThrd", set_txbf_field_of_stations<&TXBF_STATE::no_sounding_threshold>},
+    {"NdpSndgStreams", set_txbf_field_of_stations<&TXBF_STATE::sounding_streams>},
     {"TxBfTxApply", Set_TxBfTxApply},
     {"TriggerSounding", Set_Trigger_Sounding_Proc},
     {"StopSounding", Set_Stop_Sounding_Proc},

@@ -102,7 +102,7 @@ static constexpr MU_EVENT_ROW kEvents[] = {
     {MU_EVENT_PQT_STATUS, "%s: MU_EVENT_PQT_STATUS", "PqtStatusCallback", kStatus},
 };
 
-static const MU_EVENT_ROW *find_event(u32 event)
+static const MU_EVENT_ROW *find_mu_event(u32 event)
 {
     for (const MU_EVENT_ROW &row : kEvents)
         if (row.event == event)
@@ -118,19 +118,19 @@ static bool has_all_fields(std::span<const u8> values, std::span<const MU_FIELDS
     return values.size() * 8 >= bits;
 }
 
-static void show_bytes(std::span<const u8> reply)
+static void show_reply_bytes(std::span<const u8> reply)
 {
     for (const u8 byte : reply)
         PRINT_PIECE("%02x ", byte);
     PRINT_PIECE("\n");
 }
 
-static void show_values(const MU_EVENT_ROW &row, std::span<const u8> reply)
+static void show_mu_reply(const MU_EVENT_ROW &row, std::span<const u8> reply)
 {
     PRINT("#################### %s", row.callback);
     if (row.raw == BYTES_BEFORE) {
         PRINT_PIECE("Resp Payload: ");
-        show_bytes(reply);
+        show_reply_bytes(reply);
     }
     show_mu_fields(row.fields, reply.data() + sizeof(le32));
     if (row.raw == COUNTED_BYTES_BEHIND)
@@ -138,7 +138,7 @@ static void show_values(const MU_EVENT_ROW &row, std::span<const u8> reply)
     if (row.raw == BYTES_BEHIND)
         PRINT_PIECE("Resp Payload: ");
     if (row.raw == BYTES_BEHIND || row.raw == COUNTED_BYTES_BEHIND)
-        show_bytes(reply);
+        show_reply_bytes(reply);
     PRINT("######## END ##########");
 }
 
@@ -146,7 +146,7 @@ static void show_values(const MU_EVENT_ROW &row, std::span<const u8> reply)
 bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 {
     const auto *event = reply_at<le32>(reply);
-    const MU_EVENT_ROW *row = event ? find_event(*event) : nullptr;
+    const MU_EVENT_ROW *row = event ? find_mu_event(*event) : nullptr;
     if (event)
         PRINT("%s: u4EventId = %u, len = %u", __func__, u32(*event), reply.size());
     if (!row)
@@ -158,6 +158,6 @@ bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
     if (!has_all_fields(reply.subspan(sizeof *event), row->fields))
         return false;
     if (taken || is_status)
-        show_values(*row, reply);
+        show_mu_reply(*row, reply);
     return taken;
 }

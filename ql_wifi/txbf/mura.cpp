@@ -44,7 +44,7 @@ struct MuraFallback {
 WIRE_SIZE(MuraFallback, 100);
 
 template <class Value>
-static void show_list(const char *title, const Value (&list)[SLOT_NUM])
+static void show_slot_values(const char *title, const Value (&list)[SLOT_NUM])
 {
     PRINT(title);
     for (const Value value : list)
@@ -71,7 +71,7 @@ static u32 time_difference(const le32 (&time)[2])
     return std::min(ahead, 0u - ahead);
 }
 
-static void show_state(const MuraState &state)
+static void show_mura_state(const MuraState &state)
 {
     constexpr u8 none = 31;
     constexpr const char *titles[][3] = {
@@ -83,27 +83,27 @@ static void show_state(const MuraState &state)
     PRINT("Number of Sounding MUser : %2d", state.sounding_users);
     PRINT("Number of Waiting MUser : %2d", state.waiting_users);
     PRINT("Number of SU Current Space : %2d", state.su_space);
-    show_list("MU-RGA Sounding Candidate WLAN ID List :", state.wlan_id);
+    show_slot_values("MU-RGA Sounding Candidate WLAN ID List :", state.wlan_id);
     PRINT("MU-RGA Group Entry Candidate List :");
     for (u32 i = 0; i < SLOT_NUM; i++)
         if (state.candidate[i] != none)
             show_candidate(state.groups[i]);
     for (u32 i = 0; i < std::size(titles); i++) {
-        show_list(titles[i][0], state.users_of[i].sent);
-        show_list(titles[i][1], state.users_of[i].failed);
+        show_slot_values(titles[i][0], state.users_of[i].sent);
+        show_slot_values(titles[i][1], state.users_of[i].failed);
     }
     for (u32 i = 0; i < std::size(titles); i++)
-        show_list(titles[i][2], state.error_rate[i]);
-    show_list("MU-RGA Mobility :", state.mobility);
-    show_list("MU-RGA Delta MCS Rate :", state.delta_mcs);
-    show_list("MU-RGA MU Succ Sounding Counter :", state.sounded);
-    show_list("MU-RGA MU Fail Sounding Counter :", state.not_sounded);
-    show_list("MU-RGA MU Sounding Fail Rate :", state.sounding_fail_rate);
+        show_slot_values(titles[i][2], state.error_rate[i]);
+    show_slot_values("MU-RGA Mobility :", state.mobility);
+    show_slot_values("MU-RGA Delta MCS Rate :", state.delta_mcs);
+    show_slot_values("MU-RGA MU Succ Sounding Counter :", state.sounded);
+    show_slot_values("MU-RGA MU Fail Sounding Counter :", state.not_sounded);
+    show_slot_values("MU-RGA MU Sounding Fail Rate :", state.sounding_fail_rate);
     PRINT(" Sounding Period : %d ms", time_difference(state.sounding_time));
     PRINT(" Group Period : %d ms", time_difference(state.group_time));
 }
 
-static void show_group(const MuraGroup &group)
+static void show_mura_group(const MuraGroup &group)
 {
     const u32 low = group.low, high = group.high;
     const auto rate = [&](u32 user) { return (group.rates >> 4 * user & 15) + (low >> (8 + user) & 1 ? 10 : 0); };
@@ -150,9 +150,9 @@ bool MuraEventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
     PRINT("%s: u4EventId = %u, len = %u", __func__, u32(*event), reply.size());
     switch (*event) {
     case MURA_EVENT_GET_ALGORITHM_STATE:
-        return print_state_reply<MuraState, show_state>("mura_algorithm_state_callback", msg, reply);
+        return print_state_reply<MuraState, show_mura_state>("mura_algorithm_state_callback", msg, reply);
     case MURA_EVENT_GET_ALGORITHM_GROUP_STATE:
-        return print_state_reply<MuraGroup, show_group>("mura_algorithm_group_state_callback", msg, reply);
+        return print_state_reply<MuraGroup, show_mura_group>("mura_algorithm_group_state_callback", msg, reply);
     case MURA_EVENT_GET_ALGORITHM_HWFB_STATE:
         return print_state_reply<MuraFallback, show_fallback>("mura_algorithm_hwfb_state_callback", msg, reply);
     default:

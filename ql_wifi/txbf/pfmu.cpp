@@ -222,7 +222,7 @@ int TxBfProfileDataFormatTranslate(VSMP_ADAPTER *pAd, const u8 from[1280], u8 to
 {
     const bool second_band = QL_ATEGetBandIdxByIf(pAd) == 1;
     PRINT("%s :: Band index = %d", __func__, second_band);
-    const u32 paths = tx_paths_of_band(pAd, second_band);
+    const u32 paths = tx_path_num_of_band(pAd, second_band);
     for (u32 i = 0; i < PFMU_20M_SUBCARRIERS; i++) {
         TOOL_SUBCARRIER subcarrier;
         os_move_mem(&subcarrier, from + i * sizeof subcarrier, sizeof subcarrier);

@@ -55,7 +55,7 @@ struct PhaseReport {
 };
 WIRE_SIZE(PhaseReport, 42);
 
-static void store_check_result(IBF_PHASES &phases, u8 group, u8 status)
+static void store_verification_result(IBF_PHASES &phases, u8 group, u8 status)
 {
     constexpr u8 passed = 1;
     phases.Failed[group] = status != passed;
@@ -81,7 +81,7 @@ void iBFPhaseCalReport(VSMP_ADAPTER *pAd, u8 group_l_m_h, u8 group, u8 sx2, u8 s
         return;
 
     if (kind == CHECKED || kind == CHECKED_AGAIN)
-        store_check_result(pAd->IBfPhases, group, status);
+        store_verification_result(pAd->IBfPhases, group, status);
     else
         store_measured_phases(pAd->IBfPhases, group_l_m_h, group, sx2, report);
 
@@ -139,7 +139,7 @@ static int write_phase_ranges(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> r
     return done;
 }
 
-static int store_phase_group(VSMP_ADAPTER *pAd, u8 group)
+static int write_phase_group_to_eeprom(VSMP_ADAPTER *pAd, u8 group)
 {
     if (group >= GROUP_NUM)
         return FALSE;
@@ -149,7 +149,7 @@ static int store_phase_group(VSMP_ADAPTER *pAd, u8 group)
     return done;
 }
 
-static int store_all_phases(VSMP_ADAPTER *pAd)
+static int write_phases_if_all_passed(VSMP_ADAPTER *pAd)
 {
     const IBF_PHASES &phases = pAd->IBfPhases;
     if (!phases.AnyFailed) {
@@ -162,7 +162,7 @@ static int store_all_phases(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-static int clear_all_phases(VSMP_ADAPTER *pAd)
+static int clear_phases_in_eeprom(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(pAd->IBfPhases.Group0, sizeof pAd->IBfPhases.Group0);
     os_zero_mem(pAd->IBfPhases.Groups, sizeof pAd->IBfPhases.Groups);
@@ -183,11 +183,11 @@ int iBFPhaseCalE2PUpdate(VSMP_ADAPTER *pAd, u8 group, u8, u8 type)
 {
     switch (type) {
     case IBF_STORE_GROUP:
-        return store_phase_group(pAd, group);
+        return write_phase_group_to_eeprom(pAd, group);
     case IBF_STORE_ALL:
-        return store_all_phases(pAd);
+        return write_phases_if_all_passed(pAd);
     case IBF_CLEAR:
-        return clear_all_phases(pAd);
+        return clear_phases_in_eeprom(pAd);
     case IBF_RELOAD:
         return iBFPhaseCalE2PInit(pAd);
     default:

@@ -256,7 +256,7 @@ struct MetricFill {
     le32 type;
     u8 value;
 };
-static int fill_metric_table(VSMP_ADAPTER *pAd, const MetricFill *filling)
+static int fill_and_send_metric_table(VSMP_ADAPTER *pAd, const MetricFill *filling)
 {
     const u32 type = filling->type;
     if (type >= std::size(kMetrics)) {
@@ -326,7 +326,7 @@ static constexpr PQT_COMMAND kSet[] = {
     {"pqt_mu_set_snr_offset", kByte, send_value<pqt_wifi_test_snr_offset_set>},
     {"pqt_mu_set_zero_nss", kByte, send_value<pqt_wifi_test_mu_set_zero_nss>},
     {"pqt_mu_set_speedup_lq", kByte, send_value<pqt_wifi_test_mu_speed_up_lq>},
-    {"pqt_mu_set_mu_tbl", {.widths = {32, 8}, .separator = ':'}, send_record<MetricFill, fill_metric_table>},
+    {"pqt_mu_set_mu_tbl", {.widths = {32, 8}, .separator = ':'}, send_record<MetricFill, fill_and_send_metric_table>},
     {"pqt_mu_set_group", kNone, set_example_group},
     {"pqt_mu_set_enable", kByte, enable_mu},
     {"pqt_mu_set_gid_up",

@@ -48,7 +48,7 @@ struct Acknowledger final : air::Listener {
 struct Rig {
     explicit Rig(u32 number)
     {
-        chip.listenTo(air);
+        chip.attachToMedium(air);
         board.open("vn0");
         std::copy_n(board.kernel.device("vn0")->dev_addr, own.size(), own.begin());
         for (u32 i = 0; i < number; i++)

@@ -26,7 +26,7 @@ struct ShellTest : testing::Test {
     }
 };
 
-TEST_F(ShellTest, CommandsWorkAndFailuresAreReported)
+TEST_F(ShellTest, EachCommandPrintsItsResultOrError)
 {
     ShellTest &run = *this;
     const struct {
@@ -105,7 +105,7 @@ TEST(ShellWithDriver, StationJoinsPingsAndLeaves)
 {
     air::Medium air;
     Board board({.profile = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"});
-    board.chip().listenTo(air);
+    board.chip().attachToMedium(air);
     std::ostringstream answers, errors;
     Shell shell{board.kernel, ql5290_module, air, answers, errors};
     for (const char *line :
@@ -120,7 +120,7 @@ TEST(ShellWithDriver, StationJoinsByWpsPushButton)
 {
     air::Medium air;
     Board board({.profile = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"});
-    board.chip().listenTo(air);
+    board.chip().attachToMedium(air);
     std::ostringstream answers, errors;
     Shell shell{board.kernel, ql5290_module, air, answers, errors};
     for (const char *line : {"ifconfig vn0 up", "iwpriv vn0 set WscConfMode=7", "iwpriv vn0 set WscMode=2",
@@ -153,7 +153,7 @@ TEST(ShellWithDriver, MistypedSettingGetsASuggestion)
 {
     air::Medium air;
     Board board;
-    board.chip().listenTo(air);
+    board.chip().attachToMedium(air);
     std::ostringstream answers, errors;
     Shell shell{board.kernel, ql5290_module, air, answers, errors};
     shell.keywords = driver_keywords;
@@ -191,7 +191,7 @@ TEST(ShellWithDriver, StationPingsHostsBehindTheRootAp)
 {
     air::Medium air;
     Board board({.profile = "SSID=home\n"});
-    board.chip().listenTo(air);
+    board.chip().attachToMedium(air);
     std::ostringstream answers, errors;
     Shell shell{board.kernel, ql5290_module, air, answers, errors};
     for (const char *line :

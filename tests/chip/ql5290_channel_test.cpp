@@ -149,7 +149,7 @@ TEST_F(ChannelTuning, SwitchSendsWidthPowerLimitsAndCalibration)
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 
-TEST_F(ChannelTuning, SwitchWorksWithoutLimitsFileAndAfterARefusal)
+TEST_F(ChannelTuning, SwitchSucceedsWithoutLimitsFileAndAfterARefusal)
 {
     open("");
     QlAsicSwitchChannel(pAd, {.ControlChannel = 181, .CentralChannel = 181, .TxStream = 4, .RxStream = 4});

@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(CarrierSense, ThresholdsFollowFalseAlarmsAndTheWeakestStation)
+TEST(CarrierSense, ThresholdsDependOnFalseAlarmsAndTheWeakestStation)
 {
     constexpr u32 noisy = 600, quiet = 10, between = 200;
     constexpr u32 answered = 100 | 10 << 16, retried = 10 | 100 << 16, silent = 0;

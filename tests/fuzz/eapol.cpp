@@ -55,10 +55,10 @@ class HandshakeTestbed : public FuzzTestbed {
         newcomer.startJoin(kNetworks[network]);
         board.kernel.runUntil([&] { return newcomer.state() == air::Station::State::Associated; }, 200'000);
         if (network == LOGIN && !(step.where & 0x40))
-            logIn();
+            authenticateBy8021x();
     }
     // What the daemon on the host says when a station has proved who it is: its key, and that it may come in.
-    void logIn()
+    void authenticateBy8021x()
     {
         constexpr u16 add_key = 0x8543, send_frame = 0x8542;
         air::Bytes key(4);

@@ -46,7 +46,7 @@ class FuzzTestbed {
           devices(std::move(its_devices))
     {
         air.watcher.watches = false; // others speak in its stations' names
-        board.chip().listenTo(air);
+        board.chip().attachToMedium(air);
         board.chip().data->onAir = [](const chip::Sent &, std::span<const u8>) {};
         for (const std::string &device : devices)
             check(board.open(device) == 0);

@@ -75,7 +75,7 @@ class LinkTestbed : public FuzzTestbed {
     }
 
     // What the access point does of its own accord.
-    void happens(const FuzzStep &step, std::span<const u8> content)
+    void runStep(const FuzzStep &step, std::span<const u8> content)
     {
         air::RootAp &root = *roots[step.where & 1];
         const air::Address to = own(step.where);
@@ -94,7 +94,7 @@ class LinkTestbed : public FuzzTestbed {
         case 3:
             return root.reauthenticate(to);
         case 4:
-            return root.query(to);
+            return root.startSaQuery(to);
         case 5:
             return void(root.startBlockAck(to, step.sequence[0] % 8));
         case 6:
@@ -122,7 +122,7 @@ class LinkTestbed : public FuzzTestbed {
         air::add(frame.bytes, step.sequence);
         air::add(frame.bytes, content);
         if (by_key)
-            root.tell(to, std::move(frame));
+            root.sendProtectedFrame(to, std::move(frame));
         else
             air.send(stranger, std::move(frame));
     }
@@ -146,7 +146,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         const u32 what = step.who % 8;
         switch (what) {
         case HAPPENS:
-            lane.happens(step, content);
+            lane.runStep(step, content);
             break;
         case BY_KEY:
             lane.send(step, content, true);

@@ -63,7 +63,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
     {
         station.send(air::ethernet(station.accessPoint(), station.address(), air::EAPOL, packet));
     }
-    void saySetup(u8 op_code, u8 flags, std::span<const u8> data)
+    void sendWpsMessage(u8 op_code, u8 flags, std::span<const u8> data)
     {
         const u32 len = u32(14 + data.size());
         air::Bytes packet = {1,       0,   u8(len >> 8), u8(len), 2,    wsc.EapId, u8(len >> 8),
@@ -73,13 +73,13 @@ class WpsFuzzTestbed : public FuzzTestbed {
         sendMessage(newcomer, packet);
     }
     // What comes next in the exchange, as if the newcomer knew all secrets; the content is that of its settings.
-    void saySealed(const FuzzStep &step, std::span<const u8> content)
+    void sendEncryptedSettings(const FuzzStep &step, std::span<const u8> content)
     {
         const WSC_REG_DATA &data = wsc.RegData;
         u8 message[1400], sealed[1200], code[32];
         WSC_WRITER out{message};
-        append_number(&out, WSC_ID_VERSION, 0x10);
-        append_number(&out, WSC_ID_MSG_TYPE, 4 + step.kind % 12);
+        append_number_attribute(&out, WSC_ID_VERSION, 0x10);
+        append_number_attribute(&out, WSC_ID_MSG_TYPE, 4 + step.kind % 12);
         AppendWSCTLV(&out, WSC_ID_ENROLLEE_NONCE, data.EnrolleeNonce, sizeof data.EnrolleeNonce);
         AppendWSCTLV(&out, WSC_ID_REGISTRAR_NONCE, data.RegistrarNonce, sizeof data.RegistrarNonce);
         if (step.flags & 1) {
@@ -95,7 +95,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
         air::add(proved, out.written());
         VS_HMAC_SHA256(data.AuthKey, sizeof data.AuthKey, proved.data(), u32(proved.size()), code, sizeof code);
         AppendWSCTLV(&out, WSC_ID_AUTHENTICATOR, code, 8);
-        saySetup(4, 0, out.written());
+        sendWpsMessage(4, 0, out.written());
     }
     void sendRequest(u16 code, std::span<const u8> payload) // as the daemon does
     {
@@ -106,7 +106,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
         board.kernel.ioctl("vn0", SIOCIWFIRSTPRIV + 1, request);
         board.kernel.userUnmap(user);
     }
-    void sayAsDaemon(const FuzzStep &step, std::span<const u8> content)
+    void sendAsWpsDaemon(const FuzzStep &step, std::span<const u8> content)
     {
         air::Bytes payload = {step.flags, 0, 0, 0};
         air::add(payload, bss(0));
@@ -116,7 +116,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
     }
 
     // Whoever is served has a time at which he is given up. Whom the daemon has named is only waited for, by the clock.
-    bool isSound() const
+    bool hasConsistentState() const
     {
         constexpr u8 nobody[ADDR_LEN] = {};
         const bool serves = std::memcmp(wsc.EntryAddr, nobody, ADDR_LEN) != 0 &&
@@ -139,24 +139,24 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                                      porch.join(step);
                                      break;
                                  case 2:
-                                     porch.saySetup(step.kind % 8, step.flags & 3, content);
+                                     porch.sendWpsMessage(step.kind % 8, step.flags & 3, content);
                                      break;
                                  case 3:
                                  case 4:
-                                     porch.saySealed(step, content);
+                                     porch.sendEncryptedSettings(step, content);
                                      break;
                                  case 5:
                                      porch.sendMessage(porch.newcomer, content);
                                      break;
                                  case 6:
-                                     porch.sayAsDaemon(step, content);
+                                     porch.sendAsWpsDaemon(step, content);
                                      break;
                                  case 7: // a registrar is ready
                                      porch.sendRequest(0x8754, content);
                                      break;
                                  }
                                  porch.wait(step.wait);
-                                 check(porch.isSound());
+                                 check(porch.hasConsistentState());
                                  check(porch.isAuthorized(porch.guest));
                                  porch.restoreConnections();
                              });

@@ -137,7 +137,7 @@ TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
 }
 
 // An answer may be lost. Without its entry in the chip a station would be in, and badly served.
-TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsReported)
+TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsLogged)
 {
     static int refusals;
     pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO) { return int(refusals-- > 0); };
@@ -150,7 +150,7 @@ TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsReported)
 }
 
 // 2 means off: taken for "not 0", it would switch the radio on.
-TEST_F(HwCtrlReq, RadioOnOffAndThermalRadioOffAreApplied)
+TEST_F(HwCtrlReq, RadioIsSwitchedByRequestAndOffByOverheating)
 {
     may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOff"));

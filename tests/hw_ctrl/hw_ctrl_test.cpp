@@ -11,7 +11,7 @@
 static u32 ran, released, sleep_ms;
 static std::vector<u8> seen; // first byte of each request's data
 
-static int handle(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+static int handleRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     ran++;
     if (req->DataLen)
@@ -27,7 +27,7 @@ static void release(VSMP_ADAPTER *, const void *) { released++; }
 struct HwCtrl : testing::Test {
     HwCtrl()
     {
-        led_requests[0].CmdHdlr = handle;
+        led_requests[0].CmdHdlr = handleRequest;
         led_requests[0].Release = release;
         pAd->Flags = fVSMP_ADAPTER_START_UP;
         pAd->chipCap.hif_type = HIF_QL;
@@ -93,7 +93,7 @@ TEST_F(HwCtrl, ExitReleasesQueuedRequestsWithoutRunningThem)
     EXPECT_EQ(3u, released);
 }
 
-TEST_F(HwCtrl, UnknownOrRefusedRequestsFail)
+TEST_F(HwCtrl, UnknownRequestsAndRequestsToAStoppedChipFail)
 {
     ASSERT_EQ(0, HwCtrlInit(pAd));
     const struct {
@@ -120,7 +120,7 @@ TEST_F(HwCtrl, UnknownOrRefusedRequestsFail)
 }
 
 // A lost close or key request leaves the chip with a station or key that the driver's lists no longer have.
-TEST_F(HwCtrl, ReservedRequestsServeWhenAllocationFails)
+TEST_F(HwCtrl, ReservedRequestsAreUsedWhenAllocationFails)
 {
     const auto queue_without_memory = [&](u32 size) {
         board.kernel.faults.allocation = 1;
@@ -148,7 +148,7 @@ TEST_F(HwCtrl, ReservedRequestsServeWhenAllocationFails)
     EXPECT_EQ(1, queue());
 }
 
-TEST_F(HwCtrl, FlagSetTwiceIsHandledOnce)
+TEST_F(HwCtrl, RequestFlagSetTwiceRunsItsHandlerOnce)
 {
     static u32 programmed;
     pAd->archOps.archUpdateProtect = [](VSMP_ADAPTER *, const PROTECT_CFG *) { return int(programmed++) * 0; };

@@ -17,7 +17,7 @@ struct MacRegisters : testing::Test {
     std::size_t logged(const char *text) { return card.kernel.countLogged(text); }
 };
 
-TEST_F(MacRegisters, AirtimeCountsEverythingDespiteOtherReaders)
+TEST_F(MacRegisters, AirtimeIsCompleteDespiteOtherCounterReaders)
 {
     pAd->pHdevCfg->BandNum = 2;
     pAd->MibBucket.Enabled = 1;
@@ -152,7 +152,7 @@ TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
     EXPECT_EQ(nullptr, pAd->pTmrCtrlStruct);
 }
 
-TEST_F(MacRegisters, PseDumpFollowsTheFrameList)
+TEST_F(MacRegisters, PseDumpEndsWithTheLastLinkedFrame)
 {
     card.qchip.poke(0xC028, 0x123); // behind every frame
     card.qchip.onRead(0xC028, [left = 1](u32 stored) mutable { return left-- > 0 ? stored : stored | 0xFFF; });

@@ -56,7 +56,7 @@ struct TxDescriptor : testing::Test {
     }
 };
 
-TEST_F(TxDescriptor, ManagementFramesAndBeaconsAreDescribed)
+TEST_F(TxDescriptor, ManagementAndBeaconDescriptorsMatchHardwareLayout)
 {
     const TX_RATE_WORD ofdm{.MODE = MODE_OFDM}, cck{.MODE = MODE_CCK};
     const MGMT_TX_INFO probe_response{.wcid = 5,
@@ -80,7 +80,7 @@ TEST_F(TxDescriptor, ManagementFramesAndBeaconsAreDescribed)
               bytes(txd));
 }
 
-TEST_F(TxDescriptor, DataFramesWithEthernetOr80211HeaderAreDescribed)
+TEST_F(TxDescriptor, DataDescriptorHoldsTheHeaderFormat)
 {
     TX_BLK *block = dataBlock();
     packet_marks(pkt).kind = PKT_KIND_VLAN;
@@ -117,7 +117,7 @@ TEST_F(TxDescriptor, DataFramesWithEthernetOr80211HeaderAreDescribed)
               bytes(txd));
 }
 
-TEST_F(TxDescriptor, CutThroughWritesOnlyItsOwnFields)
+TEST_F(TxDescriptor, CutThroughFrameChangesOnlyItsOwnDescriptorFields)
 {
     std::memset(&txd, 0xFF, sizeof txd);
     TX_BLK *block = dataBlock();

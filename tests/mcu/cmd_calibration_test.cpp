@@ -83,7 +83,7 @@ TEST_F(FirmwareCommands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
     EXPECT_EQ("", restored(Image()));
 }
 
-TEST_F(FirmwareCommands, ChannelCalibrationResultsNeedAnEepromFile)
+TEST_F(FirmwareCommands, ChannelCalibrationIsNotReadWithoutAnEepromFile)
 {
     const CAL_TARGET target{.Freq = 5190, .CentralChannel = 38, .Bw = BW_40, .Is5G = 1};
     DCOC_RESULT result{}, nothing{};
@@ -103,7 +103,7 @@ TEST_F(FirmwareCommands, ChannelCalibrationResultsNeedAnEepromFile)
     EXPECT_EQ(1, dpd.header[5]); // valid
 }
 
-TEST_F(FirmwareCommands, CalibrationCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, CalibrationPayloadsMatchFirmwareLayout)
 {
     pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16 offset, u16 *value) {
         *value = offset;

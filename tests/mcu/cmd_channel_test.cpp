@@ -94,7 +94,7 @@ TEST_F(FirmwareCommands, ChannelSwitchCarriesReasonPowerDropAndRxPath)
     }
 }
 
-TEST_F(FirmwareCommands, BackgroundScanCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, BackgroundScanPayloadsMatchFirmwareLayout)
 {
     std::string limits = "24 2a 00 04 0f 01 01 00 00 00 00 00 00 00 00 00 00 00 00 00"; // the width has no code
     for (u32 rate = 0; rate < 49; rate++)

@@ -4,7 +4,7 @@
 
 #include "platform/chip/mac_tables.h"
 
-TEST_F(FirmwareCommands, MacCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, MacCommandPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_EDCA_SET,
           {{"01 00 00 00 02 08 00 00 00 00 5e",
@@ -63,7 +63,7 @@ TEST_F(FirmwareCommands, MacQueriesWriteOnlyTheRequestedEntries)
     EXPECT_NE(1u, counters[2]);
     EXPECT_EQ(1u, counters[3]);
 
-    board.qchip.mac->sent(5, 8, 2);
+    board.qchip.mac->countTxFrames(5, 8, 2);
     TX_STATISTIC statistic{.last_rate = {6}};
     EXPECT_EQ(0, QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, 5, &statistic));
     EXPECT_EQ(8u, statistic.total);
@@ -71,7 +71,7 @@ TEST_F(FirmwareCommands, MacQueriesWriteOnlyTheRequestedEntries)
     EXPECT_EQ(6, statistic.last_rate[0]);
 }
 
-TEST_F(FirmwareCommands, Cr4CommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, Cr4CommandPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_MCAST_CLONE, {{"01 03", SEND(CmdMcastCloneEnable(pAd, 1, 3))}});
     check(EXT_CMD_ID_MCAST_ENTRY_INSERT,

@@ -2,7 +2,7 @@
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "tests/fixtures/commands.h"
 
-TEST_F(FirmwareCommands, RadioCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, RadioCommandPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_PM_STATE_CTRL,
           {{"05 01 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 01",
@@ -43,7 +43,7 @@ TEST_F(FirmwareCommands, FailedTemperatureReadKeepsTheOldValue)
     EXPECT_EQ("01 01", sent(EXT_CMD_ID_WIFI_HIF_CTRL));
 }
 
-TEST_F(FirmwareCommands, LedCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, LedCommandPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_LED_CTRL, {{"00 00 00 00 05 00 00 02", SEND(DuvozLedEnhanceOP(pAd, 0, 0, 0, 0, 2, 0, 0, 5))},
                                 {"01 00 00 00 03 0a 14 82", SEND(DuvozLedEnhanceOP(pAd, 1, 1, 0, 0, 2, 10, 20, 3))},

@@ -5,7 +5,7 @@
 
 constexpr u32 ANY_REGISTER = 0x810C00B8;
 
-TEST_F(FirmwareCommands, RegisterAccessWorksWithAndWithoutRunningFirmware)
+TEST_F(FirmwareCommands, RegistersAreAccessibleBeforeAndAfterFirmwareStart)
 {
     u32 value = 0;
     EXPECT_EQ(0, CmdIOWrite32(pAd, ANY_REGISTER, 0x1234));
@@ -81,7 +81,7 @@ TEST_F(FirmwareCommands, EfuseIsReadAndWrittenByBlocks)
     EXPECT_EQ(3, read[2]);
 }
 
-TEST_F(FirmwareCommands, DebugCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, DebugCommandPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_FW_LOG_2_HOST, {{"02", SEND(QlCmdFwLog2Host(pAd, 2, 2))}});
     EXPECT_TRUE(board.kernel.logged("CR4 LOG(vn0): log on"));

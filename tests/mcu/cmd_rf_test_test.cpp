@@ -3,7 +3,7 @@
 #include "ql_wifi/mcu/cmd_tx_power.h"
 #include "tests/fixtures/commands.h"
 
-TEST_F(FirmwareCommands, RfTestCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, RfTestPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_RF_TEST,
           {{"00 05 00 00 03", SEND(QlCmdRfTestSwitchMode(pAd, 3, 5, 8))},
@@ -51,7 +51,7 @@ TEST_F(FirmwareCommands, RfTestCommandsHaveTheirPayloads)
     check(EXT_CMD_ID_RF_TEST, {{"01 78 00 00 0a 00 00 00 01", SEND(QlCmdSetRDDTestExt(pAd, 1, 2, 1))}});
 }
 
-TEST_F(FirmwareCommands, AteCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, AteCommandPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_ATE_TEST, {{"00 15 00 00 01 02", SEND(QlCmdCfgOnOff(pAd, ATE_CFG_ONOFF_TXPWR_CTRL, 0x201, 1))},
                                 {"00 1a 00 00 01 01", SEND(QlCmdCfgOnOff(pAd, ATE_CFG_ONOFF_BF_BACKOFF, 1, 1))},
@@ -76,7 +76,7 @@ TEST_F(FirmwareCommands, AteCommandsHaveTheirPayloads)
     EXPECT_EQ(1, on);
 }
 
-TEST_F(FirmwareCommands, TxPowerCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, TxPowerPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_TX_POWER_FEATURE_CTRL, {{"00 01 01", SEND(QlCmdTxPowerSKUCtrl(pAd, 1, 1))},
                                              {"01 01 01", SEND(QlCmdTxPowerPercentCtrl(pAd, 1, 1))},

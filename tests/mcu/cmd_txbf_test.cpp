@@ -4,7 +4,7 @@
 
 static constexpr u8 counting[512] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20};
 
-TEST_F(FirmwareCommands, BeamformingCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, BeamformingPayloadsMatchFirmwareLayout)
 {
     check(EXT_CMD_ID_BF_ACTION,
           {{"01 02 03 00 01 02 03 04 64", SEND(CmdETxBfSoundingPeriodicTriggerCtrl(pAd, 1, 100, 2, 3, counting))},
@@ -41,7 +41,7 @@ TEST_F(FirmwareCommands, BeamformingCommandsHaveTheirPayloads)
             SEND(CmdTxBfTxPwrBackOff(pAd, 1, counting, counting + 1))}});
 }
 
-TEST_F(FirmwareCommands, BeamformingPhasesAreThoseOfTheChannelGroup)
+TEST_F(FirmwareCommands, BeamformingPhasesOfTheChannelGroupAreSent)
 {
     IBF_PHASES &phases = pAd->IBfPhases;
     phases.Group0[20] = 0x21;
@@ -58,7 +58,7 @@ TEST_F(FirmwareCommands, BeamformingPhasesAreThoseOfTheChannelGroup)
            {nullptr, SEND(CmdITxBfPhaseComp(pAd, 2, 1, 1, 9, 1, 3)), 1}});
 }
 
-TEST_F(FirmwareCommands, AirtimeFairnessCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, AirtimeFairnessCommandFailsIfTheReplyReportsFailure)
 {
     // Answered is not carried out: that stands in the answer.
     const VOW_DRR_CTRL_T drr{.field = 3, .wcid = 7, .value = {2}};

@@ -199,7 +199,7 @@ TEST_F(FwChannel, ReadAcceptsAReplyWithAnyEventId)
 }
 
 // Fifteen numbers tell replies apart. The sixteenth sender must neither hang nor take a number in use.
-TEST_F(FwChannel, SixteenthSenderIsRefused)
+TEST_F(FwChannel, SixteenthWaitingCommandIsRefused)
 {
     firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
     std::array<FwBoard::Read, 15> reads;
@@ -232,7 +232,7 @@ TEST_F(FwChannel, CloseWakesWaitingSenders)
 }
 
 // A refused message is freed with its packet, at once.
-TEST_F(FwChannel, CommandIsRefusedAndFreedWhileTheChipCannotTakeIt)
+TEST_F(FwChannel, CommandToAStoppedChipIsRefusedAndFreed)
 {
     const auto refused = [&](const char *why) {
         board.kernel.log.clear();
@@ -287,10 +287,10 @@ TEST_F(FwChannel, FirmwareStatusIsDistinguishedFromATimeout)
                       .refusal = Refusal::Fails};
     u8 unanswered;
     const auto update = [&] {
-        CMD_MSG *msg = start_cmd(pAd, op, 8);
-        append_cmd(msg, le64(1ull << 32)); // no elements
+        CMD_MSG *msg = alloc_cmd(pAd, op, 8);
+        append_to_cmd(msg, le64(1ull << 32)); // no elements
         msg->attr.unanswered = &(unanswered = 0);
-        return finish_cmd(pAd, "update", op, msg);
+        return send_built_cmd(pAd, "update", op, msg);
     };
     EXPECT_EQ(0, update());
     firmware.setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.status = 7});

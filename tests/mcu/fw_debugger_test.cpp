@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 // The dump is for the moment when the firmware is dead, so it must come to its end without any answer.
-TEST(FwDebugger, DumpOfADeadN9StillEnds)
+TEST(FwDebugger, DumpEndsInTimeIfTheN9IsDead)
 {
     FwBoard board;
     board.start();

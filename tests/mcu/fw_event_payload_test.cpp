@@ -170,7 +170,7 @@ TEST_F(FirmwareCommands, TxPowerReportsAreStoredAndLogged)
     };
     chip::Block tables(392);
     tables[0] = 0xFE, tables[391] = 5;
-    firmware.powerTable(tables);
+    firmware.reportPowerTable(tables);
     EXPECT_EQ(0, QlEPAcheck(pAd));
     EXPECT_EQ(0, QlCmdTxPwrShowInfo(pAd, 1));
     EXPECT_TRUE(logged("| BF Backoff Info"));

@@ -44,7 +44,7 @@ TEST_F(FwEvents, FirmwareMessagesAreLogged)
     EXPECT_EQ((Lines{"ExtEventBeaconLostHandler::FW LOG, Beacon lost (02:00:00:00:00:01), Reason 0x12",
                      "  Beacon lost - Error!!! Re-issue BCN_OFFLOAD cmd"}),
               loggedLines([&] {
-                  firmware.beaconLost({2, 0, 0, 0, 0, 1}, 0x12);
+                  firmware.reportBeaconLoss({2, 0, 0, 0, 0, 1}, 0x12);
               }));
 
     // An assertion may go on for ever; its first 130 lines are enough.
@@ -57,7 +57,7 @@ TEST_F(FwEvents, FirmwareMessagesAreLogged)
 }
 
 // Radar is told once.
-TEST_F(FwEvents, EventsAreHandledWhenAllocationFails)
+TEST_F(FwEvents, EventsTakeEffectWhenAllocationFails)
 {
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
     board.kernel.faults.consecutive_failures = 100;

@@ -83,7 +83,7 @@ TEST_F(FwOpen, OpenSucceedsIfARepeatedCommandSucceeds)
     EXPECT_FALSE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1}));
 }
 
-TEST_F(FwOpen, OpenFailsWithoutAChannelSwitch)
+TEST_F(FwOpen, OpenFailsIfTheChannelIsNotSet)
 {
     const auto switch_channel = pAd->archOps.archSwitchChannel;
     ASSERT_EQ(0, card.open("vn0"));
@@ -154,7 +154,7 @@ TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
 }
 
 // It carries out what it is told, but answers nobody for five seconds. Whoever opens a device then may fail, alone.
-TEST(BusyFirmware, OpeningASecondInterfaceDoesNotStopTheFirst)
+TEST(SilentFirmware, OpeningASecondInterfaceKeepsTheFirstUp)
 {
     for (const char *device : {"vn1", "apcli0"}) {
         SCOPED_TRACE(device);

@@ -65,7 +65,7 @@ struct CardWithAllInterfaces : OneCard, Interfaces {
 
 } // namespace
 
-TEST(RecordsOnBoard, FirmwareHoldsRecordsOfTheOpenInterfaceOnly)
+TEST(FirmwareRecordsOnBoard, FirmwareHoldsRecordsOfTheOpenInterfaceOnly)
 {
     OneCard board;
     EXPECT_EQ(0, board.open("vn0"));
@@ -85,7 +85,7 @@ TEST(RecordsOnBoard, FirmwareHoldsRecordsOfTheOpenInterfaceOnly)
 }
 
 // The firmware refuses nothing, however late the chip's thread is, and both ends hold nothing when all are closed.
-TEST(RecordsOnBoard, RandomScenariosLeaveNoRecords)
+TEST(FirmwareRecordsOnBoard, RandomScenariosLeaveNoRecordsInTheFirmware)
 {
     CardWithAllInterfaces card;
     for (u32 seed = 1; seed <= 100; seed++) {
@@ -96,7 +96,7 @@ TEST(RecordsOnBoard, RandomScenariosLeaveNoRecords)
 }
 
 // A beacon under another BSS's address, or in the wrong band, is no beacon.
-TEST(RecordsOnBoard, EachBssSendsItsOwnBeacon)
+TEST(FirmwareRecordsOnBoard, EachBssSendsItsOwnBeacon)
 {
     CardWithAllInterfaces card;
     const struct {

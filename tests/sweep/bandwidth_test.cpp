@@ -34,15 +34,15 @@ class BandwidthScenario : public Testbed {
         for (const char *device : kLinks)
             EXPECT_EQ(0, open(device));
         wait(5000);
-        const std::string before = look();
+        const std::string before = describeFrameWidths();
         EXPECT_EQ("a 1 1 b 1 1 c 2 1 d 2 1 apcli0 1 apcli1 2 ", before);
         for (u32 i = 0; i < DEEDS && !failed_since_fork(); i++) {
             runRandomAction();
             wait(1500);
-            look();
+            describeFrameWidths();
         }
-        undo();
-        EXPECT_EQ(before, look()) << done;
+        restoreBandwidths();
+        EXPECT_EQ(before, describeFrameWidths()) << done;
         air.watcher.violations.clear();
     }
 
@@ -91,7 +91,7 @@ class BandwidthScenario : public Testbed {
             return type(kLinks[band], "HtBw=" + value);
         case 8:
         case 9:
-            return become(band, u8(randomBelow(band + 2)));
+            return changeNetwork(band, u8(randomBelow(band + 2)));
         default:
             if (!phone(i).joined())
                 return;
@@ -100,15 +100,15 @@ class BandwidthScenario : public Testbed {
             phone(i).action(band ? Bytes{21, 2, u8(0x10 | said[i])} : Bytes{7, 0, u8(said[i] != 0)});
         }
     }
-    void become(u32 band, u8 width)
+    void changeNetwork(u32 band, u8 width)
     {
         done += std::string(band ? "high" : "low") + " is " + std::to_string(width) + '\n';
-        (band ? high : low).become({.ssid = band ? "high" : "low", .bandwidth = width});
+        (band ? high : low).changeNetwork({.ssid = band ? "high" : "low", .bandwidth = width});
     }
-    void undo()
+    void restoreBandwidths()
     {
-        become(0, 1);
-        become(1, 2);
+        changeNetwork(0, 1);
+        changeNetwork(1, 2);
         for (u32 i = 0; i < NETWORKS; i++) {
             type(kBss[i], band_of(i) ? "WirelessMode=14" : "WirelessMode=9");
             type(kBss[i], "HtBw=1");
@@ -125,7 +125,7 @@ class BandwidthScenario : public Testbed {
     }
 
     // How wide each is sent its frames.
-    std::string look()
+    std::string describeFrameWidths()
     {
         for (u32 i = 0; i < NETWORKS; i++)
             if (!phone(i).joined()) {

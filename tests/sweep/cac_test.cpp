@@ -78,7 +78,7 @@ class CacScenario : public RadarTestbed {
         event_log += device + ":" + command + " ";
         return set(device, command);
     }
-    void pause(const std::string &device)
+    void pauseRadio(const std::string &device)
     {
         constexpr const char *pauses[][2] = {
             {"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
@@ -111,7 +111,7 @@ class CacScenario : public RadarTestbed {
     {
         constexpr u8 channels[] = {36, 44, 149, 157}; // without radar: its beacon would end a check
         if (randomBelow(2))
-            return next_door.become({.ssid = "next door", .bandwidth = u8(randomBelow(3))});
+            return next_door.changeNetwork({.ssid = "next door", .bandwidth = u8(randomBelow(3))});
         next_door.move(channels[randomBelow(std::size(channels))]);
     }
     void openOrClose(const std::string &device)
@@ -139,7 +139,7 @@ class CacScenario : public RadarTestbed {
         case 2:
             return triggerRadar(second_half());
         case 3:
-            return pause(device);
+            return pauseRadio(device);
         case 4:
             return openOrClose(device);
         case 5:

@@ -18,13 +18,13 @@ void runWithFault(const kern::Ledger &closed, const std::function<void(CardScena
     scenario.whole();
     scenario.chip().violations.clear(); // of what the fault led to
     scenario.expectNextOpenWorks(closed);
-    scenario.ends();
+    scenario.expectNothingLeft();
 }
 
 } // namespace
 
 // More than a few seconds would mean commands that nobody answers.
-TEST(CardScenario, OpenLogsItsStagesInOrder)
+TEST(InterfaceUp, LogsItsStagesInOrder)
 {
     Board board({.debug = 3});
     ASSERT_EQ(0, board.open("vn0"));
@@ -44,7 +44,7 @@ TEST(CardScenario, OpenLogsItsStagesInOrder)
     EXPECT_EQ(0, board.close("vn0"));
 }
 
-TEST(CardScenario, RepeatedOpensBehaveAlike)
+TEST(InterfaceUp, RepeatedUpAndDownLeaksNothing)
 {
     CardScenario scenario;
     ASSERT_TRUE(scenario.load());
@@ -56,7 +56,7 @@ TEST(CardScenario, RepeatedOpensBehaveAlike)
         EXPECT_TRUE(scenario.open());
         EXPECT_TRUE(scenario.onAir());
         const kern::Ledger open = scenario.kernel.ledger();
-        scenario.traffic();
+        scenario.exchangeFrames();
         scenario.close();
         return std::tuple{open,
                           scenario.kernel.ledger(),
@@ -69,10 +69,10 @@ TEST(CardScenario, RepeatedOpensBehaveAlike)
     const auto second = once();
     for (int n = 3; n <= 10; n++)
         EXPECT_EQ(second, once()) << n;
-    scenario.ends();
+    scenario.expectNothingLeft();
 }
 
-TEST(Sweep, NextOpenWorksAfterAFailedAllocation)
+TEST(Sweep, InterfaceComesUpAfterAFailedAllocation)
 {
     const Counts counts = countWithoutFault();
     sweep(counts.allocations, 30, [&](u64 n) {
@@ -80,7 +80,7 @@ TEST(Sweep, NextOpenWorksAfterAFailedAllocation)
     });
 }
 
-TEST(Sweep, NextOpenWorksAfterAFailedDmaMapping)
+TEST(Sweep, InterfaceComesUpAfterAFailedDmaMapping)
 {
     const Counts counts = countWithoutFault();
     sweep(counts.mappings, 20, [&](u64 n) {
@@ -88,7 +88,7 @@ TEST(Sweep, NextOpenWorksAfterAFailedDmaMapping)
     });
 }
 
-TEST(Sweep, NextOpenWorksAfterALateWrongOrMissingReply)
+TEST(Sweep, InterfaceComesUpAfterALateWrongOrMissingReply)
 {
     const Counts counts = countWithoutFault();
     const u64 kinds = quirks.size();
@@ -100,7 +100,7 @@ TEST(Sweep, NextOpenWorksAfterALateWrongOrMissingReply)
 }
 
 // What each fault alone does not show. The moment is the seed that chose them.
-TEST(Sweep, NextOpenWorksAfterTwoFaults)
+TEST(Sweep, InterfaceComesUpAfterTwoFaults)
 {
     const Counts counts = countWithoutFault();
     sweep(10'000, 40, [&](u64 seed) {
@@ -129,7 +129,7 @@ TEST(Sweep, NextOpenWorksAfterTwoFaults)
     });
 }
 
-TEST(Sweep, CardRemovalAtAnyMomentLeavesNothing)
+TEST(Sweep, CardRemovalAtAnyMomentLeaksNothing)
 {
     constexpr u64 probe = 12; // accesses of it, and each of them counts
     const auto gone = [](u64 n) {
@@ -137,13 +137,13 @@ TEST(Sweep, CardRemovalAtAnyMomentLeavesNothing)
         scenario.chip().vanishAfter(n);
         scenario.whole();
         scenario.chip().violations.clear();
-        scenario.ends();
+        scenario.expectNothingLeft();
     };
     sweep(probe, probe, gone);
     sweep(countWithoutFault().accesses, 40, gone);
 }
 
-TEST(Sweep, InterruptsMayComeAtAnyMoment)
+TEST(Sweep, FramesPassWithInterruptsAtRandomMoments)
 {
     const Counts counts = countWithoutFault();
     sweep(100, 20, [&](u64 seed) {
@@ -151,10 +151,10 @@ TEST(Sweep, InterruptsMayComeAtAnyMoment)
         ASSERT_TRUE(scenario.load());
         ASSERT_TRUE(scenario.open());
         EXPECT_TRUE(scenario.onAir());
-        scenario.traffic();
+        scenario.exchangeFrames();
         EXPECT_EQ(std::vector<std::string>{}, scenario.chip().firmware->refusals);
         scenario.close();
         scenario.expectNextOpenWorks(counts.closed);
-        scenario.ends();
+        scenario.expectNothingLeft();
     });
 }

@@ -89,12 +89,12 @@ class RoamingScenario : public Testbed {
     }
     bool talks(u32 band, const Endpoint &host)
     {
-        neighbours[band].answered(*this);
-        neighbours[band].sendRequest(*this, host);
+        neighbours[band].arpReplyReceivers(*this);
+        neighbours[band].sendArpRequest(*this, host);
         wait(10);
-        const std::vector<Address> answered = neighbours[band].answered(*this);
-        EXPECT_EQ(answered.size(), std::ranges::count(answered, host.address)) << event_log;
-        return !answered.empty();
+        const std::vector<Address> arpReplyReceivers = neighbours[band].arpReplyReceivers(*this);
+        EXPECT_EQ(arpReplyReceivers.size(), std::ranges::count(arpReplyReceivers, host.address)) << event_log;
+        return !arpReplyReceivers.empty();
     }
     void expectAnswers(u32 band, const Endpoint &host)
     {
@@ -131,7 +131,7 @@ class RoamingScenario : public Testbed {
             if (text[i] != ' ')
                 frame.push_back(u8(std::stoul(text.substr(i++, 2), nullptr, 16)));
         stranger.tuneTo(there.ap.channel);
-        stranger.raw(frame);
+        stranger.sendRawFrame(frame);
     }
     void runRandomEvent(u32 band)
     {
@@ -174,9 +174,9 @@ class RoamingScenario : public Testbed {
             return forge(band);
         default:
             for (const Endpoint &host : there.hosts)
-                there.sendRequest(*this, host);
+                there.sendArpRequest(*this, host);
             if (phone.station->joined())
-                neighbours[phone.home].sendRequest(*this, endpointOf(phone));
+                neighbours[phone.home].sendArpRequest(*this, endpointOf(phone));
         }
     }
 

@@ -46,7 +46,7 @@ struct Side {
     OtherRouter by_button, by_pin;
     APCLI_ENTRY &link;
 
-    const RootAp *wanted() const
+    const RootAp *wantedRootAp() const
     {
         const std::string name(link.WantedSsid, link.WantedSsidLen);
         for (const RootAp *root : {&home, &by_button.root, &by_pin.root})
@@ -81,7 +81,7 @@ class RandomScenario : public Testbed {
         }
         for (const Side &side : sides) {
             const Address own = stack(side.device).address();
-            const RootAp *root = side.wanted();
+            const RootAp *root = side.wantedRootAp();
             ASSERT_TRUE(root) << event_log;
             u32 s = 0;
             for (; s < 60 && !(root->client(own) && root->client(own)->talks); s++)

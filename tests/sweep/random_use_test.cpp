@@ -86,7 +86,7 @@ class RouterScenario : public RandomTestbed {
         }
         EXPECT_EQ(0, open(next_door.device));
         restartLinkTimer();
-        hostsAreServed();
+        expectHostsAnswered();
     }
 
   private:
@@ -114,7 +114,7 @@ class RouterScenario : public RandomTestbed {
                 changeEnvironment();
             if (!randomBelow(busy ? 10 : 1))
                 sendHostRequests();
-            setUp();
+            continueWps();
         }
         neighbours.clear();
         chip().settings.extra_delay_us =
@@ -129,7 +129,7 @@ class RouterScenario : public RandomTestbed {
         if (!link_up)
             toggleLink();
         restartLinkTimer();
-        hostsAreServed();
+        expectHostsAnswered();
     }
 
     void disconnectAll() override
@@ -139,9 +139,9 @@ class RouterScenario : public RandomTestbed {
         RandomTestbed::disconnectAll();
     }
 
-    void reloadProfile() override
+    void readNetworksFromProfile() override
     {
-        RandomTestbed::reloadProfile();
+        RandomTestbed::readNetworksFromProfile();
         next_door.ap.move(kChannelOf2G, 0, false);
         restartLinkTimer();
     }
@@ -160,7 +160,7 @@ class RouterScenario : public RandomTestbed {
             its.wanted_since = now();
     }
 
-    void hostsAreServed()
+    void expectHostsAnswered()
     {
         const auto is_served = [](const Answers &its) { return its.last > its.wanted_since; };
         for (const u64 begin = now(); now() - begin < kLink && !std::ranges::all_of(answers, is_served);
@@ -175,7 +175,7 @@ class RouterScenario : public RandomTestbed {
         link_up = !link_up;
         logEvent(link_up ? "the link opens" : "the link closes");
         if (!pAd->VirtualIfCnt)
-            reloadProfile();
+            readNetworksFromProfile();
         EXPECT_EQ(0, link_up ? open(next_door.device) : close(next_door.device));
         restartLinkTimer();
     }
@@ -183,7 +183,7 @@ class RouterScenario : public RandomTestbed {
     void sendHostRequests()
     {
         constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
-        for (const air::Address &who : next_door.answered(*this)) {
+        for (const air::Address &who : next_door.arpReplyReceivers(*this)) {
             if (who == air::BROADCAST_ADDRESS && now() - answers[0].wanted_since < a_moment)
                 continue;
             const auto host = std::ranges::find(next_door.hosts, who, &air::Endpoint::address);
@@ -199,7 +199,7 @@ class RouterScenario : public RandomTestbed {
                 its.wanted_since = now();
             }
         if (link_up)
-            next_door.sendRequest(*this, next_door.hosts[randomBelow(u32(next_door.hosts.size()))]);
+            next_door.sendArpRequest(*this, next_door.hosts[randomBelow(u32(next_door.hosts.size()))]);
     }
 
     void changeRootAp()
@@ -274,7 +274,7 @@ class RouterScenario : public RandomTestbed {
         setup.guest->station.startJoin(networks[kSafe].name);
     }
 
-    void setUp()
+    void continueWps()
     {
         checkWpsRename();
         if (!setup.guest)
@@ -320,18 +320,18 @@ class RouterScenario : public RandomTestbed {
             EXPECT_EQ(network.key, learned.key);
         }
         if (setup.how == 2)
-            rename();
+            applyWpsCredential();
     }
 
     // The access point may know it before its registrar does, whose last message was lost.
     void checkWpsRename()
     {
         if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
-            rename();
+            applyWpsCredential();
     }
     bool hasKeyOf(const air::Credential &it) const { return pAd->ApCfg.MBSSID[kSafe].wdev.SecConfig.PSK == it.key; }
 
-    void rename()
+    void applyWpsCredential()
     {
         const air::Credential fresh = std::exchange(setup.brings, {});
         if (fresh.ssid.empty())
@@ -417,7 +417,7 @@ class RouterScenario : public RandomTestbed {
         const auto low = u16(++addresses);
         const std::size_t where = guest.at;
         checkReceivedTexts();
-        guest.station.become({0x06, 0x57, 0xA0, 1, u8(low >> 8), u8(low)});
+        guest.station.changeMacAddress({0x06, 0x57, 0xA0, 1, u8(low >> 8), u8(low)});
         joinNetwork(guest, where);
     }
 
@@ -427,7 +427,7 @@ class RouterScenario : public RandomTestbed {
         switch (randomBelow(12)) {
         case 0:
         case 1:
-            return neighbour();
+            return toggleNeighbourAp();
         case 6:
         case 7:
         case 8:
@@ -441,13 +441,13 @@ class RouterScenario : public RandomTestbed {
             return toggleNetwork(randomBelow(u32(networks.size())));
         case 4:
         case 5:
-            return change();
+            return runRandomSetCommand();
         default:
-            return look();
+            return runRandomQuery();
         }
     }
 
-    void neighbour()
+    void toggleNeighbourAp()
     {
         constexpr u8 channels[] = {1, 6, 11, 36, 44, 52, 100, 149};
         if (neighbours.size() > randomBelow(4))
@@ -461,7 +461,7 @@ class RouterScenario : public RandomTestbed {
             std::make_unique<air::AccessPoint>(air, channel, air::makeBeacon(its, "next door", channel, elements)));
     }
 
-    void change()
+    void runRandomSetCommand()
     {
         const std::size_t at = randomBelow(u32(networks.size()));
         Network &network = networks[at];
@@ -506,7 +506,7 @@ class RouterScenario : public RandomTestbed {
             guest.since = now();
     }
 
-    void look()
+    void runRandomQuery()
     {
         const Network &network = networks[randomBelow(u32(networks.size()))];
         const COMMAND_FILES files = all_commands();
@@ -541,7 +541,7 @@ class RouterScenario : public RandomTestbed {
 } // namespace
 
 // On request the first seeds live for an hour each.
-TEST(Sweep, RandomUseWithManyStations)
+TEST(Sweep, StationsStayConnectedDuringRandomCommandsAndRadar)
 {
     constexpr u64 hours = 16;
     const bool on_request = std::getenv("SWEEP");
@@ -551,7 +551,7 @@ TEST(Sweep, RandomUseWithManyStations)
     sweep(1000, 1, runScenario, on_request ? 1200 : kSeconds);
 }
 
-TEST(Sweep, RandomUseOnASlowChip)
+TEST(Sweep, StationsStayConnectedOnASlowChip)
 {
     sweep(100, 1, [](u64 seed) { RouterScenario(seed, kSlow).runScenario(); });
 }

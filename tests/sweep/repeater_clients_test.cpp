@@ -65,12 +65,12 @@ class RepeaterScenario : public Testbed {
     u32 randomBelow(u32 sides) { return u32(random() % sides); }
     bool talks(RootApWithHosts &there, const Endpoint &host)
     {
-        there.answered(*this);
-        there.sendRequest(*this, host);
+        there.arpReplyReceivers(*this);
+        there.sendArpRequest(*this, host);
         wait(10);
-        const std::vector<Address> answered = there.answered(*this);
-        EXPECT_EQ(answered.size(), std::ranges::count(answered, host.address)) << event_log;
-        return !answered.empty();
+        const std::vector<Address> arpReplyReceivers = there.arpReplyReceivers(*this);
+        EXPECT_EQ(arpReplyReceivers.size(), std::ranges::count(arpReplyReceivers, host.address)) << event_log;
+        return !arpReplyReceivers.empty();
     }
     void runRandomEvent(RootApWithHosts &there)
     {

@@ -65,9 +65,9 @@ class RepeaterScenarios : public RepeaterNetwork {
 
     void runRandomEvents()
     {
-        look("at first");
+        expectStableRootAps("at first");
         for (u32 events = 1 + plan.randomBelow(2); events-- && !failed_since_fork();)
-            look(runRandomEvent());
+            expectStableRootAps(runRandomEvent());
     }
 
   private:
@@ -75,7 +75,7 @@ class RepeaterScenarios : public RepeaterNetwork {
     {
         RootAp *const radios[] = {&low, &router};
         for (u32 band = 0; band < 2; band++) {
-            radios[band]->wired = [this, band](auto frame) { wire.pass(band, {frame.begin(), frame.end()}); };
+            radios[band]->wired = [this, band](auto frame) { wire.forwardFrame(band, {frame.begin(), frame.end()}); };
             wire.ports.push_back([ap = radios[band]](const Bytes &frame) { ap->send(frame); });
         }
         wire.ports.push_back([this](const Bytes &frame) { receivedMessages.push_back(frame); });
@@ -96,7 +96,7 @@ class RepeaterScenarios : public RepeaterNetwork {
     }
 
     // A repeater that starts looks for the router on its profile's channel.
-    void moveBack()
+    void restoreRouterChannel()
     {
         if (router.channel != 36)
             router.move(36, 5), exchangeArpFor(10'000);
@@ -110,10 +110,10 @@ class RepeaterScenarios : public RepeaterNetwork {
             silenceRouter(true), exchangeArpFor(1000 * (20 + plan.randomBelow(70))), silenceRouter(false);
             return "the router restarts";
         case 1:
-            moveBack(), cut(i), exchangeArpFor(30'000), begin(i);
+            restoreRouterChannel(), cut(i), exchangeArpFor(30'000), begin(i);
             return std::to_string(i) + " loses its power";
         case 2:
-            moveBack(), silenceRouter(true);
+            restoreRouterChannel(), silenceRouter(true);
             for (u32 each = 0; each < relays.size(); each++)
                 cut(each);
             for (u32 each = 0; each < relays.size(); each++)
@@ -130,7 +130,7 @@ class RepeaterScenarios : public RepeaterNetwork {
         }
     }
 
-    std::string roots() const
+    std::string rootAddresses() const
     {
         std::string all;
         for (const auto &repeater : repeaters)
@@ -140,7 +140,7 @@ class RepeaterScenarios : public RepeaterNetwork {
     }
 
     // This one's host asks for the router's, which answers. What was wrong; empty: each heard it once.
-    std::string sendRequest(u32 asker)
+    std::string sendArpRequest(u32 asker)
     {
         const Endpoint host = hostOf(asker);
         std::string wrong;
@@ -164,7 +164,7 @@ class RepeaterScenarios : public RepeaterNetwork {
             if (isArp(frame, 1, host)) {
                 Endpoint as = host;
                 std::copy_n(frame.begin() + 6, 6, as.address.begin());
-                wire.pass(2, arp(2, server, as));
+                wire.forwardFrame(2, arp(2, server, as));
             }
         wait(200);
         expect(number(repeaters[asker]->receivedMessages, 2, server), 1, " is answered ");
@@ -176,19 +176,19 @@ class RepeaterScenarios : public RepeaterNetwork {
         std::vector<std::string> wrong(relays.size());
         for (u64 turn = 0; turn < ms / 2000; turn++) {
             const u32 asker = u32(turn % relays.size());
-            wrong[asker] = sendRequest(asker);
+            wrong[asker] = sendArpRequest(asker);
             wait(1500);
         }
         return std::accumulate(wrong.begin(), wrong.end(), std::string());
     }
-    void look(const std::string &after)
+    void expectStableRootAps(const std::string &after)
     {
         event_log += "\n" + after;
         exchangeArpFor(70'000);
-        const std::string before = roots();
+        const std::string before = rootAddresses();
         std::string wrong = exchangeArpFor(20'000);
-        EXPECT_EQ(before, roots()) << event_log;
-        EXPECT_EQ("", wrong) << event_log << roots();
+        EXPECT_EQ(before, rootAddresses()) << event_log;
+        EXPECT_EQ("", wrong) << event_log << rootAddresses();
     }
 
     Plan plan;

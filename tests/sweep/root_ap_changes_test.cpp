@@ -66,14 +66,14 @@ class RootApScenario : public Testbed {
   private:
     static constexpr u32 DEEDS = 10;
 
-    void become(Side &side, u8 width)
+    void changeNetwork(Side &side, u8 width)
     {
         Network next = side.there.ap.network();
         if (width < next.bandwidth)
             side.changed = kern::now_us();
         next.bandwidth = width;
         event_log += "width " + std::to_string(width);
-        side.there.ap.become(next);
+        side.there.ap.changeNetwork(next);
     }
     // How long it may not send there, in seconds.
     u64 move(Side &side)
@@ -98,13 +98,13 @@ class RootApScenario : public Testbed {
         event_log += std::string("\n") + side.there.device + ": ";
         switch (deed) {
         case 0:
-            become(side, 0);
+            changeNetwork(side, 0);
             return 0;
         case 1:
-            become(side, 1);
+            changeNetwork(side, 1);
             return 0;
         case 2:
-            become(side, side.width);
+            changeNetwork(side, side.width);
             return 0;
         case 3:
         case 4:
@@ -173,7 +173,7 @@ class RootApScenario : public Testbed {
         there.ap.receivedMessages(), link.received(), bss.received(), side.phone.received();
 
         link.send(side.root(), "hello");
-        there.sendRequest(*this, there.hosts[0]);
+        there.sendArpRequest(*this, there.hosts[0]);
         side.phone.send(arp(1, side.caller, there.server));
         std::string mute;
         bool host_hears = false, phone_hears = false;

@@ -62,7 +62,7 @@ class ScanScenario : public Testbed {
         EXPECT_TRUE(!scene.joined || phone.join("ci"));
         wait(1000);
         before = tuned();
-        qchip.firmware->watcher = [this](const chip::Command &command) { see(command); };
+        qchip.firmware->watcher = [this](const chip::Command &command) { observeCommand(command); };
     }
 
     bool begin()
@@ -115,7 +115,7 @@ class ScanScenario : public Testbed {
         EXPECT_EQ(Texts{"up"}, lan.receivedMessages());
     }
 
-    void findsNeighbour()
+    void expectNeighbourFound()
     {
         EXPECT_EQ(0, set("vn0", "SiteSurvey="));
         wait(3000);
@@ -131,7 +131,7 @@ class ScanScenario : public Testbed {
         const chip::Band &band = qchip.state.bands[0];
         return {band.control_channel, band.central_channel, band.bandwidth};
     }
-    void see(const chip::Command &command)
+    void observeCommand(const chip::Command &command)
     {
         constexpr u8 channel_switch = 0x08, scan_visit = 9;
         visits += command.ext == channel_switch && command.byte(5) == scan_visit;
@@ -185,7 +185,7 @@ void runWithFault(const ScanCase &scene, const Moments &moments, u64 moment)
         scan_scenario.air.watcher.violations.clear();
     scan_scenario.expectConsistentState();
     scan_scenario.expectStationConnected();
-    scan_scenario.findsNeighbour();
+    scan_scenario.expectNeighbourFound();
 }
 
 void sweepScanCases(std::span<const ScanCase> scenes, u64 some)
@@ -204,5 +204,5 @@ void sweepScanCases(std::span<const ScanCase> scenes, u64 some)
 
 } // namespace
 
-TEST(Sweep, BssReturnsAfterAScanWithAFault) { sweepScanCases(kScanCases, 10); }
-TEST(Sweep, BssReturnsAfterAutoChannelWithAFault) { sweepScanCases(kAutoChannelCases, 8); }
+TEST(Sweep, BssBeaconsAgainAfterAScanWithAFault) { sweepScanCases(kScanCases, 10); }
+TEST(Sweep, BssBeaconsAgainAfterAutoChannelWithAFault) { sweepScanCases(kAutoChannelCases, 8); }

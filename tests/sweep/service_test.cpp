@@ -46,7 +46,7 @@ class ServiceTestbed : public Testbed {
     }
 
     // Who is not served, and which rules of the air were broken.
-    std::string unserved()
+    std::string findStationsWithoutData()
     {
         std::string who;
         for (u32 i = 0; i < NETWORKS; i++)
@@ -122,14 +122,14 @@ std::vector<std::string> commands()
 } // namespace
 
 // One value after the other, until one is too much for somebody.
-TEST(SweepService, StationsAreServedAfterEachCommand)
+TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
 {
     const std::vector<std::string> all = commands();
     sweep(2 * all.size(), 12, [&](u64 moment) {
         const std::string &command = all[(moment - 1) / 2];
         const char *device = kDevices[moment % 2 ? 0 : 3];
         ServiceTestbed testbed;
-        EXPECT_EQ("", testbed.unserved());
+        EXPECT_EQ("", testbed.findStationsWithoutData());
         for (const char *value : kValues) {
             const std::string wish = command + "=" + value;
             if (mayBlockStations(wish))
@@ -137,13 +137,13 @@ TEST(SweepService, StationsAreServedAfterEachCommand)
             SCOPED_TRACE(device + (" " + wish));
             const bool done = testbed.set(device, wish) == 0;
             testbed.wait(1000);
-            EXPECT_EQ("", testbed.unserved()) << (done ? "done" : "refused");
+            EXPECT_EQ("", testbed.findStationsWithoutData()) << (done ? "done" : "refused");
             if (done) {
                 testbed.close(device);
                 EXPECT_EQ(0, testbed.open(device));
                 testbed.wait(2000);
                 testbed.air.watcher.violations.clear(); // of a channel that the others had to leave with it
-                EXPECT_EQ("", testbed.unserved()) << "after a restart";
+                EXPECT_EQ("", testbed.findStationsWithoutData()) << "after a restart";
             }
             if (failed_since_fork())
                 break;
@@ -172,7 +172,7 @@ std::set<std::string> keys()
     return all;
 }
 
-TEST(SweepService, StationsAreServedWithEachProfileKey)
+TEST(SweepSettings, StationsExchangeDataWithEachProfileKey)
 {
     std::vector<std::string> all;
     for (const std::string &key : keys())
@@ -184,12 +184,12 @@ TEST(SweepService, StationsAreServedWithEachProfileKey)
         const std::string &line = all[moment - 1];
         SCOPED_TRACE(line);
         ServiceTestbed testbed(line + "\n");
-        EXPECT_EQ("", testbed.unserved());
+        EXPECT_EQ("", testbed.findStationsWithoutData());
         for (const char *device : {"vn0", "vn3"}) {
             testbed.close(device);
             EXPECT_EQ(0, testbed.open(device)) << device;
         }
-        EXPECT_EQ("", testbed.unserved()) << "after a restart";
+        EXPECT_EQ("", testbed.findStationsWithoutData()) << "after a restart";
         testbed.qchip.firmware->refusals.clear();
     });
 }

@@ -120,9 +120,9 @@ class RandomScenario : public Testbed {
     }
     bool hostIsAnswered()
     {
-        next_door.sendRequest(*this, next_door.hosts[0]);
+        next_door.sendArpRequest(*this, next_door.hosts[0]);
         wait(10);
-        return !next_door.answered(*this).empty() || chip().gone();
+        return !next_door.arpReplyReceivers(*this).empty() || chip().gone();
     }
 
     void disconnectAll()
@@ -354,7 +354,7 @@ std::vector<FaultKind> faultKinds(const Counts &visit)
             {visit.accesses / kStride, [](RandomScenario &e, u64 n) { e.chip().vanishAfter(n * kStride); }}};
 }
 
-u64 momentsOf(const std::vector<FaultKind> &all)
+u64 countAllMoments(const std::vector<FaultKind> &all)
 {
     u64 sum = 0;
     for (const FaultKind &harm : all)
@@ -373,7 +373,7 @@ void injectFault(RandomScenario &scenario, const std::vector<FaultKind> &all, u6
 
 } // namespace
 
-TEST(SweepStations, NothingIsLeftAfterAllStationsLeave)
+TEST(SweepStations, ResourcesAreFreedAfterAllStationsLeave)
 {
     runWithFault([](RandomScenario &) {});
 }
@@ -381,11 +381,11 @@ TEST(SweepStations, NothingIsLeftAfterAllStationsLeave)
 TEST(SweepStations, StationsReconnectAfterAFault)
 {
     const std::vector<FaultKind> all = faultKinds(countVisitCalls());
-    sweep(momentsOf(all), 12,
+    sweep(countAllMoments(all), 12,
           [&](u64 n) { runWithFault([&](RandomScenario &scenario) { injectFault(scenario, all, n); }); });
 }
 
-TEST(SweepStations, NetworkOpenedDuringAFaultServesStations)
+TEST(SweepStations, StationsConnectToABssStartedDuringAFault)
 {
     const Counts opening = countInChild([] {
         RandomScenario scenario;
@@ -414,7 +414,7 @@ TEST(SweepStations, StationsReconnectAfterTwoFaults)
         std::mt19937_64 random(seed);
         runWithFault([&](RandomScenario &scenario) {
             for (int i = 0; i < 2; i++)
-                injectFault(scenario, all, 1 + random() % momentsOf(all));
+                injectFault(scenario, all, 1 + random() % countAllMoments(all));
         });
     });
 }

@@ -51,7 +51,7 @@ class ScenarioRunner {
         running[child] = {moment, output};
     }
 
-    void awaitOne()
+    void waitForChild()
     {
         int status = 0;
         const auto ended = running.find(wait(&status));
@@ -60,7 +60,8 @@ class ScenarioRunner {
         const auto [moment, output] = ended->second;
         if (status) {
             const char *how = WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "failed";
-            std::printf("moment %llu: %s\n%s\n", static_cast<unsigned long long>(moment), how, told(output).c_str());
+            std::printf("moment %llu: %s\n%s\n", static_cast<unsigned long long>(moment), how,
+                        readChildOutput(output).c_str());
             std::fflush(stdout);
             failures += " " + std::to_string(moment);
         }
@@ -71,7 +72,7 @@ class ScenarioRunner {
     void end()
     {
         while (!running.empty())
-            awaitOne();
+            waitForChild();
         if (!failures.empty())
             ADD_FAILURE() << "moments" << failures;
     }
@@ -87,7 +88,7 @@ class ScenarioRunner {
         alarm(20 * seconds);
     }
 
-    static std::string told(std::FILE *output)
+    static std::string readChildOutput(std::FILE *output)
     {
         std::string text(kToldBytes, 0);
         std::fseek(output, 0, SEEK_SET);
@@ -125,7 +126,7 @@ void sweep(u64 last, u64 some, const std::function<void(u64)> &scenario, unsigne
     for (u64 i = 1; i <= count; i++) {
         lives.start(i * last / count, scenario, seconds);
         if (lives.size() >= (whole ? std::max(4u, std::thread::hardware_concurrency()) : 2))
-            lives.awaitOne();
+            lives.waitForChild();
     }
     lives.end();
 }
@@ -184,7 +185,7 @@ bool CardScenario::open()
     return opened;
 }
 
-void CardScenario::traffic()
+void CardScenario::exchangeFrames()
 {
     add_test_station(VsmpOsGetNetDevPriv(kernel.device("vn0")));
     const std::vector<u8> frame = station_frame(1000);
@@ -202,7 +203,7 @@ void CardScenario::whole()
     if (!load() || !open())
         return;
     EXPECT_TRUE(onAir()) << "an open that reports success";
-    traffic();
+    exchangeFrames();
     close();
 }
 
@@ -248,7 +249,7 @@ void CardScenario::expectNextOpenWorks(const kern::Ledger &closed)
     EXPECT_TRUE(uses_no_more_memory(kernel.ledger(), closed)) << kernel.describe(kernel.ledger());
 }
 
-void CardScenario::ends()
+void CardScenario::expectNothingLeft()
 {
     kernel.unload();
     EXPECT_EQ(kern::Ledger{}, kernel.ledger()) << kernel.describe({});

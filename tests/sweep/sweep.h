@@ -31,7 +31,7 @@ struct CardScenario : Board {
 
     bool load(); // the driver serves the card
     bool open();
-    void traffic(); // a burst of frames both ways, and a command
+    void exchangeFrames(); // a burst of frames both ways, and a command
     void close();
     void whole(); // all of them
     bool
@@ -39,5 +39,5 @@ struct CardScenario : Board {
     bool forwardsAllFrames(std::size_t frames);
     void expectNextOpenWorks(
         const kern::Ledger &closed); // without a fault: the next open does, and its close leaves no more than this
-    void ends();                     // nothing is left, and it did not take for ever
+    void expectNothingLeft();        // nothing is left, and it did not take for ever
 };

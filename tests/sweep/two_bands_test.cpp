@@ -63,7 +63,7 @@ struct TwoBandTestbed : Testbed {
     }
 
     // What its owner set and its stations see.
-    std::string look(u32 band)
+    std::string describeBandState(u32 band)
     {
         std::ostringstream all;
         const chip::Band &radio = qchip.state.bands[band];
@@ -102,9 +102,9 @@ void runEveryCommand(u64 moment)
                 if (kCardWideCommands.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
                     continue;
                 testbed.restart(!band); // its own last command is in force
-                const std::string before = testbed.look(!band);
+                const std::string before = testbed.describeBandState(!band);
                 const auto compare = [&](const char *when) {
-                    if (const std::string after = testbed.look(!band); after != before) {
+                    if (const std::string after = testbed.describeBandState(!band); after != before) {
                         meddlers.insert(command);
                         std::cout << command << '=' << value << " for band " << band << when << "\n  " << before
                                   << "\n  " << after << '\n';

@@ -93,7 +93,7 @@ TEST_F(CalibrationStorage, StoresPaTrimAndPreCalibration)
 }
 
 // The test's power is nobody's for good, unless somebody writes the image back.
-TEST_F(CalibrationStorage, NextOpenRestoresCalibrationButNotTestPower)
+TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
 {
     constexpr u8 power = 0x58, tested = 0x0B;
     ASSERT_NE(tested, pAd->e2p_buffer[power]);

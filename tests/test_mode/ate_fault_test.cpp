@@ -66,7 +66,7 @@ Counts count_test_operations()
     });
 }
 
-void check_fault(const kern::Ledger &closed, const std::function<void(CardScenario &)> &harm)
+void expect_recovery_from_fault(const kern::Ledger &closed, const std::function<void(CardScenario &)> &harm)
 {
     AteScenario life;
     ASSERT_TRUE(life.loadAndOpen());
@@ -84,26 +84,28 @@ void check_fault(const kern::Ledger &closed, const std::function<void(CardScenar
     life.chip().violations.clear(); // of what the fault led to
     if (!life.chip().gone())
         life.expectNextOpenWorks(closed);
-    life.ends();
+    life.expectNothingLeft();
 }
 
 } // namespace
 
-TEST(AteFaults, SurvivesFailedAllocationOrMapping)
+TEST(AteFaults, ApRunsAgainAfterFailedAllocationOrMapping)
 {
     const Counts counts = count_test_operations();
-    sweep(counts.allocations, 20,
-          [&](u64 n) { check_fault(counts.closed, [&](CardScenario &life) { life.kernel.faults.allocation = n; }); });
-    sweep(counts.mappings, 10,
-          [&](u64 n) { check_fault(counts.closed, [&](CardScenario &life) { life.kernel.faults.mapping = n; }); });
+    sweep(counts.allocations, 20, [&](u64 n) {
+        expect_recovery_from_fault(counts.closed, [&](CardScenario &life) { life.kernel.faults.allocation = n; });
+    });
+    sweep(counts.mappings, 10, [&](u64 n) {
+        expect_recovery_from_fault(counts.closed, [&](CardScenario &life) { life.kernel.faults.mapping = n; });
+    });
 }
 
-TEST(AteFaults, SurvivesLateWrongOrMissingCommandResponse)
+TEST(AteFaults, ApRunsAgainAfterLateWrongOrMissingCommandResponse)
 {
     const Counts counts = count_test_operations();
     const u64 kinds = quirks.size();
     sweep(counts.commands * kinds, 30, [&](u64 n) {
-        check_fault(counts.closed, [&](CardScenario &life) {
+        expect_recovery_from_fault(counts.closed, [&](CardScenario &life) {
             set_nth_reply_quirk(*life.chip().firmware, (n + kinds - 1) / kinds, quirks[n % kinds]);
         });
     });
@@ -112,6 +114,7 @@ TEST(AteFaults, SurvivesLateWrongOrMissingCommandResponse)
 TEST(AteFaults, SurvivesCardRemoval)
 {
     const Counts counts = count_test_operations();
-    sweep(counts.accesses, 20,
-          [&](u64 n) { check_fault(counts.closed, [&](CardScenario &life) { life.chip().vanishAfter(n); }); });
+    sweep(counts.accesses, 20, [&](u64 n) {
+        expect_recovery_from_fault(counts.closed, [&](CardScenario &life) { life.chip().vanishAfter(n); });
+    });
 }

@@ -91,7 +91,7 @@ TEST_F(AteRadio, TxPowerOfOneAntennaIsSetInEepromImage)
 }
 
 // The power would be nobody's, and frames leave as loud as the image says.
-TEST_F(AteRadio, SecondTestSetsTxPowerBeforeChannel)
+TEST_F(AteRadio, SecondTestSets2GHzTxPowerBeforeChannelSwitch)
 {
     band().Channel = 36;
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
@@ -130,7 +130,7 @@ TEST(AteRadioDbdc, AntennaOfOtherBandIsIgnored)
     EXPECT_EQ(0x500u, testbed.qchip.peekAt(0x810600E0) & 0xF00);
 }
 
-TEST(AteRadioTables, MapChannelsToFrequencyAndTxPower)
+TEST(AteChannel, MapsToFrequencyAndTxPowerOffset)
 {
     EXPECT_EQ((std::vector{5180u, 2484u, 4917u, 0u, 2412u}),
               (std::vector{QlATECh2Freq(36, 1), QlATECh2Freq(14, 0), QlATECh2Freq(183, 1), QlATECh2Freq(5, 1),

@@ -35,7 +35,7 @@ bool must_be_restored(u32 offset)
                         [=](const auto &range) { return offset >= range.first && offset < range.second; });
 }
 
-std::string difference(const RadioState &before, const RadioState &now)
+std::string describe_state_difference(const RadioState &before, const RadioState &now)
 {
     std::ostringstream text;
     text << std::hex;
@@ -277,7 +277,7 @@ TEST(AteMode, StopRestoresRegistersAndFirmwareState)
         on_band(0);
         on_band(1);
         ASSERT_TRUE(radio.type(0, "ATE=ATESTOP")) << what;
-        EXPECT_EQ("", difference(before, radio.readState())) << what;
+        EXPECT_EQ("", describe_state_difference(before, radio.readState())) << what;
     };
     for (const std::string typed : kTypedCommands)
         test(typed, [&](u8 band) {
@@ -293,5 +293,5 @@ TEST(AteMode, StopRestoresRegistersAndFirmwareState)
             EXPECT_EQ(0, tool.sendRequest(request.id, parameters).status) << std::hex << request.id;
             EXPECT_TRUE(!request.next || tool.sendRequest(request.next, parameters).status == 0);
         });
-    radio.expectAccessPoint();
+    radio.expectStationsCanJoin();
 }

@@ -35,12 +35,12 @@ struct StartStopTestbed : AteTestbed {
 };
 
 bool send_by_tool(StartStopTestbed &b, u32 frames) { return b.sendRequest(0x1002, {frames, 100 << 16}); }
-bool send_by_newer_tool(StartStopTestbed &b, u32 frames)
+bool send_by_extended_qa_command(StartStopTestbed &b, u32 frames)
 {
     return b.sendRequest(0x1600, {3, 13, b.idx, frames, 1, 7, 0, 0, 0, 0, 0, 1, 9, 0, 1, 1});
 }
 template <u32 ON>
-bool switch_carrier(StartStopTestbed &b, u32)
+bool toggle_continuous_tx(StartStopTestbed &b, u32)
 {
     return b.sendRequest(0x1311, {b.idx, ON, 1, 1, 0, 6, 7, 6, 3});
 }
@@ -72,14 +72,14 @@ const Step kStarts[] = {
     {"ATETXCNT=*,ATE=TXFRAMESKB", FRAMES},
     {"ATESTARTTXEXT=#:*:1:7:0:0:0:0:0:1:9:0:1:1", FRAMES},
     {"1002", FRAMES, send_by_tool},
-    {"1600/3", FRAMES, send_by_newer_tool},
+    {"1600/3", FRAMES, send_by_extended_qa_command},
     {"ATEMPSPHY=1:1,ATEMPSLEN=1:100,ATEMPSTXCNT=1:*,ATEMPSTXSTART=1", FRAMES},
     {"1519", FRAMES,
      [](StartStopTestbed &b, u32 n) {
          return b.type("ATEMPSTXCNT=1:" + std::to_string(n)) || b.sendRequest(0x1519, {b.idx});
      }},
     {"ATE=TXCONT", CARRIER},
-    {"1311", CARRIER, switch_carrier<1>},
+    {"1311", CARRIER, toggle_continuous_tx<1>},
     {"1501", CARRIER,
      [](StartStopTestbed &b, u32) {
          return b.sendRequest(0x1501, {1, 0, 6, 7, 0});
@@ -102,14 +102,14 @@ const Step kStops[] = {
     {"ATEMPSTXSTART=0", FRAMES | LOGGED_TONE},
     {"151A", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.sendRequest(0x151A, {b.idx}); }},
     {"ATE=TXCONTSTOP", CARRIER},
-    {"1311 off", CARRIER, switch_carrier<0>},
+    {"1311 off", CARRIER, toggle_continuous_tx<0>},
     {"1008", CARRIER, [](StartStopTestbed &b, u32) { return b.sendRequest(0x1008); }, true},
     {"1310 off", TONE, switch_tone<0>},
     {"ATE=RXSTOP", RECEPTION},
     {"100A", RECEPTION, [](StartStopTestbed &b, u32) { return b.sendRequest(0x100A); }},
 };
 
-void check_pair(StartStopTestbed &bench, const Step &start, const Step &stop, bool all_are_sent)
+void check_start_stop_pair(StartStopTestbed &bench, const Step &start, const Step &stop, bool all_are_sent)
 {
     constexpr u32 few = 3, more = 5, endless = 1'000'000;
     SCOPED_TRACE(std::string(start.name) + ", " + stop.name + (all_are_sent ? "" : " in the middle"));
@@ -126,7 +126,7 @@ void check_pair(StartStopTestbed &bench, const Step &start, const Step &stop, bo
     const std::tuple before(band.TxCount, band.TxLength, band.TxMode, band.Mcs);
     EXPECT_EQ(left != 0, send_by_tool(bench, more));
     if (left) {
-        EXPECT_TRUE(send_by_newer_tool(bench, more));
+        EXPECT_TRUE(send_by_extended_qa_command(bench, more));
         EXPECT_EQ(before, std::tuple(band.TxCount, band.TxLength, band.TxMode, band.Mcs));
     }
     bench.wait(2);
@@ -145,21 +145,21 @@ void check_all_pairs(StartStopTestbed &bench)
         for (const Step &stop : kStops) {
             if (bench.idx && (start.first_band_only || stop.first_band_only))
                 continue;
-            check_pair(bench, start, stop, true);
+            check_start_stop_pair(bench, start, stop, true);
             if (start.what == FRAMES)
-                check_pair(bench, start, stop, false);
+                check_start_stop_pair(bench, start, stop, false);
         }
 }
 
 } // namespace
 
-TEST(AteStartStopPairs, EachPairWorksOnSingleBandCard)
+TEST(AteStartStopPairs, StopEndsMatchingTxOrRxOnSingleBandCard)
 {
     StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});
     check_all_pairs(bench);
 }
 
-TEST(AteStartStopPairs, EachPairWorksOnBothBandsOfDbdcCard)
+TEST(AteStartStopPairs, StopEndsMatchingTxOrRxOnEachBandOfDbdcCard)
 {
     for (const u8 band : {0, 1}) {
         StartStopTestbed bench(band, DBDC_PROFILE, {"vn0", "vn1"});

@@ -124,7 +124,7 @@ TEST_F(AteTx, LengthChangeDuringTxKeepsBuiltFrame)
 }
 
 // A beam is switched on while long frames leave: they go to its receiver from now on.
-TEST_F(AteTx, BeamformingChangesReceiverDuringTx)
+TEST_F(AteTx, EnablingBeamformingDuringTxChangesReceiver)
 {
     air::Address receiver{};
     qchip.data->onAir = [&](const chip::Sent &, std::span<const u8> bytes) {

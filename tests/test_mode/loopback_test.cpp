@@ -3,7 +3,7 @@
 
 #include "ql_wifi/test_mode/loopback.h"
 
-TEST(Loopback, FailsAndStopsFirmwareUntilNextOpen)
+TEST(Loopback, FailsAndStopsFirmwareUntilInterfaceIsUpAgain)
 {
     AteTestbed testbed;
     VSMP_ADAPTER *pAd = testbed.pAd;

@@ -103,7 +103,7 @@ TEST(Beamforming, HtStationIsSoundedOnlyWithCompressedFeedback)
     }
 }
 
-TEST(Beamforming, SoundingFollowsStationsChannelWidth)
+TEST(Beamforming, OperatingModeNotificationChangesSoundingWidth)
 {
     BeamformingTestbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -130,7 +130,7 @@ TEST(Beamforming, SoundingFollowsStationsChannelWidth)
     EXPECT_EQ(BW_40, width());
 }
 
-TEST(Beamforming, ReleasedStationHasNoProfile)
+TEST(Beamforming, ReleasingStationRecordRemovesProfile)
 {
     BeamformingTestbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -144,7 +144,7 @@ TEST(Beamforming, ReleasedStationHasNoProfile)
     EXPECT_EQ(nothing, (testbed.qchip.firmware->asked.profiles[{0xFF, u8(entry.wcid)}]));
 }
 
-TEST(Beamforming, CommandsAreSentToFirmwareOrFail)
+TEST(Beamforming, ValidCommandsAreSentAndInvalidOnesFail)
 {
     BeamformingTestbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));

@@ -18,7 +18,7 @@ struct PhaseCalibration : testing::Test, OneCard {
     {
         EXPECT_EQ(0, open("vn0"));
     }
-    void measureAll()
+    void measureAllPhases()
     {
         for (u8 group = 0; group < std::size(kOffsets); group++)
             for (u8 part = 0; part < 3; part++)
@@ -49,7 +49,7 @@ u8 expected_phase(u32 group, u32 place)
 TEST_F(PhaseCalibration, PhasesAreStoredInEepromImageAndReloaded)
 {
     const std::vector<u8> before = image();
-    measureAll();
+    measureAllPhases();
     EXPECT_EQ(before, image());
     EXPECT_TRUE(update(IBF_STORE_ALL));
 
@@ -72,7 +72,7 @@ TEST_F(PhaseCalibration, PhasesAreStoredInEepromImageAndReloaded)
     EXPECT_EQ(expected, image());
     EXPECT_EQ(0, pAd->IBfPhases.Groups[1][29]);
 
-    measureAll();
+    measureAllPhases();
     for (u8 group = 0; group < std::size(kOffsets); group++) {
         EXPECT_TRUE(update(IBF_STORE_GROUP, group));
         EXPECT_EQ(expected_phase(group, 20), pAd->e2p_buffer[kOffsets[group] + 20]) << int(group);
@@ -81,7 +81,7 @@ TEST_F(PhaseCalibration, PhasesAreStoredInEepromImageAndReloaded)
 
 TEST_F(PhaseCalibration, FailedGroupPreventsStoringAllGroups)
 {
-    measureAll();
+    measureAllPhases();
     reportCheck(4, 2);
     reportCheck(4, 1);
     reportCheck(5, 0, 4);
@@ -106,7 +106,7 @@ struct PhaseCalibrationWithoutFlash : PhaseCalibration {
 };
 TEST_F(PhaseCalibrationWithoutFlash, StoringFails)
 {
-    measureAll();
+    measureAllPhases();
     const std::vector<u8> before = image();
     for (const u8 type : {IBF_STORE_GROUP, IBF_STORE_ALL, IBF_RELOAD, IBF_CLEAR})
         EXPECT_FALSE(update(type)) << int(type);

@@ -78,7 +78,7 @@ static u16 initial_capability_info(const VSMP_ADAPTER *pAd, const MBSS_ENTRY *mb
     return u16(info);
 }
 
-void update_wps_enabled(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+void switch_wps_by_security(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 {
     constexpr u32 weak = CIPHER_WEP | CIPHER_TKIP;
     const u32 cipher = mbss->wdev.SecConfig.PairwiseCipher;
@@ -86,7 +86,7 @@ void update_wps_enabled(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
         WscOnOff(pAd, mbss->wdev.func_idx, (cipher & weak && !(cipher & ~weak)) || mbss->HideSSID);
 }
 
-static void set_default_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void ensure_valid_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)) && !wdev->bWmmCapable)
         return;
@@ -97,7 +97,7 @@ static void set_default_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
         set_default_sta_edca_param(stations);
 }
 
-static void scan_for_overlapping_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void run_coex_scan_if_enabled(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     if (cfg.bForty_Mhz_Intolerant == 1) {
@@ -158,11 +158,11 @@ static void update_greenap(VSMP_ADAPTER *pAd)
 
 void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    if (is_about_to_switch(pAd, wdev)) // radar was heard meanwhile: the end of the switch starts the radio
+    if (is_about_to_switch_channel(pAd, wdev)) // radar was heard meanwhile: the end of the switch starts the radio
         return;
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g) {
-        leave_closed_channel(pAd);
+        leave_channel_in_nop(pAd);
         update_5g_bandwidths(pAd); // before the radar check, which has to cover the whole width
     }
     if (!is_5g || !is_covered_by_detectors(pAd, wdev))
@@ -188,10 +188,10 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
         MgmtTableSetMcastEntry(pAd, 0);
     APSecInit(pAd, wdev);
     mbss->CapabilityInfo = initial_capability_info(pAd, mbss);
-    update_wps_enabled(pAd, mbss);
-    set_default_edca(pAd, wdev);
+    switch_wps_by_security(pAd, mbss);
+    ensure_valid_edca(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    scan_for_overlapping_bss(pAd, wdev); // leaves the radio on another channel
+    run_coex_scan_if_enabled(pAd, wdev); // leaves the radio on another channel
     update_tx_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
@@ -270,11 +270,11 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
 // --- a band ---------------------------------------------------------------------------------------------------------
 static bool uses_band(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
-bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
+bool is_band_unavailable(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const bool silenced =
         pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
-    return silenced || HcIsBandOff(pAd, &wdev);
+    return silenced || HcIsRadioOff(pAd, &wdev);
 }
 
 // Clears DfsStopWifi when a 5 GHz interface starts: radar had closed every channel, and now one is open. Else the next
@@ -294,7 +294,8 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
             started |= 1u << HcGetBandByWdev(&mbss.wdev);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const u32 band = 1u << HcGetBandByWdev(&link.wdev);
-        if (!uses_band(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
+        if (!uses_band(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band ||
+            is_band_unavailable(pAd, link.wdev))
             continue;
         clear_dfs_stop_on_5g(pAd, link.wdev);
         start_radio(pAd, &link.wdev);
@@ -313,14 +314,14 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     }
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
     if (rf & RF_CAP_5G)
-        prepare_zero_wait_start(pAd);
+        switch_channel_for_zero_wait(pAd);
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // A BSS with modes of both bands may have started with the other band.
         if (!uses_band(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
-            mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || waits_for_band(pAd, mbss.wdev) ||
-            is_about_to_switch(pAd, &mbss.wdev))
+            mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || is_band_unavailable(pAd, mbss.wdev) ||
+            is_about_to_switch_channel(pAd, &mbss.wdev))
             continue;
         clear_dfs_stop_on_5g(pAd, mbss.wdev);
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open already, or the beacon watch starts it anew
@@ -341,10 +342,10 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     log_start(pAd, __func__);
 }
 
-int APConfirmByRf(VSMP_ADAPTER *pAd, u8 rf)
+int have_bsses_started(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
-        if (uses_band(mbss.wdev, rf) && WifiSysConfirm(pAd, &mbss.wdev) != STATUS_OK)
+        if (uses_band(mbss.wdev, rf) && check_wdev_accepted_by_fw(pAd, &mbss.wdev) != STATUS_OK)
             return FALSE;
     return TRUE;
 }
@@ -353,17 +354,17 @@ static void disconnect_client_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         if (uses_band(link.wdev, rf) && link.Enable)
-            const LinkHold it_joins_again(pAd, link);
+            const ScopedLinkDisconnect it_joins_again(pAd, link);
     }
 }
 
 // From here on no station can join the band's BSSs, and their beacons don't change.
-static void stop_new_associations(VSMP_ADAPTER *pAd, u8 rf)
+static void end_scan_and_block_assoc(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         if (!uses_band(mbss.wdev, rf))
             continue;
-        ApEndScan(pAd, &mbss.wdev);
+        ApCancelScanAndWait(pAd, &mbss.wdev);
         mbss.wdev.bss_ready = FALSE;
     }
 }
@@ -396,12 +397,12 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStopByRf %d !!!\n", rf);
     VSMP_IndicateMediaState(pAd, FALSE);
-    stop_new_associations(pAd, rf);
+    end_scan_and_block_assoc(pAd, rf);
     disconnect_client_links(pAd, rf);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (uses_band(mbss.wdev, rf))
             disconnect_stations(pAd, &mbss.wdev);
-    wait_for_frames_of_closing(
+    wait_for_tx_of_closing_wdevs(
         pAd, interface_mask_of_band(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
     if (!is_current(pAd->CmdQ.task))           // a command of that queue may stop a band: later ones wait for it
         CMDHandler(pAd);
@@ -420,7 +421,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
     end_counter_measures(pAd);
-    stop_listening_aside(pAd);
+    stop_off_channel_rx(pAd);
     if (rf & RF_CAP_5G) {
         WrapDfsRadarDetectStop(pAd);
         DfsBFSoundingRecovery(pAd);

@@ -17,15 +17,15 @@ void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf); // RF_CAP_* of the bands
 void APStopByRf(VSMP_ADAPTER *, u8 rf);
-int APConfirmByRf(VSMP_ADAPTER *, u8 rf); // FALSE: the firmware did not take all that a start asked for. May sleep
+int have_bsses_started(VSMP_ADAPTER *, u8 rf); // FALSE: the firmware did not take all that a start asked for. May sleep
 
 void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
 // Sets up the radio for an interface that starts: a radar check where needed, power limits, width, channel, detectors.
 void start_radio(VSMP_ADAPTER *, const WDEV *);
 // Switches protected setup off with WEP or TKIP alone, and for a hidden network.
-void update_wps_enabled(VSMP_ADAPTER *, MBSS_ENTRY *);
+void switch_wps_by_security(VSMP_ADAPTER *, MBSS_ENTRY *);
 // True: its band is off or has no free channel, and the BSS starts later with the band.
-bool waits_for_band(VSMP_ADAPTER *, const WDEV &);
+bool is_band_unavailable(VSMP_ADAPTER *, const WDEV &);
 
 u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid); // BssidNum: none

@@ -43,7 +43,7 @@ static void set_band_modes(VSMP_ADAPTER *pAd)
     HcSetPhyMode(pAd, first_bss_phy_mode(pAd, WMODE_5G, WMODE_2G));
 }
 
-static void choose_channel(VSMP_ADAPTER *pAd, u8 is_5g)
+static void select_and_set_channel(VSMP_ADAPTER *pAd, u8 is_5g)
 {
     const u8 channel = APAutoSelectChannel(pAd, pAd->ApCfg.AutoChannelAlg, is_5g);
     LOG(LOG_SEC, LOG_TRACE,
@@ -55,7 +55,7 @@ static void choose_channel(VSMP_ADAPTER *pAd, u8 is_5g)
 }
 
 // Chooses one channel for each band that has a BSS with an automatic channel.
-static void choose_channels(VSMP_ADAPTER *pAd)
+static void select_channel_of_each_band(VSMP_ADAPTER *pAd)
 {
     bool done[2]{};
     for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
@@ -64,7 +64,7 @@ static void choose_channels(VSMP_ADAPTER *pAd)
         for (u8 is_5g = FALSE; is_5g <= TRUE; is_5g++) { // a BSS counts for one band only
             if (done[is_5g] || !(mbss.wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G)))
                 continue;
-            choose_channel(pAd, is_5g);
+            select_and_set_channel(pAd, is_5g);
             done[is_5g] = true;
             break;
         }
@@ -81,7 +81,7 @@ static void ApAutoChannelAtBootUp(VSMP_ADAPTER *pAd)
         ap.AutoChannelMask);
     if (ap.AutoChannelAtBootup && ap.AutoChannelMask) {
         VSMPEnableRxTx(pAd);
-        choose_channels(pAd);
+        select_channel_of_each_band(pAd);
         ap.AutoChannelAtBootup = FALSE;
         ap.AutoChannelMask = 0;
     }
@@ -89,7 +89,7 @@ static void ApAutoChannelAtBootUp(VSMP_ADAPTER *pAd)
 }
 
 // --- radar checks beside the traffic: meanwhile the BSSs use another channel ----------------------------------------
-static void update_zero_wait_support(VSMP_ADAPTER *pAd)
+static void update_off_channel_support(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     scan.BgndScanSupport = can_receive_off_channel(pAd);
@@ -97,7 +97,7 @@ static void update_zero_wait_support(VSMP_ADAPTER *pAd)
         pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
 }
 
-static void choose_zero_wait_channel(VSMP_ADAPTER *pAd, u8 channel)
+static void set_interim_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     constexpr u32 by_busy_time = 3;
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -119,12 +119,12 @@ static void choose_zero_wait_channel(VSMP_ADAPTER *pAd, u8 channel)
     pAd->DfsParameter.ZeroWaitState = INIT_CAC;
 }
 
-static void prepare_zero_wait(VSMP_ADAPTER *pAd)
+static void init_zero_wait(VSMP_ADAPTER *pAd)
 {
     const u8 supported = pAd->DfsParameter.DfsZeroWaitSupport, channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     LOG(LOG_OS, LOG_ERROR, "Current Channel is %d. DfsZeroWaitSupport=%d\n", channel, supported);
     if (channel && supported && pAd->BgndScanCtrl.BgndScanSupport && RadarChannelCheck(pAd, channel))
-        choose_zero_wait_channel(pAd, channel);
+        set_interim_channel(pAd, channel);
     else if (supported)
         clear_zero_wait_channel(pAd);
 }
@@ -138,11 +138,11 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer<CMTimerExec>, pAd, FALSE);
     MulticastFilterTableInit(pAd);
     BuildChannelList(pAd);
-    may_fail(WifiSysOpen(pAd, wdev)); // the card's open asks WifiSysConfirm
+    may_fail(WifiSysOpen(pAd, wdev)); // the card's open asks check_wdev_accepted_by_fw
     ApAutoChannelAtBootUp(pAd);
-    leave_closed_channel(pAd);
-    update_zero_wait_support(pAd);
-    prepare_zero_wait(pAd);
+    leave_channel_in_nop(pAd);
+    update_off_channel_support(pAd);
+    init_zero_wait(pAd);
     pAd->DfsParameter.MbssOpening = FALSE;
     ap_rf_channel_check(pAd, RF_CAP_2G);
     ap_rf_channel_check(pAd, RF_CAP_5G);

@@ -26,7 +26,7 @@
 #include <algorithm>
 
 // --- devices come ---------------------------------------------------------------------------------------------------
-static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
+static NetDevice *create_bss_net_device(VSMP_ADAPTER *pAd, u8 idx)
 {
     const char *prefix = get_dev_name_prefix(pAd, IOCTL_IF_TYPE_MBSS);
     if (!prefix) {
@@ -39,7 +39,7 @@ static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
     return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
 }
 
-static bool attach_device(VSMP_ADAPTER *pAd, WDEV *wdev, NetDevice *net_dev, NET_DEV_HOOK hook)
+static bool attach_bss_net_device(VSMP_ADAPTER *pAd, WDEV *wdev, NetDevice *net_dev, NET_DEV_HOOK hook)
 {
     VsmpOsSetNetDevPriv(net_dev, pAd);
     VsmpOsSetNetDevWdev(net_dev, wdev);
@@ -58,13 +58,13 @@ static bool attach_device(VSMP_ADAPTER *pAd, WDEV *wdev, NetDevice *net_dev, NET
 static bool add_bss(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
 {
     MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[idx];
-    NetDevice *net_dev = create_device(pAd, idx);
+    NetDevice *net_dev = create_bss_net_device(pAd, idx);
     if (!net_dev)
         return false;
     const char *name = VsmpOsGetNetDevName(net_dev);
     LOG(LOG_SEC, LOG_TRACE, "Register MBSSID IF (%s)\n", name);
     if (wdev_init(pAd, &mbss.wdev, WDEV_TYPE_AP, net_dev, idx, &mbss, pAd)) {
-        if (attach_device(pAd, &mbss.wdev, net_dev, hook))
+        if (attach_bss_net_device(pAd, &mbss.wdev, net_dev, hook))
             return true;
         wdev_deinit(pAd, &mbss.wdev);
     } else {
@@ -162,21 +162,21 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
-    may_fail(end_low_power(pAd));               // the caller asks WifiSysConfirm
+    may_fail(end_low_power(pAd));               // the caller asks check_wdev_accepted_by_fw
     finish_announced_channel_switch(pAd, wdev); // before the start, which tunes the radio to the band's new channel
     wdev->allow_beacon = TRUE;
     mbss->mbss_idx = idx;
-    if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // it starts with the whole band, later
+    if (ate_running(pAd) || is_band_unavailable(pAd, *wdev)) // it starts with the whole band, later
         return;
     if (pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev->channel)) { // after radar the band starts as a whole
         APStartUpByRf(pAd, RF_CAP_5G);
         return;
     }
-    const bool joins = HcBandServesOthers(pAd, wdev);
+    const bool joins = HcBandHasOtherOpenWdev(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
-    may_fail(WifiSysOpen(pAd, wdev)); // the caller asks WifiSysConfirm
+    may_fail(WifiSysOpen(pAd, wdev)); // the caller asks check_wdev_accepted_by_fw
     if (!joins)
-        prepare_zero_wait_start(pAd);
+        switch_channel_for_zero_wait(pAd);
     const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
     if (wdev->channel != channel) // a new region lacks the old channel, and the whole band has moved
@@ -227,7 +227,7 @@ int MBSS_Close(NetDevice *net_dev)
 }
 
 // --- its device -----------------------------------------------------------------------------------------------------
-static int set_virtual_interface_state(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
+static int run_virtual_interface_ioctl(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
 {
     VIRTUAL_INF_HOOK inf{ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
     return run_internal_ioctl(pAd, code, &inf);
@@ -236,17 +236,17 @@ static int set_virtual_interface_state(VSMP_ADAPTER *pAd, u32 code, NetDevice *n
 static void close_virtual_interface(VSMP_ADAPTER *pAd, NetDevice *net_dev, u32 close)
 {
     VSMP_AP_IoctlHandle(pAd, nullptr, close, 0, net_dev, 0);
-    set_virtual_interface_state(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
+    run_virtual_interface_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
 }
 
 int open_additional_net_device(NetDevice *net_dev, u32 open, u32 close, const char *caller)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     const FwOpenWatch watch(pAd);
-    if (set_virtual_interface_state(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
+    if (run_virtual_interface_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
         return -1;
     bool opened = VSMP_AP_IoctlHandle(pAd, nullptr, open, 0, net_dev, 0) == 0 &&
-                  WifiSysConfirm(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
+                  check_wdev_accepted_by_fw(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
     if (opened && !kern::module_get()) {
         LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module\n", caller);
         opened = false;

@@ -24,7 +24,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
-static void run_chip_hooks(VSMP_ADAPTER *pAd)
+static void run_periodic_chip_hooks(VSMP_ADAPTER *pAd)
 {
     for (const auto hook : pAd->chipOps.ApPeriodicHook)
         if (hook)
@@ -73,7 +73,7 @@ static bool has_passed_zero_wait_cac(const DFS_PARAMETERS &dfs)
 
 // Counts the seconds of a radar check, and ends it. Only seconds in which the radio listens on the channel count. On a
 // channel that radar has closed, the count begins anew.
-static void count_cac_seconds(VSMP_ADAPTER *pAd)
+static void advance_cac_timer(VSMP_ADAPTER *pAd)
 {
     DOT11_H &dot11h = pAd->Dot11_H;
     if (!HcIsRfSupport(pAd, RF_CAP_5G) || !pAd->CommonCfg.IEEE80211H)
@@ -97,9 +97,9 @@ static void count_cac_seconds(VSMP_ADAPTER *pAd)
 void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 {
     static constexpr void (*kSteps[])(VSMP_ADAPTER *) = {
-        vow_display_info_periodic, run_chip_hooks,        MacTableMaintenance, VSMPMaintainPMKIDCache,
-        AutoChannelSelCheck,       maintain_client_links, update_protection,   count_cac_seconds,
-        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP,     DfsRetryFailedSteps,
+        vow_display_info_periodic, run_periodic_chip_hooks, MacTableMaintenance, VSMPMaintainPMKIDCache,
+        AutoChannelSelCheck,       maintain_client_links,   update_protection,   advance_cac_timer,
+        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP,       DfsRetryFailedSteps,
     };
     for (const auto step : kSteps)
         step(pAd);

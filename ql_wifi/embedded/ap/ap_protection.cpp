@@ -55,7 +55,7 @@ static u8 erp_content(const VSMP_ADAPTER *pAd, const LEGACY_STATIONS &slow)
     return erp;
 }
 
-static void set_erp_protection(VSMP_ADAPTER *pAd, u8 erp)
+static void set_erp_protection_flag(VSMP_ADAPTER *pAd, u8 erp)
 {
     const bool wanted = erp & ERP_USE_PROTECTION;
     const bool in_use = flags_any(&pAd->OpStatusFlags, OP_STATUS_BG_PROTECTION);
@@ -91,7 +91,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     if (is_2g) {
         const LEGACY_STATIONS slow = find_legacy_stations(pAd);
         const u8 erp = erp_content(pAd, slow);
-        set_erp_protection(pAd, erp);
+        set_erp_protection_flag(pAd, erp);
         erp_changed = erp != pAd->ApCfg.ErpIeContent;
         pAd->ApCfg.ErpIeContent = erp;
         short_slot = slot_in_use && !slow.non_erp && !slow.long_slot; // once off, only a new setting brings them back
@@ -118,7 +118,7 @@ struct HT_PROTECTION {
     bool neighbours;
 };
 
-static HT_PROTECTION ht_protection(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static HT_PROTECTION required_ht_protection(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u32 now = pAd->Mlme.Now32;
     const u8 band = HcGetBandByWdev(wdev);
@@ -150,7 +150,7 @@ void APUpdateOperationMode(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!wdev)
         return;
-    HT_PROTECTION need = ht_protection(pAd, wdev);
+    HT_PROTECTION need = required_ht_protection(pAd, wdev);
     const bool has_non_gf = pAd->MacTab.fAnyStationNonGF[HcGetBandByWdev(wdev)];
     LOG(LOG_SEC, LOG_INFO, " --%s:\n OperationMode: %d, bDisableBGProtect: %d, bNonGFExist: %d\n", __func__, need.mode,
         need.mode >= HT_MODE_20M, has_non_gf);

@@ -43,7 +43,7 @@ static u8 max_available_bandwidth(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &
 static bool may_use_second_segment(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
-    const CHANNEL_ENTRY *entry = find_channel(pAd, second);
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, second);
     return centre2 != vht_cent_ch_freq(channel, VHT_BW_80M) && entry && entry->Flags & CHANNEL_80M_CAP &&
            !(pAd->CommonCfg.IEEE80211H && is_block_in_non_occupancy(pAd, second, BW_80));
 }
@@ -107,7 +107,7 @@ static bool uses_8080(const VSMP_ADAPTER *pAd, u8 limit)
 
 static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     if (!entry || !is_5g_channel(channel))
         return;
     u8 limit = max_available_bandwidth(pAd, *entry);
@@ -149,7 +149,7 @@ void update_5g_bandwidths(VSMP_ADAPTER *pAd)
 static void send_new_bandwidths(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf) || wdev->csa_count || !HcIsTuned(pAd, wdev))
+        if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf) || wdev->csa_count || !HcIsBandTuned(pAd, wdev))
             continue;
         const BSS_INFO_ARGUMENT &told = wdev->bss_info_argument;
         if (told.State >= BSS_INFO_STATE_ACTIVE && told.Radio.Width != wlan_operate_get_bw(wdev))
@@ -190,7 +190,7 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
     const u8 channel = HcGetChannelByRf(pAd, rf);
-    if (HcIsRfSupport(pAd, rf) && find_channel(pAd, channel)) // the band soon leaves one that the region lacks
+    if (HcIsRfSupport(pAd, rf) && find_channel_entry(pAd, channel)) // the band soon leaves one that the region lacks
         update_secondary_channels(pAd, rf, channel);
 }
 

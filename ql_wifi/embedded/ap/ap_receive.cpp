@@ -19,7 +19,7 @@ namespace {
 constexpr u32 HEADER_LEN = 24;
 constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 
-void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+void count_received_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool to_multicast = pRxBlk->Addr3[0] & 1 && !is_broadcast(pRxBlk->Addr3);
     pAd->MulticastReceivedFrameCount += to_multicast;
@@ -43,11 +43,11 @@ void forward_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
     if (!copy)
         return;
     packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // in place of the received frame's marks
-    if (send_marked_packet(pAd, wdev, copy, PacketSource::Station))
+    if (send_packet_to_known_wcid(pAd, wdev, copy, PacketSource::Station))
         dequeue_all_tx_queues(pAd);
 }
 
-int forward_to_group(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+int forward_group_frame(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (bss->StaCount >= 2 && !bss->NoForwarding && wdev->PortSecured == PORT_SECURED)
@@ -96,7 +96,7 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
     if (pAd->MacTab.Size < 2 || same_address(dest, wdev->if_addr) || !is_sender_authorized(pAd, pkt))
         return TRUE;
     if (dest[0] & 1)
-        return forward_to_group(pAd, wdev, pkt);
+        return forward_group_frame(pAd, wdev, pkt);
     const MAC_TABLE_ENTRY *to = find_authorized_station(pAd, dest);
     return to ? forward_to_station(pAd, wdev, pkt, to) : TRUE;
 }
@@ -150,7 +150,7 @@ int APRxPktAllow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return 0;
     }
     ASSERT_TEXT(entry->wcid == pRxBlk->wcid, "pEntry->wcid == pRxBlk->wcid");
-    count_received(pAd, entry, pRxBlk);
+    count_received_frame(pAd, entry, pRxBlk);
     pRxBlk->Flags |= fRX_STA;
     return HEADER_LEN;
 }

@@ -35,22 +35,22 @@
 #include <iterator>
 
 // --- look-ups --------------------------------------------------------------------------------------------------------
-static u8 hash_of(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3] ^ addr[4] ^ addr[5]; }
+static u8 address_hash(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3] ^ addr[4] ^ addr[5]; }
 
 MAC_TABLE_ENTRY *MacTableLookup(VSMP_ADAPTER *pAd, const u8 *addr) { return MacTableLookup2(pAd, addr, nullptr); }
 
 MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
 {
-    MAC_TABLE_ENTRY *entry = pAd->MacTab.Hash[hash_of(addr)];
+    MAC_TABLE_ENTRY *entry = pAd->MacTab.Hash[address_hash(addr)];
     for (; entry && entry->EntryType != ENTRY_TYPE_FREE; entry = entry->pNext)
         if (same_address(entry->Addr, addr) && (!wdev || entry->wdev == wdev))
             return entry;
     return nullptr;
 }
 
-static void link_entry(MAC_TABLE &table, MAC_TABLE_ENTRY *entry) // the oldest of an address is found first
+static void add_to_hash_chain(MAC_TABLE &table, MAC_TABLE_ENTRY *entry) // the oldest of an address is found first
 {
-    MAC_TABLE_ENTRY **at = &table.Hash[hash_of(entry->Addr)];
+    MAC_TABLE_ENTRY **at = &table.Hash[address_hash(entry->Addr)];
     while (*at)
         at = &(*at)->pNext;
     *at = entry;
@@ -58,7 +58,7 @@ static void link_entry(MAC_TABLE &table, MAC_TABLE_ENTRY *entry) // the oldest o
 
 static void unlink_entry(MAC_TABLE &table, MAC_TABLE_ENTRY *entry)
 {
-    MAC_TABLE_ENTRY **at = &table.Hash[hash_of(entry->Addr)];
+    MAC_TABLE_ENTRY **at = &table.Hash[address_hash(entry->Addr)];
     ASSERT_TEXT(*at, "pProbeEntry");
     while (*at && *at != entry)
         at = &(*at)->pNext;
@@ -104,7 +104,7 @@ static std::array<EntryTimer, TIMER_NUM> timers_of(MAC_TABLE_ENTRY *entry)
              {&sec.PmfCfg.SAQueryConfirmTimer, vsmp_timer<PMF_SAQueryConfirmTimeOut>}}};
 }
 
-static void release_timers(MAC_TABLE_ENTRY *entry)
+static void release_station_timers(MAC_TABLE_ENTRY *entry)
 {
     for (const EntryTimer &row : timers_of(entry))
         VSMPReleaseTimer(row.timer, nullptr);
@@ -113,7 +113,7 @@ static void release_timers(MAC_TABLE_ENTRY *entry)
 // --- joining ---------------------------------------------------------------------------------------------------------
 static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_PENDING = WPA_STATE_HS_TIMEOUT;
 
-static MBSS_ENTRY *bss_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
+static MBSS_ENTRY *find_usable_bss(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
 {
     const u8 idx = wdev->func_idx;
     const bool exists = idx < pAd->ApCfg.BssidNum && idx < pAd->chipCap.bcn_slot_num && idx < MAX_MBSSID_NUM;
@@ -123,7 +123,7 @@ static MBSS_ENTRY *bss_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no B
 static bool may_add_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 max_stations = HcGetMaxStaNum(pAd);
-    const MBSS_ENTRY *bss = bss_in_use(pAd, wdev);
+    const MBSS_ENTRY *bss = find_usable_bss(pAd, wdev);
     if (pAd->StaCount >= max_stations) {
         LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry",
             max_stations);
@@ -163,7 +163,7 @@ static bool may_add_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 type)
     return false;
 }
 
-static void copy_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
+static void copy_auth_mode_and_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
 {
     sec->AuthMode = from.AuthMode;
     sec->PairwiseCipher = from.PairwiseCipher;
@@ -198,7 +198,7 @@ static void init_root_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
     entry->ConnectionType = CONN_TYPE_INFRA_AP;
     entry->pApCli = &link;
     os_move_mem(entry->bssid, entry->Addr, ADDR_LEN);
-    copy_ciphers(&sec, of_link ? link.wdev.SecConfig : find_root_entry(pAd, link)->SecConfig);
+    copy_auth_mode_and_ciphers(&sec, of_link ? link.wdev.SecConfig : find_root_entry(pAd, link)->SecConfig);
     if (link.MlmeAux.AKMMap)
         copy_negotiated_security(entry, link.MlmeAux);
     if (!of_link)
@@ -211,7 +211,7 @@ static void init_root_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
 
 static void init_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    MBSS_ENTRY *bss = bss_in_use(pAd, entry->wdev);
+    MBSS_ENTRY *bss = find_usable_bss(pAd, entry->wdev);
     const SEC_CONFIG &of_bss = bss->wdev.SecConfig;
     SEC_CONFIG &sec = entry->SecConfig;
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -220,7 +220,7 @@ static void init_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     os_move_mem(entry->bssid, bss->wdev.bssid, ADDR_LEN);
     entry->StaIdleTimeout = pAd->ApCfg.StaIdleTimeout;
     if (of_bss.AuthMode & AKM_OPEN && of_bss.PairwiseCipher & CIPHER_WEP) {
-        copy_ciphers(&sec, of_bss);
+        copy_auth_mode_and_ciphers(&sec, of_bss);
         sec.DefaultKeyId = of_bss.DefaultKeyId;
         sec.GroupKeyId = of_bss.GroupKeyId;
         os_move_mem(sec.WepKey, of_bss.WepKey, sizeof sec.WepKey);
@@ -245,7 +245,7 @@ void MacTableSetAirtimeShare(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
 {
     constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
-    release_timers(entry); // of the peer that had the WCID before
+    release_station_timers(entry); // of the peer that had the WCID before
     os_zero_mem(entry, sizeof *entry);
     entry->InUse = TRUE;
     entry->wdev = wdev;
@@ -262,12 +262,12 @@ static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, 
 }
 
 // False: memory was short, and without its timers no handshake would ever begin.
-static bool has_timers(MAC_TABLE_ENTRY *entry)
+static bool has_valid_timers(MAC_TABLE_ENTRY *entry)
 {
     return std::ranges::all_of(timers_of(entry), [](const EntryTimer &row) { return row.timer->Valid; });
 }
 
-static MAC_TABLE_ENTRY *take_free_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
+static MAC_TABLE_ENTRY *acquire_wcid_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 wcid = HcAcquireUcastWcid(pAd, wdev);
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
@@ -292,7 +292,7 @@ static MAC_TABLE_ENTRY *insert_peer_entry(VSMP_ADAPTER *pAd, const u8 *addr, WDE
     if (!may_add_peer(pAd, wdev, type) || !resume_station_record(pAd, addr, wdev, cli_idx, &last_wcid))
         return nullptr;
     const bool returns = last_wcid != WCID_NONE;
-    MAC_TABLE_ENTRY *entry = returns ? &table.Content[last_wcid] : take_free_entry(pAd, wdev);
+    MAC_TABLE_ENTRY *entry = returns ? &table.Content[last_wcid] : acquire_wcid_entry(pAd, wdev);
     *no_wcid = !entry;
     if (!entry)
         return nullptr;
@@ -308,7 +308,7 @@ static MAC_TABLE_ENTRY *insert_peer_entry(VSMP_ADAPTER *pAd, const u8 *addr, WDE
         table.tr_entry[wcid].OmacIdx = HcGetRepeaterOmac(pAd, entry);
     table.Size++;
     LOG(LOG_MGMT, LOG_TRACE, "%s(): alloc entry #%d, Total= %d\n", "MacTableInsertEntry", wcid, table.Size);
-    link_entry(table, entry);
+    add_to_hash_chain(table, entry);
     oui_mgroup_update(table, addr, true);
     return entry;
 }
@@ -318,11 +318,11 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
     bool no_wcid = false;
     MAC_TABLE_ENTRY *entry = insert_peer_entry(pAd, addr, wdev, type, cli_idx, &no_wcid);
     if (!entry) { // makes room, which the peer finds when it asks again
-        if (no_wcid && !finish_oldest_removal(pAd))
+        if (no_wcid && !finish_oldest_keyless_removal(pAd))
             disconnect_longest_idle_station(pAd);
         return nullptr;
     }
-    if (!has_timers(entry)) {
+    if (!has_valid_timers(entry)) {
         MacTableDeleteEntry(pAd, entry->wcid, addr);
         return nullptr;
     }
@@ -332,7 +332,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
     if ((!keeps_key && HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK) ||
         VSMP_STA_ENTRY_ADD(pAd, entry->wcid, addr, FALSE, !keeps_key) != STATUS_OK)
-        refuse_station(pAd, entry->wcid);
+        disconnect_refused_station(pAd, entry->wcid);
     const bool still_there = entry->EntryType == type && !entry->Leaving && os_equal_mem(entry->Addr, addr, ADDR_LEN);
     return still_there ? entry : nullptr;
 }
@@ -348,7 +348,7 @@ void MacTableChangeAddress(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *
     os_move_mem(entry->Addr, addr, ADDR_LEN);
     if (is_listed) {
         entry->pNext = nullptr;
-        link_entry(pAd->MacTab, entry);
+        add_to_hash_chain(pAd->MacTab, entry);
         oui_mgroup_update(pAd->MacTab, addr, true);
     }
 }
@@ -378,7 +378,7 @@ static bool detach_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *ad
     return true;
 }
 
-static void drop_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void drop_buffered_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
     TRTableResetEntry(pAd, entry->wcid);
@@ -391,7 +391,7 @@ static void drop_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     LOG(LOG_MGMT, LOG_TRACE, "uapsd> clear UAPSD queues!\n");
 }
 
-static void free_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void free_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhLock guard{pAd->MacTabLock};
     if (entry->wdev)
@@ -406,7 +406,7 @@ static void free_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     entry->Leaving = FALSE;
 }
 
-static void reset_settings_without_peers(VSMP_ADAPTER *pAd)
+static void reset_radio_without_peers(VSMP_ADAPTER *pAd)
 {
     reset_receiver_without_4x4_peers(pAd);
     if (pAd->MacTab.Size)
@@ -434,8 +434,8 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
                 disconnect_clients_of_station(pAd, entry->Addr);
         }
         entry->WscPeer = FALSE;
-        drop_packets(pAd, entry);
-        release_timers(entry);
+        drop_buffered_packets(pAd, entry);
+        release_station_timers(entry);
     }
     if (bss)
         ApUpdateCapabilityAndErpIe(pAd, bss);
@@ -443,11 +443,11 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         BASessionTearDownALL(pAd, entry->wcid); // its address is still needed
         WifiSysPeerLinkDown(pAd, entry);
         WDEV *wdev = entry->wdev;
-        free_entry(pAd, entry);
+        free_station_entry(pAd, entry);
         if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
             greenap_check_peer_connection_at_link_up_down(pAd, wdev, &pAd->GreenAp);
     }
-    reset_settings_without_peers(pAd);
+    reset_radio_without_peers(pAd);
     return TRUE;
 }
 
@@ -476,7 +476,7 @@ static void delete_peers_of_interface(VSMP_ADAPTER *pAd, const WDEV *of) // null
     }
 }
 
-static void reset_bss_stations(MBSS_ENTRY &bss)
+static void clear_bss_station_state(MBSS_ENTRY &bss)
 {
     forget_wps_peer(bss.WscControl, bss.WscControl.EntryAddr);
     bss.StaCount = 0;
@@ -486,9 +486,9 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
     delete_peers_of_interface(pAd, nullptr);
-    wait_for_frames_of_closing(pAd, ALL_INTERFACES);
+    wait_for_tx_of_closing_wdevs(pAd, ALL_INTERFACES);
     for (MBSS_ENTRY &bss : bss_list(pAd))
-        reset_bss_stations(bss);
+        clear_bss_station_state(bss);
 
     BhLock guard{pAd->MacTabLock};
     // Scripts look for these lines. The numbers are always 0: the firmware holds the frames for sleeping stations.
@@ -500,7 +500,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 void MacTableResetWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     delete_peers_of_interface(pAd, wdev);
-    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? bss_in_use(pAd, wdev) : nullptr;
+    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? find_usable_bss(pAd, wdev) : nullptr;
     if (bss)
-        reset_bss_stations(*bss);
+        clear_bss_station_state(*bss);
 }

@@ -62,7 +62,7 @@ TX_RATE_WORD last_rx_rate(const MAC_TABLE_ENTRY &entry)
 }
 
 // --- who is listed --------------------------------------------------------------------------------------------------
-bool is_listed(const MAC_TABLE_ENTRY &entry, u32 filter)
+bool matches_entry_filter(const MAC_TABLE_ENTRY &entry, u32 filter)
 {
     if (filter == FILTER_ALL)
         return entry.EntryType != ENTRY_TYPE_FREE;
@@ -87,7 +87,7 @@ void for_each_entry_with_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Sho
     }
 }
 
-u32 success_percent(const MAC_TABLE_ENTRY &entry)
+u32 tx_success_percent(const MAC_TABLE_ENTRY &entry)
 {
     const u64 sent = entry.AirTxCount, failed = std::min(entry.AirTxFailCount, sent);
     return sent ? u32((sent - failed) * 100 / sent) : 0;
@@ -114,9 +114,9 @@ struct MAC_TABLE_REPORT {
 };
 WIRE_SIZE(MAC_TABLE_REPORT, 3004);
 
-void fill_report(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bool with_rx)
+void fill_station_report(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bool with_rx)
 {
-    const auto wanted = [](const MAC_TABLE_ENTRY &entry) { return is_listed(entry, ENTRY_TYPE_STA_CLIENT); };
+    const auto wanted = [](const MAC_TABLE_ENTRY &entry) { return matches_entry_filter(entry, ENTRY_TYPE_STA_CLIENT); };
     u32 num = 0;
     for_each_entry_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD rate) {
         MAC_TABLE_REPORT_ENTRY &out = report->Entry[num++];
@@ -142,7 +142,7 @@ int copy_station_table_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with
         LOG(LOG_CFG, LOG_ERROR, "%s: Allocate memory fail!!!\n", caller);
         return -T_ENOMEM;
     }
-    fill_report(pAd, report, with_rx);
+    fill_station_report(pAd, report, with_rx);
     const bool copied = copy_to_user(req->pointer, report, sizeof *report);
     if (copied)
         req->length = sizeof *report;
@@ -152,7 +152,7 @@ int copy_station_table_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with
     return copied ? 0 : -T_EFAULT;
 }
 
-void trace_table(VSMP_ADAPTER *pAd)
+void log_station_table(VSMP_ADAPTER *pAd)
 {
 #define TRACE(...) LOG_PIECE(LOG_CFG, LOG_TRACE, __VA_ARGS__)
     if (!log_wanted(LOG_CFG, LOG_TRACE))
@@ -162,7 +162,7 @@ void trace_table(VSMP_ADAPTER *pAd)
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         const u8 *a = entry.Addr;
-        if (!is_listed(entry, ENTRY_TYPE_STA_CLIENT))
+        if (!matches_entry_filter(entry, ENTRY_TYPE_STA_CLIENT))
             continue;
         TRACE("%02x%02x%02x%02x%02x%02x  %-4d%-4d%-4d%-4d", a[0], a[1], a[2], a[3], a[4], a[5], entry.func_tb_idx,
               entry.Aid, 0, entry.AuthState);
@@ -174,7 +174,7 @@ int VSMPIoctlGetMacTable(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const int status = copy_station_table_to_user(pAd, call.req, false, __func__);
     if (status == 0)
-        trace_table(pAd);
+        log_station_table(pAd);
     return status;
 }
 
@@ -189,7 +189,7 @@ struct Listing { // what the lines below the stations need
     u32 of_bss[MAX_MBSSID_NUM][4], of_link[MAX_APCLI_NUM][4]; // WCIDs
 };
 
-void count_entry(Listing &all, const MAC_TABLE_ENTRY &entry)
+void count_listed_peer(Listing &all, const MAC_TABLE_ENTRY &entry)
 {
     const WDEV &wdev = *entry.wdev;
     all.stations += entry.EntryType == ENTRY_TYPE_STA_CLIENT;
@@ -201,13 +201,13 @@ void count_entry(Listing &all, const MAC_TABLE_ENTRY &entry)
         OS_SET_BIT(entry.wcid, all.of_link[wdev.func_idx]);
 }
 
-void print_rates(const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool adapted)
+void print_tx_and_rx_rate(const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool adapted)
 {
-    u32 tx_rate = mbps(entry.HTPhyMode), rx_rate = 0;
+    u32 tx_rate = rate_mbps(entry.HTPhyMode), rx_rate = 0;
     if (adapted) {
         const TX_RATE_WORD rx = last_rx_rate(entry);
-        tx_rate = mbps(tx);
-        rx_rate = mbps(rx);
+        tx_rate = rate_mbps(tx);
+        rx_rate = rate_mbps(rx);
         PRINT("%-12s", SHORT_TEXT("%s/%s", get_phymode_str(tx.MODE), get_phymode_str(rx.MODE)).text);
         PRINT("%-9s", SHORT_TEXT("%s/%s", get_bw_str(tx.BW), get_bw_str(rx.BW)).text);
         PRINT("%-12s", SHORT_TEXT("%s/%s", mcs_text(tx).text, mcs_text(rx).text).text);
@@ -220,10 +220,10 @@ void print_rates(const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool adapted)
     }
     PRINT("%-7d", s32(entry.StaIdleTimeout - entry.IdleSeconds));
     PRINT("%-10s", SHORT_TEXT("%d/%d", tx_rate, rx_rate).text);
-    PRINT("%-10d, %d, %d%%\n", entry.AirTxFailCount, entry.AirTxCount, success_percent(entry));
+    PRINT("%-10d, %d, %d%%\n", entry.AirTxFailCount, entry.AirTxCount, tx_success_percent(entry));
 }
 
-void print_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool sleeps)
+void print_station_row(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool sleeps)
 {
     const HT_OPERATION *operation = wlan_operate_get_addht(entry.wdev);
     const TX_RATE_WORD max = entry.MaxHTPhyMode;
@@ -236,9 +236,9 @@ void print_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD t
     PRINT("%-6x%-5d%-4d%-4d%-4d%-7d", entry.EntryType, entry.Aid, entry.func_tb_idx, sleeps,
           (entry.CapFlags & STA_CAP_WMM) != 0, entry.MmpsMode);
     PRINT("%-20s", SHORT_TEXT("%d/%d/%d/%d", rssi[0], rssi[1], rssi[2], rssi[3]).text);
-    print_rates(entry, tx, pAd->chipCap.fw_rate_adapt == 1 && entry.fgAutoTxRateSwitch == 1);
+    print_tx_and_rx_rate(entry, tx, pAd->chipCap.fw_rate_adapt == 1 && entry.fgAutoTxRateSwitch == 1);
     PRINT("%69s%-12s%-9s%-12s%-9d%-10d%-7s%-10d", "MaxCap:", get_phymode_str(max.MODE), get_bw_str(max.BW),
-          mcs_text(max).text, max.ShortGI, max.STBC, "-", mbps(max));
+          mcs_text(max).text, max.ShortGI, max.STBC, "-", rate_mbps(max));
     PRINT("%20s%-10d%20s%-10s", "HTC_ICVErr:", entry.HTC_ICVErrCnt,
           "HTC_AAD_OM_Force:", entry.HTC_AAD_OM_Force ? "YES" : "NO");
     PRINT("  wdev%d\n\n", entry.wdev->wdev_idx);
@@ -256,7 +256,7 @@ void print_repeater_client(VSMP_ADAPTER *pAd, u8 wcid)
         PRINT("(%d<-Eth) ", wcid);
 }
 
-void print_summary(VSMP_ADAPTER *pAd, const Listing &all)
+void print_peer_counts(VSMP_ADAPTER *pAd, const Listing &all)
 {
     PRINT("sta_cnt=%d\n\r", all.stations);
     PRINT("apcli_cnt=%d\n\r", all.links);
@@ -296,19 +296,19 @@ int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 
     Listing all{};
     const auto wanted = [=](const MAC_TABLE_ENTRY &entry) {
-        return is_listed(entry, filter) && entry.wdev && HcGetBandByWdev(entry.wdev) == band;
+        return matches_entry_filter(entry, filter) && entry.wdev && HcGetBandByWdev(entry.wdev) == band;
     };
     for_each_entry_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx) {
-        count_entry(all, entry);
-        print_entry(pAd, entry, tx, OS_TEST_BIT(entry.wcid, sleepers));
+        count_listed_peer(all, entry);
+        print_station_row(pAd, entry, tx, OS_TEST_BIT(entry.wcid, sleepers));
         return true;
     });
-    print_summary(pAd, all);
+    print_peer_counts(pAd, all);
     return TRUE;
 }
 
 // --- "peerinfo" -----------------------------------------------------------------------------------------------------
-void print_peer(const MAC_TABLE_ENTRY &entry)
+void print_peer_capabilities(const MAC_TABLE_ENTRY &entry)
 {
     const TX_RATE_WORD max = entry.MaxHTPhyMode, own = entry.HTPhyMode;
     const s8 *rssi = entry.AvgRssi;
@@ -325,11 +325,11 @@ void print_peer(const MAC_TABLE_ENTRY &entry)
           entry.MmpsMode);
     PRINT("%-7d%-7d%-7d%-10s%-6s", rssi[0], rssi[1], rssi[2], get_phymode_str(own.MODE), get_bw_str(own.BW));
     PRINT(own.MODE >= MODE_VHT ? "%s" : "%-6s", mcs_text(own).text);
-    PRINT("%-6d%-6d%-7d%-7d", own.ShortGI, own.STBC, s32(entry.StaIdleTimeout - entry.IdleSeconds), mbps(own));
-    PRINT("%-10d, %d, %d%%\n\n", entry.AirTxFailCount, entry.AirTxCount, success_percent(entry));
+    PRINT("%-6d%-6d%-7d%-7d", own.ShortGI, own.STBC, s32(entry.StaIdleTimeout - entry.IdleSeconds), rate_mbps(own));
+    PRINT("%-10d, %d, %d%%\n\n", entry.AirTxFailCount, entry.AirTxCount, tx_success_percent(entry));
 }
 
-void print_queues(const TR_ENTRY &peer)
+void print_tx_queues(const TR_ENTRY &peer)
 {
     struct {
         u32 count;
@@ -349,7 +349,7 @@ void print_queues(const TR_ENTRY &peer)
 }
 
 // Prints each piece of the address that it reads.
-bool read_peer(char *text, u8 (&address)[ADDR_LEN], const char *caller)
+bool read_peer_address(char *text, u8 (&address)[ADDR_LEN], const char *caller)
 {
     char *pieces[ADDR_LEN + 1];
     const u32 num = split_tokens(text, ":", pieces);
@@ -368,7 +368,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
         return FALSE;
     PRINT("%s(): Input string=%s\n", __func__, arg);
     u8 a[ADDR_LEN];
-    if (!read_peer(arg, a, __func__))
+    if (!read_peer_address(arg, a, __func__))
         return FALSE;
     PRINT("\nAddr %pM\n", a);
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
@@ -382,7 +382,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
         PRINT("Invalid MAC address!\n");
         return FALSE;
     }
-    print_peer(*entry);
+    print_peer_capabilities(*entry);
     ASSERT_TEXT(entry->wcid <= HcGetMaxStaNum(pAd), "pEntry->wcid <= GET_MAX_UCAST_NUM(pAd)");
 
     const TR_ENTRY &peer = pAd->MacTab.tr_entry[entry->wcid];
@@ -392,7 +392,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
     PRINT("Entry TxRx Features\n\tIsCached, PortSecured, PsMode, LockTx, VndAth\n");
     PRINT("\t%d\t%d\t%d\t%d\t%d\n", peer.isCached, peer.PortSecured, peer.PsMode, peer.LockEntryTx,
           peer.bIAmBadAtheros);
-    print_queues(peer);
+    print_tx_queues(peer);
     return TRUE;
 }
 
@@ -404,7 +404,7 @@ bool is_highlighted_client(const VSMP_ADAPTER *pAd, u8 wcid) // true: a repeater
 }
 
 // FALSE: nothing to print.
-bool print_connections(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+bool print_connected_root_aps(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     bool printed = false;
     for (u32 wcid = 0; link.CtrlState == APCLI_LINK_CONNECTED && link.SsidLen && wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -433,7 +433,7 @@ int VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
     if (!link)
         return FALSE;
     PRINT("%s\n", rule);
-    if (!print_connections(pAd, *link))
+    if (!print_connected_root_aps(pAd, *link))
         PRINT("ApCli%d Connected AP : Disconnect\n", link->ifIndex);
     PRINT("ApCli%d CliLinkMap vn:", link->ifIndex);
     for (u32 bss = 0; bss < pAd->ApCfg.BssidNum && bss < MAX_MBSSID_NUM; bss++)

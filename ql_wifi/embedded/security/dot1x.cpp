@@ -52,7 +52,7 @@ constexpr u32 GROUP_KEY_FLAG = 1u << 31, KEY_INDEX = 0x0FFFFFFF;
 
 bool is_wep_length(u32 len) { return len == 5 || len == 13 || len == 16; }
 
-MBSS_ENTRY *bss_of_query(VSMP_ADAPTER *pAd, const char *who) // null: there is no such BSS
+MBSS_ENTRY *bss_of_dot1x_request(VSMP_ADAPTER *pAd, const char *who) // null: there is no such BSS
 {
     const u32 idx = pAd->OS_Handle->ioctl_if;
     if (idx < pAd->ApCfg.BssidNum && idx < MAX_MBSSID_NUM)
@@ -62,7 +62,7 @@ MBSS_ENTRY *bss_of_query(VSMP_ADAPTER *pAd, const char *who) // null: there is n
     return nullptr;
 }
 
-void fill_bss_config(const SEC_CONFIG &sec, BssRadiusConfig *out)
+void fill_bss_radius_config(const SEC_CONFIG &sec, BssRadiusConfig *out)
 {
     out->server_num = sec.radius_srv_num;
     for (u32 i = 0; i < std::size(out->server); i++) {
@@ -101,7 +101,7 @@ void fill_radius_config(const AP_CFG &cfg, u32 first, u32 end, RadiusConfig *out
         out->eap_name_len[slot] = its.EAPifname_len;
         os_move_mem(out->preauth_name[slot], its.PreAuthifname, sizeof its.PreAuthifname);
         out->preauth_name_len[slot] = its.PreAuthifname_len;
-        fill_bss_config(its, &out->bss[slot]);
+        fill_bss_radius_config(its, &out->bss[slot]);
     }
 }
 
@@ -113,7 +113,7 @@ void store_wep_key(SEC_WEP_KEY *slot, const KeyFromDaemon &key)
     slot->KeyLen = u8(key.length);
 }
 
-u32 cipher_of(u32 key_len) { return key_len == 5 ? CIPHER_WEP40 : CIPHER_WEP104; }
+u32 wep_cipher_for_length(u32 key_len) { return key_len == 5 ? CIPHER_WEP40 : CIPHER_WEP104; }
 
 bool queue_wep_key(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST request, const SEC_WEP_KEY &key)
 {
@@ -127,12 +127,12 @@ void install_group_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &k
     SEC_CONFIG &sec = wdev->SecConfig;
     sec.GroupKeyId = u8(key.index & KEY_INDEX);
     store_wep_key(&sec.WepKey[sec.GroupKeyId], key);
-    sec.GroupCipher |= cipher_of(key.length);
-    install_wep_key(pAd, wdev);
+    sec.GroupCipher |= wep_cipher_for_length(key.length);
+    install_wep_group_key(pAd, wdev);
     APStartRekeyTimer(pAd, wdev); // where it has to come again
 }
 
-void install_station_wep_key(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may talk from now on
+void install_wep_key_and_open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may talk from now on
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
@@ -155,7 +155,7 @@ u32 dot1x_daemon_frame_length(std::span<const u8> frame)
     return view.get_be16(type_at) == ETHER_EAPOL ? body_at + view.get_be16(body_len_at) : view.size();
 }
 
-MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
+MAC_TABLE_ENTRY *find_dot1x_station(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
 {
     MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, addr, wdev);
     return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT ? entry : nullptr;
@@ -170,7 +170,7 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     u32 end = pAd->ApCfg.BssidNum;
     if (first == 0 && is_multi_profile_enable(pAd))
         end = std::min<u32>(end, multi_profile_get_pf1_num(pAd)); // the other band has a daemon of its own
-    if (!bss_of_query(pAd, __func__))
+    if (!bss_of_dot1x_request(pAd, __func__))
         return;
     RadiusConfig *out = os_alloc_zeroed<RadiusConfig>(pAd);
     if (!out) {
@@ -188,7 +188,7 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     constexpr u32 longest = ETH_HEADER_LEN + 2304; // a Wi-Fi frame holds no more
-    MBSS_ENTRY *bss = bss_of_query(pAd, __func__);
+    MBSS_ENTRY *bss = bss_of_dot1x_request(pAd, __func__);
     if (!bss)
         return;
     LOG(LOG_CFG, LOG_TRACE, "%s, IF(vn%d)\n", __func__, bss->wdev.func_idx);
@@ -214,7 +214,7 @@ void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     constexpr u32 shortest_pmk = 32, longest_pmk = 64;
-    MBSS_ENTRY *bss = bss_of_query(pAd, nullptr);
+    MBSS_ENTRY *bss = bss_of_dot1x_request(pAd, nullptr);
     if (!bss)
         return;
     LOG(LOG_CFG, LOG_TRACE, "%s-IF(vn%d)\n", __func__, bss->wdev.func_idx);
@@ -226,7 +226,7 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         return;
 
     SEC_CONFIG &sec = bss->wdev.SecConfig;
-    MAC_TABLE_ENTRY *entry = find_station(pAd, key.station, &bss->wdev);
+    MAC_TABLE_ENTRY *entry = find_dot1x_station(pAd, key.station, &bss->wdev);
     if (sec.AuthMode & AKM_KIND_8021X) {
         if ((key.length != shortest_pmk && key.length != longest_pmk) || !entry)
             return;
@@ -243,14 +243,14 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     } else if (entry) {
         entry->SecConfig.DefaultKeyId = u8(idx);
         store_wep_key(&entry->SecConfig.WepKey[idx], key);
-        entry->SecConfig.PairwiseCipher |= cipher_of(key.length);
-        install_station_wep_key(pAd, entry);
+        entry->SecConfig.PairwiseCipher |= wep_cipher_for_length(key.length);
+        install_wep_key_and_open_port(pAd, entry);
     }
 }
 
 void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
-    MBSS_ENTRY *bss = bss_of_query(pAd, nullptr);
+    MBSS_ENTRY *bss = bss_of_dot1x_request(pAd, nullptr);
     if (!bss)
         return;
     LOG(LOG_CFG, LOG_TRACE, "VSMPIoctlStaticWepCopy-IF(vn%d)\n", bss->wdev.func_idx);
@@ -260,7 +260,7 @@ void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     }
     u8 addr[ADDR_LEN];
     copy_from_user(addr, req->pointer, sizeof addr);
-    MAC_TABLE_ENTRY *entry = find_station(pAd, addr, &bss->wdev);
+    MAC_TABLE_ENTRY *entry = find_dot1x_station(pAd, addr, &bss->wdev);
     if (!entry) {
         LOG(LOG_CFG, LOG_ERROR, "VSMPIoctlStaticWepCopy: the mac address isn't match\n");
         return;
@@ -269,5 +269,5 @@ void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     entry->SecConfig.DefaultKeyId = sec.DefaultKeyId;
     entry->SecConfig.PairwiseCipher = sec.PairwiseCipher;
     os_move_mem(entry->SecConfig.WepKey, sec.WepKey, sizeof sec.WepKey);
-    install_station_wep_key(pAd, entry);
+    install_wep_key_and_open_port(pAd, entry);
 }

@@ -56,7 +56,7 @@ bool is_robust_category(u8 category)
            !(category >= first_unused && category <= last_unused) && category < vendor;
 }
 
-bool is_robust(const FrameHeader &header, std::span<const u8> body, bool received)
+bool is_robust_frame(const FrameHeader &header, std::span<const u8> body, bool received)
 {
     switch (FrameKind(header.subtype())) {
     case FrameKind::Action:
@@ -86,7 +86,7 @@ bool ends_with_mmie(std::span<const u8> body)
 RobustClass PMF_RobustFrameClassify(const FrameHeader &header, std::span<const u8> body, const MAC_TABLE_ENTRY *peer,
                                     bool received)
 {
-    if (header.type() != FRAME_TYPE_MGMT || body.empty() || !is_robust(header, body, received))
+    if (header.type() != FRAME_TYPE_MGMT || body.empty() || !is_robust_frame(header, body, received))
         return PMF_FRAME_NOT_ROBUST;
     if (header.to_group())
         return ends_with_mmie(body) ? PMF_FRAME_GROUP_ROBUST : PMF_FRAME_GROUP_NO_MMIE;
@@ -161,7 +161,7 @@ bool has_valid_group_mic(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span
     return os_equal_mem(mic, mmie.mic, sizeof mmie.mic);
 }
 
-void store_packet_number(PMF_CONFIG *pmf, const Mmie &mmie)
+void store_igtk_pn(PMF_CONFIG *pmf, const Mmie &mmie)
 {
     os_move_mem(pmf->IPN[igtk_slot(u8(mmie.key_id))], mmie.ipn, sizeof mmie.ipn);
 }
@@ -208,7 +208,7 @@ MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query
 // True when a repeater client stands for a station that the card no longer hears. A phone that walks next door is asked
 // for here first: if its client answered, the phone would be refused there. A client for a host on the wire always
 // answers.
-bool is_repeated_station_gone(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+bool has_station_left_repeater(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 lately_s = 2;
     if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI || entry->ReptCliOnWire || !pAd->pRepeaterCliPool)
@@ -223,14 +223,14 @@ void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
 {
     LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Receive SA Query Request\n", __func__);
     const MAC_TABLE_ENTRY *entry = find_pmf_peer(pAd, wcid, query, __func__);
-    if (!entry || is_repeated_station_gone(pAd, entry))
+    if (!entry || has_station_left_repeater(pAd, entry))
         return;
     const u8 *a = query.header.addr2;
     if (!(query.header.fc1 & FC1_PROTECTED)) {
         log_peer(LOG_ERROR, "[PMF]%s : un-Protected SA Query Req.!!! Drop it!!, STA(%pM)\n", __func__, a);
         return;
     }
-    send_action(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_RESPONSE, &query.id, sizeof query.id, QID_MGMT});
+    send_action_frame(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_RESPONSE, &query.id, sizeof query.id, QID_MGMT});
     log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%pM)\n", __func__, a);
 }
 
@@ -311,7 +311,7 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         if (sender && is_root_ap(sender) && sender->SecConfig.PmfCfg.PmfInUse) {
             if (!has_valid_group_mic(pAd, header, body, sender->SecConfig.PmfCfg))
                 return FALSE;
-            store_packet_number(&sender->SecConfig.PmfCfg, mmie_of(body));
+            store_igtk_pn(&sender->SecConfig.PmfCfg, mmie_of(body));
         }
         pRxBlk->DataSize -= u16(sizeof(Mmie));
         return TRUE;
@@ -388,7 +388,7 @@ void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     pmf.SAQueryState = PMF_SA_QUERY_SENT;
     VSMPModTimer(&pmf.SAQueryConfirmTimer, SA_QUERY_RETRY_MS);
     const ActionFrame request{CATEGORY_SA_QUERY, SA_QUERY_REQUEST, &id, sizeof id, QID_MGMT};
-    if (send_action(pAd, entry, request) == STATUS_NO_RESOURCE)
+    if (send_action_frame(pAd, entry, request) == STATUS_NO_RESOURCE)
         return; // SAQueryConfirmTimer sends the next request
     log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Request to STA(%pM)\n", __func__, entry->Addr);
 }
@@ -423,7 +423,7 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     if (!is_root_ap(entry))
         return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     stop_sa_query(&entry->SecConfig.PmfCfg);
-    const u32 priv = priv_of(entry);
+    const u32 priv = priv_of_root_ap_entry(entry);
     if (CLIENT_CONN *conn = connection_of(pAd, priv))
         conn->DownSubReason = APCLI_DISCONNECT_SUB_BEACON_MISS;
     MLME_DISASSOC_REQ request;

@@ -50,7 +50,7 @@ static char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : 
 
 // Files with other line ends leave a carriage return behind the last word of a line. A protected BSS must not come up
 // open for it.
-static bool is_keyword(const char *text, const char *keyword)
+static bool equals_keyword(const char *text, const char *keyword)
 {
     constexpr const char *blanks = " \t\r";
     text += std::strspn(text, blanks);
@@ -60,10 +60,10 @@ static bool is_keyword(const char *text, const char *keyword)
     return text[std::strspn(text, blanks)] == 0;
 }
 
-static u32 find_keyword(const char *text, u32 KEYWORD::*kind)
+static u32 find_security_keyword_bits(const char *text, u32 KEYWORD::*kind)
 {
     for (const KEYWORD &keyword : kKeywords)
-        if (keyword.*kind && is_keyword(text, keyword.text))
+        if (keyword.*kind && equals_keyword(text, keyword.text))
             return keyword.*kind;
     return 0;
 }
@@ -76,9 +76,9 @@ static constexpr KEYWORD_SETTING kAuthMode{&KEYWORD::auth_mode, "SetWdevAuthMode
 static constexpr KEYWORD_SETTING kCipher{&KEYWORD::cipher, "SetWdevEncrypMode", "EncrypType", "PairwiseCipher"};
 
 // Stores the value of a keyword. False: the text is no keyword of this setting, and "stored" keeps its value.
-static bool read_keyword(const char *text, u32 *stored, const KEYWORD_SETTING &row)
+static bool read_security_keyword(const char *text, u32 *stored, const KEYWORD_SETTING &row)
 {
-    const u32 value = find_keyword(text, row.kind);
+    const u32 value = find_security_keyword_bits(text, row.kind);
     if (value)
         *stored = value;
     else
@@ -86,10 +86,10 @@ static bool read_keyword(const char *text, u32 *stored, const KEYWORD_SETTING &r
     LOG(LOG_CFG, LOG_TRACE, "%s::%s=0x%x\n", row.caller, row.field, *stored);
     return value != 0;
 }
-bool read_auth_mode(const char *text, u32 *stored) { return read_keyword(text, stored, kAuthMode); }
-bool read_cipher(const char *text, u32 *stored) { return read_keyword(text, stored, kCipher); }
+bool read_auth_mode(const char *text, u32 *stored) { return read_security_keyword(text, stored, kAuthMode); }
+bool read_cipher(const char *text, u32 *stored) { return read_security_keyword(text, stored, kCipher); }
 
-bool is_mixed_cipher_none(const char *text) { return is_keyword(text, "NONE"); }
+bool is_mixed_cipher_none(const char *text) { return equals_keyword(text, "NONE"); }
 
 // What comes into force at once also replaces what waited for the next start.
 bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
@@ -139,7 +139,7 @@ u32 configured_cipher(const SEC_CONFIG &sec)
 }
 
 // What was typed counts again once the other one has changed.
-void apply_configured_modes(SEC_CONFIG *sec)
+void apply_configured_security_modes(SEC_CONFIG *sec)
 {
     const u32 mode = requested_auth_mode(*sec), cipher = requested_cipher(*sec);
     const u32 new_mode = configured_auth_mode(*sec), new_cipher = configured_cipher(*sec);
@@ -160,7 +160,7 @@ struct MODE_NAME { // the first row whose bits are all set; "any": whose bits ar
 };
 
 template <std::size_t N>
-static const MODE_NAME *find_name(const MODE_NAME (&names)[N], u32 bits)
+static const MODE_NAME *find_security_mode_name(const MODE_NAME (&names)[N], u32 bits)
 {
     const auto matches = [bits](const MODE_NAME &row) {
         return row.any ? (bits & row.bits) != 0 : (bits & row.bits) == row.bits;
@@ -183,19 +183,19 @@ static constexpr MODE_NAME kCipherNames[] = {
 
 const char *GetAuthModeStr(u32 auth_mode)
 {
-    const MODE_NAME *row = find_name(kAuthNames, auth_mode);
+    const MODE_NAME *row = find_security_mode_name(kAuthNames, auth_mode);
     return row ? row->name : "UNKNOW";
 }
 
 const char *GetEncryModeStr(u32 cipher)
 {
-    const MODE_NAME *row = find_name(kCipherNames, cipher);
+    const MODE_NAME *row = find_security_mode_name(kCipherNames, cipher);
     return row ? row->name : "UNKNOW";
 }
 
 u32 SecAuthModeNewToOld(u32 auth_mode)
 {
-    const MODE_NAME *row = find_name(kAuthNames, auth_mode);
+    const MODE_NAME *row = find_security_mode_name(kAuthNames, auth_mode);
     return row ? row->old_number : 0;
 }
 
@@ -276,7 +276,7 @@ bool sec_set_passphrase(SEC_CONFIG *sec, const char *text)
 
 // --- commands --------------------------------------------------------------------------------------------------------
 // The record of the interface that the command is for. "shown" is what the log may say of the argument.
-static SEC_CONFIG *config_of_request(VSMP_ADAPTER *pAd, const char *handler, const char *shown)
+static SEC_CONFIG *security_config_of_request(VSMP_ADAPTER *pAd, const char *handler, const char *shown)
 {
     SEC_CONFIG *sec = pAd->OS_Handle->pSecConfig;
     if (!sec)
@@ -300,19 +300,19 @@ static bool are_wep_keys_in_use(VSMP_ADAPTER *pAd)
 
 int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = config_of_request(pAd, __func__, arg);
+    SEC_CONFIG *sec = security_config_of_request(pAd, __func__, arg);
     return sec && (is_bss_running(pAd) ? read_auth_mode(arg, &sec->NextAuthMode) : SetWdevAuthMode(sec, arg));
 }
 
 int Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = config_of_request(pAd, __func__, arg);
+    SEC_CONFIG *sec = security_config_of_request(pAd, __func__, arg);
     return sec && (is_bss_running(pAd) ? read_cipher(arg, &sec->NextCipher) : SetWdevEncrypMode(sec, arg));
 }
 
 static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = config_of_request(pAd, __func__, arg);
+    SEC_CONFIG *sec = security_config_of_request(pAd, __func__, arg);
     const s32 id = os_str_tol(arg, nullptr, 10);
     if (!sec || id < 1 || id > 4)
         return FALSE;
@@ -328,7 +328,7 @@ static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
 template <u8 key_idx>
 static int Set_SecWEPKey_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = config_of_request(pAd, __func__, "");
+    SEC_CONFIG *sec = security_config_of_request(pAd, __func__, "");
     if (!sec)
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d)\n", __func__, key_idx);
@@ -350,7 +350,7 @@ bool is_passphrase(const char *text, std::size_t len)
 
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = config_of_request(pAd, __func__, "");
+    SEC_CONFIG *sec = security_config_of_request(pAd, __func__, "");
     const std::size_t len = std::strlen(arg);
     if (!sec)
         return FALSE;

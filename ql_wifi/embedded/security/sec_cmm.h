@@ -17,7 +17,7 @@ bool is_mixed_cipher_none(const char *text); // as "WpaMixPairCipher": it takes 
 // What an interface is to use; a BSS that runs, or a link that is up, may still use another.
 u32 configured_auth_mode(const SEC_CONFIG &);
 u32 configured_cipher(const SEC_CONFIG &);
-void apply_configured_modes(SEC_CONFIG *); // the configured ones come into force
+void apply_configured_security_modes(SEC_CONFIG *); // the configured ones come into force
 const SEC_WEP_KEY &configured_wep_key(const SEC_CONFIG &, u32 idx);
 u8 configured_key_id(const SEC_CONFIG &);
 void apply_configured_wep_keys(SEC_CONFIG *); // the configured ones come into force

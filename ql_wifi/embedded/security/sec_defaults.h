@@ -3,4 +3,4 @@
 
 struct SEC_CONFIG;
 
-void sec_defaults(SEC_CONFIG *);
+void set_default_security(SEC_CONFIG *);

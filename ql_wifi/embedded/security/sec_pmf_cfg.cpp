@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-static int set_desired(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*field, const char *line)
+static int set_pmf_option(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*field, const char *line)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss || !text || !text[0])
@@ -18,18 +18,18 @@ static int set_desired(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*fiel
 
 int Set_PMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_desired(pAd, text, &PMF_CONFIG::Desired_MFPC, "[PMF]Set_PMFMFPC_Proc:: apidx=%d, Desired MFPC=%d\n");
+    return set_pmf_option(pAd, text, &PMF_CONFIG::Desired_MFPC, "[PMF]Set_PMFMFPC_Proc:: apidx=%d, Desired MFPC=%d\n");
 }
 
 int Set_PMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_desired(pAd, text, &PMF_CONFIG::Desired_MFPR, "[PMF]Set_PMFMFPR_Proc:: apidx=%d, Desired MFPR=%d\n");
+    return set_pmf_option(pAd, text, &PMF_CONFIG::Desired_MFPR, "[PMF]Set_PMFMFPR_Proc:: apidx=%d, Desired MFPR=%d\n");
 }
 
 int Set_PMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_desired(pAd, text, &PMF_CONFIG::Desired_PMFSHA256,
-                       "[PMF]Set_PMFSHA256_Proc:: apidx=%d, Desired PMFSHA256=%d\n");
+    return set_pmf_option(pAd, text, &PMF_CONFIG::Desired_PMFSHA256,
+                          "[PMF]Set_PMFSHA256_Proc:: apidx=%d, Desired PMFSHA256=%d\n");
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -13,7 +13,7 @@ static constexpr const char *VN = "vn"; // what the log calls a BSS
 
 static SEC_CONFIG &sec_of(VSMP_ADAPTER *pAd, u32 bss) { return pAd->ApCfg.MBSSID[bss].wdev.SecConfig; }
 
-static VALUE_LIST read_list(const PROFILE &p, const char *key)
+static VALUE_LIST read_profile_list(const PROFILE &p, const char *key)
 {
     return read_key(p, key, PROFILE_VALUE_SIZE, KEEP_SPACES) ? split_values(p.value) : VALUE_LIST{};
 }
@@ -28,7 +28,7 @@ static s32 trimmed_number(const char *text) { return profile_number(skip_blanks(
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
 // A text that begins with a letter and is no keyword. This bit stands for it in AuthMode or PairwiseCipher until
-// secure_interface_with_key has seen the keys.
+// set_missing_security_modes has seen the keys.
 static constexpr u32 UNKNOWN_KEYWORD = 1u << 31;
 
 static bool begins_with_letter(const char *text)
@@ -37,33 +37,33 @@ static bool begins_with_letter(const char *text)
     return (first >= 'A' && first <= 'Z') || (first >= 'a' && first <= 'z');
 }
 
-static void set_mode(SEC_CONFIG *sec, const char *text)
+static void set_auth_mode_or_unknown(SEC_CONFIG *sec, const char *text)
 {
     if (!SetWdevAuthMode(sec, text) && begins_with_letter(text))
         sec->AuthMode = UNKNOWN_KEYWORD;
 }
 
-static void set_cipher(SEC_CONFIG *sec, const char *text)
+static void set_cipher_or_unknown(SEC_CONFIG *sec, const char *text)
 {
     if (!SetWdevEncrypMode(sec, text) && begins_with_letter(text))
         sec->PairwiseCipher = UNKNOWN_KEYWORD;
 }
 
-static void read_modes(const PROFILE &p)
+static void read_auth_modes_and_ciphers(const PROFILE &p)
 {
     AP_CFG &ap = p.pAd->ApCfg;
-    const VALUE_LIST auth = read_list(p, "AuthMode");
+    const VALUE_LIST auth = read_profile_list(p, "AuthMode");
     for (u32 i = 0; i < std::min<u32>(auth.num, ap.BssidNum); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> ", VN, i);
-        set_mode(&sec_of(p.pAd, i), auth.at[i]);
+        set_auth_mode_or_unknown(&sec_of(p.pAd, i), auth.at[i]);
         ap.MBSSID[i].wdev.PortSecured = PORT_NOT_SECURED;
     }
-    const VALUE_LIST ciphers = read_list(p, "EncrypType");
+    const VALUE_LIST ciphers = read_profile_list(p, "EncrypType");
     for (u32 i = 0; i < std::min<u32>(ciphers.num, ap.BssidNum); i++)
-        set_cipher(&sec_of(p.pAd, i), ciphers.at[i]);
+        set_cipher_or_unknown(&sec_of(p.pAd, i), ciphers.at[i]);
 }
 
-static u8 key_id(const char *text)
+static u8 parse_default_key_id(const char *text)
 {
     const s32 id = trimmed_number(text);
     return id >= 1 && id <= 4 ? u8(id - 1) : 0;
@@ -71,9 +71,9 @@ static u8 key_id(const char *text)
 
 static void read_default_key_ids(const PROFILE &p)
 {
-    const VALUE_LIST ids = read_list(p, "DefaultKeyID");
+    const VALUE_LIST ids = read_profile_list(p, "DefaultKeyID");
     for (u32 i = 0; i < std::min<u32>(ids.num, p.pAd->ApCfg.BssidNum); i++) {
-        sec_of(p.pAd, i).DefaultKeyId = key_id(ids.at[i]);
+        sec_of(p.pAd, i).DefaultKeyId = parse_default_key_id(ids.at[i]);
         LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d)) ==> DefaultKeyId=%d \n", VN, i, sec_of(p.pAd, i).DefaultKeyId);
     }
 }
@@ -110,7 +110,7 @@ static void read_wep_key(const PROFILE &p, u8 key)
 void ReadSecurityParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
-    read_modes(p);
+    read_auth_modes_and_ciphers(p);
     read_default_key_ids(p);
     for (u8 key = 0; key < 4; key++)
         read_wep_key(p, key);
@@ -123,7 +123,7 @@ void ReadSecurityParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
 // --- WPA -----------------------------------------------------------------------------------------------------------
 static void read_mixed_ciphers(const PROFILE &p)
 {
-    const VALUE_LIST values = read_list(p, "WpaMixPairCipher");
+    const VALUE_LIST values = read_profile_list(p, "WpaMixPairCipher");
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
         if (is_mixed_cipher_none(values.at[i]))
             continue;
@@ -132,7 +132,7 @@ static void read_mixed_ciphers(const PROFILE &p)
     }
 }
 
-static u32 rekey_method(char *text)
+static u32 parse_rekey_method(char *text)
 {
     trim_end(text);
     text = skip_blanks(text);
@@ -141,28 +141,28 @@ static u32 rekey_method(char *text)
                                        : REKEY_METHOD_NONE;
 }
 
-static u32 rekey_interval(const char *text)
+static u32 parse_rekey_interval(const char *text)
 {
     constexpr s32 least = 10, most = 67108862, usual = 3600;
     const s32 interval = trimmed_number(text);
     return u32(interval >= least && interval <= most ? interval : usual);
 }
 
-static void read_rekeying(const PROFILE &p)
+static void read_group_rekey_settings(const PROFILE &p)
 {
     const u32 num = p.pAd->ApCfg.BssidNum;
-    const VALUE_LIST methods = read_list(p, "RekeyMethod");
+    const VALUE_LIST methods = read_profile_list(p, "RekeyMethod");
     for (u32 i = 0; i < (methods.num == 1 ? num : std::min(methods.num, num)); i++) {
-        sec_of(p.pAd, i).RekeyMethod = rekey_method(methods.at[methods.num == 1 ? 0 : i]);
+        sec_of(p.pAd, i).RekeyMethod = parse_rekey_method(methods.at[methods.num == 1 ? 0 : i]);
         LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) GroupKey ReKeyMethod=%x\n", VN, i, sec_of(p.pAd, i).RekeyMethod);
     }
 
-    const VALUE_LIST intervals = read_list(p, "RekeyInterval");
+    const VALUE_LIST intervals = read_profile_list(p, "RekeyInterval");
     for (u32 i = 0; i < num; i++) {
         const char *interval = value_for_bss(intervals, i);
         if (!interval)
             break;
-        sec_of(p.pAd, i).RekeyInterval = rekey_interval(interval);
+        sec_of(p.pAd, i).RekeyInterval = parse_rekey_interval(interval);
         if (i < intervals.num)
             LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) GroupKey ReKeyInterval=%ld seconds\n", VN, i,
                 sec_of(p.pAd, i).RekeyInterval);
@@ -174,7 +174,7 @@ static void read_rekeying(const PROFILE &p)
 static void read_pmk_cache_period(const PROFILE &p)
 {
     constexpr u32 minute = 6000, most = 0x7FFFFFFF / minute; // ticks, compared by their difference
-    const VALUE_LIST periods = read_list(p, "PMKCachePeriod");
+    const VALUE_LIST periods = read_profile_list(p, "PMKCachePeriod");
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
         const char *period = value_for_bss(periods, i);
         if (!period)
@@ -214,7 +214,7 @@ static bool has_wep_key(const SEC_CONFIG &sec)
 // Closes a network or a link that has a key: an owner who gives one wants nothing open. It acts when "AuthMode" or
 // "EncrypType" is misspelt, when both are missing, and when "SHARED" or "WEPAUTO" has a WEP key and no cipher. Other
 // keywords stay. With a passphrase that is too long no station gets in.
-static void secure_interface_with_key(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
+static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
 {
     const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & UNKNOWN_KEYWORD;
     sec.AuthMode &= ~UNKNOWN_KEYWORD;
@@ -243,12 +243,12 @@ static void read_passphrases(const PROFILE &p)
     for (u32 i = 0; i < ap.BssidNum; i++)
         if (read_key(p, KEY_NAME("WPAPSK%d", i + 1), PASSPHRASE_SIZE, KEEP_SPACES))
             is_too_long[i] = !set_passphrase(ap.MBSSID[i], p.value);
-    const VALUE_LIST passphrases = read_list(p, "WPAPSK");
+    const VALUE_LIST passphrases = read_profile_list(p, "WPAPSK");
     for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
         is_too_long[i] = !set_passphrase(ap.MBSSID[i], passphrases.at[i]);
     for (u32 i = 0; i < ap.BssidNum; i++) {
         SEC_CONFIG &sec = sec_of(p.pAd, i);
-        secure_interface_with_key(sec, is_too_long[i], VN, i);
+        set_missing_security_modes(sec, is_too_long[i], VN, i);
         if (lacks_mode_and_cipher(sec))
             LOG(LOG_CFG, LOG_WARN, "I/F(%s%d) has neither AuthMode nor EncrypType: it is open to everybody\n", VN, i);
     }
@@ -258,7 +258,7 @@ void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
     read_mixed_ciphers(p);
-    read_rekeying(p);
+    read_group_rekey_settings(p);
     read_pmk_cache_period(p);
     read_passphrases(p);
 }
@@ -274,9 +274,9 @@ int SetWdevOwnIPAddr(SEC_CONFIG *sec, const char *text)
     return TRUE;
 }
 
-static void read_own_address(const PROFILE &p)
+static void read_own_ip_addresses(const PROFILE &p)
 {
-    const VALUE_LIST values = read_list(p, "own_ip_addr");
+    const VALUE_LIST values = read_profile_list(p, "own_ip_addr");
     for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> ", VN, i);
         SetWdevOwnIPAddr(&sec_of(p.pAd, i), skip_blanks(values.at[i]));
@@ -294,10 +294,10 @@ static constexpr DOT1X_NUMBER kTimes[] = {
     {"quiet_interval", "I/F(%s%d) ==> quiet_interval=%d\n", &SEC_CONFIG::quiet_interval},
 };
 
-static void read_dot1x_times(const PROFILE &p)
+static void read_dot1x_intervals(const PROFILE &p)
 {
     for (const DOT1X_NUMBER &row : kTimes) {
-        const VALUE_LIST values = read_list(p, row.key);
+        const VALUE_LIST values = read_profile_list(p, row.key);
         for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
             const char *value = value_for_bss(values, i);
             if (!value)
@@ -308,7 +308,7 @@ static void read_dot1x_times(const PROFILE &p)
     }
 }
 
-static void set_name(u8 (&name)[16], u8 &len, const char *text)
+static void set_dot1x_text(u8 (&name)[16], u8 &len, const char *text)
 {
     os_zero_mem(name, sizeof name);
     len = u8(std::min(std::strlen(text), sizeof name));
@@ -329,12 +329,12 @@ static constexpr DOT1X_NAME kNames[] = {
 static void read_interface_names(const PROFILE &p)
 {
     for (const DOT1X_NAME &row : kNames) {
-        const VALUE_LIST names = read_list(p, row.key);
+        const VALUE_LIST names = read_profile_list(p, row.key);
         for (u32 i = 0; i < std::min(names.num, MAX_MBSSID_NUM); i++) {
             SEC_CONFIG &sec = sec_of(p.pAd, i);
             if (std::strlen(names.at[i]) > sizeof(sec.*row.name))
                 continue;
-            set_name(sec.*row.name, sec.*row.len, names.at[i]);
+            set_dot1x_text(sec.*row.name, sec.*row.len, names.at[i]);
             LOG(LOG_CFG, LOG_TRACE, row.line, VN, i, names.at[i], sec.*row.len);
         }
     }
@@ -349,10 +349,10 @@ static constexpr DOT1X_SWITCH kSwitches[] = {
     {"IEEE8021X", "IF(%s%d) ==> IEEE8021X=%d\n", &SEC_CONFIG::IEEE8021X},
 };
 
-static void read_dot1x_switches(const PROFILE &p)
+static void read_dot1x_flags(const PROFILE &p)
 {
     for (const DOT1X_SWITCH &row : kSwitches) {
-        const VALUE_LIST values = read_list(p, row.key);
+        const VALUE_LIST values = read_profile_list(p, row.key);
         for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++) {
             sec_of(p.pAd, i).*row.field = trimmed_number(values.at[i]) != 0;
             LOG(LOG_CFG, LOG_TRACE, row.line, VN, i, sec_of(p.pAd, i).*row.field);
@@ -377,7 +377,7 @@ static void for_each_list_value(const PROFILE &p, const char *key, Set set)
     }
 }
 
-static void read_servers(const PROFILE &p)
+static void read_radius_servers(const PROFILE &p)
 {
     for_each_list_value(p, "RADIUS_Server", [&p](u32 bss, u32 line, char *text) {
         u32 addr;
@@ -396,7 +396,7 @@ static void read_servers(const PROFILE &p)
     });
 }
 
-static void set_server_key(const PROFILE &p, u32 bss, u32 line, const char *text)
+static void set_radius_server_key(const PROFILE &p, u32 bss, u32 line, const char *text)
 {
     if (line >= SERVER_NUM || !text[0])
         return;
@@ -407,11 +407,11 @@ static void set_server_key(const PROFILE &p, u32 bss, u32 line, const char *text
     LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_key(seq-%d), len=%d\n", VN, bss, line, server.radius_key_len);
 }
 
-static void read_server_keys(const PROFILE &p)
+static void read_radius_server_keys(const PROFILE &p)
 {
     bool any = false;
     for_each_list_value(p, "RADIUS_Key", [&](u32 bss, u32 line, const char *text) {
-        set_server_key(p, bss, line, text);
+        set_radius_server_key(p, bss, line, text);
         any = true;
     });
     if (any)
@@ -421,7 +421,7 @@ static void read_server_keys(const PROFILE &p)
         u16 offset = 0;
         for (u32 line = 0;
              VSMPGetKeyParameterWithOffset(key, p.value, &offset, PROFILE_VALUE_SIZE, p.text, KEEP_SPACES); line++)
-            set_server_key(p, bss, line, p.value);
+            set_radius_server_key(p, bss, line, p.value);
     }
 }
 
@@ -449,7 +449,7 @@ static void read_nas_ids(const PROFILE &p)
         if (!read_key(p, KEY_NAME("NasId%d", i + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
             continue;
         SEC_CONFIG &sec = sec_of(p.pAd, i);
-        set_name(sec.NasId, sec.NasId_len, p.value);
+        set_dot1x_text(sec.NasId, sec.NasId_len, p.value);
         LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> NAS-ID=%s, len=%d\n", VN, i, p.value, sec.NasId_len);
     }
 }
@@ -457,12 +457,12 @@ static void read_nas_ids(const PROFILE &p)
 void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
-    read_own_address(p);
-    read_dot1x_times(p);
+    read_own_ip_addresses(p);
+    read_dot1x_intervals(p);
     read_interface_names(p);
-    read_dot1x_switches(p);
-    read_servers(p);
-    read_server_keys(p);
+    read_dot1x_flags(p);
+    read_radius_servers(p);
+    read_radius_server_keys(p);
     compact_radius_servers(p);
     read_nas_ids(p);
 }
@@ -483,15 +483,15 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
     const auto sec = [pAd](u32 link) { return &pAd->ApCfg.ApCliTab[link].wdev.SecConfig; };
 
-    const VALUE_LIST auth = read_list(p, "ApCliAuthMode");
+    const VALUE_LIST auth = read_profile_list(p, "ApCliAuthMode");
     for (u32 i = 0; i < std::min(auth.num, MAX_APCLI_NUM); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(apcli%d) ==> ", i);
-        set_mode(sec(i), auth.at[i]);
+        set_auth_mode_or_unknown(sec(i), auth.at[i]);
     }
-    const VALUE_LIST ciphers = read_list(p, "ApCliEncrypType");
+    const VALUE_LIST ciphers = read_profile_list(p, "ApCliEncrypType");
     for (u32 i = 0; i < std::min(ciphers.num, MAX_APCLI_NUM); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(apcli%d) ==> ", i);
-        set_cipher(sec(i), ciphers.at[i]);
+        set_cipher_or_unknown(sec(i), ciphers.at[i]);
     }
 
     bool is_too_long[MAX_APCLI_NUM] = {};
@@ -499,13 +499,13 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
         if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
             is_too_long[link] = !store_passphrase(*sec(link), value);
 
-    const VALUE_LIST ids = read_list(p, "ApCliDefaultKeyID");
+    const VALUE_LIST ids = read_profile_list(p, "ApCliDefaultKeyID");
     for (u32 i = 0; i < std::min(ids.num, MAX_APCLI_NUM); i++) {
-        sec(i)->DefaultKeyId = key_id(ids.at[i]);
+        sec(i)->DefaultKeyId = parse_default_key_id(ids.at[i]);
         LOG(LOG_CFG, LOG_TRACE, "I/F(apcli%d)) ==> DefaultKeyId=%d \n", i, sec(i)->DefaultKeyId);
     }
     for (u8 key = 0; key < 4; key++)
         read_link_wep_key(p, key);
     for (u32 link = 0; link < MAX_APCLI_NUM; link++)
-        secure_interface_with_key(*sec(link), is_too_long[link], "apcli", link);
+        set_missing_security_modes(*sec(link), is_too_long[link], "apcli", link);
 }

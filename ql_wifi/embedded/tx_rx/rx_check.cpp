@@ -121,7 +121,7 @@ void handle_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 }
 
 // --- the checks: false rejects --------------------------------------------------------------------------------
-bool check_cipher_errors(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+bool handle_cipher_errors(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u32 wlan_index = get(pRxBlk, rxd::WlanIndex);
     if (get(pRxBlk, rxd::IcvErr)) {
@@ -163,7 +163,7 @@ bool is_data_for_us(const RX_BLK *pRxBlk)
 
 // True: the frame is encrypted data of a station that we don't know, as after a missed deauthentication. Though it
 // can't be deciphered, it goes on to the data path, which answers with another one and drops it.
-bool is_from_unknown_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool is_data_from_unassociated(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     return is_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_unassociated_sender(pAd, pRxBlk);
 }
@@ -204,7 +204,7 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     constexpr u32 troubles = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
-    if (word & troubles && !is_from_unknown_station(pAd, pRxBlk) && !check_cipher_errors(pAd, pRxBlk)) {
+    if (word & troubles && !is_data_from_unassociated(pAd, pRxBlk) && !handle_cipher_errors(pAd, pRxBlk)) {
         deauth_replaced_station(pAd, pRxBlk);
         return false;
     }

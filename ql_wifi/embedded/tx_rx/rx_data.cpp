@@ -31,18 +31,18 @@ constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
 const REPT_CLI_ENTRY *find_receiving_client(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
 {
     const RMAC_RXD *rxd = pRxBlk->rmac_info;
-    return find_client_by_own_mac(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE), pRxBlk->Addr1);
+    return find_client_by_omac_index(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE), pRxBlk->Addr1);
 }
 
 // A link and its repeater clients have entries of their own for the root access point: the frame's receiver tells
 // which.
-MAC_TABLE_ENTRY *root_entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *root_ap_entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const REPT_CLI_ENTRY *client = find_receiving_client(pAd, pRxBlk);
     return client && client->RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[client->RootWcid] : entry;
 }
 
-MAC_TABLE_ENTRY *root_entry_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+MAC_TABLE_ENTRY *root_ap_entry_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     const APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[entry->func_tb_idx < pAd->ApCfg.ApCliNum ? entry->func_tb_idx : 0];
     return link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : entry;
@@ -50,13 +50,13 @@ MAC_TABLE_ENTRY *root_entry_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
 // The entry of the root access point for a translated frame: that of the link or repeater client which received it. The
 // chip may have reported the WCID of another one.
-MAC_TABLE_ENTRY *root_entry_of_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *root_ap_entry_of_translated_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
     const REPT_CLI_ENTRY *client = find_receiving_client(pAd, pRxBlk);
     if (root || (client && client->bValid)) {
-        MAC_TABLE_ENTRY *found =
-            client && client->bValid ? root_entry_of_receiver(pAd, entry, pRxBlk) : root_entry_of_link(pAd, entry);
+        MAC_TABLE_ENTRY *found = client && client->bValid ? root_ap_entry_of_receiver(pAd, entry, pRxBlk)
+                                                          : root_ap_entry_of_link(pAd, entry);
         if (found->wcid != pRxBlk->wcid) {
             pAd->repeater_wcid_error_cnt++;
             LOG(LOG_RX, LOG_TRACE, "orig_wcid=%d,pRxBlk->wcid=%d\n\r", pRxBlk->wcid, found->wcid);
@@ -66,7 +66,7 @@ MAC_TABLE_ENTRY *root_entry_of_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *en
     const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
     if (to[0] & 1) {
         pAd->repeater_bm_wcid_error_cnt++;
-        return root_entry_of_link(pAd, entry);
+        return root_ap_entry_of_link(pAd, entry);
     }
     const RX_INFO &info = *pRxBlk->pRxInfo;
     LOG(LOG_RX, LOG_ERROR,
@@ -80,7 +80,7 @@ bool has_key(const MAC_TABLE_ENTRY &entry)
     return entry.SecConfig.HasInstalledTK || entry.SecConfig.PairwiseCipher & CIPHER_WEP;
 }
 
-MAC_TABLE_ENTRY *resolve_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *resolve_sender_by_address(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *from = pRxBlk->Addr2;
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
@@ -98,11 +98,11 @@ MAC_TABLE_ENTRY *resolve_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (is_root_ap(entry) && pAd->ApCfg.RepeaterEnable) {
         if (pRxBlk->Flags & fRX_HDR_TRANS)
-            entry = chip_knew                                     ? root_entry_of_translated(pAd, entry, pRxBlk)
-                    : entry->EntryType == ENTRY_TYPE_REPEATER_CLI ? root_entry_of_link(pAd, entry)
+            entry = chip_knew ? root_ap_entry_of_translated_frame(pAd, entry, pRxBlk)
+                    : entry->EntryType == ENTRY_TYPE_REPEATER_CLI ? root_ap_entry_of_link(pAd, entry)
                                                                   : entry;
         else if (!chip_knew)
-            entry = root_entry_of_receiver(pAd, entry, pRxBlk);
+            entry = root_ap_entry_of_receiver(pAd, entry, pRxBlk);
     }
     set_sender(pAd, pRxBlk, entry->wcid);
     return entry;
@@ -119,7 +119,7 @@ inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const bool is_part = pRxBlk->PayloadFormat && pRxBlk->Flags & fRX_HDR_TRANS;
     const bool certain =
         entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && (is_part || same_address(entry->Addr, pRxBlk->Addr2));
-    return certain ? entry : resolve_sender(pAd, pRxBlk);
+    return certain ? entry : resolve_sender_by_address(pAd, pRxBlk);
 }
 
 // --- may it come in? ------------------------------------------------------------------------------------------------
@@ -191,7 +191,7 @@ bool detect_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 }
 
 // Some frames come without a receive vector: the rate of the last one with it stays.
-inline void note_rx_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+inline void store_station_rx_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (pRxBlk->pRxInfo->U2M && field_get(pRxBlk->rmac_info->word, rxd::GroupValid) & RXD_GROUP_3)
         os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
@@ -297,30 +297,30 @@ void snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX
 void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
 // Drops data that came though the station's port is closed. The station may be deauthenticated.
-void drop_unauthorized(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+void reject_unauthorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     deauth_unauthorized_station(pAd, entry, pRxBlk);
     drop(pAd, pRxBlk);
 }
 
-void count_and_drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void count_and_drop_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     count_rx_drop(pAd, pRxBlk, true);
     drop(pAd, pRxBlk);
 }
 
-void drop_duplicate(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void drop_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     pAd->FrameDuplicateCount++;
     LOG(LOG_RX, LOG_TRACE, "%s(): duplicate frame drop it!\n", "dev_rx_data_frm");
-    count_and_drop(pAd, pRxBlk);
+    count_and_drop_frame(pAd, pRxBlk);
 }
 
-void drop_from_unassociated(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void reject_unassociated_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if ((pRxBlk->pHeader[1] & (FC1_TO_DS | FC1_FROM_DS)) == FC1_TO_DS)
         APChkCls2Cls3Err(pAd, pRxBlk);
-    count_and_drop(pAd, pRxBlk);
+    count_and_drop_frame(pAd, pRxBlk);
 }
 
 inline void deliver_translated_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
@@ -388,7 +388,7 @@ void track_amsdu_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
 bool detect_retransmission(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     TR_ENTRY &peer = pAd->MacTab.tr_entry[pRxBlk->wcid];
-    const u32 slot = duplicate_slot(pRxBlk);
+    const u32 slot = duplicate_detection_slot(pRxBlk);
     const s32 number = pRxBlk->SN;
     const u8 place = pRxBlk->Flags & fRX_AMSDU ? pRxBlk->PayloadFormat : u8(0);
     if (place)
@@ -419,30 +419,30 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     MAC_TABLE_ENTRY *entry = resolve_data_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_TRACE, "%s(): drop this paket!\n", __func__);
-        return drop_from_unassociated(pAd, pRxBlk);
+        return reject_unassociated_sender(pAd, pRxBlk);
     }
     if (!admit_data_frame(pAd, entry, pRxBlk))
-        return count_and_drop(pAd, pRxBlk);
+        return count_and_drop_frame(pAd, pRxBlk);
     if (pRxBlk->CipherMis) {
         log_cipher_mismatch(pRxBlk);
         return drop(pAd, pRxBlk);
     }
     if ((pRxBlk->PayloadFormat && detect_forged_amsdu(entry, pRxBlk)) || !uses_own_address(*entry, pRxBlk->Addr2))
-        return count_and_drop(pAd, pRxBlk);
+        return count_and_drop_frame(pAd, pRxBlk);
 
     if (pRxBlk->pHeader[0] & QOS) // frames without QoS have no share in an agreement
         mark_ba_session_frame(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
         mark_amsdu(pAd, pRxBlk);
     if (rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
-        return drop_duplicate(pAd, pRxBlk);
+        return drop_duplicate_frame(pAd, pRxBlk);
 
-    note_rx_rate(entry, pRxBlk);
+    store_station_rx_rate(entry, pRxBlk);
     if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk)) // later ones come untranslated
         return;
     count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);
     if (!is_data_port_open(pAd, entry))
-        return drop_unauthorized(pAd, entry, pRxBlk);
+        return reject_unauthorized_station(pAd, entry, pRxBlk);
     deliver_translated_frame(pAd, entry, pRxBlk);
 }
 
@@ -450,10 +450,10 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = resolve_data_sender(pAd, pRxBlk);
     if (!entry)
-        return drop_from_unassociated(pAd, pRxBlk);
+        return reject_unassociated_sender(pAd, pRxBlk);
     const u32 header_len = admit_data_frame(pAd, entry, pRxBlk);
     if (!header_len || !parse_data_header(pAd, entry, pRxBlk, header_len))
-        return count_and_drop(pAd, pRxBlk);
+        return count_and_drop_frame(pAd, pRxBlk);
     if (pRxBlk->pHeader[0] & NO_DATA) {
         LOG(LOG_RX, LOG_INFO, "%s(): Null/QosNull frame!\n", __func__);
         count_rx_drop(pAd, pRxBlk, false);
@@ -462,11 +462,11 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (pRxBlk->CipherMis)
         return handle_unencrypted_frame(pAd, entry, pRxBlk);
     if (pRxBlk->Flags & fRX_AMSDU && detect_forged_amsdu(entry, pRxBlk))
-        return count_and_drop(pAd, pRxBlk);
+        return count_and_drop_frame(pAd, pRxBlk);
     if (rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
-        return drop_duplicate(pAd, pRxBlk);
+        return drop_duplicate_frame(pAd, pRxBlk);
 
-    note_rx_rate(entry, pRxBlk);
+    store_station_rx_rate(entry, pRxBlk);
     if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk))
         return;
     entry->RxBytes += pRxBlk->MPDUtotalByteCnt;
@@ -474,7 +474,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_HDR_TRANS) // put together behind a translated first fragment
         return is_data_port_open(pAd, entry) ? deliver_translated_frame(pAd, entry, pRxBlk)
-                                             : drop_unauthorized(pAd, entry, pRxBlk);
+                                             : reject_unauthorized_station(pAd, entry, pRxBlk);
 
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (wdev_idx >= WDEV_NUM_MAX) {
@@ -485,7 +485,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (VSMPCheckWPAframe(pAd, entry, pRxBlk->pData, pRxBlk->DataSize, wdev_idx, FALSE))
         return deliver_eapol(pAd, entry, pRxBlk, wdev_idx);
     if (!is_data_port_open(pAd, entry))
-        return drop_unauthorized(pAd, entry, pRxBlk);
+        return reject_unauthorized_station(pAd, entry, pRxBlk);
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
     snoop_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
     deliver_data_frame(pAd, pRxBlk, wdev_idx);

@@ -11,7 +11,7 @@
 static constexpr u32 FRAME_LEN_MAX = 2346;
 static constexpr u32 TRANSLATED_HEADER_LEN = 10; // bytes of the 802.11 header that the chip reports
 
-u32 duplicate_slot(const RX_BLK *pRxBlk) { return duplicate_slot(pRxBlk->pHeader[0], pRxBlk->TID); }
+u32 duplicate_detection_slot(const RX_BLK *pRxBlk) { return duplicate_detection_slot(pRxBlk->pHeader[0], pRxBlk->TID); }
 
 static void discard_fragments(FRAG_FRAME &frame)
 {
@@ -63,7 +63,7 @@ static void start_reassembly(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
     frame.Sequence = pRxBlk->SN;
     frame.LastFrag = 0;
     frame.wcid = pRxBlk->wcid;
-    frame.slot = u8(duplicate_slot(pRxBlk));
+    frame.slot = u8(duplicate_detection_slot(pRxBlk));
     frame.is_protected = pRxBlk->pHeader[1] & FC1_PROTECTED;
     frame.Header802_3 = translated;
     frame.header_len = u8(header_len);
@@ -72,7 +72,7 @@ static void start_reassembly(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 // False: the fragment has another sender or TID, or only one of the two is encrypted. The frame waits on.
 static bool is_fragment_of(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 {
-    return frame.wcid == pRxBlk->wcid && frame.slot == duplicate_slot(pRxBlk) &&
+    return frame.wcid == pRxBlk->wcid && frame.slot == duplicate_detection_slot(pRxBlk) &&
            frame.is_protected == (pRxBlk->pHeader[1] & FC1_PROTECTED);
 }
 

@@ -10,12 +10,12 @@ struct VSMP_ADAPTER;
 
 // Frames have one sequence of numbers for each TID, and one for all frames without a TID. This is the frame's sequence.
 constexpr u32 DUPLICATE_SLOT_NO_QOS = 16;
-constexpr u32 duplicate_slot(u8 frame_control, u8 tid)
+constexpr u32 duplicate_detection_slot(u8 frame_control, u8 tid)
 {
     constexpr u8 qos = 0x80;
     return frame_control & qos ? tid & 0xF : DUPLICATE_SLOT_NO_QOS;
 }
-u32 duplicate_slot(const RX_BLK *);
+u32 duplicate_detection_slot(const RX_BLK *);
 
 // Takes the block's packet. Afterwards the block describes the whole frame, or has no packet: there is more to come, or
 // the fragment fitted nowhere.

@@ -60,7 +60,7 @@ struct TokenReport {
 };
 constexpr u32 TOKENS_OFFSET = 8;
 
-[[gnu::noinline]] void report_unknown_token(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
+[[gnu::noinline]] void log_unknown_tx_token(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
 {
     u8 type;
     cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // logs what is wrong with the token
@@ -72,7 +72,7 @@ constexpr u32 TOKENS_OFFSET = 8;
 inline void free_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now, std::span<const u8> event)
 {
     if (token >= CT_TOKEN_NUM || !list.PktToken[token].pkt)
-        return report_unknown_token(pAd, token, event);
+        return log_unknown_tx_token(pAd, token, event);
     u32 &mark = list.PktToken[token].mark_time;
     LOG(LOG_RX, LOG_TRACE, "%s: tx time token_id[%d] = %ld %ld %ld OS_HZ=%d\n", "tx_free_event_handler", token, mark,
         now, now - mark, OS_HZ);
@@ -166,7 +166,7 @@ void set_sequence_number(RX_BLK *pRxBlk, u16 seq_ctrl)
     pRxBlk->SN = seq_ctrl >> 4;
 }
 
-const WDEV *find_interface(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+const WDEV *find_receiving_interface(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     if (const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry; entry && entry->wdev) [[likely]]
         return entry->wdev;
@@ -178,7 +178,7 @@ bool fill_translated_header(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 groups)
 {
     if (!(groups & RXD_GROUP_4) || pRxBlk->DataSize < ETH_HEADER_LEN)
         return false;
-    const WDEV *wdev = find_interface(pAd, pRxBlk);
+    const WDEV *wdev = find_receiving_interface(pAd, pRxBlk);
     if (!wdev)
         return false;
 
@@ -379,7 +379,7 @@ int rx_mcu_event_handler(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     return 0;
 }
 
-void rx_handle_unread_buffer(VSMP_ADAPTER *pAd, std::span<const u8> buffer)
+void free_tokens_of_unread_buffer(VSMP_ADAPTER *pAd, std::span<const u8> buffer)
 {
     if (is_token_report(buffer))
         handle_token_report(pAd, buffer);
@@ -388,12 +388,12 @@ void rx_handle_unread_buffer(VSMP_ADAPTER *pAd, std::span<const u8> buffer)
 int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     pRxBlk->Flags = 0;
-    rx_handle_unread_buffer(pAd, bytes_of(pkt));
+    free_tokens_of_unread_buffer(pAd, bytes_of(pkt));
     return 0;
 }
 
 // Not in line, so that frames pay nothing for reports.
-[[gnu::noinline]] static u16 handle_report(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, u8 type)
+[[gnu::noinline]] static u16 handle_chip_report(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, u8 type)
 {
     switch (type) {
     case RMAC_RX_PKT_TYPE_RX_TXS:
@@ -424,7 +424,7 @@ u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *
         return mark_no_frame(pRxBlk);
     const u8 type = pkt->data[3] >> 5;
     const bool frame = type == RMAC_RX_PKT_TYPE_RX_NORMAL || type == RMAC_RX_PKT_TYPE_RX_DUP_RFB;
-    return frame ? fill_rx_blk(pAd, pRxBlk, pkt) : handle_report(pAd, pRxBlk, pkt, type);
+    return frame ? fill_rx_blk(pAd, pRxBlk, pkt) : handle_chip_report(pAd, pRxBlk, pkt, type);
 }
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *pRxBlk)

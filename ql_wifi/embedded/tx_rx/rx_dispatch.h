@@ -16,7 +16,7 @@ inline bool is_token_report(std::span<const u8> buffer)
 {
     return buffer.size() >= sizeof(le32) && buffer[3] >> 5 == RMAC_RX_PKT_TYPE_TX_FREE_NOTIFY;
 }
-void rx_handle_unread_buffer(VSMP_ADAPTER *, std::span<const u8> buffer);
+void free_tokens_of_unread_buffer(VSMP_ADAPTER *, std::span<const u8> buffer);
 
 // The reports. The packet stays the caller's.
 int txs_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
@@ -53,6 +53,6 @@ inline bool order_marks_aggregate(const MAC_TABLE_ENTRY *from, const RX_BLK *pRx
 }
 void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
 // Switches the chip's reports with condition numbers on or off, for all bands.
-void switch_condition_number_reports(VSMP_ADAPTER *, bool on);
+void switch_channel_condition_reports(VSMP_ADAPTER *, bool on);
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *);

@@ -38,7 +38,8 @@ WDEV *drop_without_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, c
 }
 
 // Null, and the packet is gone, when there is no such interface.
-inline WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
+inline WDEV *find_interface_or_drop(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text,
+                                    const char *caller)
 {
     WDEV *wdev = wdev_at(pAd, wdev_idx);
     return wdev && wdev->if_dev ? wdev : drop_without_interface(pAd, wdev_idx, pkt, text, caller);
@@ -119,7 +120,7 @@ void announce_amsdu_subframe(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *p
 
 void Announce_or_Forward_802_3_Packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 wdev_idx, u8 op_mode)
 {
-    WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
+    WDEV *wdev = find_interface_or_drop(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
     if (wdev)
         forward_or_announce(pAd, wdev, pkt, op_mode);
 }
@@ -127,7 +128,7 @@ void Announce_or_Forward_802_3_Packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 wd
 void Indicate_802_3_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     NDIS_PACKET *pkt = pRxBlk->pRxPacket;
-    WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
+    WDEV *wdev = find_interface_or_drop(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
     if (!wdev)
         return;
     VsmpOsPktInit(pkt, wdev->if_dev, pRxBlk->pData, pRxBlk->DataSize);
@@ -141,7 +142,7 @@ void Indicate_802_3_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     NDIS_PACKET *pkt = pRxBlk->pRxPacket;
-    const WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
+    const WDEV *wdev = find_interface_or_drop(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
     if (!wdev)
         return;
     const EthernetFrame frame = to_ethernet(pRxBlk, {pRxBlk->pData, pRxBlk->DataSize});
@@ -183,7 +184,7 @@ u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u3
 {
     constexpr u32 longest_part = 1518, shortest_step = 32, longest_step = 1528;
     const PacketMarks marks = packet_marks(pkt);
-    const WDEV *wdev = interface_at(pAd, marks.wdev_idx, pkt, "%s():invalud wdev_idx(%d)\n", __func__);
+    const WDEV *wdev = find_interface_or_drop(pAd, marks.wdev_idx, pkt, "%s():invalud wdev_idx(%d)\n", __func__);
     if (!wdev)
         return 0;
 
@@ -211,7 +212,7 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *, RX_BLK *pRxBl
 {
     constexpr u32 longest_second = 1536;
     NDIS_PACKET *pkt = pRxBlk->pRxPacket;
-    const WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():Invalid wdev_idx(%d)\n", __func__);
+    const WDEV *wdev = find_interface_or_drop(pAd, wdev_idx, pkt, "%s():Invalid wdev_idx(%d)\n", __func__);
     if (!wdev)
         return;
     std::span<u8> body{pRxBlk->pData, pRxBlk->DataSize};

@@ -62,7 +62,7 @@ bool may_receive_mgmt_frame(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const MAC_T
 }
 
 // Deciphers the third message of a shared-key authentication, where the chip did not know the key. False: it can't be.
-bool decipher_auth(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
+bool decrypt_shared_key_auth(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 iv_and_icv = 8;
     if (!entry || !entry->wdev) {
@@ -90,7 +90,7 @@ void handle_mgmt_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!may_receive_mgmt_frame(pAd, pRxBlk, entry, kind))
         return;
     if (kind == FrameKind::Auth && header[1] & FC1_PROTECTED && !pRxBlk->pRxInfo->Decrypted &&
-        !decipher_auth(pRxBlk, entry))
+        !decrypt_shared_key_auth(pRxBlk, entry))
         return;
     if (pRxBlk->DataSize > FRAME_LEN_MAX) {
         LOG(LOG_RX, LOG_ERROR, "DataSize=%d\n", pRxBlk->DataSize);

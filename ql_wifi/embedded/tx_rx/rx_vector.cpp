@@ -26,19 +26,19 @@ s32 dbm(u8 rcpi) { return (rcpi - 220) / 2; }
 s32 as_signed(u32 byte) { return s8(byte); }
 
 // The collection ends with the tenth number.
-void collect_condition_number(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
+void collect_channel_condition_number(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
 {
     if (field_get(entry->word, rxv_entry::Kind) != RXV_KIND_CONDITION_NUMBER ||
         pAd->ConditionNumberCount >= CONDITION_NUMBER_NUM)
         return;
     pAd->ConditionNumber[pAd->ConditionNumberCount++] = s32(field_get(entry->word, rxv_entry::ConditionNumber));
     if (pAd->ConditionNumberCount == CONDITION_NUMBER_NUM && !ate_running(pAd))
-        switch_condition_number_reports(pAd, false);
+        switch_channel_condition_reports(pAd, false);
 }
 
 } // namespace
 
-void switch_condition_number_reports(VSMP_ADAPTER *pAd, bool on)
+void switch_channel_condition_reports(VSMP_ADAPTER *pAd, bool on)
 {
     const u32 reports = pAd->CommonCfg.dbdc_mode ? 0x800080 : 0x80;
     reg_update(pAd, 0x1066C, on ? 0xD0 : 0xF0, on ? 0xD0 : 0);
@@ -90,7 +90,7 @@ void parse_report_vector(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const RXV_E
     }
     for (u32 i = 0; i < std::size(pRxBlk->rxv_words); i++)
         pRxBlk->rxv_words[i] = entry->word[8 + i];
-    collect_condition_number(pAd, entry);
+    collect_channel_condition_number(pAd, entry);
     if (pAd->RxvStatOn)
         ParseRxVStat(pAd, entry);
     if (ate_running(pAd))

@@ -36,7 +36,7 @@ bool is_eapol_from_root_ap(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
     return body.get_be16(0) == ETHER_EAPOL;
 }
 
-void end_service_period(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
+void end_uapsd_service_period(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
     if (pRxBlk->Flags & fRX_HDR_TRANS || !(header[0] & QOS) || pRxBlk->DataSize < HEADER_LEN + 2)
@@ -62,7 +62,7 @@ bool accept_root_ap_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY
     const bool may_be_ours = to_group || clients_use_host_addresses(pAd);
     if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
-    if (to_group && another_carries_group_frames(&link->wdev))
+    if (to_group && another_link_forwards_group_frames(&link->wdev))
         return false;
     if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
         link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);
@@ -96,7 +96,7 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     pAd->RxClientLinkCount++;
     APCLI_ENTRY *link = entry->func_tb_idx < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[entry->func_tb_idx] : nullptr;
     if (link && link->UapsdCapable)
-        end_service_period(link, pRxBlk);
+        end_uapsd_service_period(link, pRxBlk);
     if (pRxBlk->pHeader[0] & NO_DATA) {
         LOG(LOG_RX, LOG_TRACE, "%s():  No DATA!\n", __func__);
         return 0;

@@ -28,7 +28,7 @@ bool is_driver_own_reported(VSMP_ADAPTER *pAd)
     return status != card_gone && status & MCU_STATUS_DRIVER_OWN;
 }
 
-u32 wait_for_ownership(VSMP_ADAPTER *pAd) // returns how many polls it took
+u32 wait_for_chip_ownership(VSMP_ADAPTER *pAd) // returns how many polls it took
 {
     u32 polls = 0;
     while (polls < OWN_POLLS && !pAd->bDrvOwn) {
@@ -40,13 +40,13 @@ u32 wait_for_ownership(VSMP_ADAPTER *pAd) // returns how many polls it took
     return polls;
 }
 
-int driver_own_early_revision(VSMP_ADAPTER *pAd)
+int take_early_revision_ownership(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Wirte any value to HIF_SYS_REV to clear FW own", "DriverOwn");
     reg_update(pAd, REG_MCU_INT_STATUS, MCU_STATUS_DRIVER_OWN, 0);
     reg_write(pAd, REG_HIF_SYS_REV, 1);
 
-    const u32 polls = wait_for_ownership(pAd);
+    const u32 polls = wait_for_chip_ownership(pAd);
     if (!pAd->bDrvOwn) {
         LOG(LOG_HW, LOG_ERROR, "%s(): Fail to clear FW own (%d)", "DriverOwn", polls);
         return 1;
@@ -57,23 +57,23 @@ int driver_own_early_revision(VSMP_ADAPTER *pAd)
 
 bool owned_by_firmware(VSMP_ADAPTER *pAd) { return reg_read(pAd, REG_OWNERSHIP) & OWNERSHIP_IS_FW; }
 
-u32 map_buffer(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 direction)
+u32 map_dma_buffer(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 direction)
 {
     const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, MAP_BUFFER, direction);
     if (!dma_mapping_error(pa))
         return pa;
-    log_mapping_failure();
+    log_dma_mapping_failure();
     return 0;
 }
 
-u32 map_payload(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 direction)
+u32 map_tx_payload(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 direction)
 {
     if (pTxBlk->SrcBufLen == 0)
         return 0;
     if (pTxBlk->bSrcBufMapped)
         return pTxBlk->SrcBufPa;
 
-    const u32 pa = map_buffer(pAd, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, direction);
+    const u32 pa = map_dma_buffer(pAd, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, direction);
     if (pa) {
         pTxBlk->SrcBufPa = pa;
         pTxBlk->bSrcBufMapped = 1;
@@ -95,7 +95,7 @@ void reset_mcu_by_watchdog(VSMP_ADAPTER *pAd)
 int DriverOwn(VSMP_ADAPTER *pAd)
 {
     if (is_early_revision(pAd))
-        return driver_own_early_revision(pAd);
+        return take_early_revision_ownership(pAd);
 
     for (u32 attempt = 1;; attempt++) {
         if (pAd->bDrvOwn) {
@@ -105,7 +105,7 @@ int DriverOwn(VSMP_ADAPTER *pAd)
 
         LOG(LOG_HW, LOG_ERROR, "%s()::Try to Clear FW Own...", __func__);
         reg_write(pAd, REG_OWNERSHIP, OWNERSHIP_TO_DRIVER);
-        const u32 polls = wait_for_ownership(pAd);
+        const u32 polls = wait_for_chip_ownership(pAd);
         // No notice came, yet the register may show that the firmware let go.
         if (!pAd->bDrvOwn && !owned_by_firmware(pAd))
             pAd->bDrvOwn = 1;
@@ -169,14 +169,14 @@ int VSMPInitHifAdapterBlock(VSMP_ADAPTER *pAd)
 
 int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *) { return 0; }
 
-void log_mapping_failure() { LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle"); }
+void log_dma_mapping_failure() { LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle"); }
 
 u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 kind, u32 direction)
 {
     if (kind == MAP_TX_BLK)
-        return map_payload(pAd, static_cast<TX_BLK *>(buffer), direction);
+        return map_tx_payload(pAd, static_cast<TX_BLK *>(buffer), direction);
 
-    return map_buffer(pAd, buffer, size, direction);
+    return map_dma_buffer(pAd, buffer, size, direction);
 }
 
 int AsicCheckCommanOk(VSMP_ADAPTER *pAd, u8)

@@ -62,7 +62,7 @@ bool wait_for_dma_idle(VSMP_ADAPTER *pAd, u32 busy, const char *text)
     return true;
 }
 
-void wait_for_client_reset(VSMP_ADAPTER *pAd, const RemapWindow &window, u32 bit, const char *text)
+void wait_for_dma_client_idle(VSMP_ADAPTER *pAd, const RemapWindow &window, u32 bit, const char *text)
 {
     u32 value = 0;
     for (u32 i = 0; i < POLLS; i++) {
@@ -82,10 +82,10 @@ void reset_dma_client(VSMP_ADAPTER *pAd)
         window.write(CLIENT_RESET, (window.read(CLIENT_RESET) & ~clear) | set);
     };
     change(0, CLIENT_RESET_1);
-    wait_for_client_reset(pAd, window, CLIENT_TX_IDLE, "%s: Tx state is not idle(CLIET RST = %x)\n");
+    wait_for_dma_client_idle(pAd, window, CLIENT_TX_IDLE, "%s: Tx state is not idle(CLIET RST = %x)\n");
     change(0, CLIENT_RESET_2);
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_24, GLO_RESET_24);
-    wait_for_client_reset(pAd, window, CLIENT_TX_FIFO_EMPTY, "%s: Tx FIFO is not empty(CLIET RST = %x)\n");
+    wait_for_dma_client_idle(pAd, window, CLIENT_TX_FIFO_EMPTY, "%s: Tx FIFO is not empty(CLIET RST = %x)\n");
     change(CLIENT_RESET_1 | CLIENT_RESET_17, 0);
 }
 

@@ -40,7 +40,7 @@ int switch_all_radios(VSMP_ADAPTER *pAd, u8 on)
     return status;
 }
 
-void take_chip_ownership(VSMP_ADAPTER *pAd)
+void take_chip_and_enable_dma(VSMP_ADAPTER *pAd)
 {
     DriverOwn(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::PDMA\n", "QLMlmeLpExit", __LINE__);
@@ -69,7 +69,7 @@ int QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     pAd->LowPower = TRUE;
-    for_each_device<queue_stop>(pAd);
+    for_each_bss_device<queue_stop>(pAd);
     APStopByRf(pAd, ALL_RF);
     HcSetAllSupportedBandsRadioOff(pAd);
     msleep(1000);
@@ -82,7 +82,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int QLMlmeLpExit(VSMP_ADAPTER *pAd)
 {
-    take_chip_ownership(pAd);
+    take_chip_and_enable_dma(pAd);
     os_msec_delay(100);
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::bDrvOwn(%d)\n", __func__, __LINE__, pAd->bDrvOwn);
 
@@ -95,7 +95,7 @@ int QLMlmeLpExit(VSMP_ADAPTER *pAd)
         return status;
     pAd->LowPower = FALSE;
     HcSetAllSupportedBandsRadioOn(pAd);
-    for_each_device<queue_wake>(pAd);
+    for_each_bss_device<queue_wake>(pAd);
     return HWCTRL_STATUS_OK;
 }
 
@@ -106,7 +106,7 @@ int end_low_power(VSMP_ADAPTER *pAd)
     if (QLMlmeLpExit(pAd) != HWCTRL_STATUS_OK)
         return FALSE;
     APStartUpByRf(pAd, ALL_RF);
-    return APConfirmByRf(pAd, ALL_RF);
+    return have_bsses_started(pAd, ALL_RF);
 }
 
 void QLRegainChipOwnership(VSMP_ADAPTER *pAd)
@@ -115,7 +115,7 @@ void QLRegainChipOwnership(VSMP_ADAPTER *pAd)
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
         return;
     if (!pAd->bDrvOwn)
-        take_chip_ownership(pAd);
+        take_chip_and_enable_dma(pAd);
     if (slept)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
 }

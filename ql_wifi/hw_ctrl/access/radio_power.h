@@ -16,7 +16,7 @@ void QLHifPolling(VSMP_ADAPTER *, u8 band);                  // until nothing is
 
 // The main device and those of the additional BSSs.
 template <void (*Do)(NetDevice *)>
-void for_each_device(VSMP_ADAPTER *pAd)
+void for_each_bss_device(VSMP_ADAPTER *pAd)
 {
     Do(pAd->net_dev);
     for (u32 bss = 1; bss < pAd->chipCap.mbss_max_num && bss < MAX_MBSSID_NUM; bss++)

@@ -40,7 +40,7 @@ void SerTimeLogDump(const VSMP_ADAPTER *pAd)
 }
 
 // --- the steps: what the firmware announced, and the host's answer -----------------------------------------------
-static void stop_rings(VSMP_ADAPTER *pAd)
+static void ack_dma_stop(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     os_zero_mem(ctl.SerTime, sizeof ctl.SerTime);
@@ -57,7 +57,7 @@ static void stop_rings(VSMP_ADAPTER *pAd)
 }
 
 // True: the card closes, and frees the rings. In low power commands are off, too, but the card stays open.
-static bool is_closing(const VSMP_ADAPTER *pAd)
+static bool is_card_closing(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) ||
            !(pAd->LowPower || flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD));
@@ -65,9 +65,9 @@ static bool is_closing(const VSMP_ADAPTER *pAd)
 
 // The rings' buffers go back to the system here, so the DMA engine is switched off first and gets 100 ms to finish.
 // After that the recovery goes on in any case: a chip may call its engine busy until it has recovered.
-static bool set_up_rings(VSMP_ADAPTER *pAd)
+static bool realloc_rings(VSMP_ADAPTER *pAd)
 {
-    if (is_closing(pAd))
+    if (is_card_closing(pAd))
         return false;
     VS54XXDMADisable(pAd);
     may_fail(AsicWaitPDMAIdle(pAd, 100, 1000));
@@ -77,7 +77,7 @@ static bool set_up_rings(VSMP_ADAPTER *pAd)
     constexpr u32 between_attempts = 100; // ms
     while (WfHifInit(pAd) != STATUS_OK) { // memory may be short for a moment
         msleep(between_attempts);
-        if (is_closing(pAd))
+        if (is_card_closing(pAd))
             return false;
         VSMPResetTxRxRingMemory(pAd);
     }
@@ -89,7 +89,7 @@ static void reinit_rings(VSMP_ADAPTER *pAd)
 {
     u32 *time = pAd->HwCtrl.SerTime;
     time[2] = tsf_us(pAd);
-    if (!set_up_rings(pAd)) {
+    if (!realloc_rings(pAd)) {
         LOG(LOG_HW, LOG_ERROR, "%s: the rings are not back, traffic rests until the next open", "HwRecoveryFromError");
         return;
     }
@@ -99,7 +99,7 @@ static void reinit_rings(VSMP_ADAPTER *pAd)
     time[3] = tsf_us(pAd);
 }
 
-static void confirm_mac_recovery(VSMP_ADAPTER *pAd)
+static void ack_mac_recovery(VSMP_ADAPTER *pAd)
 {
     u32 *time = pAd->HwCtrl.SerTime;
     time[4] = time[5] = tsf_us(pAd);
@@ -137,10 +137,10 @@ struct SER_STEP {
     void (*run)(VSMP_ADAPTER *);
 };
 static constexpr SER_STEP kSteps[] = {
-    {SER_STAT_IDLE, SER_EVENT_STOP_PDMA, stop_rings},
-    {SER_STAT_REENTRY, SER_EVENT_STOP_PDMA, stop_rings},
+    {SER_STAT_IDLE, SER_EVENT_STOP_PDMA, ack_dma_stop},
+    {SER_STAT_REENTRY, SER_EVENT_STOP_PDMA, ack_dma_stop},
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, reinit_rings},
-    {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, confirm_mac_recovery},
+    {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, ack_mac_recovery},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, resume_traffic},
     // Another error during the recovery: the firmware begins anew, and waits for this answer only.
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_STOP_PDMA, restart_recovery},
@@ -221,7 +221,7 @@ void ser_exit(VSMP_ADAPTER *pAd)
 }
 
 // --- waiting for its end -----------------------------------------------------------------------------------------
-static bool must_senders_wait(const VSMP_ADAPTER *pAd)
+static bool does_recovery_block_commands(const VSMP_ADAPTER *pAd)
 {
     return IsStopingPdma(&pAd->SerCurStat) && pAd->HwCtrl.Queue.state != CMDQ_EXITING &&
            flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD) &&
@@ -232,14 +232,14 @@ void wait_for_recovery_end(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 3000;
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    if (!must_senders_wait(pAd) || is_current(ctl.SerTask))
+    if (!does_recovery_block_commands(pAd) || is_current(ctl.SerTask))
         return;
     const u32 limit = VSMPMsecsToJiffies(longest_ms);
     do {
         const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
         if (spent >= limit || !wait_for_completion_timeout(ctl.SerDone, limit - spent))
             return;
-    } while (must_senders_wait(pAd));
+    } while (does_recovery_block_commands(pAd));
     complete(ctl.SerDone); // each waiter wakes the next
 }
 

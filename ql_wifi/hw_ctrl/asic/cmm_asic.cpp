@@ -89,7 +89,7 @@ bool may_band_change_to(VSMP_ADAPTER *pAd, u8 channel)
     return phy_mode & (is_5g_channel(channel) ? WMODE_5G : WMODE_2G);
 }
 
-void tune_serving_band(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
+void switch_band_to_channel(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
 {
     const bool is_narrow = scan || central_channel == band_channel; // the centre of a wide one lies beside its channel
     const u8 bw = is_narrow ? u8(BW_20) : decide_phy_bw_by_channel(pAd, central_channel);
@@ -102,8 +102,8 @@ void tune_serving_band(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u
     cfg.Bw = bw;
     cfg.bScan = scan;
     cfg.BandIdx = HcGetBandByChannel(pAd, central_channel);
-    cfg.TxStream = tx_paths_of_band(pAd, cfg.BandIdx);
-    cfg.RxStream = rx_paths_of_band(pAd, cfg.BandIdx);
+    cfg.TxStream = tx_path_num_of_band(pAd, cfg.BandIdx);
+    cfg.RxStream = rx_path_num_of_band(pAd, cfg.BandIdx);
     cfg.bDnlCal = DfsSwitchCheck(pAd, cfg.ControlChannel);
 
     HcSuspendMSDUTxByChannel(pAd, cfg.ControlChannel);
@@ -132,7 +132,7 @@ u32 wcid_kind_of(const MAC_TABLE_ENTRY *entry)
     }
 }
 
-void fill_peer_info(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_TABLE_INFO *info)
+void fill_wcid_table_info(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_TABLE_INFO *info)
 {
     const u8 mode = entry->MaxHTPhyMode.MODE;
     const bool vht = mode == MODE_VHT, ht = vht || mode == MODE_HTMIX || mode == MODE_HTGREENFIELD;
@@ -222,7 +222,7 @@ void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
     }
 
     if (pAd->chipCap.hif_type == HIF_QL && pAd->archOps.archSwitchChannel)
-        tune_serving_band(pAd, central_channel, band_channel, scan);
+        switch_band_to_channel(pAd, central_channel, band_channel, scan);
     VSMPSetAGCInitValue(pAd, scan ? u8(BW_20) : u8(HcGetBwByRf(pAd, rf_cap)));
 }
 
@@ -363,7 +363,7 @@ int AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_gro
     } else {
         const MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
         if (entry && entry->wdev)
-            fill_peer_info(pAd, entry, &info);
+            fill_wcid_table_info(pAd, entry, &info);
         else
             LOG(LOG_HW, LOG_ERROR, "%s():mac_entry is NULL!", __func__);
     }
@@ -506,7 +506,7 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
             entry->UnratedTxCount += sent;
             entry->UnratedTxFailCount += failed;
         } else {
-            count_by_mcs(entry, entry->HTPhyMode, sent, failed);
+            count_tx_by_mcs(entry, entry->HTPhyMode, sent, failed);
         }
         entry->OneSecTxFailCount += failed;
         (failed ? entry->OneSecTxRetryOkCount : entry->OneSecTxNoRetryOkCount) += sent;

@@ -27,7 +27,7 @@ void switch_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 on)
 }
 
 // The group's common enable stays while any member is on.
-void update_group_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 members)
+void update_mbss_offset_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 members)
 {
     reg_update(pAd, group_reg, OFFSET_GROUP_ENABLE, members ? OFFSET_GROUP_ENABLE : 0);
 }
@@ -75,11 +75,11 @@ int QlAsicSetMbssLPOffset(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
     const u32 reg = REG_MBSS_OFFSET + 4 * (mbss_idx - 1);
     if (enable == 1) {
         pAd->ExtMbssOffsetBitmap |= 1u << mbss_idx;
-        update_group_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
+        update_mbss_offset_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
         reg_update(pAd, reg, 0xC00FFFFF, OFFSET_ENABLE | (mbss_idx * MBSS_OFFSET_STEP & MBSS_OFFSET_MASK));
     } else {
         pAd->ExtMbssOffsetBitmap &= ~(1u << mbss_idx);
-        update_group_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
+        update_mbss_offset_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
         reg_update(pAd, reg, 0xC00FFFFF, 0);
     }
     return 1;
@@ -97,11 +97,11 @@ int QlAsicSetExtTTTTLPOffset(VSMP_ADAPTER *pAd, u8 idx, u8 enable)
 
     if (enable == 1) {
         pAd->ExtTtttOffsetBitmap |= 1u << idx;
-        update_group_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
+        update_mbss_offset_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
         reg_update(pAd, kTtttRegs[idx], OFFSET_ENABLE | 0x3FFFF, OFFSET_ENABLE | TTTT_OFFSET);
     } else {
         pAd->ExtTtttOffsetBitmap &= ~(1u << idx);
-        update_group_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
+        update_mbss_offset_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
         reg_update(pAd, kTtttRegs[idx], OFFSET_ENABLE, 0);
     }
     return 1;

@@ -71,7 +71,7 @@ u8 firmware_cipher_of(const SEC_KEY_REQUEST *key)
     return 0;
 }
 
-CMD_MUAR muar_entries(u8 count, u8 first_idx, const u8 *addr)
+CMD_MUAR make_muar_command(u8 count, u8 first_idx, const u8 *addr)
 {
     CMD_MUAR cmd{.mode = 1, .count = count, .access_mode = 1};
     for (u8 i = 0; i < count; i++)
@@ -172,7 +172,7 @@ int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
         return wcid == WCID_NONE ? CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0, true)
                                  : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
     };
-    const int status = send_twice(reset);
+    const int status = send_with_one_retry(reset);
     if (status != STATUS_OK) // the old station's record stays in force
         LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
     return status;
@@ -359,19 +359,19 @@ int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)
 int QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx, const u8 *addr)
 {
     LOG(LOG_HW, LOG_ERROR, "\n%s %pM-%02x\n", __func__, addr, cli_idx);
-    const CMD_MUAR cmd = muar_entries(1, 2 * cli_idx, addr);
+    const CMD_MUAR cmd = make_muar_command(1, 2 * cli_idx, addr);
     return QlCmdMuarConfigSet(pAd, &cmd);
 }
 
 int QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *pAd, u8 muar_pair, const u8 *addr, u8 rept_idx)
 {
     LOG(LOG_HW, LOG_ERROR, "\n%s %pM-%02x (%d)\n", __func__, addr, muar_pair, rept_idx);
-    const CMD_MUAR cmd = muar_entries(1, 2 * muar_pair + 1, addr);
+    const CMD_MUAR cmd = make_muar_command(1, 2 * muar_pair + 1, addr);
     return QlCmdMuarConfigSet(pAd, &cmd);
 }
 
 int QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx)
 {
-    const CMD_MUAR cmd = muar_entries(2, 2 * cli_idx, nullptr);
+    const CMD_MUAR cmd = make_muar_command(2, 2 * cli_idx, nullptr);
     return QlCmdMuarConfigSet(pAd, &cmd);
 }

@@ -99,12 +99,12 @@ int bbp_set_bw(VSMP_ADAPTER *pAd, u8 bw, u8 band)
     return 1;
 }
 
-u8 tx_paths_of_band(const VSMP_ADAPTER *pAd, u8 band)
+u8 tx_path_num_of_band(const VSMP_ADAPTER *pAd, u8 band)
 {
     return pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[band] : pAd->Antenna >> 4 & 0xF;
 }
 
-u8 rx_paths_of_band(const VSMP_ADAPTER *pAd, u8 band)
+u8 rx_path_num_of_band(const VSMP_ADAPTER *pAd, u8 band)
 {
     return pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[band] : pAd->Antenna & 0xF;
 }

@@ -10,8 +10,8 @@ void InitRFRegisters(VSMP_ADAPTER *);
 int bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
 
 // Return the number of antennas that send or receive on the band. With one band, these are all of the card's.
-u8 tx_paths_of_band(const VSMP_ADAPTER *, u8 band);
-u8 rx_paths_of_band(const VSMP_ADAPTER *, u8 band);
+u8 tx_path_num_of_band(const VSMP_ADAPTER *, u8 band);
+u8 rx_path_num_of_band(const VSMP_ADAPTER *, u8 band);
 
 inline constexpr AsicOp VSMPSetAGCInitValue{nullptr, &CHIP_OPS::ChipAGCInit};
 inline constexpr AsicOp AsicBBPAdjust{nullptr, &CHIP_OPS::ChipBBPAdjust};

@@ -28,11 +28,11 @@ static WcidCounts count_frames_in_chip(VSMP_ADAPTER *pAd)
 // the band's radio is off.
 static bool chip_can_send_to(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsBandOff(pAd, wdev);
+    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsRadioOff(pAd, wdev);
 }
 
 // True while the band sends no data: radar silences it, or a survey has taken its radio to another channel.
-static bool is_data_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_band_tx_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_tx_paused_by_channel_switch(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
 }
@@ -40,7 +40,7 @@ static bool is_data_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 // --- who leaves ---------------------------------------------------------------------------------------------------
 // The first leaving peer that is(peer) holds for; null: none. The caller holds the lock.
 template <class Is>
-static PEER_REMOVAL *find_removal(WIFISYS_INFO &info, Is is)
+static PEER_REMOVAL *find_peer_removal(WIFISYS_INFO &info, Is is)
 {
     if (!info.PeerRemovalNum)
         return nullptr;
@@ -51,25 +51,25 @@ static PEER_REMOVAL *find_removal(WIFISYS_INFO &info, Is is)
 }
 
 template <class Do>
-static void each_removal(VSMP_ADAPTER *pAd, Do look)
+static void each_peer_removal(VSMP_ADAPTER *pAd, Do look)
 {
     BhLock guard{pAd->WifiSysInfo.lock};
-    find_removal(pAd->WifiSysInfo, [&](PEER_REMOVAL &peer) { return look(peer), false; });
+    find_peer_removal(pAd->WifiSysInfo, [&](PEER_REMOVAL &peer) { return look(peer), false; });
 }
 
 template <class Is>
-static bool any_removal(VSMP_ADAPTER *pAd, Is is)
+static bool any_peer_removal(VSMP_ADAPTER *pAd, Is is)
 {
     BhLock guard{pAd->WifiSysInfo.lock};
-    return find_removal(pAd->WifiSysInfo, is);
+    return find_peer_removal(pAd->WifiSysInfo, is);
 }
 
 template <class Is>
-static bool take_removal(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
+static bool pop_peer_removal(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 {
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
-    PEER_REMOVAL *peer = find_removal(info, is);
+    PEER_REMOVAL *peer = find_peer_removal(info, is);
     if (!peer)
         return false;
     *end = peer->End;
@@ -86,10 +86,10 @@ static void end_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 
 // Ends the records of all leaving peers that is(peer) holds for.
 template <class Is>
-static void finish_removals(VSMP_ADAPTER *pAd, Is is)
+static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
 {
     WIFISYS_REQ end;
-    while (take_removal(pAd, is, &end))
+    while (pop_peer_removal(pAd, is, &end))
         end_station_record(pAd, end);
 }
 
@@ -110,36 +110,36 @@ void end_or_delay_station_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry
     info.PeerRemovalNum++;
 }
 
-void check_pending_removals(VSMP_ADAPTER *pAd)
+void finish_drained_removals(VSMP_ADAPTER *pAd)
 {
     constexpr u16 longest_ticks = 50;
     if (!pAd->WifiSysInfo.PeerRemovalNum || !IsErrRecoveryInIdleStat(pAd))
         return;
     const WcidCounts waited_for = count_frames_in_chip(pAd);
-    each_removal(pAd, [&](PEER_REMOVAL &peer) {
+    each_peer_removal(pAd, [&](PEER_REMOVAL &peer) {
         const u16 before = std::exchange(peer.Frames, waited_for[peer.End.StaRec.WlanIdx]);
         if (peer.Frames < before) // frames still leave, if slowly: the wait begins anew
             peer.Ticks = 0;
         else
-            peer.Ticks += !is_data_interrupted(pAd, peer.End.pWdev);
+            peer.Ticks += !is_band_tx_interrupted(pAd, peer.End.pWdev);
     });
-    finish_removals(pAd, [&](const PEER_REMOVAL &peer) {
+    finish_peer_removals(pAd, [&](const PEER_REMOVAL &peer) {
         return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks ||
                !chip_can_send_to(pAd, peer.End.pWdev);
     });
 }
 
 // --- all of a network ---------------------------------------------------------------------------------------------
-void wait_for_frames_of_closing(VSMP_ADAPTER *pAd, u32 interfaces)
+void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
 {
     constexpr u32 longest_ms = 1000, longest_stall_ms = 3000, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
         return wdev && interface_bit(wdev) & interfaces && chip_can_send_to(pAd, wdev) &&
-               !is_data_interrupted(pAd, wdev);
+               !is_band_tx_interrupted(pAd, wdev);
     };
     const auto stations_wait = [&] {
         const WcidCounts waited_for = count_frames_in_chip(pAd);
-        return any_removal(pAd, [&](const PEER_REMOVAL &peer) {
+        return any_peer_removal(pAd, [&](const PEER_REMOVAL &peer) {
             return !peer.Awaited && waited_for[peer.End.StaRec.WlanIdx] && closes(peer.End.pWdev);
         });
     };
@@ -157,7 +157,7 @@ void wait_for_frames_of_closing(VSMP_ADAPTER *pAd, u32 interfaces)
         const u32 before = std::exchange(group_frames, count_group_frames());
         stall_ms = group_frames < before ? 0 : stall_ms + step_ms; // while frames leave, the wait begins anew
     }
-    each_removal(pAd, [&](PEER_REMOVAL &peer) { peer.Awaited |= closes(peer.End.pWdev); });
+    each_peer_removal(pAd, [&](PEER_REMOVAL &peer) { peer.Awaited |= closes(peer.End.pWdev); });
 }
 
 // --- coming back --------------------------------------------------------------------------------------------------
@@ -173,8 +173,8 @@ bool resume_station_record(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, 
         };
     WIFISYS_REQ end;
     *wcid = WCID_NONE;
-    if (!take_removal(pAd, may_resume, &end))
-        return !any_removal(pAd, is_same);
+    if (!pop_peer_removal(pAd, may_resume, &end))
+        return !any_peer_removal(pAd, is_same);
     WIFISYS_STA_REC &record = end.StaRec;
     *wcid = record.WlanIdx;
     if (record.EnableFeature) { // the firmware still has the record, and must be told when the peer leaves again
@@ -187,13 +187,13 @@ bool resume_station_record(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, 
 // --- room for others ----------------------------------------------------------------------------------------------
 // Only records without a key may end early. Any device can fill the table, and can disconnect a station in its name
 // while the chip has frames for it: without the key these would leave unencrypted.
-bool finish_oldest_removal(VSMP_ADAPTER *pAd)
+bool finish_oldest_keyless_removal(VSMP_ADAPTER *pAd)
 {
     const PEER_REMOVAL *longest = nullptr;
-    each_removal(pAd, [&](const PEER_REMOVAL &peer) {
+    each_peer_removal(pAd, [&](const PEER_REMOVAL &peer) {
         if (!peer.HasKey && (!longest || peer.Ticks > longest->Ticks))
             longest = &peer;
     });
-    finish_removals(pAd, [longest](const PEER_REMOVAL &peer) { return &peer == longest; });
+    finish_peer_removals(pAd, [longest](const PEER_REMOVAL &peer) { return &peer == longest; });
     return longest;
 }

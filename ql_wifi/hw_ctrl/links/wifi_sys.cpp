@@ -69,15 +69,15 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
     return HW_WIFISYS_CLOSE(pAd, &req);
 }
 
-int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
+int check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const RestartLock turn(pAd); // during a restart of its band the interface would look refused
     const bool settled = HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     const bool known = (!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE;
-    const bool tuned = !dev.Active || HcIsTuned(pAd, wdev);
-    if (settled && known && tuned && fw_open_is_whole(pAd))
+    const bool tuned = !dev.Active || HcIsBandTuned(pAd, wdev);
+    if (settled && known && tuned && fw_open_succeeded(pAd))
         return STATUS_OK;
     LOG(LOG_OS, LOG_ERROR,
         "WifiSysConfirm(): the firmware did not take wdev idx = %d, address %d, BSS state %d, channel %d",
@@ -86,17 +86,17 @@ int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // --- a BSS of the access point -----------------------------------------------------------------------------------
-static TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: it has none
+static TR_ENTRY *group_tr_entry(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: it has none
 {
     return wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE ? &pAd->MacTab.tr_entry[wdev->tr_tb_idx] : nullptr;
 }
 
 // False: the station table has no entry left for its group key.
-static bool link_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
+static bool acquire_bss_resources(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcAcquiredEdca(pAd, wdev, ap_edca_set_of(pAd, wdev));
     BssInfoArgumentLinker(pAd, wdev);
-    if (group_entry(pAd, wdev))
+    if (group_tr_entry(pAd, wdev))
         return true;
     LOG(LOG_OS, LOG_ERROR, "%s(): no group-key WCID for wdev idx = %d, the BSS stays down", "WifiSysApLinkUp",
         wdev->wdev_idx);
@@ -114,7 +114,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
         wdev->bss_ready = TRUE;
         return;
     }
-    if (!link_bss(pAd, wdev))
+    if (!acquire_bss_resources(pAd, wdev))
         return;
 
     WIFISYS_REQ req{.pWdev = wdev};
@@ -122,8 +122,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    may_fail(
-        VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE)); // WifiSysConfirm judges what came up
+    may_fail(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE,
+                                TRUE)); // check_wdev_accepted_by_fw judges what came up
 
     req.StaRec = {.BssIndex = bss.BssIndex,
                   .WlanIdx = bss.BcMcWlanIdx,
@@ -131,7 +131,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
                   .ConnectionState = STA_REC_STATE_PORT_SECURE,
                   .EnableFeature = STA_IDENTITY | rate_and_amsdu_features(pAd->chipCap),
                   .IsNewSta = TRUE};
-    WifiSysAddStaRec(pAd, group_entry(pAd, wdev), req.StaRec);
+    WifiSysAddStaRec(pAd, group_tr_entry(pAd, wdev), req.StaRec);
     may_fail(HW_WIFISYS_LINKUP(pAd, &req)); // the beacon watch restarts a BSS that the firmware refused
     APKeyTableInit(pAd, wdev);
     wdev->bss_ready = TRUE;
@@ -142,17 +142,17 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     APStopRekeyTimer(pAd, wdev);
     // The next steps sleep. Meanwhile the band may restart, so the state of the BSS is read only after them.
-    ApEndScan(pAd, wdev);
+    ApCancelScanAndWait(pAd, wdev);
     wdev->bss_ready = FALSE; // no station may join any more: its entry would stay, and keep it out of other networks
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
-    wait_for_frames_of_closing(pAd, interface_bit(wdev));
+    wait_for_tx_of_closing_wdevs(pAd, interface_bit(wdev));
     if (bss.State == BSS_INFO_STATE_NONE)
         return STATUS_OK;
     wdev->bss_ready = FALSE;
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY); // those that joined during a restart
 
     WIFISYS_REQ req{.pWdev = wdev};
-    TR_ENTRY *group = group_entry(pAd, wdev);
+    TR_ENTRY *group = group_tr_entry(pAd, wdev);
     if (group && group->StaRec.ConnectionState != STA_REC_STATE_DISCONNECT) {
         req.StaRec = {.BssIndex = bss.BssIndex,
                       .WlanIdx = bss.BcMcWlanIdx,
@@ -185,7 +185,7 @@ static WIFISYS_STA_REC station_record_of(const MAC_TABLE_ENTRY *entry, u8 state,
             .EnableFeature = features};
 }
 
-static u32 station_features(const CHIP_CAP &cap, u8 phy_mode, const ASSOC_REQ_INFO *assoc)
+static u32 station_record_features(const CHIP_CAP &cap, u8 phy_mode, const ASSOC_REQ_INFO *assoc)
 {
     u32 features = STA_IDENTITY;
     if (cap.ps_handling == 2)
@@ -200,7 +200,7 @@ static u32 station_features(const CHIP_CAP &cap, u8 phy_mode, const ASSOC_REQ_IN
 }
 
 // The firmware gets no record of a station whose port is closed and that will not authenticate.
-static u8 station_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, const ASSOC_REQ_INFO *assoc)
+static u8 station_record_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, const ASSOC_REQ_INFO *assoc)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     const bool authenticates = (sec.AuthMode & AKM_WITH_HANDSHAKE) || sec.IEEE8021X == 1 || assoc->bWscCapable ||
@@ -213,12 +213,12 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
 {
     WDEV *wdev = entry->wdev;
     TR_ENTRY &tr = tr_entry_of(pAd, entry);
-    u32 features = station_features(pAd->chipCap, wdev->PhyMode, assoc);
+    u32 features = station_record_features(pAd->chipCap, wdev->PhyMode, assoc);
     if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && uses_beamforming_to(pAd, wdev))
         features |= STA_REC_BF;
 
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = TRUE};
-    req.StaRec = station_record_of(entry, station_state(entry, tr.PortSecured, assoc), features);
+    req.StaRec = station_record_of(entry, station_record_state(entry, tr.PortSecured, assoc), features);
     req.StaRec.IsNewSta = TRUE;
     WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, entry->wcid,
@@ -231,7 +231,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
         req.pPeerInfo = info;
     }
     if (HW_WIFISYS_PEER_LINKUP(pAd, &req) != HWCTRL_STATUS_OK)
-        refuse_station(pAd, entry->wcid);
+        disconnect_refused_station(pAd, entry->wcid);
     if (is_ql5290(pAd) && req.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT)
         RAInit(pAd, entry); // tells the firmware that the station is connected
 
@@ -264,7 +264,7 @@ void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     req.StaRec = station_record_of(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
     WifiSysAddStaRec(pAd, &tr, req.StaRec);
     if (HW_WIFISYS_PORT_SECURED(pAd, &req) != HWCTRL_STATUS_OK)
-        refuse_station(pAd, entry->wcid);
+        disconnect_refused_station(pAd, entry->wcid);
     CheckBMCPortSecured(pAd, entry, TRUE);
 }
 

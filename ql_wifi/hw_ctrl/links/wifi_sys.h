@@ -16,7 +16,7 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // nothing is open or lin
 [[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // not 0: refused, or it is open already
 [[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // not 0: refused, or it is not open
 // Waits until all earlier requests are done. Not 0: the firmware refused the interface's address, BSS or channel.
-[[nodiscard]] int WifiSysConfirm(VSMP_ADAPTER *, const WDEV *);
+[[nodiscard]] int check_wdev_accepted_by_fw(VSMP_ADAPTER *, const WDEV *);
 
 // --- a BSS of the access point and its stations ------------------------------------------------------------------
 void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);

@@ -9,13 +9,13 @@
 
 #include <utility>
 
-static u8 client_state(const SEC_CONFIG &sec)
+static u8 client_record_state(const SEC_CONFIG &sec)
 {
     const bool open = (sec.AuthMode & AKM_OPEN) && (sec.PairwiseCipher & CIPHER_NONE);
     return open || (sec.PairwiseCipher & CIPHER_WEP) ? STA_REC_STATE_PORT_SECURE : STA_REC_STATE_CONNECT;
 }
 
-static u32 client_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
+static u32 client_record_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
 {
     u32 features = STA_IDENTITY | rate_and_amsdu_features(cap);
     if (peer->CapFlags & STA_CAP_HT)
@@ -33,7 +33,7 @@ static bool may_use_beamforming(const VSMP_ADAPTER *pAd, const WDEV *wdev, const
     return accepted && uses_beamforming_to(pAd, wdev);
 }
 
-static void link_client_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snapshot)
+static void activate_client_link_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snapshot)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx];
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
@@ -47,7 +47,7 @@ static void link_client_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *sn
     WifiSysUpdateBssInfo(pAd, wdev, snapshot);
 }
 
-static bool is_client_idx(const VSMP_ADAPTER *pAd, const char *caller, u8 cli_idx)
+static bool is_valid_client_idx(const VSMP_ADAPTER *pAd, const char *caller, u8 cli_idx)
 {
     if (cli_idx == CLI_IDX_LINK || cli_idx < pAd->chipCap.max_rept_num)
         return true;
@@ -57,15 +57,15 @@ static bool is_client_idx(const VSMP_ADAPTER *pAd, const char *caller, u8 cli_id
 
 void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENTRY *peer)
 {
-    if (!is_client_idx(pAd, __func__, cli_idx))
+    if (!is_valid_client_idx(pAd, __func__, cli_idx))
         return;
     const bool is_link = cli_idx == CLI_IDX_LINK;
     TR_ENTRY &tr = tr_entry_of(pAd, peer);
     WIFISYS_REQ req{.pWdev = wdev};
     if (is_link && wdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
-        link_client_bss(pAd, wdev, &req.BssInfo);
+        activate_client_link_bss(pAd, wdev, &req.BssInfo);
 
-    u32 features = client_features(pAd->chipCap, peer);
+    u32 features = client_record_features(pAd->chipCap, peer);
     if (may_use_beamforming(pAd, wdev, peer, is_link)) {
         // The peer of a client link always gets it, that of a repeater client only if it is the first of all these
         // peers.
@@ -76,14 +76,14 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
     req.StaRec = {.BssIndex = wdev->bss_info_argument.BssIndex,
                   .WlanIdx = peer->wcid,
                   .ConnectionType = CONN_TYPE_INFRA_AP,
-                  .ConnectionState = client_state(peer->SecConfig),
+                  .ConnectionState = client_record_state(peer->SecConfig),
                   .EnableFeature = features,
                   .IsNewSta = TRUE};
     WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, peer->wcid,
         tr.PortSecured);
     if (HW_WIFISYS_LINKUP(pAd, &req) != HWCTRL_STATUS_OK)
-        refuse_station(pAd, peer->wcid);
+        disconnect_refused_station(pAd, peer->wcid);
 }
 
 // The peer of a client link or of a repeater client. Null: it has left the station table, and its record has ended.
@@ -101,7 +101,7 @@ static TR_ENTRY *client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
 
 void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
 {
-    if (!is_client_idx(pAd, __func__, cli_idx))
+    if (!is_valid_client_idx(pAd, __func__, cli_idx))
         return;
     const bool is_link = cli_idx == CLI_IDX_LINK;
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;

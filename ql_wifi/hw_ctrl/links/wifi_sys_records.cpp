@@ -9,7 +9,7 @@
 #include "ql_wifi/os/linux/memory.h"
 
 template <class Record>
-static void snapshot_of(const Record &record, Record *snapshot)
+static void copy_record_without_link(const Record &record, Record *snapshot)
 {
     *snapshot = record;
     snapshot->list = {};
@@ -17,7 +17,7 @@ static void snapshot_of(const Record &record, Record *snapshot)
 
 // False: the record is in the list already.
 template <class Record>
-static bool add_to_list(ListLink *head, u32 *count, Record *record)
+static bool add_record_to_list(ListLink *head, u32 *count, Record *record)
 {
     if (list_linked(&record->list))
         return false;
@@ -27,7 +27,7 @@ static bool add_to_list(ListLink *head, u32 *count, Record *record)
 }
 
 template <class Record>
-static void remove_from_list(u32 *count, Record *record)
+static void remove_record_from_list(u32 *count, Record *record)
 {
     if (list_linked(&record->list)) {
         list_del(&record->list);
@@ -86,13 +86,13 @@ void WifiSysUpdateDevInfo(VSMP_ADAPTER *pAd, WDEV *wdev, u8 active, WIFISYS_DEV_
     dev.Active = active;
     dev.EnableFeature = DEVINFO_ACTIVE_FEATURE;
     dev.Acked = FALSE;
-    snapshot_of(dev, snapshot);
+    copy_record_without_link(dev, snapshot);
 
     {
         BhLock guard{info.lock};
         if (!active)
-            remove_from_list(&info.DevInfoNum, &dev);
-        else if (add_to_list(&info.DevInfoHead, &info.DevInfoNum, &dev))
+            remove_record_from_list(&info.DevInfoNum, &dev);
+        else if (add_record_to_list(&info.DevInfoHead, &info.DevInfoNum, &dev))
             dev.pWdev = wdev;
         else
             LOG(LOG_OS, LOG_TRACE, "%s(): DevInfo %d already exist", "WifiSysAddDevInfo", dev.OwnMacIdx);
@@ -106,21 +106,21 @@ void WifiSysUpdateBssInfo(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snap
 {
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
-    snapshot_of(bss, snapshot);
+    copy_record_without_link(bss, snapshot);
     if (bss.State < BSS_INFO_STATE_ACTIVE) {
         BssInfoArgumentUnLink(pAd, wdev);
         BhLock guard{info.lock};
-        remove_from_list(&info.BssInfoNum, &bss);
+        remove_record_from_list(&info.BssInfoNum, &bss);
         return;
     }
     BhLock guard{info.lock};
-    if (add_to_list(&info.BssInfoHead, &info.BssInfoNum, &bss))
+    if (add_record_to_list(&info.BssInfoHead, &info.BssInfoNum, &bss))
         bss.pWdev = wdev;
     else
         LOG(LOG_OS, LOG_TRACE, "%s(): BssInfo %d already exist", "WifiSysAddBssInfo", bss.BssIndex);
 }
 
-static BSS_INFO_ARGUMENT *find_bss(WIFISYS_INFO *info, const char *caller, u8 bss_idx)
+static BSS_INFO_ARGUMENT *find_bss_record(WIFISYS_INFO *info, const char *caller, u8 bss_idx)
 {
     for (BSS_INFO_ARGUMENT &bss : ListEach<&BSS_INFO_ARGUMENT::list>(&info->BssInfoHead))
         if (bss.BssIndex == bss_idx)
@@ -132,7 +132,7 @@ static BSS_INFO_ARGUMENT *find_bss(WIFISYS_INFO *info, const char *caller, u8 bs
 u32 WifiSysGetBssInfoState(VSMP_ADAPTER *pAd, u8 bss_idx)
 {
     BhLock guard{pAd->WifiSysInfo.lock};
-    const BSS_INFO_ARGUMENT *bss = find_bss(&pAd->WifiSysInfo, __func__, bss_idx);
+    const BSS_INFO_ARGUMENT *bss = find_bss_record(&pAd->WifiSysInfo, __func__, bss_idx);
     if (!bss)
         return BSS_INFO_STATE_NONE;
     LOG(LOG_OS, LOG_TRACE, "%s(): BssInfoIdx %d found, current state = %d", __func__, bss_idx, bss->State);
@@ -142,7 +142,7 @@ u32 WifiSysGetBssInfoState(VSMP_ADAPTER *pAd, u8 bss_idx)
 void WifiSysUpdateBssInfoState(VSMP_ADAPTER *pAd, u8 bss_idx, u32 state)
 {
     BhLock guard{pAd->WifiSysInfo.lock};
-    BSS_INFO_ARGUMENT *bss = find_bss(&pAd->WifiSysInfo, __func__, bss_idx);
+    BSS_INFO_ARGUMENT *bss = find_bss_record(&pAd->WifiSysInfo, __func__, bss_idx);
     if (!bss)
         return;
     bss->State = state;
@@ -161,7 +161,7 @@ void WifiSysAddStaRec(VSMP_ADAPTER *pAd, TR_ENTRY *owner, const WIFISYS_STA_REC 
     sta.ConnectionState = values.ConnectionState;
     sta.EnableFeature = values.EnableFeature;
     sta.IsNewSta = values.IsNewSta;
-    if (add_to_list(&info.StaRecHead, &info.StaRecNum, &sta))
+    if (add_record_to_list(&info.StaRecHead, &info.StaRecNum, &sta))
         sta.pOwner = owner;
     else
         LOG(LOG_OS, LOG_TRACE, "%s(): STARec %d already exist", __func__, sta.WlanIdx);
@@ -172,7 +172,7 @@ void WifiSysDelStaRec(VSMP_ADAPTER *pAd, TR_ENTRY *owner)
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
     if (list_linked(&owner->StaRec.list))
-        remove_from_list(&info.StaRecNum, &owner->StaRec);
+        remove_record_from_list(&info.StaRecNum, &owner->StaRec);
     else
         LOG(LOG_OS, LOG_TRACE, "%s(): STARec %d Type = %d has been deleted", __func__, owner->wcid, owner->EntryType);
 }

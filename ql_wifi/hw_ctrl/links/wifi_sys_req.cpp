@@ -78,7 +78,7 @@ int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
 }
 
 // --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
-void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
+void disconnect_refused_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
     // A link without its group entry hears no broadcasts: its peer is refused, too.
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -93,7 +93,7 @@ void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
     disconnect_peer(pAd, wcid, addr);
 }
 
-static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features)
+static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features)
 {
     const WIFISYS_STA_REC &sta = req.StaRec;
     if (!features)
@@ -105,23 +105,24 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
     // A station without rates of its own would get those of the last station with this WCID.
     const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
     const bool is_never_repeated = connects || features & STA_REC_BF;
-    const int status = is_never_repeated ? send_twice(send) : send();
+    const int status = is_never_repeated ? send_with_one_retry(send) : send();
     if (status != STATUS_OK && connects)
-        refuse_station(pAd, sta.WlanIdx);
+        disconnect_refused_station(pAd, sta.WlanIdx);
 }
 
 // A client link that the firmware refuses joins anew: without its BSS in the chip it would believe to be connected. The
 // beacon watch restarts BSSs of the access point.
-static void send_bss(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static void send_bss_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo); };
     const bool connects = req.pWdev->wdev_type == WDEV_TYPE_APCLI && req.BssInfo.State >= BSS_INFO_STATE_ACTIVE;
-    const int status = connects ? send_twice(send) : send();
+    const int status = connects ? send_with_one_retry(send) : send();
     if (status != STATUS_OK && connects)
-        may_fail(request_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE)); // no other way to end it
+        may_fail(request_link_or_client_disconnect(pAd, req.pWdev->func_idx,
+                                                   APCLI_DISCONNECT_SUB_NONE)); // no other way to end it
 }
 
-static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const WIFISYS_DEV_INFO &dev = req.DevInfo;
     if (dev.EnableFeature) {
@@ -130,13 +131,13 @@ static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         req.pWdev->DevInfo.Acked = dev.Active && status == STATUS_OK;
     }
     if (req.BssInfo.BssInfoFeature)
-        send_bss(pAd, req);
-    send_station(pAd, req, req.StaRec.EnableFeature);
+        send_bss_record(pAd, req);
+    send_station_record(pAd, req, req.StaRec.EnableFeature);
 }
 
-static void handle_close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static void handle_interface_close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
-    send_records(pAd, req);
+    send_wifisys_records(pAd, req);
     // The sender may have given up waiting, and the interface may be open again.
     if (HcIsRadioAcq(req.pWdev) && wlan_operate_get_state(req.pWdev) == WLAN_OPER_STATE_CLOSE)
         HcReleaseRadioForWdev(pAd, req.pWdev);
@@ -144,7 +145,7 @@ static void handle_close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 
 static void handle_link_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
-    send_records(pAd, req);
+    send_wifisys_records(pAd, req);
     if (req.BssInfo.BssInfoFeature)
         HcSetEdca(req.pWdev);
     set_link_tx_burst(pAd, req.pWdev, TRUE);
@@ -152,7 +153,7 @@ static void handle_link_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 
 static void handle_link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
-    send_records(pAd, req);
+    send_wifisys_records(pAd, req);
     if (!req.SkipTxBurst)
         set_link_tx_burst(pAd, req.pWdev, FALSE);
     // A link that came up again meanwhile already uses its new EDCA set.
@@ -162,7 +163,7 @@ static void handle_link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 
 static void handle_peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
-    send_records(pAd, req);
+    send_wifisys_records(pAd, req);
     set_link_tx_burst(pAd, req.pWdev, TRUE);
     const auto *info = static_cast<const PEER_LINK_INFO *>(req.pPeerInfo);
     if (req.pWdev->wdev_type == WDEV_TYPE_AP && info && info->rdg)
@@ -184,7 +185,7 @@ static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const u8 wcid = req.StaRec.WlanIdx;
     HcReleaseUcastWcid(pAd, req.pWdev, wcid); // first: the WCID is free when the chip ends the record
-    send_records(pAd, req);
+    send_wifisys_records(pAd, req);
     if (wcid < HcGetMaxStaNum(pAd))
         may_fail(AsicDelWcidTab(pAd, wcid)); // it was sent twice already
     if (!req.SkipTxBurst)
@@ -222,10 +223,10 @@ static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
     }
     // Rate adaptation gets a message for each of its elements, the common settings first.
     for (const u32 alone : {STA_REC_RA_COMM_CFG, STA_REC_RA}) {
-        send_station(pAd, req, features & alone);
+        send_station_record(pAd, req, features & alone);
         features &= ~alone;
     }
-    send_station(pAd, req, features);
+    send_station_record(pAd, req, features);
     return 0;
 }
 
@@ -237,8 +238,8 @@ static void free_peer_info(VSMP_ADAPTER *, const void *data)
 HWCTRL_TABLE_ROW wifi_sys_requests[] = {
     {HWCMD_ID_WIFISYS_LINKDOWN, on_record<handle_link_down>},
     {HWCMD_ID_WIFISYS_LINKUP, on_record<handle_link_up>},
-    {HWCMD_ID_WIFISYS_OPEN, on_record<send_records>},
-    {HWCMD_ID_WIFISYS_CLOSE, on_record<handle_close>},
+    {HWCMD_ID_WIFISYS_OPEN, on_record<send_wifisys_records>},
+    {HWCMD_ID_WIFISYS_CLOSE, on_record<handle_interface_close>},
     {HWCMD_ID_WIFISYS_PEER_LINKDOWN, on_record<handle_peer_down>},
     {.CmdId = HWCMD_ID_WIFISYS_PEER_LINKUP, .CmdHdlr = on_record<handle_peer_up>, .Release = free_peer_info},
     {.CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE, .CmdHdlr = handle_peer_update, .Release = free_peer_info},

@@ -24,4 +24,4 @@ struct PEER_LINK_INFO { // pPeerInfo of a station that links up
 // Sends away a station that the firmware did not take: else it would believe that it is connected. Only for the thread
 // that programs the chip, which releases WCIDs, and for the management task, which assigns them. Called from elsewhere
 // it could meet another station at this WCID.
-void refuse_station(VSMP_ADAPTER *, u8 wcid);
+void disconnect_refused_station(VSMP_ADAPTER *, u8 wcid);

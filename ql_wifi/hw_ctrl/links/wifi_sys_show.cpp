@@ -10,7 +10,7 @@ static void show_addr(const char *text, const u8 *addr)
     LOG(LOG_ANY, LOG_OFF, text, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
 }
 
-static const char *network_name(u32 type)
+static const char *network_type_name(u32 type)
 {
     static constexpr struct {
         u32 bit;
@@ -30,7 +30,7 @@ static void WifiSysBssInfoListDump(WIFISYS_INFO *info)
         LOG(LOG_ANY, LOG_OFF, "State: %d", bss.State);
         show_addr("Bssid: %x:%x:%x:%x:%x:%x", bss.Bssid);
         LOG(LOG_ANY, LOG_OFF, "CipherSuit: %d", bss.CipherSuit);
-        LOG(LOG_ANY, LOG_OFF, "NetworkType: %s", network_name(bss.NetworkType));
+        LOG(LOG_ANY, LOG_OFF, "NetworkType: %s", network_type_name(bss.NetworkType));
         LOG(LOG_ANY, LOG_OFF, "OwnMacIdx: %d", bss.OwnMacIdx);
         LOG(LOG_ANY, LOG_OFF, "BssInfoFeature: %x", bss.BssInfoFeature);
         LOG(LOG_ANY, LOG_OFF, "ConnectionType: %d", bss.ConnectionType);

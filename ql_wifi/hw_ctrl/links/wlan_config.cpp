@@ -171,7 +171,7 @@ void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
     set(wdev, HT, &HT_CFG::narrow_for_link, FALSE);
     wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
 }
-void wlan_config_narrow_for_link(WDEV *wdev, u8 narrow)
+void wlan_config_set_narrow_for_link(WDEV *wdev, u8 narrow)
 {
     set(wdev, HT, &HT_CFG::narrow_for_link, narrow);
     if (narrow) // a wider one waits for the band's restart: until then the radio is narrow

@@ -27,7 +27,7 @@ u8 wlan_config_get_ht_bw(const WDEV *); // HT_BW_*: the width that it may use no
 u8 wlan_config_get_configured_ht_bw(const WDEV *);
 void wlan_config_set_ht_bw(WDEV *, u8 ht_bw);
 u8 wlan_config_is_narrow_for_link(const WDEV *);
-void wlan_config_narrow_for_link(WDEV *, u8 narrow);
+void wlan_config_set_narrow_for_link(WDEV *, u8 narrow);
 void wlan_config_set_ht_bw_all(WPF_CTRL *, u8 ht_bw);
 u8 wlan_config_get_vht_bw(const WDEV *);
 void wlan_config_set_vht_bw(WDEV *, u8 vht_bw); // VHT_BW_*

@@ -31,7 +31,7 @@ static constexpr CAL_ITEM rx_fd_item_of_group(u32 group)
     return item;
 }
 
-static const u8 *cached_item(const RLM_CAL_CACHE *cache, const CAL_ITEM &item)
+static const u8 *cached_cal_item(const RLM_CAL_CACHE *cache, const CAL_ITEM &item)
 {
     return reinterpret_cast<const u8 *>(cache) + item.offset;
 }
@@ -61,16 +61,16 @@ int rlmCalCacheDone(const RLM_CAL_CACHE *cache)
 }
 
 // --- what the firmware reports -----------------------------------------------------------------------------------
-static bool is_valid_result(const CAL_ITEM &item, const void *payload, u32 len)
+static bool is_valid_cal_result(const CAL_ITEM &item, const void *payload, u32 len)
 {
     if (len != item.size)
         LOG(LOG_ANY, LOG_INFO, item.mismatch, len);
     return payload && len == item.size;
 }
 
-static int store_result(RLM_CAL_CACHE *cache, const CAL_ITEM &item, const void *payload, u32 len)
+static int store_cal_result(RLM_CAL_CACHE *cache, const CAL_ITEM &item, const void *payload, u32 len)
 {
-    if (!cache || !is_valid_result(item, payload, len))
+    if (!cache || !is_valid_cal_result(item, payload, len))
         return 0;
     os_move_mem(reinterpret_cast<u8 *>(cache) + item.offset, payload, len);
     cache->done |= item.done;
@@ -79,31 +79,31 @@ static int store_result(RLM_CAL_CACHE *cache, const CAL_ITEM &item, const void *
 
 int RlmCalCacheTxLpfInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
-    return store_result(cache, kTxLpf, payload, len);
+    return store_cal_result(cache, kTxLpf, payload, len);
 }
 int RlmCalCacheTxIqInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
-    return store_result(cache, kTxIq, payload, len);
+    return store_cal_result(cache, kTxIq, payload, len);
 }
 int RlmCalCacheTxDcInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
-    return store_result(cache, kTxDc, payload, len);
+    return store_cal_result(cache, kTxDc, payload, len);
 }
 int RlmCalCacheRxFiInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
-    return store_result(cache, kRxFi, payload, len);
+    return store_cal_result(cache, kRxFi, payload, len);
 }
 
 int RlmCalCacheRxFdInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
 {
-    if (!is_valid_result(kRxFd, payload, len))
+    if (!is_valid_cal_result(kRxFd, payload, len))
         return 0;
     const u32 group = static_cast<const RXFD_CAL_INFO_T *>(payload)->channel_group;
-    return group < CAL_GROUP_NUM ? store_result(cache, rx_fd_item_of_group(group), payload, len) : 0;
+    return group < CAL_GROUP_NUM ? store_cal_result(cache, rx_fd_item_of_group(group), payload, len) : 0;
 }
 
 // --- and what it gets back ---------------------------------------------------------------------------------------
-static u32 copy_to_payload(VSMP_ADAPTER *pAd, const void *from, u32 size, void **payload)
+static u32 alloc_payload_copy(VSMP_ADAPTER *pAd, const void *from, u32 size, void **payload)
 {
     if (os_alloc_mem(pAd, payload, size) != STATUS_OK)
         return 0;
@@ -111,39 +111,40 @@ static u32 copy_to_payload(VSMP_ADAPTER *pAd, const void *from, u32 size, void *
     return size;
 }
 
-static u32 restore_result(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, const CAL_ITEM &item, void **payload)
+static u32 restore_cal_result(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, const CAL_ITEM &item, void **payload)
 {
     *payload = nullptr;
     if (!cache || !(cache->done & item.done))
         return 0;
-    return copy_to_payload(pAd, cached_item(cache, item), item.size, payload);
+    return alloc_payload_copy(pAd, cached_cal_item(cache, item), item.size, payload);
 }
 
 u32 TxLpfCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload)
 {
-    return restore_result(pAd, cache, kTxLpf, payload);
+    return restore_cal_result(pAd, cache, kTxLpf, payload);
 }
 u32 TxIqCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload)
 {
-    return restore_result(pAd, cache, kTxIq, payload);
+    return restore_cal_result(pAd, cache, kTxIq, payload);
 }
 u32 TxDcCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload)
 {
-    return restore_result(pAd, cache, kTxDc, payload);
+    return restore_cal_result(pAd, cache, kTxDc, payload);
 }
 u32 RxFiCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload)
 {
-    return restore_result(pAd, cache, kRxFi, payload);
+    return restore_cal_result(pAd, cache, kRxFi, payload);
 }
 u32 RxFdCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload, u32 channel_group)
 {
     *payload = nullptr;
-    return channel_group < CAL_GROUP_NUM ? restore_result(pAd, cache, rx_fd_item_of_group(channel_group), payload) : 0;
+    return channel_group < CAL_GROUP_NUM ? restore_cal_result(pAd, cache, rx_fd_item_of_group(channel_group), payload)
+                                         : 0;
 }
 u32 RlmPorCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *, void **payload)
 {
     constexpr RLM_POR_CAL_INFO_T power_on_reset{.cold_boot = 1};
-    return copy_to_payload(pAd, &power_on_reset, sizeof power_on_reset, payload);
+    return alloc_payload_copy(pAd, &power_on_reset, sizeof power_on_reset, payload);
 }
 
 // --- for a person ------------------------------------------------------------------------------------------------
@@ -158,9 +159,9 @@ void rlmCalCacheStatus(const RLM_CAL_CACHE *cache)
         LOG(LOG_CFG, LOG_OFF, kRxFd.status, group, mark(rx_fd_item_of_group(group)));
 }
 
-static void dump_result(const RLM_CAL_CACHE *cache, const CAL_ITEM &item)
+static void dump_cal_result(const RLM_CAL_CACHE *cache, const CAL_ITEM &item)
 {
-    hex_dump(item.title, cached_item(cache, item) + item.header, item.size - item.header);
+    hex_dump(item.title, cached_cal_item(cache, item) + item.header, item.size - item.header);
 }
 
 void rlmCalCacheDump(const RLM_CAL_CACHE *cache)
@@ -169,10 +170,10 @@ void rlmCalCacheDump(const RLM_CAL_CACHE *cache)
         return;
     for (const CAL_ITEM *item : kItems)
         if (cache->done & item->done)
-            dump_result(cache, *item);
+            dump_cal_result(cache, *item);
     for (u32 group = 0; group < CAL_GROUP_NUM; group++)
         if (cache->done & rx_fd_item_of_group(group).done) {
             LOG(LOG_CFG, LOG_TRACE, "RxFD(%d)", group);
-            dump_result(cache, rx_fd_item_of_group(group));
+            dump_cal_result(cache, rx_fd_item_of_group(group));
         }
 }

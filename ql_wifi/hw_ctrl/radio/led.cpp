@@ -51,12 +51,12 @@ void VSMPSetLEDStatus(VSMP_ADAPTER *pAd, u8 status)
 enum : u8 { MCU_LED_SIGNAL = 0x51, MCU_LED_CONFIG = 0x52 }; // the latter for the first of three words
 static constexpr u8 NO_TOKEN = 255;
 
-static void send_signal_level(VSMP_ADAPTER *pAd, u8 level)
+static void send_led_signal_level(VSMP_ADAPTER *pAd, u8 level)
 {
     AsicSendCommandToMcu(pAd, MCU_LED_SIGNAL, NO_TOKEN, level, (pAd->LedCtrl.Mode & LED_POLARITY) != 0);
 }
 
-static u8 signal_level(s32 rssi)
+static u8 led_signal_level(s32 rssi)
 {
     constexpr s32 below[] = {-89, -80, -70, -66, -56};
     u8 level = 0; // a bit for each limit that is reached
@@ -71,10 +71,10 @@ void VSMPSetSignalLED(VSMP_ADAPTER *pAd, s32 rssi)
     LED_CONTROL &led = pAd->LedCtrl;
     if ((led.Mode & ~LED_POLARITY) != LED_MODE_SIGNAL)
         return;
-    const u8 level = signal_level(rssi);
+    const u8 level = led_signal_level(rssi);
     if (level == led.SignalLevel)
         return;
-    send_signal_level(pAd, level);
+    send_led_signal_level(pAd, level);
     led.SignalLevel = level;
 }
 
@@ -97,7 +97,7 @@ void VSMPInitLEDMode(VSMP_ADAPTER *pAd)
         led = {.Mode = 1, .Config = {0x5555, 0x2221, 0xA9F8}, .Status = led.Status};
     for (u32 i = 0; i < std::size(led.Config); i++)
         AsicSendCommandToMcu(pAd, u8(MCU_LED_CONFIG + i), NO_TOKEN, u8(led.Config[i]), u8(led.Config[i] >> 8));
-    send_signal_level(pAd, 0);
+    send_led_signal_level(pAd, 0);
     led.SignalLevel = LED_SIGNAL_NONE;
     VSMPSetSignalLED(pAd, -100);
 }

@@ -59,7 +59,7 @@ const char *next_token(const char **text)
 }
 
 template <class Row>
-void read_limits(const char *line, Row *row)
+void parse_power_limits(const char *line, Row *row)
 {
     static_assert(limit_num<Row>() == sizeof row->limits, "the groups and the record differ");
     u8 *value = reinterpret_cast<u8 *>(&row->limits);
@@ -74,14 +74,14 @@ void read_limits(const char *line, Row *row)
 }
 
 template <class Row>
-Row *last_row(ListLink *list)
+Row *last_power_row(ListLink *list)
 {
     return list_empty(list) ? nullptr : static_cast<Row *>(list_entry<&POWER_ROW::list>(list->prev));
 }
 
 // A channel line. False: no memory.
 template <class Row>
-bool add_channel_row(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
+bool add_power_limit_row(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
 {
     const char *number = next_token(&line);
     if (!number)
@@ -93,9 +93,9 @@ bool add_channel_row(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *lin
     row->StartChannel = row->Channel[0] = u8(os_str_tol(number, nullptr, 10));
     row->num = 1;
     row->band = band;
-    read_limits(line, row);
+    parse_power_limits(line, row);
 
-    Row *last = last_row<Row>(list);
+    Row *last = last_power_row<Row>(list);
     const bool same = last && last->band == band && os_equal_mem(&last->limits, &row->limits, sizeof(row->limits));
     if (same && last->num < POWER_ROW_CHANNEL_NUM) {
         last->Channel[last->num++] = row->StartChannel;
@@ -116,7 +116,7 @@ bool parse_power_table(VSMP_ADAPTER *pAd, ListLink *list, char *text)
             const s32 number = os_str_tol(text + 6 + std::strspn(text + 6, " "), nullptr, 10);
             band = number == 2 ? 0 : number == 5 ? 1 : u8(number);
             LOG(LOG_POWER, LOG_INFO, "band = %d", band);
-        } else if (std::strncmp(text, "Ch", 2) == 0 && !add_channel_row<Row>(pAd, list, band, text + 2)) {
+        } else if (std::strncmp(text, "Ch", 2) == 0 && !add_power_limit_row<Row>(pAd, list, band, text + 2)) {
             return false;
         }
     }
@@ -158,7 +158,7 @@ void free_power_table(ListLink *list)
 }
 
 // The text of the open file, terminated; the caller frees it. Null: the file can't be read.
-char *read_text(VSMP_ADAPTER *pAd, OS_FILE *file, const char *path)
+char *read_text_file(VSMP_ADAPTER *pAd, OS_FILE *file, const char *path)
 {
     const u32 size = std::max(u32(file->size), TEXT_BUFFER_SIZE);
     char *text = nullptr;
@@ -184,7 +184,7 @@ int load_power_table(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const 
         LOG(LOG_POWER, LOG_ERROR, "--> Error opening %s", path);
         return error == -T_ENOENT; // a board without this file has no power limits
     }
-    char *text = read_text(pAd, &file, path);
+    char *text = read_text_file(pAd, &file, path);
     os_file_close(&file);
     if (!text)
         return 0;

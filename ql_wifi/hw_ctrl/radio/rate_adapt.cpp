@@ -22,7 +22,7 @@ constexpr u32 LEGACY_RATE_MAX = 12;
 
 constexpr u8 QAM256_PEER = 1, QAM256_WANTED = 2;
 
-RA_PHY_CFG split_rate(TX_RATE_WORD rate)
+RA_PHY_CFG rate_word_to_phy_cfg(TX_RATE_WORD rate)
 {
     const bool vht = rate.MODE == MODE_VHT;
     return {.Mode = u8(rate.MODE),
@@ -34,7 +34,7 @@ RA_PHY_CFG split_rate(TX_RATE_WORD rate)
             .VhtNss = u8(vht ? (rate.MCS >> 4) + 1 : 0)};
 }
 
-TX_RATE_WORD join_rate(const RA_PHY_CFG &phy)
+TX_RATE_WORD phy_cfg_to_rate_word(const RA_PHY_CFG &phy)
 {
     const bool vht = phy.Mode == MODE_VHT && phy.VhtNss;
     return {.MCS = u16(vht ? (phy.MCS & 0xF) | (phy.VhtNss - 1) << 4 : phy.MCS),
@@ -67,7 +67,7 @@ u8 max_width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return entry->FixedRate.Type ? std::min(width, entry->FixedRate.Bw) : width;
 }
 
-u8 max_streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
+u8 max_tx_streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
 {
     constexpr u8 all = 3;
     const MAC_TABLE_ENTRY &announcer = operating_mode_source(pAd, entry);
@@ -154,7 +154,7 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         entry->RaEntry.fgRaValid = 1;
         WifiSysRaInit(pAd, entry);
     }
-    pAd->LastTxRate = rate_bits(join_rate(entry->RaEntry.CurrPhy));
+    pAd->LastTxRate = rate_bits(phy_cfg_to_rate_word(entry->RaEntry.CurrPhy));
     raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
     entry->RateRefused = FALSE;
     if (entry->FixedRate.Type)
@@ -163,7 +163,7 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
 void fix_rate(MAC_TABLE_ENTRY *entry)
 {
-    const RA_PHY_CFG rate = split_rate(entry->HTPhyMode);
+    const RA_PHY_CFG rate = rate_word_to_phy_cfg(entry->HTPhyMode);
     entry->FixedRate = {.Type = RA_PARAM_FIXED_RATE,
                         .Mode = rate.Mode,
                         .Bw = rate.BW,
@@ -175,10 +175,10 @@ void fix_rate(MAC_TABLE_ENTRY *entry)
                         .Ldpc = u8(rate.ldpc ? 3 : 0)};
 }
 
-void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+void update_peer_width(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     const u8 before = entry->HTPhyMode.BW, now = max_width_to(pAd, entry);
-    if (now == before && max_streams_to(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
+    if (now == before && max_tx_streams_to(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
         return;
     LOG(LOG_RA, LOG_INFO, "follow_peer: wcid %d, width from %d to %d\n", entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;
@@ -187,11 +187,11 @@ void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         WifiSysUpdateBeamforming(pAd, entry);
 }
 
-void update_station_widths(VSMP_ADAPTER *pAd, const WDEV *bss)
+void update_station_operating_modes(VSMP_ADAPTER *pAd, const WDEV *bss)
 {
     each_station(pAd, [&](MAC_TABLE_ENTRY &station) {
         if (station.wdev == bss && station.Sst == SST_ASSOC)
-            follow_peer(pAd, &station);
+            update_peer_width(pAd, &station);
     });
 }
 
@@ -281,17 +281,17 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
         .SupportVHTMCS4SS = very_wide ? u16(0) : entry->SupportVHTMCS4SS,
         .OpModeNotifyValid = operating_mode_source(pAd, entry).OpModeNotifyValid || width != entry->MaxHTPhyMode.BW,
         .OpModeChannelWidth = width,
-        .OpModeRxNss = max_streams_to(pAd, entry),
+        .OpModeRxNss = max_tx_streams_to(pAd, entry),
         .ClientStatusFlags = entry->CapFlags,
-        .MaxPhy = split_rate(entry->MaxHTPhyMode),
-        .CurrPhy = split_rate(rate),
+        .MaxPhy = rate_word_to_phy_cfg(entry->MaxHTPhyMode),
+        .CurrPhy = rate_word_to_phy_cfg(rate),
     };
 }
 
 void raWrapperEntryRestore(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const RA_ENTRY_INFO *info)
 {
-    entry->MaxHTPhyMode = join_rate(info->MaxPhy);
-    entry->HTPhyMode = join_rate(info->CurrPhy);
+    entry->MaxHTPhyMode = phy_cfg_to_rate_word(info->MaxPhy);
+    entry->HTPhyMode = phy_cfg_to_rate_word(info->CurrPhy);
     entry->LastTxRate = rate_bits(entry->HTPhyMode);
 }
 

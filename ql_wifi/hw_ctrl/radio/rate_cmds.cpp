@@ -37,7 +37,7 @@ const char *find_rate_error(VSMP_ADAPTER *pAd, const FixedRate &rate)
     return nullptr;
 }
 
-void print_usage(bool fallback)
+void print_fixed_rate_usage(bool fallback)
 {
     constexpr const char *lines[] = {
         "[WCID]Wireless Client ID\n",           "[Mode]CCK=0, OFDM=1, HT=2, GF=3, VHT=4\n",
@@ -54,7 +54,7 @@ void print_usage(bool fallback)
 }
 
 // For a firmware that leaves the rates to the driver: all eight rates of the station's entry become this one.
-void write_to_station_table(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
+void write_fixed_rate_to_wtbl(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))
         bss.wdev.bAutoTxRateSwitch = 0;
@@ -67,7 +67,7 @@ void write_to_station_table(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
 }
 
 // False: there is no such station, or the firmware does not take it.
-bool apply_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
+bool apply_fixed_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
 {
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[rate[Wcid]];
     if (entry->EntryType == ENTRY_TYPE_FREE || !entry->wdev)
@@ -88,7 +88,7 @@ bool apply_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
     entry->LastTxRate = pAd->LastTxRate = rate_bits(entry->HTPhyMode);
 
     if (!pAd->chipCap.fw_rate_adapt) {
-        write_to_station_table(pAd, rate, stbc);
+        write_fixed_rate_to_wtbl(pAd, rate, stbc);
         return true;
     }
     entry->fgAutoTxRateSwitch = 0;
@@ -120,7 +120,7 @@ int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *ca
     }
     FixedRate rate{};
     const u32 wanted = fallback ? FIELD_NUM : FIELD_NUM - 1;
-    const bool complete = read_numbers(value, {rate.number, wanted}) == wanted;
+    const bool complete = parse_number_list(value, {rate.number, wanted}) == wanted;
     LOG(LOG_ANY, LOG_OFF,
         "%s():WCID = %d, Mode = %d, BW = %d, MCS = %d, VhtNss = %d\n\t\t\t\tSGI = %d, Preamble = %d, STBC = %d, LDPC = "
         "%d, SpeEn = %d\n",
@@ -128,12 +128,12 @@ int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *ca
         rate[Ldpc], rate[SpeEn]);
     if (const char *wrong = complete ? find_rate_error(pAd, rate) : "Format Error!\n") {
         LOG(LOG_ANY, LOG_OFF, wrong);
-        print_usage(fallback);
+        print_fixed_rate_usage(fallback);
         return FALSE;
     }
 
     down(pAd->AutoRateLock);
-    const bool applied = apply_rate_request(pAd, rate, fallback);
+    const bool applied = apply_fixed_rate_request(pAd, rate, fallback);
     up(pAd->AutoRateLock);
     dump_wtbl_info(pAd, rate[Wcid]);
     return applied;

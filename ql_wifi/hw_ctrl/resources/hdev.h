@@ -15,8 +15,8 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *); // 0, or 1 when no band serve
 int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
 int HcIsRadioAcq(const WDEV *);
 WDEV *first_open_bss(VSMP_ADAPTER *, u8 band); // null: there is none
-bool HcBandServesOthers(VSMP_ADAPTER *,
-                        const WDEV *); // true: its radio also serves other interfaces, BSSs or client links
+bool HcBandHasOtherOpenWdev(VSMP_ADAPTER *,
+                            const WDEV *); // true: its radio also serves other interfaces, BSSs or client links
 
 // Of band 0, on 2.4 or 5 GHz.
 u8 HcGetRadioChannel(VSMP_ADAPTER *);
@@ -35,9 +35,9 @@ int HcIsRfSupport(VSMP_ADAPTER *, u8 rf_cap);
 int HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
 
 // Of the interface's band.
-u8 HcGetBandByWdev(const WDEV *);                  // also while it is closed: the one that serves its modes
-u8 HcGetBw(VSMP_ADAPTER *, const WDEV *);          // BW_*, or 255
-int HcIsTuned(const VSMP_ADAPTER *, const WDEV *); // FALSE: its radio did not take the last channel or width
+u8 HcGetBandByWdev(const WDEV *);                      // also while it is closed: the one that serves its modes
+u8 HcGetBw(VSMP_ADAPTER *, const WDEV *);              // BW_*, or 255
+int HcIsBandTuned(const VSMP_ADAPTER *, const WDEV *); // FALSE: its radio did not take the last channel or width
 int HcIsBfCapSupport(const WDEV *);
 u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *);
 u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, const WDEV *);
@@ -51,7 +51,7 @@ u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
 // These only note the state. The caller switches the chip's radio.
 // TRUE: the band that serves the interface is off. Also for a closed interface.
-int HcIsBandOff(VSMP_ADAPTER *, const WDEV *);
+int HcIsRadioOff(VSMP_ADAPTER *, const WDEV *);
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);
 void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *);

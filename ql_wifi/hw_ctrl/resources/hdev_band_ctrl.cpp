@@ -18,7 +18,7 @@ static void add_band_entry(DBDC_BAND_CTRL *list, u8 type, u32 index, u32 band)
 
 static void send_band_entries(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *list)
 {
-    if (const int status = send_twice([=] { return AsicSetDbdcCtrl(pAd, list); }))
+    if (const int status = send_with_one_retry([=] { return AsicSetDbdcCtrl(pAd, list); }))
         LOG(LOG_HW, LOG_ERROR, "%s(): Error for conifgure dbdc, ret = %d !", "RcUpdateBandCtrl", status);
 }
 
@@ -27,7 +27,7 @@ static bool are_both_bands_enabled(const VSMP_ADAPTER *pAd)
     return (pAd->chipCap.asic_feature_flags & ASIC_CAP_DBDC) && pAd->CommonCfg.dbdc_mode;
 }
 
-static void add_own_mac(const CHIP_CAP &cap, DBDC_BAND_CTRL *list, const HDEV_OBJ &obj)
+static void add_own_mac_band_entry(const CHIP_CAP &cap, DBDC_BAND_CTRL *list, const HDEV_OBJ &obj)
 {
     const u32 band = obj.pHdev->HdevIdx;
     switch (obj.Type) {
@@ -56,7 +56,7 @@ static HDEV &first_band_with(HDEV_CFG *cfg, u8 rf_cap)
 }
 
 // There is one MU-MIMO and one beamforming engine. They serve 5 GHz as soon as it has an interface, else 2.4 GHz.
-static void add_mu_and_bf_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
+static void assign_mu_and_bf_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
 {
     const HDEV *on_5g = RcGetHdevByRf(cfg, RF_CAP_5G);
     const HDEV &owner = on_5g && on_5g->ObjNum ? *on_5g : first_band_with(cfg, RF_CAP_2G);
@@ -75,21 +75,21 @@ static void add_mu_and_bf_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
 }
 
 template <class Do>
-static void each_obj(HDEV_CFG *cfg, Do act)
+static void each_hdev_obj(HDEV_CFG *cfg, Do act)
 {
     for (u32 band = 0; band < cfg->BandNum; band++)
         for (HDEV_OBJ &obj : ListEach<&HDEV_OBJ::list>(&cfg->Hdev[band].DevObjList))
             act(obj);
 }
 
-static void add_repeaters(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
+static void add_repeater_band_entries(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
 {
     if (cfg->BandNum < HDEV_BAND_NUM) {
         for (u32 slot = 0; slot < cfg->pAd->chipCap.max_rept_num; slot++)
             add_band_entry(list, BAND_CTRL_TYPE_REPEATER, slot, 0);
         return;
     }
-    each_obj(cfg, [list](HDEV_OBJ &obj) {
+    each_hdev_obj(cfg, [list](HDEV_OBJ &obj) {
         for (const HD_REPT_ENRTY &client : ListEach<&HD_REPT_ENRTY::list>(&obj.ReptList))
             add_band_entry(list, BAND_CTRL_TYPE_REPEATER, client.CliIdx, obj.pHdev->HdevIdx);
     });
@@ -106,15 +106,15 @@ void RcUpdateBandCtrl(HDEV_CFG *cfg)
         return;
     }
 
-    each_obj(cfg, [&](const HDEV_OBJ &obj) { add_own_mac(pAd->chipCap, &list, obj); });
-    add_mu_and_bf_engines(cfg, &list);
+    each_hdev_obj(cfg, [&](const HDEV_OBJ &obj) { add_own_mac_band_entry(pAd->chipCap, &list, obj); });
+    assign_mu_and_bf_engines(cfg, &list);
     for (u8 idx = 0; idx < WcGetWmmNum(cfg); idx++)
         if (cfg->pWmmSet[idx].bValid)
             add_band_entry(&list, BAND_CTRL_TYPE_WMM, idx, cfg->pWmmSet[idx].BandIdx);
     add_band_entry(&list, BAND_CTRL_TYPE_MGMT, 0, 0);
     add_band_entry(&list, BAND_CTRL_TYPE_MGMT, 1, 1);
     add_band_entry(&list, BAND_CTRL_TYPE_PTA, 0, first_band_with(cfg, RF_CAP_2G).HdevIdx);
-    add_repeaters(cfg, &list);
+    add_repeater_band_entries(cfg, &list);
     send_band_entries(pAd, &list);
 }
 

@@ -117,7 +117,7 @@ WDEV *first_open_bss(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-bool HcBandServesOthers(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool HcBandHasOtherOpenWdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 band = HcGetBandByWdev(wdev);
     for (const WDEV *other : pAd->wdev_list)
@@ -134,7 +134,7 @@ u8 HcGetBw(VSMP_ADAPTER *, const WDEV *wdev)
     return 255;
 }
 
-int HcIsTuned(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return pAd->TunedBands >> HcGetBandByWdev(wdev) & 1; }
+int HcIsBandTuned(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return pAd->TunedBands >> HcGetBandByWdev(wdev) & 1; }
 
 int HcIsBfCapSupport(const WDEV *wdev)
 {
@@ -148,7 +148,7 @@ u8 HcGetTxRingIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ?
 u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_of(wdev) ? wdev->pHObj->WmmIdx : 0; }
 
 // --- radio states ------------------------------------------------------------------------------------------------
-int HcIsBandOff(VSMP_ADAPTER *pAd, const WDEV *wdev)
+int HcIsRadioOff(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return pAd->pHdevCfg->PhyCtrl[band_idx_of(wdev)].RadioCtrl.CurStat == RADIO_STAT_OFF;
 }
@@ -258,7 +258,7 @@ int HcSetPhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
     return 0;
 }
 
-static void copy_band_channel(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
+static void copy_channel_to_wdev(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
 {
     wdev->channel = radio.Channel; // its modes stay
     wlan_operate_set_ext_cha(wdev, radio.ExtCha);
@@ -284,7 +284,7 @@ int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
     const u8 old_channel = first->channel;
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->channel == old_channel)
-            copy_band_channel(wdev, *band->pRadioCtrl);
+            copy_channel_to_wdev(wdev, *band->pRadioCtrl);
     return 0;
 }
 

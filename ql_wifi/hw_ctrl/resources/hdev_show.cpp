@@ -7,7 +7,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-static void show_obj(HDEV_OBJ *obj)
+static void show_hdev_obj(HDEV_OBJ *obj)
 {
     LOG(LOG_ANY, LOG_OFF, "\tObjIdx:%d, OMACIdx:%d", obj->ObjIdx, obj->OmacIdx);
     LOG(LOG_ANY, LOG_OFF, "\tType: %d", obj->Type);
@@ -27,7 +27,7 @@ static void show_band(HDEV *band)
     LOG(LOG_ANY, LOG_OFF, "\tExtCha:%d", radio.ExtCha);
     LOG(LOG_ANY, LOG_OFF, "\tObjNum:%d", band->ObjNum);
     for (HDEV_OBJ &obj : ListEach<&HDEV_OBJ::list>(&band->DevObjList))
-        show_obj(&obj);
+        show_hdev_obj(&obj);
 }
 
 void HdevCfgShow(HDEV_CFG *cfg)
@@ -43,7 +43,7 @@ void HdevCfgShow(HDEV_CFG *cfg)
         if (!cfg->pObj[slot])
             continue;
         LOG(LOG_ANY, LOG_OFF, "\tArrayIdx:%d", slot);
-        show_obj(cfg->pObj[slot]);
+        show_hdev_obj(cfg->pObj[slot]);
     }
 }
 

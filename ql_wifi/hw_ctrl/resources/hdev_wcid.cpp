@@ -47,7 +47,7 @@ static bool take_wcid_if_free(WTC_CTRL &ctrl, u32 wcid, const HDEV_OBJ *obj)
     return true;
 }
 
-static u8 no_band(const char *caller)
+static u8 log_no_band_for_wcid(const char *caller)
 {
     LOG(LOG_ANY, LOG_ERROR, "%s: unexpected NULL please check!!", caller);
     dump_stack();
@@ -57,7 +57,7 @@ static u8 no_band(const char *caller)
 u8 WtcAcquireUcastWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
 {
     if (!obj)
-        return no_band(__func__);
+        return log_no_band_for_wcid(__func__);
     WTC_CTRL &ctrl = cfg->WcidCtrl;
     BhLock guard{ctrl.lock};
     for (u32 wcid = 1; wcid < ctrl.MaxUcastEntryNum && wcid < WTC_ENTRY_NUM; wcid++)
@@ -93,7 +93,7 @@ static u8 take_or_await_group_wcid(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 u8 WtcAcquireGroupKeyWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
 {
     if (!obj)
-        return no_band(__func__);
+        return log_no_band_for_wcid(__func__);
     WTC_CTRL &ctrl = cfg->WcidCtrl;
     const u8 wcid = take_or_await_group_wcid(ctrl, obj);
     if (wcid != WCID_NONE)

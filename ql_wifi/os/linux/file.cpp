@@ -6,7 +6,7 @@
 
 #include "platform/kernel/pci.h"
 
-static u32 open_flags(u32 code)
+static u32 kernel_open_flags(u32 code)
 {
     switch (code) {
     case OS_FILE_RDONLY:
@@ -24,7 +24,7 @@ static u32 open_flags(u32 code)
 int VsmpOSFileOpen(kern::File **file, const char *path, u32 flags, u32)
 {
     int error = 0;
-    *file = kern::file_open(path, open_flags(flags), &error);
+    *file = kern::file_open(path, kernel_open_flags(flags), &error);
     if (*file)
         return 0;
     LOG(LOG_OS, LOG_ERROR, "%s(): Error %ld opening %s\n", __func__, -error, path);

@@ -65,7 +65,7 @@ static int call_ap_ioctl(REQUEST &r, u32 code, void *data, uptr extra = 0)
     return VSMP_AP_IoctlHandle(r.pAd, &r.data, code, 0, data, extra);
 }
 
-static int get_name(REQUEST &r)
+static int get_protocol_name(REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "IOCTL::SIOCGIWNAME\n");
     return run_internal_ioctl(r.pAd, CMD_VSPRIV_IOCTL_SIOCGIWNAME, r.user.name);
@@ -80,7 +80,7 @@ static int get_frequency(REQUEST &r)
     return 0;
 }
 
-static int get_mode(REQUEST &r)
+static int get_operating_mode(REQUEST &r)
 {
     r.user.mode = IW_MODE_INFRA;
     return 0;
@@ -132,7 +132,7 @@ static int get_ssid(REQUEST &r)
     return copy_to_user(r.data.pointer, ssid.ssid, std::min(ssid.length, room)) ? 0 : -T_EFAULT;
 }
 
-static int get_rate(REQUEST &r)
+static int get_bit_rate(REQUEST &r)
 {
     MAX_RATE_REQ rate = {.priv_flags = r.priv_flags, .rate = 0};
     const int status = run_internal_ioctl(r.pAd, CMD_VSPRIV_IOCTL_MAX_RATE_GET, &rate);
@@ -158,21 +158,21 @@ enum : u8 {
 struct IOCTL_ROW {
     u16 number;
     u8 needs;
-    int (*serve)(REQUEST &);
+    int (*handle_ioctl)(REQUEST &);
     u32 code = 0; // or the code that the core serves it by
     u16 room = 0; // for the answer; 0: the declared length
 };
 static constexpr u16 WHOLE_RECORD = 0xFFFF; // its size is known to both sides
 static constexpr IOCTL_ROW kIoctls[] = {
-    {SIOCGIWNAME, IN_RECORD, get_name},
+    {SIOCGIWNAME, IN_RECORD, get_protocol_name},
     {SIOCGIWFREQ, IN_RECORD, get_frequency},
-    {SIOCGIWMODE, IN_RECORD, get_mode},
+    {SIOCGIWMODE, IN_RECORD, get_operating_mode},
     {SIOCGIWRANGE, 0, get_wireless_range},
     {SIOCGIWPRIV, UNPREPARED, get_private_commands},
     {SIOCGIWAP, IN_RECORD, get_ap_address},
     {SIOCSIWESSID, 0, set_ssid},
     {SIOCGIWESSID, 0, get_ssid},
-    {SIOCGIWRATE, IN_RECORD, get_rate},
+    {SIOCGIWRATE, IN_RECORD, get_bit_rate},
     {SIOCGIFHWADDR, 0, get_hardware_address},
     {IWPRIV_OID, ADMIN, nullptr, CMD_VSPRIV_IOCTL_INFORMATION, WHOLE_RECORD},
     {IWPRIV_SET, WHOLE_BUFFER, nullptr, CMD_VSPRIV_IOCTL_PRIV_SET},
@@ -237,10 +237,10 @@ static int find_request_interface(REQUEST &r)
     return refused ? to_errno(query.status) : 0;
 }
 
-static int serve(const IOCTL_ROW &row, REQUEST &r)
+static int handle_ioctl(const IOCTL_ROW &row, REQUEST &r)
 {
-    if (row.serve)
-        return row.serve(r);
+    if (row.handle_ioctl)
+        return row.handle_ioctl(r);
     if ((row.needs & WHOLE_BUFFER) && !user_ok(r.data.pointer, r.data.length))
         return -T_EFAULT;
     const u32 subcode = row.code == CMD_VSPRIV_IOCTL_INFORMATION ? r.user.data.flags : 0;
@@ -267,7 +267,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
     if ((row->needs & ADMIN) && !kern::capable_net_admin())
         return -T_EPERM;
 
-    const int result = serve(*row, r);
+    const int result = handle_ioctl(*row, r);
     if (result == 0 && !(row->needs & IN_RECORD))
         request->u.data.length = r.data.length;
     return result;
@@ -276,7 +276,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
 // --- through the wireless extensions ---------------------------------------------------------------------------
 
 // How much the core takes back from a handler's buffer.
-static u32 reply_size(u16 cmd)
+static u32 ioctl_reply_size(u16 cmd)
 {
     if (cmd == SIOCGIWRANGE)
         return sizeof(iw_range);
@@ -294,7 +294,7 @@ static int vs54xx_ap_iw_handler(NetDevice *net_dev, kern::WirelessInfo *info, iw
     auto *request = reinterpret_cast<iwreq *>(reinterpret_cast<char *>(data) - IFNAMSIZ);
     const int result = vs54xx_ap_ioctl(net_dev, request, info->cmd);
 
-    const u32 answered = std::min<u32>(data->data.length, reply_size(info->cmd));
+    const u32 answered = std::min<u32>(data->data.length, ioctl_reply_size(info->cmd));
     if (extra && answered && data->data.pointer)
         copy_from_user(extra, data->data.pointer, answered);
     return result;

@@ -115,7 +115,7 @@ void VsmpOSNetDevDetach(NetDevice *net_dev)
 {
     kern::netdev_unregister_locked(net_dev);
     if (VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev); pAd && pAd->PktTokenCtrl)
-        cut_through_forget_device(pAd->PktTokenCtrl, net_dev);
+        cut_through_remove_stopped_device(pAd->PktTokenCtrl, net_dev);
     free_ops(net_dev);
 }
 
@@ -136,7 +136,7 @@ void VsmpOSNetDeviceRefPut(NetDevice *net_dev)
 }
 
 // The first name that no other device has. Empty when all are taken.
-static bool choose_device_name(NetDevice *net_dev, int first_num, const char *prefix)
+static bool assign_free_device_name(NetDevice *net_dev, int first_num, const char *prefix)
 {
     const bool prefix_fits = std::strlen(prefix) < kern::IFNAMSIZ_;
     ASSERT_TEXT(prefix_fits, "(prefixLen < IFNAMSIZ)");
@@ -179,7 +179,7 @@ NetDevice *VsmpOSNetDevCreate(s32, u32 *, int, int first_num, u32 priv_size, con
     LOG(LOG_OS, LOG_TRACE, "Allocate net device ops success!");
     net_dev->netdev_ops = ops;
 
-    if (choose_device_name(net_dev, first_num, prefix))
+    if (assign_free_device_name(net_dev, first_num, prefix))
         return net_dev;
     VsmpOSNetDevFree(net_dev);
     return nullptr;
@@ -273,7 +273,7 @@ static VIRTUAL_INF_HOOK virtual_interface_hook(NetDevice *net_dev)
     return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
 }
 
-static int abort_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf) // no stop follows a failed open
+static int close_after_failed_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf) // no stop follows a failed open
 {
     VSMPInfClose(pAd);
     run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
@@ -293,11 +293,12 @@ int MainVirtualIF_open(NetDevice *net_dev)
         pAd->ApCfg.MBSSID[0].wdev.allow_beacon = FALSE;
         return -1;
     }
-    if (WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev) != STATUS_OK) // where another device had brought the chip up
-        return abort_open(pAd, inf);
+    if (check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev) !=
+        STATUS_OK) // where another device had brought the chip up
+        return close_after_failed_open(pAd, inf);
     if (!kern::module_get()) {
         LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module", __func__);
-        return abort_open(pAd, inf);
+        return close_after_failed_open(pAd, inf);
     }
 
     kern::queue_start(net_dev);
@@ -321,7 +322,7 @@ int MainVirtualIF_close(NetDevice *net_dev)
     return 0;
 }
 
-static int notify_interface_change(NetDevice *net_dev, u8 up)
+static int handle_interface_up_down(NetDevice *net_dev, u8 up)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     if (!pAd)
@@ -331,8 +332,8 @@ static int notify_interface_change(NetDevice *net_dev, u8 up)
         greenap_check_when_if_down_up(pAd, &pAd->GreenAp, up);
     return 0;
 }
-int virtual_if_up_handler(NetDevice *net_dev) { return notify_interface_change(net_dev, TRUE); }
-int virtual_if_down_handler(NetDevice *net_dev) { return notify_interface_change(net_dev, FALSE); }
+int virtual_if_up_handler(NetDevice *net_dev) { return handle_interface_up_down(net_dev, TRUE); }
+int virtual_if_down_handler(NetDevice *net_dev) { return handle_interface_up_down(net_dev, FALSE); }
 
 // --- what the kernel asks of every device ----------------------------------------------------------------------
 int vs54xx_send_packets(NDIS_PACKET *pkt, NetDevice *net_dev)

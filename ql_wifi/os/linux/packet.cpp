@@ -82,7 +82,7 @@ NDIS_PACKET *DuplicatePacket(NetDevice *dev, NDIS_PACKET *pkt)
     return clone;
 }
 
-static NDIS_PACKET *replace_packet(NDIS_PACKET *pkt, u32 headroom, u32 tailroom, const char *failure)
+static NDIS_PACKET *copy_and_free_packet(NDIS_PACKET *pkt, u32 headroom, u32 tailroom, const char *failure)
 {
     NDIS_PACKET *copy = kern::packet_copy(pkt, headroom, tailroom);
     if (!copy)
@@ -96,8 +96,8 @@ NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *pkt)
     // The caller writes the MIC behind the frame: there must be room, and no other packet may share the bytes.
     if (!kern::packet_shared(pkt) && kern::packet_tailroom(pkt) >= TKIP_MIC_LEN)
         return pkt;
-    return replace_packet(pkt, kern::packet_headroom(pkt), TKIP_MIC_LEN,
-                          "Extend Tx.MIC for packet failed!, dropping packet!\n");
+    return copy_and_free_packet(pkt, kern::packet_headroom(pkt), TKIP_MIC_LEN,
+                                "Extend Tx.MIC for packet failed!, dropping packet!\n");
 }
 
 NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt, u32 headroom, u32 tailroom)
@@ -106,8 +106,8 @@ NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt, u32 headroom, u32 ta
     const bool linear = pkt->data_len == 0;
     if (!kern::packet_shared(pkt) && head >= headroom && (tail >= tailroom || !linear))
         return pkt;
-    return replace_packet(pkt, std::max(head, headroom), std::max(tail, tailroom),
-                          "Extend Tx buffer for WPI failed!, dropping packet!\n");
+    return copy_and_free_packet(pkt, std::max(head, headroom), std::max(tail, tailroom),
+                                "Extend Tx buffer for WPI failed!, dropping packet!\n");
 }
 
 NDIS_PACKET *copy_packet_if_shared(NDIS_PACKET *pkt, u32 tailroom)

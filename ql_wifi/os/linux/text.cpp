@@ -34,7 +34,7 @@ u32 AtoH(const char *src, u8 *dest, u32 dest_len)
     return dest_len;
 }
 
-u32 put_hex(std::span<const u8> bytes, std::span<char> text)
+u32 write_hex_text(std::span<const u8> bytes, std::span<char> text)
 {
     static constexpr char digits[] = "0123456789abcdef";
     u32 len = 0;

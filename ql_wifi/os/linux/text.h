@@ -14,7 +14,7 @@ bool has_hex_digits(const char *text, u32 count);  // true: the text begins with
 u32 AtoH(const char *src, u8 *dest, u32 dest_len); // high digit first; bytes written, fewer when the text ends early.
                                                    // The caller checks the text with has_hex_digits
 // Writes two lower-case digits for each byte, as long as both fit, and no terminator. Returns the number of digits.
-u32 put_hex(std::span<const u8> bytes, std::span<char> text);
+u32 write_hex_text(std::span<const u8> bytes, std::span<char> text);
 const char *vsstrchr(const char *text, int ch); // up to and including the terminator; null when absent
 const char *os_str_chr(const char *text, int ch);
 const char *os_str_pbrk(const char *text, const char *set);

@@ -35,7 +35,7 @@ class Stopwatch {
     const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
 };
 
-void set_addresses(ATE_BAND_INFO *band, const u8 *peer, const u8 *own)
+void set_test_addresses(ATE_BAND_INFO *band, const u8 *peer, const u8 *own)
 {
     os_move_mem(band->Addr1, peer, ADDR_LEN);
     os_move_mem(band->Addr2, own, ADDR_LEN);
@@ -69,17 +69,17 @@ int set_up_bf_device(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer
 {
     PRINT("BandIdx = %d\n", band);
     ATE_CTRL &test = pAd->ATECtrl;
-    set_addresses(&test.Band[0], peer, own);
-    set_addresses(&test.Band[band], peer, own);
+    set_test_addresses(&test.Band[0], peer, own);
+    set_test_addresses(&test.Band[band], peer, own);
     *bss = band && !shares_bss ? BSS{17, 1} : BSS{0, 0};
     int done = ate_run_commands(pAd, "ATEDA=%s", format_address(peer).text);
     done &= open_bss(pAd, band, *bss, own);
     return done & ate_run_commands(pAd, "ATETXMODE=2,ATETXMCS=0,ATETXBW=0,ATETXGI=0");
 }
 
-u32 all_antennas(const VSMP_ADAPTER *pAd, u8 band)
+u32 tx_antenna_mask(const VSMP_ADAPTER *pAd, u8 band)
 {
-    const u32 paths = tx_paths_of_band(pAd, band);
+    const u32 paths = tx_path_num_of_band(pAd, band);
     return paths == 2 ? 3 : paths == 3 ? 7 : 15;
 }
 
@@ -110,7 +110,7 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
     pAd->ATECtrl.TxBfInitMode = mode;
     int done = set_up_bf_device(pAd, u8(band), mode, GOLDEN, TESTED, &bss);
     done &= ate_run_commands(pAd, "ATETXBF=3");
-    done &= set_antennas(pAd, mode == 0 && band == 0 ? all_antennas(pAd, u8(band)) : 3);
+    done &= set_antennas(pAd, mode == 0 && band == 0 ? tx_antenna_mask(pAd, u8(band)) : 3);
     pAd->ATECtrl.BfEverEnabled = FALSE;
     time.show("%s : Time consumption : %lu sec\n", __func__);
     return done;
@@ -139,7 +139,7 @@ bool parse_decimal_fields(const char *name, const char *text, u32 length, std::s
 }
 
 // Into the test, with the band's interface as it is there. False: there is none, or no test.
-bool start_continuous_bf_test(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
+bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
 {
     PRINT("%s: BandIdx = %d \n", name, band);
     const s32 idx = band < 0 ? -1 : QL_ATEGetWDevIdxByBand(pAd, band);
@@ -154,7 +154,7 @@ bool start_continuous_bf_test(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS 
 
 int set_up_bss_and_peer(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *peer, const u8 *own)
 {
-    set_addresses(&pAd->ATECtrl.Band[band], peer, own);
+    set_test_addresses(&pAd->ATECtrl.Band[band], peer, own);
     const int done = ate_run_commands(pAd, "ATEDA=%s", format_address(peer).text);
     return done & open_bss(pAd, band, bss, own);
 }
@@ -207,7 +207,7 @@ int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u
     done &= add_manual_peer(pAd, "sta", info.Addr1, bss.own_mac, 2);
     done &= ate_run_commands(pAd, "StaRecBfRead=1,TxBfProfileTagRead=00:01");
 
-    ATE_PEER &entry = *ate_peer(pAd, ATE_TEST_PEER);
+    ATE_PEER &entry = *ate_peer_or_first(pAd, ATE_TEST_PEER);
     entry.Wcid = ATE_TEST_PEER;
     entry.BssIdx = bss.idx;
     os_move_mem(entry.Addr, info.Addr1, ADDR_LEN);
@@ -244,7 +244,7 @@ int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     BSS bss{};
-    if (!start_continuous_bf_test(pAd, __func__, band, &bss))
+    if (!start_test_and_find_bss(pAd, __func__, band, &bss))
         return FALSE;
 
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
@@ -281,7 +281,7 @@ int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
     PRINT("%s: TxMode(%d), MCS(%d), BW(%d), Channel(%d), Channel2(%d), Channl_band(%d) \n", __func__, item[TX_MODE],
           item[MCS], item[BW], item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
     BSS bss{};
-    if (u8(item[TX_MODE]) > MODE_VHT || !start_continuous_bf_test(pAd, __func__, band, &bss))
+    if (u8(item[TX_MODE]) > MODE_VHT || !start_test_and_find_bss(pAd, __func__, band, &bss))
         return FALSE;
 
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];

@@ -191,7 +191,7 @@ static int SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
 static int accept_without_effect(VSMP_ADAPTER *, char *) { return TRUE; } // known to old tools
 
 // --- lists for a sequence of frames ---------------------------------------------------------------------------------
-static int log_list_usage(u32 type)
+static int log_mps_usage(u32 type)
 {
     REFUSE("%s:[%u]Format: num_itmes:param1:param2:...\n", "SetATEMPSParam", type);
     return FALSE;
@@ -207,12 +207,12 @@ static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
     s32 count = 0;
     read_number_list(text, {&count, 1});
     if (count < 1 || count > s32(ATE_MAX_MPS_ITEMS))
-        return log_list_usage(type);
+        return log_mps_usage(type);
 
     s32 *items; // their number, then the items
     if (os_alloc_mem_suspend(pAd, &items, (u32(count) + 1) * sizeof *items) != STATUS_OK) {
         REFUSE("%s: Mem allocate fail\n", __func__);
-        return log_list_usage(type);
+        return log_mps_usage(type);
     }
     const u32 found = read_number_list(text, {items, u32(count) + 1}) - 1;
     bool done = false;
@@ -289,7 +289,7 @@ bool ate_is_ap_station(const VSMP_ADAPTER *pAd, u8 wcid)
 static bool parse_address(const char *text, u8 *addr)
 {
     u8 read[ADDR_LEN];
-    const char *rest = text ? read_address(text, read) : nullptr;
+    const char *rest = text ? parse_colon_mac(text, read) : nullptr;
     if (!rest || *rest)
         return false;
     os_move_mem(addr, read, ADDR_LEN);

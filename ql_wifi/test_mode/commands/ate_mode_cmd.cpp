@@ -19,7 +19,7 @@ namespace {
 constexpr u32 TX_MODE = 3;
 constexpr u32 CONTINUOUS = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXFRAME;
 
-int start_continuous(VSMP_ADAPTER *pAd, u8 band, const char *)
+int start_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     const int status = QL_ATEStartContinousTx(pAd, TX_MODE, band);
     if (status == 0)
@@ -27,7 +27,7 @@ int start_continuous(VSMP_ADAPTER *pAd, u8 band, const char *)
     return status;
 }
 
-int stop_continuous(VSMP_ADAPTER *pAd, u8 band, const char *)
+int stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     u32 &mode = pAd->ATECtrl.Band[band].Mode;
     if (!(mode & ATE_MODE_BIT_TXCONT)) // the frames' bit is that of frames
@@ -49,7 +49,7 @@ int set_tone_power(VSMP_ADAPTER *pAd, s8 power)
 template <u32 MODE_BIT, u32 FIRST, u32 SECOND> // types of tone, by antenna
 int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
-    if (const int refused = ate_may_start(pAd, band, ATE_START_CARRIER))
+    if (const int refused = ate_check_start(pAd, band, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     const s32 antenna = info.TxAntennaSel; // 1 or 2: a single one
@@ -75,10 +75,10 @@ int run_calibration(VSMP_ADAPTER *pAd, u8, const char *)
 constexpr u32 BOTH = 2;
 
 template <u8 CAL_ID>
-int pre_calibrate(VSMP_ADAPTER *pAd, u8, const char *parameter)
+int run_pre_calibration(VSMP_ADAPTER *pAd, u8, const char *parameter)
 {
     s32 group = 0;
-    if (read_numbers(parameter, {&group, 1}))
+    if (parse_number_list(parameter, {&group, 1}))
         LOG(LOG_BF, LOG_OFF, "%s: ChGrpId %d\n", "SetATE", group);
     return QlATE_Pre_Cal_Proc(pAd, CAL_ID, u32(group));
 }
@@ -150,8 +150,8 @@ constexpr MODE_ROW kModes[] = {
     {"RXFRAME", IN_TEST, run_on_band<QL_ATEStartRx>},
     {"TXSTOP", IN_TEST, run_on_band<QL_ATEStopTx>},
     {"RXSTOP", IN_TEST, run_on_band<QL_ATEStopRx>},
-    {"TXCONT", IN_TEST, start_continuous},
-    {"TXCONTSTOP", IN_TEST, stop_continuous},
+    {"TXCONT", IN_TEST, start_continuous_tx},
+    {"TXCONTSTOP", IN_TEST, stop_continuous_tx},
     {"TXCARRSUPP", IN_TEST, start_tone<ATE_MODE_BIT_TXCARS, 1, 3>},
     {"TXCARR", IN_TEST, start_tone<ATE_MODE_BIT_TXCARR, 6, 7>},
     {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return switch_mu_mimo(pAd, true); }},
@@ -168,8 +168,8 @@ constexpr MODE_ROW kModes[] = {
     {"TX2GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
     {"TX5GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
     {"TXDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, BOTH>},
-    {"PRECALTX", IN_TEST, pre_calibrate<1>, true}, // the longer keyword first
-    {"PRECAL", IN_TEST, pre_calibrate<0>, true},
+    {"PRECALTX", IN_TEST, run_pre_calibration<1>, true}, // the longer keyword first
+    {"PRECAL", IN_TEST, run_pre_calibration<0>, true},
     {"PATRIM", IN_TEST, trim_amplifiers, true},
 };
 
@@ -281,7 +281,7 @@ static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
     ATE_BAND_INFO *band = read_number_list(text, number) < NUM ? nullptr : ate_band(pAd, number[BAND]);
-    if (!band || ate_may_start(pAd, number[BAND], ATE_START_FRAMES))
+    if (!band || ate_check_start(pAd, number[BAND], ATE_START_FRAMES))
         return FALSE;
     if (ate_lacks_40mhz(*band, u8(number[MCS]))) {
         LOG(LOG_BF, LOG_ERROR, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);

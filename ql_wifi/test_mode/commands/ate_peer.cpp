@@ -33,7 +33,7 @@ void store_field(Peer &peer, u32 value)
     field = std::remove_reference_t<decltype(field)>(value);
 }
 template <auto FIELD, u32 BIT, u32 MASK = 1>
-void store_bits(Peer &peer, u32 value) // a 0 leaves them
+void set_peer_bits(Peer &peer, u32 value) // a 0 leaves them
 {
     auto &field = peer.*FIELD;
     field = std::remove_reference_t<decltype(field)>(field | (value & MASK) << BIT);
@@ -55,13 +55,13 @@ constexpr NUMBER_KEY kNumbers[] = {
     {"pfmuId", store_field<&Peer::PfmuId>},
     {"aid", store_field<&Peer::Aid>},
     {"speIdx", store_field<&Peer::SpeIdx>},
-    {"mubfee", store_bits<&Peer::VhtCapInfo, 20>, 0, 1, 0, "\t%s(): Invalid mubfee(%s), use default\n"},
-    {"sgi160", store_bits<&Peer::VhtCapInfo, 6>, 0, 1, 0, "\t%s(): Invalid sgi160(%s), use default\n"},
-    {"sgi80", store_bits<&Peer::VhtCapInfo, 5>, 0, 1, 0, "\t%s(): Invalid sgi80(%s), use default\n"},
-    {"sgi40", store_bits<&Peer::HtCapInfo, 6>, 0, 1, 0, "\t%s(): Invalid sgi40(%s), use default\n"},
-    {"sgi20", store_bits<&Peer::HtCapInfo, 5>, 0, 1, 0, "\t%s(): Invalid sgi20(%s), use default\n"},
-    {"subfee", store_bits<&Peer::VhtCapInfo, 12>, 0, 1, 0, "\t%s(): Invalid subfee(%s), use default\n"},
-    {"bfeensts", store_bits<&Peer::VhtCapInfo, 13, 7>},
+    {"mubfee", set_peer_bits<&Peer::VhtCapInfo, 20>, 0, 1, 0, "\t%s(): Invalid mubfee(%s), use default\n"},
+    {"sgi160", set_peer_bits<&Peer::VhtCapInfo, 6>, 0, 1, 0, "\t%s(): Invalid sgi160(%s), use default\n"},
+    {"sgi80", set_peer_bits<&Peer::VhtCapInfo, 5>, 0, 1, 0, "\t%s(): Invalid sgi80(%s), use default\n"},
+    {"sgi40", set_peer_bits<&Peer::HtCapInfo, 6>, 0, 1, 0, "\t%s(): Invalid sgi40(%s), use default\n"},
+    {"sgi20", set_peer_bits<&Peer::HtCapInfo, 5>, 0, 1, 0, "\t%s(): Invalid sgi20(%s), use default\n"},
+    {"subfee", set_peer_bits<&Peer::VhtCapInfo, 12>, 0, 1, 0, "\t%s(): Invalid subfee(%s), use default\n"},
+    {"bfeensts", set_peer_bits<&Peer::VhtCapInfo, 13, 7>},
     {"rxmcsnss1", store_mcs<1>},
     {"rxmcsnss2", store_mcs<2>},
     {"rxmcsnss3", store_mcs<3>},
@@ -123,7 +123,7 @@ void parse_phy_modes(VSMP_ADAPTER *, Peer *peer, const char *text)
 
 void parse_spatial_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
 {
-    const u32 most = tx_paths_of_band(pAd, 1);
+    const u32 most = tx_path_num_of_band(pAd, 1);
     const u32 streams = u32(number(text));
     if (streams > most)
         LOG_PEER("\t%s(): Invalid NSS string(%s), use default!\n", PARSER, text);

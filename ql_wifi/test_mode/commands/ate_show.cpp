@@ -133,7 +133,7 @@ void print_fields(Test &test, Band &band, std::span<const FIELD> fields)
         PRINT(field.text, s32(field.value(test, band)));
 }
 
-void show_summary(Test &test, Band &band)
+void show_band_summary(Test &test, Band &band)
 {
     print_title("\tBand %d INFO\n", u32(&band - test.Band));
     PRINT("ATE Mode = %s\n", name_of(kModes, band.Mode, "ERROR! Unknown ATE mode!\n", "Unknown ATE mode"));
@@ -150,7 +150,7 @@ void show_summary(Test &test, Band &band)
     print_fields(test, band, kPowers);
 }
 
-void show_details(Test &test, Band &band)
+void show_band_details(Test &test, Band &band)
 {
     print_title("\tTXBF INFO\n");
     print_fields(test, band, kBeams);
@@ -178,9 +178,9 @@ int SetATEShow(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_ANY, LOG_OFF, "%s: ExtendInfo = %d \n", __func__, u8(detailed));
     LOG(LOG_ANY, LOG_OFF, "%s: band_idx = %d !!!!!\n", __func__, band);
     LOG(LOG_ANY, LOG_OFF, "%s: ATE Mode = 0x%x !!!!!\n", __func__, test.Band[band].Mode);
-    show_summary(test, test.Band[band]);
+    show_band_summary(test, test.Band[band]);
     if (u8(detailed))
-        show_details(test, test.Band[band]);
+        show_band_details(test, test.Band[band]);
     return TRUE;
 }
 

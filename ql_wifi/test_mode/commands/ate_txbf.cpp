@@ -119,7 +119,7 @@ int SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
     if (u8(value[NEW_TAG]) && !set_profile_invalid(pAd, u8(value[PFMU]), TRUE))
         return FALSE;
 
-    const bool three = tx_paths_of_band(pAd, u8(band)) == 3;
+    const bool three = tx_path_num_of_band(pAd, u8(band)) == 3;
     const u32 last = three ? value[H31] : value[H41];
     const u32 turn[] = {(last - value[H11]) & 0xFFF, (last - value[H21]) & 0xFFF,
                         three ? 0 : u32(value[H41] - value[H31]) & 0xFFF};
@@ -153,7 +153,7 @@ static int configure_profile(VSMP_ADAPTER *pAd, const char *text, const PROFILE_
         return FALSE;
     const ATE_CTRL &test = pAd->ATECtrl;
     const u8 pfmu = b[0], columns = b[2];
-    const u8 rows = band || test.TxBfInitMode ? u8(1) : u8(tx_paths_of_band(pAd, u8(band)) - 1);
+    const u8 rows = band || test.TxBfInitMode ? u8(1) : u8(tx_path_num_of_band(pAd, u8(band)) - 1);
     const bool second = band && !test.TxBfInitMode; // with a BSS and an own-MAC of its own
     const u8 bss = second, own_mac = second ? 17 : 0;
     const ADDRESS_TEXT address = format_address(test.Band[0].Addr1);
@@ -180,7 +180,7 @@ static int configure_profile(VSMP_ADAPTER *pAd, const char *text, const PROFILE_
     done &= ate_run_commands(pAd, "ManualAssoc=mac:%s-type:sta-wtbl:1-ownmac:%d-mode:aanac-bw:20-nss:%d-pfmuId:%d",
                              address.text, own_mac, columns + 1, pfmu);
 
-    ATE_PEER &peer = *ate_peer(pAd, ATE_TEST_PEER);
+    ATE_PEER &peer = *ate_peer_or_first(pAd, ATE_TEST_PEER);
     peer.Wcid = ATE_TEST_PEER;
     peer.BssIdx = bss;
     os_move_mem(peer.Addr, test.Band[0].Addr1, ADDR_LEN);
@@ -235,7 +235,7 @@ static bool parse_digit(const char *name, const char *text, u8 *digit)
     return true;
 }
 
-static void set_certification(VSMP_ADAPTER *pAd, u8 on)
+static void switch_bf_certification(VSMP_ADAPTER *pAd, u8 on)
 {
     pAd->BfCertificationOn = on;
     PRINT("%s: BF certification On: %d !!!!!\n", "SetATESpeIdx", on);
@@ -246,7 +246,7 @@ static int SetATESpeIdx(VSMP_ADAPTER *pAd, char *text)
     u8 on;
     if (!parse_digit(__func__, text, &on))
         return FALSE;
-    set_certification(pAd, on);
+    switch_bf_certification(pAd, on);
     return TRUE;
 }
 
@@ -276,8 +276,8 @@ static int SetATEEBfTx(VSMP_ADAPTER *pAd, char *text)
     pAd->ATECtrl.Band[band].ETxBf = on;
     PRINT(band ? "%s: Info->eTxBf = %d !!!!! \n" : "%s: ATECtrl->eTxBf = %d !!!!! \n", __func__, on);
     pAd->ATECtrl.Wcid = ATE_TEST_PEER;
-    os_move_mem(ate_peer(pAd, ATE_TEST_PEER)->Addr, golden_device, ADDR_LEN);
-    set_certification(pAd, on != 0);
+    os_move_mem(ate_peer_or_first(pAd, ATE_TEST_PEER)->Addr, golden_device, ADDR_LEN);
+    switch_bf_certification(pAd, on != 0);
     return QL_ATEGenPkt(pAd, u8(band)) == 0;
 }
 

@@ -73,7 +73,7 @@ int PQT_MacBbpRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
     if (length > 4 * most)
         return PQT_STATUS_FAIL;
     const int status = VSMP_IO_READ_BULK(pAd, reinterpret_cast<be32 *>(qa.reply_space().data()), address, length);
-    qa.keep_request_bytes(length);
+    qa.echo_request_bytes(length);
     return status;
 }
 
@@ -94,7 +94,7 @@ int PQT_RfRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
             continue;
         }
         LOG(LOG_BF, LOG_ERROR, "Wfsel = %d, Offset = %x, Value = %x fail\n", path, offset, value);
-        qa.keep_request_bytes(4 * (count - i));
+        qa.echo_request_bytes(4 * (count - i));
     }
     return status;
 }
@@ -172,7 +172,7 @@ int PQT_ReadBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_FAIL;
     EEReadAll(pAd, image->word);
     swap_word_bytes(qa.reply_space().data(), image->bytes(offset), length);
-    qa.keep_request_bytes(length);
+    qa.echo_request_bytes(length);
     os_free_mem(image);
     return PQT_STATUS_OK;
 }
@@ -203,7 +203,7 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     }
     if (length % 2)
         return PQT_STATUS_BAD_PARAM;
-    qa.keep_request_bytes(length);
+    qa.echo_request_bytes(length);
     IMAGE *image = allocate_image(pAd, __func__);
     if (!image)
         return PQT_STATUS_FAIL;
@@ -301,7 +301,7 @@ int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
     const s32 power1 = s32(qa.read_word()), power2 = s32(qa.read_word());
     if (!is_band(pAd, band) || !is_band(pAd, tone.Band))
         return PQT_STATUS_BAD_PARAM;
-    if (tone.Start && ate_may_start(pAd, s32(tone.Band), ATE_START_CARRIER))
+    if (tone.Start && ate_check_start(pAd, s32(tone.Band), ATE_START_CARRIER))
         return PQT_STATUS_FAIL;
     const int status = QL_ATESetDBDCTxTonePower(pAd, power1, power2, tone.AntIndex, u8(band));
     const int sent = QL_ATEDBDCTxTone(pAd, tone); // in any case: it may be the end of one
@@ -322,7 +322,7 @@ int PQT_DBDCContinuousTX(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     if (!control)
         return QL_ATEStopContinousTx(pAd, tx_mode, u8(band_idx));
-    if (const int refused = ate_may_start(pAd, s32(band_idx), ATE_START_CARRIER))
+    if (const int refused = ate_check_start(pAd, s32(band_idx), ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     band.TxMode = phy_mode;

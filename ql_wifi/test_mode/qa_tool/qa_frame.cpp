@@ -61,7 +61,7 @@ u16 QaCall::read_half()
     return value;
 }
 
-void QaCall::read_address(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
+void QaCall::parse_colon_mac(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
 
 // --- values --------------------------------------------------------------------------------------------------------
 void QaCall::put_word(u32 value)
@@ -100,7 +100,7 @@ static int ResponseToQA(PQT_FRAME *frame, IOCTL_REQ_DATA *req, u32 length, int s
 }
 
 // --- commands ------------------------------------------------------------------------------------------------------
-const QA_COMMAND *find_command(QA_COMMANDS rows, u32 id)
+const QA_COMMAND *find_qa_command(QA_COMMANDS rows, u32 id)
 {
     for (const QA_COMMAND &row : rows)
         if (id == row.id || (id > row.id && id <= row.last))
@@ -108,16 +108,16 @@ const QA_COMMAND *find_command(QA_COMMANDS rows, u32 id)
     return nullptr;
 }
 
-static const QA_COMMAND *find_command(u32 id)
+static const QA_COMMAND *find_qa_command(u32 id)
 {
     for (const QA_COMMANDS &rows : {qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal, qa_set_1500, qa_txbf,
                                     qa_mu_mimo, qa_icap, qa_set_1600})
-        if (const QA_COMMAND *row = find_command(rows, id))
+        if (const QA_COMMAND *row = find_qa_command(rows, id))
             return row;
     return nullptr;
 }
 
-int run_command(VSMP_ADAPTER *pAd, const QA_COMMAND &command, QaCall &qa)
+int run_qa_command(VSMP_ADAPTER *pAd, const QA_COMMAND &command, QaCall &qa)
 {
     if (!command.handle) {
         if (command.name)
@@ -150,8 +150,8 @@ static int PQT_CMDHandler(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, QA_FRAMES *fra
         return 0;
     QaCall qa(frames->request, &frames->reply);
     LOG(LOG_BF, LOG_INFO, "%s: Command_Id = 0x%04x, testmode_ioctl\n", __func__, qa.id);
-    const QA_COMMAND *command = find_command(qa.id);
-    const int status = command ? run_command(pAd, *command, qa) : PQT_NO_REPLY;
+    const QA_COMMAND *command = find_qa_command(qa.id);
+    const int status = command ? run_qa_command(pAd, *command, qa) : PQT_NO_REPLY;
     return status == PQT_NO_REPLY ? 0 : ResponseToQA(&frames->reply, req, qa.reply_length(), status);
 }
 

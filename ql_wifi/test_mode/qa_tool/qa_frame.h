@@ -46,13 +46,13 @@ class QaCall {
     u16 read_half();
     u8 read_byte() { return u8(read_word()); } // these have a word for themselves
     s8 read_signed_byte() { return s8(read_word()); }
-    void read_address(u8 *to);
+    void parse_colon_mac(u8 *to);
     std::span<const u8> rest() const { return parameters.left; }
 
     void put_word(u32 value);
     void put_half(u16 value);
     void put_bytes(const void *from, u32 count);
-    void keep_request_bytes(u32 count)
+    void echo_request_bytes(u32 count)
     {
         reply_used += std::min(count, u32(reply_space().size()));
     } // as the tool sent them
@@ -91,8 +91,8 @@ using QA_COMMANDS = std::span<const QA_COMMAND>;
 extern const QA_COMMANDS qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal, qa_set_1500, qa_txbf, qa_mu_mimo,
     qa_icap, qa_set_1600;
 
-const QA_COMMAND *find_command(QA_COMMANDS, u32 id);                  // or null
-int run_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &); // unless it is refused
+const QA_COMMAND *find_qa_command(QA_COMMANDS, u32 id);                  // or null
+int run_qa_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &); // unless it is refused
 
 // While registers and profiles are read in bulk, a line for each of them would only take time.
 class QuietLog {

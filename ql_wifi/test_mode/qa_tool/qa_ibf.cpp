@@ -24,7 +24,7 @@ struct STEP {
     const char *refusal = nullptr;     // for the log
 };
 
-int update_implicit_profile(VSMP_ADAPTER *pAd, char *text)
+int update_and_apply_implicit_profile(VSMP_ADAPTER *pAd, char *text)
 {
     char apply[] = "01:00:01:00:01";
     if (!SetATEIBfProfileUpdate(pAd, text))
@@ -36,7 +36,7 @@ int update_implicit_profile(VSMP_ADAPTER *pAd, char *text)
 }
 
 // The result comes by itself, and the tool asks for it.
-int calibrate_phases(VSMP_ADAPTER *pAd, char *text)
+int start_phase_calibration(VSMP_ADAPTER *pAd, char *text)
 {
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
     mode |= ATE_MODE_BIT_IBF_PENDING;
@@ -46,7 +46,7 @@ int calibrate_phases(VSMP_ADAPTER *pAd, char *text)
     return FALSE;
 }
 
-int store_phases(VSMP_ADAPTER *pAd, char *text)
+int write_phases_to_eeprom(VSMP_ADAPTER *pAd, char *text)
 {
     pAd->IBfPhases.AnyFailed = FALSE; // also if a group is not as good as it should be
     return SetATETxBfPhaseE2pUpdate(pAd, text);
@@ -65,12 +65,12 @@ constexpr STEP kSteps[] = {
     {SetATETxBfLnaGain, NUMBER},
     {SetATEIBfPhaseComp, 5, false, " ATE_IBF_PHASE_COMP is failed!!\n"},
     {SetATETxPacketWithBf, 3, false, " ATE_IBF_TX is failed!!\n"},
-    {update_implicit_profile, 3, false, " ATE_IBF_PROF_UPDATE is failed!!\n"},
+    {update_and_apply_implicit_profile, 3, false, " ATE_IBF_PROF_UPDATE is failed!!\n"},
     {SetATEEBfProfileConfig, 3, false, " ATE_EBF_PROF_UPDATE is failed!!\n"},
-    {calibrate_phases, 5, false, " ATE_IBF_GD_CAL is failed!!\n"},
-    {calibrate_phases, 5, false, " ATE_IBF_INST_VERIFY is failed!!\n"},
+    {start_phase_calibration, 5, false, " ATE_IBF_GD_CAL is failed!!\n"},
+    {start_phase_calibration, 5, false, " ATE_IBF_INST_VERIFY is failed!!\n"},
     {},
-    {store_phases, 3, true, " ATE_IBF_PHASE_E2P_UPDATE is failed!!\n"},
+    {write_phases_to_eeprom, 3, true, " ATE_IBF_PHASE_E2P_UPDATE is failed!!\n"},
 };
 
 void format_step_text(std::span<char> text, const STEP &step, std::span<const u32> values)
@@ -123,7 +123,7 @@ int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 index = 9, still_runs = 2;
     ATE_BF_REPORT &report = pAd->ATECtrl.BfReport;
     if (!report.CalArrived) {
-        qa.keep_request_bytes(8);
+        qa.echo_request_bytes(8);
         return PQT_STATUS_OK;
     }
     if (report.CalStatus != still_runs)

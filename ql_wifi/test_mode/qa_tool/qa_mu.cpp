@@ -70,7 +70,7 @@ int PQT_MUSetGroup(VSMP_ADAPTER *pAd, QaCall &qa)
     read_request_words(qa, group.userMuPfId);
     read_request_words(qa, group.userInitMCS);
     for (u8 *address : group.aucUserMacAddr) {
-        qa.read_address(address);
+        qa.parse_colon_mac(address);
         show_address(u32(address - group.aucUserMacAddr[0]) / ADDR_LEN, address);
     }
     return pqt_wifi_test_mu_group_set(pAd, &group);
@@ -211,7 +211,7 @@ ICAP_PARAM read_capture_request(QaCall &qa, u8 *source)
                     .CapStopCycle = qa.read_word(),
                     .BW = qa.read_byte(),
                     .MACTriggerEvent = qa.read_word()};
-    qa.read_address(source);
+    qa.parse_colon_mac(source);
     icap.SourceAddrLSB = source[0] | source[1] << 8 | source[2] << 16 | u32(source[3]) << 24;
     icap.SourceAddrMSB = source[4] | source[5] << 8;
     if (icap.SourceAddrLSB || icap.SourceAddrMSB)

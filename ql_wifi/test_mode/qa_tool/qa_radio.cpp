@@ -27,7 +27,7 @@ int PQT_CloseAdapter(VSMP_ADAPTER *pAd, QaCall &)
 
 int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    if (const int refused = ate_may_start(pAd, qa.band, ATE_START_FRAMES))
+    if (const int refused = ate_check_start(pAd, qa.band, ATE_START_FRAMES))
         return refused;
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[qa.band];

@@ -26,12 +26,12 @@ int PQT_GetFWInfo(VSMP_ADAPTER *pAd, QaCall &qa)
 
 constexpr auto PQT_SetSTBC = set_band0_field<&ATE_BAND_INFO::Stbc>,
                PQT_SetShortGI = set_band0_field<&ATE_BAND_INFO::Sgi>;
-constexpr auto PQT_SetDPD = switch_bands<QL_ATESetDPD>;
+constexpr auto PQT_SetDPD = switch_feature_on_bands<QL_ATESetDPD>;
 
 // --- carriers and tones --------------------------------------------------------------------------------------------
 int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    if (const int refused = ate_may_start(pAd, 0, ATE_START_CARRIER))
+    if (const int refused = ate_check_start(pAd, 0, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
     band.TxMode = qa.read_byte();
@@ -128,7 +128,7 @@ constexpr SEQUENCE_SETTER kSetters[] = {
     {0x1537, ATE_MPS_PARAM_PKT_BW, "PQT_MPSSetPerpacketBW"},
 };
 
-u32 bandwidth_of_item(u32 code)
+u32 decode_mps_bandwidth(u32 code)
 {
     u8 bw;
     return ate_decode_bandwidth(code, &bw) ? ate_frame_bandwidth(bw) : u8(BW_20);
@@ -151,7 +151,7 @@ int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
     if (os_alloc_mem_suspend(pAd, &values, count * sizeof *values) != STATUS_OK)
         return PQT_STATUS_FAIL;
     for (u32 i = 0; i < count; i++)
-        values[i] = setter->type == ATE_MPS_PARAM_PKT_BW ? bandwidth_of_item(qa.read_word()) : qa.read_word();
+        values[i] = setter->type == ATE_MPS_PARAM_PKT_BW ? decode_mps_bandwidth(qa.read_word()) : qa.read_word();
     const int status = QL_MPSSetParm(pAd, setter->type, u8(band), {values, count});
     os_free_mem(values);
     LOG(LOG_BF, LOG_TRACE, "%s, len:%u, MPS_CNT:%u\n", setter->name, count, pAd->ATECtrl.Band[0].Mps.mps_cnt);
@@ -242,7 +242,7 @@ int PQT_BssInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u8 own_mac = qa.read_byte(), bss = qa.read_byte();
     u8 a[ADDR_LEN];
-    qa.read_address(a);
+    qa.parse_colon_mac(a);
     LOG(LOG_BF, LOG_TRACE, "%s, BssIdx:%d Bssid:%pM\n", __func__, bss, a);
     return QL_ATEBssInfoUpdate(pAd, own_mac, bss, a);
 }
@@ -252,7 +252,7 @@ int PQT_DevInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 band = qa.read_word();
     const u8 own_mac = qa.read_byte();
     u8 a[ADDR_LEN];
-    qa.read_address(a);
+    qa.parse_colon_mac(a);
     LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%pM\n", __func__, band, own_mac, a);
     return is_band(pAd, band) ? QL_ATEDevInfoUpdate(pAd, u8(band), own_mac, a) : PQT_STATUS_BAD_PARAM;
 }
@@ -337,7 +337,7 @@ u32 put_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
     const std::span<u8> reply_space = qa.reply_space().subspan(head);
     const u32 length = LoopBack_RawData(pAd, u32(reply_space.size()) - behind, sent, reply_space.data());
     qa.put_word(length);
-    qa.keep_request_bytes(length);
+    qa.echo_request_bytes(length);
     return length;
 }
 

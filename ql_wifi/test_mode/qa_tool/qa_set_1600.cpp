@@ -64,7 +64,7 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     u8 *const addresses[] = {band.Addr1, band.Addr2, band.Addr3};
     for (u32 i = 0; i < std::size(addresses); i++) {
         u8 *a = addresses[i];
-        qa.read_address(a);
+        qa.parse_colon_mac(a);
         LOG(LOG_BF, LOG_OFF, lines[i], __func__, a);
     }
     os_move_mem(band.Payload, qa.rest().data(), band.PayloadLen);
@@ -85,7 +85,7 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
         LOG(LOG_BF, LOG_OFF, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return PQT_STATUS_REFUSED;
     }
-    if (const int refused = ate_may_start(pAd, s32(band_idx), ATE_START_FRAMES))
+    if (const int refused = ate_check_start(pAd, s32(band_idx), ATE_START_FRAMES))
         return refused;
 
     band.TxCount = frames ? frames : ATE_TX_ENDLESS;
@@ -116,7 +116,7 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 count = qa.read_word(), band = qa.read_word();
     u8 a[ADDR_LEN];
-    qa.read_address(a);
+    qa.parse_colon_mac(a);
     const u32 path = qa.read_word();
     LOG(LOG_BF, LOG_OFF, "%s, param num:%u, band_sel:%u, rx_path:%x, mac:%pM\n", __func__, count, band, path, a);
     if (!is_band(pAd, band))
@@ -127,15 +127,15 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     return status ? status : QL_ATEStartRx(pAd, u8(band));
 }
 
-int stop_band_test(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_band)(VSMP_ADAPTER *, u8))
+int stop_tx_or_rx(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_band)(VSMP_ADAPTER *, u8))
 {
     qa.read_word();
     const u32 band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u\n", name, band);
     return is_band(pAd, band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
-int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_band_test(pAd, qa, __func__, QL_ATEStopTx); }
-int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_band_test(pAd, qa, __func__, QL_ATEStopRx); }
+int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopTx); }
+int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopRx); }
 
 // --- which one -----------------------------------------------------------------------------------------------------
 constexpr u32 LAST = 12;
@@ -158,7 +158,7 @@ int pqt_ext_cmds(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 in_network_order = 9; // else the index comes back the other way round
     const u32 index = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: 0x%x\n", __func__, index);
-    const QA_COMMAND *command = find_command(kCommands, index);
+    const QA_COMMAND *command = find_qa_command(kCommands, index);
     if (!command) {
         LOG(LOG_BF, LOG_WARN,
             index > LAST ? "%s: cmd idx 0x%x is over bounded\n" : "%s: cmd idx 0x%x is not supported\n", __func__,
@@ -167,7 +167,7 @@ int pqt_ext_cmds(VSMP_ADAPTER *pAd, QaCall &qa)
     }
     if (index != in_network_order)
         qa.put_word(__builtin_bswap32(index));
-    return run_command(pAd, *command, qa);
+    return run_qa_command(pAd, *command, qa);
 }
 
 constexpr QA_COMMAND kExtended[] = {{0x1600, pqt_ext_cmds, QA_KEEPS_VALUES}};

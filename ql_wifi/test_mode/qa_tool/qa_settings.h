@@ -15,11 +15,11 @@ int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
 
 // On or off, for band 0, 1 or both (2).
 template <int (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
-int switch_bands(VSMP_ADAPTER *pAd, QaCall &qa)
+int switch_feature_on_bands(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 both = HDEV_BAND_NUM;
     const u8 on = qa.read_byte();
     const u32 band = qa.read_word();
     return band <= both ? Switch(pAd, u8(band), on) : PQT_STATUS_BAD_PARAM;
 }
-constexpr auto PQT_SetTssiOnOff = switch_bands<QL_ATESetTSSI>;
+constexpr auto PQT_SetTssiOnOff = switch_feature_on_bands<QL_ATESetTSSI>;

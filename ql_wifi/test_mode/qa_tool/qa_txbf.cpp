@@ -188,7 +188,7 @@ int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 size = 18;
     const u32 wcid = qa.read_word(), bss = qa.read_word(), aid = qa.read_word();
     u8 a[ADDR_LEN];
-    qa.read_address(a);
+    qa.parse_colon_mac(a);
     LOG(LOG_BF, LOG_TRACE, "%s, wlan_idx:%x, bss_idx:%x, aid:%x, mac:%pM\n", __func__, wcid, bss, aid, a);
     if (qa.length > size || wcid >= ATE_PEER_NUM)
         return PQT_STATUS_BAD_PARAM;
@@ -249,7 +249,7 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
     peer.SpeIdx = qa.read_byte();
     peer.Aid = u16(qa.read_word());
     peer.Nss = 1;
-    qa.read_address(peer.Addr);
+    qa.parse_colon_mac(peer.Addr);
     return status_of_command(ate_apply_peer(pAd, LOG_OFF));
 }
 

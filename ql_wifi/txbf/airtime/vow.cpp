@@ -23,7 +23,7 @@ bool is_airtime_control_on(const VSMP_ADAPTER *pAd)
 // What follows the head of a record that says what it is about.
 constexpr u32 VALUES_AT = 24;
 template <Wire T, class Record>
-void put_value(Record &record, u32 offset, T value)
+void write_record_value(Record &record, u32 offset, T value)
 {
     os_move_mem(record.value + offset - VALUES_AT, &value, sizeof value);
 }
@@ -40,7 +40,7 @@ static u32 pack_station_settings(const VOW_STA_CFG &sta)
 }
 
 // Returns the value of one setting. For an unknown number, it logs an error and returns 0, which is sent all the same.
-static u32 station_value(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG &sta, u32 subcmd)
+static u32 station_setting(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG &sta, u32 subcmd)
 {
     if (subcmd >= ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM && subcmd < ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + WMM_QUE_NUM)
         return sta.dwrr_quantum[subcmd - ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM] & 7u;
@@ -73,7 +73,7 @@ int vow_set_sta(VSMP_ADAPTER *pAd, u8 wcid, u32 subcmd)
     if (subcmd == ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM) {
         os_move_mem(record.value, cfg.vow_sta_dwrr_quantum, sizeof record.value);
     } else {
-        const le32 value = station_value(cfg, sta, subcmd);
+        const le32 value = station_setting(cfg, sta, subcmd);
         os_move_mem(record.value, &value, sizeof value);
     }
     return QlCmdSetVoWDRRCtrl(pAd, &record);
@@ -89,16 +89,16 @@ int vow_set_group_DWRR_max_time(VSMP_ADAPTER *pAd)
 }
 
 // --- groups ---------------------------------------------------------------------------------------------------------
-static u32 limit_word(u8 airtime_bucket, u16 airtime_token, u16 rate_bucket)
+static u32 pack_limit_word(u8 airtime_bucket, u16 airtime_token, u16 rate_bucket)
 {
     return airtime_bucket | (airtime_token & 0x7FFu) << 8 | (rate_bucket & 0xFFFu) << 20;
 }
 
-static VOW_GROUP_CTRL_T::Limits limits_of(const VOW_GROUP_CFG &group)
+static VOW_GROUP_CTRL_T::Limits pack_group_limits(const VOW_GROUP_CFG &group)
 {
     return {{group.min_rate_token | u32(group.max_rate_token) << 16,
-             limit_word(group.min_airtime_bucket_size, group.min_airtime_token, group.min_rate_bucket_size),
-             limit_word(group.max_airtime_bucket_size, group.max_airtime_token, group.max_rate_bucket_size),
+             pack_limit_word(group.min_airtime_bucket_size, group.min_airtime_token, group.min_rate_bucket_size),
+             pack_limit_word(group.max_airtime_bucket_size, group.max_airtime_token, group.max_rate_bucket_size),
              group.max_wait_time | (group.max_backlog_size & 0xFFFu) << 16}};
 }
 
@@ -121,11 +121,11 @@ int vow_set_group(VSMP_ADAPTER *pAd, u8 group, u32 subcmd)
     static_assert(std::size(values) == ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM);
 
     if (subcmd == ENUM_VOW_GROUP_ALL_CFG_ITEM)
-        record.limits[group] = limits_of(cfg);
+        record.limits[group] = pack_group_limits(cfg);
     else if (subcmd <= std::size(values))
         record.value = values[subcmd - 1];
     else if (subcmd == ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM)
-        std::transform(pAd->vow_bss_cfg, std::end(pAd->vow_bss_cfg), record.limits, limits_of);
+        std::transform(pAd->vow_bss_cfg, std::end(pAd->vow_bss_cfg), record.limits, pack_group_limits);
     else if (subcmd >= ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM &&
              subcmd < ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM + VOW_GROUP_NUM)
         record.quantum[group] = cfg.dwrr_quantum;
@@ -183,11 +183,11 @@ int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
 }
 
 // An index with what it is set to.
-static int set_rx_index_value(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
+static int send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
 {
     VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
-    put_value(record, offset, idx);
-    put_value(record, offset + 1, choice);
+    write_record_value(record, offset, idx);
+    write_record_value(record, offset + 1, choice);
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
@@ -195,14 +195,15 @@ int vow_set_wmm_selection(VSMP_ADAPTER *pAd, u8 own_mac_idx)
 {
     if (own_mac_idx >= WMM_SET_NUM)
         return STATUS_FAIL;
-    return set_rx_index_value(pAd, VOW_RX_AT_OM_WMM_SEL, 28, own_mac_idx, pAd->vow_rx_time_cfg.om_wmm_sel[own_mac_idx]);
+    return send_rx_wmm_mapping(pAd, VOW_RX_AT_OM_WMM_SEL, 28, own_mac_idx,
+                               pAd->vow_rx_time_cfg.om_wmm_sel[own_mac_idx]);
 }
 
 int vow_set_mbss2wmm_map(VSMP_ADAPTER *pAd, u8 bss_idx)
 {
     if (bss_idx >= VOW_GROUP_NUM)
         return STATUS_FAIL;
-    return set_rx_index_value(pAd, VOW_RX_AT_BSS_WMM_MAP, 32, bss_idx, pAd->vow_rx_time_cfg.bss2wmm_map[bss_idx]);
+    return send_rx_wmm_mapping(pAd, VOW_RX_AT_BSS_WMM_MAP, 32, bss_idx, pAd->vow_rx_time_cfg.bss2wmm_map[bss_idx]);
 }
 
 int vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
@@ -220,9 +221,9 @@ int vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
     }
     const std::span<const u16> times = times_by_target[target];
     for (u32 ac = 0; ac < times.size(); ac++)
-        put_value(record, 32 + 2 * ac, le16(times[ac]));
-    put_value(record, 40, target);
-    put_value(record, 41, u8(times.size() > 1 ? ALL_ACS : 0));
+        write_record_value(record, 32 + 2 * ac, le16(times[ac]));
+    write_record_value(record, 40, target);
+    write_record_value(record, 41, u8(times.size() > 1 ? ALL_ACS : 0));
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
@@ -235,7 +236,7 @@ bool vow_get_rx_time_counter(VSMP_ADAPTER *pAd, u8 target, u8 band, u32 *time)
     }
     const u32 time_at = target == VOW_RX_TIME_NON_WIFI ? 24 : 32;
     VOW_RX_AT_CTRL_T record{.field = 4, .sub_item = target};
-    put_value(record, time_at + 4, band);
+    write_record_value(record, time_at + 4, band);
     if (QlCmdGetVoWRxAirtimeCtrl(pAd, &record) != STATUS_OK)
         return false;
     le32 answer;
@@ -251,9 +252,9 @@ int vow_set_at_estimator(VSMP_ADAPTER *pAd, u16 subcmd)
 {
     VOW_MODULE_CTRL_T record{.field = MODULE_ESTIMATOR, .sub_item = subcmd};
     if (subcmd == VOW_AT_EST_ENABLE)
-        put_value(record, 24, u8(pAd->vow_cfg.at_estimator_en != 0));
+        write_record_value(record, 24, u8(pAd->vow_cfg.at_estimator_en != 0));
     else if (subcmd == VOW_AT_EST_MON_PERIOD)
-        put_value(record, 26, le16(pAd->vow_cfg.at_monitor_period));
+        write_record_value(record, 26, le16(pAd->vow_cfg.at_monitor_period));
     else
         LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
     return QlCmdSetVoWModuleCtrl(pAd, &record);
@@ -266,12 +267,12 @@ int vow_set_at_estimator_group(VSMP_ADAPTER *pAd, u16 subcmd, u8 group)
     const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group];
     VOW_MODULE_CTRL_T record{.field = MODULE_ESTIMATOR, .sub_item = subcmd};
     if (subcmd == VOW_AT_EST_GROUP_RATIO) {
-        put_value(record, 28, le32(1u << group));
-        put_value(record, 32 + 2 * group, le16(cfg.max_ratio));
-        put_value(record, 64 + 2 * group, le16(cfg.min_ratio));
+        write_record_value(record, 28, le32(1u << group));
+        write_record_value(record, 32 + 2 * group, le16(cfg.max_ratio));
+        write_record_value(record, 64 + 2 * group, le16(cfg.min_ratio));
     } else if (subcmd == VOW_AT_EST_GROUP_BAND) {
-        put_value(record, 96, group);
-        put_value(record, 97, u8(cfg.band != 0));
+        write_record_value(record, 96, group);
+        write_record_value(record, 97, u8(cfg.band != 0));
     } else {
         LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
     }
@@ -283,13 +284,13 @@ int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
     VOW_MODULE_CTRL_T record{.field = MODULE_BAD_NODE, .sub_item = subcmd};
     if (subcmd == VOW_BN_ENABLE)
-        put_value(record, 24, u8(cfg.bad_node_en != 0));
+        write_record_value(record, 24, u8(cfg.bad_node_en != 0));
     else if (subcmd == VOW_BN_MON_PERIOD)
-        put_value(record, 26, le16(cfg.bad_node_monitor_period));
+        write_record_value(record, 26, le16(cfg.bad_node_monitor_period));
     else if (subcmd == VOW_BN_FALLBACK_TH)
-        put_value(record, 28, u8(cfg.bad_node_fallback_th));
+        write_record_value(record, 28, u8(cfg.bad_node_fallback_th));
     else if (subcmd == VOW_BN_PER_TH)
-        put_value(record, 29, u8(cfg.bad_node_per_th));
+        write_record_value(record, 29, u8(cfg.bad_node_per_th));
     else
         LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
     return QlCmdSetVoWModuleCtrl(pAd, &record);

@@ -92,10 +92,10 @@ void swap_quantum(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_cfg.vow_s
 void swap_quantum_id(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]], n[2]); }
 void swap_wmm_backoff(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]], n[2]); }
 
-void switch_display(VSMP_ADAPTER *pAd, s32 *n)
+void switch_airtime_display(VSMP_ADAPTER *pAd, s32 *n)
 {
     if (n[0] && !pAd->vow_cfg.vow_dvt_en)
-        vow_start_display(pAd);
+        vow_reset_display_counters(pAd);
     exchange_value(pAd->vow_cfg.vow_dvt_en, n[0]);
 }
 
@@ -110,7 +110,7 @@ int send_group_quantum(VSMP_ADAPTER *pAd, Numbers n)
     return vow_set_group(pAd, u8(n[0]), ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM + u32(n[0]));
 }
 template <u32 ITEM>
-int send_ratio(VSMP_ADAPTER *pAd, Numbers n) // the estimator has it too
+int send_airtime_ratio(VSMP_ADAPTER *pAd, Numbers n) // the estimator has it too
 {
     const int status = vow_set_group(pAd, u8(n[0]), ITEM);
     return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_RATIO, u8(n[0])) | status;
@@ -133,11 +133,11 @@ int send_station_quantum_id(VSMP_ADAPTER *pAd, Numbers n)
     return vow_set_sta(pAd, u8(n[0]), ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + u32(n[1]));
 }
 template <auto Sender>
-int send_without_numbers(VSMP_ADAPTER *pAd, Numbers)
+int send_card_setting(VSMP_ADAPTER *pAd, Numbers)
 {
     return Sender(pAd);
 }
-constexpr Send send_features = send_without_numbers<vow_set_feature_all>;
+constexpr Send send_features = send_card_setting<vow_set_feature_all>;
 template <u16 CMD, u16 SUBCMD>
 int send_rx_airtime(VSMP_ADAPTER *pAd, Numbers)
 {
@@ -152,7 +152,7 @@ int send_wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_backoff_time
 int send_wmm_map(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_mbss2wmm_map(pAd, u8(n[0])); }
 int send_wmm_selection(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_wmm_selection(pAd, u8(n[0])); }
 template <auto Sender, u16 SUBCMD>
-int send_module_item(VSMP_ADAPTER *pAd, Numbers)
+int send_monitor_setting(VSMP_ADAPTER *pAd, Numbers)
 {
     return Sender(pAd, SUBCMD);
 }
@@ -213,7 +213,7 @@ constexpr VOW_ROW kRows[] = {
 
     {"set_vow_bss_dwrr_quantum", {GROUP, ANY}, swap_group_field<&G::dwrr_quantum>, send_group_quantum, "<group>-<quantum> 256 us",
      "%s: set group %d, quantum id %u.\n"},
-    {"set_vow_group_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::group_max_wait_time>, send_without_numbers<vow_set_group_DWRR_max_time>,
+    {"set_vow_group_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::group_max_wait_time>, send_card_setting<vow_set_group_DWRR_max_time>,
      "<time> 256 us"},
     {"set_vow_group2band_map", {GROUP, ANY}, swap_group_field<&G::band>, send_group_band, "<group>-<band>", "%s: group %d, band %u.\n"},
 
@@ -230,7 +230,7 @@ constexpr VOW_ROW kRows[] = {
      "", false},
     {"set_vow_sta_group", {STATION, ANY}, swap_station_field<&VOW_STA_CFG::group>,
      send_station_item<ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM>, "<wlanidx>-<group>", "%s: sta %d group %u.\n"},
-    {"set_vow_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::sta_max_wait_time>, send_without_numbers<vow_set_sta_DWRR_max_time>,
+    {"set_vow_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::sta_max_wait_time>, send_card_setting<vow_set_sta_DWRR_max_time>,
      "<time> 256 us"},
     {"set_vow_sta_frr_quantum", {256}, swap_feature_field<&F::vow_sta_frr_quantum>, nullptr, "<quantum> 256 us",
      "%s: set FRR quantum %d.\n"},
@@ -240,9 +240,9 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_max_rate", {GROUP, ANY}, swap_group_limit<&G::max_rate, &G::max_rate_token, vow_convert_rate_token, 1>,
      send_group_item<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps"},
     {"set_vow_min_ratio", {GROUP, ANY}, swap_group_limit<&G::min_ratio, &G::min_airtime_token, vow_convert_airtime_token, 0>,
-     send_ratio<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
+     send_airtime_ratio<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
     {"set_vow_max_ratio", {GROUP, ANY}, swap_group_limit<&G::max_ratio, &G::max_airtime_token, vow_convert_airtime_token, 1>,
-     send_ratio<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
+     send_airtime_ratio<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
 
     {"set_vow_rx_counter_clr", {ANY}, nullptr, send_rx_airtime<2, VOW_RX_AT_COUNTER_CLR>, "<any>"},
     {"set_vow_rx_airtime_en", {ANY}, swap_rx_field<&R::rx_airtime_en>, send_rx_airtime<1, VOW_RX_AT_AIRTIME_EN>,
@@ -262,17 +262,17 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_rx_om_wmm_sel", {SET, ANY}, swap_rx_list_field<&R::om_wmm_sel>, send_wmm_selection,
      "<om_idx>-<0/1> 0:RX WMM one by one, 1:OM MAC", "%s: OM MAC index %d set %u.\n"},
 
-    {"set_vow_at_est_en", {ANY}, swap_feature_field<&F::at_estimator_en>, send_module_item<vow_set_at_estimator, VOW_AT_EST_ENABLE>,
+    {"set_vow_at_est_en", {ANY}, swap_feature_field<&F::at_estimator_en>, send_monitor_setting<vow_set_at_estimator, VOW_AT_EST_ENABLE>,
      "<0/1> 0:disable, 1:enable", "%s: value %u.\n"},
     {"set_vow_at_mon_period", {ANY}, swap_feature_field<&F::at_monitor_period>,
-     send_module_item<vow_set_at_estimator, VOW_AT_EST_MON_PERIOD>, "<period> ms", "%s: period %u.\n"},
-    {"set_vow_bn_en", {ANY}, swap_feature_field<&F::bad_node_en>, send_module_item<vow_set_bad_node, VOW_BN_ENABLE>,
+     send_monitor_setting<vow_set_at_estimator, VOW_AT_EST_MON_PERIOD>, "<period> ms", "%s: period %u.\n"},
+    {"set_vow_bn_en", {ANY}, swap_feature_field<&F::bad_node_en>, send_monitor_setting<vow_set_bad_node, VOW_BN_ENABLE>,
      "<0/1> 0:disable, 1:enable", "%s: value %u.\n"},
-    {"set_vow_bn_mon_period", {ANY}, swap_feature_field<&F::bad_node_monitor_period>, send_module_item<vow_set_bad_node, VOW_BN_MON_PERIOD>,
+    {"set_vow_bn_mon_period", {ANY}, swap_feature_field<&F::bad_node_monitor_period>, send_monitor_setting<vow_set_bad_node, VOW_BN_MON_PERIOD>,
      "<period> ms", "%s: period %u.\n"},
-    {"set_vow_bn_fallback_th", {ANY}, swap_feature_field<&F::bad_node_fallback_th>, send_module_item<vow_set_bad_node, VOW_BN_FALLBACK_TH>,
+    {"set_vow_bn_fallback_th", {ANY}, swap_feature_field<&F::bad_node_fallback_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_FALLBACK_TH>,
      "<count>", "%s: period %u.\n"},
-    {"set_vow_bn_per_th", {ANY}, swap_feature_field<&F::bad_node_per_th>, send_module_item<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
+    {"set_vow_bn_per_th", {ANY}, swap_feature_field<&F::bad_node_per_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
      "%s: per %u.\n"},
 
     {"set_vow_counter_test", {ANY}, nullptr, send_counter_test<1>, "<0/1> 0:disable, 1:enable", "%s: on = %d\n", "", false},
@@ -281,7 +281,7 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_counter_test_avgcnt", {ANY}, nullptr, send_counter_test<4>, "<count> seconds", "%s: avgcnt = %d\n", "", false},
     {"set_vow_counter_test_target", {ANY}, nullptr, send_counter_test<5>, "<wlanidx>", "%s: target = %d\n", "", false},
 
-    {"set_vow_dvt_en", {ANY}, switch_display, nullptr, "<0/1> 0:disable, 1:enable", "%s: DVT enable %d.\n"},
+    {"set_vow_dvt_en", {ANY}, switch_airtime_display, nullptr, "<0/1> 0:disable, 1:enable", "%s: DVT enable %d.\n"},
     {"set_vow_monitor_sta", {STATION}, swap_feature_field<&F::vow_monitor_sta>, nullptr, "<num>", "%s: monitor sta%d.\n"},
     {"set_vow_monitor_bss", {17}, swap_feature_field<&F::vow_monitor_bss>, nullptr, "<num>", "%s: monitor bss%d.\n"},
     {"set_vow_monitor_mbss", {16}, swap_feature_field<&F::vow_monitor_mbss>, nullptr, "<num>", "%s: monitor mbss%d.\n"},
@@ -295,13 +295,13 @@ constexpr VOW_ROW kRows[] = {
 // clang-format on
 
 constexpr const char *keyword_of(const VOW_ROW &row) { return row.keyword ? row.keyword : row.name + 4; }
-constexpr u32 numbers_of(const VOW_ROW &row) { return 1 + (row.below[1] != 0) + (row.below[2] != 0); }
+constexpr u32 num_command_values(const VOW_ROW &row) { return 1 + (row.below[1] != 0) + (row.below[2] != 0); }
 
 // --- all of them ----------------------------------------------------------------------------------------------------
-void log_values(const VOW_ROW &row, const char *line, Numbers n)
+void log_vow_values(const VOW_ROW &row, const char *line, Numbers n)
 {
     const u32 wanted = u32(std::count(line, line + std::strlen(line), '%')) - 1;
-    const s32 *last = n + numbers_of(row) - std::min(wanted, numbers_of(row));
+    const s32 *last = n + num_command_values(row) - std::min(wanted, num_command_values(row));
     if (wanted == 0)
         LOG(LOG_ANY, LOG_ERROR, line, row.name);
     else if (wanted == 1)
@@ -312,11 +312,11 @@ void log_values(const VOW_ROW &row, const char *line, Numbers n)
         LOG(LOG_ANY, LOG_ERROR, line, row.name, last[0], last[1], last[2]);
 }
 
-int run_vow_row(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
+int store_and_send_vow_values(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
 {
     s32 n[3] = {};
-    const u32 num = numbers_of(row);
-    if (!text || read_numbers(text, {n, num}) != num)
+    const u32 num = num_command_values(row);
+    if (!text || parse_number_list(text, {n, num}) != num)
         return FALSE;
     for (u32 i = 0; i < num; i++)
         if (n[i] < 0 || u32(n[i]) >= row.below[i])
@@ -334,17 +334,17 @@ int run_vow_row(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name);
         return FALSE;
     }
-    log_values(row, row.line ? row.line : num == 1 ? "%s: set %u.\n" : "%s: group %d set %u.\n", n);
+    log_vow_values(row, row.line ? row.line : num == 1 ? "%s: set %u.\n" : "%s: group %d set %u.\n", n);
     return TRUE;
 }
 
 template <std::size_t ROW>
-int run_row(VSMP_ADAPTER *pAd, char *text)
+int run_vow_command(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_vow_row(pAd, kRows[ROW], text);
+    return store_and_send_vow_values(pAd, kRows[ROW], text);
 }
 
-consteval std::size_t row_of(std::string_view name)
+consteval std::size_t find_vow_row(std::string_view name)
 {
     std::size_t row = 0;
     while (kRows[row].name != name)
@@ -376,7 +376,7 @@ template <std::size_t... ROW>
 consteval auto build_command_table(std::index_sequence<ROW...>)
 {
     std::array<PRIV_CMD_ENTRY, sizeof...(ROW) + std::size(kFurther)> all{
-        PRIV_CMD_ENTRY{keyword_of(kRows[ROW]), run_row<ROW>}...};
+        PRIV_CMD_ENTRY{keyword_of(kRows[ROW]), run_vow_command<ROW>}...};
     std::copy(kFurther, std::end(kFurther), all.begin() + sizeof...(ROW));
     return all;
 }
@@ -384,14 +384,23 @@ constexpr auto kSet = build_command_table(std::make_index_sequence<std::size(kRo
 
 } // namespace
 
-int set_vow_airtime_ctrl_en(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
-int set_vow_bw_ctrl_en(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
-int set_vow_airtime_fairness_en(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
-int set_vow_rx_airtime_en(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
-int set_vow_max_rate(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
-int set_vow_min_rate(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
-int set_vow_max_ratio(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
-int set_vow_min_ratio(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
-int set_vow_sta_dwrr_quantum(VSMP_ADAPTER *pAd, char *text) { return run_row<row_of(__func__)>(pAd, text); }
+int set_vow_airtime_ctrl_en(VSMP_ADAPTER *pAd, char *text)
+{
+    return run_vow_command<find_vow_row(__func__)>(pAd, text);
+}
+int set_vow_bw_ctrl_en(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+int set_vow_airtime_fairness_en(VSMP_ADAPTER *pAd, char *text)
+{
+    return run_vow_command<find_vow_row(__func__)>(pAd, text);
+}
+int set_vow_rx_airtime_en(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+int set_vow_max_rate(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+int set_vow_min_rate(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+int set_vow_max_ratio(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+int set_vow_min_ratio(VSMP_ADAPTER *pAd, char *text) { return run_vow_command<find_vow_row(__func__)>(pAd, text); }
+int set_vow_sta_dwrr_quantum(VSMP_ADAPTER *pAd, char *text)
+{
+    return run_vow_command<find_vow_row(__func__)>(pAd, text);
+}
 
 const COMMAND_FILE vow_cmds{.set = kSet};

@@ -21,7 +21,7 @@ bool is_average_due(const VSMP_ADAPTER *pAd)
 }
 
 // Two sums with their averages, and a new beginning.
-void print_average(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 *received)
+void print_and_reset_averages(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 *received)
 {
     if (!is_average_due(pAd))
         return;
@@ -30,7 +30,7 @@ void print_average(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 
     *sent = *received = 0;
 }
 
-u32 station_word(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
+u32 read_station_table_word(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
 {
     return reg_read(pAd, 0x30000 + 0x100 * wcid + offset);
 }
@@ -39,7 +39,7 @@ u32 sum_of_all_acs(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
 {
     u32 sum = 0;
     for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
-        sum += station_word(pAd, wcid, offset + 8 * ac);
+        sum += read_station_table_word(pAd, wcid, offset + 8 * ac);
     return sum;
 }
 
@@ -51,7 +51,7 @@ u32 count_since_last(u32 now, u32 *last)
     return now < before ? now : now - before;
 }
 
-void show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
+void sum_and_show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
 {
     constexpr u32 SENT = 0x4C, RECEIVED = 0x50, ADDRESS = 0, RATE = 0x18;
     VOW_DISPLAY &sums = pAd->vow_display;
@@ -62,28 +62,28 @@ void show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
     sums.vow_sum_tx_rx_time += tx + rx;
     sums.vow_avg_sum_time += tx + rx;
     if (wcid <= pAd->vow_cfg.vow_show_sta) {
-        const u32 addr = station_word(pAd, wcid, ADDRESS), rate = station_word(pAd, wcid, RATE);
+        const u32 addr = read_station_table_word(pAd, wcid, ADDRESS), rate = read_station_table_word(pAd, wcid, RATE);
         PRINT("sta%d: tx -> %u, rx -> %u, vow_idx %d\n", wcid, tx, rx, sums.vow_idx);
         PRINT("sta%d: addr %x:%x, Mode %d, MCS %d, vow_idx %d\n", wcid, addr & 0xFF, addr >> 8 & 0xFF, rate >> 6 & 7,
               rate & 0x3F, sums.vow_idx);
     }
     if (is_average_due(pAd))
         sums.vow_avg_sum_time = 0;
-    print_average(pAd, "AVG sta%d: tx -> %u(%u), rx -> %u(%u)\n", wcid, &sums.vow_tx_time[wcid],
-                  &sums.vow_rx_time[wcid]);
+    print_and_reset_averages(pAd, "AVG sta%d: tx -> %u(%u), rx -> %u(%u)\n", wcid, &sums.vow_tx_time[wcid],
+                             &sums.vow_rx_time[wcid]);
 }
 
-void show_frames(VSMP_ADAPTER *pAd, u32 wcid)
+void sum_and_show_tx_counts(VSMP_ADAPTER *pAd, u32 wcid)
 {
     VOW_DISPLAY &sums = pAd->vow_display;
-    const u32 wide = station_word(pAd, wcid, 0x40), narrow = station_word(pAd, wcid, 0x44);
+    const u32 wide = read_station_table_word(pAd, wcid, 0x40), narrow = read_station_table_word(pAd, wcid, 0x44);
     if (wcid <= pAd->vow_cfg.vow_show_sta)
         PRINT("sta%d: tx cnt -> %u/%u, tx fail -> %u/%u, vow_idx %d\n", wcid, wide & 0xFFFF, narrow & 0xFFFF,
               wide >> 16, narrow >> 16, sums.vow_idx);
     sums.vow_tx_ok[wcid] += (wide & 0xFFFF) + (narrow & 0xFFFF);
     sums.vow_tx_fail[wcid] += (wide >> 16) + (narrow >> 16);
-    print_average(pAd, "AVG sta%d: tx cnt -> %u(%u), tx fail -> %u(%u)\n", wcid, &sums.vow_tx_ok[wcid],
-                  &sums.vow_tx_fail[wcid]);
+    print_and_reset_averages(pAd, "AVG sta%d: tx cnt -> %u(%u), tx fail -> %u(%u)\n", wcid, &sums.vow_tx_ok[wcid],
+                             &sums.vow_tx_fail[wcid]);
 }
 
 // Counters of bytes: one for each BSS or group, in consecutive registers.
@@ -95,7 +95,7 @@ struct BYTE_COUNTERS {
     u32 shown; // number of counters whose line is printed each second
 };
 
-void show_byte_counters(VSMP_ADAPTER *pAd, const BYTE_COUNTERS &counters)
+void sum_and_show_byte_counters(VSMP_ADAPTER *pAd, const BYTE_COUNTERS &counters)
 {
     for (u32 i = 0; i <= std::min<u32>(counters.last, u32(counters.tx_sums.size()) - 1); i++) {
         const u32 tx = reg_read(pAd, counters.tx_reg + 4 * i), rx = reg_read(pAd, counters.rx_reg + 4 * i);
@@ -103,35 +103,35 @@ void show_byte_counters(VSMP_ADAPTER *pAd, const BYTE_COUNTERS &counters)
             PRINT(counters.line, i, tx, rx);
         counters.tx_sums[i] += tx;
         counters.rx_sums[i] += rx;
-        print_average(pAd, counters.average_line, i, &counters.tx_sums[i], &counters.rx_sums[i]);
+        print_and_reset_averages(pAd, counters.average_line, i, &counters.tx_sums[i], &counters.rx_sums[i]);
     }
 }
 
-void show_bytes(VSMP_ADAPTER *pAd)
+void sum_and_show_bss_bytes(VSMP_ADAPTER *pAd)
 {
     VOW_DISPLAY &sums = pAd->vow_display;
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
-    show_byte_counters(pAd, {.line = "BSS%d: tx byte -> %u, rx byte -> %u\n",
-                             .average_line = "AVG bss%d: tx -> %u(%u), rx -> %u(%u)\n",
-                             .tx_reg = 0x23110,
-                             .rx_reg = 0x23130,
-                             .tx_sums = sums.vow_tx_bss_byte,
-                             .rx_sums = sums.vow_rx_bss_byte,
-                             .last = cfg.vow_monitor_bss,
-                             .shown = u32(std::size(sums.vow_tx_bss_byte))});
-    show_byte_counters(pAd, {.line = "MBSS%d: tx byte -> %u, rx byte -> %u\n",
-                             .average_line = "AVG mbss%d: tx -> %u(%u), rx -> %u(%u)\n",
-                             .tx_reg = 0x23240,
-                             .rx_reg = 0x232C0,
-                             .tx_sums = sums.vow_tx_mbss_byte,
-                             .rx_sums = sums.vow_rx_mbss_byte,
-                             .last = cfg.vow_monitor_mbss,
-                             .shown = cfg.vow_show_mbss});
+    sum_and_show_byte_counters(pAd, {.line = "BSS%d: tx byte -> %u, rx byte -> %u\n",
+                                     .average_line = "AVG bss%d: tx -> %u(%u), rx -> %u(%u)\n",
+                                     .tx_reg = 0x23110,
+                                     .rx_reg = 0x23130,
+                                     .tx_sums = sums.vow_tx_bss_byte,
+                                     .rx_sums = sums.vow_rx_bss_byte,
+                                     .last = cfg.vow_monitor_bss,
+                                     .shown = u32(std::size(sums.vow_tx_bss_byte))});
+    sum_and_show_byte_counters(pAd, {.line = "MBSS%d: tx byte -> %u, rx byte -> %u\n",
+                                     .average_line = "AVG mbss%d: tx -> %u(%u), rx -> %u(%u)\n",
+                                     .tx_reg = 0x23240,
+                                     .rx_reg = 0x232C0,
+                                     .tx_sums = sums.vow_tx_mbss_byte,
+                                     .rx_sums = sums.vow_rx_mbss_byte,
+                                     .last = cfg.vow_monitor_mbss,
+                                     .shown = cfg.vow_show_mbss});
 }
 
 constexpr u32 REG_FREE_COUNT = 0x2427C, REG_AMPDU_COUNT = 0x24838; // reading REG_AMPDU_COUNT clears it
 
-void show_ampdu_counts(VSMP_ADAPTER *pAd)
+void sum_and_show_ampdu_counts(VSMP_ADAPTER *pAd)
 {
     VOW_DISPLAY &sums = pAd->vow_display;
     const u32 free_count = reg_read(pAd, REG_FREE_COUNT);
@@ -153,7 +153,7 @@ void show_ampdu_counts(VSMP_ADAPTER *pAd)
     sums.vow_idx = 0;
 }
 
-void show_queues(VSMP_ADAPTER *pAd)
+void show_station_queues(VSMP_ADAPTER *pAd)
 {
     constexpr u32 SELECT = 0x81B0, ENDS = 0x81B8, COUNT = 0x81BC, OF_STATION = 0x80008000;
     constexpr u32 latched[] = {0x8100, 0x8104, 0x8110, 0x8114, 0x8150, 0x8154, 0x8260,
@@ -185,9 +185,9 @@ void vow_reset_dvt(VSMP_ADAPTER *pAd)
 
 } // namespace
 
-// Reads the counters of show_ampdu_counts once. Its first lines then tell what the chip has counted since the display
-// was switched on, and not what it counted before.
-void vow_start_display(VSMP_ADAPTER *pAd)
+// Reads the counters of sum_and_show_ampdu_counts once. Its first lines then tell what the chip has counted since the
+// display was switched on, and not what it counted before.
+void vow_reset_display_counters(VSMP_ADAPTER *pAd)
 {
     pAd->vow_display.vow_last_free_cnt = reg_read(pAd, REG_FREE_COUNT);
     reg_read(pAd, REG_AMPDU_COUNT);
@@ -201,16 +201,16 @@ void vow_display_info_periodic(VSMP_ADAPTER *pAd)
     const u32 last = std::min<u32>(pAd->vow_cfg.vow_monitor_sta, MAX_LEN_OF_MAC_TABLE - 1);
     sums.vow_idx++;
     for (u32 wcid = 0; wcid <= last; wcid++)
-        show_airtime(pAd, wcid);
+        sum_and_show_airtime(pAd, wcid);
     PRINT("Total Airtime: %u\n", sums.vow_sum_tx_rx_time);
     sums.vow_sum_tx_rx_time = 0;
     for (u32 wcid = 1; wcid <= last; wcid++)
-        show_frames(pAd, wcid);
-    show_bytes(pAd);
-    show_ampdu_counts(pAd);
+        sum_and_show_tx_counts(pAd, wcid);
+    sum_and_show_bss_bytes(pAd);
+    sum_and_show_ampdu_counts(pAd);
     const u32 obss = reg_read(pAd, 0x215B8), other = reg_read(pAd, 0x215B4);
     LOG(LOG_ANY, LOG_ERROR, "nonwifi: %u, obss: %u.\n", other, obss);
-    show_queues(pAd);
+    show_station_queues(pAd);
 }
 
 void vow_reset(VSMP_ADAPTER *pAd)

@@ -14,16 +14,16 @@ namespace {
 
 // For commands that take the number of a station or a group.
 template <u32 BELOW, auto Show>
-int run_with_number(VSMP_ADAPTER *pAd, char *text)
+int show_selected_entry(VSMP_ADAPTER *pAd, char *text)
 {
     s32 n;
-    if (!text || read_numbers(text, {&n, 1}) != 1 || n < 0 || u32(n) >= BELOW)
+    if (!text || parse_number_list(text, {&n, 1}) != 1 || n < 0 || u32(n) >= BELOW)
         return FALSE;
     Show(pAd, u32(n));
     return TRUE;
 }
 template <u32 BELOW, auto Show>
-int run_for_each(VSMP_ADAPTER *pAd, char *)
+int show_all_entries(VSMP_ADAPTER *pAd, char *)
 {
     for (u32 n = 0; n < BELOW; n++)
         Show(pAd, n);
@@ -31,7 +31,7 @@ int run_for_each(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- settings -------------------------------------------------------------------------------------------------------
-void show_station(VSMP_ADAPTER *pAd, u32 wcid)
+void show_station_airtime_config(VSMP_ADAPTER *pAd, u32 wcid)
 {
     constexpr const char *rules[] = {"No change.", "To BE.", "To BK.", "Unknown"};
     const VOW_STA_CFG &sta = pAd->vow_sta_cfg[wcid];
@@ -44,7 +44,7 @@ void show_station(VSMP_ADAPTER *pAd, u32 wcid)
     }
 }
 
-void show_group(VSMP_ADAPTER *pAd, u32 group)
+void show_group_airtime_config(VSMP_ADAPTER *pAd, u32 group)
 {
     const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group];
     const auto show_switch = [](const char *line, u32 on) { PRINT(line, on ? "Enable" : "Disable", on); };
@@ -107,7 +107,7 @@ std::array<u32, 4> read_scheduler_row(VSMP_ADAPTER *pAd, u32 select)
 }
 
 template <u32 TABLE, u32 FIRST>
-void print_table_row(VSMP_ADAPTER *pAd, u32 row)
+void print_scheduler_row(VSMP_ADAPTER *pAd, u32 row)
 {
     constexpr const char *line = TABLE == STATIONS ? "STA%d~%d: 0x%08X, 0x%08X, 0x%08X, 0x%08X.\n"
                                  : FIRST           ? "Group%d config: 0x%08X, 0x%08X, 0x%08X, 0x%08X.\n"
@@ -156,19 +156,19 @@ int show_vow_help(VSMP_ADAPTER *, char *);
 
 constexpr PRIV_CMD_ENTRY kShow[] = {
     {"vow_rx_time", show_vow_rx_time},
-    {"vow_sta_conf", run_with_number<STATION, show_station>},
-    {"vow_all_sta_conf", run_for_each<STATION, show_station>},
-    {"vow_bss_conf", run_with_number<GROUP, show_group>},
-    {"vow_all_bss_conf", run_for_each<GROUP, show_group>},
+    {"vow_sta_conf", show_selected_entry<STATION, show_station_airtime_config>},
+    {"vow_all_sta_conf", show_all_entries<STATION, show_station_airtime_config>},
+    {"vow_bss_conf", show_selected_entry<GROUP, show_group_airtime_config>},
+    {"vow_all_bss_conf", show_all_entries<GROUP, show_group_airtime_config>},
     {"vow_info", show_vow_info},
     {"vow_dump_vow", show_vow_dump_vow},
-    {"vow_dump_sta", run_for_each<16, print_table_row<STATIONS, 0>>},
-    {"vow_dump_bss_bitmap", run_for_each<GROUP, print_table_row<GROUPS, 0>>},
-    {"vow_dump_bss", run_for_each<GROUP, print_table_row<GROUPS, 16>>},
-    {"vow_show_bss_atoken", run_with_number<GROUP, show_airtime_token>},
-    {"vow_show_bss_ltoken", run_with_number<GROUP, show_length_token>},
-    {"vow_show_bss_dtoken", run_with_number<GROUP, show_group_deficit>},
-    {"vow_show_sta_dtoken", run_with_number<STATION, show_station_deficit>},
+    {"vow_dump_sta", show_all_entries<16, print_scheduler_row<STATIONS, 0>>},
+    {"vow_dump_bss_bitmap", show_all_entries<GROUP, print_scheduler_row<GROUPS, 0>>},
+    {"vow_dump_bss", show_all_entries<GROUP, print_scheduler_row<GROUPS, 16>>},
+    {"vow_show_bss_atoken", show_selected_entry<GROUP, show_airtime_token>},
+    {"vow_show_bss_ltoken", show_selected_entry<GROUP, show_length_token>},
+    {"vow_show_bss_dtoken", show_selected_entry<GROUP, show_group_deficit>},
+    {"vow_show_sta_dtoken", show_selected_entry<STATION, show_station_deficit>},
     {"vow_watf_info", show_vow_watf_info},
     {"vow_help", show_vow_help},
 };
@@ -177,11 +177,12 @@ int show_vow_help(VSMP_ADAPTER *, char *)
 {
     const auto needs = [](PRIV_CMD_PROC handler, auto... of) { return ((handler == of) || ...); };
     for (const PRIV_CMD_ENTRY &row : kShow) {
-        const bool station =
-            needs(row.handler, run_with_number<STATION, show_station>, run_with_number<STATION, show_station_deficit>);
+        const bool station = needs(row.handler, show_selected_entry<STATION, show_station_airtime_config>,
+                                   show_selected_entry<STATION, show_station_deficit>);
         const bool group =
-            needs(row.handler, run_with_number<GROUP, show_group>, run_with_number<GROUP, show_airtime_token>,
-                  run_with_number<GROUP, show_length_token>, run_with_number<GROUP, show_group_deficit>);
+            needs(row.handler, show_selected_entry<GROUP, show_group_airtime_config>,
+                  show_selected_entry<GROUP, show_airtime_token>, show_selected_entry<GROUP, show_length_token>,
+                  show_selected_entry<GROUP, show_group_deficit>);
         PRINT("%s%s\n", row.keyword, station ? " = <wlanidx>" : group ? " = <group>" : "");
     }
     return TRUE;

@@ -35,7 +35,7 @@ static bool parse_watf_entry(const char *text, u32 *level, u8 *addr)
     return at[os_str_spn(at, " \t\r")] == 0;
 }
 
-static bool read_watf_entry(const char *text, u32 *level, u8 *addr)
+static bool parse_watf_entry_or_log(const char *text, u32 *level, u8 *addr)
 {
     if (text && parse_watf_entry(text, level, addr))
         return true;
@@ -49,7 +49,7 @@ int set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
 {
     u32 level;
     u8 addr[ADDR_LEN];
-    if (!read_watf_entry(text, &level, addr))
+    if (!parse_watf_entry_or_log(text, &level, addr))
         return FALSE;
     for (VOW_WATF_LIST &list : pAd->vow_watf_list)
         if (find_watf_entry(list, addr)) {
@@ -69,7 +69,7 @@ int set_vow_watf_del_entry(VSMP_ADAPTER *pAd, char *text)
 {
     u32 level;
     u8 addr[ADDR_LEN];
-    if (!read_watf_entry(text, &level, addr))
+    if (!parse_watf_entry_or_log(text, &level, addr))
         return FALSE;
     VOW_WATF_LIST &list = pAd->vow_watf_list[level];
     u8 *entry = find_watf_entry(list, addr);
@@ -118,7 +118,7 @@ int set_vow_watf_q(VSMP_ADAPTER *pAd, char *text)
     if (!pAd->vow_cfg.vow_watf_en)
         return FALSE;
     s32 n[2];
-    if (!text || read_numbers(text, n) != 2) {
+    if (!text || parse_number_list(text, n) != 2) {
         LOG(LOG_CFG, LOG_ERROR,
             "Wrong format, vow_watf_q=[Level]-[Quantum]\n[Level] should be among 0 to 3 !\n[Quantum] unit is 256us.\n");
         return FALSE;

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(EtherType, DecidesAboutPacketPriorityAndQueue)
+TEST(TxPacketClassification, EtherTypeAndTosSelectPriorityAndQueue)
 {
     BareAdapter card;
     VSMP_ADAPTER *pAd = card.pAd;

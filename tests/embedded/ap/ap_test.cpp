@@ -75,7 +75,7 @@ TEST(AccessPoint, BandStopsAndStartsWhileOtherBandRuns)
 }
 
 // A restart that waits runs within the stop at a close: it must not bring up again what that takes down.
-TEST(AccessPoint, PendingRestartIsDroppedAtClose)
+TEST(BandRestart, QueuedRestartDoesNotReopenClosedBss)
 {
     AccessPointCard card("WirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -116,7 +116,7 @@ TEST(AccessPoint, EachBssHasItsOwnNetDevice)
 }
 
 // One that speaks 802.11b alone is protected by all BSSs of its band, and costs the other band nothing.
-TEST(AccessPoint, LegacyStationIsProtectedByItsBandOnly)
+TEST(Protection, LegacyStationEnablesErpProtectionOnItsBandOnly)
 {
     constexpr u16 all_short = 0x0420;
     AccessPointCard card("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nShortSlot=1\nSSID1=a\nSSID2=b\n");
@@ -140,7 +140,7 @@ TEST(AccessPoint, LegacyStationIsProtectedByItsBandOnly)
     pAd->MacTab.Content[1].EntryType = pAd->MacTab.Content[2].EntryType = ENTRY_TYPE_FREE;
 }
 
-TEST(AccessPoint, CapabilityBitShowsSpectrumManagement)
+TEST(AccessPoint, Dot11hSettingChangesSpectrumManagementBit)
 {
     AccessPointCard card("WirelessMode=14\nChannel=36\nIEEE80211H=0\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -151,7 +151,7 @@ TEST(AccessPoint, CapabilityBitShowsSpectrumManagement)
     }
 }
 
-TEST(AccessPoint, LegacyStationsAndNeighboursChangeTheOperationMode)
+TEST(Protection, LegacyStationsAndNeighbourApsSetHtProtectionMode)
 {
     AccessPointCard card("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, card.open("vn0"));

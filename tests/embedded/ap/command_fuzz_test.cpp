@@ -55,7 +55,7 @@ constexpr const char *kValues[] = {"",
                                    "1_1_1_1_1"};
 
 // A rewritten chip or a radio in the laboratory's hands serves no stations.
-bool isForTheFactory(const std::string &keyword)
+bool isFactoryCommand(const std::string &keyword)
 {
     return keyword.starts_with("efuse") || keyword == "bufferWriteBack" || keyword == "Icap_WifiSpec_Switch";
 }
@@ -85,7 +85,7 @@ struct CommandFuzzer {
         if (rows.empty())
             return;
         std::string text = rows[below(u32(rows.size()))].keyword;
-        if (isForTheFactory(text))
+        if (isFactoryCommand(text))
             return;
         if (sets || below(2))
             text += std::string("=") + kValues[below(std::size(kValues))];
@@ -93,7 +93,7 @@ struct CommandFuzzer {
         logStep(std::string(name) + (sets ? " set " : " show ") + text);
         sets ? testbed.set(name, text) : testbed.show(name, text);
     }
-    void code()
+    void sendRandomIoctl()
     {
         static constexpr int numbers[] = {0x8BE1, 0x8BEE, 0x8BE7, 0x8BE9, 0x8BF6, 0x8BF2, 0x8BF9};
         static constexpr u16 lengths[] = {0, 1, 4, 6, 8, 10, 36, 41, 52, 68, 520, 4095, 5000};
@@ -115,7 +115,7 @@ struct CommandFuzzer {
 
 } // namespace
 
-TEST(CommandFuzz, NetworkServesAfterRandomCommands)
+TEST(CommandFuzz, StationJoinsAfterRandomCommands)
 {
     const char *wish = std::getenv("QL_SEED"); // to see a failure again
     const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
@@ -128,7 +128,7 @@ TEST(CommandFuzz, NetworkServesAfterRandomCommands)
     {
         CommandFuzzer tools{testbed, std::mt19937(seed)};
         for (u32 i = 0; i < 400; i++) {
-            tools.below(4) ? tools.command() : tools.code();
+            tools.below(4) ? tools.command() : tools.sendRandomIoctl();
             if (i % 20 == 0)
                 testbed.station(i % 40 ? "phone" : "tablet").startJoin("ci");
             testbed.wait(tools.below(20));
@@ -188,7 +188,7 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
     for (const COMMAND_FILE *file : all_commands())
         for (const bool sets : {true, false})
             for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {
-                if (isForTheFactory(row.keyword) || may_take_long.contains(row.keyword))
+                if (isFactoryCommand(row.keyword) || may_take_long.contains(row.keyword))
                     continue;
                 for (const char *value : {"1", "1-1-1", "1:1:1:1:1:1"})
                     check(row.keyword, value, sets);

@@ -67,7 +67,7 @@ class RefusalChecker {
 
 } // namespace
 
-TEST(FirmwareRefusal, AnyRefusedRequestFailsItsCommand)
+TEST(FirmwareRefusal, PrivateCommandFailsIfFirmwareRefusesAnyRequest)
 {
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, testbed.open("vn0"));

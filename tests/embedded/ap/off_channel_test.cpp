@@ -22,7 +22,7 @@ struct TwoBandLinkTestbed : Testbed { // a network and a link on each band
             EXPECT_EQ(0, open(device)) << device;
         wait(5000);
     }
-    bool isBeaconing(const std::string &name, const char *device)
+    bool stationReceivesData(const std::string &name, const char *device)
     {
         Station &guest = station("guest of " + name);
         if (name == "b")
@@ -47,17 +47,17 @@ TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
     testbed.wait(100);
     EXPECT_EQ(0, testbed.open("vn1"));
     testbed.wait(10'000);
-    EXPECT_TRUE(testbed.isBeaconing("a", "vn0"));
-    EXPECT_TRUE(testbed.isBeaconing("b", "vn1"));
+    EXPECT_TRUE(testbed.stationReceivesData("a", "vn0"));
+    EXPECT_TRUE(testbed.stationReceivesData("b", "vn1"));
 }
 
 // Memory is short when a survey ends: the radio doesn't come back, and its band starts anew. Or it is short for a
 // moment when the network closes.
-TEST(OffChannel, FramesQueuedDuringScanAreSentEncrypted)
+TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
 {
     for (const bool closes : {false, true}) {
         TwoBandLinkTestbed testbed;
-        ASSERT_TRUE(testbed.isBeaconing("b", "vn1"));
+        ASSERT_TRUE(testbed.stationReceivesData("b", "vn1"));
         const air::Address guest = testbed.station("guest of b").address();
         u32 in_clear = 0;
         testbed.air.tap = [&](const air::Frame &frame) {

@@ -225,7 +225,7 @@ std::string difference(const std::vector<std::string> &before, const std::vector
 
 } // namespace
 
-TEST(Settings, ChangedAndRestoredSettingLeavesNoTrace)
+TEST(SettingRestore, RestoringValueRestoresBeaconsAndRadio)
 {
     SettingsTestbed testbed;
     for (const Setting &s : kSettings) {

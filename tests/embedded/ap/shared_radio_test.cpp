@@ -41,7 +41,7 @@ TEST_F(SharedRadio, RadioOnFromOneBssRestoresAll)
     EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
 }
 
-TEST_F(SharedRadio, RadioOnWorksAfterBssOpenedMeanwhile)
+TEST_F(SharedRadio, StationJoinsAfterBssReopenedWhileRadioWasOff)
 {
     ASSERT_EQ(0, testbed.set("vn0", "RadioOn=0"));
     testbed.close("vn1");
@@ -51,7 +51,7 @@ TEST_F(SharedRadio, RadioOnWorksAfterBssOpenedMeanwhile)
     EXPECT_TRUE(phone.join("ci"));
 }
 
-TEST_F(SharedRadio, SecondaryChannelMatchesAllBeacons)
+TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
 {
     constexpr u8 ht_operation = 61, above = 1, below = 3;
     constexpr std::size_t elements_at = 32 + 24 + 12; // behind descriptor, header and fixed fields
@@ -134,7 +134,7 @@ struct TwoNetworks : Testbed {
 
 } // namespace
 
-TEST(SharedSettings, SecondaryChannelIsSameForAllNetworks)
+TEST(SharedRadioSettings, SecondaryChannelIsSameForAllNetworks)
 {
     constexpr std::pair below{4, 4}, above{8, 8};
     {
@@ -157,7 +157,7 @@ TEST(SharedSettings, SecondaryChannelIsSameForAllNetworks)
     EXPECT_EQ(above, testbed.centres("vn1")) << "a neighbour that can't be wide was told to be";
 }
 
-TEST(SharedSettings, RtsThresholdSurvivesOpeningOfClientLink)
+TEST(SharedRadioSettings, RtsThresholdSurvivesStartOfClientLink)
 {
     constexpr std::pair of_profile{500u, 600u}, typed{700u, 600u};
     TwoNetworks testbed(kTwoRadios + "RTSThreshold=500;600\n");
@@ -170,7 +170,7 @@ TEST(SharedSettings, RtsThresholdSurvivesOpeningOfClientLink)
 }
 
 // Else the access point next door sends 40 MHz to a radio that listens to 20.
-TEST(SharedSettings, BandwidthIsLimitedToOpenNetworks)
+TEST(SharedRadioSettings, BandwidthOfInactiveBssIsIgnored)
 {
     TwoNetworks testbed;
     testbed.type("vn0", "HtBw=0");
@@ -184,7 +184,7 @@ TEST(SharedSettings, BandwidthIsLimitedToOpenNetworks)
 
 // Whoever opens beside a closed channel narrows it, also for the network that serves already: its beacons went on
 // promising 80 MHz, and the house complains.
-TEST(SharedSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
+TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
 {
     TwoNetworks testbed("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n"
                         "IEEE80211H=1\n");
@@ -204,7 +204,7 @@ TEST(SharedSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
 }
 
 // The chip takes twice 80 MHz side by side for 160. The band started again and again, since nobody expected that.
-TEST(SharedSettings, StationStaysOnTwoAdjacentSegments)
+TEST(SharedRadioSettings, StationStaysAssociatedOnAdjacent80MHzSegments)
 {
     Testbed testbed("SSID=wide\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=58\n");
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -213,7 +213,7 @@ TEST(SharedSettings, StationStaysOnTwoAdjacentSegments)
     EXPECT_TRUE(testbed.station("phone").joined());
 }
 
-TEST(SharedSettings, BandwidthMatchesCapabilitiesOfClientLink)
+TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
 {
     const std::string alone = "HT_BW=1\nHT_BSSCoexistence=0\n", considerate = "HT_BW=1\nHT_BSSCoexistence=1\n";
     const struct {
@@ -265,7 +265,7 @@ TEST(SharedSettings, BandwidthMatchesCapabilitiesOfClientLink)
         ASSERT_EQ(0, testbed.open("vn0"));
         if (c.before)
             c.before(testbed);
-        ASSERT_TRUE(testbed.open("apcli0") == 0 && testbed.waitUntilUp());
+        ASSERT_TRUE(testbed.open("apcli0") == 0 && testbed.waitUntilLinkUp());
         if (c.after)
             c.after(testbed);
         const air::RootAp::Client *link = testbed.root.client(testbed.up.address());
@@ -277,7 +277,7 @@ TEST(SharedSettings, BandwidthMatchesCapabilitiesOfClientLink)
 }
 
 // The firmware went on with the centre and the width that each had when it came up.
-TEST(SharedSettings, FirmwareKnowsCentreAndWidthOfEachInterface)
+TEST(SharedRadioSettings, NewCentreAndWidthAreSentToFirmwareForEachInterface)
 {
     using Places = std::vector<std::pair<int, int>>; // centre and width of two networks and a link
     const struct {
@@ -314,7 +314,7 @@ TEST(SharedSettings, FirmwareKnowsCentreAndWidthOfEachInterface)
     }
 }
 
-TEST(SharedSettings, GroupFrameRateSurvivesRestartOfOtherBss)
+TEST(SharedRadioSettings, GroupFrameRateSurvivesRestartOfOtherBss)
 {
     TwoNetworks testbed;
     const u16 usual = testbed.broadcastRate(0);
@@ -369,7 +369,7 @@ TEST(Cac, RunsBeforeRadioGetsWider)
     EXPECT_EQ(std::pair(u8(52), u8(58)), std::pair(testbed.channel(), testbed.qchip.state.bands[0].central_channel));
 }
 
-TEST(AutoChannel, ChoiceAppliesToAllNetworksOfBand)
+TEST(AutoChannel, SelectedChannelAppliesToAllNetworksOfBand)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=11\nHT_BW=0\nHT_BSSCoexistence=0\n");
     std::vector<std::unique_ptr<air::AccessPoint>> unassociated_senders;
@@ -413,7 +413,7 @@ TEST(CoexistenceScan, RunsOnceForNetworksStartedTogether)
     EXPECT_LT(start_ms(8), one + 2000);
 }
 
-TEST(SiteSurvey, OtherBandAnswersProbeRequestsMeanwhile)
+TEST(SiteSurvey, OtherBandAnswersProbeRequestsDuringScan)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");
     ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("vn1")}));
@@ -435,7 +435,7 @@ TEST(SiteSurvey, OtherBandAnswersProbeRequestsMeanwhile)
 }
 
 // Whoever types while the card is too hot still reaches his own network.
-TEST(Overheating, AllRadiosAreSwitchedOffAndCommandsKeepTheirBss)
+TEST(Overheating, CommandChangesItsOwnBssWhileRadiosAreSwitchedOff)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");
     ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("vn1")}));

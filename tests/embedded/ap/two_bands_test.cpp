@@ -129,7 +129,7 @@ TEST_F(TwoBands, RefusedChannelSwitchIsRepeated)
     testbed.air.watcher.violations.clear(); // of the beacons in between
 }
 
-TEST_F(TwoBands, ResponsesReserveAckTimeOfTheirBand)
+TEST_F(TwoBands, DurationFieldOfResponsesCoversAckOfTheirBand)
 {
     std::set<std::pair<u8, u32>> reserved; // us, by band
     testbed.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8> frame) {
@@ -142,7 +142,7 @@ TEST_F(TwoBands, ResponsesReserveAckTimeOfTheirBand)
     EXPECT_EQ((std::set<std::pair<u8, u32>>{{0, 304}, {1, 50}}), reserved);
 }
 
-TEST(ClosedBand, CommandsChangeItsOwnSettings)
+TEST(ClosedInterface, CommandChangesSettingsOfItsOwnBand)
 {
     Testbed testbed(kBands);
     ASSERT_EQ(0, testbed.open("vn0"));

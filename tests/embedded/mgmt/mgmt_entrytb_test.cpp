@@ -23,10 +23,10 @@ struct MacTable : testing::Test {
     void SetUp() override
     {
         ASSERT_EQ(0, card.open("vn0"));
-        settle();
-        before = held();
+        runKernelBriefly();
+        before = allocatedResources();
     }
-    void settle() { card.kernel.run(20000); }
+    void runKernelBriefly() { card.kernel.run(20000); }
     static Addr addr(u32 number, u8 group = 0) { return {0x02, 0, 0, group, u8(number >> 8), u8(number)}; }
     MAC_TABLE_ENTRY *join(const Addr &who, u32 type = ENTRY_TYPE_STA_CLIENT)
     {
@@ -40,17 +40,17 @@ struct MacTable : testing::Test {
             taken += pAd->pHdevCfg->WcidCtrl.Entry[wcid].State != WTC_STATE_FREE;
         return taken;
     }
-    std::vector<u64> held() const
+    std::vector<u64> allocatedResources() const
     {
         const kern::Ledger ledger = card.kernel.ledger();
         return {ledger.packets, ledger.timers, pAd->TimerList.count};
     }
     void expectEmpty()
     {
-        settle();
+        runKernelBriefly();
         EXPECT_EQ((std::vector<u32>{0, 0, 0, 0, 0}),
                   (std::vector<u32>{table.Size, bss.StaCount, pAd->StaCount, table.MGroupNum, wcidsTaken()}));
-        EXPECT_EQ(before, held());
+        EXPECT_EQ(before, allocatedResources());
     }
 };
 
@@ -63,7 +63,7 @@ TEST_F(MacTable, EntriesAreReusedForSixHundredStations)
             for (u32 i = 0; i < 100; i += 1 + number % 3) // some leave, from all over the table
                 EXPECT_TRUE(leave(here[i].first, here[i].second));
             std::erase_if(here, [this](const auto &one) { return !MacTableLookup(pAd, one.second.data()); });
-            settle();
+            runKernelBriefly();
         }
         MAC_TABLE_ENTRY *entry = join(who);
         ASSERT_TRUE(entry) << number;
@@ -101,7 +101,7 @@ TEST_F(MacTable, RefusedStationTakesNoResources)
 }
 
 // The chip may take two stations for each other whose addresses begin alike.
-TEST_F(MacTable, SimilarAddressesAreCounted)
+TEST_F(MacTable, StationsWithSimilarAddressesAreCounted)
 {
     const MAC_TABLE_ENTRY *others[] = {join(addr(1, 1)), join(addr(1, 2)), join(addr(1, 3))};
     const MAC_TABLE_ENTRY *one = join(addr(1)), *two = join(addr(2));

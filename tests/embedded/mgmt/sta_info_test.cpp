@@ -13,7 +13,7 @@ TEST(Rates, RateWordsConvertToStandardMbps)
 {
     const struct {
         u16 word;
-        u32 mbps;
+        u32 rate_mbps;
     } cases[] = {
         {rate_bits(3, 0, 0, 0, 0, MODE_CCK), 11},          {rate_bits(5, 0, 0, 0, 0, MODE_CCK), 2},
         {rate_bits(11, 0, 0, 0, 0, MODE_OFDM), 6},         {rate_bits(7, 0, 0, 0, 0, MODE_OFDM), 54},
@@ -21,7 +21,7 @@ TEST(Rates, RateWordsConvertToStandardMbps)
         {rate_bits(0x29, 0, BW_80, 0, 0, MODE_VHT), 1170}, {rate_bits(9, 0, BW_20, 0, 0, MODE_VHT), 0},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.mbps, mbps(rate_word(c.word))) << c.word;
+        EXPECT_EQ(c.rate_mbps, rate_mbps(rate_word(c.word))) << c.word;
 }
 
 struct StationInfo : testing::Test {
@@ -80,7 +80,7 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
         air::Rate rate;
         s8 dbm;
         bool dozes;
-        const char *row, *mbps; // from its type to its STBC
+        const char *row, *rate_mbps; // from its type to its STBC
     } stations[] = {
         {"vn0",
          "two",
@@ -167,7 +167,7 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
         const auto of_it = [&](const std::string &line) { return line.find(s.row) != std::string::npos; };
         const auto line = std::find_if(lines.begin(), lines.end(), of_it);
         ASSERT_NE(lines.end(), line) << s.row;
-        EXPECT_NE(std::string::npos, line->find(std::string(" ") + s.mbps + ' ')) << *line;
+        EXPECT_NE(std::string::npos, line->find(std::string(" ") + s.rate_mbps + ' ')) << *line;
     }
     EXPECT_EQ(0, testbed.set("vn0", "HtBw=0")); // nobody is sent more than the channel holds
     testbed.wait(100);

@@ -49,7 +49,7 @@ struct SlowGroupKeySupplicant final : air::Supplicant { // reads and answers wha
     air::Passphrase awake{"open sesame"};
 
     explicit SlowGroupKeySupplicant(air::Medium &its_air) : air(its_air) {}
-    ~SlowGroupKeySupplicant() override { air.forget(this); }
+    ~SlowGroupKeySupplicant() override { air.cancelActions(this); }
     air::Bytes elements(const Station &station) override { return awake.elements(station); }
     void associated(Station &station) override { awake.associated(station); }
     bool finished() const override { return awake.finished(); }
@@ -98,7 +98,7 @@ TEST(GroupKey, NewStationReceivesGroupFramesAfterRefusedRekey)
 }
 
 // The firmware is silent once, so that the port opens some seconds late.
-TEST(GroupKey, WpaStationGetsItAfterLatePairwiseKey)
+TEST(GroupKey, WpaStationGetsGroupKeyAfterLatePairwiseKey)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n");
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -119,7 +119,7 @@ TEST(GroupKey, WpaStationGetsItAfterLatePairwiseKey)
 }
 
 // Some have not answered for the last one yet.
-TEST(GroupKey, RekeyReachesStationsThatJoinMeanwhile)
+TEST(GroupKey, StationsThatJoinDuringRekeyReceiveGroupFrames)
 {
     Testbed testbed(
         "SSID=ci\nAuthMode=WPAPSK\nEncrypType=AES\nWPAPSK=open sesame\nRekeyMethod=TIME\nRekeyInterval=10\n");

@@ -35,8 +35,8 @@ struct PmfStation : testing::Test {
         phone.managementFrames.clear();
         entry = MacTableLookup(pAd, phone.address().data());
     }
-    bool isHere() { return MacTableLookup(pAd, phone.address().data()); }
-    u32 queries() const
+    bool isInMacTable() { return MacTableLookup(pAd, phone.address().data()); }
+    u32 saQueryCount() const
     {
         u32 count = 0;
         for (const air::Frame &frame : phone.managementFrames)
@@ -51,17 +51,17 @@ TEST_F(PmfStation, StationWithoutSaQueryResponseIsRemoved)
 {
     PMF_MlmeSAQueryReq(pAd, entry);
     testbed.wait(1500);
-    EXPECT_EQ(1u, queries());
-    EXPECT_TRUE(isHere());
+    EXPECT_EQ(1u, saQueryCount());
+    EXPECT_TRUE(isInMacTable());
 
     static_cast<Passphrase &>(*phone.supplicant).answers_sa_queries = false;
     phone.managementFrames.clear();
     PMF_MlmeSAQueryReq(pAd, entry);
     testbed.wait(950);
-    EXPECT_EQ(5u, queries()) << "every 200 ms";
-    EXPECT_TRUE(isHere());
+    EXPECT_EQ(5u, saQueryCount()) << "every 200 ms";
+    EXPECT_TRUE(isInMacTable());
     testbed.wait(100);
-    EXPECT_FALSE(isHere());
+    EXPECT_FALSE(isInMacTable());
 }
 
 // Somebody asks in its name to be let in, and the phone has to wake up first: two more queries are out by then.
@@ -70,15 +70,15 @@ TEST_F(PmfStation, LateSaQueryResponseIsAccepted)
     static_cast<Passphrase &>(*phone.supplicant).answers_sa_queries = false;
     PMF_MlmeSAQueryReq(pAd, entry);
     testbed.wait(500);
-    ASSERT_EQ(3u, queries());
+    ASSERT_EQ(3u, saQueryCount());
     const auto first = phone.managementFrames[0].body();
     phone.action({8, 1, first[2], first[3]});
     testbed.wait(1000);
-    EXPECT_TRUE(isHere());
+    EXPECT_TRUE(isInMacTable());
 }
 
 // A phone may sleep for longer than a query lasts. Else it would wait for calls, and nobody knew it.
-TEST_F(PmfStation, SleepingStationLearnsOfFailedSaQuery)
+TEST_F(PmfStation, SleepingStationIsDeauthenticatedAfterFailedSaQuery)
 {
     phone.doze();
     testbed.wait(50);
@@ -88,7 +88,7 @@ TEST_F(PmfStation, SleepingStationLearnsOfFailedSaQuery)
     testbed.wait(1100);
     phone.tuneTo(channel);
     testbed.wait(500);
-    EXPECT_FALSE(isHere());
+    EXPECT_FALSE(isInMacTable());
     EXPECT_FALSE(phone.joined());
 }
 
@@ -127,7 +127,7 @@ TEST_F(PmfStation, ForgedManagementFramesAreDropped)
         testbed.wait(10);
         EXPECT_TRUE(testbed.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=" +
                                           std::to_string(c.kind >> 4)));
-        EXPECT_TRUE(isHere() && entry->BARecWcidArray[3]) << int(c.kind) << sealed;
+        EXPECT_TRUE(isInMacTable() && entry->BARecWcidArray[3]) << int(c.kind) << sealed;
     }
 }
 
@@ -143,7 +143,7 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     };
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, 0, everybody, wdev.bssid, wdev.bssid);
-    send_frame(pAd, 0, {{&header, sizeof header}, {body, sizeof body}});
+    build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {body, sizeof body}});
     testbed.wait(10);
     EXPECT_EQ(8, phone.deauth);
     ASSERT_EQ(44u, receivedMessages.size());
@@ -156,11 +156,11 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     MlmeDeAuthAction(pAd, entry, 5, FALSE);
     testbed.wait(10);
     EXPECT_EQ(5, phone.deauth);
-    EXPECT_FALSE(isHere());
+    EXPECT_FALSE(isInMacTable());
 }
 
 // It left without a farewell. Only a query can tell that it is not there any more.
-TEST(PmfRejoin, StationMayMoveToSharedKeyNetwork)
+TEST(PmfRejoin, VanishedStationJoinsSharedKeyBssAfterSaQuery)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=old\nAuthMode=WPA2PSK;SHARED\nEncrypType=AES;WEP\nPMFMFPC=1;0\n"
                     "WPAPSK1=open sesame\nDefaultKeyID=1;1\nKey1Type=1;1\nKey1Str2=abcde\n");

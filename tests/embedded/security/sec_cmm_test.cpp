@@ -55,7 +55,7 @@ struct SecurityCommands : testing::Test {
     AP_CFG &cfg = pAd->ApCfg;
 
     bool run(std::string command) { return run_set_commands(pAd, all_commands(), command.data()) == 0; }
-    void aim(u16 if_type, u8 idx, SEC_CONFIG *sec)
+    void selectInterface(u16 if_type, u8 idx, SEC_CONFIG *sec)
     {
         pAd->OS_Handle->ioctl_if_type = if_type;
         pAd->OS_Handle->ioctl_if = idx;
@@ -66,7 +66,7 @@ struct SecurityCommands : testing::Test {
 TEST_F(SecurityCommands, InvalidKeysAreRefusedAndPassphraseReachesWps)
 {
     SEC_CONFIG &sec = cfg.MBSSID[2].wdev.SecConfig;
-    aim(IOCTL_IF_TYPE_MBSS, 2, &sec);
+    selectInterface(IOCTL_IF_TYPE_MBSS, 2, &sec);
     const struct {
         const char *command;
         bool taken;
@@ -96,14 +96,14 @@ TEST_F(SecurityCommands, InvalidKeysAreRefusedAndPassphraseReachesWps)
     EXPECT_FALSE(run("WPAPSK=" + std::string(65, 'x')));
     EXPECT_STREQ("correct horse", sec.PSK);
 
-    aim(IOCTL_IF_TYPE_APCLI, 1, &cfg.ApCliTab[1].wdev.SecConfig);
+    selectInterface(IOCTL_IF_TYPE_APCLI, 1, &cfg.ApCliTab[1].wdev.SecConfig);
     EXPECT_TRUE(run("ApCliWPAPSK=" + std::string(64, 'f')));
     EXPECT_EQ(64u, cfg.ApCliTab[1].WscControl.WpaPskLen);
 }
 
 TEST_F(SecurityCommands, CommandWithoutInterfaceIsRefusedAndLogsNoSecret)
 {
-    aim(IOCTL_IF_TYPE_MAIN, 0, nullptr);
+    selectInterface(IOCTL_IF_TYPE_MAIN, 0, nullptr);
     for (const char *command : {"WPAPSK=hunter22", "Key1=hunt2", "AuthMode=OPEN", "EncrypType=AES", "DefaultKeyID=1"})
         EXPECT_FALSE(run(command)) << command;
     EXPECT_NE(std::string::npos, log.find("pSecConfig == NULL"));
@@ -125,7 +125,7 @@ TEST_F(SecurityCommands, PmfCommandAppliesToItsInterface)
         {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=1", true}, {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=", false},
     };
     for (auto &c : cases) {
-        aim(c.if_type, c.idx, nullptr);
+        selectInterface(c.if_type, c.idx, nullptr);
         EXPECT_EQ(c.taken, run(c.command)) << c.command << " from " << c.if_type;
     }
     const auto wanted = [](const WDEV &wdev) { return wdev.SecConfig.PmfCfg.Desired_MFPC; };

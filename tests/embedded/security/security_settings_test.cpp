@@ -50,7 +50,7 @@ TEST(WepKey, NewLinkKeyAppliesAfterReconnect)
     testbed.wait(50);
     EXPECT_EQ(Texts{"hello"}, testbed.root.receivedMessages());
 
-    testbed.root.become({.ssid = "next door", .wep_key = {'f', 'g', 'h', 'i', 'j'}});
+    testbed.root.changeNetwork({.ssid = "next door", .wep_key = {'f', 'g', 'h', 'i', 'j'}});
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliEnable=0") | testbed.set("apcli0", "ApCliEnable=1"));
     testbed.wait(3000);
     testbed.expectTrafficBothWays();
@@ -73,7 +73,7 @@ TEST(SecuritySettings, RepeatedCommandsKeepLinkConnected)
 }
 
 // A network was to be open, and is not yet. Its owner closes it and wants a key after all.
-TEST(SecuritySettings, LastCommandAppliesAfterReopen)
+TEST(SecuritySettings, SecurityCommandsOnClosedInterfaceApplyAtReopen)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");
     ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
@@ -129,16 +129,16 @@ TEST(SecuritySettings, AuthModeOrCipherAloneSecuresNetwork)
     }
 }
 
-TEST(SecuritySettings, AuthModeOrCipherAloneLetsLinkFindItsNetwork)
+TEST(SecuritySettings, LinkWithOnlyAuthModeOrCipherJoinsWpa2Network)
 {
     for (const char *word : {"ApCliEncrypType=AES", "ApCliAuthMode=WPA2PSK"}) {
         RootApTestbed testbed({.ssid = "next door"}, 6);
-        testbed.root.become({.ssid = "next door", .passphrase = "open sesame"});
+        testbed.root.changeNetwork({.ssid = "next door", .passphrase = "open sesame"});
         testbed.root.move(11, 0, false);
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
         for (const char *command : {word, "ApCliWPAPSK=open sesame", "ApCliAutoConnect=1"})
             EXPECT_EQ(0, testbed.set("apcli0", command)) << command;
-        EXPECT_TRUE(testbed.waitUntilUp()) << word;
+        EXPECT_TRUE(testbed.waitUntilLinkUp()) << word;
     }
 }
 
@@ -152,9 +152,9 @@ TEST(SecuritySettings, LinkWithCipherJoinsNoOpenNetwork)
             EXPECT_EQ(0, testbed.set("apcli0", command)) << command;
             testbed.wait(1000);
         }
-        EXPECT_FALSE(testbed.waitUntilUp()) << first;
+        EXPECT_FALSE(testbed.waitUntilLinkUp()) << first;
         EXPECT_EQ(0, testbed.set("apcli0", "ApCliEncrypType=NONE"));
-        EXPECT_TRUE(testbed.waitUntilUp());
+        EXPECT_TRUE(testbed.waitUntilLinkUp());
     }
 }
 

@@ -26,8 +26,8 @@ struct Dot1xDaemon {
     Testbed &testbed;
     const char *device;
 
-    void sendRequest(const Station &who) { sendMessage(who, "01000005 0107000501"); } // who it is
-    void refuse(const Station &who) { sendMessage(who, "01000004 04070004"); }
+    void sendIdentityRequest(const Station &who) { sendMessage(who, "01000005 0107000501"); } // who it is
+    void sendEapFailure(const Station &who) { sendMessage(who, "01000004 04070004"); }
     void sendNonEapolFrame(const Station &who) // by a frame that is none of a log-in
     {
         request(0x8542, air::ethernet(who.address(), testbed.stack(device).address(), "go"));
@@ -37,14 +37,14 @@ struct Dot1xDaemon {
         Bytes record(of.address().begin(), of.address().end());
         request(0x8545, record + Bytes{seconds, 0, 0, 0});
     }
-    void succeed(const Station &who) { sendMessage(who, "01000004 03070004"); }
+    void sendEapSuccess(const Station &who) { sendMessage(who, "01000004 03070004"); }
     void sendMessage(const Station &to, const Bytes &eapol, std::size_t declares = 0)
     {
         Bytes frame = air::ethernet(to.address(), testbed.stack(device).address(), air::EAPOL, eapol);
         frame.resize(std::max(declares, frame.size()), 'x');
         request(0x8542, frame);
     }
-    void giveKey(const Station &to, const Bytes &key, u8 index = 0)
+    void setStationKey(const Station &to, const Bytes &key, u8 index = 0)
     {
         Bytes record(4);
         air::add(record, to.address());
@@ -52,15 +52,15 @@ struct Dot1xDaemon {
         record[12] = index;
         request(0x8543, record + Bytes{u8(key.size()), 0, 0, 0} + key);
     }
-    bool authenticate(Station &who, const char *ssid)
+    bool request_authentication(Station &who, const char *ssid)
     {
         who.supplicant = std::make_unique<Passphrase>(kMasterKey);
         who.startJoin(ssid);
         testbed.wait(500);
-        sendRequest(who);
+        sendIdentityRequest(who);
         testbed.wait(20);
-        giveKey(who, kMasterKey);
-        succeed(who);
+        setStationKey(who, kMasterKey);
+        sendEapSuccess(who);
         testbed.wait(500);
         return who.joined();
     }
@@ -94,17 +94,17 @@ struct Dot1xTestbed : Testbed {
     explicit Dot1xTestbed(const std::string &more = "") : Testbed("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" + more)
     {
         EXPECT_EQ(0, open("vn0"));
-        EXPECT_TRUE(daemon.authenticate(phone, "ci"));
+        EXPECT_TRUE(daemon.request_authentication(phone, "ci"));
     }
-    void sendRequest()
+    void sendIdentityRequest()
     {
-        daemon.sendRequest(phone);
+        daemon.sendIdentityRequest(phone);
         wait(20);
     }
     void completeAuthentication()
     {
-        daemon.giveKey(phone, kMasterKey);
-        daemon.succeed(phone);
+        daemon.setStationKey(phone, kMasterKey);
+        daemon.sendEapSuccess(phone);
         wait(500);
     }
     bool rejoins(const char *ssid = "ci") // and says that it has logged in before
@@ -116,7 +116,7 @@ struct Dot1xTestbed : Testbed {
         phone.supplicant = std::move(supplicant);
         return phone.join(ssid, 3000);
     }
-    Texts hears(const Address &to)
+    Texts sendAndReceive(const Address &to)
     {
         phone.receivedMessages();
         lan.send(to, "hello");
@@ -137,24 +137,24 @@ TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
         const Bytes header =
             air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()},
                         u16(++number << 8 | 0x10));
-        villain.raw(header + hex("AAAA03000000888E") + hex(eapol));
+        villain.sendRawFrame(header + hex("AAAA03000000888E") + hex(eapol));
         testbed.wait(3);
         return testbed.lan.received().size();
     };
     EXPECT_EQ(0u, arrives("01020000 00000000"));
-    testbed.sendRequest();
+    testbed.sendIdentityRequest();
     EXPECT_EQ(0u, arrives("01020000 00000000"));
     EXPECT_EQ(0u, arrives("01000006 020700060178"));
 }
 
 // Its request says that it could be set up by button, too. Where stations log in, that is none of the button's
 // business.
-TEST(Dot1x, StationWithWpsElementAuthenticatesAndReturns)
+TEST(Dot1x, StationWithWpsElementAuthenticatesAndReusesPmk)
 {
     Dot1xTestbed testbed("WscConfMode=7\n");
     Station &printer = testbed.station("printer");
     printer.behaviour.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
-    EXPECT_TRUE(testbed.daemon.authenticate(printer, "ci"));
+    EXPECT_TRUE(testbed.daemon.request_authentication(printer, "ci"));
     printer.leave();
     EXPECT_TRUE(printer.join("ci")) << "both sides remember the key";
 }
@@ -174,7 +174,7 @@ TEST(StationAccess, BridgeLearnsAddressOnlyAfterHandshake)
 }
 
 // The server is asked again, and the guest, who has a key, neither answers nor hears a word any more.
-TEST(Dot1x, StationLearnsOfForgedAssociationInItsName)
+TEST(Dot1x, StationIsDeauthenticatedAfterForgedAssociation)
 {
     Dot1xTestbed testbed;
     Bytes request;
@@ -182,15 +182,15 @@ TEST(Dot1x, StationLearnsOfForgedAssociationInItsName)
         if (frame.kind() == air::ASSOCIATION_REQUEST)
             request = frame.bytes;
     };
-    ASSERT_TRUE(testbed.daemon.authenticate(testbed.phone, "ci"));
+    ASSERT_TRUE(testbed.daemon.request_authentication(testbed.phone, "ci"));
     testbed.air.tap = nullptr;
     Station &villain = testbed.station("villain");
     villain.tuneTo(testbed.phone.channel());
-    villain.raw(request);
+    villain.sendRawFrame(request);
     testbed.wait(500);
     const Bytes header =
         air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()});
-    villain.raw(header + hex("AAAA03000000888E 01010000"));
+    villain.sendRawFrame(header + hex("AAAA03000000888E 01010000"));
     testbed.wait(10);
     testbed.phone.sendMessage(testbed.lan.address(), "hello?");
     testbed.wait(50);
@@ -203,13 +203,13 @@ TEST(Dot1x, ReauthenticationKeepsStationConnected)
     for (const bool is_new : {false, true}) { // a phone that says more in its messages
         Dot1xTestbed testbed;
         static_cast<Passphrase &>(*testbed.phone.supplicant).quirks.secure_in_2 = is_new;
-        EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
-        testbed.sendRequest();
+        EXPECT_EQ(Texts{"hello"}, testbed.sendAndReceive(testbed.phone.address()));
+        testbed.sendIdentityRequest();
         testbed.completeAuthentication();
         testbed.wait(4000);
         EXPECT_EQ(0, testbed.phone.deauth) << is_new;
         EXPECT_TRUE(testbed.phone.joined());
-        EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
+        EXPECT_EQ(Texts{"hello"}, testbed.sendAndReceive(testbed.phone.address()));
     }
 }
 
@@ -228,7 +228,7 @@ TEST(Dot1x, FragmentsUnderTwoKeysAreNotJoined)
     for (const bool another_key : {false, true}) {
         receiveFrame(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
         if (another_key) {
-            testbed.sendRequest();
+            testbed.sendIdentityRequest();
             testbed.completeAuthentication();
         }
         receiveFrame(air::TO_DS | air::PROTECTED, 1, Bytes(100, 'b'));
@@ -240,11 +240,11 @@ TEST(Dot1x, FragmentsUnderTwoKeysAreNotJoined)
 TEST(Dot1x, StationGetsNewGroupKeyDuringReauthentication)
 {
     Dot1xTestbed testbed("RekeyMethod=TIME\nRekeyInterval=10\n");
-    testbed.sendRequest();
-    EXPECT_EQ(Texts{"hello"}, testbed.hears(air::BROADCAST_ADDRESS));
+    testbed.sendIdentityRequest();
+    EXPECT_EQ(Texts{"hello"}, testbed.sendAndReceive(air::BROADCAST_ADDRESS));
     testbed.wait(14'000);
-    EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
-    EXPECT_EQ(Texts{"hello"}, testbed.hears(air::BROADCAST_ADDRESS));
+    EXPECT_EQ(Texts{"hello"}, testbed.sendAndReceive(testbed.phone.address()));
+    EXPECT_EQ(Texts{"hello"}, testbed.sendAndReceive(air::BROADCAST_ADDRESS));
 }
 
 TEST(StationAccess, MicFailureReportWithoutTkipIsIgnored)
@@ -363,9 +363,9 @@ TEST(Dot1x, ConcurrentStationsGetTheirOwnKeys)
     laptop.supplicant = std::make_unique<Passphrase>(others_key);
     phone.startJoin("ci"), laptop.startJoin("ci");
     testbed.wait(500);
-    daemon.giveKey(phone, kMasterKey);
-    daemon.giveKey(laptop, others_key);
-    daemon.succeed(phone), daemon.succeed(laptop);
+    daemon.setStationKey(phone, kMasterKey);
+    daemon.setStationKey(laptop, others_key);
+    daemon.sendEapSuccess(phone), daemon.sendEapSuccess(laptop);
     testbed.wait(500);
     EXPECT_TRUE(phone.joined());
     EXPECT_TRUE(laptop.joined());
@@ -381,11 +381,11 @@ TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
     phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
     phone.startJoin("a");
     testbed.wait(500);
-    old.sendRequest(phone);
+    old.sendIdentityRequest(phone);
     phone.vanish();
-    ASSERT_TRUE(now.authenticate(phone, "b"));
-    now.giveKey(phone, Bytes(32, 0x77)); // that of the next one who logs in
-    old.succeed(phone);
+    ASSERT_TRUE(now.request_authentication(phone, "b"));
+    now.setStationKey(phone, Bytes(32, 0x77)); // that of the next one who logs in
+    old.sendEapSuccess(phone);
     testbed.wait(5000);
     EXPECT_TRUE(phone.joined());
     EXPECT_EQ(0, phone.deauth);
@@ -393,7 +393,7 @@ TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
 
 // A visitor has logged in. His device becomes the management's, with a server of its own: by command, or in the profile
 // while the card is closed.
-TEST(Dot1x, CachedPmkIsDroppedWhenNetworkChanges)
+TEST(Dot1x, CachedPmkIsDroppedWhenSsidOrServerChanges)
 {
     {
         Dot1xTestbed testbed;
@@ -423,7 +423,7 @@ TEST(Dot1x, CachedPmkIsDroppedAfterRejectionOrTimeout)
 {
     for (const bool is_refused : {true, false}) {
         Dot1xTestbed testbed;
-        is_refused ? testbed.daemon.refuse(testbed.phone) : testbed.daemon.sendNonEapolFrame(testbed.phone);
+        is_refused ? testbed.daemon.sendEapFailure(testbed.phone) : testbed.daemon.sendNonEapolFrame(testbed.phone);
         testbed.wait(50);
         testbed.phone.vanish();
         EXPECT_FALSE(testbed.rejoins()) << is_refused;
@@ -475,10 +475,10 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
                     air::getNet16(frame.body(), 6) != air::EAPOL;
     };
     testbed.air.tap = count;
-    daemon.sendRequest(scanner);
-    daemon.succeed(scanner);
+    daemon.sendIdentityRequest(scanner);
+    daemon.sendEapSuccess(scanner);
     testbed.stack("vn0").send(scanner.address(), "price list");
-    daemon.giveKey(scanner, key, 1);
+    daemon.setStationKey(scanner, key, 1);
     testbed.wait(5);
     testbed.air.tap = nullptr;
     testbed.air.watcher.violations.clear(); // of the same
@@ -495,7 +495,7 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     testbed.qchip.data->air_us = 10'000;
     for (u32 i = 0; i < 50; i++)
         testbed.kernel.send("vn0", air::ethernet(scanner.address(), testbed.stack("vn0").address(), "price list"));
-    scanner.raw(request);
+    scanner.sendRawFrame(request);
     testbed.wait(1000);
     testbed.air.tap = nullptr;
     testbed.air.watcher.violations.clear();

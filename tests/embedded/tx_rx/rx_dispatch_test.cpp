@@ -64,7 +64,7 @@ struct RxDispatch : testing::Test {
 static const std::vector<u8> DATA = {0x08, 0x00, 0x34, 0x12, 1, 1, 1, 1, 1, 1,    2,    2,    2,
                                      2,    2,    2,    3,    3, 3, 3, 3, 3, 0xA7, 0x5B, 0xDA, 0x7A};
 
-TEST_F(RxDispatch, FindsTheFrameBehindAnyDescriptor)
+TEST_F(RxDispatch, FrameIsFoundBehindEveryDescriptorLayout)
 {
     constexpr u32 lengths[] = {16, 32, 24, 40, 40, 56, 48, 64, 32, 48, 40, 56, 56, 72, 64, 80};
     for (const u32 pad : {0, 2})

@@ -39,7 +39,7 @@ struct OverloadTestbed : Testbed {
     u32 number = 1;
 };
 
-std::size_t missing(const Frames &given, Frames came, const std::string &way)
+std::size_t countMissingFrames(const Frames &given, Frames came, const std::string &way)
 {
     std::erase_if(came, [](const Bytes &frame) { return air::getNet16(frame, 12) != air::TEST_ETHERTYPE; });
     std::size_t next = 0;
@@ -95,9 +95,9 @@ TEST(TxOverload, FragmentedAndShortFramesKeepTheirOrder)
         Frames from_laptop, from_lan;
         for (const Bytes &frame : phone.received())
             (std::equal(&frame[6], &frame[12], laptop.address().data()) ? from_laptop : from_lan).push_back(frame);
-        EXPECT_EQ(0u, missing(across, from_laptop, "laptop to phone"));
-        EXPECT_EQ(0u, missing(said[&phone], from_lan, "stack to phone"));
-        EXPECT_EQ(0u, missing(said[&laptop], laptop.received(), "stack to laptop"));
+        EXPECT_EQ(0u, countMissingFrames(across, from_laptop, "laptop to phone"));
+        EXPECT_EQ(0u, countMissingFrames(said[&phone], from_lan, "stack to phone"));
+        EXPECT_EQ(0u, countMissingFrames(said[&laptop], laptop.received(), "stack to laptop"));
     }
 }
 
@@ -147,8 +147,9 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
             std::copy_n(frame.begin() + 6, 6, from.begin());
             came[from].push_back(frame);
         }
-        const std::size_t lost = missing(down, came[lan.address()], "down") +
-                                 missing(across, came[laptop.address()], "across") + missing(up, lan.received(), "up");
+        const std::size_t lost = countMissingFrames(down, came[lan.address()], "down") +
+                                 countMissingFrames(across, came[laptop.address()], "across") +
+                                 countMissingFrames(up, lan.received(), "up");
         EXPECT_LT(0u, lost);
         EXPECT_GE(failures, lost) << "more than a frame for each";
         EXPECT_EQ(tokens, testbed.freeTokens());
@@ -236,7 +237,7 @@ TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
 
 // A television on the wire receives the stream, and the bridge sends it to the Wi-Fi, too. The groups 239.0.0.x have
 // the Ethernet addresses of 224.0.0.x.
-TEST(TxOverload, MulticastStreamLeavesRoomForOtherFrames)
+TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
     for (const u8 second : {1, 0}) {
@@ -280,7 +281,7 @@ TEST(TxOverload, RepliesToUnassociatedDevicesDelayNoStation)
         stranger.tuneTo(phone.channel());
         testbed.qchip.data->air_us = 1000, testbed.qchip.data->max_frames_at_once = 1;
         for (u32 i = 0; i < 500; i++) {
-            stranger.raw(frameThatNeedsAReply(
+            stranger.sendRawFrame(frameThatNeedsAReply(
                 kind, kind == air::QOS_DATA ? phone.accessPoint() : air::BROADCAST_ADDRESS, stranger.address()));
             testbed.kernel.run(200);
         }
@@ -314,7 +315,7 @@ TEST(TxOverload, EachFrameCountsAsSentOrAsDropped)
     EXPECT_EQ(taken - dropped, bss.counters.TxCount - before.counters.TxCount);
 }
 
-TEST(TxOverload, StationThatLeavesCostsOthersNoFrames)
+TEST(TxOverload, DisconnectedStationCostsOthersNoFrames)
 {
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
@@ -347,8 +348,8 @@ TEST(TxOverload, StationThatLeavesCostsOthersNoFrames)
             }
         }
         testbed.wait(500);
-        EXPECT_EQ(0u, missing(down, phone.received(), "down"));
-        EXPECT_EQ(0u, missing(up, lan.received(), "up"));
+        EXPECT_EQ(0u, countMissingFrames(down, phone.received(), "down"));
+        EXPECT_EQ(0u, countMissingFrames(up, lan.received(), "up"));
         EXPECT_EQ(tokens, testbed.freeTokens());
     }
 }

@@ -53,7 +53,7 @@ TEST(UnauthorizedStation, EapolIsNotForwardedToTheWire)
         Stack lan = testbed.stack("vn0");
         UnauthorizedStation villain(testbed, ROUTER, uses_8021x);
         lan.received();
-        villain.station.raw(dataFrame(TO_DS, lan.address(), ROUTER, PRINTER, "AAAA03000000888E 01010000"));
+        villain.station.sendRawFrame(dataFrame(TO_DS, lan.address(), ROUTER, PRINTER, "AAAA03000000888E 01010000"));
         testbed.wait(5);
         EXPECT_EQ(0u, lan.received().size()) << uses_8021x;
     }
@@ -80,8 +80,8 @@ TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
     phone.behaviour.fragment_above = 200;
     testbed.air.tap = [&](const Frame &receivedMessages) {
         if (receivedMessages.address(2) == phone.address() && receivedMessages.carriesData())
-            villain.station.raw(dataFrame(TO_DS | MORE_FRAGMENTS, lan.address(), villain.station.address(),
-                                          lan.address(), "0102030405060708", 77));
+            villain.station.sendRawFrame(dataFrame(TO_DS | MORE_FRAGMENTS, lan.address(), villain.station.address(),
+                                                   lan.address(), "0102030405060708", 77));
     };
     const std::string text(700, 'x');
     phone.sendMessage(lan.address(), text);

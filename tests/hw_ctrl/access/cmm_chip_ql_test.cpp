@@ -73,7 +73,7 @@ TEST(ChipOwnership, EarlyRevisionIsPolledInsteadOfTheInterrupt)
     }
 }
 
-TEST(DmaMapping, PayloadIsMappedOnlyOnce)
+TEST(DmaMapping, RepeatedMappingOfAPayloadReturnsTheSameAddress)
 {
     BareAdapter bare;
     constexpr u32 size = 64;

@@ -43,7 +43,7 @@ TEST_F(DmaWatchdog, StalledTxDmaIsResetWithoutLosingTokensOrPackets)
     EXPECT_EQ(before + 20, board.card.data->sent.size());
 }
 
-TEST_F(DmaWatchdog, PseIsResetAfterTenBusyPeriodsAndOnlyWithRings)
+TEST_F(DmaWatchdog, PseIsResetAfterTenBusyPeriodsIfRingsAreReady)
 {
     chip.rx_pse_idle = false;
     chip.pse_status = 0xC0010000;

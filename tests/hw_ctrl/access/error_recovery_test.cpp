@@ -139,7 +139,7 @@ struct Senders {
     }
 };
 
-TEST_F(ErrorRecovery, FirmwareCommandsWaitAndAreAllSentAfterwards)
+TEST_F(ErrorRecovery, CommandsIssuedDuringRecoveryAreSentAfterIt)
 {
     for (int round = 0; round < 2; round++) {
         recovery.start();
@@ -210,7 +210,7 @@ TEST_F(ErrorRecovery, CardRemovedDuringRecoveryCanBeReplaced)
 }
 
 // Senders wait 2 s at most for a request; a chip that stays away must not hold all of them up for good.
-TEST_F(ErrorRecovery, FailedRecoveryHoldsRequestsForThreeSecondsAtMost)
+TEST_F(ErrorRecovery, FailedRecoveryDelaysRequestsByThreeSecondsAtMost)
 {
     led_requests[0].CmdHdlr = count;
     recovery.silent_after = Recovery::Reinit;
@@ -289,7 +289,7 @@ TEST_F(ErrorRecovery, StateMachineIgnoresUnexpectedEvents)
     EXPECT_TRUE(board.kernel.logged("VSMP_MAC_RECOVERY::ERR! prev state=20, new stat=20"));
 }
 
-TEST_F(ErrorRecovery, ErrorInTestModeIsRecoveredAfterIt)
+TEST_F(ErrorRecovery, ErrorInTestModeIsRecoveredAfterTestModeEnds)
 {
     ASSERT_EQ(0, board.set("vn0", "ATE=ATESTART"));
     recovery.start();
@@ -312,7 +312,7 @@ TEST_F(ErrorRecovery, RecoveryInterruptedByTestModeContinuesAfterIt)
         recovery.start(); // it fails again
         board.kernel.run(200'000);
         EXPECT_TRUE(recovery.running());
-        leave_test_mode(pAd);
+        mark_test_mode_off(pAd);
         resume_recovery(pAd);
         board.kernel.run(200'000);
         EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << last;

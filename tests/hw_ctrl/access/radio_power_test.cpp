@@ -43,7 +43,7 @@ TEST_F(LowPower, CloseInLowPowerRegainsChipOwnershipFirst)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-TEST(LowPowerNetworks, LowPowerEndsAfterOneInterfaceWasClosed)
+TEST(LowPowerExit, LowPowerCanBeSwitchedOffAfterOneInterfaceCloses)
 {
     const struct {
         const char *closed, *other;
@@ -63,7 +63,7 @@ TEST(LowPowerNetworks, LowPowerEndsAfterOneInterfaceWasClosed)
     }
 }
 
-TEST(LowPowerNetworks, RefusedExitFailsAndCanBeRepeated)
+TEST(LowPowerExit, ExitRefusedByFirmwareFailsAndCanBeRepeated)
 {
     Testbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -75,7 +75,7 @@ TEST(LowPowerNetworks, RefusedExitFailsAndCanBeRepeated)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-TEST(LowPowerNetworks, LowPowerCanBeSwitchedOffAfterErrorRecovery)
+TEST(LowPowerExit, LowPowerCanBeSwitchedOffAfterErrorRecovery)
 {
     Testbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));

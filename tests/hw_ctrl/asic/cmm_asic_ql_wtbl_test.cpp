@@ -63,7 +63,7 @@ TEST_F(StationTable, RssiTxCountsAndSequenceNumbersAreRead)
     EXPECT_EQ((std::array<u8, 6>{1}), tsc);
 }
 
-TEST_F(StationTable, EntryIsWrittenByRegisters)
+TEST_F(StationTable, NewEntryIsWrittenAndOldCountersAreCleared)
 {
     mac.wtbl(WCID, 30) = 7;
     WCID_TABLE_INFO info{.Wcid = WCID, .MacAddrIdx = 2};

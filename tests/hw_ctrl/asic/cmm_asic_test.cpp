@@ -104,7 +104,7 @@ TEST_F(Asic, WcidIsReleasedThoughTheFirmwareRefusesTheRemoval)
     EXPECT_TRUE(records.empty()) << "an entry without interface has no record";
 }
 
-TEST_F(Asic, BlockAckUpdateUsesTheValuesOfItsDirection)
+TEST_F(Asic, BlockAckUpdateSendsSequenceAndWindowOfItsDirection)
 {
     MAC_TABLE_ENTRY &entry = station(3);
     entry.BAOriWcidArray[2] = 4;

@@ -73,7 +73,7 @@ void sendForgedDeauth(Testbed &testbed, const Address &to, const Address &from, 
     add16(deauth, 3);
     Station &foreign = testbed.station("stranger");
     foreign.tuneTo(channel);
-    foreign.raw(deauth);
+    foreign.sendRawFrame(deauth);
 }
 
 } // namespace
@@ -158,7 +158,7 @@ TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
 
 // A WPA2 network closes beside an open one. Each frame takes 30 ms on the air, and the chip has as many frames of both
 // networks as it may get.
-TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirNetworkCloses)
+TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirBssCloses)
 {
     OpenAndWpa2Networks testbed;
     ASSERT_TRUE(testbed.join(testbed.phone));
@@ -232,7 +232,7 @@ TEST(StationRemoval, RootApRecordStaysUntilItsFramesAreSent)
         testbed.wait(link_closes ? 7000 : 300);
         EXPECT_EQ(0u, plaintext.in_clear) << link_closes;
         EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum) << link_closes;
-        EXPECT_TRUE(link_closes || testbed.waitUntilUp()) << "and it joins again";
+        EXPECT_TRUE(link_closes || testbed.waitUntilLinkUp()) << "and it joins again";
     }
 }
 
@@ -370,7 +370,7 @@ TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
 }
 
 // The owner opens the network during a download: the chip still has the old key, and would encrypt what comes next.
-TEST(StationRemoval, OpenReassociationWaitsForTheLastEncryptedFrame)
+TEST(StationRemoval, UnencryptedReassociationWaitsForTheLastEncryptedFrame)
 {
     OpenAndWpa2Networks testbed;
     ASSERT_TRUE(testbed.join(testbed.phone));

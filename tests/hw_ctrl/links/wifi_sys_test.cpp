@@ -13,7 +13,7 @@
 #include <gtest/gtest.h>
 
 // The firmware refuses nothing, however late the chip's thread is, and nothing stays taken.
-TEST(WifiSys, RandomScenariosLeakNothingAndAreNeverRefused)
+TEST(WifiSys, RandomScenariosLeakNoResourcesAndNoCommandIsRefused)
 {
     Radio radio;
     const kern::Ledger before = radio.board.kernel.ledger();
@@ -201,7 +201,7 @@ TEST(WifiSys, FailedRequestsFreeTheirData)
 }
 
 // Its recovery takes longer than anybody waits.
-TEST(WifiSys, BeaconStopsAfterRecoveryIfTheNetworkClosedMeanwhile)
+TEST(WifiSys, BssClosedDuringErrorRecoveryStopsItsBeacon)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");
     ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));

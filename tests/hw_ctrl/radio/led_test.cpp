@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Led, StatusAndSignalChooseTheCommand)
+TEST(Led, LedCommandDependsOnStatusAndSignalStrength)
 {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;

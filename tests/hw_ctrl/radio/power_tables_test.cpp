@@ -94,7 +94,7 @@ TEST_F(PowerLimitFile, FailedAllocationLeavesAnEmptyTable)
     faults = {};
 }
 
-TEST(PowerOffset, DependsOnRateAndNumberOfStreams)
+TEST(TxPowerOffset, OffsetDependsOnRateAndNumberOfStreams)
 {
     const struct {
         u8 bw, mode, mcs, nss, spe;

@@ -27,32 +27,32 @@ TEST_F(Hdev, FirmwareReceivesTheBandOfEachResource)
         return std::to_string(radio.band(0).IsBfCap) + std::to_string(radio.band(1).IsBfCap);
     };
     constexpr const char *ends = " MGMT0/0 MGMT1/1 PTA0/0";
-    EXPECT_EQ(std::string("1: MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.entries());
+    EXPECT_EQ(std::string("1: MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.bandControlEntries());
     EXPECT_EQ("10", engines());
 
     bind({0, 3, Radio::LINK});
-    EXPECT_EQ(std::string("1: BSS0/0 MBSS2/0 BSS1/0 MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.entries());
+    EXPECT_EQ(std::string("1: BSS0/0 MBSS2/0 BSS1/0 MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.bandControlEntries());
 
     // The engines move to 5 GHz with the first interface there.
     EXPECT_EQ(0, HcAddRepeaterEntry(radio.wdev(Radio::LINK), 5));
-    EXPECT_EQ("1: REPT5/0", radio.entries());
+    EXPECT_EQ("1: REPT5/0", radio.bandControlEntries());
     EDCA_SET edca{};
     HcAcquiredEdca(pAd, radio.wdev(0), &edca);
     bind({9});
     EXPECT_EQ(std::string("1: BSS0/0 MBSS2/0 BSS1/0 MBSS8/1 MU0/1 BF0/1 BF1/1 BF2/1 WMM0/0") + ends + " REPT5/0",
-              radio.entries());
+              radio.bandControlEntries());
     EXPECT_EQ("01", engines());
     HcSetEdca(radio.wdev(0));
-    EXPECT_EQ("1: WMM0/0", radio.entries());
+    EXPECT_EQ("1: WMM0/0", radio.bandControlEntries());
 
     radio.start(FALSE);
     bind({0, 9});
-    EXPECT_EQ("0:", radio.entries());
+    EXPECT_EQ("0:", radio.bandControlEntries());
     EXPECT_EQ(1, HcGetAmountOfBand(pAd));
     EXPECT_TRUE(HcIsBfCapSupport(radio.wdev(9)));
 }
 
-TEST_F(Hdev, OwnMacIndexFollowsTheInterfaceTypeAndIsReleased)
+TEST_F(Hdev, OwnMacIndexDependsOnInterfaceTypeAndIsReleased)
 {
     bind({Radio::LINK, 0, 1, 5});
     EXPECT_EQ(1, radio.wdev(Radio::LINK)->OmacIdx) << "0 waits for the main BSS";

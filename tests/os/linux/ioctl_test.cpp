@@ -28,7 +28,7 @@ struct IoctlTest : testing::Test {
     }
 };
 
-TEST_F(IoctlTest, IoctlsCheckRightsLengthAndState)
+TEST_F(IoctlTest, IoctlWithoutRightsBufferOrOpenInterfaceFails)
 {
     enum : int { OID = 0x8BE1, SET = 0x8BE2, BBP = 0x8BE3, MAC = 0x8BE5, SHOW = 0x8BF1, STAT = 0x8BE9 };
     IoctlTest &ioctl = *this;

@@ -21,7 +21,7 @@ TEST(LogLimit, RepeatedForgedDeauthsDoNotFloodTheLog)
             air::Bytes deauth =
                 air::header(air::DEAUTHENTICATION, 0, {phone.accessPoint(), phone.address(), phone.accessPoint()});
             air::add16(deauth, 3);
-            villain.raw(deauth);
+            villain.sendRawFrame(deauth);
             testbed.wait(2);
         }
         return testbed.kernel.log.size() - before;

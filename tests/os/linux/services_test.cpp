@@ -12,7 +12,7 @@
 #include <gtest/gtest.h>
 #include <linux/wireless.h>
 
-TEST(Services, LogLevelsFilterLinesAndHexDumps)
+TEST(LogLevel, LinesAboveTheLogLevelAreNotPrinted)
 {
     BareAdapter board;
     int evaluated = 0;
@@ -28,7 +28,7 @@ TEST(Services, LogLevelsFilterLinesAndHexDumps)
 }
 
 // An address and a length with its flags lie on the same bytes of the record.
-TEST(Services, WirelessEventsCarryAddressOrText)
+TEST(WirelessEvents, EventHoldsStationAddressOrText)
 {
     BareAdapter board;
     NetDevice *dev = board.kernel.addDevice("vn0");
@@ -48,7 +48,7 @@ TEST(Services, WirelessEventsCarryAddressOrText)
     EXPECT_EQ("deauthenticated", board.kernel.events[1].payload);
 }
 
-TEST(Services, EepromIoctlReplyIsCutToTheBuffer)
+TEST(EepromIoctl, ReplyIsCutToTheUserBuffer)
 {
     BareAdapter board;
     u8 *user = board.kernel.userMap(8, 8, 8);
@@ -62,7 +62,7 @@ TEST(Services, EepromIoctlReplyIsCutToTheBuffer)
     board.kernel.userUnmap(user);
 }
 
-TEST(Services, FilesAndFirmwareImagesAreRead)
+TEST(DriverFile, FilesAndFirmwareImagesAreReadFromDisk)
 {
     char root[] = "/tmp/ql5290-XXXXXX";
     ASSERT_TRUE(mkdtemp(root));
@@ -101,7 +101,7 @@ TEST(Services, FilesAndFirmwareImagesAreRead)
     std::filesystem::remove_all(root);
 }
 
-TEST(Services, MaximumRateDependsOnPhyModeAndWidth)
+TEST(MaximumTxRate, RateDependsOnPhyModeAndWidth)
 {
     const struct {
         u8 mode, short_gi, bw, mcs, streams;

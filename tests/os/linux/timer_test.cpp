@@ -45,7 +45,7 @@ TEST_F(DriverTimer, PeriodicTimerSurvivesTheWrapOfTheTickCounter)
     EXPECT_LT(VSMP_GetCurrentSystemTime(nullptr), 100u);
 }
 
-TEST_F(DriverTimer, SetKeepsAnEarlierExpiryAndModChangesIt)
+TEST_F(DriverTimer, SetTimerKeepsAnEarlierExpiryAndModTimerReplacesIt)
 {
     init(timer, FALSE);
     VSMPSetTimer(&timer, 50);
@@ -90,7 +90,7 @@ TEST_F(DriverTimer, PeriodicTimerCancelledInItsHandlerStops)
 }
 
 // The owner of a one-shot timer may free the record in the handler.
-TEST_F(DriverTimer, TimerMayBeFreedInItsHandler)
+TEST_F(DriverTimer, TimerFreedInItsHandlerLeavesTheTimerList)
 {
     in_handler = [](VSMP_TIMER *own) {
         u8 cancelled;
@@ -115,7 +115,7 @@ TEST_F(DriverTimer, UninitialisedTimerIsRefusedAndCloseStopsAll)
     {
         const FwOpenWatch open(pAd);
         init(timer, FALSE);
-        EXPECT_FALSE(fw_open_is_whole(pAd)) << "up, and nothing periodic would ever happen";
+        EXPECT_FALSE(fw_open_succeeded(pAd)) << "up, and nothing periodic would ever happen";
     }
     VSMPSetTimer(&timer, 10);
     VSMPModTimer(&timer, 10);

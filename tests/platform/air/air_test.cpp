@@ -34,7 +34,7 @@ void startBeacons(ScriptedAp &ap)
     frame.append(chip::Block{5, 4, 0, 2, 0, 0, 37, 3, 1, 44, 99});
     ap.chip.firmware->asked.beacons[0] = {
         .enabled = true, .tim_at = tim, .csa_at = u16(tim + 6), .csa_count = 3, .frame = frame};
-    ap.chip.firmware->beacons.changed();
+    ap.chip.firmware->beacons.restartSchedule();
 }
 
 } // namespace
@@ -90,7 +90,7 @@ TEST(Air, CardReceivesOnlyItsAddressesAndChannel)
         air::add(frame, PHONE);
         air::add(frame, to);
         frame.resize(30);
-        phone.raw(frame);
+        phone.sendRawFrame(frame);
         ap.run(2);
         return ap.receivedMessages.size();
     };

@@ -68,17 +68,17 @@ TEST(AirCapture, ProtectedFramesAreRecordedEncrypted)
     air::FrameEncryptor sealer;
     const std::string head = "0848c32c 0fd2e128a57c 5030f1844408 abaea5b8fcba 8033";
     EXPECT_EQ(hex(head + "0ce70020769703b5 f3d0a2fe9a3dbf2342a643e43246e80c3c04d019 7845ce0b16f97623"),
-              sealer.seal({.bytes = hex(head + "f8ba1a55d02f85ae967bb62fb6cda8eb7e78a050"),
-                           .key = {.cipher = Cipher::Ccmp, .bytes = hex("c97c1f67ce371185514a8a19f2bdd52f")},
-                           .number = 0xB5039776E70C}));
+              sealer.encryptFrame({.bytes = hex(head + "f8ba1a55d02f85ae967bb62fb6cda8eb7e78a050"),
+                                   .key = {.cipher = Cipher::Ccmp, .bytes = hex("c97c1f67ce371185514a8a19f2bdd52f")},
+                                   .number = 0xB5039776E70C}));
 
     // TKIP: the packet's own ARC4 key is the standard's. The driver checks the proof behind the text.
     const std::string from_ap = "08420000 020000000001 102233445566 020000000002 0000";
-    const Bytes sealed =
-        sealer.seal({.bytes = hex(from_ap + "aaaa030000000800"),
-                     .key = {.cipher = Cipher::Tkip,
-                             .id = 1,
-                             .bytes = hex("000102030405060708090a0b0c0d0e0f 1011121314151617 0000000000000000")}});
+    const Bytes sealed = sealer.encryptFrame(
+        {.bytes = hex(from_ap + "aaaa030000000800"),
+         .key = {.cipher = Cipher::Tkip,
+                 .id = 1,
+                 .bytes = hex("000102030405060708090a0b0c0d0e0f 1011121314151617 0000000000000000")}});
     ASSERT_EQ(24u + 8 + 8 + 8 + 4, sealed.size());
     EXPECT_EQ(hex("0020006000000000"), Bytes(sealed.begin() + 24, sealed.begin() + 32));
     const Bytes plain = air::arc4(hex("00200033ea8d2f60ca6d1374234a660b"), std::span(sealed).subspan(32));

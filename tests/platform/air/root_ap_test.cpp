@@ -32,7 +32,7 @@ struct NextDoor {
     }
     void wait(u64 ms) { kernel.run(1000 * ms); }
     // Each way, and what is for all.
-    void talk()
+    void exchangeMessages()
     {
         phone.sendMessage(ROOT, "up");
         phone.sendMessage(laptop.address(), "across");
@@ -81,7 +81,7 @@ TEST(RootAp, ClientsJoinWithEachSecurityMode)
             ASSERT_TRUE(testbed.join(*station)) << station->status;
         }
         testbed.wait(2);
-        testbed.talk();
+        testbed.exchangeMessages();
         testbed.phone.behaviour.fragment_above = 30;
         testbed.phone.sendMessage(ROOT, "a long story that travels in parts");
         testbed.phone.sendAmsdu({ethernet(ROOT, WIRED, "one"), ethernet(ROOT, WIRED, "two")});
@@ -101,11 +101,11 @@ TEST(RootAp, RekeyingKeepsLinksWorking)
     testbed.root.changeGroupKey();
     testbed.wait(5);
     EXPECT_EQ(2, testbed.phone.group[2].id);
-    testbed.talk();
+    testbed.exchangeMessages();
     testbed.root.reauthenticate(testbed.phone.address());
     testbed.wait(5);
     EXPECT_NE(before.bytes, testbed.phone.pairwise.bytes);
-    testbed.talk();
+    testbed.exchangeMessages();
 
     const Key own = std::exchange(testbed.phone.pairwise, {}); // somebody in its name
     testbed.phone.sendMessage(ROOT, "in clear");
@@ -121,7 +121,7 @@ TEST(RootAp, RekeyingKeepsLinksWorking)
     EXPECT_TRUE(testbed.phone.joined());
 }
 
-TEST(RootAp, SimulatesRefusalChannelSwitchAndSilence)
+TEST(RootAp, StationFollowsCsaAndNoticesRefusalAndDeauth)
 {
     NextDoor testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Offered});
     testbed.root.quirks.refuses_association = 17;
@@ -134,7 +134,7 @@ TEST(RootAp, SimulatesRefusalChannelSwitchAndSilence)
     testbed.root.move(44);
     testbed.wait(600);
     EXPECT_EQ(44, testbed.phone.channel());
-    testbed.talk();
+    testbed.exchangeMessages();
 
     testbed.phone.vanish(); // and returns while the access point still holds its keys
     EXPECT_FALSE(testbed.join(testbed.phone));
@@ -215,7 +215,7 @@ TEST(RootAp, CardJoinsAsAClient)
     const Bytes &response = card.receivedMessages.back().bytes;
     EXPECT_EQ((Bytes{0x21, 4, 0, 0, 1, 0xC0, 1, 8, 0x8C}), Bytes(response.begin() + 24, response.begin() + 33));
 
-    card.know(ROOT);
+    card.registerStation(ROOT);
     card.chip.state.stations[ScriptedAp::ENTRY].own_mac = 0;
     card.chip.firmware->asked.stations[ScriptedAp::ENTRY].connection_type = 0x10002;
     card.receivedMessages.clear();

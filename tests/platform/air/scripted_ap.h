@@ -26,13 +26,13 @@ struct ScriptedAp : ScriptedAir, Host {
         chip.state.bsses[0] = {.active = true, .own_mac = 0, .bmc_wlan_idx = 100, .bssid = OWN};
         chip.state.bands[0].control_channel = CHANNEL;
         chip.word(0x21230) = CHANNEL;
-        chip.listenTo(air);
+        chip.attachToMedium(air);
         for (const u32 entry : {0u, u32(ENTRY)})
             chip.mac->setField(entry, 6, 0, 12, SIX_MBIT);
         chip.firmware->asked.bsses[0].broadcast_rate = 1 << 13;
     }
 
-    void know(const chip::Address &station)
+    void registerStation(const chip::Address &station)
     {
         chip.state.stations[ENTRY] = {.known = true, .connected = true, .address = station, .aid = 1, .qos = true};
         chip.mac->setAddress(ENTRY, station);
@@ -44,7 +44,7 @@ struct ScriptedAp : ScriptedAir, Host {
         slot.txp[0] |= header_length ? 4 : 0;
         slot.txd[1] |= header_length ? entry : ENTRY;
         put(0, slot, frame, token);
-        kick(0);
+        startTxRing(0);
     }
     void sendManagement(u8 kind, const air::Address &to, const air::Bytes &body)
     {
@@ -74,7 +74,7 @@ struct ScriptedAp : ScriptedAir, Host {
         case air::AUTHENTICATION:
             return sendManagement(air::AUTHENTICATION, frame.address(2), {0, 0, 2, 0, 0, 0});
         case air::ASSOCIATION_REQUEST:
-            know(frame.address(2));
+            registerStation(frame.address(2));
             return sendManagement(air::ASSOCIATION_RESPONSE, frame.address(2),
                                   {0x21, 4, u8(refuses), 0, 1, 0xC0, 1, 2, 0x8C, 0x12});
         }

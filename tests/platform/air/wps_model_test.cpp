@@ -16,7 +16,7 @@ using Place = WpsPeer::Place;
 const air::Credential HOME{.ssid = "next door", .key = "open sesame"}, OTHER{.ssid = "new", .key = "a key of its own"};
 
 // Until one of them has nothing to say. Every message comes twice where it is asked for.
-void talk(WpsPeer &station, WpsPeer &access_point, bool twice = false)
+void runWpsExchange(WpsPeer &station, WpsPeer &access_point, bool twice = false)
 {
     station.own = {2, 0x57, 0, 0, 0, 1};
     Bytes packet = station.start();
@@ -56,7 +56,7 @@ TEST(WpsModel, ExchangeSucceedsOnlyWithTheRightPin)
         WpsPeer root(Role::Registrar, Place::AccessPoint, c.its_pin, HOME);
         phone.quirks = {.silent_from = c.silent_from, .wrong_in = c.wrong_in, .fragment_above = c.parts};
         root.quirks.fragment_above = c.parts;
-        talk(phone, root, c.twice);
+        runWpsExchange(phone, root, c.twice);
         const bool good = !c.error && c.silent_from == 99;
         EXPECT_EQ(good, phone.finished && root.finished);
         EXPECT_EQ(c.error, std::max(phone.error, root.error));
@@ -73,7 +73,7 @@ TEST(WpsModel, RegistrarReadsAndConfiguresAnAccessPoint)
     for (const bool uses_wps : {false, true}) {
         WpsPeer laptop(Role::Registrar, Place::Station, "12345670", uses_wps ? OTHER : air::Credential{});
         WpsPeer access_point(Role::Enrollee, Place::AccessPoint, "12345670", HOME);
-        talk(laptop, access_point);
+        runWpsExchange(laptop, access_point);
         ASSERT_TRUE(laptop.learned);
         EXPECT_EQ(HOME.key, laptop.learned->key);
         EXPECT_EQ(uses_wps, laptop.finished && access_point.finished);
@@ -81,7 +81,7 @@ TEST(WpsModel, RegistrarReadsAndConfiguresAnAccessPoint)
     }
 }
 
-TEST(WpsModel, ElementsAndMessagesHaveTheirExactBytes)
+TEST(WpsModel, ElementsAndMessagesMatchKnownBytes)
 {
     air::Medium air;
     air::Station phone(air, "phone", {2, 0x57, 0, 0, 0, 1});

@@ -89,7 +89,7 @@ TEST(ChipBus, RemovedCardReadsAllOnesAndSendsNothing)
 
     host.received();
     host.send(0, ethernet(100), 1);
-    host.kick(0);
+    host.startTxRing(0);
     host.chip.data->receiveEthernet(1, ethernet(100));
     host.kernel.run(10'000);
     EXPECT_TRUE(host.received().empty());
@@ -101,7 +101,7 @@ TEST(ChipDma, TxRingStopsAtADescriptorOwnedByTheHost)
     Host host;
     host.send(1, ethernet(60), 1);
     host.next[1] = 2; // one more slot, whose descriptor is still the host's
-    host.kick(1);
+    host.startTxRing(1);
     EXPECT_EQ(0u, host.chip.read(0x431C));
     EXPECT_EQ(2u, host.chip.read(0x4208) & 2) << "busy until it has looked";
     host.kernel.run(1000);
@@ -111,7 +111,7 @@ TEST(ChipDma, TxRingStopsAtADescriptorOwnedByTheHost)
 
     host.setUp();
     host.send(1, ethernet(60), 1);
-    host.kick(1);
+    host.startTxRing(1);
     host.kernel.run(1000);
     EXPECT_EQ(2u, host.chip.data->sent.size());
 }
@@ -122,7 +122,7 @@ TEST(ChipDma, StalledTxEngineContinuesAfterReset)
     chip::Chip &chip = host.chip;
     chip.settings.tx_stalled = true;
     host.send(0, ethernet(60), 1);
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(1000);
     EXPECT_EQ(2u, chip.read(0x4208) & 0xA);
     chip.write(0x4244, 0x98000000);
@@ -148,7 +148,7 @@ TEST(ChipDma, UnmappedMemoryIsNeverAccessed)
     Host host;
     host.send(0, ethernet(60), 1);
     host.at(Host::ringAt(0) + 8) = 0x1234;
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(1000);
     EXPECT_EQ(0u, host.chip.read(0x430C));
     EXPECT_EQ(1u, host.chip.violations.size());
@@ -243,12 +243,12 @@ TEST(ChipTables, CountersClearOnReadOrRequest)
     EXPECT_EQ(u32(chip.now()), chip.read(0x24218));
 
     chip.write(0x4204, 1u << 27);
-    chip.mac->preBeacon();
+    chip.mac->raisePreBeaconInterrupt();
     EXPECT_TRUE(host.line);
     EXPECT_EQ(1u << 31, chip.read(0x24654));
 }
 
-TEST(ChipEeprom, EfuseWorksThroughItsController)
+TEST(ChipEeprom, EfuseIsReadAndWrittenByItsController)
 {
     Host host({.card = 2});
     chip::Chip &chip = host.chip;
@@ -278,7 +278,7 @@ TEST(ChipEeprom, EfuseWorksThroughItsController)
     EXPECT_EQ(57u, chip.efuse->freeBlocks());
 }
 
-TEST(ChipEeprom, SerialEepromWorksBitByBit)
+TEST(ChipEeprom, SerialEepromIsReadAndWrittenBitByBit)
 {
     Host host;
     chip::Chip &chip = host.chip;
@@ -344,7 +344,7 @@ TEST(ChipRecovery, EachStepWaitsForTheHost)
     chip.write(0x41F8, 1);
     chip.sendToHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true); // token 7 comes back too late
     host.send(0, ethernet(60), 1);
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(100'000);
     EXPECT_EQ(0u, chip.read(0x4200)) << "nothing is raised while the host has its registers off";
     host.kernel.run(10'000);
@@ -355,7 +355,7 @@ TEST(ChipRecovery, EachStepWaitsForTheHost)
     chip.write(0x41F8, 8);
     EXPECT_EQ(0x20u, event());
     host.send(0, ethernet(60), 1);
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(1'000);
     EXPECT_EQ(1u, chip.data->sent.size());
     EXPECT_EQ(1u, host.received().size());

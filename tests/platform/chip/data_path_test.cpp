@@ -60,7 +60,7 @@ TEST(ChipDataPath, SentFramesAreCompleteAndTokensReturnOnce)
         frames.push_back(ethernet(15 + 11 * i, u8(i)));
         host.send(0, frames.back(), expected[i]);
     }
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(20);
     EXPECT_TRUE(tokens(host.received()).empty());
     host.kernel.run(2'000);
@@ -90,7 +90,7 @@ TEST(ChipDataPath, HeaderPaddingIsRemovedBeforeSending)
     slot.txd[6] = 0x4B << 16;
     slot.txp[0] |= 4;
     host.put(1, slot, padded, 3);
-    host.kick(1);
+    host.startTxRing(1);
     host.kernel.run(2'000);
 
     ASSERT_EQ(1u, host.chip.data->sent.size());
@@ -134,7 +134,7 @@ TEST(ChipDataPath, InvalidTxDescriptorIsRefused)
         Slot slot = Host::slotFor(frame, 5);
         c.spoil(slot);
         host.put(0, slot, frame, 5);
-        host.kick(0);
+        host.startTxRing(0);
         host.kernel.run(2'000);
         ASSERT_FALSE(host.chip.violations.empty()) << c.why;
         EXPECT_NE(std::string::npos, host.chip.violations.back().find(c.why)) << host.chip.violations.back();
@@ -145,7 +145,7 @@ TEST(ChipDataPath, InvalidTxDescriptorIsRefused)
     host.chip.data->hold_tokens = true;
     host.send(0, frame, 5);
     host.send(0, frame, 5);
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(2'000);
     EXPECT_NE(std::string::npos, host.chip.violations.back().find("still holds this token"));
     host.chip.data->hold_tokens = false;
@@ -156,13 +156,13 @@ TEST(ChipDataPath, InvalidTxDescriptorIsRefused)
     Slot slot = Host::slotFor(frame, 5); // leaves all the same
     slot.txd[0] |= 20u << 26;
     host.put(0, slot, frame, 5);
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(2'000);
     EXPECT_EQ("token 5: queue 20 belongs to the other band's ring", host.chip.violations.back());
     EXPECT_EQ(2u, host.chip.data->sent.size());
 }
 
-TEST(ChipDataPath, FramesWaitForTheirGateAndForDma)
+TEST(ChipDataPath, FramesWaitWhileTxGateOrDmaIsOff)
 {
     Host host;
     host.chip.data->token_ring = chip::Up::Rx1;
@@ -171,7 +171,7 @@ TEST(ChipDataPath, FramesWaitForTheirGateAndForDma)
     voice[12] = 0x08, voice[13] = 0x00, voice[15] = 0xE0;
     host.send(0, ethernet(60), 1);
     host.send(0, voice, 2);
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(5'000);
     EXPECT_EQ(std::vector<u16>{2}, tokens(host.received(Host::RX1)));
 
@@ -192,7 +192,7 @@ TEST(ChipDataPath, FrameOnTheWrongChannelIsAFaultAfterAGracePeriod)
     band.control_channel = 6;
     band.scanning = true;
     const std::vector<u8> frame = ethernet(100);
-    const auto send = [&](u16 token) { host.send(0, frame, token), host.kick(0), host.kernel.run(2'000); };
+    const auto send = [&](u16 token) { host.send(0, frame, token), host.startTxRing(0), host.kernel.run(2'000); };
     send(1);
     EXPECT_TRUE(host.chip.data->sent.empty());
     band.scanning = false;
@@ -218,7 +218,7 @@ TEST(ChipDataPath, SentFrameUpdatesTheStationsCounters)
     std::copy(STATION.begin(), STATION.end(), frame.begin());
     host.send(0, frame, 1);
     host.send(0, frame, 2);
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(2'000);
     ASSERT_EQ(2u, host.chip.data->sent.size());
     EXPECT_EQ(9, host.chip.data->sent[1].station);
@@ -229,7 +229,7 @@ TEST(ChipDataPath, SentFrameUpdatesTheStationsCounters)
     EXPECT_EQ(1u, host.chip.violations.size()) << "the primary channel was not set, told once";
 }
 
-TEST(ChipDataPath, CardMayBeRemovedDuringReception)
+TEST(ChipDataPath, RemovedCardDropsItsQueuedTxFrames)
 {
     Host host;
     u32 receivedMessages = 0;
@@ -239,7 +239,7 @@ TEST(ChipDataPath, CardMayBeRemovedDuringReception)
     };
     for (u16 i = 0; i < 9; i++)
         host.send(0, ethernet(60), i);
-    host.kick(0);
+    host.startTxRing(0);
     host.kernel.run(5'000);
     EXPECT_EQ(3u, receivedMessages);
     EXPECT_EQ(0u, host.chip.data->heldFrames());

@@ -95,7 +95,7 @@ struct FirmwareModel : testing::Test {
         return sendRequest(cid, 0, payload, 3).status();
     }
 
-    void pieces(View data)
+    void sendImageData(View data)
     {
         while (!data.empty()) {
             const std::size_t size = std::min<std::size_t>(4032, data.size());
@@ -108,7 +108,7 @@ struct FirmwareModel : testing::Test {
     {
         EXPECT_EQ(2, words(0x10, {1}));
         EXPECT_EQ(0, words(0x05, {0x80000, u32(image.size() - 30), 0x80000000}));
-        pieces(image.from(30));
+        sendImageData(image.from(30));
         const u8 status = words(0x07, {});
         EXPECT_EQ(3, words(0x10, {0}));
         return status;
@@ -119,7 +119,7 @@ struct FirmwareModel : testing::Test {
     {
         const u32 length = image.word(trailer + 32) + 4, features = image.byte(trailer + 5);
         EXPECT_EQ(0, words(0x01, {image.word(trailer), length, 0x80000000 | (features & 7) | more_mode}));
-        pieces(image.from(data, length));
+        sendImageData(image.from(data, length));
         return length;
     }
 
@@ -279,7 +279,7 @@ struct RunningFirmware : FirmwareModel {
     }
 };
 
-TEST_F(RunningFirmware, TracksInterfacesAndStations)
+TEST_F(RunningFirmware, RefusesRecordsWithoutTheirInterfaceOrBss)
 {
     EXPECT_EQ(0u, ownMac(0, true));
     EXPECT_EQ(0u, ownMac(1, true, 1));
@@ -476,7 +476,7 @@ TEST_F(RunningFirmware, ChoosesRatesThatTheStationAnnounced)
     EXPECT_EQ(0x28E28Fu, rates()) << "fixed, with slower ones behind it";
 }
 
-TEST_F(RunningFirmware, RemembersChannelQueuesAndBands)
+TEST_F(RunningFirmware, StoresChannelEdcaAndBandSettings)
 {
     Block channel(76);
     channel.byte(0, 36).byte(1, 42).byte(2, 2).byte(3, 4).byte(4, 4).byte(5, 9).byte(6, 1).byte(16, 3).byte(20, 0x2A);
@@ -534,7 +534,7 @@ TEST_F(RunningFirmware, TestModeSwitchesTheMacPerBand)
 
     turn(1, 1, false, 0);
     host.send(0, ethernet(60), 7);
-    host.kick(0);
+    host.startTxRing(0);
     time(1000);
     EXPECT_EQ(1u, chip.data->heldFrames());
     turn(1, 1, true, 0);
@@ -628,7 +628,7 @@ TEST_F(RunningFirmware, BeamformingReadsAreAnsweredByReports)
     EXPECT_EQ(Block({4, 0, 0, 0, 2, 4}), Block(View(thresholds.payload).from(0, 6)));
 }
 
-TEST_F(RunningFirmware, ReportsHeatAndAFinishedCsaCountdown)
+TEST_F(RunningFirmware, ReportsTemperatureAndEndOfCsaCountdown)
 {
     EXPECT_EQ(0u, set(0x23, Block(16).byte(0, 1).byte(1, 90).byte(8, 1).byte(9, 110)));
     for (s32 degrees : {80, 95, 96, 120})
@@ -658,14 +658,14 @@ TEST_F(RunningFirmware, ReportsHeatAndAFinishedCsaCountdown)
 TEST_F(RunningFirmware, BlockAckSuggestionIsRateLimited)
 {
     const auto suggestions = [&] { return receivedMessages().size(); };
-    fw.notifyDataFlow(5, 0);
+    fw.suggestBlockAck(5, 0);
     EXPECT_EQ(0u, suggestions()) << "nobody wants it";
     tell(0xED, 0x51, Block(8).byte(0, 1).word(4, 1000), Core::CR4);
     for (int frame = 0; frame < 10; frame++)
-        fw.notifyDataFlow(5, 0);
+        fw.suggestBlockAck(5, 0);
     EXPECT_EQ(1u, suggestions());
     time(1000000);
-    fw.notifyDataFlow(5, 0);
+    fw.suggestBlockAck(5, 0);
     EXPECT_EQ(1u, suggestions());
 }
 

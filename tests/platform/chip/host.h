@@ -99,7 +99,7 @@ struct Host : kern::Bus {
     {
         put(ring, slotFor(frame, token, header_length), frame, token);
     }
-    void kick(u32 ring) { chip.write(RING[ring] + 8, next[ring]); }
+    void startTxRing(u32 ring) { chip.write(RING[ring] + 8, next[ring]); }
 
     // Takes what the chip has put up, joined over its slots, and gives the slots back.
     std::vector<std::vector<u8>> received(u32 ring = RX0)

@@ -17,7 +17,7 @@ static std::string text(const char *format_text, Args... args)
 }
 
 // The driver's texts were written for another word size and used as they stand.
-TEST(Format, ArgumentsPrintByTheirOwnTypeAndSize)
+TEST(LogFormat, ArgumentsPrintByTheirOwnTypeAndSize)
 {
     EXPECT_EQ("-5 4294967291 -1", text("%d %u %ld", -5, -5, s64(-1)));
     EXPECT_EQ("-1 255 65535 -1", text("%d %d %d %ld", 0xFFFFFFFFu, u8(255), u16(65535), ~0ul));
@@ -34,7 +34,7 @@ TEST(Format, ArgumentsPrintByTheirOwnTypeAndSize)
     EXPECT_NE(std::string::npos, text("%pS", &simple_strtol).find("simple_strtol"));
 }
 
-TEST(Format, ShortBufferIsTerminatedAndFullLengthReturned)
+TEST(LogFormat, ShortBufferIsTerminatedAndFullLengthReturned)
 {
     char out[] = "xxxxx";
     EXPECT_EQ(8u, format({out, 4}, "abc%d", std::vector{Arg(12345)}));
@@ -65,7 +65,7 @@ TEST(Log, LineInPiecesKeepsTheLevelOfItsFirstPiece)
     EXPECT_EQ(2u, kernel.log.size());
 }
 
-TEST(Random, SameSeedRepeatsBytesAndZeroIsRandom)
+TEST(RandomBytes, SameSeedRepeatsBytesAndZeroIsRandom)
 {
     const auto draw = [](u64 seed, bool dice) {
         Kernel kernel({.seed = seed});

@@ -37,7 +37,7 @@ TEST(Memory, LedgerKnowsLiveMemoryAndItsAllocator)
 }
 
 // A sweep over "the n-th allocation fails" must reach every kind of allocation, and count them alike.
-TEST(Memory, AnyAllocationCanFail)
+TEST(Memory, InjectedFaultFailsEachKindOfAllocation)
 {
     Kernel kernel;
     const Ledger before = kernel.ledger();
@@ -83,7 +83,7 @@ TEST(Memory, FragmentsOfAllSizesDoNotOverlap)
     EXPECT_EQ(0u, kernel.ledger().fragments);
 }
 
-TEST(MemoryDeathTest, MisuseIsReportedWithItsOrigin)
+TEST(MemoryDeathTest, InvalidFreeOrAccessEndsTheProcess)
 {
     Kernel kernel;
     auto *block = static_cast<u8 *>(alloc(40));

@@ -216,7 +216,7 @@ TEST(Wireless, IoctlPayloadIsCopiedAndItsLengthChecked)
     EXPECT_DEATH(call(SMALL_SHOW, user, 11), "use-after-poison");
 }
 
-TEST(Wireless, EventsKeepRecordAndPayload)
+TEST(Wireless, SentEventsAreRecordedWithTheirPayload)
 {
     Kernel kernel;
     NetDevice *dev = kernel.addDevice("vn0");
@@ -258,7 +258,7 @@ TEST(UserMemory, OnlyMappedBytesAreCopied)
 
 // --- the module ---------------------------------------------------------------------------------------------
 
-TEST(Module, UnloadClosesAndRemovesItsDevices)
+TEST(ModuleUnload, ClosesAndRemovesNetDevices)
 {
     for (int board = 0; board < 3; board++) {
         Kernel kernel;

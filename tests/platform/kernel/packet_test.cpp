@@ -127,7 +127,7 @@ TEST(Packet, SocketDestructorRunsOnce)
     EXPECT_EQ(2, left);
 }
 
-TEST(PacketDeathTest, MisuseIsReportedWithItsOrigin)
+TEST(PacketDeathTest, OverrunOrUseAfterFreeEndsTheProcess)
 {
     Kernel kernel;
     Packet *p = packet_with("abcd", 2, 2);

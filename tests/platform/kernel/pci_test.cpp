@@ -213,7 +213,7 @@ TEST_F(Pci, CoherentDmaNeedsBusMastering)
     pci_unregister_driver(&driver);
 }
 
-TEST_F(PciDeathTest, MisuseIsReportedWithItsOrigin)
+TEST_F(PciDeathTest, InvalidDmaOrWindowAccessEndsTheProcess)
 {
     u8 *fragment = frag_alloc(1984);
     const u32 bus = dma_map(dev, fragment + 96, 1600, Dma::FromDevice);

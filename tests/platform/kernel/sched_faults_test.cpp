@@ -138,7 +138,7 @@ static const Case cases[] = {
 
 class SchedFault : public testing::TestWithParam<Case> {};
 
-TEST_P(SchedFault, IsReportedWithItsOrigin)
+TEST_P(SchedFault, LockOrWaitViolationEndsTheProcess)
 {
     EXPECT_DEATH(
         {

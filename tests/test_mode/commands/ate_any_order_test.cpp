@@ -69,7 +69,7 @@ static constexpr const char *kCommands[] = {
     "ATESHOW=1",
 };
 
-TEST(AteCommands, RandomOrderAllowsApToReturn)
+TEST(AteCommands, StationsJoinAfterRandomCommands)
 {
     const char *wish = std::getenv("QL_SEED"); // to see a failure again
     const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
@@ -110,5 +110,5 @@ TEST(AteCommands, RandomOrderAllowsApToReturn)
         EXPECT_TRUE(air.sends && air.hears && !air.vectors && !air.carrier && !air.tone) << int(band);
     }
     testbed.qchip.firmware->refusals.clear(); // of settings that do not fit together
-    testbed.expectAccessPoint();
+    testbed.expectStationsCanJoin();
 }

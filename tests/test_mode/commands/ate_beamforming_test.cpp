@@ -30,7 +30,7 @@ struct BfPairTestbed : AteDualBandTestbed {
     void endTest()
     {
         EXPECT_TRUE(type(0, "ATE=ATESTOP"));
-        expectAccessPoint();
+        expectStationsCanJoin();
     }
 };
 

@@ -85,7 +85,7 @@ TEST(AteCommands, PowerControlFeaturesAreSwitchedPerBand)
     }
 }
 
-TEST(AteCommands, TestAddressesKeepStationsAssociated)
+TEST(AteCommands, AddressCommandsReachChipOnlyDuringTest)
 {
     AteDualBandTestbed testbed;
     Station &phone = testbed.station("phone");

@@ -11,7 +11,7 @@ struct AteDualBandTestbed : AteTestbed {
     {
     }
     bool type(u8 band, const std::string &commands) { return set(band ? "vn1" : "vn0", commands) == 0; }
-    void expectAccessPoint()
+    void expectStationsCanJoin()
     {
         for (const char *network : {"ci", "ac", "guests", "office"})
             EXPECT_TRUE(station("phone").join(network)) << network;

@@ -24,7 +24,7 @@ TEST(AteMode, CommandsSendFramesOnEachBandAndStopRestoresAp)
     EXPECT_EQ((Texts{"back"}), testbed.stack("vn0").receivedMessages());
 }
 
-TEST(AteMode, KeywordIsIgnoredIfItsConditionFails)
+TEST(AteMode, KeywordIsIgnoredInWrongTestState)
 {
     AteDualBandTestbed testbed;
     const auto does_nothing = [&](u8 band, const std::string &mode) {
@@ -48,7 +48,7 @@ TEST(AteMode, KeywordIsIgnoredIfItsConditionFails)
     EXPECT_EQ(0x11, testbed.pAd->e2p_buffer[827]);
 }
 
-TEST(AteMode, ContinuousTxAffectsOneBandAndCanBeRefused)
+TEST(AteMode, ContinuousTxStartsAndStopsOnlyOnItsBand)
 {
     AteDualBandTestbed testbed;
     ASSERT_TRUE(testbed.type(0, "ATE=ATESTART"));
@@ -79,7 +79,7 @@ TEST(AteMode, ContinuousTxAffectsOneBandAndCanBeRefused)
     EXPECT_FALSE(carrier(0));
 }
 
-TEST(AteMode, ExtendedCommandSetsChannelOrStartsTx)
+TEST(AteMode, ExtendedCommandsUseBandInParameters)
 {
     AteDualBandTestbed testbed;
     ASSERT_TRUE(testbed.type(0, "ATE=ATESTART"));
@@ -114,5 +114,5 @@ TEST(AteMode, ScanAndChannelSelectionAreRefusedDuringTest)
     EXPECT_EQ(11, testbed.qchip.state.bands[0].control_channel);
     EXPECT_TRUE(testbed.type(0, "ATE=ATESTOP"));
     testbed.wait(5000);
-    testbed.expectAccessPoint();
+    testbed.expectStationsCanJoin();
 }

@@ -1,7 +1,7 @@
 // What the tool brings on the air, and what ends it.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
-TEST(QaRadio, StopEndsToolsTransmissionsAndBss)
+TEST(QaRadio, StopEndsTransmissionsAndRemovesTestBss)
 {
     QaToolTestbed line;
     QaTool &tool = line.tool;
@@ -29,7 +29,7 @@ TEST(QaRadio, StopEndsToolsTransmissionsAndBss)
     line.endTest();
     for (const u8 band : {0, 1})
         EXPECT_FALSE(air(band).carrier || air(band).tone);
-    line.expectAccessPoint();
+    line.expectStationsCanJoin();
 }
 
 TEST(QaRadio, MpsStartsAgainAfterStop)
@@ -107,10 +107,10 @@ TEST(QaRadio, ExtendedCommandsConfigureTxAndRx)
     EXPECT_EQ(0, tool.sendRequest(0x1600, {6, 1, 1}).status);
     EXPECT_EQ(ATE_MODE_BIT_START, band.Mode);
     line.endTest();
-    line.expectAccessPoint();
+    line.expectStationsCanJoin();
 }
 
-TEST(QaRadio, RfTestModeEndsAndCaptureIsReturned)
+TEST(QaRadio, CaptureIsReturnedOnlyInRfTestMode)
 {
     QaToolTestbed line;
     QaTool &tool = line.tool;
@@ -142,7 +142,7 @@ TEST(QaRadio, RfTestModeEndsAndCaptureIsReturned)
     EXPECT_EQ(0xA01u, mode(3));
     line.endTest();
     EXPECT_EQ(0u, line.qchip.firmware->asked.test_mode);
-    line.expectAccessPoint();
+    line.expectStationsCanJoin();
 }
 
 TEST(QaRadio, StopEndsLowPowerMode)
@@ -156,7 +156,7 @@ TEST(QaRadio, StopEndsLowPowerMode)
     EXPECT_EQ(3u, line.sent.size());
     EXPECT_EQ(0, line.tool.sendRequest(0x110B, {1}).status);
     line.endTest();
-    line.expectAccessPoint();
+    line.expectStationsCanJoin();
 }
 
 // Frame and firmware have most of them in another order.

@@ -42,7 +42,7 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
     phone.behaviour.rate = {.mode = 2, .mcs = 5};
     phone.tuneTo(11);
     for (u32 i = 0; i < 5; i++)
-        phone.raw(air::Bytes(100, 0x08));
+        phone.sendRawFrame(air::Bytes(100, 0x08));
     line.wait(50);
     const QaTool::Answer report = tool.sendRequest(0x1506);
     EXPECT_EQ(276u, report.values.size());
@@ -57,7 +57,7 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
     EXPECT_TRUE(ate_running(line.pAd));
 
     line.endTest();
-    line.expectAccessPoint();
+    line.expectStationsCanJoin();
 }
 
 // A frame that is no answer of the driver's own leaves no trace.
@@ -142,10 +142,10 @@ TEST(QaSession, RandomCommandsWithoutTestKeepApRunning)
     EXPECT_FALSE(ate_running(line.pAd));
     EXPECT_EQ(ATE_MODE_BIT_STOP, line.band().Mode);
     EXPECT_TRUE(phone.joined());
-    line.expectAccessPoint();
+    line.expectStationsCanJoin();
 }
 
-TEST(QaSession, RandomCommandsDuringTestAllowApToReturn)
+TEST(QaSession, StationsJoinAfterRandomCommandsDuringTest)
 {
     QaToolTestbed line;
     std::mt19937 random(2);
@@ -155,5 +155,5 @@ TEST(QaSession, RandomCommandsDuringTestAllowApToReturn)
     line.wait(100);
     line.qchip.firmware->refusals.clear();
     line.endTest();
-    line.expectAccessPoint();
+    line.expectStationsCanJoin();
 }

@@ -19,7 +19,7 @@ struct InvalidRequest {
 
 } // namespace
 
-TEST(QaStatus, ReportsErrorIfFirmwareRefuses)
+TEST(QaCommand, ReportsErrorIfFirmwareRefuses)
 {
     const std::vector<FirmwareRequest> questions = {
         {0x04, 0x1008, {}},
@@ -61,7 +61,7 @@ TEST(QaStatus, ReportsErrorIfFirmwareRefuses)
     line.endTest();
 }
 
-TEST(QaStatus, RejectsInvalidLengthOrBand)
+TEST(QaCommand, RejectsInvalidLengthOrBand)
 {
     const std::vector<InvalidRequest> misfits = {
         {0x1524, {32, 40, 1, 1}, 45},

@@ -59,7 +59,7 @@ TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
     EXPECT_EQ(before, written());
 }
 
-TEST_F(QaBeamforming, LateReportIsNoResponseToNewerRequest)
+TEST_F(QaBeamforming, UnrequestedReportIsIgnored)
 {
     writeSubcarrier(0x121, 0x77);
     EXPECT_EQ(0, tool.sendRequest(0x1509, {1, 0}).status); // the firmware reports captures

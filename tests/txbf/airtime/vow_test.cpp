@@ -25,7 +25,7 @@ struct AirtimeTestbed : Testbed {
 
 } // namespace
 
-TEST(AirtimeFairness, OpenSendsProfileSettingsToFirmware)
+TEST(AirtimeFairness, InterfaceUpSendsProfileSettingsToFirmware)
 {
     AirtimeTestbed testbed("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
     testbed.qchip.firmware->setReplyQuirk(FEATURES, {.times = 1, .status = 1}); // it is told again
@@ -49,7 +49,7 @@ TEST(AirtimeFairness, OpenSendsProfileSettingsToFirmware)
 }
 
 // A group on the wrong band would get its share of the other band's airtime.
-TEST(AirtimeFairness, GroupOfEachBssIsOnItsBand)
+TEST(AirtimeFairness, AirtimeGroupIsAssignedToBandOfItsBss)
 {
     constexpr u32 band_of_group = 0x82EC;
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
@@ -68,7 +68,7 @@ TEST(AirtimeFairness, DisabledFairnessSkipsStationSettings)
     EXPECT_EQ(0u, off.qchip.peek(0x21000) >> 23 & 1);
 }
 
-TEST(AirtimeFairness, OpenStopsCommandsIfFirmwareDoesNotRespond)
+TEST(AirtimeFairness, InterfaceUpSkipsCommandsIfFirmwareDoesNotRespond)
 {
     AirtimeTestbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -102,7 +102,7 @@ TEST(AirtimeFairness, StationGetsQuantumOfItsWatfLevel)
     EXPECT_EQ(1u, testbed.countPrintedLines("vow_watf_info", "Entry 0: "));
 }
 
-TEST(AirtimeFairness, CommandsAreSentToFirmwareOrFail)
+TEST(AirtimeFairness, ValidCommandsAreSentAndInvalidOnesFail)
 {
     AirtimeTestbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -214,7 +214,7 @@ TEST(AirtimeDisplay, PrintsAirtimeOfEachStation)
 }
 
 // The chip's counters begin with any number, and count on while the display is off.
-TEST(AirtimeDisplay, FirstAggregateCountsBeginAtSwitchOn)
+TEST(AirtimeDisplay, AmpduCountsExcludeTimeBeforeSwitchOn)
 {
     constexpr u32 free_count = 0x2427C, ampdu_count = 0x24838;
     AirtimeTestbed testbed;

@@ -40,7 +40,7 @@ std::span<const CHANNEL_ENTRY> channels_of_band(const VSMP_ADAPTER *pAd, u8 is_5
 }
 bool supports_band(const WDEV &wdev, u8 is_5g) { return wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G); }
 
-const WDEV *first_bss(VSMP_ADAPTER *pAd, u8 is_5g)
+const WDEV *first_bss_or_main(VSMP_ADAPTER *pAd, u8 is_5g)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
         if (supports_band(mbss.wdev, is_5g))
@@ -156,7 +156,7 @@ void dwell_on_channel(u32 ms)
 u8 random_5g_channel(VSMP_ADAPTER *pAd)
 {
     const std::span<const CHANNEL_ENTRY> list = channels_of_band(pAd, TRUE);
-    const bool wide = is_40mhz_configured(first_bss(pAd, TRUE)), radar_rules = pAd->CommonCfg.IEEE80211H;
+    const bool wide = is_40mhz_configured(first_bss_or_main(pAd, TRUE)), radar_rules = pAd->CommonCfg.IEEE80211H;
     u8 usable[MAX_CHANNEL_ENTRIES];
     u32 num = 0;
     for (const CHANNEL_ENTRY &entry : list) {
@@ -184,8 +184,8 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
     cfg.Bw = info.BW;
     cfg.ControlChannel2 = info.BW == BW_8080 ? radio_of_5g(pAd).ControlChannel2 : 0; // the second segment stays
     cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
-    cfg.RxStream = rx_paths_of_band(pAd, cfg.BandIdx);
-    cfg.TxStream = tx_paths_of_band(pAd, cfg.BandIdx);
+    cfg.RxStream = rx_path_num_of_band(pAd, cfg.BandIdx);
+    cfg.TxStream = tx_path_num_of_band(pAd, cfg.BandIdx);
     cfg.bScan = scan;
     cfg.bDnlCal = DfsSwitchCheck(pAd, info.PrimChannel);
     LOG(LOG_SEC, LOG_TRACE,
@@ -207,7 +207,7 @@ u8 QLAPAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
 {
     if (algorithm == CHOOSE_ANY && is_5g)
         return random_5g_channel(pAd);
-    WDEV *wdev = const_cast<WDEV *>(first_bss(pAd, is_5g));
+    WDEV *wdev = const_cast<WDEV *>(first_bss_or_main(pAd, is_5g));
     begin_channel_selection(pAd, wdev, is_5g);
     log_channel_list(pAd->AutoChCtrl, __func__, LOG_TRACE);
     for (const CHANNELINFO &info : channels_of(pAd->AutoChCtrl)) {
@@ -260,7 +260,7 @@ void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
     begin_busy_time_measurement(pAd, pAd->ScanCtrl.Channel); // a survey is on its next channel already
 }
 
-static bool is_hidden(const char *ssid, u32 len)
+static bool is_hidden_ssid(const char *ssid, u32 len)
 {
     return std::all_of(ssid, ssid + len, [](char c) { return c == 0; });
 }
@@ -272,7 +272,7 @@ static BSSINFO *AutoChBssSearchWithSSID(AUTO_CH_CTRL &ctrl, const BCN_IE_LIST &h
         const bool same_name = bss.SsidLen == len && os_equal_mem(bss.Ssid, heard.Ssid, len);
         if (is_5g_channel(bss.Channel) == is_5g_channel(heard.Channel) &&
             os_equal_mem(bss.Bssid, heard.Bssid, ADDR_LEN) &&
-            (same_name || is_hidden(heard.Ssid, len) || is_hidden(bss.Ssid, bss.SsidLen)))
+            (same_name || is_hidden_ssid(heard.Ssid, len) || is_hidden_ssid(bss.Ssid, bss.SsidLen)))
             return &bss;
     }
     return nullptr;
@@ -285,7 +285,7 @@ static BSSINFO *add_heard_bss(AUTO_CH_CTRL &ctrl, const BCN_IE_LIST &heard)
     BSSINFO *bss = &ctrl.BssInfoTab[ctrl.BssNr++];
     os_zero_mem(bss, sizeof *bss);
     os_move_mem(bss->Bssid, heard.Bssid, ADDR_LEN);
-    if (heard.SsidLen <= SSID_LEN_MAX && !is_hidden(heard.Ssid, heard.SsidLen)) {
+    if (heard.SsidLen <= SSID_LEN_MAX && !is_hidden_ssid(heard.Ssid, heard.SsidLen)) {
         bss->SsidLen = heard.SsidLen;
         os_move_mem(bss->Ssid, heard.Ssid, heard.SsidLen);
     }
@@ -329,11 +329,11 @@ u8 SelectBestChannel(VSMP_ADAPTER *pAd, u32 algorithm, WDEV *wdev)
 
     u8 channel;
     if (algorithm <= CHOOSE_BY_AP_COUNT) {
-        channel = choose_by_ap_count(choice);
+        channel = choose_channel_by_ap_count(choice);
     } else if (algorithm == CHOOSE_BY_FALSE_CCA) {
-        channel = choose_by_false_cca(choice);
+        channel = choose_channel_by_false_cca(choice);
     } else {
-        const BUSY_TIME_CHOICE quiet = choose_by_busy_time(choice, vht_bw_of(wdev) == VHT_BW_80P80M);
+        const BUSY_TIME_CHOICE quiet = choose_channel_by_busy_time(choice, vht_bw_of(wdev) == VHT_BW_80P80M);
         channel = quiet.channel;
         if (quiet.second_centre)
             pAd->CommonCfg.vht_cent_ch2 = quiet.second_centre;
@@ -350,7 +350,7 @@ static WDEV *requesting_wdev(VSMP_ADAPTER *pAd)
     return wdev_at(pAd, u8(pAd->AutoChCtrl.ScanWdevIdx)); // -1: none
 }
 
-static void move_to_choice(VSMP_ADAPTER *pAd)
+static void switch_to_chosen_channel(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     const WDEV *wdev = requesting_wdev(pAd);
@@ -386,7 +386,7 @@ static void finish_channel_selection(VSMP_ADAPTER *pAd)
     if (!moves)
         centre2 = before;
     ctrl.NextChannel = moves ? channel : u8(0);
-    move_to_choice(pAd);
+    switch_to_chosen_channel(pAd);
 }
 
 static u8 AutoChSelFindScanChIdx(AUTO_CH_CTRL &ctrl, s32 after)
@@ -493,7 +493,7 @@ int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
 int AutoChSelScanRunning(VSMP_ADAPTER *pAd) { return pAd->Mlme.AutoChSelMachine.CurrState == AUTO_CH_SEL_ST_SCANNING; }
 
 // --- now and then ---------------------------------------------------------------------------------------------------
-static bool has_stations(const VSMP_ADAPTER *pAd, u32 band)
+static bool has_stations_on_band(const VSMP_ADAPTER *pAd, u32 band)
 {
     return std::ranges::any_of(pAd->MacTab.Content, [band](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC &&
@@ -501,7 +501,7 @@ static bool has_stations(const VSMP_ADAPTER *pAd, u32 band)
     });
 }
 
-static WDEV *first_bss_on(VSMP_ADAPTER *pAd, u32 band)
+static WDEV *first_active_bss_on(VSMP_ADAPTER *pAd, u32 band)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (mbss.wdev.DevInfo.Active && HcGetBandByWdev(&mbss.wdev) == band)
@@ -538,9 +538,9 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
-        move_to_choice(pAd);
+        switch_to_chosen_channel(pAd);
     if (pAd->AutoChCtrl.ScanInterrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
-        !is_about_to_switch(pAd, pAd->ScanWdev))
+        !is_about_to_switch_channel(pAd, pAd->ScanWdev))
         restart_channel_selection(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))
         return;
@@ -548,11 +548,11 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     const s32 due = band_due_for_selection(pAd);
     if (due < 0)
         return;
-    WDEV *wdev = first_bss_on(pAd, u32(due));
-    if (wdev && is_about_to_switch(pAd, wdev)) // channels are measured later, when the band is on the new one
+    WDEV *wdev = first_active_bss_on(pAd, u32(due));
+    if (wdev && is_about_to_switch_channel(pAd, wdev)) // channels are measured later, when the band is on the new one
         return;
     ap.ACSCheckCount[due] = 0;
-    if (has_stations(pAd, u32(due)) || must_keep_link_channel(pAd, u8(due))) {
+    if (has_stations_on_band(pAd, u32(due)) || must_keep_link_channel(pAd, u8(due))) {
         LOG(LOG_SEC, LOG_OFF,
             "\33[41m%s(): Ignore ACS checking because has associated clients in current band%d\33[m\n", __func__, due);
         return;

@@ -17,9 +17,9 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
-static u32 &state_of(VSMP_ADAPTER *pAd) { return pAd->Mlme.BgndScanMachine.CurrState; }
+static u32 &bgnd_scan_state(VSMP_ADAPTER *pAd) { return pAd->Mlme.BgndScanMachine.CurrState; }
 
-bool post_to_bgnd_scan(VSMP_ADAPTER *pAd, u32 message, u32 type)
+bool post_bgnd_scan_message(VSMP_ADAPTER *pAd, u32 message, u32 type)
 {
     const bool queued = MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, type);
     MlmeWakeUp(pAd);
@@ -77,20 +77,20 @@ static void read_busy_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *channel)
 }
 
 // --- the scan -------------------------------------------------------------------------------------------------------
-static void end_bgnd_scan(VSMP_ADAPTER *pAd)
+static void finish_scan_and_request_switch(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    return_rx_path(pAd, "BackgroundScanNextChannel");
+    restore_rx_path(pAd, "BackgroundScanNextChannel");
     LOG(LOG_SEC, LOG_TRACE, "Dump Channel Info \n");
     GenerateGroupChannelList(pAd);
     scan.BestChannel = BgndSelectBestChannel(pAd);
     LOG(LOG_SEC, LOG_TRACE, "Best Channel=%d, IsSwitchChannel=%d Noisy=%d\n", scan.BestChannel, scan.IsSwitchChannel,
         scan.Noisy);
-    state_of(pAd) = BGND_SCAN_STATE_IDLE;
+    bgnd_scan_state(pAd) = BGND_SCAN_STATE_IDLE;
     const u8 own = pAd->Operating[0].ControlChannel;
     const bool is_better = scan.BestChannel && scan.BestChannel != own;
     if (is_better && scan.IsSwitchChannel == 1 && !must_keep_link_channel(pAd, HcGetBandByChannel(pAd, own)))
-        post_to_bgnd_scan(pAd, BGND_SCAN_MSG_SWITCH_CHANNEL);
+        post_bgnd_scan_message(pAd, BGND_SCAN_MSG_SWITCH_CHANNEL);
     scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
@@ -104,21 +104,21 @@ static void BackgroundScanNextChannel(VSMP_ADAPTER *pAd, u8 type)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, "%s Scan Channel=%d===============>\n", __func__, scan.ScanChannel);
     if (!scan.ScanChannel) {
-        end_bgnd_scan(pAd);
+        finish_scan_and_request_switch(pAd);
         return;
     }
     const bool leaves = type == BGND_SCAN_PARTIAL || scan.ScanChannel == scan.FirstChannel;
     const auto go = leaves ? move_rx_path_off_channel : move_rx_path_to_next_channel;
     if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != 0) { // what was heard so far counts
-        end_bgnd_scan(pAd);
+        finish_scan_and_request_switch(pAd);
         return;
     }
-    state_of(pAd) = BGND_SCAN_STATE_RUNNING;
+    bgnd_scan_state(pAd) = BGND_SCAN_STATE_RUNNING;
     read_busy_counters(pAd, nullptr);
     VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
 }
 
-static void begin_bgnd_scan(VSMP_ADAPTER *pAd)
+static void prepare_bgnd_scan(VSMP_ADAPTER *pAd)
 {
     FirstBgndScanChannel(pAd);
     greenap_suspend(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
@@ -135,7 +135,7 @@ static void BackgroundScanStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     }
     scan.IsSwitchChannel = elem->Priv == BGND_SCAN_AND_SWITCH;
     scan.ScanType = BGND_SCAN_FULL;
-    begin_bgnd_scan(pAd);
+    prepare_bgnd_scan(pAd);
     BackgroundScanNextChannel(pAd, scan.ScanType);
 }
 
@@ -148,7 +148,7 @@ static void BackgroundScanPartialAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem
         return;
     if (!scan.ScanChannel) {
         LOG(LOG_SEC, LOG_TRACE, "%s First time===========>\n", __func__);
-        begin_bgnd_scan(pAd);
+        prepare_bgnd_scan(pAd);
     }
     BackgroundScanNextChannel(pAd, u8(elem->Priv));
 }
@@ -175,14 +175,14 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         BackgroundScanNextChannel(pAd, scan.ScanType);
         return;
     }
-    return_rx_path(pAd, __func__);
-    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_WAIT_RUNNING);
+    restore_rx_path(pAd, __func__);
+    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_WAIT_RUNNING);
 }
 
 static void BackgroundScanWaitAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
-    state_of(pAd) = BGND_SCAN_STATE_PARTIAL;
+    bgnd_scan_state(pAd) = BGND_SCAN_STATE_PARTIAL;
 }
 
 static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
@@ -191,8 +191,8 @@ static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
     VSMPCancelTimer(&scan.DwellTimer, nullptr);
-    return_rx_path(pAd, __func__);
-    state_of(pAd) = BGND_SCAN_STATE_IDLE;
+    restore_rx_path(pAd, __func__);
+    bgnd_scan_state(pAd) = BGND_SCAN_STATE_IDLE;
     scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
@@ -200,10 +200,10 @@ static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 // Leaves the move to the command thread: it stops the BSSs, for which the management task can't wait.
 static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
-    state_of(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
+    bgnd_scan_state(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
     LOG(LOG_ANY, LOG_OFF, "Switch to channel to %d \n", pAd->BgndScanCtrl.BestChannel);
     queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.BestChannel);
-    state_of(pAd) = BGND_SCAN_STATE_IDLE;
+    bgnd_scan_state(pAd) = BGND_SCAN_STATE_IDLE;
 }
 
 // --- requests -------------------------------------------------------------------------------------------------------
@@ -214,18 +214,18 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
     LOG(LOG_SEC, LOG_TRACE, "%s BgndscanType=%d ===============>\n", __func__, type);
     if (type > BGND_SCAN_AND_SWITCH)
         type = BGND_SCAN_NONE;
-    const bool busy = scan.ScanType || state_of(pAd) != BGND_SCAN_STATE_IDLE; // or a channel is being checked
+    const bool busy = scan.ScanType || bgnd_scan_state(pAd) != BGND_SCAN_STATE_IDLE; // or a channel is being checked
     if (type != BGND_SCAN_NONE && busy) {
         LOG(LOG_SEC, LOG_TRACE, "%s Ap Background scan is running ===============>\n", __func__);
         return;
     }
     scan.PartialCounter = type == BGND_SCAN_PARTIAL ? 10 : 0;
     if (type == BGND_SCAN_NONE) {
-        post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL);
+        post_bgnd_scan_message(pAd, BGND_SCAN_MSG_CANCEL);
         return;
     }
     scan.ScanType = u8(type);
-    if (!post_to_bgnd_scan(pAd, type == BGND_SCAN_PARTIAL ? BGND_SCAN_MSG_WAIT : BGND_SCAN_MSG_START, type))
+    if (!post_bgnd_scan_message(pAd, type == BGND_SCAN_PARTIAL ? BGND_SCAN_MSG_WAIT : BGND_SCAN_MSG_START, type))
         scan.ScanType = BGND_SCAN_NONE; // or it would count as running for good
 }
 
@@ -234,14 +234,14 @@ int BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
     RX_PATH_RECORD path;
     const u32 words[] = {channel_word, path_word};
     os_move_mem(&path, words, sizeof path);
-    return send_rx_path(pAd, path);
+    return send_rx_path_command(pAd, path);
 }
 
 static void BackgroundScanTimeout(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
     LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, pAd->BgndScanCtrl.ScanType);
-    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_TIMEOUT, pAd->BgndScanCtrl.ScanType);
+    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_TIMEOUT, pAd->BgndScanCtrl.ScanType);
 }
 
 // --- once a second --------------------------------------------------------------------------------------------------
@@ -265,15 +265,15 @@ static void measure_noise(VSMP_ADAPTER *pAd)
 static void start_scan_for_better_channel(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    const u32 state = state_of(pAd);
+    const u32 state = bgnd_scan_state(pAd);
     if (state == BGND_SCAN_STATE_PARTIAL) {
         scan.PartialCounter = 0;
-        post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL);
+        post_bgnd_scan_message(pAd, BGND_SCAN_MSG_CANCEL);
     } else if (state != BGND_SCAN_STATE_IDLE) {
         return;
     }
     scan.ScanType = BGND_SCAN_FULL;
-    if (!post_to_bgnd_scan(pAd, BGND_SCAN_MSG_START, BGND_SCAN_AND_SWITCH))
+    if (!post_bgnd_scan_message(pAd, BGND_SCAN_MSG_START, BGND_SCAN_AND_SWITCH))
         scan.ScanType = BGND_SCAN_NONE;
 }
 
@@ -285,18 +285,18 @@ static void start_next_partial_scan(VSMP_ADAPTER *pAd)
     if (++scan.PartialCounter < scan.PartialScanInterval || second.MyTxAirtime[0] + second.MyRxAirtime[0] >= quiet_us)
         return;
     scan.PartialCounter = 0;
-    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_START, BGND_SCAN_PARTIAL);
+    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_START, BGND_SCAN_PARTIAL);
 }
 
 void ChannelQualityDetection(VSMP_ADAPTER *pAd)
 {
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     measure_noise(pAd);
-    if (state_of(pAd) == BGND_SCAN_STATE_RUNNING)
+    if (bgnd_scan_state(pAd) == BGND_SCAN_STATE_RUNNING)
         return;
     if (scan.DriverTriggerSupport && scan.Noisy > scan.NoisyThreshold && scan.IPIIdleTime > scan.IPIIdleThreshold)
         start_scan_for_better_channel(pAd);
-    else if (state_of(pAd) == BGND_SCAN_STATE_PARTIAL)
+    else if (bgnd_scan_state(pAd) == BGND_SCAN_STATE_PARTIAL)
         start_next_partial_scan(pAd);
 }
 

@@ -31,7 +31,7 @@ struct ScanRange {
 };
 
 // The centre and five entries to each side.
-ScanRange range_around(s32 p, s32 n, bool above)
+ScanRange coex_scan_range(s32 p, s32 n, bool above)
 {
     ScanRange r;
     r.secondary = above ? (p + 4 < n ? p + 4 : n - 1) : at_least_0(p - 4);
@@ -134,7 +134,7 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     }
     const u8 channel = wdev->channel, side = wlan_operate_get_ext_cha(wdev);
-    const ScanRange range = range_around(p, n, side == EXT_CHA_ABOVE);
+    const ScanRange range = coex_scan_range(p, n, side == EXT_CHA_ABOVE);
     if (!was_scanned_recently(pAd, channel, side)) {
         scan_for_overlapping_networks(pAd, range);
         pAd->CoexScanNeeds20MHz =

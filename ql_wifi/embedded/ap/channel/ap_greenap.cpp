@@ -11,7 +11,7 @@
 
 namespace {
 
-u32 bands_of(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? HDEV_BAND_NUM : 1; }
+u32 band_count(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? HDEV_BAND_NUM : 1; }
 
 void greenap_on_off_by_band(VSMP_ADAPTER *pAd, u8 band, bool is_active, bool wanted)
 {
@@ -22,14 +22,14 @@ void greenap_on_off_by_band(VSMP_ADAPTER *pAd, u8 band, bool is_active, bool wan
 
 void disable_greenap_on_all_bands(VSMP_ADAPTER *pAd)
 {
-    for (u8 band = 0; band < bands_of(pAd); band++)
+    for (u8 band = 0; band < band_count(pAd); band++)
         greenap_on_off_by_band(pAd, band, IsHcGreenAPActiveByBand(pAd, band), false);
 }
 
 void update_greenap_on_all_bands(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl)
 {
     greenap_check_allow_status(pAd, ctrl);
-    for (u8 band = 0; band < bands_of(pAd); band++)
+    for (u8 band = 0; band < band_count(pAd); band++)
         greenap_check_peer_connection_status(pAd, band, IsHcGreenAPActiveByBand(pAd, band), ctrl->greenap_allow);
 }
 
@@ -38,14 +38,14 @@ struct BEAMFORMING {
     bool by_explicit, by_implicit; // as configured
 };
 
-bool greenap_rule_1(u8 mode, const BEAMFORMING &bf)
+bool is_legacy_greenap_station(u8 mode, const BEAMFORMING &bf)
 {
     const bool cck = mode == MODE_CCK, ofdm = mode == MODE_OFDM, enter = (cck || ofdm) && !bf.by_implicit;
     LOG(LOG_SEC, LOG_TRACE, "greenap_rule_1, enetr_greenap(%d), B(%d), G(%d)\n", enter, cck, ofdm);
     return enter;
 }
 
-bool greenap_rule_2(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, const BEAMFORMING &bf)
+bool is_ht_greenap_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, const BEAMFORMING &bf)
 {
     const auto supports = pAd->chipOps.ClientSupportsETxBF;
     const bool ht = mode == MODE_HTMIX || mode == MODE_HTGREENFIELD;
@@ -57,7 +57,7 @@ bool greenap_rule_2(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, co
     return enter;
 }
 
-bool greenap_rule_3(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, const BEAMFORMING &bf)
+bool is_vht_greenap_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, const BEAMFORMING &bf)
 {
     const auto supports = pAd->chipOps.ClientSupportsVhtETxBF;
     const bool vht = mode == MODE_VHT;
@@ -74,7 +74,8 @@ bool needs_only_one_rx_chain(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const BEAMFORMING bf{pAd->CommonCfg.ETxBfEnCond != 0, pAd->CommonCfg.ITxBfEn != 0};
     const u8 mode = entry.MaxHTPhyMode.MODE;
-    return greenap_rule_1(mode, bf) || greenap_rule_2(pAd, entry, mode, bf) || greenap_rule_3(pAd, entry, mode, bf);
+    return is_legacy_greenap_station(mode, bf) || is_ht_greenap_station(pAd, entry, mode, bf) ||
+           is_vht_greenap_station(pAd, entry, mode, bf);
 }
 
 } // namespace
@@ -194,7 +195,7 @@ void greenap_show(VSMP_ADAPTER *pAd, const GREENAP_CTRL *ctrl)
                 wdev->wdev_type, wdev->if_up_down_state);
     LOG(LOG_SEC, LOG_OFF, "\tGREENAP::greenap_cap(%d), greenap_allow(%d), dbdc_mode(%d)\n", ctrl->greenap_cap,
         ctrl->greenap_allow, pAd->CommonCfg.dbdc_mode);
-    for (u8 band = 0; band < bands_of(pAd); band++) {
+    for (u8 band = 0; band < band_count(pAd); band++) {
         const u32 value = reg_read(pAd, rx_control[band]);
         LOG(LOG_SEC, LOG_OFF, "\tGREENAP::band_idx(%d), greenap_active(%d), rx_stream(0x%x), mode(0x%x)\n", band,
             IsHcGreenAPActiveByBand(pAd, band), value >> 22 & 0xF, value >> 20 & 3);

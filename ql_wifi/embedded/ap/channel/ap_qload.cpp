@@ -58,7 +58,7 @@ void deauth_coexistence_stations(VSMP_ADAPTER *pAd)
     }
 }
 
-void narrow_bss_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
+void deauth_and_narrow_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Change to 20 bw...\n");
     deauth_coexistence_stations(pAd);
@@ -70,7 +70,7 @@ void narrow_bss_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 // Narrows the first band's BSSs to 20 MHz. If one was narrow already, the command thread looks for another channel. The
 // load is not measured until a BSS was narrowed, or that thread is done.
-void raise_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
+void narrow_bsses_or_rescan(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
 {
     load->FlgQloadAlarm = TRUE;
     load->AlarmTotal++;
@@ -80,7 +80,7 @@ void raise_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
         if (!HcIsRadioAcq(wdev) || HcGetBandByWdev(wdev) != FIRST_BAND)
             continue;
         if (wlan_operate_get_ext_cha(wdev) && wlan_operate_get_ht_bw(wdev)) {
-            narrow_bss_to_20mhz(pAd, wdev);
+            deauth_and_narrow_to_20mhz(pAd, wdev);
             is_done = true;
         } else {
             is_narrow = true;
@@ -95,7 +95,7 @@ void raise_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
         QBSS_LoadAlarmResume(pAd);
 }
 
-void check_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_busy)
+void trigger_load_alarm_if_busy(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_busy)
 {
     constexpr u8 hold_off = 100;
     if (!load->AlarmTimeThreshold) {
@@ -112,7 +112,7 @@ void check_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_busy)
     if (load->AlarmHoldOff && ++load->AlarmHoldOff >= hold_off)
         load->AlarmHoldOff = load->OverThresholdCount = 0;
     if (fires)
-        raise_load_alarm(pAd, load);
+        narrow_bsses_or_rescan(pAd, load);
 }
 
 // --- one band -------------------------------------------------------------------------------------------------------
@@ -172,7 +172,7 @@ void update_channel_load(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_w
     const u32 primary = u32(u64(load->LastPriBusyTime) * period / 1000);
     count_busy_time(load->PriBusyHistogram, primary, period);
     add_to_utilization(load);
-    check_load_alarm(pAd, load, is_busy || is_over_busy_threshold(*load, primary));
+    trigger_load_alarm_if_busy(pAd, load, is_busy || is_over_busy_threshold(*load, primary));
 }
 
 } // namespace

@@ -50,7 +50,7 @@ u8 first_scan_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return channel;
 }
 
-void post_to_ap_sync(VSMP_ADAPTER *pAd, u32 msg)
+void post_ap_sync_message(VSMP_ADAPTER *pAd, u32 msg)
 {
     MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, msg, 0, nullptr, u32(scanning_wdev(pAd)->wdev_idx));
     MlmeWakeUp(pAd);
@@ -124,7 +124,7 @@ bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return true;
 }
 
-void ApEndScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
+void ApCancelScanAndWait(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 longest_ms = 1000, step_ms = 10;
     if (is_current(pAd->mlmeTask) || !ApCancelScan(pAd, wdev))
@@ -165,7 +165,7 @@ void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void APScanTimeout(void *, void *context, void *, void *)
 {
     LOG(LOG_SEC, LOG_TRACE, "AP SYNC - Scan Timeout \n");
-    post_to_ap_sync(static_cast<VSMP_ADAPTER *>(context), AP_SYNC_MSG_SCAN_TIMEOUT);
+    post_ap_sync_message(static_cast<VSMP_ADAPTER *>(context), AP_SYNC_MSG_SCAN_TIMEOUT);
 }
 
 void APScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)

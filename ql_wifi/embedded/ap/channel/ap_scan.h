@@ -16,7 +16,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_typ
 bool is_scanning_band_of(VSMP_ADAPTER *, const WDEV *);
 // Before the access point moves or stops: brings the radio back, so that its stations hear of it. May sleep.
 // A survey of another radio than the interface's goes on.
-void ApEndScan(VSMP_ADAPTER *, const WDEV *);
+void ApCancelScanAndWait(VSMP_ADAPTER *, const WDEV *);
 // The same, but queued, and for any context. false: no survey of this radio runs.
 bool ApCancelScan(VSMP_ADAPTER *, const WDEV *);
 

@@ -38,8 +38,8 @@ void DfsZeroWaitStart(VSMP_ADAPTER *pAd, u8 start)
 {
     if (!start)
         return;
-    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL); // a scan may be using the path
-    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
+    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_CANCEL); // a scan may be using the path
+    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
 }
 
 static u8 centre_of_zero_wait_channel(const BGND_SCAN_CTRL &scan)
@@ -58,10 +58,10 @@ static void end_off_channel_cac(VSMP_ADAPTER *pAd, const char *who)
     VSMPCancelTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, nullptr);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_IDLE;
     WrapDfsRadarDetectStop(pAd);
-    return_rx_path(pAd, who);
+    restore_rx_path(pAd, who);
 }
 
-static void switch_to_checked_channel(VSMP_ADAPTER *pAd)
+static void switch_to_zero_wait_channel(VSMP_ADAPTER *pAd)
 {
     queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
 }
@@ -84,7 +84,7 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BuildBgndScanChList(pAd);
     const u8 centre = centre_of_zero_wait_channel(scan);
     const auto leave = [&] { return move_rx_path_off_channel(pAd, scan.ZeroWaitCh, centre, lines); };
-    if (!centre || send_twice(leave) != STATUS_OK)
+    if (!centre || send_with_one_retry(leave) != STATUS_OK)
         return clear_zero_wait_channel(pAd);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
     RadarStateCheck(pAd, &pAd->ApCfg.MBSSID[0].wdev);
@@ -100,7 +100,7 @@ void DfsZeroWaitTimeout(void *, void *context, void *, void *)
         return;
     pAd->DfsParameter.ZeroWaitState = DFS_OFF_CHNL_CAC_TIMEOUT;
     LOG(LOG_SEC, LOG_TRACE, "%s: Status=%d", __func__, DFS_OFF_CHNL_CAC_TIMEOUT);
-    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
+    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
 }
 
 // --- and ends -------------------------------------------------------------------------------------------------------
@@ -135,7 +135,7 @@ void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     LOG(LOG_SEC, LOG_TRACE, "[%s]ZeroWaitStop,no radar, state=%d\n", __func__, dfs.ZeroWaitState);
     if (passed) {
         LOG(LOG_SEC, LOG_TRACE, "[%s]Currstate:CAC_TIMEOUT, Switch to CH%d! \n", __func__, scan.ZeroWaitCh);
-        switch_to_checked_channel(pAd);
+        switch_to_zero_wait_channel(pAd);
     }
 }
 
@@ -166,13 +166,13 @@ u8 begin_zero_wait(VSMP_ADAPTER *pAd, u8 wanted)
     return other;
 }
 
-void prepare_zero_wait_start(VSMP_ADAPTER *pAd)
+void switch_channel_for_zero_wait(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     if (dfs.DfsZeroWaitSupport != 1 || is_channel_switch_announced(pAd))
         return;
-    stop_listening_aside(pAd);
+    stop_off_channel_rx(pAd);
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G), state = dfs.ZeroWaitState;
     const bool serves_elsewhere = is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && state >= INIT_CAC &&
                                   state <= DFS_OFF_CHNL_CAC_TIMEOUT;
@@ -191,7 +191,7 @@ void prepare_zero_wait_start(VSMP_ADAPTER *pAd)
 }
 
 // What was heard until now doesn't count any more: the next start of the band may check the channel again.
-void stop_listening_aside(VSMP_ADAPTER *pAd)
+void stop_off_channel_rx(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     if (!scan.IsRxPathAway)
@@ -225,7 +225,7 @@ void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel)
         return;
     if (stopped)
         dfs.ZeroWaitState = CAC;
-    prepare_zero_wait_start(pAd);
+    switch_channel_for_zero_wait(pAd);
     LOG(LOG_SEC, LOG_TRACE, "[%s][NonDfs]New Mbss/CurCh=%d/%d,ZeroWaitCh=%d,stat=%d \n", __func__, channel,
         HcGetChannelByRf(pAd, RF_CAP_5G), pAd->BgndScanCtrl.ZeroWaitCh, dfs.ZeroWaitState);
 }

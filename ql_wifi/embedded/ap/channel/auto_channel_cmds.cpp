@@ -112,7 +112,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     if (wmode_2_rfic(wdev->PhyMode) & RF_CAP_2G && HcIsRfRun(pAd, RF_CAP_2G)) // 5 GHz could widen without a radar check
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
     LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");
-    if (IsHcRadioCurStatOffByWdev(wdev) || HcIsTuned(pAd, wdev))
+    if (IsHcRadioCurStatOffByWdev(wdev) || HcIsBandTuned(pAd, wdev))
         return TRUE;
     wlan_operate_set_ht_bw(wdev, ht_bw); // the radio has kept its old width
     wlan_operate_set_ext_cha(wdev, ext_cha);

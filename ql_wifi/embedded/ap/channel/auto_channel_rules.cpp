@@ -52,7 +52,7 @@ u8 random_allowed_channel(const CHANNEL_CHOICE &choice, const char *line)
 }
 
 // --- by the number of access points ---------------------------------------------------------------------------------
-void add_interference_to_neighbours(const CHANNEL_CHOICE &choice, s32 at)
+void add_interference_to_adjacent(const CHANNEL_CHOICE &choice, s32 at)
 {
     const u8 channel = choice.channels[u32(at)].PrimChannel;
     if (choice.is_5g) {
@@ -89,7 +89,7 @@ u8 channel_with_fewest_aps(const CHANNEL_CHOICE &choice, u32 dirt)
 }
 
 // --- by the access points that were heard, and by false alarms of the receiver (false CCA) --------------------------
-void add_interference_around(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
+void add_interference_of_bss(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
 {
     constexpr u32 by_distance[] = {32, 28, 24, 20, 16, 12, 8, 4}, itself = 40;
     const std::span<CHANNELINFO> channels = choice.channels;
@@ -119,7 +119,7 @@ struct SECONDARY_CHANNELS { // where the other half of 40 MHz would be
     bool is_possible;
 };
 
-SECONDARY_CHANNELS secondary_of(const CHANNEL_CHOICE &choice, u32 at)
+SECONDARY_CHANNELS secondary_channels_of(const CHANNEL_CHOICE &choice, u32 at)
 {
     if (!choice.is_40mhz_configured)
         return {{}, true};
@@ -139,7 +139,7 @@ u8 channel_with_least_interference(const CHANNEL_CHOICE &choice)
         const CHANNELINFO &info = choice.channels[i];
         if (!choice.is_5g && choice.is_40mhz_configured && info.PrimChannel == 14)
             break;
-        const SECONDARY_CHANNELS second = secondary_of(choice, i);
+        const SECONDARY_CHANNELS second = secondary_channels_of(choice, i);
         if (!is_selectable_channel(choice, i) || info.FalseCCA > FALSE_CCA_LIMIT || !second.is_possible)
             continue;
         u32 dirt = info.Dirty;
@@ -231,12 +231,12 @@ void move_quietest_group_first(std::span<CHANNEL_GROUP> groups)
 
 } // namespace
 
-u8 choose_by_ap_count(const CHANNEL_CHOICE &choice)
+u8 choose_channel_by_ap_count(const CHANNEL_CHOICE &choice)
 {
     for (u32 i = 0; i < choice.channels.size(); i++)
         if (choice.channels[i].ApCnt) {
             add_interference(choice, s32(i), 30);
-            add_interference_to_neighbours(choice, s32(i));
+            add_interference_to_adjacent(choice, s32(i));
         }
     for (const CHANNELINFO &info : choice.channels)
         LOG(LOG_SEC, LOG_TRACE, "Channel %d : Dirty = %ld, ApCnt=%ld, Busy Time = %d, Skip Channel = %s\n",
@@ -255,11 +255,11 @@ u8 choose_by_ap_count(const CHANNEL_CHOICE &choice)
     return random_allowed_channel(choice, "Rule 3 APCnt : Randomly Select  ==> Select Channel %d\n");
 }
 
-u8 choose_by_false_cca(const CHANNEL_CHOICE &choice)
+u8 choose_channel_by_false_cca(const CHANNEL_CHOICE &choice)
 {
     for (const BSSINFO &bss : choice.heard) {
         LOG(LOG_SEC, LOG_TRACE, " ch%d bssid=%pM\n", bss.Channel, bss.Bssid);
-        add_interference_around(choice, bss);
+        add_interference_of_bss(choice, bss);
     }
     for (const CHANNELINFO &info : choice.channels)
         LOG(LOG_SEC, LOG_TRACE, "Channel %d : Dirty = %ld, False CCA = %u, Busy Time = %u, Skip Channel = %s\n",
@@ -272,7 +272,7 @@ u8 choose_by_false_cca(const CHANNEL_CHOICE &choice)
     return random_allowed_channel(choice, "Rule 3 CCA value : Randomly Select ==> Select Channel %d\n");
 }
 
-BUSY_TIME_CHOICE choose_by_busy_time(const CHANNEL_CHOICE &choice, bool is_split)
+BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &choice, bool is_split)
 {
     constexpr const char *widths[] = {"20", "40", "80", "160"};
     for (const CHANNELINFO &info : choice.channels)

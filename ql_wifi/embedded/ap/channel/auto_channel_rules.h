@@ -15,13 +15,13 @@ struct CHANNEL_CHOICE {
 };
 
 // Each answers 0 when nothing may be chosen.
-u8 choose_by_ap_count(const CHANNEL_CHOICE &);
-u8 choose_by_false_cca(const CHANNEL_CHOICE &);
+u8 choose_channel_by_ap_count(const CHANNEL_CHOICE &);
+u8 choose_channel_by_false_cca(const CHANNEL_CHOICE &);
 
 struct BUSY_TIME_CHOICE {
     u8 channel;
     u8 second_centre; // of the upper 80 MHz; 0: there is none
 };
-BUSY_TIME_CHOICE choose_by_busy_time(const CHANNEL_CHOICE &, bool is_split);
+BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &, bool is_split);
 
 inline bool is_candidate(const CHANNELINFO &info) { return !info.SkipChannel && info.BwCap; } // is measured

@@ -45,7 +45,7 @@ static BGND_SCAN_GROUP *GroupChListSearch(BGND_SCAN_CTRL &scan, u8 centre)
     return found == end ? nullptr : found;
 }
 
-static void add_group(BGND_SCAN_CTRL &scan, const BGND_SCAN_CHANNEL &channel)
+static void add_channel_group(BGND_SCAN_CTRL &scan, const BGND_SCAN_CHANNEL &channel)
 {
     scan.Group[scan.GroupNum++] = {.BestCtrlChannel = channel.PrimCh,
                                    .CenChannel = channel.CentCh,
@@ -58,7 +58,7 @@ static void add_group(BGND_SCAN_CTRL &scan, const BGND_SCAN_CHANNEL &channel)
         "GenerateGroupChannelList", scan.GroupNum, channel.CentCh, channel.PrimCh, channel.PCCA_TIME, channel.Skip);
 }
 
-static void update_group(const BGND_SCAN_CTRL &scan, BGND_SCAN_GROUP &group, const BGND_SCAN_CHANNEL &channel)
+static void add_to_channel_group(const BGND_SCAN_CTRL &scan, BGND_SCAN_GROUP &group, const BGND_SCAN_CHANNEL &channel)
 {
     if (channel.PCCA_TIME > group.Max_PCCA_TIME) {
         group.Max_PCCA_TIME = channel.PCCA_TIME;
@@ -83,9 +83,9 @@ void GenerateGroupChannelList(VSMP_ADAPTER *pAd)
     scan.GroupNum = 0;
     for (const BGND_SCAN_CHANNEL &channel : std::span(scan.ScanCh, scan.ChannelListNum)) {
         if (BGND_SCAN_GROUP *group = GroupChListSearch(scan, channel.CentCh))
-            update_group(scan, *group, channel);
+            add_to_channel_group(scan, *group, channel);
         else
-            add_group(scan, channel);
+            add_channel_group(scan, channel);
     }
 }
 

@@ -17,7 +17,7 @@ static int set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     s32 wanted[7];
-    if (read_numbers(value, wanted) != std::size(wanted)) {
+    if (parse_number_list(value, wanted) != std::size(wanted)) {
         LOG(LOG_CFG, LOG_ERROR, "Format Error!\n");
         LOG(LOG_CFG, LOG_ERROR,
             "iwpriv vn0 set bgndscancfg=[Scan_Duration]-[Partial_Scan_Interval]-[Noisy_TH]-[BusyTime_TH]-[IPI_TH]-"
@@ -35,7 +35,7 @@ static int set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
 }
 
 // Items with a ":" between them, as bytes; those that are missing are 0.
-static void read_bytes(const char *text, std::span<u8> bytes, u32 hexadecimal_item)
+static void parse_byte_list(const char *text, std::span<u8> bytes, u32 hexadecimal_item)
 {
     for (u32 i = 0; i < bytes.size(); i++) {
         while (*text == ':')
@@ -50,7 +50,7 @@ static int set_background_scan_test(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 rx_path = 4;
     u8 item[8];
-    read_bytes(value, std::span(item).first(7), rx_path);
+    parse_byte_list(value, std::span(item).first(7), rx_path);
     item[7] = 0;
     LOG(LOG_SEC, LOG_TRACE, "%s  Bandidx=%d, BW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n", __func__, item[6],
         item[2], item[0], item[1], item[5], item[4]);
@@ -64,7 +64,7 @@ static int set_background_scan_notify(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 none = ~0u;
     u8 item[2];
-    read_bytes(value, item, none);
+    parse_byte_list(value, item, none);
     LOG(LOG_SEC, LOG_TRACE, "%s  NotifyFunc=%d, BgndScanStatus=%d\n", __func__, item[0], item[1]);
     return QlCmdBgndScanNotify(pAd, u32(item[0]) | u32(item[1]) << 8) == STATUS_OK;
 }

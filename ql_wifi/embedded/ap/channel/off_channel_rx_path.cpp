@@ -15,7 +15,7 @@
 enum : u8 { PATH_START = 6, PATH_NEXT = 7, PATH_STOP = 8 }; // reasons
 static constexpr u8 NOTIFY_AWAY = 0x4F, FIRST_RX_PATHS = 0x3, SECOND_RX_PATHS = 0xC;
 
-int send_rx_path(VSMP_ADAPTER *pAd, const RX_PATH_RECORD &path)
+int send_rx_path_command(VSMP_ADAPTER *pAd, const RX_PATH_RECORD &path)
 {
     const auto word = [](u8 a, u8 b, u8 c, u8 d) { return u32(a) | u32(b) << 8 | u32(c) << 16 | u32(d) << 24; };
     return QlCmdBgndScan(pAd, word(path.control_channel, path.central_channel, path.bw, path.tx_streams),
@@ -26,10 +26,10 @@ static int log_and_send_rx_path(VSMP_ADAPTER *pAd, const RX_PATH_LOG_LINES &line
 {
     LOG(LOG_SEC, LOG_TRACE, lines.record, lines.who, path.band, path.bw, path.control_channel, path.central_channel,
         path.reason, path.rx_path);
-    return send_rx_path(pAd, path);
+    return send_rx_path_command(pAd, path);
 }
 
-static void enable_mu_mimo(VSMP_ADAPTER *pAd, bool on)
+static void switch_configured_mu_mimo(VSMP_ADAPTER *pAd, bool on)
 {
     const u32 configured = pAd->CommonCfg.MUTxRxEnable;
     char value[] = {on ? '1' : '0', 0};
@@ -74,13 +74,13 @@ int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_
     scan.IsRxPathAway = TRUE;
     may_fail(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY)); // a notice: the paths go all the same
     BfSwitch(pAd, FALSE);
-    enable_mu_mimo(pAd, false);
+    switch_configured_mu_mimo(pAd, false);
     int status = log_and_send_rx_path(pAd, lines, off_channel_path(scan, channel, centre, PATH_START));
     if (status == 0)
         status =
             log_and_send_rx_path(pAd, lines, operating_channel_path(pAd->Operating[0], 2, FIRST_RX_PATHS, PATH_START));
     if (status != 0)
-        return_rx_path(pAd, lines.who);
+        restore_rx_path(pAd, lines.who);
     return status;
 }
 
@@ -89,7 +89,7 @@ int move_rx_path_to_next_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const
     return log_and_send_rx_path(pAd, lines, off_channel_path(pAd->BgndScanCtrl, channel, centre, PATH_NEXT));
 }
 
-static u8 all_rx_paths(const CHANNEL_SWITCH_CFG &operating)
+static u8 full_rx_path_mask(const CHANNEL_SWITCH_CFG &operating)
 {
     constexpr u8 max_streams = 4;
     if (operating.RxStream > max_streams)
@@ -97,7 +97,7 @@ static u8 all_rx_paths(const CHANNEL_SWITCH_CFG &operating)
     return u8((1u << std::min(operating.RxStream, max_streams)) - 1);
 }
 
-void return_rx_path(VSMP_ADAPTER *pAd, const char *who)
+void restore_rx_path(VSMP_ADAPTER *pAd, const char *who)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     if (!scan.IsRxPathAway)
@@ -109,19 +109,19 @@ void return_rx_path(VSMP_ADAPTER *pAd, const char *who)
     };
     const CHANNEL_SWITCH_CFG &radio = pAd->Operating[0];
     const u8 notice = u8(radio.TxStream * 32 + 15);
-    const RX_PATH_RECORD back = operating_channel_path(radio, radio.TxStream, all_rx_paths(radio), PATH_STOP);
+    const RX_PATH_RECORD back = operating_channel_path(radio, radio.TxStream, full_rx_path_mask(radio), PATH_STOP);
     if (log_and_send_rx_path(pAd, lines, back) != 0) // once more: else the band would keep only half of its antennas
-        may_fail(send_rx_path(pAd, back));
+        may_fail(send_rx_path_command(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
     may_fail(QlCmdBgndScanNotify(pAd, notice));
     BfSwitch(pAd, TRUE);
-    enable_mu_mimo(pAd, true);
+    switch_configured_mu_mimo(pAd, true);
 }
 
 // --- beamforming ----------------------------------------------------------------------------------------------------
 enum : u8 { BF_NONE = 0, BF_IMPLICIT = 1, BF_EXPLICIT = 2 };
 
-static u8 beamforming_of(VSMP_ADAPTER *pAd, u8 wcid)
+static u8 active_beamforming_mode(VSMP_ADAPTER *pAd, u8 wcid)
 {
     constexpr u32 third_word = 8, implicit = 1u << 25, explicit_ = 1u << 26;
     WTBL_ENTRY entry;
@@ -145,7 +145,7 @@ void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
                 __func__, wcid);
             if (CmdTxBfTxApplyCtrl(pAd, wcid, mark == BF_EXPLICIT, mark == BF_IMPLICIT, FALSE, FALSE) == STATUS_OK)
                 mark = BF_NONE; // else it gets its beam back the next time
-        } else if (const u8 now = on ? u8(BF_NONE) : beamforming_of(pAd, wcid)) {
+        } else if (const u8 now = on ? u8(BF_NONE) : active_beamforming_mode(pAd, wcid)) {
             mark = now;
             LOG(LOG_SEC, LOG_TRACE, "%s():Disable wcid %d BF!\n", __func__, wcid);
             may_fail(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // refused: its beam lacks one path

@@ -22,13 +22,13 @@ struct RX_PATH_RECORD {
     u8 control_channel, central_channel, bw, tx_streams;
     u8 rx_path, reason, band, reserved;
 };
-int send_rx_path(VSMP_ADAPTER *, const RX_PATH_RECORD &);
+int send_rx_path_command(VSMP_ADAPTER *, const RX_PATH_RECORD &);
 
 // True: the card can receive on another channel while its BSSs serve. This takes a third receive antenna, and a single
 // band of at most 80 MHz.
 bool can_receive_off_channel(const VSMP_ADAPTER *);
 
-// Each move_rx_path_off_channel needs a return_rx_path. In between there is no beamforming and no MU-MIMO.
+// Each move_rx_path_off_channel needs a restore_rx_path. In between there is no beamforming and no MU-MIMO.
 struct RX_PATH_LOG_LINES { // for the log: one for the notice, one for each record
     const char *who, *notice, *record;
 };
@@ -36,4 +36,4 @@ bool may_move_rx_path(VSMP_ADAPTER *); // not in a factory test, nor from a radi
 // 0. Else it was refused, and the path is back already.
 int move_rx_path_off_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
 int move_rx_path_to_next_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
-void return_rx_path(VSMP_ADAPTER *, const char *who); // also when it is not away
+void restore_rx_path(VSMP_ADAPTER *, const char *who); // also when it is not away

@@ -34,7 +34,7 @@
 static constexpr u32 LINK_DOWN_WAIT_MS = 300;
 
 // --- devices come ---------------------------------------------------------------------------------------------------
-static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
+static NetDevice *create_link_net_device(VSMP_ADAPTER *pAd, u8 idx)
 {
     const char *prefix = get_dev_name_prefix(pAd, IOCTL_IF_TYPE_APCLI);
     if (!prefix) {
@@ -72,7 +72,7 @@ static void set_link_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
     addr[1] = u8((addr[1] & ~by_link) | (wdev->func_idx ? by_link : 0));
 }
 
-static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)
+static bool register_link_net_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)
 {
     WDEV *wdev = &link.wdev;
     copy_channel_from_bss(pAd, wdev);
@@ -87,7 +87,7 @@ static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_d
 
 // For a card that opens again: its profile and its address may have changed. The link's address follows the card's,
 // since another card's link may have the old one now.
-static void update_link_device(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void update_link_mac_and_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     copy_channel_from_bss(pAd, wdev);
     set_link_address(pAd, wdev);
@@ -97,7 +97,7 @@ static void update_link_device(VSMP_ADAPTER *pAd, WDEV *wdev)
 static void create_link(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
-    NetDevice *net_dev = create_device(pAd, idx);
+    NetDevice *net_dev = create_link_net_device(pAd, idx);
     if (!net_dev)
         return;
     link.RootWcid = link.pre_entry_alloc = 0;
@@ -107,7 +107,7 @@ static void create_link(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
     completion_init(link.LinkDownDone);
     complete(link.IfDownDone); // no close is under way that an open would have to wait for
     if (wdev_init(pAd, &link.wdev, WDEV_TYPE_APCLI, net_dev, idx, &link, pAd)) {
-        if (attach_device(pAd, link, net_dev, hook)) {
+        if (register_link_net_device(pAd, link, net_dev, hook)) {
             link.DevCreated = TRUE;
             return;
         }
@@ -130,7 +130,7 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
     for (u8 idx = 0; idx < ap.ApCliNum; idx++) {
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
-            update_link_device(pAd, &link.wdev);
+            update_link_mac_and_channel(pAd, &link.wdev);
         else if (!ap.ApCliInfInit && are_there) // a device after a missing one would get the name of that
             create_link(pAd, idx, *hook);
         are_there &= link.DevCreated;
@@ -177,16 +177,16 @@ APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
     return nullptr;
 }
 
-static void complete_security_config(SEC_CONFIG &sec)
+static void apply_link_security_config(SEC_CONFIG &sec)
 {
     if (!sec.PairwiseCipher)
         sec.GroupCipher |= CIPHER_NONE;
-    apply_configured_modes(&sec);
+    apply_configured_security_modes(&sec);
 }
 
 // A link that opens sets width and RTS thresholds for its whole radio. It takes over those of the widest open network
 // there, since they may have changed while the link was closed.
-static void copy_width_from_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void copy_width_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {
         return wlan_config_get_configured_ht_bw(&bss) == HT_BW_40M ? 1 + wlan_config_get_vht_bw(&bss) : 0;
@@ -211,11 +211,11 @@ static void copy_width_from_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
 // Starts the link's radio if no other interface uses it, or if it isn't tuned to its channel.
 static void start_link_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const bool alone = !HcBandServesOthers(pAd, wdev);
-    if (!HcIsRadioAcq(wdev) || waits_for_band(pAd, *wdev) || (!alone && HcIsTuned(pAd, wdev)))
+    const bool alone = !HcBandHasOtherOpenWdev(pAd, wdev);
+    if (!HcIsRadioAcq(wdev) || is_band_unavailable(pAd, *wdev) || (!alone && HcIsBandTuned(pAd, wdev)))
         return;
     if (alone)
-        prepare_zero_wait_start(pAd);
+        switch_channel_for_zero_wait(pAd);
     start_radio(pAd, wdev);
 }
 
@@ -235,8 +235,8 @@ void update_phy_modes_of_links(VSMP_ADAPTER *pAd)
 void start_link_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
-    complete_security_config(wdev->SecConfig);
-    copy_width_from_radio(pAd, wdev);
+    apply_link_security_config(wdev->SecConfig);
+    copy_width_from_widest_bss(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // without a radio the link does not join: ApCliIfUp checks that
     set_link_phy_mode(pAd, wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
@@ -269,11 +269,11 @@ static void disconnect_link_and_wait(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 s
     const RestartLock turn(pAd); // a completion serves one waiting thread at a time
     for_each_client_of_link(pAd, link, [pAd, sub_reason](const LinkOrClient &client) {
         completion_init(client.client->Done);
-        if (request_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
+        if (request_link_or_client_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
             ReptWaitLinkDown(client.client);
     });
     completion_init(link.LinkDownDone);
-    if (request_disconnect(pAd, link.ifIndex, sub_reason) == STATUS_OK)
+    if (request_link_or_client_disconnect(pAd, link.ifIndex, sub_reason) == STATUS_OK)
         wait_for_link_down(link);
 }
 
@@ -304,7 +304,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
-    wait_for_frames_of_closing(pAd, interface_bit(&link->wdev));
+    wait_for_tx_of_closing_wdevs(pAd, interface_bit(&link->wdev));
     may_fail(WifiSysClose(pAd, &link->wdev)); // the device closes in any case
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);
@@ -362,7 +362,7 @@ void ApCliIfUp(VSMP_ADAPTER *pAd)
         return;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const bool is_open = link.DevCreated && HcIsRadioAcq(&link.wdev) && VsmpOSNetDevIsUp(link.wdev.if_dev);
-        if (!is_open || !may_connect(link) || link.bValid || waits_for_band(pAd, link.wdev))
+        if (!is_open || !may_connect(link) || link.bValid || is_band_unavailable(pAd, link.wdev))
             continue;
         if (waits_for_radar(pAd, link.wdev.channel)) {
             shorten_radar_check(pAd->Dot11_H, link);
@@ -384,12 +384,12 @@ void ApCliIfDown(VSMP_ADAPTER *pAd)
             disconnect_link_and_wait(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
     }
     if (!pAd->ApCfg.ApCliUpCount)
-        clear_ignore_table(pAd);
+        clear_repeater_ignore_table(pAd);
 }
 
-LinkHold::LinkHold(VSMP_ADAPTER *pAd, APCLI_ENTRY &its_link) : link(its_link)
+ScopedLinkDisconnect::ScopedLinkDisconnect(VSMP_ADAPTER *pAd, APCLI_ENTRY &its_link) : link(its_link)
 {
     link.Holds++;
     ApCliIfDown(pAd);
 }
-LinkHold::~LinkHold() { link.Holds--; }
+ScopedLinkDisconnect::~ScopedLinkDisconnect() { link.Holds--; }

@@ -25,15 +25,15 @@ int ApCli_VirtualIF_Close(NetDevice *);
 
 // --- connecting --------------------------------------------------------------------------------------------------
 void ApCliIfUp(VSMP_ADAPTER *); // every open link that is enabled and not connected begins to join
-// Disconnects the links that are disabled or held (LinkHold), and waits until they are down. Never on the management
-// task, which disconnects them.
+// Disconnects the links that are disabled or held (ScopedLinkDisconnect), and waits until they are down. Never on the
+// management task, which disconnects them.
 void ApCliIfDown(VSMP_ADAPTER *);
 
-class LinkHold { // disconnects a link, and keeps it from joining until the hold ends
+class ScopedLinkDisconnect { // disconnects a link, and keeps it from joining until the hold ends
   public:
-    LinkHold(VSMP_ADAPTER *, APCLI_ENTRY &);
-    ~LinkHold();
-    LinkHold(const LinkHold &) = delete;
+    ScopedLinkDisconnect(VSMP_ADAPTER *, APCLI_ENTRY &);
+    ~ScopedLinkDisconnect();
+    ScopedLinkDisconnect(const ScopedLinkDisconnect &) = delete;
 
   private:
     APCLI_ENTRY &link;

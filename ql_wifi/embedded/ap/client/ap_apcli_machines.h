@@ -28,11 +28,11 @@ WIRE_SIZE(APCLI_PROBE_REQ, 39);
 struct LinkOrClient;
 // Queues a message for the control machine. With a status it carries an APCLI_RESULT, without one it has no body. Only
 // on the management task, which is not woken for it.
-void report_to_ctrl(VSMP_ADAPTER *, const LinkOrClient &, u32 msg);
-void report_to_ctrl(VSMP_ADAPTER *, const LinkOrClient &, u32 msg, u16 status);
+void queue_link_ctrl_message(VSMP_ADAPTER *, const LinkOrClient &, u32 msg);
+void queue_link_ctrl_message(VSMP_ADAPTER *, const LinkOrClient &, u32 msg, u16 status);
 // Deletes the station entry of the root access point that was reserved for an association. Does nothing once the link
 // or repeater client is connected.
-void release_reserved_entry(VSMP_ADAPTER *, const LinkOrClient &);
+void delete_reserved_root_ap_entry(VSMP_ADAPTER *, const LinkOrClient &);
 
 void ApCliAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 void ApCliAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);

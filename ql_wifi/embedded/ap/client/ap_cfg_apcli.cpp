@@ -29,7 +29,7 @@
 #include <cstring>
 
 // --- which access point to join -------------------------------------------------------------------------------------
-static void set_link_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
+static void enable_or_disconnect_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 {
     link.Enable = enable;
     link.ScanAgain = FALSE;
@@ -39,7 +39,7 @@ static void set_link_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 
 // True: the link is connected with another login or cipher than its owner has typed since. It would go on in clear
 // after the owner has typed a key. Scripts type the same settings again and again: with these the link stays.
-static bool has_changed_security(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+static bool uses_outdated_security(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     const SEC_CONFIG &own = link.wdev.SecConfig;
@@ -54,10 +54,10 @@ static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
     const bool enable = os_str_tol(text, nullptr, 16) != 0;
     if (!enable)
         link.ApCliAutoConnectRunning = FALSE; // its end would enable the link again
-    set_link_enable(pAd, link, enable);
+    enable_or_disconnect_link(pAd, link, enable);
     if (!enable)
         restore_bss_widths(pAd, link);
-    else if (has_changed_security(pAd, link))
+    else if (uses_outdated_security(pAd, link))
         disconnect_from_root_ap(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
     return TRUE;
 }
@@ -68,7 +68,7 @@ static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
     const std::size_t len = std::strlen(text);
     if (len > SSID_LEN_MAX)
         return FALSE;
-    const LinkHold hold(pAd, link);
+    const ScopedLinkDisconnect hold(pAd, link);
     WSC_CTRL &wsc = link.WscControl; // which may still try the networks that a setup brought
     stop_timer(wsc.WscProfileRetryTimer, &wsc.WscProfileRetryTimerRunning);
     link.PeerExist = FALSE;
@@ -92,7 +92,7 @@ static int Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
         if (!rest || *rest)
             return FALSE;
     }
-    const LinkHold hold(pAd, link);
+    const ScopedLinkDisconnect hold(pAd, link);
     os_move_mem(link.WantedBssid, b, ADDR_LEN);
     LOG(LOG_CLIENT, LOG_TRACE, "Set_ApCli_Bssid_Proc (%2X:%2X:%2X:%2X:%2X:%2X)\n", b[0], b[1], b[2], b[3], b[4], b[5]);
     return TRUE;
@@ -128,7 +128,7 @@ static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
     const u8 rf = is_5g_channel(u8(channel)) ? RF_CAP_5G : RF_CAP_2G;
     if (channel < 1 || channel > 0xFF || !IsChannelInList(pAd, u8(channel)) || !(wmode_2_rfic(link.wdev.PhyMode) & rf))
         return FALSE;
-    const LinkHold hold(pAd, link);
+    const ScopedLinkDisconnect hold(pAd, link);
     if (!vsmp_set_channel(pAd, &link.wdev, u8(channel)))
         return FALSE;
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Channel_Proc = %d\n", link.ifIndex, channel);
@@ -137,7 +137,7 @@ static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
 
 // The network whose mode, channel and width the link takes over: the first one with this mode or, with one radio, the
 // first of all. Null: none has the mode.
-static const MBSS_ENTRY *find_model_bss(VSMP_ADAPTER *pAd, u8 mode)
+static const MBSS_ENTRY *find_bss_with_phy_mode(VSMP_ADAPTER *pAd, u8 mode)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         if (!pAd->CommonCfg.dbdc_mode || bss.wdev.PhyMode == mode)
@@ -152,21 +152,21 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     u8 mode = cfgmode_2_wmode(u8(number(text)));
     if (mode) // 0 stands for an unknown number, and would become all modes
         wmode_valid_and_correct(pAd, &mode);
-    const MBSS_ENTRY *model = find_model_bss(pAd, mode);
+    const MBSS_ENTRY *model = find_bss_with_phy_mode(pAd, mode);
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
         return FALSE;
-    const LinkHold hold(pAd, link);
+    const ScopedLinkDisconnect hold(pAd, link);
     may_fail(WifiSysClose(pAd, wdev)); // gives its radio back
     wdev->PhyMode = pAd->CommonCfg.dbdc_mode ? mode : model->wdev.PhyMode;
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     if (model)
         update_att_from_wdev(wdev, const_cast<WDEV *>(&model->wdev));
     start_link_interface(pAd, link);
-    if (!HcIsBandOff(pAd, wdev) && !ate_running(pAd)) // the old radio may be off, and have stopped the queue
+    if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd)) // the old radio may be off, and have stopped the queue
         queue_wake(wdev->if_dev);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_WirelessMode_Proc = %d\n", link.ifIndex, wdev->PhyMode);
     LOG(LOG_CLIENT, LOG_OFF, "SupRate[0]=%x\n", wdev->SupRate[0]);
-    return WifiSysConfirm(pAd, wdev) == STATUS_OK;
+    return check_wdev_accepted_by_fw(pAd, wdev) == STATUS_OK;
 }
 
 // --- automatic connect ----------------------------------------------------------------------------------------------
@@ -193,7 +193,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
         return stop_automatic_connect(pAd, link);
 
     const u8 enable = link.Enable; // put back if no scan can begin. Otherwise the end of the scan enables the link
-    set_link_enable(pAd, link, false);
+    enable_or_disconnect_link(pAd, link, false);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
     link.CandidateTab.Nr = link.BwAdjustCnt = 0;
     link.AutoConnectMode = kind == BY_ITSELF;
@@ -252,7 +252,7 @@ static int connect_links(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 }
 static int disconnect_link(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    request_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE);
+    request_link_or_client_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE);
     return 0;
 }
 static int create_link_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
@@ -266,7 +266,7 @@ static int remove_link_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     return 0;
 }
 template <int (*Action)(VSMP_ADAPTER *, NetDevice *)>
-static int call_with_device(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int open_or_close_link_device(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return Action(pAd, static_cast<NetDevice *>(call.data)) ? 0 : 1;
 }
@@ -275,8 +275,8 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_APC_UP, connect_links},
     {CMD_VSPRIV_IOCTL_APC_DISCONNECT, disconnect_link},
     {CMD_VSPRIV_IOCTL_APC_INIT, create_link_devices},
-    {CMD_VSPRIV_IOCTL_APC_OPEN, call_with_device<ApCli_Open>},
-    {CMD_VSPRIV_IOCTL_APC_CLOSE, call_with_device<ApCli_Close>},
+    {CMD_VSPRIV_IOCTL_APC_OPEN, open_or_close_link_device<ApCli_Open>},
+    {CMD_VSPRIV_IOCTL_APC_CLOSE, open_or_close_link_device<ApCli_Close>},
     {CMD_VSPRIV_IOCTL_APC_REMOVE, remove_link_devices},
 };
 const COMMAND_FILE ap_cfg_apcli_cmds{.set = kSet, .codes = kCodes};

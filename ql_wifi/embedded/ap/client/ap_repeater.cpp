@@ -32,7 +32,7 @@ static u8 hash_of(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3]
 
 // --- chains. The caller holds the lock -----------------------------------------------------------------------------
 template <class Entry>
-static void append_to_chain(Entry **head, Entry *entry)
+static void append_to_hash_chain(Entry **head, Entry *entry)
 {
     while (*head)
         head = &(*head)->pNext;
@@ -41,7 +41,7 @@ static void append_to_chain(Entry **head, Entry *entry)
 }
 
 template <class Entry>
-static bool remove_from_chain(Entry **head, const Entry *entry)
+static bool remove_from_hash_chain(Entry **head, const Entry *entry)
 {
     while (*head && *head != entry)
         head = &(*head)->pNext;
@@ -52,7 +52,7 @@ static bool remove_from_chain(Entry **head, const Entry *entry)
     return true;
 }
 
-static REPT_CLI_ENTRY *find_client(VSMP_ADAPTER *pAd, bool by_station, const u8 *addr)
+static REPT_CLI_ENTRY *search_client_hash_tables(VSMP_ADAPTER *pAd, bool by_station, const u8 *addr)
 {
     if (by_station) {
         for (REPT_MAP_ENTRY *map = pAd->ReptMapHash[hash_of(addr)]; map; map = map->pNext)
@@ -69,12 +69,12 @@ static REPT_CLI_ENTRY *find_client(VSMP_ADAPTER *pAd, bool by_station, const u8 
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr, u8 take_lock)
 {
     if (!take_lock)
-        return find_client(pAd, by_station, addr);
+        return search_client_hash_tables(pAd, by_station, addr);
     BhLock guard{pAd->ReptLock};
-    return find_client(pAd, by_station, addr);
+    return search_client_hash_tables(pAd, by_station, addr);
 }
 
-REPT_CLI_ENTRY *find_client_by_own_mac(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
+REPT_CLI_ENTRY *find_client_by_omac_index(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
 {
     const u32 idx = own_mac - pAd->chipCap.omac_rept_start;
     REPT_CLI_ENTRY *client = idx < MAX_REPT_CLI_NUM && pAd->pRepeaterCliPool ? &pAd->pRepeaterCliPool[idx] : nullptr;
@@ -114,7 +114,7 @@ void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *pAd, const u8 *addr)
     os_move_mem(entry->MacAddr, addr, ADDR_LEN);
     entry->Idx = u8(entry - pAd->ReptIgnore);
     entry->Valid = TRUE;
-    append_to_chain(&pAd->ReptIgnoreHash[hash_of(addr)], entry);
+    append_to_hash_chain(&pAd->ReptIgnoreHash[hash_of(addr)], entry);
     pAd->ReptIgnoreCount++;
     LOG(LOG_CLIENT, LOG_TRACE, " Store Invaild MacAddr = %pM. !!!", addr);
 }
@@ -125,21 +125,21 @@ void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *pAd, u8 idx, const u8 *addr)
         return;
     BhLock guard{pAd->ReptLock};
     REPT_IGNORE_ENTRY &entry = pAd->ReptIgnore[idx];
-    if (entry.Valid && remove_from_chain(&pAd->ReptIgnoreHash[hash_of(addr)], &entry))
+    if (entry.Valid && remove_from_hash_chain(&pAd->ReptIgnoreHash[hash_of(addr)], &entry))
         pAd->ReptIgnoreCount--;
     os_zero_mem(&entry, sizeof entry);
 }
 
-void clear_ignore_table(VSMP_ADAPTER *pAd)
+void clear_repeater_ignore_table(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < std::size(pAd->ReptIgnore); i++)
         RepeaterRemoveIngoreEntry(pAd, u8(i), pAd->ReptIgnore[i].MacAddr);
 }
 
-void ignore_own_devices(VSMP_ADAPTER *pAd)
+void refill_repeater_ignore_table(VSMP_ADAPTER *pAd)
 {
     BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
-    clear_ignore_table(pAd);
+    clear_repeater_ignore_table(pAd);
     for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev)) {
         if (is_bridge(dev)) {
             os_move_mem(pAd->BridgeAddr, dev->dev_addr, ADDR_LEN);
@@ -163,7 +163,7 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 // True: a repeater client, a network or a link of this card has the address.
 static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    bool taken = find_client(pAd, false, addr);
+    bool taken = search_client_hash_tables(pAd, false, addr);
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         taken |= same_address(bss.wdev.bssid, addr);
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -196,13 +196,13 @@ static int request_repeater_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *stat
     return REPT_TX_DROP;
 }
 
-static int choose_sender_for_station(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
+static int use_link_or_request_client(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
 {
     const u8 bss = station.func_tb_idx;
     const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
     // The link that serves the station's network makes the client. If that link carries no group frames, since another
     // one to the same network does, the client is made over the one that carries them.
-    if (!of_bss || (of_bss != link && !another_carries_group_frames(of_bss)))
+    if (!of_bss || (of_bss != link && !another_link_forwards_group_frames(of_bss)))
         return REPT_TX_LINK;
     LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
     return request_repeater_client(pAd, link, station.Addr);
@@ -215,7 +215,7 @@ static bool has_repeater_client_on_another_card(const VSMP_ADAPTER *pAd, const u
     bool has = false;
     each_card([&](VSMP_ADAPTER *card) {
         const REPT_CLI_ENTRY *client =
-            card != pAd && card->ApCfg.RepeaterEnable ? find_client(card, true, station) : nullptr;
+            card != pAd && card->ApCfg.RepeaterEnable ? search_client_hash_tables(card, true, station) : nullptr;
         has |= client != nullptr;
     });
     return has;
@@ -229,7 +229,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         return REPT_TX_CLIENT;
     }
     const u8 *station = pkt->data + ADDR_LEN;
-    if (const REPT_CLI_ENTRY *client = find_client(pAd, true, station)) {
+    if (const REPT_CLI_ENTRY *client = search_client_hash_tables(pAd, true, station)) {
         if (client->wdev != link) // a bridge sends over both links, and only one has the client
             return REPT_TX_LINK;
         if (!client->bValid)
@@ -241,7 +241,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
     if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
         pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
-        has_repeater_client_on_another_card(pAd, station) || another_carries_group_frames(link))
+        has_repeater_client_on_another_card(pAd, station) || another_link_forwards_group_frames(link))
         return REPT_TX_LINK;
     if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
         entry.ReptInsertDrop++;
@@ -251,7 +251,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     // A station whose port is closed has sent nothing. The packet came by wire, from a host with the same address.
     if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
         pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
-        return choose_sender_for_station(pAd, link, *of_bss);
+        return use_link_or_request_client(pAd, link, *of_bss);
     LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
         station[3], station[4], station[5], link->func_idx);
     return request_repeater_client(pAd, link, station);
@@ -332,14 +332,14 @@ static void init_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *li
     pAd->ApCfg.ReptCliCount++;
     REPT_MAP_ENTRY *map = &pAd->pRepeaterCliMapPool[cli_idx];
     map->pReptCliEntry = client;
-    append_to_chain(&pAd->ReptCliHash[hash_of(addr)], client);
-    append_to_chain(&pAd->ReptMapHash[hash_of(station)], map);
+    append_to_hash_chain(&pAd->ReptCliHash[hash_of(addr)], client);
+    append_to_hash_chain(&pAd->ReptMapHash[hash_of(station)], map);
 }
 
 static void free_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    const bool listed = remove_from_chain(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
-    remove_from_chain(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
+    const bool listed = remove_from_hash_chain(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
+    remove_from_hash_chain(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
     if (client->pre_entry_alloc)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pEntry->pre_entry_alloc=%d)",
             "VSMPRemoveRepeaterEntry", client->pre_entry_alloc);
@@ -358,7 +358,7 @@ static SlotResult allocate_client_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *
     // Since the request was queued, the repeater or the link may have ended, or another link may have taken over the
     // group frames. The host's next packet asks for a client over that one.
     if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid ||
-        another_carries_group_frames(link))
+        another_link_forwards_group_frames(link))
         return SlotResult::None;
     if (ap.ReptCliCount >= pAd->chipCap.max_rept_num) {
         LOG(LOG_CLIENT, LOG_ERROR, " Repeater Client Full !!!");
@@ -375,7 +375,7 @@ static SlotResult allocate_client_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *
     return SlotResult::Taken;
 }
 
-static void release_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static void free_client_slot_and_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     release_client_timers(client);
     BhLock guard{pAd->ReptLock};
@@ -392,10 +392,10 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
     if (slot != SlotResult::Taken)
         return;
     if (!init_client_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
-        return release_client_slot(pAd, client);
+        return free_client_slot_and_timers(pAd, client);
     if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) { // it would receive nothing
         HcDelRepeaterEntry(link, client->CliIdx);
-        return release_client_slot(pAd, client);
+        return free_client_slot_and_timers(pAd, client);
     }
 
     APCLI_RESULT request{.ifIndex = link->func_idx, .CliIdx = client->CliIdx};
@@ -428,7 +428,7 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
         client->RealMac, client->FakeMac, client->BandIdx);
     may_fail(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client of this slot replaces it
     HcDelRepeaterEntry(client->wdev, cli_idx);
-    release_client_slot(pAd, client);
+    free_client_slot_and_timers(pAd, client);
 }
 
 void ReptWaitLinkDown(REPT_CLI_ENTRY *client)
@@ -445,7 +445,7 @@ void disconnect_repeater_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_re
         return;
     LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
     // If this fails, the client of a wired host ends after 480 s of silence.
-    may_fail(request_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
+    may_fail(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
 }
 
 void disconnect_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
@@ -504,7 +504,7 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
     BhOff guard; // no packet passes in between
     create_client_pools(pAd);
     if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // false: the first link that comes up does it
-        ignore_own_devices(pAd);
+        refill_repeater_ignore_table(pAd);
 }
 
 static void disconnect_all_clients(VSMP_ADAPTER *pAd)
@@ -515,7 +515,7 @@ static void disconnect_all_clients(VSMP_ADAPTER *pAd)
         if (!client.CliInUse)
             continue;
         completion_init(client.Done);
-        if (request_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
+        if (request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
             ReptWaitLinkDown(&client);
     }
     // The management task may still be at work on the last client.
@@ -567,9 +567,11 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
         if (!client.CliInUse)
             continue;
         // If a request fails here, the next look asks again, 2 s later.
-        const auto disconnect = [&](u32 why) { may_fail(request_disconnect(pAd, REPT_PRIV_BASE + i, why)); };
+        const auto disconnect = [&](u32 why) {
+            may_fail(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why));
+        };
         const bool is_late = !is_client_port_open(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
-        if (another_carries_group_frames(
+        if (another_link_forwards_group_frames(
                 client.wdev)) // else its host's broadcasts would leave under the other link's address
             disconnect(APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
         else if (is_late && client.CtrlState == APCLI_LINK_IDLE)
@@ -579,7 +581,7 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
     }
 }
 
-static bool has_lost_its_network(const APCLI_ENTRY &link)
+static bool has_left_wanted_network(const APCLI_ENTRY &link)
 {
     return link.CtrlState < APCLI_LINK_AUTHENTICATING || link.SsidLen != link.WantedSsidLen ||
            !os_equal_mem(link.Ssid, link.WantedSsid, link.WantedSsidLen);
@@ -601,12 +603,12 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
             pAd->Mlme.OneSecPeriodicRound % pause_s);
         const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: never
         if (ScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
-            !has_lost_its_network(link) || (last && now - last <= pause_s * OS_HZ))
+            !has_left_wanted_network(link) || (last && now - last <= pause_s * OS_HZ))
             continue;
         pAd->ReptScanTime[i] = now;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
             SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
-        may_fail(start_automatic_connect(pAd, link)); // again after the pause
+        may_fail(start_auto_connect_scan(pAd, link)); // again after the pause
     }
 }
 

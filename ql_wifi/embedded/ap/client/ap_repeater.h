@@ -22,7 +22,7 @@ inline REPT_CLI_ENTRY *find_repeater_client(VSMP_ADAPTER *pAd, u8 by_station, co
 }
 // The client that a received frame is for. own_mac, from the frame's descriptor, is the client's slot in the chip and
 // saves a search; addr is the address that the frame was sent to.
-REPT_CLI_ENTRY *find_client_by_own_mac(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
+REPT_CLI_ENTRY *find_client_by_omac_index(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
 // The client that has this station entry of the root access point. Null: none.
 const REPT_CLI_ENTRY *find_client_by_wcid(const VSMP_ADAPTER *, u8 wcid);
 // Once a second. With automatic connect, a link that has lost its network scans for it.
@@ -51,8 +51,8 @@ void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
 
 // The ignore table: hosts that get no repeater client. It holds the addresses of our own devices, except the bridge's,
 // which speaks for the card, and of hosts whose client the root access point has refused.
-void ignore_own_devices(VSMP_ADAPTER *); // at each join of a link. It empties the table first
-void clear_ignore_table(VSMP_ADAPTER *);
+void refill_repeater_ignore_table(VSMP_ADAPTER *); // at each join of a link. It empties the table first
+void clear_repeater_ignore_table(VSMP_ADAPTER *);
 void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
 void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);
 REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr); // null: the host is not in the table

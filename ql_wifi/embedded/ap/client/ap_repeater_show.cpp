@@ -19,7 +19,7 @@ struct ADDRESS {
 
 // Reads from the chip under which address a repeater client receives or, with root, from which access point. Zeros: the
 // chip has not answered within 1 ms.
-static ADDRESS read_muar(VSMP_ADAPTER *pAd, u32 cli_idx, bool root)
+static ADDRESS read_client_muar_address(VSMP_ADAPTER *pAd, u32 cli_idx, bool root)
 {
     constexpr u32 low_word = 0x2145C, access = 0x21460, busy = 0x10000, of_root = 0x01000000, answer_wait_us = 1000;
     reg_write(pAd, access, (cli_idx & 0x1F) << 25 | busy | (root ? of_root : 0));
@@ -32,7 +32,7 @@ static ADDRESS read_muar(VSMP_ADAPTER *pAd, u32 cli_idx, bool root)
     return {u8(low), u8(low >> 8), u8(low >> 16), u8(low >> 24), u8(high), u8(high >> 8)};
 }
 
-static void print_client(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
+static void print_repeater_client_entry(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 {
     PRINT("%-3d", client.LinkIdx);
     PRINT("%-4d", client.CliIdx);
@@ -50,7 +50,8 @@ static void print_client(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
     PRINT("%pMU  ", client.RealMac);
     PRINT("%s", marked ? "\33[0m" : "");
     PRINT("%pMU  ", client.FakeMac);
-    const ADDRESS own = read_muar(pAd, client.CliIdx, false), root = read_muar(pAd, client.CliIdx, true);
+    const ADDRESS own = read_client_muar_address(pAd, client.CliIdx, false),
+                  root = read_client_muar_address(pAd, client.CliIdx, true);
     PRINT("%pM  ", own.byte);
     PRINT("%pM\n", root.byte);
 }
@@ -65,12 +66,12 @@ static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
     PRINT("\n%-3s%-4s%-5s%-4s%-4s%-5s%-6s%-5s%-5s%-5s%-5s%-5s%-19s%-19s%-19s%-19s\n", "AP", "CLI", "WCID", "En", "Vld",
           "bEth", "Block", "Conn", "CTRL", "SYNC", "AUTH", "ASSO", "REAL_MAC", "FAKE_MAC", "MUAR_MAC", "MUAR_ROOT");
     for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++)
-        print_client(pAd, pAd->pRepeaterCliPool[i]);
+        print_repeater_client_entry(pAd, pAd->pRepeaterCliPool[i]);
     return TRUE;
 }
 
 // --- their connections ---------------------------------------------------------------------------------------------
-static void print_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+static void print_client_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const TX_RATE_WORD rate = entry.HTPhyMode;
     const u32 sent = entry.AirTxCount, failed = entry.AirTxFailCount;
@@ -83,7 +84,7 @@ static void print_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &ent
         PRINT("%-7d", rssi);
     PRINT("%-10s%-6s%-6d%-6d%-6d", get_phymode_str(rate.MODE), get_bw_str(rate.BW), u32(rate.MCS), u32(rate.ShortGI),
           u32(rate.STBC));
-    PRINT("%-7d%-7d", entry.Activity, mbps(rate));
+    PRINT("%-7d%-7d", entry.Activity, rate_mbps(rate));
     PRINT("%-10d, %d, %d%%\n", failed, sent, sent && failed <= sent ? u32(u64(sent - failed) * 100 / sent) : 0);
 }
 
@@ -98,7 +99,7 @@ static int Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
           "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle", "Rate");
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
         if (is_root_ap(&entry) && entry.Sst == SST_ASSOC && entry.IsReptCli)
-            print_connection(pAd, entry);
+            print_client_connection(pAd, entry);
     return TRUE;
 }
 

@@ -26,16 +26,16 @@ constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 STATION_CAPABILITIES = 0x0533;
 enum : u8 { IE_HT_CAP_OLD = 52, IE_ADD_HT_OLD = 53 };
 
-void end_association(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 status)
+void report_association_result(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 status)
 {
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
-    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_ASSOC_RSP, status);
+    queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_ASSOC_RSP, status);
 }
 
 // --- the root access point's entry -------------------------------------------------------------------------------
 // Sets whether management frames are protected, by what both sides support, and builds the link's security element. The
 // element goes into the request, and again into message 2 of the handshake.
-void prepare_security(const LinkOrClient &who, MAC_TABLE_ENTRY *root)
+void set_pmf_and_build_rsne(const LinkOrClient &who, MAC_TABLE_ENTRY *root)
 {
     const JOIN_RECORD &aux = who.link->MlmeAux;
     const PMF_CONFIG &own = who.link->wdev.SecConfig.PmfCfg;
@@ -56,9 +56,9 @@ void delete_station_with_bssid(VSMP_ADAPTER *pAd, const u8 *bssid)
         MacTableDeleteEntry(pAd, namesake->wcid, bssid);
 }
 
-MAC_TABLE_ENTRY *reserve_root_entry(VSMP_ADAPTER *pAd, const LinkOrClient &who)
+MAC_TABLE_ENTRY *reserve_root_ap_entry(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
-    release_reserved_entry(pAd, who);
+    delete_reserved_root_ap_entry(pAd, who);
     delete_station_with_bssid(pAd, who.link->MlmeAux.Bssid);
     const u32 type = who.client ? ENTRY_TYPE_REPEATER_CLI : ENTRY_TYPE_APCLI_ROOT;
     MAC_TABLE_ENTRY *root = MacTableInsertEntry(pAd, who.link->MlmeAux.Bssid, &who.link->wdev, type, who.cli_idx());
@@ -68,14 +68,14 @@ MAC_TABLE_ENTRY *reserve_root_entry(VSMP_ADAPTER *pAd, const LinkOrClient &who)
     }
     who.conn->pre_entry_alloc = TRUE;
     who.conn->RootWcid = root->wcid;
-    prepare_security(who, root);
+    set_pmf_and_build_rsne(who, root);
     return root;
 }
 
 // --- the request -------------------------------------------------------------------------------------------------
 // Returns what the request says about beamforming. Only one repeater client of the card may be sounded by the root
 // access point, in the place of the station behind it: the first one that can is noted in ClonedStaBfCliIdx.
-u32 choose_beamforming(VSMP_ADAPTER *pAd, const LinkOrClient &who)
+u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;
     const WDEV &wdev = who.link->wdev;
@@ -110,12 +110,12 @@ bool must_disable_ht(VSMP_ADAPTER *pAd, const JOIN_RECORD &aux)
     return true;
 }
 
-void add_ht_and_vht(VSMP_ADAPTER *pAd, const LinkOrClient &who, ClientFrame &frame)
+void add_ht_and_vht_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, ClientFrame &frame)
 {
     WDEV *wdev = &who.link->wdev;
     HT_CAPABILITY cap;
     os_move_mem(&cap, who.link->MlmeAux.HtCap, sizeof cap);
-    const u32 condition = choose_beamforming(pAd, who);
+    const u32 condition = reserve_beamforming_role(pAd, who);
     if (pAd->chipCap.txbf_support)
         ql_WrapSetETxBFCap(pAd, wdev, condition, &cap.TxBFCap);
     frame.element(IE_HT_CAP, &cap, sizeof cap);
@@ -127,7 +127,7 @@ void add_ht_and_vht(VSMP_ADAPTER *pAd, const LinkOrClient &who, ClientFrame &fra
     pAd->CommonCfg.ETxBfEnCond = of_card;
 }
 
-void add_security(const SEC_CONFIG &sec, ClientFrame &frame)
+void add_security_elements(const SEC_CONFIG &sec, ClientFrame &frame)
 {
     for (u32 i = 0; i < std::size(sec.RSNE_Type); i++)
         if (sec.RSNE_Type[i])
@@ -148,7 +148,7 @@ void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, cons
     if (must_disable_ht(pAd, aux))
         aux.HtCapLen = 0; // so the HT elements of the response are ignored, too
     if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
-        add_ht_and_vht(pAd, who, frame);
+        add_ht_and_vht_elements(pAd, who, frame);
     if (frame.room().size() >= vendor_len_max)
         frame.wrote(build_vendor_ie(pAd, &link.wdev, frame.room().data()));
     if (aux.Edca.bValid)
@@ -156,7 +156,7 @@ void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, cons
     if (is_wps_window_open(link.WscControl))
         frame.wrote(WscBuildAssocReqIE(pAd, link.ifIndex, frame.room()));
     else if (aux.AKMMap & AKM_KIND_PSK)
-        add_security(root->SecConfig, frame);
+        add_security_elements(root->SecConfig, frame);
 }
 
 void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -168,16 +168,16 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MLME_ASSOC_REQ request;
     if (!MlmeAssocReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() sanity check failed. BUG!!!!!! \n");
-        end_association(pAd, who, MLME_STATUS_SANITY_FAIL);
+        report_association_result(pAd, who, MLME_STATUS_SANITY_FAIL);
         return;
     }
     VSMPCancelTimer(&who.conn->AssocTimer, nullptr);
     ClientFrame frame(pAd, who, FrameKind::AssocReq, request.Addr, request.Addr);
-    const MAC_TABLE_ENTRY *root = frame ? reserve_root_entry(pAd, who) : nullptr;
+    const MAC_TABLE_ENTRY *root = frame ? reserve_root_ap_entry(pAd, who) : nullptr;
     if (!root) {
         if (!frame)
             LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() allocate memory failed \n");
-        end_association(pAd, who, MLME_STATUS_NO_RESOURCE);
+        report_association_result(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send ASSOC request...\n");
@@ -199,7 +199,7 @@ struct AssocResponse {
     EDCA_SET edca;
 };
 
-void parse_response_element(AssocResponse *rsp, const FrameElement &element)
+void parse_assoc_response_element(AssocResponse *rsp, const FrameElement &element)
 {
     constexpr u8 any = 0; // length
     const struct {
@@ -267,11 +267,11 @@ bool ApCliPeerAssocRspSanity(const MLME_QUEUE_ELEM *Elem, AssocResponse *rsp)
     rsp->rates_len = u8(rates.body.size());
     os_move_mem(rsp->rates, rates.body.data(), rsp->rates_len);
     for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view))
-        parse_response_element(rsp, element);
+        parse_assoc_response_element(rsp, element);
     return true;
 }
 
-void apply_ht_response(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const AssocResponse &rsp)
+void apply_assoc_response_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const AssocResponse &rsp)
 {
     constexpr u16 for_all = HT_OP_PROTECTION | HT_OP_NON_GF;
     JOIN_RECORD &aux = link.MlmeAux;
@@ -304,7 +304,7 @@ void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const AssocRespons
     const bool ht = rsp.ht_cap_len && mode & WMODE_HT && aux.HtCapLen;
     LOG(LOG_CLIENT, LOG_TRACE, ht ? "%s===> 11n HT STA\n" : "%s===> legacy STA\n", __func__);
     if (ht)
-        apply_ht_response(pAd, link, rsp);
+        apply_assoc_response_ht(pAd, link, rsp);
     else
         aux.HtCapLen = 0;
 
@@ -334,10 +334,10 @@ void ApCliPeerAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - receive ASSOC_RSP to me (status=%d)\n", rsp.status);
     VSMPCancelTimer(&who.conn->AssocTimer, nullptr);
     if (rsp.status != 0)
-        release_reserved_entry(pAd, who);
+        delete_reserved_root_ap_entry(pAd, who);
     else if (!who.client)
         ApCliAssocPostProc(pAd, *who.link, rsp);
-    end_association(pAd, who, rsp.status);
+    report_association_result(pAd, who, rsp.status);
 }
 
 // --- timeouts and leaving ----------------------------------------------------------------------------------------
@@ -347,9 +347,9 @@ void ApCliAssocTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - ApCliAssocTimeoutAction\n");
-    release_reserved_entry(pAd, who);
+    delete_reserved_root_ap_entry(pAd, who);
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
-    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_ASSOC_REQ_TIMEOUT);
+    queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_ASSOC_REQ_TIMEOUT);
 }
 
 void ApCliInvalidStateWhenAssoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -359,8 +359,8 @@ void ApCliInvalidStateWhenAssoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - ApCliInvalidStateWhenAssoc(state=%ld), reset APCLI_ASSOC state machine\n",
         who.conn->AssocState);
-    release_reserved_entry(pAd, who);
-    end_association(pAd, who, MLME_STATUS_REJECTED);
+    delete_reserved_root_ap_entry(pAd, who);
+    report_association_result(pAd, who, MLME_STATUS_REJECTED);
 }
 
 void ApCliInvalidStateWhenDisassoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -368,12 +368,12 @@ void ApCliInvalidStateWhenDisassoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
-    release_reserved_entry(pAd, who);
+    delete_reserved_root_ap_entry(pAd, who);
     LOG(LOG_CLIENT, LOG_TRACE,
         "APCLI_ASSOC - InvalidStateWhenApCliDisassoc(state=%ld), reset APCLI_ASSOC state machine\n",
         who.conn->AssocState);
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
-    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_DEASSOC_RSP, MLME_STATUS_REJECTED);
+    queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_DEASSOC_RSP, MLME_STATUS_REJECTED);
 }
 
 void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -383,7 +383,7 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who || Elem->MsgLen < sizeof request)
         return;
     os_move_mem(&request, Elem->Msg, sizeof request);
-    release_reserved_entry(pAd, who);
+    delete_reserved_root_ap_entry(pAd, who);
     const u8 *a = request.Addr;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send DISASSOC request [BSSID::%pM] \n", a);
     const int status =
@@ -391,8 +391,8 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeDisassocReqAction() allocate memory failed\n");
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
-    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_DEASSOC_RSP,
-                   status == STATUS_NO_RESOURCE ? u16(MLME_STATUS_NO_RESOURCE) : u16(0));
+    queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_DEASSOC_RSP,
+                            status == STATUS_NO_RESOURCE ? u16(MLME_STATUS_NO_RESOURCE) : u16(0));
 }
 
 void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -407,10 +407,10 @@ void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     if (!os_equal_mem(disassoc.Addr2, who.link->MlmeAux.Bssid, ADDR_LEN))
         return;
-    release_reserved_entry(pAd, who);
+    delete_reserved_root_ap_entry(pAd, who);
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
     who.conn->DownSubReason = disassoc.Reason;
-    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
+    queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 
 void report_assoc_timeout(void *, void *context, void *, void *)
@@ -434,13 +434,13 @@ constexpr StateMachineRow kRows[] = {
 
 } // namespace
 
-void release_reserved_entry(VSMP_ADAPTER *pAd, const LinkOrClient &who)
+void delete_reserved_root_ap_entry(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     CLIENT_CONN &conn = *who.conn;
     if (conn.bValid)
         return;
     if (conn.pre_entry_alloc)
-        delete_root_entry(pAd, conn);
+        delete_root_ap_entry(pAd, conn);
     conn.pre_entry_alloc = FALSE;
     conn.RootWcid = who.client ? 255 : 0;
 }

@@ -17,7 +17,7 @@
 #include <algorithm>
 
 // --- the networks to try --------------------------------------------------------------------------------------------
-CANDIDATE make_candidate(const BSS_ENTRY &bss)
+CANDIDATE make_root_ap_candidate(const BSS_ENTRY &bss)
 {
     CANDIDATE c;
     os_zero_mem(&c, sizeof c);
@@ -35,9 +35,9 @@ CANDIDATE make_candidate(const BSS_ENTRY &bss)
     return c;
 }
 
-static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_ENTRY &bss)
+static bool is_root_ap_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_ENTRY &bss)
 {
-    if (!may_use_channel(pAd, &link.wdev, bss.Channel))
+    if (!is_channel_allowed(pAd, &link.wdev, bss.Channel))
         return false;
     const bool is_named = os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN);
     if (!is_named && (!is_zero_addr(link.WantedBssid) || is_address_of_this_host(bss.Bssid)))
@@ -49,7 +49,7 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
            bss.PairwiseCipher & cipher && !is_ap_our_station(pAd, &link.wdev, bss.Bssid);
 }
 
-static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)
+static void log_root_ap_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)
 {
     LOG(LOG_CLIENT, LOG_TRACE, "Found desired ssid in Entry %2d:\n", place);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) ApCliAutoConnectExec:(Len=%d,Ssid=%s, Channel=%d, Rssi=%d)\n",
@@ -58,16 +58,16 @@ static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 pla
         GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher));
 }
 
-static void find_candidates(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void find_root_ap_candidates(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     CANDIDATE_TABLE &table = link.CandidateTab;
     table.Nr = 0;
     for (u32 i = 0; i < pAd->ScanTab.BssNr; i++) {
         const BSS_ENTRY &bss = pAd->ScanTab.BssEntry[i];
-        if (!is_candidate(pAd, link, bss))
+        if (!is_root_ap_candidate(pAd, link, bss))
             continue;
-        log_candidate(link, bss, i);
-        table.Entry[table.Nr++] = make_candidate(bss);
+        log_root_ap_candidate(link, bss, i);
+        table.Entry[table.Nr++] = make_root_ap_candidate(bss);
     }
     std::sort(table.Entry, table.Entry + table.Nr,
               [](const CANDIDATE &a, const CANDIDATE &b) { return a.Rssi < b.Rssi; });
@@ -84,7 +84,7 @@ static APCLI_ENTRY *link_with_auto_connect(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return link.AutoConnectFlag == 1 ? &link : nullptr;
 }
 
-static void go_to_last(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void switch_to_last_candidate(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     const CANDIDATE &next = link.CandidateTab.Entry[link.CandidateTab.Nr - 1];
     if (!ApCliAutoConnectBWAdjust(pAd, &link.wdev, &next))
@@ -109,9 +109,9 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
     APCLI_ENTRY *link = link_with_auto_connect(pAd, wdev);
     if (!link)
         return FALSE;
-    find_candidates(pAd, *link);
+    find_root_ap_candidates(pAd, *link);
     if (link->CandidateTab.Nr) {
-        go_to_last(pAd, *link);
+        switch_to_last_candidate(pAd, *link);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "No match entry.\n");
         link->ApCliAutoConnectRunning = FALSE;
@@ -135,7 +135,7 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     }
     if (--table.Nr) {
-        go_to_last(pAd, *link);
+        switch_to_last_candidate(pAd, *link);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "No candidate AP, the process is about to stop.\n");
         link->ApCliAutoConnectRunning = FALSE;
@@ -143,7 +143,7 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
     enable_link(*link);
 }
 
-int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+int start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     if (link.ScanPending || !link.WantedSsidLen)
         return FALSE;
@@ -159,7 +159,7 @@ int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     return TRUE;
 }
 
-void check_auto_connect_scan_end(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void continue_auto_connect_after_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     if (!is_disabled_by_scan(link) || pAd->ApScanRunning || pAd->ScanCtrl.PartialScan.bScanning)
         return;
@@ -171,7 +171,7 @@ void cancel_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     if (!is_disabled_by_scan(link))
         return;
-    ApEndScan(pAd, &link.wdev);
+    ApCancelScanAndWait(pAd, &link.wdev);
     link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
     link.Enable = 1;
 }
@@ -191,7 +191,7 @@ void restore_bss_widths(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     for_each_bss_on_same_band(pAd, &link.wdev, [&](WDEV *bss) {
         if (!wlan_config_is_narrow_for_link(bss))
             return;
-        wlan_config_narrow_for_link(bss, FALSE);
+        wlan_config_set_narrow_for_link(bss, FALSE);
         widens |= HcIsRadioAcq(bss) != 0;
     });
     // The channel in use when the request is served: the owner may type another one before.
@@ -215,14 +215,14 @@ static bool adopt_ht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root,
     if (width == HT_BW_20M) {
         if (own_width != HT_BW_40M)
             return false;
-        for_each_bss_on_same_band(pAd, wdev, [](WDEV *bss) { wlan_config_narrow_for_link(bss, TRUE); });
+        for_each_bss_on_same_band(pAd, wdev, [](WDEV *bss) { wlan_config_set_narrow_for_link(bss, TRUE); });
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
         return true;
     }
     if (wlan_config_get_ht_bw(wdev) != HT_BW_40M)
         return false;
     for_each_bss_on_same_band(pAd, wdev, [side](WDEV *bss) {
-        wlan_config_narrow_for_link(bss, FALSE);
+        wlan_config_set_narrow_for_link(bss, FALSE);
         wlan_config_set_ext_cha(bss, side);
     });
     wlan_operate_set_ht_bw(wdev, HT_BW_40M);
@@ -243,7 +243,7 @@ static bool may_use_vht_width(u8 configured, u8 wanted)
 
 static bool channel_allows_vht_width(const VSMP_ADAPTER *pAd, u8 channel, u8 vht_bw)
 {
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     if (!entry)
         return false;
     return vht_bw == VHT_BW_20_40M || (vht_bw == VHT_BW_160M ? vht160_channel_group(pAd, channel) == TRUE

@@ -36,7 +36,7 @@ MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
 }
 
-void delete_root_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
+void delete_root_ap_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 {
     if (conn.RootWcid >= MAX_LEN_OF_MAC_TABLE)
         return;
@@ -91,7 +91,7 @@ SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)
     os_move_mem(text, ssid, len < SSID_LEN_MAX ? len : SSID_LEN_MAX);
 }
 
-int request_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)
+int request_link_or_client_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)
 {
     CLIENT_CONN *conn = connection_of(pAd, Priv);
     if (!conn)

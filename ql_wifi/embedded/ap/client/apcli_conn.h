@@ -34,7 +34,7 @@ inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !l
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
 
 // Deletes the station entry of the connection's root access point.
-void delete_root_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
+void delete_root_ap_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
 
 // True: a link of this band is connected, or has lost its root access point less than 10 min ago. The band stays on
 // that access point's channel.
@@ -42,7 +42,7 @@ bool must_keep_link_channel(const VSMP_ADAPTER *, u8 band);
 
 // The Priv of the link or repeater client that this station entry of a root access point belongs to. Only for entries
 // that is_root_ap is true for.
-inline u32 priv_of(const MAC_TABLE_ENTRY *root)
+inline u32 priv_of_root_ap_entry(const MAC_TABLE_ENTRY *root)
 {
     return root->ReptCliIdx == CLI_IDX_NONE ? u32(root->func_tb_idx) : REPT_PRIV_BASE + root->ReptCliIdx;
 }
@@ -67,4 +67,4 @@ struct SSID_TEXT { // for the log
 
 // Asks the management task to end this connection. A repeater client's slot is free some time later. From any context;
 // 0: queued.
-int request_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);
+int request_link_or_client_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);

@@ -28,10 +28,10 @@ static APCLI_ENTRY &link_of_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 // False: the band is on this channel, follows there already (each beacon repeats the announcement), or can't use it. A
 // move of our own that is under way changes nothing: the band goes where the root access point goes.
-static bool may_follow_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
+static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of_wdev(pAd, wdev).CsaChannel &&
-           may_use_channel(pAd, wdev, to);
+           is_channel_allowed(pAd, wdev, to);
 }
 
 static void record_channel_switch(UNCONFIRMED_SWITCH &move, u8 from, u8 to)
@@ -42,9 +42,9 @@ static void record_channel_switch(UNCONFIRMED_SWITCH &move, u8 from, u8 to)
     move.FailedChecks = 0;
 }
 
-void follow_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
+void switch_to_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
-    if (!may_follow_csa(pAd, wdev, to))
+    if (!may_switch_for_csa(pAd, wdev, to))
         return;
     LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);
     if (queue_channel_switch(pAd, wdev, to) != 0)
@@ -56,10 +56,10 @@ void follow_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 
 void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
 {
-    if (!may_follow_csa(pAd, wdev, list->NewChannel))
+    if (!may_switch_for_csa(pAd, wdev, list->NewChannel))
         return;
     store_vht_centre_channels(pAd, wdev, *list);
-    follow_root_ap_channel(pAd, wdev, list->NewChannel);
+    switch_to_root_ap_channel(pAd, wdev, list->NewChannel);
 }
 
 // Also for links that are not connected: the access point may be about to start on the old channel.
@@ -71,7 +71,7 @@ void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
             record_channel_switch(link.UnconfirmedSwitch, from, to);
 }
 
-void confirm_channel_switch(APCLI_ENTRY &link, const BCN_IE_LIST &list)
+void clear_unconfirmed_switch_on_beacon(APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     if (link.UnconfirmedSwitch.To && list.Channel == link.UnconfirmedSwitch.To &&
         os_equal_mem(list.Bssid, link.UnconfirmedSwitch.Root, ADDR_LEN))
@@ -87,7 +87,7 @@ static bool is_in_cac_or_switch(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return is_5g_channel(link.wdev.channel) && (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || checks_aside);
 }
 
-static bool is_in_nop(VSMP_ADAPTER *pAd, u8 channel)
+static bool is_channel_in_nop(VSMP_ADAPTER *pAd, u8 channel)
 {
     return is_5g_channel(channel) && is_block_in_non_occupancy(pAd, channel, max_bandwidth_on_5g(pAd));
 }
@@ -100,7 +100,7 @@ void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     UNCONFIRMED_SWITCH &move = link.UnconfirmedSwitch;
     if (!move.To)
         return;
-    if (!link.bValid && is_in_nop(pAd, move.From)) { // closed after radar: the way back waits until it is free
+    if (!link.bValid && is_channel_in_nop(pAd, move.From)) { // closed after radar: the way back waits until it is free
         move.To = link.wdev.channel;
         move.FailedChecks = 0;
         return;

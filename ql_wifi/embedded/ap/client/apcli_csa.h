@@ -8,8 +8,8 @@
 // announcement can wait: each beacon repeats it, and the access point still serves its old channel.
 inline bool is_csa_due_soon(u8 mode, u8 beacons) { return mode == 1 || beacons <= 10; }
 
-void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);  // a beacon announces a move
-void follow_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // an action frame announces one
-void part_for_radar(VSMP_ADAPTER *, u8 from, u8 to);              // radar moves the band; root access points may stay
-void confirm_channel_switch(APCLI_ENTRY &, const BCN_IE_LIST &);  // each beacon
-void revert_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &); // every other second
+void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);     // a beacon announces a move
+void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // an action frame announces one
+void part_for_radar(VSMP_ADAPTER *, u8 from, u8 to); // radar moves the band; root access points may stay
+void clear_unconfirmed_switch_on_beacon(APCLI_ENTRY &, const BCN_IE_LIST &); // each beacon
+void revert_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &);            // every other second

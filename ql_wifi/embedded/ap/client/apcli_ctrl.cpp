@@ -64,7 +64,7 @@ void request_join_stage(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 state, u
     who.conn->CtrlState = asked ? state : u32(APCLI_LINK_IDLE);
 }
 
-APCLI_RESULT result_of(const MLME_QUEUE_ELEM *Elem)
+APCLI_RESULT join_result_of_message(const MLME_QUEUE_ELEM *Elem)
 {
     APCLI_RESULT result{.Status = MLME_STATUS_SANITY_FAIL, .CliIdx = CLI_IDX_NONE};
     if (Elem->MsgLen >= sizeof result)
@@ -85,7 +85,7 @@ void request_probe(VSMP_ADAPTER *pAd, const LinkOrClient &who)
     request_join_stage(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
 }
 
-void authenticate(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 state, u16 alg)
+void request_authentication(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 state, u16 alg)
 {
     AUTH_REQ request{.Alg = alg, .Timeout = RESPONSE_TIMEOUT_MS};
     os_move_mem(request.Addr, who.link->MlmeAux.Bssid, ADDR_LEN);
@@ -149,7 +149,7 @@ void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
     if (conn.bValid)
         ApCliLinkDown(pAd, who.Priv);
     else
-        release_reserved_entry(pAd, who);
+        delete_reserved_root_ap_entry(pAd, who);
     queue_client_removal(pAd, who.client);
     conn.CtrlState = APCLI_LINK_IDLE;
     conn.AuthState = APCLI_AUTH_ST_IDLE;
@@ -166,7 +166,7 @@ void replace_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reas
 
 // The root access point has refused the link or a repeater client, or has not answered. The link's next attempt begins
 // with a search.
-void handle_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
+void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     if (who.client)
         return replace_client_by_link(pAd, who, who.conn->DownReason);
@@ -209,7 +209,7 @@ void end_connection(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 
 // --- join --------------------------------------------------------------------------------------------------------
 // True: the result is of an earlier search. A new one runs, and has cleared what the earlier one found.
-bool is_of_older_probe_window(const LinkOrClient &who)
+bool is_probe_result_outdated(const LinkOrClient &who)
 {
     return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE;
 }
@@ -273,14 +273,14 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const APCLI_RESULT result = result_of(Elem);
+    const APCLI_RESULT result = join_result_of_message(Elem);
     const bool for_client = result.CliIdx != CLI_IDX_NONE; // APCLI_CTRL_MSG_REPT_CONNECT_REQ, over a connected link
     const LinkOrClient who = find_link_or_client(pAd, for_client ? REPT_PRIV_BASE + result.CliIdx : Elem->Priv);
     if (!who) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong ifIndex:%d\n", __func__, Elem->Priv);
         return;
     }
-    if (is_of_older_probe_window(who) ||
+    if (is_probe_result_outdated(who) ||
         (for_client && (who.conn->CtrlState != APCLI_LINK_IDLE || who.client->RemovalQueued)))
         return;
     if (result.Status != 0) {
@@ -294,7 +294,8 @@ void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     who.conn->AuthRetryCnt = 0;
     if (!who.client)
         who.link->ProbeReqCnt = 0;
-    authenticate(pAd, who, APCLI_LINK_AUTHENTICATING, aux.AKMMap & (AKM_SHARED | AKM_WEPAUTO) ? ALG_SHARED : ALG_OPEN);
+    request_authentication(pAd, who, APCLI_LINK_AUTHENTICATING,
+                           aux.AKMMap & (AKM_SHARED | AKM_WEPAUTO) ? ALG_SHARED : ALG_OPEN);
 }
 
 void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -302,7 +303,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     constexpr u16 windows_max = 8;
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout.\n", __func__);
-    if (!who || who.client || is_of_older_probe_window(who))
+    if (!who || who.client || is_probe_result_outdated(who))
         return;
     APCLI_ENTRY &link = *who.link;
     if (ScanRunning(pAd)) {
@@ -320,7 +321,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     link.ProbeReqCnt = 0;
     clear_chosen_root_ap(who);
     if (link.AutoConnectMode == 1 || link.ScanAgain)
-        start_automatic_connect(pAd, link);
+        start_auto_connect_scan(pAd, link);
     else
         end_join_attempt(pAd, who);
 }
@@ -331,17 +332,17 @@ void ApCliCtrlAuthRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
-    if (result_of(Elem).Status == 0) {
+    if (join_result_of_message(Elem).Status == 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth Rsp Success.\n", __func__);
         who.conn->AssocRetryCnt = 0;
         request_association(pAd, who);
     } else if (who.link->wdev.SecConfig.AuthMode & AKM_WEPAUTO) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Shared Auth Rsp Failure.\n", __func__);
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) IN WEPAUTO Mode, Start Second Auth Req with OPEN.\n", __func__);
-        authenticate(pAd, who, APCLI_LINK_AUTH_RETRY, ALG_OPEN);
+        request_authentication(pAd, who, APCLI_LINK_AUTH_RETRY, ALG_OPEN);
     } else {
         who.conn->AuthRetryCnt = 0;
-        handle_refusal(pAd, who);
+        handle_root_ap_refusal(pAd, who);
     }
 }
 
@@ -350,26 +351,27 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
-    if (result_of(Elem).Status == 0) {
+    if (join_result_of_message(Elem).Status == 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth2 Rsp Success.\n", __func__);
         who.conn->AssocRetryCnt = 0;
         request_association(pAd, who);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Apcli Auth Rsp Failure.\n", __func__);
-    handle_refusal(pAd, who);
+    handle_root_ap_refusal(pAd, who);
 }
 
 // Authentication and association requests are sent again up to 5 times if the root access point doesn't answer.
 constexpr u16 RETRIES_MAX = 5;
 
 // Ends an attempt after RETRIES_MAX retries: the link begins anew with a search, and a repeater client ends.
-void end_after_retries(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 &count, const char *text, const char *caller)
+void end_join_after_retries(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 &count, const char *text,
+                            const char *caller)
 {
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, text, caller, who.client->CliIdx);
     count = 0;
-    handle_refusal(pAd, who);
+    handle_root_ap_refusal(pAd, who);
 }
 
 // Sends the request once more with the same algorithm, and stays in its state: AUTHENTICATING, or AUTH_RETRY.
@@ -381,9 +383,10 @@ void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     u16 &retries = who.conn->AuthRetryCnt;
     if (++retries > RETRIES_MAX)
-        return end_after_retries(pAd, who, retries, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n", __func__);
+        return end_join_after_retries(pAd, who, retries, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n",
+                                      __func__);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Auth Req.\n", __func__);
-    authenticate(pAd, who, who.conn->CtrlState, who.link->MlmeAux.Alg);
+    request_authentication(pAd, who, who.conn->CtrlState, who.link->MlmeAux.Alg);
 }
 
 // --- association -------------------------------------------------------------------------------------------------
@@ -393,7 +396,7 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     const u8 link = who.link->ifIndex;
-    if (result_of(Elem).Status != 0) {
+    if (join_result_of_message(Elem).Status != 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) apCliIf = %d, Receive Assoc Rsp Failure.\n", __func__, link);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) apCliIf = %d, Receive Assoc Rsp Success.\n", __func__, link);
@@ -404,12 +407,12 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_ERROR, "(%s) apCliIf = %d, Insert Remote AP to MacTable failed.\n", __func__, link);
     }
     who.conn->bValid = FALSE;
-    release_reserved_entry(pAd, who);
+    delete_reserved_root_ap_entry(pAd, who);
     // The root access point still checks whether the client's old connection lives.
-    if (who.client && result_of(Elem).Status == STATUS_TRY_LATER)
+    if (who.client && join_result_of_message(Elem).Status == STATUS_TRY_LATER)
         end_join_attempt(pAd, who);
     else
-        handle_refusal(pAd, who);
+        handle_root_ap_refusal(pAd, who);
 }
 
 void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -420,7 +423,8 @@ void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     u16 &retries = who.conn->AssocRetryCnt;
     if (++retries > RETRIES_MAX)
-        return end_after_retries(pAd, who, retries, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n", __func__);
+        return end_join_after_retries(pAd, who, retries, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n",
+                                      __func__);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Association Req.\n", __func__);
     request_association(pAd, who);
 }
@@ -477,7 +481,8 @@ void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     LOG(LOG_CLIENT, LOG_TRACE,
-        result_of(Elem).Status == 0 ? "(%s) Receive DeAssoc Rsp Success.\n" : "(%s) Receive DeAssoc Rsp Failure.\n",
+        join_result_of_message(Elem).Status == 0 ? "(%s) Receive DeAssoc Rsp Success.\n"
+                                                 : "(%s) Receive DeAssoc Rsp Failure.\n",
         __func__);
     end_connection(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC_RSP);
 }
@@ -506,7 +511,7 @@ void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- TKIP: reports of frames with a wrong checksum (MIC) ---------------------------------------------------------
-void increment_counter(u8 (&counter)[8])
+void increment_replay_counter(u8 (&counter)[8])
 {
     for (u32 i = sizeof counter; i > 0 && ++counter[i - 1] == 0; i--)
         continue;
@@ -537,7 +542,7 @@ void ApCliWpaMicFailureReportFrame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     frame.KeyInfo = u16((sha1 ? version_sha1 : version_md5) | (unicast ? KEY_INFO_PAIRWISE : 0) | KEY_INFO_MIC |
                         KEY_INFO_ERROR | KEY_INFO_REQUEST);
     os_move_mem(frame.ReplayCounter, who.link->ReplayCounter, sizeof frame.ReplayCounter);
-    increment_counter(who.link->ReplayCounter);
+    increment_replay_counter(who.link->ReplayCounter);
     u8 mic[sizeof frame.Mic];
     (sha1 ? VS_HMAC_SHA1 : VS_HMAC_MD5)(root->SecConfig.PTK, kck_len, &frame, sizeof frame, mic, sizeof mic);
     os_move_mem(frame.Mic, mic, sizeof mic);
@@ -580,12 +585,12 @@ constexpr StateMachineRow kRows[] = {
 
 } // namespace
 
-void report_to_ctrl(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 msg)
+void queue_link_ctrl_message(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 msg)
 {
     MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, 0, nullptr, who.Priv);
 }
 
-void report_to_ctrl(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 msg, u16 status)
+void queue_link_ctrl_message(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 msg, u16 status)
 {
     const APCLI_RESULT result{.Status = status, .ifIndex = who.link->ifIndex, .CliIdx = who.cli_idx()};
     MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, sizeof result, &result, who.Priv);

@@ -38,7 +38,7 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd) || root->EntryType != ENTRY_TYPE_APCLI_ROOT)
         return FALSE;
     const bool to_group = pkt->data[0] & 1;
-    if (to_group && another_carries_group_frames(wdev))
+    if (to_group && another_link_forwards_group_frames(wdev))
         return FALSE;
     const bool may_have_client = pAd->ApCfg.RepeaterEnable && !is_host_behind_root_ap(pAd, pkt->data + ADDR_LEN);
     const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
@@ -104,7 +104,7 @@ bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
     // The frame came over another link than that of the client with this address. Unless both links lead to one
     // network, the sender may be a host there that has the address itself.
     const bool may_be_host = clients_use_host_addresses(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
-                             !lead_to_same_network(&link->wdev, sender);
+                             !are_links_to_same_network(&link->wdev, sender);
     if (!may_be_host)
         mark_links_to_same_network(&link->wdev, sender);
     return !may_be_host;

@@ -58,7 +58,7 @@ void copy_wep_keys(const JoinContext &j)
     own.GroupKeyId = sec.DefaultKeyId = own.DefaultKeyId;
 }
 
-void begin_handshake(const JoinContext &j)
+void prepare_wpa_handshake(const JoinContext &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
     const SEC_CONFIG &own = j.wdev->SecConfig;
@@ -87,7 +87,7 @@ void set_root_ap_security(const JoinContext &j)
     if (sec.PairwiseCipher & CIPHER_WEP)
         copy_wep_keys(j);
     else
-        begin_handshake(j);
+        prepare_wpa_handshake(j);
     sec.GroupKeyId = j.wdev->SecConfig.GroupKeyId;
     LOG(LOG_CLIENT, LOG_TRACE, "%s: (apcli%d) connect AKM(0x%x)=%s, PairwiseCipher(0x%x)=%s, GroupCipher(0x%x)=%s\n",
         "ApCliLinkUp", j.who.link->ifIndex, sec.AuthMode, GetAuthModeStr(sec.AuthMode), sec.PairwiseCipher,
@@ -102,7 +102,7 @@ void set_root_ap_security(const JoinContext &j)
 void disconnect_if_refused(const JoinContext &j, int answer)
 {
     if (answer != STATUS_OK)
-        request_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+        request_link_or_client_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
 }
 
 void install_wep_keys(const JoinContext &j)
@@ -288,7 +288,7 @@ void configure_chip_for_root_ap(const JoinContext &j)
         may_fail(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
 }
 
-void continue_wps(const JoinContext &j)
+void start_or_stop_wps_exchange(const JoinContext &j)
 {
     WSC_CTRL &wsc = j.who.link->WscControl;
     if (wsc.WscConfMode != WSC_ENROLLEE || !wsc.bWscTrigger) {
@@ -356,7 +356,7 @@ void apply_root_ap_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
     const u32 before = percentage;
     if (is_limited || link.HasPowerLimit)
         ChangeToCellPowerLimit(pAd, band, dbm);
-    if (percentage != before && !send_tx_power(pAd, &link.wdev)) {
+    if (percentage != before && !apply_tx_power_by_channel_switch(pAd, &link.wdev)) {
         percentage = before; // the next beacon tries again
         return;
     }
@@ -396,7 +396,7 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
     if (who.client)
         detect_wired_host(pAd, who);
     else if (pAd->ApCfg.RepeaterEnable)
-        ignore_own_devices(pAd);
+        refill_repeater_ignore_table(pAd);
 
     const JoinContext j{pAd,
                         who,
@@ -416,7 +416,7 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
     VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);
     configure_chip_for_root_ap(j);
     if (!who.client)
-        continue_wps(j);
+        start_or_stop_wps_exchange(j);
     return TRUE;
 }
 
@@ -435,7 +435,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         return;
     const u8 cli_idx = who.client ? who.client->CliIdx : CLI_IDX_LINK;
     pAd->ApCfg.ApCliUpCount--;
-    delete_root_entry(pAd, conn);
+    delete_root_ap_entry(pAd, conn);
     conn.bValid = conn.pre_entry_alloc = FALSE;
     if (who.client) {
         conn.RootWcid = 255;

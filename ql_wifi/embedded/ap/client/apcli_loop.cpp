@@ -13,7 +13,7 @@
 // --- two links to one network ----------------------------------------------------------------------------------------
 static APCLI_ENTRY &entry_of(const WDEV *link) { return *static_cast<APCLI_ENTRY *>(link->func_dev); }
 
-bool lead_to_same_network(const WDEV *link, const WDEV *other)
+bool are_links_to_same_network(const WDEV *link, const WDEV *other)
 {
     const APCLI_ENTRY &one = entry_of(link), &two = entry_of(other);
     const bool have_one_name = one.SsidLen == two.SsidLen && os_equal_mem(one.Ssid, two.Ssid, one.SsidLen);
@@ -23,7 +23,7 @@ bool lead_to_same_network(const WDEV *link, const WDEV *other)
 // From now on one of the two carries the group frames. RepeaterLinkMonitor ends the hosts' clients over the other one.
 void mark_links_to_same_network(const WDEV *link, const WDEV *other)
 {
-    if (!lead_to_same_network(link, other))
+    if (!are_links_to_same_network(link, other))
         entry_of(link).SharesRootNetwork = entry_of(other).SharesRootNetwork = TRUE;
 }
 
@@ -33,14 +33,14 @@ static bool is_usable_by_bridge(const APCLI_ENTRY &link)
            link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
 }
 
-bool another_carries_group_frames(const WDEV *link)
+bool another_link_forwards_group_frames(const WDEV *link)
 {
     if (!VsmpOSNetDevIsBridged(link->if_dev))
         return false;
     const APCLI_ENTRY *longest_up = nullptr;
     each_card([&](const VSMP_ADAPTER *card) {
         for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
-            if (is_usable_by_bridge(entry) && lead_to_same_network(link, &entry.wdev) &&
+            if (is_usable_by_bridge(entry) && are_links_to_same_network(link, &entry.wdev) &&
                 (!longest_up || s32(entry.LinkUpTime - longest_up->LinkUpTime) < 0))
                 longest_up = &entry;
     });
@@ -59,7 +59,7 @@ static bool are_two_links_connected()
 
 // The links of all cards note hosts in the record of the first card. Where two hosts share a place, the later one has
 // it.
-static HOST_BEHIND_ROOT_AP &heard_host_slot(VSMP_ADAPTER *pAd, const u8 *host)
+static HOST_BEHIND_ROOT_AP &slot_of_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 {
     VSMP_ADAPTER *first = nullptr;
     each_card([&](VSMP_ADAPTER *card) { first = first ? first : card; });
@@ -71,7 +71,7 @@ void note_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 {
     if (!are_two_links_connected())
         return;
-    HOST_BEHIND_ROOT_AP &heard = heard_host_slot(pAd, host);
+    HOST_BEHIND_ROOT_AP &heard = slot_of_host_behind_root_ap(pAd, host);
     os_move_mem(heard.Addr, host, ADDR_LEN);
     heard.At = VSMP_GetCurrentSystemTime(nullptr);
 }
@@ -80,7 +80,7 @@ bool is_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 {
     if (!are_two_links_connected())
         return false;
-    const HOST_BEHIND_ROOT_AP &heard = heard_host_slot(pAd, host);
+    const HOST_BEHIND_ROOT_AP &heard = slot_of_host_behind_root_ap(pAd, host);
     return same_address(heard.Addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
 }
 
@@ -131,7 +131,7 @@ bool is_ap_our_station(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssi
 // Both cards apply this rule, and only one link leaves: the one without a key, or else the one with the smaller
 // address. If the root access point's card has joined another of our cards, this link leaves: the other side doesn't
 // see the circle.
-bool must_leave_loop(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
+bool must_disconnect_looped_link(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
 {
     const bool by_key = has_key(root->SecConfig);
     return (!by_key && has_station_of_card(pAd, root->Addr, true)) ||

@@ -14,9 +14,9 @@ struct WDEV;
 
 // True: another link carries the group frames of this one's network. It walks over all cards: ask first whether a frame
 // is for a group.
-bool another_carries_group_frames(const WDEV *link);
+bool another_link_forwards_group_frames(const WDEV *link);
 // True: both have joined networks of one name, or one has heard what the other sent.
-bool lead_to_same_network(const WDEV *link, const WDEV *other);
+bool are_links_to_same_network(const WDEV *link, const WDEV *other);
 void mark_links_to_same_network(const WDEV *link, const WDEV *other); // one has heard what the other sent
 
 // The bridge passes the frame of a host at the router from one link to the other. A repeater client in that host's name
@@ -28,4 +28,4 @@ bool is_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 bool is_ap_our_station(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: the root access point's card is a station of ours, too, so frames would go in circles, and this link has to
 // leave.
-bool must_leave_loop(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);
+bool must_disconnect_looped_link(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

@@ -47,12 +47,12 @@ void disconnect_from_root_ap(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 rea
 {
     if (!link.bValid)
         return;
-    for_each_client_of_link(pAd, link,
-                            [&](const LinkOrClient &client) { request_disconnect(pAd, client.Priv, reason); });
-    request_disconnect(pAd, link.ifIndex, reason);
+    for_each_client_of_link(
+        pAd, link, [&](const LinkOrClient &client) { request_link_or_client_disconnect(pAd, client.Priv, reason); });
+    request_link_or_client_disconnect(pAd, link.ifIndex, reason);
 }
 
-static void check_link_alive(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void disconnect_link_if_unresponsive(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
@@ -63,7 +63,7 @@ static void check_link_alive(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     const bool is_stuck = tr.PortSecured != PORT_SECURED && !is_wps_window_open(link.WscControl) &&
                           s32(now - link.LinkUpTime) > handshake_ticks;
     const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
-    if (must_leave_loop(pAd, &link.wdev, root)) {
+    if (must_disconnect_looped_link(pAd, &link.wdev, root)) {
         LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has joined us\n", link.ifIndex);
         return disconnect_from_root_ap(pAd, link, APCLI_DISCONNECT_SUB_NONE);
     }
@@ -87,8 +87,8 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
             if (link.bValid) // beacons missed during a scan do not count
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
         } else if (link.DevCreated) {
-            check_auto_connect_scan_end(pAd, link);
-            check_link_alive(pAd, link);
+            continue_auto_connect_after_scan(pAd, link);
+            disconnect_link_if_unresponsive(pAd, link);
             revert_failed_channel_switch(pAd, link);
             return_from_wps_channel(pAd, link);
         }
@@ -131,7 +131,7 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 
 // True: the last root access point of a link that isn't connected announces a move, and the band should follow. The
 // access point is known by its address, since its beacons may hide the name.
-static bool should_follow_last_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+static bool should_switch_with_last_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link),
@@ -148,10 +148,10 @@ static void apply_root_ap_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_
     const u8 side = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo)->Info1 & HT_OP_OFFSET;
     const bool same_side = is_5g_channel(link.wdev.channel) || side == wlan_operate_get_ext_cha(&link.wdev);
     root->MaxRxWidth = u8((same_side ? width_in_beacon(list) : u8(BW_20)) + 1);
-    follow_peer(pAd, root);
+    update_peer_width(pAd, root);
     for_each_client_of_link(pAd, link, [pAd](const LinkOrClient &client) {
         if (client.conn->bValid && client.conn->RootWcid < MAX_LEN_OF_MAC_TABLE)
-            follow_peer(pAd, &pAd->MacTab.Content[client.conn->RootWcid]);
+            update_peer_width(pAd, &pAd->MacTab.Content[client.conn->RootWcid]);
     });
 }
 
@@ -160,7 +160,7 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
 {
     ApCliCheckPeerExistence(pAd, list);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        confirm_channel_switch(link, list);
+        clear_unconfirmed_switch_on_beacon(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
             // A beacon that leaks over from another channel does not count: the access point has moved there.
@@ -171,7 +171,7 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
-        } else if (list.NewChannel && should_follow_last_root_ap(link, list)) {
+        } else if (list.NewChannel && should_switch_with_last_root_ap(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
             consider_root_ap(pAd, link, Elem, list, elements);

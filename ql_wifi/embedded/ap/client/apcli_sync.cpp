@@ -103,7 +103,7 @@ void clear_join_record(APCLI_ENTRY &link)
 
 void apply_security_settings(SEC_CONFIG &sec)
 {
-    apply_configured_modes(&sec);
+    apply_configured_security_modes(&sec);
     apply_pmf_settings(sec); // they depend on the login, which may have changed
 }
 
@@ -136,7 +136,7 @@ void ApCliInvalidStateWhenJoin(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_AYNC - ApCliInvalidStateWhenJoin(state=%ld). Reset SYNC machine\n",
         who.conn->SyncState);
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
-    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, MLME_STATUS_REJECTED);
+    queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, MLME_STATUS_REJECTED);
 }
 
 // --- whether it fits ---------------------------------------------------------------------------------------------
@@ -395,7 +395,7 @@ void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 // --- a window ends -----------------------------------------------------------------------------------------------
 // Lets automatic connect change the width of the band for this access point. True: the join has to begin anew.
-bool adjust_band_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
+bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr const char *name = "adjusts_band"; // in the log
     APCLI_ENTRY &link = *who.link;
@@ -410,7 +410,7 @@ bool adjust_band_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
     LOG(LOG_CLIENT, LOG_TRACE, "%s[%d]Bssidx:%lu\n", name, __LINE__, u32(index));
     if (entry.SsidLen)
         LOG(LOG_CLIENT, LOG_TRACE, "Root AP SSID: %s\n", SSID_TEXT(entry.Ssid, entry.SsidLen).text);
-    const CANDIDATE root = make_candidate(entry);
+    const CANDIDATE root = make_root_ap_candidate(entry);
     if (!ApCliAutoConnectBWAdjust(pAd, &link.wdev, &root))
         return false;
     link.BwAdjustCnt++;
@@ -423,15 +423,15 @@ void end_probe_window(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     widen_radio(pAd, who.link->wdev);
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
-    if (adjust_band_width(pAd, who))
-        report_to_ctrl(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
+    if (switch_band_to_root_ap_width(pAd, who))
+        queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
     else
-        report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
+        queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
 // Chooses login and cipher again for the access point that the link has chosen: the owner may have typed others since
 // the link heard it. False: the access point no longer suits the link.
-bool choose_suites_again(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+bool refresh_security_suites(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     const s32 index = BssTableSearch(&pAd->ScanTab, aux.Bssid, aux.Channel);
@@ -451,12 +451,12 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const u8 *b = who.link->MlmeAux.Bssid;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%pM\n", b);
-    if (!is_zero_addr(b) && choose_suites_again(pAd, *who.link)) {
+    if (!is_zero_addr(b) && refresh_security_suites(pAd, *who.link)) {
         end_probe_window(pAd, who);
         return;
     }
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
-    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
+    queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
 }
 
 // --- what is heard meanwhile -------------------------------------------------------------------------------------

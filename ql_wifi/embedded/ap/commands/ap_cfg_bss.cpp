@@ -41,11 +41,11 @@ int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
     return taken;
 }
 
-static void hide_ssid(WDEV *wdev, s32 hide) // protected setup of version 2 needs a visible network
+static void set_hidden_ssid_and_wps(WDEV *wdev, s32 hide) // protected setup of version 2 needs a visible network
 {
     MBSS_ENTRY *bss = bss_of(wdev);
     bss->HideSSID = u8(hide);
-    update_wps_enabled(wdev->sys_handle, bss);
+    switch_wps_by_security(wdev->sys_handle, bss);
 }
 
 // --- its beacons ----------------------------------------------------------------------------------------------------
@@ -58,10 +58,10 @@ static int set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const ch
         return FALSE;
     const Period before = std::exchange(period, Period(wanted));
     pAd->ApCfg.DtimCount = 0; // what is left of a longer period says nothing in this one
-    if (apply_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS))
+    if (apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS))
         return TRUE;
     period = before;
-    apply_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS); // for the BSSs that had got the new one
+    apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS); // for the BSSs that had got the new one
     return FALSE;
 }
 
@@ -96,7 +96,7 @@ static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
         MlmeUpdateTxRates(pAd, FALSE, wdev->func_idx);
         MlmeUpdateHtTxRates(pAd, wdev->func_idx); // where it has some
     }
-    apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
+    apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     LOG(LOG_CFG, LOG_TRACE, "Set_BasicRate_Proc::(BasicRateBitmap=0x%08lx)\n", rates);
     return TRUE;
 }
@@ -108,7 +108,7 @@ static int Set_AP_WmmCapable_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss || capable > 1)
         return FALSE;
     bss->wdev.bWmmCapable = bss->bWmmCapableSaved = capable;
-    apply_changes(pAd, &bss->wdev, UPDATE_HT_VHT);
+    apply_setting_changes(pAd, &bss->wdev, UPDATE_HT_VHT);
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WmmCapable_Proc::(bWmmCapable=%d)\n", bss->wdev.func_idx, capable);
     return TRUE;
 }
@@ -151,7 +151,7 @@ static constexpr TIM_REGS kTimRegs[] = {
     {0x242E8, 0x243B8}, {0x242EC, 0x243BC}, {0x242F0, 0x243C0}, {0x242F0, 0x243C4}, // the last two share one
 };
 
-static void start_tim(VSMP_ADAPTER *pAd, u32 own, u32 beacons)
+static void start_hw_tim_frames(VSMP_ADAPTER *pAd, u32 own, u32 beacons)
 {
     const TIM_REGS &regs = kTimRegs[own];
     reg_update(pAd, REG_TIM_KIND, 0xFFu << 8 * own, 0x50u << 8 * own);
@@ -182,7 +182,7 @@ static int Set_AP_TimEnable_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 own = wdev.OmacIdx < std::size(kTimRegs) ? wdev.OmacIdx : 0;
     LOG(LOG_CFG, LOG_ERROR, "%s: BssidIdxMapped = %d, OmacIdx = %x\n", __func__, own, wdev.OmacIdx);
     if (beacons)
-        start_tim(pAd, own, beacons);
+        start_hw_tim_frames(pAd, own, beacons);
     const u32 sender = 1u << wdev.OmacIdx % 32, others = reg_read(pAd, REG_TIM_SENDERS) & ~sender;
     const u32 senders = beacons ? others | sender : others;
     reg_write(pAd, REG_TIM_SENDERS, senders);
@@ -200,44 +200,45 @@ static int set_tim_update_proc(VSMP_ADAPTER *pAd, char *)
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"SSID", Set_AP_SSID_Proc, CMD_FOR_BSS},
     {"HideSSID",
-     set_value<VALUE_ROW{.field = stored_by<hide_ssid>,
-                         .mask = 0xFF,
-                         .most = 1,
-                         .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
-                         .then = UPDATE_BEACON}>,
+     run_setting_command<VALUE_ROW{.field = stored_by<set_hidden_ssid_and_wps>,
+                                   .mask = 0xFF,
+                                   .most = 1,
+                                   .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
+                                   .then = UPDATE_BEACON}>,
      CMD_FOR_BSS},
     {"DtimPeriod", Set_DtimPeriod_Proc, CMD_FOR_BSS},
     {"BeaconPeriod", Set_BeaconPeriod_Proc, CMD_FOR_BSS},
     {"BasicRate", Set_BasicRate_Proc, CMD_FOR_BSS},
-    {"DisableOLBC", set_value<VALUE_ROW{.field = &COMMON_CONFIG::DisableOLBC, .most = 1}>, CMD_FOR_BSS},
+    {"DisableOLBC", run_setting_command<VALUE_ROW{.field = &COMMON_CONFIG::DisableOLBC, .most = 1}>, CMD_FOR_BSS},
     {"NoForwarding",
-     set_value<VALUE_ROW{.field = &MBSS_ENTRY::NoForwarding,
-                         .most = 1,
-                         .line = "IF(vn%d) Set_NoForwarding_Proc::(NoForwarding=%ld)\n"}>,
+     run_setting_command<VALUE_ROW{.field = &MBSS_ENTRY::NoForwarding,
+                                   .most = 1,
+                                   .line = "IF(vn%d) Set_NoForwarding_Proc::(NoForwarding=%ld)\n"}>,
      CMD_FOR_BSS},
     {"NoForwardingBTNBSSID",
-     set_value<VALUE_ROW{.field = &AP_CFG::NoForwardingBTNBSSID,
-                         .most = 1,
-                         .line = "Set_NoForwardingBTNSSID_Proc::(NoForwarding=%ld)\n"}>,
+     run_setting_command<VALUE_ROW{.field = &AP_CFG::NoForwardingBTNBSSID,
+                                   .most = 1,
+                                   .line = "Set_NoForwardingBTNSSID_Proc::(NoForwarding=%ld)\n"}>,
      CMD_FOR_BSS},
     {"VLANID",
-     set_value<VALUE_ROW{
+     run_setting_command<VALUE_ROW{
          .field = &MBSS_ENTRY::VLAN_VID, .mask = 0xFFFF, .line = "IF(vn%d) Set_VLANID_Proc::(VLAN_VID=%d)\n"}>,
      CMD_FOR_BSS},
     {"VLANPriority",
-     set_value<VALUE_ROW{.field = &MBSS_ENTRY::VLAN_Priority,
-                         .mask = 0xFFFF,
-                         .line = "IF(vn%d) Set_VLANPriority_Proc::(VLAN_Priority=%d)\n"}>,
+     run_setting_command<VALUE_ROW{.field = &MBSS_ENTRY::VLAN_Priority,
+                                   .mask = 0xFFFF,
+                                   .line = "IF(vn%d) Set_VLANPriority_Proc::(VLAN_Priority=%d)\n"}>,
      CMD_FOR_BSS},
     {"VLANTag",
-     set_value<VALUE_ROW{.field = &MBSS_ENTRY::VLAN_Tag,
-                         .mask = 0xFF,
-                         .most = 1,
-                         .line = "IF(vn%d) Set_VLAN_TAG_Proc::(VLAN_Tag=%d)\n"}>,
+     run_setting_command<VALUE_ROW{.field = &MBSS_ENTRY::VLAN_Tag,
+                                   .mask = 0xFF,
+                                   .most = 1,
+                                   .line = "IF(vn%d) Set_VLAN_TAG_Proc::(VLAN_Tag=%d)\n"}>,
      CMD_FOR_BSS},
     {"WmmCapable", Set_AP_WmmCapable_Proc, CMD_FOR_BSS},
     {"UAPSDCapable",
-     set_value<VALUE_ROW{.field = &MBSS_ENTRY::UapsdCapable, .most = 1, .otherwise = 1, .then = UPDATE_BEACON}>,
+     run_setting_command<VALUE_ROW{
+         .field = &MBSS_ENTRY::UapsdCapable, .most = 1, .otherwise = 1, .then = UPDATE_BEACON}>,
      CMD_FOR_BSS},
     {"trigger_tim", set_tim_update_proc},
     {"TimEnable", Set_AP_TimEnable_Proc, CMD_FOR_BSS},

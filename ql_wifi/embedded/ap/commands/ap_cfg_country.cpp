@@ -18,7 +18,7 @@ static int Set_CountryCode_Proc(VSMP_ADAPTER *pAd, char *code)
         os_zero_mem(cfg.CountryCode, sizeof cfg.CountryCode);
         cfg.CountryCodeSet = FALSE;
     }
-    apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
+    apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     LOG(LOG_CFG, LOG_TRACE, "Set_CountryCode_Proc::(bCountryFlag=%d, CountryCode=%s)\n", cfg.CountryCodeSet,
         cfg.CountryCode);
     return TRUE;

@@ -10,7 +10,7 @@
 #include <utility>
 
 template <class... Args>
-static void print_message(const char *text, const Args &...args) // always
+static void log_mcast_message(const char *text, const Args &...args) // always
 {
     log_args<log_line>(LOG_ANY, LOG_OFF, text, args...);
 }
@@ -19,9 +19,9 @@ static MBSS_ENTRY *bss_of_mcast_command(VSMP_ADAPTER *pAd) // null, and said why
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
-        print_message("Do nothing! This device interface is NOT AP mode!\n");
+        log_mcast_message("Do nothing! This device interface is NOT AP mode!\n");
     else if (pAd->OS_Handle->ioctl_if >= pAd->ApCfg.BssidNum)
-        print_message("Invalid device interface!\n");
+        log_mcast_message("Invalid device interface!\n");
     else
         return bss;
     return nullptr;
@@ -38,7 +38,7 @@ static int apply_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer)
         if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) ||
             send_changed_bss_record(pAd, &wdev) == STATUS_OK)
             continue;
-        print_message("Fail to apply the bssinfo, BSSID=%d!\n", i);
+        log_mcast_message("Fail to apply the bssinfo, BSSID=%d!\n", i);
         taken = FALSE;
     }
     return taken;
@@ -79,7 +79,7 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
         break;
     case MCAST_CCK:
         if (is_5g) {
-            print_message("We could not set CCK mode for multicast frames in 5G band!\n");
+            log_mcast_message("We could not set CCK mode for multicast frames in 5G band!\n");
             return FALSE;
         }
         rate.MODE = MODE_CCK;
@@ -96,7 +96,7 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
         break;
     case MCAST_VHT:
         if (!is_5g) {
-            print_message("We could not set VHT mode for multicast frames in 2.4G band!\n");
+            log_mcast_message("We could not set VHT mode for multicast frames in 2.4G band!\n");
             return FALSE;
         }
         rate.MODE = MODE_VHT;
@@ -104,8 +104,8 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
         rate.MCS = std::min<u16>(rate.MCS, 9);
         break;
     default:
-        print_message("unknown Muticast PhyMode %d.\n", mode);
-        print_message("0:Disable, 1:CCK, 2:OFDM, 3:HTMIX, 4:VHT.\n");
+        log_mcast_message("unknown Muticast PhyMode %d.\n", mode);
+        log_mcast_message("0:Disable, 1:CCK, 2:OFDM, 3:HTMIX, 4:VHT.\n");
         return FALSE;
     }
     return set_group_rate(pAd, wdev, rate);
@@ -119,13 +119,13 @@ static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
     const u8 mcs = u8(os_str_tol(value, nullptr, 10));
     TX_RATE_WORD rate = configured_group_rate(pAd, &bss->wdev);
     if (mcs >= 16)
-        print_message("Mcs must be in range of 0 to 15\n");
+        log_mcast_message("Mcs must be in range of 0 to 15\n");
     else if (rate.MODE == MODE_CCK && !is_cck_mcs(mcs))
-        print_message("MCS must in range of 0 ~ 3 and 8 ~ 11 for CCK Mode.\n");
+        log_mcast_message("MCS must in range of 0 ~ 3 and 8 ~ 11 for CCK Mode.\n");
     else if (rate.MODE == MODE_OFDM && mcs > 7)
-        print_message("MCS must in range from 0 to 7 for OFDM Mode.\n");
+        log_mcast_message("MCS must in range from 0 to 7 for OFDM Mode.\n");
     else if (rate.MODE == MODE_VHT && mcs > 9)
-        print_message("MCS must in range from 0 to 9 for VHT Mode.\n");
+        log_mcast_message("MCS must in range from 0 to 9 for VHT Mode.\n");
     else {
         rate.MCS = mcs & 0x3F;
         return set_group_rate(pAd, bss->wdev, rate);
@@ -139,9 +139,9 @@ static int Show_McastRate(VSMP_ADAPTER *pAd, char *)
     if (!bss)
         return FALSE;
     const TX_RATE_WORD rate = configured_group_rate(pAd, &bss->wdev);
-    print_message("Mcast PhyMode = %d\n", u32(rate.MODE));
-    print_message("Mcast Mcs = %d\n", u32(rate.MCS));
-    print_message("Mcast BW = %d\n", u32(rate.BW));
+    log_mcast_message("Mcast PhyMode = %d\n", u32(rate.MODE));
+    log_mcast_message("Mcast Mcs = %d\n", u32(rate.MCS));
+    log_mcast_message("Mcast BW = %d\n", u32(rate.BW));
     return TRUE;
 }
 

@@ -30,10 +30,10 @@ int VSMPAPQueryInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code);
 int VSMPAPSetInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code); // with OID_SET_FLAG
 
 // Its row serves it. -T_EOPNOTSUPP: there is none for such an interface, and "unknown" says so in the log.
-int serve_information(VSMP_ADAPTER *, IOCTL_REQ_DATA *, std::span<const INFO_ROW>, u16 code);
+int serve_oid_request(VSMP_ADAPTER *, IOCTL_REQ_DATA *, std::span<const INFO_ROW>, u16 code);
 
 template <class Record>
-int answer_record(const INFO_REQUEST &r, const Record &record)
+int copy_record_to_user(const INFO_REQUEST &r, const Record &record)
 {
-    return answer(r.req, {reinterpret_cast<const u8 *>(&record), sizeof record});
+    return copy_reply_to_caller(r.req, {reinterpret_cast<const u8 *>(&record), sizeof record});
 }

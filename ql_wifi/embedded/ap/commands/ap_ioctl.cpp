@@ -46,7 +46,7 @@ static int mbss_remove(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     return 0;
 }
 template <int (*Action)(NetDevice *)>
-static int run_on_device(VSMP_ADAPTER *, const IOCTL_CALL &call)
+static int run_net_device_action(VSMP_ADAPTER *, const IOCTL_CALL &call)
 {
     return Action(static_cast<NetDevice *>(call.data));
 }
@@ -119,12 +119,12 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_PRIV_SET, priv_set},
     {CMD_VSPRIV_IOCTL_PRIV_SHOW, priv_show},
     {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, renew_beacons},
-    {CMD_VSPRIV_IOCTL_MBSS_OPEN, run_on_device<MBSS_Open>},
-    {CMD_VSPRIV_IOCTL_MBSS_CLOSE, run_on_device<MBSS_Close>},
+    {CMD_VSPRIV_IOCTL_MBSS_OPEN, run_net_device_action<MBSS_Open>},
+    {CMD_VSPRIV_IOCTL_MBSS_CLOSE, run_net_device_action<MBSS_Close>},
     {CMD_VSPRIV_IOCTL_MBSS_INIT, mbss_init},
     {CMD_VSPRIV_IOCTL_MBSS_REMOVE, mbss_remove},
-    {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, run_on_device<ext_mbss_hw_cr_enable>},
-    {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, run_on_device<ext_mbss_hw_cr_disable>},
+    {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, run_net_device_action<ext_mbss_hw_cr_enable>},
+    {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, run_net_device_action<ext_mbss_hw_cr_disable>},
     {CMD_VSPRIV_IOCTL_MAIN_OPEN, open_main_bss},
     {CMD_VSPRIV_IOCTL_PREPARE, prepare_ioctl},
     {CMD_VSPRIV_IOCTL_SIOCGIWAP, query_ap_address},

@@ -24,7 +24,7 @@ template <class Value, u32 (*Read)(const INFO_REQUEST &), VALUE_LINE LINE>
 int query_value(const INFO_REQUEST &r)
 {
     const u32 value = Read(r);
-    const int status = answer_record(r, Value(value));
+    const int status = copy_record_to_user(r, Value(value));
     if (LINE.text[0])
         LOG(LOG_CFG, LOG_TRACE, LINE.text, value);
     return status;
@@ -37,7 +37,7 @@ int query_address(const INFO_REQUEST &r)
 {
     if (LINE.text[0])
         LOG(LOG_CFG, LOG_TRACE, LINE.text);
-    return answer(r.req, r.wdev->bssid);
+    return copy_reply_to_caller(r.req, r.wdev->bssid);
 }
 
 // --- names -------------------------------------------------------------------------------------------------------
@@ -49,7 +49,7 @@ int ssid(const INFO_REQUEST &r)
     os_zero_mem(&record, sizeof record);
     record.length = r.link->SsidLen;
     os_move_mem(record.text, r.link->Ssid, std::min<u32>(r.link->SsidLen, SSID_LEN_MAX));
-    const int status = answer_record(r, record);
+    const int status = copy_record_to_user(r, record);
     LOG(LOG_CLIENT, LOG_TRACE, "Query Apcli::OID_802_11_SSID (Len=%d, ssid=%s)\n", r.link->SsidLen, r.link->Ssid);
     return status;
 }
@@ -61,7 +61,7 @@ int bssid(const INFO_REQUEST &r)
     const u8 *a = r.wdev->bssid;
     if (r.link ? !r.link->Enable : r.bss != &r.pAd->ApCfg.MBSSID[0])
         return 0;
-    const int status = answer(r.req, r.wdev->bssid);
+    const int status = copy_reply_to_caller(r.req, r.wdev->bssid);
     if (r.link)
         LOG(LOG_CFG, LOG_INFO, "IOCTL::SIOCGIWAP(=%pM)\n", a);
     else
@@ -72,7 +72,7 @@ int bssid(const INFO_REQUEST &r)
 int query_phy_mode(const INFO_REQUEST &r)
 {
     const u8 mode = r.wdev->PhyMode;
-    const int status = answer_record(r, le32(mode));
+    const int status = copy_record_to_user(r, le32(mode));
     char *names = wmode_2_str(mode);
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_802_11_PHY_MODE (=%lu), %s\n", mode, names ? names : "Null");
     if (names)
@@ -85,7 +85,7 @@ int channel(const INFO_REQUEST &r)
     const u8 channel = r.wdev->channel;
     LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_CURRENTCHANNEL \n");
     LOG(LOG_CFG, LOG_TRACE, "sizeof UCHAR=%d, channel=%d \n", u32(sizeof channel), channel);
-    const int status = answer_record(r, channel);
+    const int status = copy_record_to_user(r, channel);
     LOG(LOG_CFG, LOG_TRACE, "Status=%d\n", status);
     return status;
 }
@@ -93,10 +93,10 @@ int channel(const INFO_REQUEST &r)
 int query_version(const INFO_REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_VERSION_INFO \n");
-    return answer(r.req, {reinterpret_cast<const u8 *>(DRIVER_VERSION), sizeof DRIVER_VERSION - 1});
+    return copy_reply_to_caller(r.req, {reinterpret_cast<const u8 *>(DRIVER_VERSION), sizeof DRIVER_VERSION - 1});
 }
 
-int query_nothing(const INFO_REQUEST &)
+int ignore_signal_query(const INFO_REQUEST &)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_QUERY_SIGNAL_CONTEXT \n");
     return 0;
@@ -108,7 +108,7 @@ int query_access_list(const INFO_REQUEST &r)
     const u16 declared = r.req->length;
     if (declared < sizeof r.bss->AccessControlList)
         return -T_EINVAL;
-    const int status = answer_record(r, r.bss->AccessControlList);
+    const int status = copy_record_to_user(r, r.bss->AccessControlList);
     r.req->length = declared;
     return status;
 }
@@ -119,7 +119,7 @@ int query_link_status(const INFO_REQUEST &r)
     if (!pEntry || !is_root_ap(pEntry))
         return -T_EOPNOTSUPP;
     const bool secured = r.pAd->MacTab.tr_entry[pEntry->tr_tb_idx].PortSecured == PORT_SECURED;
-    return answer_record(r, le32(secured));
+    return copy_record_to_user(r, le32(secured));
 }
 
 int query_card_statistics(const INFO_REQUEST &r)
@@ -137,7 +137,7 @@ int query_card_statistics(const INFO_REQUEST &r)
     record[13] = c.TxSuccessCount;
     record[14] = c.WEPUndecryptableCount;
     LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_STATISTICS \n");
-    return answer_record(r, record);
+    return copy_record_to_user(r, record);
 }
 
 int query_bss_statistics(const INFO_REQUEST &r)
@@ -159,7 +159,7 @@ int query_bss_statistics(const INFO_REQUEST &r)
                             u32(cast.MulticastRx),
                             u32(cast.BroadcastRx),
                             0};
-    return answer_record(r, record);
+    return copy_record_to_user(r, record);
 }
 
 int query_uuid(const INFO_REQUEST &r)
@@ -167,7 +167,7 @@ int query_uuid(const INFO_REQUEST &r)
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_WSC_QUERY_UUID \n");
     char text[37] = {};
     os_move_mem(text, r.wsc->Wsc_Uuid_Str, sizeof text - 1);
-    return answer_record(r, text);
+    return copy_record_to_user(r, text);
 }
 
 int query_wps_profile(const INFO_REQUEST &r)
@@ -183,13 +183,13 @@ int query_wps_profile(const INFO_REQUEST &r)
         first.KeyLength = 0;
     }
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_802_11_WSC_QUERY_PROFILE \n");
-    return answer_record(r, profile);
+    return copy_record_to_user(r, profile);
 }
 
 int query_wps_peer(const INFO_REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_WSC_QUERY_PEER_INFO_ON_RUNNING \n");
-    return r.wsc->WscState < WSC_STATE_RX_M2D ? -T_EFAULT : answer_record(r, r.wsc->WscPeerInfo);
+    return r.wsc->WscState < WSC_STATE_RX_M2D ? -T_EFAULT : copy_record_to_user(r, r.wsc->WscPeerInfo);
 }
 
 // The link with the device's number: "vn1" asks about "apcli1".
@@ -203,7 +203,7 @@ const APCLI_ENTRY &link_with_index_of_request(const INFO_REQUEST &r)
 
 // --- by others, who answer by themselves or not at all -----------------------------------------------------------
 template <void (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), VALUE_LINE LINE>
-int by(const INFO_REQUEST &r)
+int run_query_handler(const INFO_REQUEST &r)
 {
     if (LINE.text[0])
         LOG(LOG_CFG, LOG_TRACE, LINE.text);
@@ -213,7 +213,7 @@ int by(const INFO_REQUEST &r)
 
 constexpr INFO_ROW kQueries[] = {
     {0x103, QUERY_VALUE(u8, "Query::OID_802_11_NETWORK_TYPES_SUPPORTED \n", r.pAd->RfIcType)},
-    {0x402, query_nothing},
+    {0x402, ignore_signal_query},
     {0x507, QUERY_VALUE(le32, "Query::VS_OID_802_11_COUNTRY_REGION (=%lu)\n", r.pAd->CommonCfg.CountryRegion)},
     {0x509, ssid, CMD_FOR_LINK},
     {0x50A, bssid},
@@ -232,10 +232,10 @@ constexpr INFO_ROW kQueries[] = {
      QUERY_VALUE(le32, "Query::OID_802_11_AMSDU (=%lu)\n", (r.pAd->CommonCfg.BACapability & BA_CAP_AMSDU_ENABLE) != 0)},
     {0x532,
      QUERY_VALUE(le32, "Query::OID_802_11_AMPDU (=%lu)\n", (r.pAd->CommonCfg.REGBACapability & BA_CAP_AUTO) != 0)},
-    {0x534, by<VSMPAPGetAssoMacTable, VALUE_LINE("Query::OID_802_11_ASSOLIST \n")>},
-    {0x535, by<VSMPGetCurrentCred, VALUE_LINE("Query::OID_802_11_CURRENT_CRED \n")>, CMD_FOR_BSS},
-    {0x540, by<Dot1xIoctlQueryRadiusConf, VALUE_LINE("Query::Get Radius setting(3445)\n")>, CMD_FOR_BSS},
-    {0x549, by<VSMPIoctlQueryStaAid, VALUE_LINE("")>},
+    {0x534, run_query_handler<VSMPAPGetAssoMacTable, VALUE_LINE("Query::OID_802_11_ASSOLIST \n")>},
+    {0x535, run_query_handler<VSMPGetCurrentCred, VALUE_LINE("Query::OID_802_11_CURRENT_CRED \n")>, CMD_FOR_BSS},
+    {0x540, run_query_handler<Dot1xIoctlQueryRadiusConf, VALUE_LINE("Query::Get Radius setting(3445)\n")>, CMD_FOR_BSS},
+    {0x549, run_query_handler<VSMPIoctlQueryStaAid, VALUE_LINE("")>},
     {0x608, query_version},
     {0x60B, query_link_status, CMD_FOR_LINK},
     {0x60E, query_card_statistics},
@@ -263,18 +263,18 @@ constexpr INFO_ROW kQueries[] = {
                         Get_Icap_WifiSpec_CentralFreq_Info(r.pAd, Get_Icap_WifiSpec_Capture_Node_Info(r.pAd)))},
 };
 
-int serve_information_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+int serve_oid_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return call.subcode & OID_SET_FLAG ? VSMPAPSetInformation(pAd, call.req, call.subcode)
                                        : VSMPAPQueryInformation(pAd, call.req, call.subcode);
 }
-constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_INFORMATION, serve_information_ioctl}};
+constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_INFORMATION, serve_oid_ioctl}};
 
 } // namespace
 
 const COMMAND_FILE ap_query_cmds{.codes = kCodes};
 
-int serve_information(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, std::span<const INFO_ROW> rows, u16 code)
+int serve_oid_request(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, std::span<const INFO_ROW> rows, u16 code)
 {
     const INFO_REQUEST r = {
         pAd, req, wdev_of_request(pAd), wsc_of_request(pAd), bss_of_request(pAd), link_of_request(pAd)};
@@ -289,7 +289,7 @@ int serve_information(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, std::span<const IN
 int VSMPAPQueryInformation(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u16 code)
 {
     constexpr u16 ssid_of_bss = 0x509; // is asked for elsewhere
-    const int status = serve_information(pAd, req, kQueries, code);
+    const int status = serve_oid_request(pAd, req, kQueries, code);
     if (status == -T_EOPNOTSUPP && code == ssid_of_bss)
         return 0;
     if (status == -T_EOPNOTSUPP)

@@ -64,7 +64,7 @@ struct StationRecord {
 };
 WIRE_SIZE(StationRecord, 10);
 
-bool read_station_record(VSMP_ADAPTER *, const char *who, const IOCTL_REQ_DATA *req, StationRecord *record)
+bool read_dot1x_station_record(VSMP_ADAPTER *, const char *who, const IOCTL_REQ_DATA *req, StationRecord *record)
 {
     if (req->length != sizeof *record) {
         LOG(LOG_CFG, LOG_ERROR, "%s : the length is mis-match\n", who);
@@ -111,7 +111,7 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void VSMPIoctlQueryStaAid(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     StationRecord record;
-    if (!read_station_record(pAd, __func__, req, &record))
+    if (!read_dot1x_station_record(pAd, __func__, req, &record))
         return;
     const u8 *a = record.addr;
     const MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, a);
@@ -128,7 +128,7 @@ void VSMPIoctlQueryStaAid(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void VSMPIoctlSetIdleTimeout(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     StationRecord record;
-    if (!read_station_record(pAd, __func__, req, &record))
+    if (!read_dot1x_station_record(pAd, __func__, req, &record))
         return;
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, record.addr);
     if (!pEntry) {
@@ -197,7 +197,7 @@ TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, bool 
     return knows ? rate_from_statistic(reply.last_rate) : rate_word(u16(entry.LastTxRate));
 }
 
-void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answers)
+void add_rssi_and_rates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answers)
 {
     static constexpr s8 nobody[4] = {-127, -127, -127, -127};
     const MAC_TABLE_ENTRY *peer = first_peer_on_band(pAd, band);
@@ -209,7 +209,7 @@ void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answers)
     StatRateToString(pAd, text, TRUE, rate_word(u16(rx_vector_rate(peer->LastRxRateWords))));
 }
 
-void add_test_signal(const VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
+void add_factory_test_rssi(const VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
 {
     static constexpr const char *by_path[] = {"RSSI-A                          = %ld\n",
                                               "RSSI-B (if available)           = %ld\n",
@@ -224,7 +224,7 @@ void add_test_signal(const VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
         text.add(by_path[path], rssi(path));
 }
 
-void add_aggregates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
+void add_ampdu_counters(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
 {
     static constexpr const char *names[] = {"TX AGG Range 1 (1)              ", "TX AGG Range 2 (2~5)            ",
                                             "TX AGG Range 3 (6~15)           ", "TX AGG Range 4 (>15)            "};
@@ -236,7 +236,7 @@ void add_aggregates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
     add_error_rate(text, "AMPDU Tx fail count             ", ampdu.Fail, ampdu.Success);
 }
 
-void add_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
+void add_mimo_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
 {
     const s32 *n = pAd->ConditionNumber;
     text.add("/* Condition Number should enable mode4 of 0x6020_426c */\n");
@@ -274,12 +274,12 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     text.add("Rx duplicate frame              = %ld\n", pAd->FrameDuplicateCount);
     text.add("False CCA                       = %ld\n", AsicGetCCACnt(pAd));
     if (is_test)
-        add_test_signal(pAd, text, band);
+        add_factory_test_rssi(pAd, text, band);
     else
-        add_signal(pAd, text, band, answers);
-    add_aggregates(pAd, text, band);
+        add_rssi_and_rates(pAd, text, band, answers);
+    add_ampdu_counters(pAd, text, band);
     if (pAd->ConditionNumberCount)
-        add_condition_numbers(pAd, text);
+        add_mimo_condition_numbers(pAd, text);
     if (pAd->efuse_present && eFuseGetFreeBlockCount(pAd, &free_blocks) == 0)
         text.add("efuseFreeNumber                 = %d\n", free_blocks);
     const int status = text.send(req);
@@ -296,7 +296,7 @@ struct E2P_ACCESS {
 };
 
 // Hexadecimal digits, the last four of which count.
-bool parse_word(const char *text, u32 most, u16 *word)
+bool parse_hex_word(const char *text, u32 most, u16 *word)
 {
     u32 value;
     if (!*text || std::strlen(text) > most || !parse_hex_string(text, &value))
@@ -311,7 +311,7 @@ bool parse_eeprom_access(char *token, E2P_ACCESS *access)
     if (value)
         *value++ = 0;
     access->writes = value;
-    return parse_word(token, 4, &access->address) && (!value || parse_word(value, 8, &access->value));
+    return parse_hex_word(token, 4, &access->address) && (!value || parse_hex_word(value, 8, &access->value));
 }
 
 void add_eeprom_image(VSMP_ADAPTER *pAd, ReplyText &text)
@@ -423,13 +423,13 @@ int VSMPIoctlQueryBaTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 }
 
 template <int (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *)>
-static int by(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int run_report_handler(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return Serve(pAd, call.req);
 }
 static constexpr IOCTL_CODE_ROW kCodes[] = {
-    {CMD_VSPRIV_IOCTL_STATISTICS, by<VSMPIoctlStatistics>},
-    {CMD_VSPRIV_IOCTL_GET_BA_TABLE, by<VSMPIoctlQueryBaTable>},
-    {CMD_VSPRIV_IOCTL_E2P, by<VSMPAPIoctlE2PROM>},
+    {CMD_VSPRIV_IOCTL_STATISTICS, run_report_handler<VSMPIoctlStatistics>},
+    {CMD_VSPRIV_IOCTL_GET_BA_TABLE, run_report_handler<VSMPIoctlQueryBaTable>},
+    {CMD_VSPRIV_IOCTL_E2P, run_report_handler<VSMPAPIoctlE2PROM>},
 };
 const COMMAND_FILE ap_reports_cmds{.codes = kCodes};

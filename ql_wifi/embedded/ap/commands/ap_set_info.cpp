@@ -32,9 +32,9 @@ namespace {
 
 // The whole record and nothing behind it, or the error for another length.
 template <class Record>
-int read_record(const INFO_REQUEST &r, Record *record, int other_length = -T_EINVAL)
+int copy_record_from_user(const INFO_REQUEST &r, Record *record, int other_length = -T_EINVAL)
 {
-    return r.req->length == sizeof *record ? take(r.req, record) : other_length;
+    return r.req->length == sizeof *record ? copy_request_record(r.req, record) : other_length;
 }
 
 // --- daemons --------------------------------------------------------------------------------------------------------
@@ -42,7 +42,7 @@ template <u32 OS_HANDLE::*Pid>
 int set_daemon_pid(const INFO_REQUEST &r)
 {
     le32 pid;
-    if (const int status = read_record(r, &pid, -T_EFAULT))
+    if (const int status = copy_record_from_user(r, &pid, -T_EFAULT))
         return status;
     r.pAd->OS_Handle->*Pid = pid;
     constexpr bool is_iapp = Pid == &OS_HANDLE::IappPid;
@@ -51,7 +51,7 @@ int set_daemon_pid(const INFO_REQUEST &r)
 }
 
 template <void (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *)>
-int by(const INFO_REQUEST &r)
+int run_set_handler(const INFO_REQUEST &r)
 {
     Serve(r.pAd, r.req);
     return 0;
@@ -61,7 +61,7 @@ int by(const INFO_REQUEST &r)
 int remove_station(const INFO_REQUEST &r)
 {
     u8 a[ADDR_LEN];
-    if (const int status = read_record(r, &a, -T_EFAULT))
+    if (const int status = copy_record_from_user(r, &a, -T_EFAULT))
         return status;
     LOG(LOG_CFG, LOG_TRACE, "VS_SET_DEL_MAC_ENTRY::(%pM)\n", a);
     if (!find_station(r.pAd, a))
@@ -74,7 +74,7 @@ int remove_station(const INFO_REQUEST &r)
 int request_deauth(const INFO_REQUEST &r)
 {
     DEAUTH_REQ request;
-    if (const int status = read_record(r, &request))
+    if (const int status = copy_record_from_user(r, &request))
         return status;
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_DEAUTHENTICATION\n");
     if (!MacTableLookup(r.pAd, request.Addr))
@@ -92,7 +92,7 @@ int request_deauth(const INFO_REQUEST &r)
 int ssid(const INFO_REQUEST &r)
 {
     SSID_RECORD record;
-    if (const int status = read_record(r, &record))
+    if (const int status = copy_record_from_user(r, &record))
         return status;
     if (record.length == 0 || record.length > SSID_LEN_MAX)
         return -T_EINVAL;
@@ -113,7 +113,7 @@ int ssid(const INFO_REQUEST &r)
 int encryption(const INFO_REQUEST &r)
 {
     le32 value;
-    if (const int status = read_record(r, &value))
+    if (const int status = copy_record_from_user(r, &value))
         return status;
     const u32 cipher = SecEncryModeOldToNew(value & 0xFFFF);
     if (!cipher)
@@ -128,7 +128,7 @@ int authentication(const INFO_REQUEST &r)
 {
     constexpr u32 modes = 10;
     le32 value;
-    if (const int status = read_record(r, &value))
+    if (const int status = copy_record_from_user(r, &value))
         return status;
     if (value >= modes)
         return -T_EINVAL;
@@ -176,14 +176,14 @@ int set_uuid(const INFO_REQUEST &r)
     char text[36];
     u8 bytes[16];
     if (r.req->length == sizeof text) {
-        if (const int status = take(r.req, &text))
+        if (const int status = copy_request_record(r.req, &text))
             return status;
         os_move_mem(r.wsc->Wsc_Uuid_Str, text, sizeof text);
         r.wsc->Wsc_Uuid_Str[sizeof text] = 0;
         LOG(LOG_CFG, LOG_TRACE, "UUID ASCII string: %s\n", r.wsc->Wsc_Uuid_Str);
         return 0;
     }
-    if (const int status = read_record(r, &bytes))
+    if (const int status = copy_record_from_user(r, &bytes))
         return status;
     os_move_mem(r.wsc->Wsc_Uuid_E, bytes, sizeof bytes);
     for (const u8 byte : bytes)
@@ -195,7 +195,7 @@ int set_uuid(const INFO_REQUEST &r)
 int query_scan_status(const INFO_REQUEST &r) // a question, by a code that sets
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_SCAN_STATUS \n");
-    return answer_record(r, u8(ScanRunning(r.pAd)));
+    return copy_record_to_user(r, u8(ScanRunning(r.pAd)));
 }
 
 // --- airtime: what a command does, without its text -----------------------------------------------------------------
@@ -203,7 +203,7 @@ template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
 int set_airtime_switch(const INFO_REQUEST &r)
 {
     u8 on;
-    if (const int status = take(r.req, &on))
+    if (const int status = copy_request_record(r.req, &on))
         return status;
     LOG(LOG_CFG, LOG_TRACE, LINE.text, CODE, on);
     char text[8];
@@ -213,7 +213,7 @@ int set_airtime_switch(const INFO_REQUEST &r)
 
 // A value for each group from the first one on. The list ends where the payload does, whatever its head says.
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
-int set_airtime_list(const INFO_REQUEST &r)
+int set_airtime_per_group(const INFO_REQUEST &r)
 {
     struct {
         u8 num, reserved1;
@@ -236,12 +236,12 @@ int set_airtime_list(const INFO_REQUEST &r)
     return status;
 }
 
-int airtime_base(const INFO_REQUEST &) { return 0; }
+int ignore_airtime_base(const INFO_REQUEST &) { return 0; }
 
 // --- captures of samples --------------------------------------------------------------------------------------------
 constexpr int NOT_DONE = -1; // what tools expect
 
-int start_capture(const INFO_REQUEST &r)
+int start_spectrum_capture(const INFO_REQUEST &r)
 {
     struct {
         le32 trigger, ring, event, node, length, stop_cycle, mac_event, address_low, address_high, band;
@@ -262,18 +262,21 @@ int start_capture(const INFO_REQUEST &r)
                           .SourceAddrLSB = record.address_low,
                           .SourceAddrMSB = record.address_high,
                           .Band = record.band};
-    log_capture("VSMPAPSetInformation", icap);
+    log_capture_settings("VSMPAPSetInformation", icap);
     return QlCmdWifiSpectrumParamSet(r.pAd, icap) == STATUS_OK ? 0 : NOT_DONE;
 }
 
-int query_capture_end(const INFO_REQUEST &r)
+int query_spectrum_capture_end(const INFO_REQUEST &r)
 {
     const int status = QlCmdWifiSpectrumResultGet(r.pAd) ? NOT_DONE : 0;
     LOG(LOG_CFG, LOG_TRACE, "OID_802_11_WIFISPECTRUM_GET_CAPTURE_STOP_INFO Status : %d\n", status);
     return status;
 }
 
-int save_samples(const INFO_REQUEST &r) { return QlCmdWifiSpectrumRawDataProc(r.pAd) == STATUS_OK ? 0 : NOT_DONE; }
+int save_spectrum_samples(const INFO_REQUEST &r)
+{
+    return QlCmdWifiSpectrumRawDataProc(r.pAd) == STATUS_OK ? 0 : NOT_DONE;
+}
 
 constexpr INFO_ROW kSets[] = {
     {0x404, set_daemon_pid<&OS_HANDLE::IappPid>},
@@ -285,35 +288,35 @@ constexpr INFO_ROW kSets[] = {
     {0x526, request_deauth},
     {0x52B, store_passphrase, CMD_FOR_BSS},
     {0x536, query_scan_status},
-    {0x541, by<VSMPIoctlAddPMKIDCache>, CMD_FOR_BSS},
-    {0x542, by<Dot1xIoctlRadiusData>, CMD_FOR_BSS},
-    {0x543, by<Dot1xIoctlAddWPAKey>, CMD_FOR_BSS},
-    {0x544, by<Dot1xIoctlStaticWepCopy>, CMD_FOR_BSS},
-    {0x545, by<VSMPIoctlSetIdleTimeout>},
+    {0x541, run_set_handler<VSMPIoctlAddPMKIDCache>, CMD_FOR_BSS},
+    {0x542, run_set_handler<Dot1xIoctlRadiusData>, CMD_FOR_BSS},
+    {0x543, run_set_handler<Dot1xIoctlAddWPAKey>, CMD_FOR_BSS},
+    {0x544, run_set_handler<Dot1xIoctlStaticWepCopy>, CMD_FOR_BSS},
+    {0x545, run_set_handler<VSMPIoctlSetIdleTimeout>},
     {0x753, set_uuid, CMD_FOR_BSS},
     {0x754, set_selected_registrar, CMD_FOR_BSS},
     {0x755, queue_daemon_message, CMD_FOR_BSS},
     {0x75A, read_wireless_profile, CMD_FOR_BSS},
     {0x75B, write_wireless_profile, CMD_FOR_BSS},
-    {0x960, airtime_base},
-    {0x961, set_airtime_list<set_vow_airtime_ctrl_en, "OID_802_11_VOW_BW_AT_EN(0x%08x) -> val %d\n", 0x961>},
-    {0x962, set_airtime_list<set_vow_bw_ctrl_en, "OID_802_11_VOW_BW_TPUT_EN(0x%08x) -> val %d\n", 0x962>},
+    {0x960, ignore_airtime_base},
+    {0x961, set_airtime_per_group<set_vow_airtime_ctrl_en, "OID_802_11_VOW_BW_AT_EN(0x%08x) -> val %d\n", 0x961>},
+    {0x962, set_airtime_per_group<set_vow_bw_ctrl_en, "OID_802_11_VOW_BW_TPUT_EN(0x%08x) -> val %d\n", 0x962>},
     {0x963, set_airtime_switch<set_vow_airtime_fairness_en, "OID_802_11_VOW_ATF_EN(0x%08x) -> val %d\n", 0x963>},
     {0x964, set_airtime_switch<set_vow_rx_airtime_en, "OID_802_11_VOW_RX_EN(0x%08x) -> val %d\n", 0x964>},
-    {0x965, set_airtime_list<set_vow_max_rate, "OID_802_11_VOW_GROUP_MAX_RATE(0x%08x) -> val %d\n", 0x965>},
-    {0x966, set_airtime_list<set_vow_min_rate, "OID_802_11_VOW_GROUP_MIN_RATE(0x%08x) -> val %d\n", 0x966>},
-    {0x967, set_airtime_list<set_vow_max_ratio, "OID_802_11_VOW_GROUP_MAX_RATIO(0x%08x) -> val %d\n", 0x967>},
-    {0x968, set_airtime_list<set_vow_min_ratio, "OID_802_11_VOW_GROUP_MIN_RATIO(0x%08x) -> val %d\n", 0x968>},
-    {0x970, start_capture},
-    {0x971, query_capture_end},
-    {0x972, save_samples},
+    {0x965, set_airtime_per_group<set_vow_max_rate, "OID_802_11_VOW_GROUP_MAX_RATE(0x%08x) -> val %d\n", 0x965>},
+    {0x966, set_airtime_per_group<set_vow_min_rate, "OID_802_11_VOW_GROUP_MIN_RATE(0x%08x) -> val %d\n", 0x966>},
+    {0x967, set_airtime_per_group<set_vow_max_ratio, "OID_802_11_VOW_GROUP_MAX_RATIO(0x%08x) -> val %d\n", 0x967>},
+    {0x968, set_airtime_per_group<set_vow_min_ratio, "OID_802_11_VOW_GROUP_MIN_RATIO(0x%08x) -> val %d\n", 0x968>},
+    {0x970, start_spectrum_capture},
+    {0x971, query_spectrum_capture_end},
+    {0x972, save_spectrum_samples},
 };
 
 } // namespace
 
 int VSMPAPSetInformation(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u16 code)
 {
-    const int status = serve_information(pAd, req, kSets, code & ~OID_SET_FLAG);
+    const int status = serve_oid_request(pAd, req, kSets, code & ~OID_SET_FLAG);
     if (status == -T_EOPNOTSUPP)
         LOG(LOG_CFG, LOG_TRACE, "Set::unknown IOCTL's subcmd = 0x%08x\n", code);
     return status;

@@ -82,7 +82,7 @@ bool is_channel_switch_announced(const VSMP_ADAPTER *pAd)
     return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && pAd->Dot11_H.IsSwitchAnnounced;
 }
 
-bool is_about_to_switch(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool is_about_to_switch_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_5g_channel(wdev->channel) && is_channel_switch_announced(pAd);
 }
@@ -155,7 +155,7 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     // After radar the band counts as silent until it starts on the new channel: else its stop would wait for data that
     // the firmware holds back, up to 3 s.
     pAd->Dot11_H.RDMode = zero_wait && !heard_radar ? RD_NORMAL_MODE : RD_SILENCE_MODE;
-    restart_5g(pAd, __func__);
+    restart_5g_band(pAd, __func__);
     if (dfs.DfsStopWifi)
         return;
     if (!zero_wait)

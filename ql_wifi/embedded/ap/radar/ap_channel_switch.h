@@ -14,5 +14,5 @@ u8 get_channel_by_reference(const VSMP_ADAPTER *, u8 mode);
 bool is_channel_switch_announced(
     const VSMP_ADAPTER *); // true: beacons announce a move, and the band is still on its old channel
 // True: the interface's band announces a channel switch. The end of the switch starts the interface on the new channel.
-bool is_about_to_switch(const VSMP_ADAPTER *, const WDEV *);
+bool is_about_to_switch_channel(const VSMP_ADAPTER *, const WDEV *);
 void cancel_announced_channel_switch(VSMP_ADAPTER *); // removes the announcement from the 5 GHz BSSs' beacons

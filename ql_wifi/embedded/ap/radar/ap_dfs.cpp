@@ -128,29 +128,29 @@ int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 }
 
 // For settings that no later step repeats.
-static void try_rdd_control(VSMP_ADAPTER *pAd, u8 control)
+static void send_rdd_control_twice(VSMP_ADAPTER *pAd, u8 control)
 {
-    may_fail(send_twice([=] { return send_rdd_control(pAd, control); })); // the band serves without
+    may_fail(send_with_one_retry([=] { return send_rdd_control(pAd, control); })); // the band serves without
 }
 
 void DfsSetCalibration(VSMP_ADAPTER *pAd, u8 off)
 {
     LOG(LOG_SEC, LOG_TRACE, off ? "Disable DFS calibration in firmware. \n" : "Enable DFS calibration in firmware. \n");
     if (off)
-        try_rdd_control(pAd, RDD_CTRL_DISABLE_CAL);
+        send_rdd_control_twice(pAd, RDD_CTRL_DISABLE_CAL);
 }
 
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *pAd, u8 on)
 {
     if (on)
-        try_rdd_control(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
+        send_rdd_control_twice(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
 }
 
 void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_SILENCE_MODE)
         return;
-    try_rdd_control(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
+    send_rdd_control_twice(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
     LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
 }
 
@@ -227,7 +227,7 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
         may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // a detector that goes on does no harm
 }
 
-bool covers_5g_bandwidth(VSMP_ADAPTER *pAd, u8 channel)
+bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *pAd, u8 channel)
 {
     const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
     const u8 width = decide_phy_bw_by_channel(pAd, channel), tuned = tuned_bandwidth(radio);
@@ -245,8 +245,8 @@ bool is_covered_by_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     return detects_real_radar(pAd->DfsParameter) && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
-           HcBandServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
-           covers_5g_bandwidth(pAd, wdev->channel);
+           HcBandHasOtherOpenWdev(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
+           is_tuned_to_full_bandwidth(pAd, wdev->channel);
 }
 
 void restart_detectors(VSMP_ADAPTER *pAd)
@@ -367,12 +367,13 @@ static void start_idle_radio(VSMP_ADAPTER *pAd)
 {
     const auto *wdev =
         std::ranges::find_if(pAd->wdev_list, [](const WDEV *wdev) { return wdev && is_5g_channel(wdev->channel); });
-    const bool is_idle = wdev != std::end(pAd->wdev_list) && !HcIsRadioAcq(*wdev) && !HcBandServesOthers(pAd, *wdev);
-    if (is_idle && !waits_for_band(pAd, **wdev) && !ate_running(pAd))
+    const bool is_idle =
+        wdev != std::end(pAd->wdev_list) && !HcIsRadioAcq(*wdev) && !HcBandHasOtherOpenWdev(pAd, *wdev);
+    if (is_idle && !is_band_unavailable(pAd, **wdev) && !ate_running(pAd))
         start_radio(pAd, *wdev);
 }
 
-void restart_5g(VSMP_ADAPTER *pAd, const char *caller)
+void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
 {
     APStopByRf(pAd, RF_CAP_5G);
     if (pAd->DfsParameter.DfsStopWifi) {
@@ -398,13 +399,13 @@ void DfsRestartAction(VSMP_ADAPTER *pAd)
     if (!dfs.RestartWanted) // it was asked for twice
         return;
     dfs.RestartWanted = FALSE;
-    restart_5g(pAd, name);
+    restart_5g_band(pAd, name);
     if (!dfs.DfsStopWifi)
         DfsEnableTxAfterRestart(pAd, name);
 }
 
 // --- once a second --------------------------------------------------------------------------------------------------
-static void post_to_dfs_machine(VSMP_ADAPTER *pAd, u32 message)
+static void post_dfs_message(VSMP_ADAPTER *pAd, u32 message)
 {
     MlmeEnqueue(pAd, DFS_STATE_MACHINE, message, 0, nullptr, 0);
 }
@@ -419,13 +420,13 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_in_non_occupancy(pAd, dfs.PrimCh, BW_20))
         return;
     dfs.DfsStopWifi = FALSE;
-    post_to_dfs_machine(pAd, DFS_MSG_CH_SWITCH_TIMEOUT);
+    post_dfs_message(pAd, DFS_MSG_CH_SWITCH_TIMEOUT);
 }
 
 void DfsRetryFailedSteps(VSMP_ADAPTER *pAd)
 {
     if (pAd->DfsParameter.CacRefused || pAd->DfsParameter.TxStartRefused)
-        post_to_dfs_machine(pAd, DFS_MSG_START_AGAIN);
+        post_dfs_message(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
         request_dfs_restart(pAd);
     if (is_channel_switch_announced(pAd)) // beacons count down as well, but none are sent while channels are measured
@@ -444,13 +445,13 @@ static void adapt_detectors_to_throughput(VSMP_ADAPTER *pAd, u32 mbps)
     LOG(LOG_SEC, LOG_TRACE, "Check TXTP: %d. \n", mbps);
     if (dfs.RddStarted == 1 && mbps > high) {
         LOG(LOG_SEC, LOG_TRACE, "Suspend RDD due to high TP. \n");
-        post_to_dfs_machine(pAd, DFS_MSG_RADAR_DETECT_STOP);
+        post_dfs_message(pAd, DFS_MSG_RADAR_DETECT_STOP);
         MlmeWakeUp(pAd);
         dfs.RddTpState = 1;
     }
     if (dfs.RddTpState == 1 && mbps <= high) {
         LOG(LOG_SEC, LOG_TRACE, "Resume RDD due to low TP. \n");
-        post_to_dfs_machine(pAd, DFS_MSG_TXTP_HIGH_TO_LOW);
+        post_dfs_message(pAd, DFS_MSG_TXTP_HIGH_TO_LOW);
     }
 }
 

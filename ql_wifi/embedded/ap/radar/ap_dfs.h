@@ -35,7 +35,7 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 // True: the 5 GHz radio is tuned to the whole width that its interfaces want on this channel. A radio on 80+80 MHz does
 // not cover 160 MHz, nor 80+80 MHz with another second segment.
-bool covers_5g_bandwidth(VSMP_ADAPTER *, u8 channel);
+bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *, u8 channel);
 // True: the detectors already listen on its channel for other interfaces, and with the width that the band will have
 // with this one. It needs no check of its own.
 bool is_covered_by_detectors(VSMP_ADAPTER *, const WDEV *);
@@ -48,7 +48,7 @@ int DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
 // The stop and start that follow radar; only for the thread of internal commands.
 void DfsRestartAction(VSMP_ADAPTER *);
-void restart_5g(VSMP_ADAPTER *, const char *caller); // stays down while no channel is left
+void restart_5g_band(VSMP_ADAPTER *, const char *caller); // stays down while no channel is left
 
 // --- for the other files of this room -------------------------------------------------------------------------------
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // as the band is now

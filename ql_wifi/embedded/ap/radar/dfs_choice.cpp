@@ -81,7 +81,7 @@ u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 }
 
 // --- one at random --------------------------------------------------------------------------------------------------
-static u8 block_of(u8 channel) { return vht_cent_ch_freq(channel, VHT_BW_80P80M); }
+static u8 centre_of_80mhz_block(u8 channel) { return vht_cent_ch_freq(channel, VHT_BW_80P80M); }
 
 bool is_on_skip_list(const VSMP_ADAPTER *pAd, u8 channel)
 {
@@ -95,7 +95,7 @@ static bool region_allows_bandwidth(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
     constexpr u32 flags[] = {0, CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP};
     const u32 needed = flags[std::min<u32>(bw == BW_8080 ? u32(BW_80) : bw, BW_160)];
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     return entry && (entry->Flags & needed) == needed;
 }
 
@@ -109,7 +109,8 @@ static bool has_room_for_bandwidth(const DFS_PARAMETERS &dfs, u8 channel)
     return false;
 }
 
-static bool may_be_chosen(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DFS_CHANNEL &entry, u8 no_radar)
+static bool is_selectable_dfs_channel(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DFS_CHANNEL &entry,
+                                      u8 no_radar)
 {
     if (!dfs.IEEE80211H)
         return true;
@@ -124,11 +125,11 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
     u32 num = 0;
     const DFS_CHANNEL *opens_first = nullptr;
     for (const DFS_CHANNEL &entry : std::span(dfs->DfsChannelList, dfs->ChannelListNum)) {
-        if (!is_5g_channel(entry.Channel) || (excluded_block && block_of(entry.Channel) == excluded_block))
+        if (!is_5g_channel(entry.Channel) || (excluded_block && centre_of_80mhz_block(entry.Channel) == excluded_block))
             continue;
         if (!opens_first || entry.NonOccupancy < opens_first->NonOccupancy)
             opens_first = &entry;
-        if (may_be_chosen(pAd, *dfs, entry, no_radar))
+        if (is_selectable_dfs_channel(pAd, *dfs, entry, no_radar))
             candidates[num++] = entry.Channel;
     }
     if (num)
@@ -154,7 +155,7 @@ static void choose_dfs_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
     for (u32 i = 0; i < 2 && dfs->Band0Ch != dfs->Band1Ch; i++) {
         if (!dfs->RadarDetected[i] || !dfs->DfsChBand[i])
             continue;
-        if (const u8 channel = DfsRandomSelectChannel(pAd, dfs, FALSE, block_of(*segments[1 - i])))
+        if (const u8 channel = DfsRandomSelectChannel(pAd, dfs, FALSE, centre_of_80mhz_block(*segments[1 - i])))
             *segments[i] = channel;
     }
     LOG(LOG_SEC, LOG_TRACE, "[DfsSelectChannel]: 80+80MHz band, selected is %d, %d\n", dfs->Band0Ch, dfs->Band1Ch);
@@ -196,10 +197,10 @@ void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
     DFS_PARAMETERS *dfs = DfsGetDetectorParameters(pAd);
     DfsSelectChannel(pAd, dfs);
     if (dfs->Bw == BW_8080)
-        pAd->CommonCfg.vht_cent_ch2 = block_of(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
+        pAd->CommonCfg.vht_cent_ch2 = centre_of_80mhz_block(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
 }
 
-void leave_closed_channel(VSMP_ADAPTER *pAd)
+void leave_channel_in_nop(VSMP_ADAPTER *pAd)
 {
     const bool obeys = pAd->CommonCfg.IEEE80211H && !pAd->DfsParameter.DetRateMode;
     if (!obeys || !is_block_in_non_occupancy(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), BW_20))

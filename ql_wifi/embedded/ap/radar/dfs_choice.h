@@ -10,7 +10,7 @@ struct DFS_PARAMETERS;
 void WrapDfsSelectChannel(VSMP_ADAPTER *);
 void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
 // If radar has closed the band's channel, sets the one that is open or opens first. Only with "IEEE80211H=1".
-void leave_closed_channel(VSMP_ADAPTER *);
+void leave_channel_in_nop(VSMP_ADAPTER *);
 // One outside the 80 MHz block with this centre (0: anywhere). If no channel carries the width, the one that opens
 // first, and DfsStopWifi while radar closes that one, too. Without radar there may be none: 0.
 u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 excluded_block = 0);

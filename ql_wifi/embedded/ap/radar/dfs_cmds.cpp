@@ -44,7 +44,7 @@ static int Set_DfsRegionShow_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-static void show_channels(const VSMP_ADAPTER *pAd)
+static void show_non_occupancy_periods(const VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         LOG(LOG_CFG, LOG_TRACE, "DfsChannelList[%d].Channel = %d, DfsReq = %d, NonOccupancy = %d\n", i,
@@ -54,7 +54,7 @@ static void show_channels(const VSMP_ADAPTER *pAd)
 static int Set_DfsNonOccupancyShow_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyShow_Proc: \n");
-    show_channels(pAd);
+    show_non_occupancy_periods(pAd);
     return TRUE;
 }
 
@@ -69,7 +69,7 @@ static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!seconds)
         os_zero_mem(pAd->NonOccupancyByChannel, sizeof pAd->NonOccupancyByChannel);
     LOG(LOG_CFG, LOG_TRACE, "After Set_DfsNonOccupancyClean_Proc:\n");
-    show_channels(pAd);
+    show_non_occupancy_periods(pAd);
     return TRUE;
 }
 
@@ -95,7 +95,7 @@ static int Set_RDDReport_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // Starts the detector anew, in this test mode. False: the firmware has refused a step, and the next ones are left out.
-static bool test_detector(VSMP_ADAPTER *pAd, u8 detector, u8 control)
+static bool start_detector_test(VSMP_ADAPTER *pAd, u8 detector, u8 control)
 {
     for (const u8 step : {u8(RDD_CTRL_STOP), u8(RDD_CTRL_START), control})
         if (qlRddControl(pAd, step, detector, 0) != STATUS_OK)
@@ -116,7 +116,7 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
     const bool second = mode == 2 || (mode == 3 && has_two_detectors(pAd));
     if (mode == 3 && !second)
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: Bandwidth not 80+80 or 160\n");
-    if ((mode != 2 && !test_detector(pAd, 0, control)) || (second && !test_detector(pAd, 1, control))) {
+    if ((mode != 2 && !start_detector_test(pAd, 0, control)) || (second && !start_detector_test(pAd, 1, control))) {
         restart_detectors(pAd); // as they were before
         return FALSE;
     }

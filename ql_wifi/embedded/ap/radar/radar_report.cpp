@@ -39,7 +39,7 @@ static void end_zero_wait_after_radar(VSMP_ADAPTER *pAd)
     pAd->BgndScanCtrl.RadarDetected = TRUE;
     LOG(LOG_SEC, LOG_TRACE, "[%s]:In OffChlCac & CurrCh is Ch=%d, RadarDetected=%d/%d\n", HANDLER,
         HcGetChannelByRf(pAd, RF_CAP_5G), dfs.RadarDetected[0], dfs.RadarDetected[1]);
-    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
+    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
 }
 
 // --- and away -------------------------------------------------------------------------------------------------------
@@ -77,7 +77,7 @@ static void cancel_bgnd_scan(VSMP_ADAPTER *pAd)
 {
     const u32 state = pAd->Mlme.BgndScanMachine.CurrState;
     if (state == BGND_SCAN_STATE_RUNNING || state == BGND_SCAN_STATE_PARTIAL)
-        post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL);
+        post_bgnd_scan_message(pAd, BGND_SCAN_MSG_CANCEL);
 }
 
 static void cancel_5g_scan(VSMP_ADAPTER *pAd) // else the stations wouldn't hear the announced move

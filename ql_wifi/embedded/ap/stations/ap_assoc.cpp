@@ -102,7 +102,7 @@ bool find_cached_pmk(AssocContext &j)
     return false;
 }
 
-void start_station_keys(AssocContext &j)
+void start_station_key_setup(AssocContext &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     SEC_CONFIG &sec = pEntry->SecConfig;
@@ -149,7 +149,7 @@ void start_station_keys(AssocContext &j)
         request.KeyLen = sec.WepKey[idx & 3].KeyLen;
         os_move_mem(request.PeerAddr, pEntry->Addr, ADDR_LEN);
         if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
-            refuse_station(j.pAd, pEntry->wcid);
+            disconnect_refused_station(j.pAd, pEntry->wcid);
     }
 }
 
@@ -170,7 +170,7 @@ void complete_association(AssocContext &j)
             SendBeaconRequest(pAd, pEntry->wcid);
         VSMP_BASetup(pAd, j.tr, 5);
     }
-    start_station_keys(j);
+    start_station_key_setup(j);
     if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
         greenap_check_peer_connection_at_link_up_down(pAd, j.wdev, &pAd->GreenAp);
     if (opens_port_at_once(j))
@@ -192,7 +192,7 @@ void send_assoc_status(AssocContext &j, u16 status)
 
 // Makes a new entry for a station that was told to associate again later (STATUS_TRY_LATER), and whose old entry is
 // gone since: without an answer to the SA query it is deleted. Such a station doesn't authenticate again.
-void restore_deleted_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+void restore_deleted_station_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
     const u32 idx = get_apidx_by_addr(pAd, to);
@@ -216,7 +216,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         LOG(LOG_SEC, LOG_TRACE, "Disallow new Association\n");
         return;
     }
-    restore_deleted_entry(pAd, Elem);
+    restore_deleted_station_entry(pAd, Elem);
     AssocContext j;
     os_zero_mem(&j, sizeof j);
     j.pAd = pAd;
@@ -260,7 +260,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     }
     end_previous_association(j, before);
     store_station_rates(j);
-    if (!associate(j))
+    if (!associate_station(j))
         return;
     if (j.info.VhtCapLen && j.wdev->PhyMode & WMODE_AC) {
         LOG(LOG_SEC, LOG_INFO, "%s():Peer is VHT capable device!\n", "ap_cmm_peer_assoc_req_action");

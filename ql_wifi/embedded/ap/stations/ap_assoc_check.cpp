@@ -88,7 +88,7 @@ static bool is_wps_client(const AssocContext &j)
 
 // A station that joins for protected setup may send a security element, too. One that fits starts the handshake, one
 // that doesn't is ignored. It is always ignored if the access list refuses the station.
-static u16 check_rsn_element(AssocContext &j)
+static u16 check_and_store_rsn_element(AssocContext &j)
 {
     const bool may_be_set_up = j.pEntry->WscCapable;
     if (j.refused_by_acl)
@@ -108,7 +108,7 @@ static u16 check_rsn_element(AssocContext &j)
     return STATUS_OK_TO_JOIN;
 }
 
-static u16 check_security(AssocContext &j)
+static u16 check_and_store_security(AssocContext &j)
 {
     SEC_CONFIG &sec = j.pEntry->SecConfig;
     const bool bss_is_wpa = j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
@@ -117,7 +117,7 @@ static u16 check_security(AssocContext &j)
             j.mbss->WscControl.WscConfMode, j.wdev->func_idx);
         return STATUS_NO_SECURITY_ELEMENT;
     }
-    if (const u16 status = check_rsn_element(j))
+    if (const u16 status = check_and_store_rsn_element(j))
         return status;
     // A station that joins a WPA network for protected setup counts as open and unencrypted, too: with the network's
     // mode it could open its port by itself. With WEP it keeps the network's cipher: it may have the key.
@@ -136,5 +136,5 @@ u16 check_assoc_request(AssocContext &j)
         return STATUS_RATES;
     if ((j.pEntry->Sst != SST_AUTH && j.pEntry->Sst != SST_ASSOC) || !j.pEntry->Aid)
         return STATUS_NO_ROOM;
-    return check_security(j);
+    return check_and_store_security(j);
 }

@@ -56,7 +56,7 @@ static void close_port_and_drop_frames(const AssocContext &j)
 // still have frames for the station, which would leave unencrypted.
 void end_previous_association(AssocContext &j, const SavedSecurity &before)
 {
-    end_handshake(&j.pEntry->SecConfig);
+    clear_handshake_and_ptk(&j.pEntry->SecConfig);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
     if (j.pEntry->Sst == SST_ASSOC) // else its authentication has ended them
         BASessionTearDownALL(j.pAd, j.pEntry->wcid);
@@ -89,7 +89,7 @@ bool opens_port_at_once(const AssocContext &j)
 bool uses_wep(const AssocContext &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
 
 // A station that forbids 40 MHz narrows its BSS to 20 MHz on 2.4 GHz.
-static void handle_40mhz_intolerance(AssocContext &j)
+static void narrow_bss_for_intolerant_station(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     WDEV *wdev = j.wdev;
@@ -151,7 +151,7 @@ static void store_ht_capabilities(AssocContext &j)
                    &j.wdev->DesiredHtPhy);
     pEntry->BssCoexistSupport = j.info.ExtCapInfo[0] & 1;
     if (cap.Info & HT_CAP_INTOLERANT_40)
-        handle_40mhz_intolerance(j);
+        narrow_bss_for_intolerant_station(j);
 
     pEntry->MaxHTPhyMode.MCS = get_ht_max_mcs(pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
     os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
@@ -192,7 +192,7 @@ static void store_station_capabilities(AssocContext &j)
         clear_ht_capabilities(j);
 }
 
-static u8 beamforming_of(const AssocContext &j)
+static u8 supports_explicit_beamforming(const AssocContext &j)
 {
     const CHIP_OPS &ops = j.pAd->chipOps;
     if (uses_vht(j))
@@ -205,7 +205,7 @@ static void set_tx_rate_and_beamforming(AssocContext &j)
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->HTPhyMode = pEntry->MaxHTPhyMode;
     if (j.pAd->chipCap.txbf_support && j.pAd->chipOps.TxBFInit)
-        j.pAd->chipOps.TxBFInit(j.pAd, pEntry, &j.info, beamforming_of(j));
+        j.pAd->chipOps.TxBFInit(j.pAd, pEntry, &j.info, supports_explicit_beamforming(j));
     apply_fixed_rate(j.pAd, pEntry);
 }
 
@@ -229,7 +229,7 @@ static void clear_station_capabilities(AssocContext &j)
 }
 
 // Fills the station's entry, and tells the firmware. False: the entry was deleted meanwhile.
-bool associate(AssocContext &j)
+bool associate_station(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
@@ -257,7 +257,7 @@ bool associate(AssocContext &j)
     store_station_capabilities(j);
     set_tx_rate_and_beamforming(j);
     if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, FALSE) != STATUS_OK)
-        refuse_station(pAd, pEntry->wcid);
+        disconnect_refused_station(pAd, pEntry->wcid);
     if (!is_entry_still_valid(j))
         return false;
     QlAsicRcpiReset(pAd, pEntry->wcid);

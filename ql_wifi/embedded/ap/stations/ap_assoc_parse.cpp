@@ -38,7 +38,7 @@ void append_truncated(Body from, u8 (&to)[N], u8 *len)
 // Copies an element's body into a field of the same length, and sets *len. False: the body has another length, and both
 // the field and *len keep their values.
 template <u32 N>
-bool copy_exact(Body body, u8 (&field)[N], u8 *len)
+bool copy_if_same_length(Body body, u8 (&field)[N], u8 *len)
 {
     if (body.size() != N)
         return false;
@@ -109,7 +109,7 @@ bool parse_ht_cap(AssocParseState &request, Body body)
     ASSOC_REQ_INFO *info = request.info;
     // Of a longer element, the first 26 bytes are copied.
     const Body known_fields = body.first(std::min(body.size(), sizeof info->HtCap));
-    if (!copy_exact(known_fields, info->HtCap, &info->HtCapLen)) {
+    if (!copy_if_same_length(known_fields, info->HtCap, &info->HtCapLen)) {
         LOG(LOG_SEC, LOG_WARN, "PeerAssocReqSanity - wrong IE_HT_CAP.eid_ptr->Len = %d\n", u32(body.size()));
         return true;
     }
@@ -129,7 +129,7 @@ bool parse_ext_cap(AssocParseState &request, Body body)
 
 bool parse_vht_cap(AssocParseState &request, Body body)
 {
-    if (!copy_exact(body, request.info->VhtCap, &request.info->VhtCapLen)) {
+    if (!copy_if_same_length(body, request.info->VhtCap, &request.info->VhtCapLen)) {
         LOG(LOG_SEC, LOG_WARN, "%s():wrong IE_VHT_CAP, eid->Len = %d\n", SANITY, u32(body.size()));
         return true;
     }
@@ -139,7 +139,7 @@ bool parse_vht_cap(AssocParseState &request, Body body)
 
 bool parse_vht_op(AssocParseState &request, Body body)
 {
-    if (copy_exact(body, request.info->VhtOp, &request.info->VhtOpLen))
+    if (copy_if_same_length(body, request.info->VhtOp, &request.info->VhtOpLen))
         LOG(LOG_SEC, LOG_TRACE, "%s():IE_VHT_OP\n", SANITY);
     return true;
 }
@@ -172,7 +172,7 @@ bool parse_vendor_or_rsn(AssocParseState &request, u8 id, Body body)
         return true;
     }
     if (begins(body, vendor_ht))
-        copy_exact(body.subspan(sizeof vendor_ht), info->HtCap, &info->HtCapLen);
+        copy_if_same_length(body.subspan(sizeof vendor_ht), info->HtCap, &info->HtCapLen);
     check_vendor_ie(request.pAd, whole, &info->VendorCap);
     if (begins(body, OUI_WMM_INFO) && body.size() == 7) {
         info->bWmmCapable = TRUE;
@@ -204,7 +204,7 @@ constexpr struct {
     {IE_VHT_CAP, parse_vht_cap}, {IE_VHT_OPERATION, parse_vht_op}, {IE_OPERATING_MODE, parse_op_mode},
 };
 
-bool parse_element(AssocParseState &request, const FrameElement &element)
+bool parse_assoc_element(AssocParseState &request, const FrameElement &element)
 {
     if (element.id == IE_RSN || element.id == IE_VENDOR)
         return parse_vendor_or_rsn(request, element.id, element.body);
@@ -237,7 +237,7 @@ int PeerAssocReqCmmSanity(VSMP_ADAPTER *pAd, u8 is_reassoc, const MLME_QUEUE_ELE
     AssocParseState request{pAd, &pAd->ApCfg.MBSSID[pEntry->func_tb_idx], info, 0};
     FrameView rest = frame.from(elements);
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest))
-        if (!parse_element(request, element))
+        if (!parse_assoc_element(request, element))
             return FALSE;
     if (request.seen != (HAS_SSID | HAS_RATES)) {
         LOG(LOG_SEC, LOG_WARN, "%s(): - missing mandatory field\n", SANITY);

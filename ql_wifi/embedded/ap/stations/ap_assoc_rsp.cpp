@@ -25,7 +25,7 @@ u32 write_comeback_time(const FrameContext &, std::span<u8> room)
         u8 type;
         le32 time_units;
     } const body{3, 1024};
-    return put_element(room, IE_TIMEOUT_INTERVAL, body);
+    return append_information_element(room, IE_TIMEOUT_INTERVAL, body);
 }
 
 bool is_told_to_retry(const FrameContext &frame) { return frame.status == STATUS_TRY_LATER; }
@@ -85,8 +85,8 @@ void write_rates(Response &response, const WDEV *wdev, bool only_b)
     response.length += 2u + count;
 }
 
-bool begin_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
-                    const ASSOC_RESULT &answer, Response *response)
+bool begin_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
+                          const ASSOC_RESULT &answer, Response *response)
 {
     if (os_alloc_mem(pAd, &response->frame, MGMT_DMA_BUFFER_SIZE))
         return false;
@@ -104,7 +104,7 @@ bool begin_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry
     return true;
 }
 
-void send_response(VSMP_ADAPTER *pAd, const Response &response)
+void send_and_free_response(VSMP_ADAPTER *pAd, const Response &response)
 {
     MiniportMMRequest(pAd, 0, response.frame, response.length);
     os_free_mem(response.frame);
@@ -116,22 +116,22 @@ void send_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *p
                          const ASSOC_RESULT &answer)
 {
     Response response;
-    if (!begin_response(pAd, wdev, pEntry, request, answer, &response))
+    if (!begin_assoc_response(pAd, wdev, pEntry, request, answer, &response))
         return;
     const FrameContext context{pAd,           wdev,    answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp,
                                wdev->channel, request, answer.status};
     if (has_ext_rates(context) && !answer.only_b)
         response.length += write_ext_rates(context, response.room());
-    response.length += write_elements(context, kAssocResponse, response.room());
+    response.length += write_information_elements(context, kAssocResponse, response.room());
     if (pEntry->WscCapable)
         response.length += WscBuildAssocRespIE(pAd, u8(wdev->func_idx), response.room());
-    send_response(pAd, response);
+    send_and_free_response(pAd, response);
 }
 
 void send_assoc_refusal(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
                         const ASSOC_RESULT &answer)
 {
     Response response;
-    if (begin_response(pAd, wdev, pEntry, request, answer, &response))
-        send_response(pAd, response);
+    if (begin_assoc_response(pAd, wdev, pEntry, request, answer, &response))
+        send_and_free_response(pAd, response);
 }

@@ -83,7 +83,7 @@ void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *p
     const AuthBody body{alg, seq, status};
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, peer, own, own);
-    send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}});
+    build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}});
 }
 
 // False for a group address, where an answer would reach all stations, and for an address of our own interfaces, whose
@@ -105,7 +105,7 @@ MBSS_ENTRY *find_bss(VSMP_ADAPTER *pAd, const u8 *bssid)
     return &pAd->ApCfg.MBSSID[apidx];
 }
 
-bool is_device_up(const WDEV &wdev)
+bool is_net_device_up(const WDEV &wdev)
 {
     if (wdev.if_dev && VsmpOSNetDevIsUp(wdev.if_dev))
         return true;
@@ -121,7 +121,7 @@ void log_received_auth(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
 
 // A known station authenticates again. With the same BSS it keeps its entry, but not its block-ack agreements. With
 // another BSS its entry is deleted, and the answer is null.
-MAC_TABLE_ENTRY *restart_authentication(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
+MAC_TABLE_ENTRY *reset_or_delete_known_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
 {
     if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
         BASessionTearDownALL(pAd, pEntry->wcid);
@@ -134,7 +134,7 @@ MAC_TABLE_ENTRY *restart_authentication(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEnt
     return nullptr;
 }
 
-void refuse_authentication(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry, u16 status)
+void refuse_auth_and_delete_station(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry, u16 status)
 {
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, status);
     if (pEntry && !is_pmf_active(pAd, pEntry)) // an unprotected frame must not end it
@@ -164,7 +164,7 @@ void send_challenge(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, MAC_TABLE_ENTRY *pEntry
     os_move_mem(element.text, pEntry->Challenge, sizeof element.text);
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, auth.Addr2, mbss->wdev.bssid, mbss->wdev.bssid);
-    send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&element, sizeof element}});
+    build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&element, sizeof element}});
 }
 
 void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -185,7 +185,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_SEC, LOG_ERROR, "AP is not ready, disallow new Association\n");
         return;
     }
-    if (!is_device_up(*wdev))
+    if (!is_net_device_up(*wdev))
         return;
 
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, auth.Addr2);
@@ -193,13 +193,13 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return; // a root access point's address: no station may end our link to it
     const bool keeps_association = pEntry && is_pmf_active(pAd, pEntry);
     if (pEntry && !keeps_association)
-        pEntry = restart_authentication(pAd, pEntry, auth);
+        pEntry = reset_or_delete_known_station(pAd, pEntry, auth);
     log_received_auth(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
 
     if (!is_authentication_allowed(pAd, mbss, auth.Addr2)) {
         ASSERT_TEXT(auth.seq == 1, "auth_info.auth_seq == 1");
         ASSERT_TEXT(pEntry == nullptr, "pEntry == NULL");
-        refuse_authentication(pAd, auth, pEntry, STATUS_UNSPECIFIED);
+        refuse_auth_and_delete_station(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         LOG(LOG_SEC, LOG_TRACE, "Failed in ACL checking => send an AUTH seq#2 with Status code = %d\n",
             STATUS_UNSPECIFIED);
         return;
@@ -209,7 +209,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const bool by_challenge = auth.alg == ALG_SHARED && modes & (AKM_SHARED | AKM_WEPAUTO);
     const bool open = auth.alg == ALG_OPEN && !(modes & AKM_SHARED);
     if (!by_challenge && !open) {
-        refuse_authentication(pAd, auth, pEntry, STATUS_ALG_NOT_SUPPORTED);
+        refuse_auth_and_delete_station(pAd, auth, pEntry, STATUS_ALG_NOT_SUPPORTED);
         LOG(LOG_SEC, LOG_TRACE, "AUTH - Alg=%d, Seq=%d\n", auth.alg, auth.seq);
         return;
     }
@@ -247,7 +247,7 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!APPeerAuthSanity(Elem, &auth))
         return;
     MBSS_ENTRY *mbss = find_bss(pAd, auth.Addr1);
-    if (!mbss || !is_device_up(mbss->wdev))
+    if (!mbss || !is_net_device_up(mbss->wdev))
         return;
     if (Elem->Wcid >= HcGetMaxStaNum(pAd)) {
         LOG(LOG_SEC, LOG_ERROR, "AUTH - Invalid wcid (%d).\n", Elem->Wcid);
@@ -259,17 +259,17 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         pEntry = nullptr;
     const bool keeps_association = pEntry && is_pmf_active(pAd, pEntry);
     if (pEntry && !keeps_association)
-        pEntry = restart_authentication(pAd, pEntry, auth);
+        pEntry = reset_or_delete_known_station(pAd, pEntry, auth);
     log_received_auth(mbss, auth, Elem->Wcid);
 
     if (!pEntry || keeps_association || pEntry->AuthState != AUTH_STATE_CHALLENGE_SENT) {
-        refuse_authentication(pAd, auth, pEntry, STATUS_UNSPECIFIED);
+        refuse_auth_and_delete_station(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         return;
     }
     const bool is_encrypted = Elem->Msg[1] & FC1_PROTECTED;
     if (!is_encrypted || !auth.challenge ||
         !os_equal_mem(auth.challenge, pEntry->Challenge, sizeof pEntry->Challenge)) {
-        refuse_authentication(pAd, auth, pEntry, STATUS_CHALLENGE_FAILED);
+        refuse_auth_and_delete_station(pAd, auth, pEntry, STATUS_CHALLENGE_FAILED);
         LOG(LOG_SEC, LOG_TRACE, is_encrypted ? "challenge text is not equal" : "wep bit is not set");
         return;
     }

@@ -25,7 +25,7 @@ static std::span<const ACL_ENTRY> entries_of(const ACCESS_CONTROL_LIST &list)
     return {list.Entry, std::min(list.Num, MAX_NUM_OF_ACL_LIST)};
 }
 
-static void print_entries(const ACCESS_CONTROL_LIST &list)
+static void print_acl_entries(const ACCESS_CONTROL_LIST &list)
 {
     u32 number = 0;
     for (const ACL_ENTRY &entry : entries_of(list)) {
@@ -44,10 +44,10 @@ static void log_acl_entries(const char *handler, const ACCESS_CONTROL_LIST &list
 {
     log_acl_change(handler, list);
     LOG(LOG_CFG, LOG_TRACE, "=============== Entry ===============\n");
-    print_entries(list);
+    print_acl_entries(list);
 }
 
-static void store_access_list(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST &list)
+static void store_acl_and_disconnect(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST &list)
 {
     bss->AccessControlList = list;
     ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
@@ -70,7 +70,7 @@ static bool for_each_address(char *text, Take take)
             LOG(LOG_CFG, LOG_WARN, "An unnecessary delimiter entered!\n");
         else if (std::strlen(item) != MAC_TEXT_LEN)
             LOG(LOG_CFG, LOG_ERROR, "illegal MAC address length!\n");
-        else if (!read_address(item, addr))
+        else if (!parse_colon_mac(item, addr))
             LOG(LOG_CFG, LOG_ERROR, "illegal MAC address format or octet!\n");
         else if (found = true; !take(addr))
             break;
@@ -118,7 +118,7 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     });
     if (!any)
         return FALSE;
-    store_access_list(pAd, bss, list);
+    store_acl_and_disconnect(pAd, bss, list);
     log_acl_entries(__func__, list);
     return TRUE;
 }
@@ -151,7 +151,7 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     for (const ACL_ENTRY &entry : entries_of(list))
         if (!is_zero_addr(entry.Addr))
             left.Entry[left.Num++] = entry;
-    store_access_list(pAd, bss, left);
+    store_acl_and_disconnect(pAd, bss, left);
     log_acl_entries(__func__, left);
     return TRUE;
 }
@@ -180,7 +180,7 @@ static int Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
         log_args<log_line>(LOG_ANY, LOG_OFF, "=============== Access Control Policy ===============\n");
         log_args<log_line>(LOG_ANY, LOG_OFF, "Policy is %ld : %s\n", list.Policy, meaning);
         log_args<log_line>(LOG_ANY, LOG_OFF, "===============  Access Control List  ===============\n");
-        print_entries(list);
+        print_acl_entries(list);
     }
     return TRUE;
 }
@@ -204,7 +204,7 @@ static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
     ACCESS_CONTROL_LIST empty;
     os_zero_mem(&empty, sizeof empty);
     empty.Policy = bss->AccessControlList.Policy;
-    store_access_list(pAd, bss, empty);
+    store_acl_and_disconnect(pAd, bss, empty);
     log_acl_change(__func__, empty);
     return TRUE;
 }

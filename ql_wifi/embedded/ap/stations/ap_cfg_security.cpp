@@ -34,7 +34,7 @@ static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!sec || (!by_time && !by_packets))
         return FALSE;
     sec->RekeyMethod = by_time ? REKEY_METHOD_TIME : REKEY_METHOD_PKT;
-    apply_changes(pAd, wdev_of_request(pAd), UPDATE_REKEY_TIMER);
+    apply_setting_changes(pAd, wdev_of_request(pAd), UPDATE_REKEY_TIMER);
     LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) GroupKey ReKeyMethod=%x\n", "vn", pAd->OS_Handle->ioctl_if, sec->RekeyMethod);
     return TRUE;
 }
@@ -74,7 +74,7 @@ static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
 // --- the 802.1X daemon ----------------------------------------------------------------------------------------------
 // Names have no terminator: their length tells where they end.
 template <u8 (SEC_CONFIG::*Name)[16], u8 SEC_CONFIG::*Length, VALUE_LINE LINE>
-static int set_interface_name(VSMP_ADAPTER *pAd, char *text)
+static int set_dot1x_interface_name(VSMP_ADAPTER *pAd, char *text)
 {
     SEC_CONFIG *sec = sec_config_of_request(pAd);
     const std::size_t len = std::strlen(text);
@@ -158,28 +158,29 @@ static int Set_RADIUS_Key_Proc(VSMP_ADAPTER *pAd, char *text)
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"WpaMixPairCipher", Set_AP_WpaMixPairCipher_Proc, CMD_FOR_BSS},
     {"RekeyInterval",
-     set_value<VALUE_ROW{.field = &SEC_CONFIG::RekeyInterval,
-                         .least = 10,
-                         .most = 67108862,
-                         .otherwise = 3600,
-                         .line = "I/F(vn%d) GroupKey ReKeyInterval=%ld seconds\n",
-                         .then = UPDATE_REKEY_TIMER}>,
+     run_setting_command<VALUE_ROW{.field = &SEC_CONFIG::RekeyInterval,
+                                   .least = 10,
+                                   .most = 67108862,
+                                   .otherwise = 3600,
+                                   .line = "I/F(vn%d) GroupKey ReKeyInterval=%ld seconds\n",
+                                   .then = UPDATE_REKEY_TIMER}>,
      CMD_FOR_BSS},
     {"RekeyMethod", Set_AP_RekeyMethod_Proc, CMD_FOR_BSS},
     {"PMKCachePeriod", Set_AP_PMKCachePeriod_Proc, CMD_FOR_BSS},
     {"IEEE8021X",
-     set_value<VALUE_ROW{
+     run_setting_command<VALUE_ROW{
          .field = &SEC_CONFIG::IEEE8021X, .most = 1, .otherwise = 1, .line = "I/F(vn%d) IEEE8021X=%d\n"}>,
      CMD_FOR_BSS},
     {"PreAuth",
-     set_value<VALUE_ROW{.field = &SEC_CONFIG::PreAuth, .most = 1, .otherwise = 1, .line = "I/F(vn%d) PreAuth=%d\n"}>,
+     run_setting_command<VALUE_ROW{
+         .field = &SEC_CONFIG::PreAuth, .most = 1, .otherwise = 1, .line = "I/F(vn%d) PreAuth=%d\n"}>,
      CMD_FOR_BSS},
     {"EAPifname",
-     set_interface_name<&SEC_CONFIG::EAPifname, &SEC_CONFIG::EAPifname_len, VALUE_LINE("EAPifname=%s, len=%d\n")>,
+     set_dot1x_interface_name<&SEC_CONFIG::EAPifname, &SEC_CONFIG::EAPifname_len, VALUE_LINE("EAPifname=%s, len=%d\n")>,
      CMD_FOR_BSS},
     {"PreAuthifname",
-     set_interface_name<&SEC_CONFIG::PreAuthifname, &SEC_CONFIG::PreAuthifname_len,
-                        VALUE_LINE("PreAuthifname=%s, len=%d\n")>,
+     set_dot1x_interface_name<&SEC_CONFIG::PreAuthifname, &SEC_CONFIG::PreAuthifname_len,
+                              VALUE_LINE("PreAuthifname=%s, len=%d\n")>,
      CMD_FOR_BSS},
     {"own_ip_addr", Set_OwnIPAddr_Proc, CMD_FOR_BSS},
     {"IappPID", Set_IappPID_Proc},

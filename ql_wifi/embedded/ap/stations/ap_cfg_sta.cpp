@@ -30,14 +30,14 @@ void disconnect_station(VSMP_ADAPTER *pAd, const u8 *addr, u16 reason)
 static int Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     u8 addr[ADDR_LEN];
-    const char *rest = read_address(text, addr);
+    const char *rest = parse_colon_mac(text, addr);
     if (!rest || *rest)
         return FALSE;
     disconnect_station(pAd, addr, REASON_SENDER_LEFT);
     return TRUE;
 }
 
-static void deauth_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+static void deauth_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     constexpr u32 deauth_delay_us = 5000; // the frame leaves before the station's entry does
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, pEntry->Addr);
@@ -66,7 +66,7 @@ static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
         if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
             continue;
         if (!together && pEntry->Sst == SST_ASSOC) {
-            deauth_station(pAd, pEntry);
+            deauth_and_delete_station(pAd, pEntry);
             continue;
         }
         const u8 *a = pEntry->Addr;
@@ -162,14 +162,14 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                                      "I/F(vn%d) RssiLowForStaKickOut=%d\n"}>,
      CMD_FOR_BSS},
     {"EntryLifeCheck", Set_EntryLifeCheck_Proc},
-    {"pslifetime",
-     set_value<VALUE_ROW{.field = &AP_CFG::PsQueueLifeTime, .mask = 0xFFFF, .line = "Set new life time = %d\n"}>},
+    {"pslifetime", run_setting_command<VALUE_ROW{
+                       .field = &AP_CFG::PsQueueLifeTime, .mask = 0xFFFF, .line = "Set new life time = %d\n"}>},
     {"htc_th", Set_HTC_Err_TH_Proc},
-    {"dhcp_uc", set_value<VALUE_ROW{.field = &COMMON_CONFIG::DhcpUcEnable,
-                                    .most = 1,
-                                    .otherwise = 1,
-                                    .line = "@@@ pAd->DhcpUcEnable=%u\n",
-                                    .level = LOG_OFF}>},
+    {"dhcp_uc", run_setting_command<VALUE_ROW{.field = &COMMON_CONFIG::DhcpUcEnable,
+                                              .most = 1,
+                                              .otherwise = 1,
+                                              .line = "@@@ pAd->DhcpUcEnable=%u\n",
+                                              .level = LOG_OFF}>},
     {"wtbl_addom", Set_WTBL_AAD_OM_Proc},
     {"htc_entry_err_cnt", Set_Entry_HTC_Err_Cnt_Proc},
 };

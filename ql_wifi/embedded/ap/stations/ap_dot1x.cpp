@@ -24,7 +24,7 @@ const MBSS_ENTRY &bss_of_station(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY 
     return pAd->ApCfg.MBSSID[pEntry && pEntry->func_tb_idx < MAX_MBSSID_NUM ? pEntry->func_tb_idx : 0];
 }
 
-int send_to_daemon(VSMP_ADAPTER *pAd, const MBSS_ENTRY &mbss, const u8 *source, const void *body, u32 len)
+int send_to_dot1x_daemon(VSMP_ADAPTER *pAd, const MBSS_ENTRY &mbss, const u8 *source, const void *body, u32 len)
 {
     constexpr u8 tpid[2] = {0x81, 0x00};
     if (!mbss.wdev.if_dev)
@@ -60,7 +60,7 @@ int DOT1X_InternalCmdAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, u8
 
     InternalCommand element{.id = 0xDD, .length = sizeof element - 2, .command = command};
     os_move_mem(element.oui, VENDOR_OUI, sizeof element.oui);
-    if (!send_to_daemon(pAd, mbss, source, &element, sizeof element))
+    if (!send_to_dot1x_daemon(pAd, mbss, source, &element, sizeof element))
         return 0;
     LOG(LOG_SEC, LOG_TRACE, "%s done. (cmd=%d)\n", __func__, command);
     return 1;
@@ -72,7 +72,7 @@ int DOT1X_EapTriggerAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
     if (!uses_dot1x(pAd, pEntry))
         return 1;
     const u8 *a = pEntry->Addr;
-    if (!send_to_daemon(pAd, bss_of_station(pAd, pEntry), a, eapol_start, sizeof eapol_start))
+    if (!send_to_dot1x_daemon(pAd, bss_of_station(pAd, pEntry), a, eapol_start, sizeof eapol_start))
         return 0;
     LOG(LOG_SEC, LOG_TRACE, "Notify 8021.x daemon to trigger EAP-SM for this sta(%pM)\n", a);
     return 1;

@@ -48,7 +48,7 @@ void reset_station_summary(VSMP_ADAPTER *pAd)
     }
 }
 
-void summarise_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
+void add_station_to_summary(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     MAC_TABLE &table = pAd->MacTab;
     const u8 band = HcGetBandByWdev(entry.wdev), mode = entry.MaxHTPhyMode.MODE, mcs = entry.HTPhyMode.MCS;
@@ -74,7 +74,7 @@ void add_to_band_statistics(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
         scs.SCSMinRssi = std::min(scs.SCSMinRssi, VSMPMinRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]));
 }
 
-void update_average(u32 *avg, u32 *second)
+void update_traffic_average(u32 *avg, u32 *second)
 {
     *avg = *avg ? u32((u64(*avg) + *second) / 2) : *second;
     *second = 0;
@@ -126,7 +126,7 @@ bool has_association_timed_out(const MAC_TABLE_ENTRY &entry)
     return entry.Sst != SST_ASSOC && entry.IdleSeconds >= entry.AssocTimeout;
 }
 
-void send_keep_alive(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
+void send_keep_alive_if_due(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     const u16 period = entry.pMbss->StationKeepAliveTime;
     if (!period || entry.IdleSeconds < period)
@@ -182,7 +182,7 @@ void deauth_or_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 }
 
 // --- packets for sleepers -------------------------------------------------------------------------------------------
-void drop_stale_packets(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+void drop_expired_ps_packets(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     constexpr u8 idle = 0, waits = 5;
     TR_ENTRY &tr = pAd->MacTab.tr_entry[entry.wcid];
@@ -208,7 +208,7 @@ TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 // A BSS's group entry counts as asleep while one of the BSS's stations sleeps. The firmware keeps its group frames
 // meanwhile.
-void update_group_entries(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
+void update_group_power_save(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
         if (TR_ENTRY *group = group_entry(pAd, pAd->ApCfg.MBSSID[i].wdev))
@@ -218,7 +218,7 @@ void update_group_entries(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
 // --- one station ----------------------------------------------------------------------------------------------------
 void maintain_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
-    count_traffic(pAd, &pass->traffic, entry);
+    add_station_traffic(pAd, &pass->traffic, entry);
     update_idle_time(pAd, entry);
     if (has_association_timed_out(entry)) {
         LOG(LOG_SEC, LOG_TRACE, "%pM fail to complete ASSOC in %d sec\n", entry.Addr, entry.AssocTimeout);
@@ -230,20 +230,20 @@ void maintain_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY
         pAd->MacTab.fAnyStationInPsm = TRUE;
         pass->asleep |= u16(1 << entry.func_tb_idx % MAX_MBSSID_NUM);
     }
-    send_keep_alive(pAd, entry);
+    send_keep_alive_if_due(pAd, entry);
     if (must_be_disconnected(pAd, entry)) {
         deauth_or_delete_station(pAd, entry);
         return;
     }
-    drop_stale_packets(pAd, entry);
+    drop_expired_ps_packets(pAd, entry);
     if (!is_in)
         return;
-    summarise_station(pAd, entry, pass);
+    add_station_to_summary(pAd, entry, pass);
     if (entry.BssCoexistSupport && pAd->CoexFlags & COEX_WIDTH_SETTLED && pAd->CommonCfg.bBssCoexEnable)
         SendNotifyBWActionFrame(pAd, entry.wcid, entry.func_tb_idx);
 }
 
-void maintain_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
+void maintain_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     const bool is_station = entry.EntryType == ENTRY_TYPE_STA_CLIENT;
     const bool is_link = is_root_ap(&entry);
@@ -253,9 +253,9 @@ void maintain_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *
         entry.HTC_AAD_OM_CountDown--;
     add_to_band_statistics(pAd, entry);
     entry.SilentSeconds = entry.OneSecRxBytes ? 0 : entry.SilentSeconds + 1;
-    update_average(&entry.AvgTxBytes, &entry.OneSecTxBytes);
-    update_average(&entry.AvgRxBytes, &entry.OneSecRxBytes);
-    update_average(&entry.AvgTxCount, &entry.OneSecTxCount);
+    update_traffic_average(&entry.AvgTxBytes, &entry.OneSecTxBytes);
+    update_traffic_average(&entry.AvgRxBytes, &entry.OneSecRxBytes);
+    update_traffic_average(&entry.AvgTxCount, &entry.OneSecTxCount);
     entry.OneSecTxNoRetryOkCount = entry.OneSecTxRetryOkCount = entry.OneSecTxFailCount = 0;
     if (is_link)
         maintain_client_link(pAd, entry, pass);
@@ -271,13 +271,13 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
     os_zero_mem(&pass, sizeof pass);
     reset_station_summary(pAd);
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
-        maintain_entry(pAd, pAd->MacTab.Content[wcid], &pass);
+        maintain_peer_entry(pAd, pAd->MacTab.Content[wcid], &pass);
     UAPSD_QueueMaintenance(pAd);
     for (u32 i = 0; i < WDEV_NUM_MAX; i++)
         if (pAd->wdev_list[i])
             wlan_operate_set_non_gf_sta(pAd->wdev_list[i], pass.non_gf[i]);
 
-    update_group_entries(pAd, pass);
+    update_group_power_save(pAd, pass);
     pAd->CoexFlags &= u8(~COEX_WIDTH_SETTLED);
     tune_transmission(pAd, pass.traffic);
 }

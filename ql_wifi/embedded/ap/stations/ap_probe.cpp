@@ -58,7 +58,7 @@ bool is_probe_for_bss(const MBSS_ENTRY &mbss, const PEER_PROBE_REQ &request, con
     return request.SsidLen == SSID_LEN_MAX && !mbss.HideSSID && os_equal_mem(bssid, mbss.wdev.bssid, ADDR_LEN);
 }
 
-bool is_serving_on(const WDEV &wdev, u8 channel)
+bool is_bss_serving_on_channel(const WDEV &wdev, u8 channel)
 {
     if (!wdev.if_dev || !VsmpOSNetDevIsUp(wdev.if_dev))
         return false;
@@ -81,7 +81,7 @@ bool send_probe_response(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
     const ProbeResponseFields fields{.interval = pAd->CommonCfg.BeaconPeriod, .capability = mbss->CapabilityInfo};
     u32 length = MakeOutgoingFrame(frame, {{&header, sizeof header}, {&fields, sizeof fields}});
     const FrameContext context{pAd, wdev, FrameKind::ProbeRsp, wdev->channel, nullptr};
-    length += write_elements(context, kProbeResponse, {frame + length, MGMT_DMA_BUFFER_SIZE - length});
+    length += write_information_elements(context, kProbeResponse, {frame + length, MGMT_DMA_BUFFER_SIZE - length});
     for (u32 copy = 0; copy < 2; copy++) // twice: a station that scans may miss one
         MiniportMMRequest(pAd, 0, frame, length);
     os_free_mem(frame);
@@ -99,7 +99,7 @@ void APPeerProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     const u8 *bssid = Elem->Msg + 16;
     for (MBSS_ENTRY &mbss : bss_list(pAd))
-        if (is_serving_on(mbss.wdev, Elem->Channel) && is_probe_for_bss(mbss, request, bssid) &&
+        if (is_bss_serving_on_channel(mbss.wdev, Elem->Channel) && is_probe_for_bss(mbss, request, bssid) &&
             !send_probe_response(pAd, &mbss, request.Addr2))
             return;
 }

@@ -49,7 +49,7 @@ static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
-    apply_configured_modes(&sec);
+    apply_configured_security_modes(&sec);
     apply_configured_wep_keys(&sec);
 
     const bool is_wpa = sec.AuthMode & AKM_KIND_WPA;
@@ -121,13 +121,13 @@ static SEC_KEY_REQUEST make_group_key_request(WDEV *wdev)
 
 // A key request that could not be queued is repeated with the timer's next tick. For one that was queued, the chip's
 // answer comes later, to handle_group_key_result.
-static void retry_unless_queued(SEC_CONFIG &sec, bool queued)
+static void retry_key_unless_queued(SEC_CONFIG &sec, bool queued)
 {
     if (!queued)
         sec.GtkInstallDelay = 1;
 }
 
-void install_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev)
+void install_wep_group_key(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
     sec.GtkInstalled = FALSE;
@@ -138,7 +138,7 @@ void install_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev)
     os_move_mem(request.Key, sec.WepKey[idx].Key, sizeof request.Key);
     request.KeyLen = sec.WepKey[idx].KeyLen;
     if (request.KeyLen)
-        retry_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
+        retry_key_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
 }
 
 // Installs the group key together with the one for management frames (IGTK): the chip replaces both each time.
@@ -151,7 +151,7 @@ static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
         request.IgtkLen = sizeof pmf.IGTK[0];
         os_move_mem(request.Igtk, pmf.IGTK[pmf.IGTK_KeyIdx == 5], request.IgtkLen);
     }
-    retry_unless_queued(sec, WPAInstallKey(pAd, &request, TRUE));
+    retry_key_unless_queued(sec, WPAInstallKey(pAd, &request, TRUE));
 }
 
 static void finish_group_key_install(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST &key, bool taken)
@@ -233,7 +233,7 @@ static bool start_group_handshakes(VSMP_ADAPTER *pAd, const WDEV *wdev, const SE
     bool found = false;
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.wdev != wdev || entry.Leaving ||
-            (entry.SecConfig.Handshake.WpaState < WPA_STATE_PTK_NEGOTIATING && !has_secured_link(pAd, &entry)))
+            (entry.SecConfig.Handshake.WpaState < WPA_STATE_PTK_NEGOTIATING && !has_open_port_and_key(pAd, &entry)))
             continue;
         found = true;
         VSMPModTimer(&entry.SecConfig.Start2WayTimer, delay_ms);
@@ -257,7 +257,7 @@ static void GroupRekeyExec(void *, void *context, void *, void *)
     if (!HcIsRadioAcq(wdev))
         return APStopRekeyTimer(pAd, wdev);
     if (!sec.GtkInstalled && sec.GtkInstallDelay && --sec.GtkInstallDelay == 0)
-        return sec.GroupCipher & CIPHER_WEP ? install_wep_key(pAd, wdev) : install_group_keys(pAd, wdev, sec);
+        return sec.GroupCipher & CIPHER_WEP ? install_wep_group_key(pAd, wdev) : install_group_keys(pAd, wdev, sec);
     if (!is_rekeying_enabled(sec)) // the timer was only needed to install the first keys
         return APStopRekeyTimer(pAd, wdev);
     if (sec.RekeyMethod == REKEY_METHOD_TIME)
@@ -288,7 +288,7 @@ void APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE)
         pAd->MacTab.tr_entry[wdev->tr_tb_idx].PortSecured = PORT_NOT_SECURED;
     if (sec.GroupCipher & CIPHER_WEP) {
-        install_wep_key(pAd, wdev);
+        install_wep_group_key(pAd, wdev);
     } else if (sec.GroupCipher & CIPHERS_WITH_HANDSHAKE) {
         make_bss_keys(pAd, wdev, sec);
         install_group_keys(pAd, wdev, sec);
@@ -346,7 +346,7 @@ static bool complete_dot1x_without_wpa(MAC_TABLE_ENTRY *entry)
 }
 
 // Passes a frame of the daemon on to its station. Returns the station if its port may be opened now, else null.
-static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
+static MAC_TABLE_ENTRY *relay_dot1x_frame(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3, EAP_FAILURE = 4 };
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
@@ -390,7 +390,7 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
 
 void WpaSend(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
-    MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay(pAd, wdev, frame, len);
+    MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay_dot1x_frame(pAd, wdev, frame, len);
     if (admitted)
         open_port(pAd, admitted);
 }
@@ -403,7 +403,7 @@ static const char *port_text(const VSMP_ADAPTER *pAd, u32 wcid)
     return texts[port < std::size(texts) ? port : 0];
 }
 
-static void show_peers(const VSMP_ADAPTER *pAd, const char *title, bool stations)
+static void show_peer_security(const VSMP_ADAPTER *pAd, const char *title, bool stations)
 {
     LOG(LOG_CFG, LOG_OFF, "\n");
     LOG(LOG_CFG, LOG_OFF, title);
@@ -439,8 +439,8 @@ static int Show_APSecurityInfo_Proc(VSMP_ADAPTER *pAd, char *)
                 GetAuthModeStr(link.wdev.SecConfig.AuthMode), GetEncryModeStr(link.wdev.SecConfig.PairwiseCipher),
                 port_text(pAd, link.RootWcid));
     }
-    show_peers(pAd, "Security Infomation: STA\n", true);
-    show_peers(pAd, "Security Infomation: ApCli/Repeater\n", false);
+    show_peer_security(pAd, "Security Infomation: STA\n", true);
+    show_peer_security(pAd, "Security Infomation: ApCli/Repeater\n", false);
     return TRUE;
 }
 

@@ -13,7 +13,7 @@ void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // makes the BSS's group keys, and installs them in the chip
-void install_wep_key(VSMP_ADAPTER *, WDEV *);
+void install_wep_group_key(VSMP_ADAPTER *, WDEV *);
 // Handles the chip's answer to a group key. If the chip refused the key, a BSS sends it again, and a client link ends.
 void handle_group_key_result(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
 // Opens or closes the port for group frames of the station's BSS. It is open while a station of the BSS has logged in,

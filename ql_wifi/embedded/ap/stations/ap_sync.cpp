@@ -59,7 +59,7 @@ bool forbids_40mhz(const HeardBeacon &heard)
     return heard.rssi >= STRONG_RSSI && ht && ht->Info & HT_CAP_INTOLERANT_40;
 }
 
-void count_for_auto_channel(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
+void count_bss_for_auto_channel(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
 {
     AutoChBssHeard(pAd, &heard.list, heard.rssi);
 }
@@ -100,7 +100,7 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         }
         store_scan_result(pAd, *heard, Elem);
     }
-    count_for_auto_channel(pAd, *heard);
+    count_bss_for_auto_channel(pAd, *heard);
     os_free_mem(heard);
 }
 
@@ -108,7 +108,7 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 // The channel that a beacon is compared with: that of our interface which knows the sender, or the one on which the
 // beacon was heard. False: the sender's entry was deleted meanwhile.
-bool reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *channel)
+bool find_reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *channel)
 {
     *channel = Elem->Channel;
     if (Elem->Wcid >= HcGetMaxStaNum(pAd))
@@ -177,10 +177,10 @@ void mark_affected_channels(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 refer
         count_coex_ap_once(pAd, list.Bssid);
 }
 
-void check_neighbour_ap(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const HeardBeacon &heard)
+void adapt_to_neighbour_ap(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const HeardBeacon &heard)
 {
     u8 reference;
-    if (!reference_channel(pAd, Elem, &reference))
+    if (!find_reference_channel(pAd, Elem, &reference))
         return;
     const BCN_IE_LIST &list = heard.list;
     const bool scans = pAd->bBssCoexScanning;
@@ -208,27 +208,27 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     if (heard->is_good) {
         handle_beacon_for_links(pAd, Elem, heard->list, std::span(heard->elements).first(heard->len));
-        check_neighbour_ap(pAd, Elem, *heard);
+        adapt_to_neighbour_ap(pAd, Elem, *heard);
     }
-    count_for_auto_channel(pAd, *heard);
+    count_bss_for_auto_channel(pAd, *heard);
     os_free_mem(heard);
 }
 
 // --- while one band scans, the other one serves on ------------------------------------------------------------------
-bool is_from_other_band(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+bool is_frame_from_other_band(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     return pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev);
 }
 
 void APPeerProbeReqAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    if (is_from_other_band(pAd, Elem))
+    if (is_frame_from_other_band(pAd, Elem))
         APPeerProbeReqAction(pAd, Elem);
 }
 
 void handle_beacon_during_scan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    if (is_from_other_band(pAd, Elem))
+    if (is_frame_from_other_band(pAd, Elem))
         APPeerBeaconAction(pAd, Elem);
     else
         APPeerBeaconAtScanAction(pAd, Elem);

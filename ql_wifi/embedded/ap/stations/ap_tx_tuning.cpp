@@ -37,7 +37,7 @@ u32 mbit(u32 bytes) { return bytes >> 17; }
 u8 slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
 WDEV *wdev_in_slot(const VSMP_ADAPTER *pAd, u8 slot) { return slot ? wdev_at(pAd, slot - 1u) : nullptr; }
 
-void set_burst(VSMP_ADAPTER *pAd, u8 *in_use, const WDEV *wanted, u8 priority, u16 txop)
+void set_tx_burst_interface(VSMP_ADAPTER *pAd, u8 *in_use, const WDEV *wanted, u8 priority, u16 txop)
 {
     const u8 slot = slot_of(wanted);
     if (*in_use == slot)
@@ -62,7 +62,7 @@ bool has_weak_chain(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 // After a reset the counters start at 0.
 constexpr u32 counter_increase(u32 seen, u32 now) { return now >= seen ? now - seen : now; }
 
-bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
+bool ampdu_error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
 {
     const AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
     const u64 success = counter_increase(tuning.LastAmpduSuccessNum, pAd->Ampdu[band].Success);
@@ -73,12 +73,12 @@ bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last 
     return true;
 }
 
-void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
+void switch_rts_by_error_rate(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 {
     constexpr u32 high_percent = 3;
     u8 &off = pAd->ApTxTuning[band].RtsOff;
     u32 per;
-    if (!error_rate(pAd, band, &per) || off != (per >= high_percent))
+    if (!ampdu_error_rate(pAd, band, &per) || off != (per >= high_percent))
         return;
     if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // the next second tries again
         return;
@@ -115,7 +115,7 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
 // --- fuller aggregates ----------------------------------------------------------------------------------------------
 // Gives all interfaces of the band their normal queue settings again: the one that had fuller aggregates may be closed,
 // and others share its queues.
-void restore_aggregates(VSMP_ADAPTER *pAd, u32 band)
+void restore_ampdu_settings(VSMP_ADAPTER *pAd, u32 band)
 {
     bool done = true;
     for (WDEV *wdev : pAd->wdev_list) {
@@ -135,31 +135,31 @@ u16 wanted_txop(const VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic)
     return traffic.best_tx >= 61 && traffic.best_tx <= 119 ? 0x60 : 0;
 }
 
-void raise_tx_burst(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev, u16 txop)
+void enlarge_ampdu_and_txop(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev, u16 txop)
 {
     constexpr u8 full = 0x0F;
     if (!tuning.AmpduWdev && query_tx_burst_prio(pAd, wdev) < BURST_STRONGER &&
         AsicAmpduEfficiencyAdjust(wdev, full) == STATUS_OK)
         tuning.AmpduWdev = slot_of(wdev);
     if (tuning.Txop != txop)
-        set_burst(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
-    set_burst(pAd, &tuning.TxopWdev, wdev, BURST_AMPDU, txop);
+        set_tx_burst_interface(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
+    set_tx_burst_interface(pAd, &tuning.TxopWdev, wdev, BURST_AMPDU, txop);
     tuning.Txop = txop;
 }
 
-void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
+void adjust_ampdu_and_txop(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
 {
     constexpr u32 high_percent = 5;
     AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
     const char *name = is_5g_channel(traffic.wdev->channel) ? "dynamic_ampdu_efficiency_adjust_5G"
                                                             : "dynamic_ampdu_efficiency_adjust_2G";
     u32 per = 0;
-    error_rate(pAd, band, &per);
+    ampdu_error_rate(pAd, band, &per);
     tuning.LastAmpduSuccessNum = pAd->Ampdu[band].Success;
     tuning.LastAmpduFailNum = pAd->Ampdu[band].Fail;
     if (per >= high_percent) {
         if (tuning.AmpduWdev && query_tx_burst_prio(pAd, traffic.wdev) >= BURST_STRONGER)
-            restore_aggregates(pAd, band);
+            restore_ampdu_settings(pAd, band);
         LOG(LOG_SEC, LOG_TRACE, "%s[%d]per=%lu\n", name, band, per);
         return;
     }
@@ -167,12 +167,12 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
     LOG(LOG_SEC, LOG_TRACE, "%s[%d]per=%lu,tx=%d M,(%d,%d,%d)\n\r", name, band, per, traffic.best_tx,
         tuning.AmpduWdev != 0, tuning.TxopWdev != 0, txop);
     if (txop) {
-        raise_tx_burst(pAd, tuning, traffic.best_wdev, txop);
+        enlarge_ampdu_and_txop(pAd, tuning, traffic.best_wdev, txop);
         return;
     }
     if (tuning.AmpduWdev)
-        restore_aggregates(pAd, band);
-    set_burst(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
+        restore_ampdu_settings(pAd, band);
+    set_tx_burst_interface(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
     tuning.Txop = 0;
 }
 
@@ -191,7 +191,7 @@ void update_rdg_and_burst_mode(VSMP_ADAPTER *pAd)
 
 } // namespace
 
-void count_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY &entry)
+void add_station_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 mostly = 71, burst_from = 51; // percent, Mbit/s
     BAND_TRAFFIC &traffic = all->band[HcGetBandByWdev(entry.wdev)];
@@ -227,20 +227,20 @@ void tune_transmission(VSMP_ADAPTER *pAd, const TRAFFIC &all)
     for (u32 i = 0; i < MAX_APCLI_NUM; i++)
         if (const LINK_TRAFFIC &link = all.link[i]; link.is_up)
             apcli_dync_txop_alg(pAd, &pAd->ApCfg.ApCliTab[i].wdev, mbit(link.tx), mbit(link.rx));
-    set_burst(pAd, &pAd->SingleReceiverBurstWdev, all.burst_stations == 1 ? all.burst_wdev : nullptr, BURST_SINGLE,
-              0xFE);
+    set_tx_burst_interface(pAd, &pAd->SingleReceiverBurstWdev, all.burst_stations == 1 ? all.burst_wdev : nullptr,
+                           BURST_SINGLE, 0xFE);
     for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
         const BAND_TRAFFIC &traffic = all.band[band];
-        set_burst(pAd, &pAd->ApTxTuning[band].ManyReceiversBurstWdev,
-                  traffic.heavy == HEAVY_MAX ? traffic.heavy_wdev : nullptr, BURST_HEAVY, 0);
+        set_tx_burst_interface(pAd, &pAd->ApTxTuning[band].ManyReceiversBurstWdev,
+                               traffic.heavy == HEAVY_MAX ? traffic.heavy_wdev : nullptr, BURST_HEAVY, 0);
     }
     if (!all.band[0].heavy != !all.band[1].heavy) {
         const u32 band = all.band[0].heavy ? 0 : 1;
         dynamic_amsdu_protect_adjust(pAd, all.band[band], all);
-        adjust_rts(pAd, band, all.band[band].heavy_wdev);
+        switch_rts_by_error_rate(pAd, band, all.band[band].heavy_wdev);
     }
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         if (all.band[band].stations)
-            adjust_aggregates(pAd, band, all.band[band]);
+            adjust_ampdu_and_txop(pAd, band, all.band[band]);
     update_rdg_and_burst_mode(pAd);
 }

@@ -26,5 +26,5 @@ struct TRAFFIC { // of one second
     LINK_TRAFFIC link[MAX_APCLI_NUM];
 };
 
-void count_traffic(VSMP_ADAPTER *, TRAFFIC *, const MAC_TABLE_ENTRY &);
+void add_station_traffic(VSMP_ADAPTER *, TRAFFIC *, const MAC_TABLE_ENTRY &);
 void tune_transmission(VSMP_ADAPTER *, const TRAFFIC &); // from a timer

@@ -121,7 +121,7 @@ const REPT_CLI_ENTRY *find_receiving_repeater_client(VSMP_ADAPTER *pAd, NDIS_PAC
 
 static bool ignores_group_frames_on_link(const NetDevice *link)
 {
-    return VsmpOSNetDevIsBridged(link) && another_carries_group_frames(VsmpOsGetNetDevWdev(link));
+    return VsmpOSNetDevIsBridged(link) && another_link_forwards_group_frames(VsmpOsGetNetDevWdev(link));
 }
 
 int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)

@@ -33,7 +33,7 @@ int IPMacTable_init(MAT_CFG *pMatCfg)
         LOG(LOG_CLIENT, LOG_TRACE, "%s(): IPMacTable already inited!\n", __func__);
         return TRUE;
     }
-    return mat_add_default(pMatCfg, pMatCfg->IPMacTable);
+    return mat_add_default_entry(pMatCfg, pMatCfg->IPMacTable);
 }
 
 int IPMacTable_release(MAT_CFG *pMatCfg)
@@ -46,8 +46,8 @@ int IPMacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, u32 addr)
 {
     if (!mat_is_usable(pMatCfg->IPMacTable))
         return FALSE;
-    IPMAC_ENTRY *entry = mat_learn(pMatCfg, pMatCfg->IPMacTable, bucket_of(addr), AGE_LIMIT,
-                                   [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
+    IPMAC_ENTRY *entry = mat_find_or_add(pMatCfg, pMatCfg->IPMacTable, bucket_of(addr), AGE_LIMIT,
+                                         [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
     if (!entry)
         return FALSE;
     entry->ipAddr = addr;
@@ -65,7 +65,7 @@ const u8 *IPMacTableLookUp(MAT_TABLE<IPMAC_ENTRY> *table, u32 addr)
         return table->group_addr;
     }
     const IPMAC_ENTRY *entry =
-        mat_find(table, bucket_of(addr), [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
+        mat_find_and_refresh(table, bucket_of(addr), [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
     return entry ? entry->macAddr : table->slot[MAT_DEFAULT_SLOT]->macAddr;
 }
 
@@ -99,7 +99,7 @@ void update_udp_checksum(NDIS_PACKET *pkt, std::span<u8> udp)
 
 // Asks the DHCP server to broadcast its answer. The root access point may have no station with the hardware address in
 // the request, and a unicast answer would be lost. False: nothing has changed.
-bool request_broadcast_reply(std::span<u8> udp)
+bool set_dhcp_broadcast_flag(std::span<u8> udp)
 {
     const FrameView view{udp};
     if (view.get_be16(FLAGS_AT) == DHCP_BROADCAST_FLAG)
@@ -165,7 +165,7 @@ REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, 
 
 // The connected repeater client of a host. Null: none. All DHCP requests of the host name it, over whichever link they
 // go: a server refuses to renew a lease for another hardware address.
-REPT_CLI_ENTRY *find_connected_client_of_host(VSMP_ADAPTER *pAd, const u8 *host)
+REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client =
         uses_repeater_client_addresses(pAd->ApCfg) ? find_repeater_client_on_any_card(pAd, TRUE, host) : nullptr;
@@ -187,10 +187,10 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
 
     const std::span<u8> udp = find_dhcp_datagram(work, ip_at, CLIENT_PORT, SERVER_PORT);
     LOG(LOG_CLIENT, LOG_TRACE, "is bootp packet! bootpFlag=0x%x\n", FrameView{udp}.get_be16(FLAGS_AT));
-    REPT_CLI_ENTRY *proxy = find_connected_client_of_host(pMatCfg->pPriv, &udp[CLIENT_ADDR_AT]);
+    REPT_CLI_ENTRY *proxy = find_connected_repeater_client(pMatCfg->pPriv, &udp[CLIENT_ADDR_AT]);
     const bool answer_finds_it =
         proxy && same_address(own, proxy->FakeMac) && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
-    const bool changed = !answer_finds_it && request_broadcast_reply(udp);
+    const bool changed = !answer_finds_it && set_dhcp_broadcast_flag(udp);
     if (proxy) {
         os_move_mem(&udp[CLIENT_ADDR_AT], proxy->FakeMac, ADDR_LEN);
         replace_address_in_client_id(udp, proxy);

@@ -21,7 +21,7 @@ int IPv6MacTable_init(MAT_CFG *pMatCfg)
         LOG(LOG_CLIENT, LOG_TRACE, "%s(): IPv6MacTable already inited!\n", __func__);
         return TRUE;
     }
-    return mat_add_default(pMatCfg, pMatCfg->IPv6MacTable);
+    return mat_add_default_entry(pMatCfg, pMatCfg->IPv6MacTable);
 }
 
 int IPv6MacTable_release(MAT_CFG *pMatCfg)
@@ -41,7 +41,8 @@ void IPv6MacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, const u8 *addr)
         addr[0] != 0xFF && !is_zero({addr, ADDRESS_LEN}) && !os_equal_mem(addr, IPV6_LOOPBACKADDR, ADDRESS_LEN);
     if (!names_a_host || !is_host(mac) || !mat_is_usable(pMatCfg->IPv6MacTable))
         return;
-    IPV6MAC_ENTRY *entry = mat_learn(pMatCfg, pMatCfg->IPv6MacTable, bucket_of(addr), AGE_LIMIT, has_address(addr));
+    IPV6MAC_ENTRY *entry =
+        mat_find_or_add(pMatCfg, pMatCfg->IPv6MacTable, bucket_of(addr), AGE_LIMIT, has_address(addr));
     if (!entry) {
         LOG(LOG_CLIENT, LOG_ERROR, "IPv6MacTableUpdate():Insertion failed!\n");
         return;
@@ -181,7 +182,7 @@ const u8 *MATProto_IPv6_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
         os_move_mem(table->group_addr + 2, dest + 12, 4);
         return table->group_addr;
     }
-    const IPV6MAC_ENTRY *entry = mat_find(table, bucket_of(dest), has_address(dest));
+    const IPV6MAC_ENTRY *entry = mat_find_and_refresh(table, bucket_of(dest), has_address(dest));
     return entry ? entry->macAddr : table->slot[MAT_DEFAULT_SLOT]->macAddr;
 }
 

@@ -39,7 +39,7 @@ int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *
     if (!mat_is_usable(pMatCfg->SesMacTable))
         return FALSE;
     // A session number of one server belongs to one host: the latest one.
-    SESMAC_ENTRY *entry = mat_learn(
+    SESMAC_ENTRY *entry = mat_find_or_add(
         pMatCfg, pMatCfg->SesMacTable, session % MAT_BUCKET_NUM, SESSION_AGE_LIMIT,
         [=](const SESMAC_ENTRY &known) { return known.sesID == session && same_address(known.outMac, outer); });
     if (!entry)
@@ -54,7 +54,7 @@ const u8 *getInMacByOutMacFromSesMacTb(MAT_TABLE<SESMAC_ENTRY> *table, const u8 
 {
     if (!mat_is_usable(table))
         return nullptr;
-    const SESMAC_ENTRY *entry = mat_find(table, session % MAT_BUCKET_NUM, [=](const SESMAC_ENTRY &known) {
+    const SESMAC_ENTRY *entry = mat_find_and_refresh(table, session % MAT_BUCKET_NUM, [=](const SESMAC_ENTRY &known) {
         return known.sesID == session && same_address(known.outMac, outer);
     });
     if (!entry)
@@ -85,14 +85,14 @@ struct Key {
 };
 
 // Behind the header, and no longer than the frame.
-std::span<const u8> payload_of(FrameView pppoe)
+std::span<const u8> pppoe_payload_of(FrameView pppoe)
 {
     const FrameView payload = pppoe.from(HEADER_LEN);
     return payload.left.first(std::min<u32>(pppoe.get_be16(PAYLOAD_LEN_AT), payload.size()));
 }
 
 // The value of the first such tag that has one. Else empty.
-std::span<const u8> find_tag(std::span<const u8> payload, u16 type)
+std::span<const u8> find_pppoe_tag(std::span<const u8> payload, u16 type)
 {
     FrameView left{payload};
     while (left.has(TAG_HEADER_LEN)) {
@@ -105,7 +105,7 @@ std::span<const u8> find_tag(std::span<const u8> payload, u16 type)
     return {};
 }
 
-void change_payload_len(std::span<u8> pppoe, s32 by)
+void change_pppoe_payload_len(std::span<u8> pppoe, s32 by)
 {
     const be16 len = u16(FrameView{pppoe}.get_be16(PAYLOAD_LEN_AT) + by);
     os_move_mem(&pppoe[PAYLOAD_LEN_AT], &len, sizeof len);
@@ -114,7 +114,7 @@ void change_payload_len(std::span<u8> pppoe, s32 by)
 // Adds our tag behind the others. Returns the packet, or a copy that has room for the tag. Null: no memory.
 NDIS_PACKET *add_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTRY &entry)
 {
-    const u32 tag_at = pppoe_at + HEADER_LEN + u32(payload_of(view_of(pkt).from(pppoe_at)).size());
+    const u32 tag_at = pppoe_at + HEADER_LEN + u32(pppoe_payload_of(view_of(pkt).from(pppoe_at)).size());
     NDIS_PACKET *work = copy_packet_if_shared(pkt, OUR_TAG_LEN);
     if (!work)
         return nullptr;
@@ -125,7 +125,7 @@ NDIS_PACKET *add_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC
     const be16 header[] = {type, u16(UID_LEN)};
     os_move_mem(&frame[tag_at], header, sizeof header);
     os_move_mem(&frame[tag_at + sizeof header], entry.uIDStr, UID_LEN);
-    change_payload_len(frame.subspan(pppoe_at), OUR_TAG_LEN);
+    change_pppoe_payload_len(frame.subspan(pppoe_at), OUR_TAG_LEN);
     return work;
 }
 
@@ -134,19 +134,18 @@ void remove_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, const u8 *value)
     const std::span<u8> frame = bytes_of(pkt);
     const u32 behind = u32(value - frame.data()) + UID_LEN;
     os_move_mem(&frame[behind - OUR_TAG_LEN], frame.data() + behind, u32(frame.size()) - behind);
-    change_payload_len(frame.subspan(pppoe_at), -s32(OUR_TAG_LEN));
+    change_pppoe_payload_len(frame.subspan(pppoe_at), -s32(OUR_TAG_LEN));
     packet_trim(pkt, pkt->len - OUR_TAG_LEN);
 }
 
 // --- the discovery stage -------------------------------------------------------------------------------------------
-u16 session_of(FrameView pppoe) { return pppoe.get_be16(SESSION_AT); }
+u16 pppoe_session_of(FrameView pppoe) { return pppoe.get_be16(SESSION_AT); }
 
-UIDMAC_ENTRY *learn_host(MAT_CFG *pMatCfg, const u8 *mac, const Key &key)
+UIDMAC_ENTRY *learn_pppoe_host(MAT_CFG *pMatCfg, const u8 *mac, const Key &key)
 {
-    UIDMAC_ENTRY *entry =
-        mat_learn(pMatCfg, pMatCfg->UidMacTable, key.bucket(), DISCOVERY_AGE_LIMIT, [&](const UIDMAC_ENTRY &known) {
-            return key.matches_entry(known) && same_address(known.macAddr, mac);
-        });
+    UIDMAC_ENTRY *entry = mat_find_or_add(
+        pMatCfg, pMatCfg->UidMacTable, key.bucket(), DISCOVERY_AGE_LIMIT,
+        [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known) && same_address(known.macAddr, mac); });
     if (!entry)
         return nullptr;
     os_move_mem(entry->uIDStr, key.uid, UID_LEN);
@@ -163,13 +162,13 @@ NDIS_PACKET *MATProto_PPPoEDis_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_
         return nullptr;
 
     if (code == PADS)
-        SesMacTableUpdate(pMatCfg, source, session_of(pppoe), dest);
+        SesMacTableUpdate(pMatCfg, source, pppoe_session_of(pppoe), dest);
     if (!mat_is_usable(pMatCfg->UidMacTable))
         return nullptr;
     const u16 type = from_server ? AC_COOKIE : HOST_UNIQ;
-    const std::span<const u8> tag = find_tag(payload_of(pppoe), type);
+    const std::span<const u8> tag = find_pppoe_tag(pppoe_payload_of(pppoe), type);
     const std::span<const u8> address{from_server ? dest : source, ADDR_LEN};
-    UIDMAC_ENTRY *entry = learn_host(pMatCfg, source, Key(tag.empty() ? address : tag));
+    UIDMAC_ENTRY *entry = learn_pppoe_host(pMatCfg, source, Key(tag.empty() ? address : tag));
     if (!entry)
         return nullptr;
     entry->isSrv = from_server;
@@ -184,7 +183,7 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
 {
     const FrameView pppoe = view_of(pkt).from(pppoe_at);
     const u8 code = pppoe.byte(1);
-    const u16 session = session_of(pppoe);
+    const u16 session = pppoe_session_of(pppoe);
     if (!pppoe.has(HEADER_LEN) || pppoe.byte(0) != VERSION_AND_TYPE)
         return nullptr;
     if (code == PADT)
@@ -193,12 +192,12 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
     if ((!from_server && code != PADR) || !mat_is_usable(pMatCfg->UidMacTable))
         return nullptr;
 
-    const std::span<const u8> tag = find_tag(payload_of(pppoe), from_server ? HOST_UNIQ : AC_COOKIE);
+    const std::span<const u8> tag = find_pppoe_tag(pppoe_payload_of(pppoe), from_server ? HOST_UNIQ : AC_COOKIE);
     if (tag.empty())
         return nullptr;
     const Key key(tag);
-    const UIDMAC_ENTRY *entry = mat_find(pMatCfg->UidMacTable, key.bucket(),
-                                         [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known); });
+    const UIDMAC_ENTRY *entry = mat_find_and_refresh(
+        pMatCfg->UidMacTable, key.bucket(), [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known); });
     if (!entry)
         return nullptr;
     if (entry->uIDAddbyUs && tag.size() == UID_LEN) // a longer one only begins like ours
@@ -216,7 +215,7 @@ const u8 *MATProto_PPPoESes_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
 {
     const FrameView pppoe = view_of(pkt).from(pppoe_at);
     return pppoe.has(HEADER_LEN)
-               ? getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_address_of(pkt), session_of(pppoe))
+               ? getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_address_of(pkt), pppoe_session_of(pppoe))
                : nullptr;
 }
 

@@ -22,7 +22,7 @@ bool mat_is_usable(const MAT_TABLE<Entry> *table)
 
 // Takes the entry that a link points to out of its chain.
 template <class Entry>
-void mat_remove(MAT_TABLE<Entry> *table, Entry **link)
+void mat_remove_entry(MAT_TABLE<Entry> *table, Entry **link)
 {
     Entry *entry = *link;
     *link = entry->next;
@@ -33,7 +33,7 @@ void mat_remove(MAT_TABLE<Entry> *table, Entry **link)
 
 // The first entry of the bucket for which "is" holds; null: none. Its age begins again at 0.
 template <class Entry, class Is>
-Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
+Entry *mat_find_and_refresh(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 {
     Entry *entry = table->slot[bucket];
     while (entry && !is(*entry))
@@ -46,7 +46,7 @@ Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 // The entry that is() is true for, or a new one, which the caller fills in. It becomes the first of its bucket. Null:
 // no memory.
 template <class Entry, class Is>
-Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
+Entry *mat_find_or_add(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     if (table->last && is(*table->last)) {
@@ -59,7 +59,7 @@ Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u3
     while (*link && !is(**link)) {
         const s32 age = s32(now - (*link)->lastTime);
         if (age > s32(age_limit)) {
-            mat_remove(table, link);
+            mat_remove_entry(table, link);
             continue;
         }
         if (age > s32(now - (*oldest)->lastTime))
@@ -73,7 +73,7 @@ Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u3
         *link = entry->next;
     } else {
         if (num >= MAT_BUCKET_ENTRY_MAX)
-            mat_remove(table, oldest);
+            mat_remove_entry(table, oldest);
         entry = MATDBEntryAlloc<Entry>(pMatCfg);
         if (!entry)
             return nullptr;
@@ -101,7 +101,7 @@ bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 
 // Adds the entry for unknown addresses, which makes the table valid.
 template <class Entry>
-int mat_add_default(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
+int mat_add_default_entry(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {
     auto *unknown_host = MATDBEntryAlloc<Entry>(pMatCfg);
     if (!unknown_host) {
@@ -122,7 +122,7 @@ void mat_release(MAT_TABLE<Entry> **table)
     (*table)->valid = FALSE;
     for (Entry *&first : (*table)->slot)
         while (first)
-            mat_remove(*table, &first);
+            mat_remove_entry(*table, &first);
     os_free_mem(*table);
     *table = nullptr;
 }

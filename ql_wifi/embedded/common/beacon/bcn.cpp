@@ -114,7 +114,7 @@ static bool needs_obss_scan(const FrameContext &frame)
 }
 
 // The channels of the two classes that 40 MHz BSSs of the band belong to.
-static u32 write_channel_reports(const FrameContext &, std::span<u8> room)
+static u32 write_ap_channel_reports(const FrameContext &, std::span<u8> room)
 {
     constexpr u8 reports[] = {51, 8, 32, 1, 2, 3, 4, 5, 6, 7, 51, 8, 33, 5, 6, 7, 8, 9, 10, 11};
     if (room.size() < sizeof reports)
@@ -140,7 +140,7 @@ static constexpr ElementRow kElementsAfterTim[] = {
     {announces_channel_switch, write_channel_switch},
     {announces_ext_channel_switch, write_ext_channel_switch},
     {announces_vht_channel_switch, write_channel_switch_wrapper},
-    {uses_all_2g_modes, write_channel_reports},
+    {uses_all_2g_modes, write_ap_channel_reports},
     {has_ext_rates, write_erp},
     {has_ext_rates, write_ext_rates},
     {nullptr, write_security_elements},
@@ -164,12 +164,12 @@ static u32 ComposeBcnPktHead(const FrameContext &frame, std::span<u8> room)
     const BeaconFields fields{.interval = frame.pAd->CommonCfg.BeaconPeriod,
                               .capability = bss_of(wdev)->CapabilityInfo};
     const u32 length = MakeOutgoingFrame(room.data(), {{&header, sizeof header}, {&fields, sizeof fields}});
-    return length + write_elements(frame, kElementsBeforeTim, room.subspan(length));
+    return length + write_information_elements(frame, kElementsBeforeTim, room.subspan(length));
 }
 
 static u32 ComposeBcnPktTail(const FrameContext &frame, std::span<u8> room, u32 from)
 {
-    const u32 length = write_elements(frame, kElementsAfterTim, room.subspan(from));
+    const u32 length = write_information_elements(frame, kElementsAfterTim, room.subspan(from));
     BCN_BUF &buf = frame.wdev->bcn_buf;
     buf.CsaCount = 0;
     FrameView view{room.subspan(from, length)};
@@ -182,7 +182,7 @@ static u32 ComposeBcnPktTail(const FrameContext &frame, std::span<u8> room, u32 
     return length;
 }
 
-static std::span<u8> frame_room(const VSMP_ADAPTER *pAd, const BCN_BUF &buf)
+static std::span<u8> beacon_frame_room(const VSMP_ADAPTER *pAd, const BCN_BUF &buf)
 {
     const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
     const u32 size = buf.BcnUpdateMethod == BCN_UPDATE_BY_FW ? sizeof(BCN_OFFLOAD::frame) : BCN_PKT_SIZE;
@@ -194,7 +194,7 @@ static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
     BhOff alone;
     BCN_BUF &buf = wdev->bcn_buf;
     const FrameContext frame{.pAd = pAd, .wdev = wdev, .kind = FrameKind::Beacon, .channel = wdev->channel};
-    const std::span<u8> room = frame_room(pAd, buf);
+    const std::span<u8> room = beacon_frame_room(pAd, buf);
     u32 length = ComposeBcnPktHead(frame, room);
     buf.TimIELocationInBeacon = u16(length);
     length += BcnTimUpdate(pAd, wdev, room.subspan(length));
@@ -215,7 +215,7 @@ static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 // Whatever narrows or widens a BSS ends in a new beacon. Who hears it gets nothing wider from now on.
 static void update_stations_to_bss_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    update_station_widths(pAd, wdev);
+    update_station_operating_modes(pAd, wdev);
     may_fail(send_changed_bss_record(pAd, wdev)); // it is told again
 }
 
@@ -310,7 +310,7 @@ void set_ht_width(WDEV *wdev, bool narrow)
     wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
 }
 
-static void apply_ht_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
+static void update_ht_width_and_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
 {
     const u8 old_bw = wlan_operate_get_ht_bw(wdev), old_side = wlan_operate_get_ext_cha(wdev);
     set_ht_width(wdev, narrow);
@@ -329,7 +329,7 @@ void restore_40mhz_on_2g(VSMP_ADAPTER *pAd)
 
 // Narrows the networks, or gives them their width back. On 2.4 GHz the command thread widens: the radio first, then the
 // beacons.
-static void apply_ht_widths(VSMP_ADAPTER *pAd, bool is_busy)
+static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_use_20mhz(pAd, is_busy);
     if (!narrow && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_RESTORE_40MHZ, nullptr, 0) != STATUS_OK))
@@ -344,9 +344,9 @@ static void apply_ht_widths(VSMP_ADAPTER *pAd, bool is_busy)
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
             continue;
         if (!is_5g_channel(wdev->channel) && narrow)
-            apply_ht_width(pAd, wdev, true);
+            update_ht_width_and_beacon(pAd, wdev, true);
         else if (is_5g_channel(wdev->channel) && !is_asked_for && !is_busy && HcGetBwByRf(pAd, RF_CAP_5G) != BW_20)
-            apply_ht_width(pAd, wdev, false);
+            update_ht_width_and_beacon(pAd, wdev, false);
     }
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;
 }
@@ -358,7 +358,7 @@ static void updateBeaconRoutineCase(VSMP_ADAPTER *pAd)
     const bool is_busy = QBSS_LoadIsAlarmIssued(pAd);
     const bool has_news = pAd->CoexFlags & COEX_WIDTH_CHANGED && !pAd->CommonCfg.bForty_Mhz_Intolerant;
     if (ap.DtimCount == 0 && (has_news || is_busy))
-        apply_ht_widths(pAd, is_busy);
+        update_ht_widths_of_all_bss(pAd, is_busy);
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev)
             MakeBeacon(pAd, wdev, TRUE);

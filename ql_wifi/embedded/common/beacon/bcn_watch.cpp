@@ -56,7 +56,7 @@ static void log_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 mi
 // True: the firmware has confirmed the interface, no BSS record waits for a confirmation, and the radio has the channel
 // and the width that the beacons announce. If the firmware refuses any of this, an open fails. A restart may have no
 // caller to tell, so restart_band_if_bss_inactive repeats it.
-static bool is_served_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_bss_active_in_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); }; // of which 80+80 MHz side by side are one
@@ -67,21 +67,21 @@ static bool is_served_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True for a network that is up and that the firmware does not serve.
-static bool is_unserved_network(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_bss_inactive_in_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_served_by_firmware(pAd, wdev);
+    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_bss_active_in_firmware(pAd, wdev);
 }
 
-static bool is_band_changing(const VSMP_ADAPTER *pAd)
+static bool is_any_band_changing(const VSMP_ADAPTER *pAd)
 {
     return pAd->ApScanRunning || pAd->bBssCoexScanning || pAd->ChannelSetBusy || pAd->ApCfg.IsRestarting ||
            ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
 }
 
-static const WDEV *find_unserved_network(VSMP_ADAPTER *pAd, u8 band)
+static const WDEV *find_bss_inactive_in_firmware(VSMP_ADAPTER *pAd, u8 band)
 {
     for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_unserved_network(pAd, wdev))
+        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_bss_inactive_in_firmware(pAd, wdev))
             return wdev;
     return nullptr;
 }
@@ -92,11 +92,11 @@ static void restart_band_if_bss_inactive(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u8 dead_s_max = 4, restarts_max = 3;
     BCN_WATCH &watch = pAd->BcnWatch[band];
-    if (is_band_changing(pAd)) {
+    if (is_any_band_changing(pAd)) {
         watch.UnservedSeconds = 0;
         return;
     }
-    const WDEV *wdev = find_unserved_network(pAd, band);
+    const WDEV *wdev = find_bss_inactive_in_firmware(pAd, band);
     if (!wdev) {
         watch.UnservedSeconds = watch.Restarts = 0;
         return;

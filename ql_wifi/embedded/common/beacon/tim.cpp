@@ -27,7 +27,7 @@ void set_tim_bit(MBSS_ENTRY *bss, u16 aid, bool on)
     byte = u8(on ? byte | bit : byte & ~bit);
 }
 
-static u8 station_bits_in(const BCN_BUF &buf, u32 byte)
+static u8 tim_station_bits(const BCN_BUF &buf, u32 byte)
 {
     return byte ? buf.TimBitmaps[byte] : u8(buf.TimBitmaps[0] & ~GROUP_TRAFFIC);
 }
@@ -36,9 +36,9 @@ u32 BcnTimUpdate(VSMP_ADAPTER *pAd, const WDEV *wdev, std::span<u8> room)
 {
     const BCN_BUF &buf = wdev->bcn_buf;
     u32 first = 0, last = sizeof buf.TimBitmaps - 1;
-    while (last > 0 && !station_bits_in(buf, last))
+    while (last > 0 && !tim_station_bits(buf, last))
         last--;
-    while (first < last && !station_bits_in(buf, first))
+    while (first < last && !tim_station_bits(buf, first))
         first++;
     first &= ~1u;
 

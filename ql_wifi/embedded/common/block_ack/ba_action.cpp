@@ -65,7 +65,7 @@ WIRE_SIZE(BlockAckRequest, 20);
 
 // Bytes that the frame does not have read as 0.
 template <Wire Body>
-Body read_action_body(const MLME_QUEUE_ELEM *elem)
+Body read_ba_action_body(const MLME_QUEUE_ELEM *elem)
 {
     constexpr u32 at = 26;
     Body body;
@@ -75,8 +75,8 @@ Body read_action_body(const MLME_QUEUE_ELEM *elem)
     return body;
 }
 
-u8 receive_window(const VSMP_ADAPTER *pAd) { return u8(pAd->CommonCfg.BACapability & BA_CAP_RX_WINDOW); }
-u8 transmit_window(const VSMP_ADAPTER *pAd) { return u8((pAd->CommonCfg.BACapability & BA_CAP_TX_WINDOW) >> 8); }
+u8 max_rx_ba_window(const VSMP_ADAPTER *pAd) { return u8(pAd->CommonCfg.BACapability & BA_CAP_RX_WINDOW); }
+u8 max_tx_ba_window(const VSMP_ADAPTER *pAd) { return u8((pAd->CommonCfg.BACapability & BA_CAP_TX_WINDOW) >> 8); }
 bool may_send_amsdu(const VSMP_ADAPTER *pAd)
 {
     return (pAd->CommonCfg.BACapability & BA_CAP_AMSDU_ENABLE) && pAd->chipCap.hw_amsdu;
@@ -92,7 +92,7 @@ void send_delba(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 tid, bool as
                 const char *caller)
 {
     const Delba body{.tid_and_initiator = u16(tid << 12 | as_originator << 11), .reason = REASON_TIMEOUT};
-    if (send_action(pAd, entry, CATEGORY_BLOCK_ACK, DELBA, body) == STATUS_NO_RESOURCE)
+    if (send_action_frame(pAd, entry, CATEGORY_BLOCK_ACK, DELBA, body) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, no_memory, caller);
 }
 constexpr const char *NO_MEMORY = "%s():alloc memory failed!";
@@ -197,7 +197,7 @@ static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
         BATableFreeOriEntry(pAd, u16(&ba - pAd->BATable.BAOriEntry));
         return;
     }
-    ADDBA_REQ_MSG request{.Wcid = ba.Wcid, .BaBufSize = receive_window(pAd), .TID = ba.TID, .Token = ba.Token};
+    ADDBA_REQ_MSG request{.Wcid = ba.Wcid, .BaBufSize = max_rx_ba_window(pAd), .TID = ba.TID, .Token = ba.Token};
     os_move_mem(request.Addr, pAd->MacTab.Content[ba.Wcid].Addr, ADDR_LEN);
     MlmeEnqueue(pAd, ACTION_STATE_MACHINE, ACT_MSG_MLME_ADDBA, sizeof request, &request, 0);
     MlmeWakeUp(pAd);
@@ -228,7 +228,7 @@ void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 t
     ba->ORI_BA_Status = ORI_BA_WAIT_RSP;
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;
-    ba->BAWinSize = transmit_window(pAd);
+    ba->BAWinSize = max_tx_ba_window(pAd);
     ba->Sequence = next_tid_sequence_number(pAd, pEntry->wcid, tid);
     ba->TimeOutValue = timeout;
     ba->Token = 1;
@@ -263,7 +263,7 @@ void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
                             .ba_params = ba_parameters(may_send_amsdu(pAd), request.TID, request.BaBufSize),
                             .timeout = request.TimeOutValue,
                             .start = u16(next_tid_sequence_number(pAd, request.Wcid, request.TID) << 4)};
-    if (send_action(pAd, entry, {CATEGORY_BLOCK_ACK, ADDBA_REQUEST, &body, sizeof body, MM_QUEUE_DATA_RING}) ==
+    if (send_action_frame(pAd, entry, {CATEGORY_BLOCK_ACK, ADDBA_REQUEST, &body, sizeof body, MM_QUEUE_DATA_RING}) ==
         STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() allocate memory failed ");
 }
@@ -297,7 +297,7 @@ void PeerAddBARspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || !PeerAddBARspActionSanity(pAd, elem->Msg, elem->MsgLen))
         return;
-    const auto answer = read_action_body<AddbaResponse>(elem);
+    const auto answer = read_ba_action_body<AddbaResponse>(elem);
     const u8 tid = tid_of_parameters(answer.ba_params);
     if (tid >= TID_NUM)
         return;
@@ -327,7 +327,7 @@ void SendRefreshBAR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
                               .start = u16(next_tid_sequence_number(pAd, pEntry->wcid, tid) << 4)};
         os_move_mem(frame.receiver, pEntry->Addr, ADDR_LEN);
         os_move_mem(frame.sender, from.addr, ADDR_LEN);
-        if (send_frame(pAd, MM_QUEUE_DATA_RING, {{&frame, sizeof frame}}) == STATUS_NO_RESOURCE) {
+        if (build_and_send_mgmt_frame(pAd, MM_QUEUE_DATA_RING, {{&frame, sizeof frame}}) == STATUS_NO_RESOURCE) {
             LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() allocate memory failed ");
             return;
         }
@@ -369,7 +369,7 @@ static bool lacks_frame_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEU
 
 static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaRequest &wish)
 {
-    const u8 tid = tid_of_parameters(wish.ba_params), most = receive_window(pAd),
+    const u8 tid = tid_of_parameters(wish.ba_params), most = max_rx_ba_window(pAd),
              wanted = window_of_parameters(wish.ba_params);
     BhLock guard{pAd->BATableLock};
     if (!is_active_peer(pEntry))
@@ -428,16 +428,16 @@ void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         PMF_MlmeSAQueryReq(pAd, entry);
         return;
     }
-    const auto wish = read_action_body<AddbaRequest>(elem);
+    const auto wish = read_ba_action_body<AddbaRequest>(elem);
     const u16 status = handle_addba_request(pAd, entry, elem, wish);
-    const u8 most = receive_window(pAd), wanted = window_of_parameters(wish.ba_params);
+    const u8 most = max_rx_ba_window(pAd), wanted = window_of_parameters(wish.ba_params);
     const bool amsdu = status == ACCEPTED && wish.ba_params & BA_PARAM_AMSDU && pAd->chipCap.hw_amsdu;
     const AddbaResponse answer{
         .token = wish.token,
         .status = status,
         .ba_params = ba_parameters(amsdu, tid_of_parameters(wish.ba_params), wanted ? std::min(wanted, most) : most),
         .timeout = 0};
-    if (send_action(pAd, entry, CATEGORY_BLOCK_ACK, ADDBA_RESPONSE, answer) == STATUS_NO_RESOURCE)
+    if (send_action_frame(pAd, entry, CATEGORY_BLOCK_ACK, ADDBA_RESPONSE, answer) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "ACTION - PeerBAAction() allocate memory failed ");
 }
 
@@ -447,7 +447,7 @@ void PeerDelBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || !PeerDelBAActionSanity(pAd, elem->Wcid, elem->Msg, elem->MsgLen))
         return;
-    const auto end = read_action_body<Delba>(elem);
+    const auto end = read_ba_action_body<Delba>(elem);
     const u8 tid = u8(end.tid_and_initiator >> 12);
     if (end.tid_and_initiator >> 11 & 1) {
         BARecSessionTearDown(pAd, entry->wcid, tid, TRUE);

@@ -18,7 +18,7 @@ struct PEER_ARG {
 static PEER_ARG read_peer_argument(VSMP_ADAPTER *pAd, const char *text, s32 most) // "aa:bb:cc:dd:ee:ff-5"
 {
     u8 addr[ADDR_LEN];
-    const char *rest = read_address(text, addr);
+    const char *rest = parse_colon_mac(text, addr);
     if (!rest || rest[0] != '-' || !rest[1])
         return {};
     const u8 number = u8(os_str_tol(rest + 1, nullptr, 10));
@@ -53,7 +53,7 @@ static int Set_SendSMPSAction_Proc(VSMP_ADAPTER *pAd, char *value)
 // --- ends -----------------------------------------------------------------------------------------------------------
 struct DIRECTION {
     const char *by_address, *by_wcid;
-    void (*tear_down)(VSMP_ADAPTER *, u8 wcid, u8 tid);
+    void (*tear_down_ba_session)(VSMP_ADAPTER *, u8 wcid, u8 tid);
 };
 static constexpr DIRECTION kOriginator{
     "\nTear down Ori BA Session: Tid = %d\n", "tear down ori ba,wcid=%d,tid=%d\n\r",
@@ -61,20 +61,20 @@ static constexpr DIRECTION kOriginator{
     kRecipient{"\nTear down Rec BA Session: Tid = %d\n", "tear down rec ba,wcid=%d,tid=%d\n\r",
                [](VSMP_ADAPTER *pAd, u8 wcid, u8 tid) { BARecSessionTearDown(pAd, wcid, tid, FALSE); }};
 
-static int tear_down_by_address(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
+static int tear_down_ba_session_by_address(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
 {
     const PEER_ARG peer = read_peer_argument(pAd, text, TID_MAX);
     if (!peer.entry)
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, direction.by_address, peer.number);
-    direction.tear_down(pAd, peer.entry->wcid, peer.number);
+    direction.tear_down_ba_session(pAd, peer.entry->wcid, peer.number);
     return TRUE;
 }
 
-static int tear_down_by_wcid(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
+static int tear_down_ba_session_by_wcid(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
 {
     s32 numbers[2];
-    if (read_numbers(text, numbers) != 2)
+    if (parse_number_list(text, numbers) != 2)
         return FALSE;
     const u8 wcid = u8(numbers[0]), tid = u8(numbers[1]);
     if (tid > TID_MAX) {
@@ -86,24 +86,24 @@ static int tear_down_by_wcid(VSMP_ADAPTER *pAd, const char *text, const DIRECTIO
         return FALSE;
     }
     LOG(LOG_CFG, LOG_OFF, direction.by_wcid, wcid, tid);
-    direction.tear_down(pAd, wcid, tid);
+    direction.tear_down_ba_session(pAd, wcid, tid);
     return TRUE;
 }
 
 template <const DIRECTION &DIRECTION_OF>
-static int tear_down(VSMP_ADAPTER *pAd, char *value)
+static int tear_down_ba_session(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 address_and_minus = 18;
-    return (std::strlen(value) > address_and_minus ? tear_down_by_address : tear_down_by_wcid)(pAd, value,
-                                                                                               DIRECTION_OF);
+    return (std::strlen(value) > address_and_minus ? tear_down_ba_session_by_address
+                                                   : tear_down_ba_session_by_wcid)(pAd, value, DIRECTION_OF);
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"BASetup", Set_BASetup_Proc},
-    {"BAOriTearDown", tear_down<kOriginator>},
-    {"BARecTearDown", tear_down<kRecipient>},
+    {"BAOriTearDown", tear_down_ba_session<kOriginator>},
+    {"BARecTearDown", tear_down_ba_session<kRecipient>},
     {"SendMIMOPS", Set_SendSMPSAction_Proc},
-    {"BADecline", set_value<VALUE_ROW{
+    {"BADecline", run_setting_command<VALUE_ROW{
                       .field = &COMMON_CONFIG::BADecline, .most = 1, .line = "Set_BADecline_Proc::(BADecline=%d)\n"}>},
 };
 const COMMAND_FILE ba_cmds{.set = kSet};

@@ -20,7 +20,7 @@ namespace {
 constexpr u32 GAP_TIMEOUT = 10, FLUSH_ALL_TIMEOUT = 25; // ticks
 constexpr u16 NONE_DELIVERED = 0xFFFF;
 
-bool precedes(u32 a, u32 b) { return (a - b) & 0x800; }
+bool precedes_in_sequence(u32 a, u32 b) { return (a - b) & 0x800; }
 
 // --- the pool -------------------------------------------------------------------------------------------------------
 REORDERING_MPDU *alloc_reorder_block(VSMP_ADAPTER *pAd)
@@ -47,7 +47,7 @@ void free_reorder_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
 
 // --- what waits: the list's lock is held ----------------------------------------------------------------------------
 template <class Take>
-void release_block_packets(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
+void release_reorder_block_packets(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
 {
     for (REORDERING_MPDU *part = block, *next = block->AmsduList.head; part; part = next) {
         if (part != block)
@@ -58,9 +58,9 @@ void release_block_packets(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
     }
 }
 
-void deliver_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
+void deliver_reorder_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
 {
-    release_block_packets(pAd, block, [pAd](const REORDERING_MPDU &held) {
+    release_reorder_block_packets(pAd, block, [pAd](const REORDERING_MPDU &held) {
         NDIS_PACKET *pkt = held.pPacket;
         if (held.IsAmsdu)
             deaggregate_AMSDU_announce(pAd, pkt, pkt->data, pkt->len, held.OpMode);
@@ -69,7 +69,7 @@ void deliver_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
     });
 }
 
-REORDERING_MPDU *remove_first_block(BARecEntry *ba)
+REORDERING_MPDU *remove_first_reorder_block(BARecEntry *ba)
 {
     REORDERING_MPDU *block = ba->list.next;
     ba->list.next = block->next;
@@ -86,24 +86,25 @@ u16 ba_indicate_in_order(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
     u16 last = NONE_DELIVERED;
     while (ba->list.next && ba->list.next->Sequence == wrap_sequence_number(seq + 1u)) {
         last = seq = u16(ba->list.next->Sequence);
-        deliver_block(pAd, remove_first_block(ba));
+        deliver_reorder_block(pAd, remove_first_reorder_block(ba));
     }
     return last;
 }
 
 void ba_indicate_until(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
 {
-    while (ba->list.next && !precedes(seq, ba->list.next->Sequence))
-        deliver_block(pAd, remove_first_block(ba));
+    while (ba->list.next && !precedes_in_sequence(seq, ba->list.next->Sequence))
+        deliver_reorder_block(pAd, remove_first_reorder_block(ba));
 }
 
 // 0: there is one with this number.
 int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 {
     REORDERING_MPDU **at = &ba->list.next;
-    if (ba->list.tail && precedes(ba->list.tail->Sequence, block->Sequence)) // behind one gap many come in order
+    if (ba->list.tail &&
+        precedes_in_sequence(ba->list.tail->Sequence, block->Sequence)) // behind one gap many come in order
         at = &ba->list.tail->next;
-    while (*at && precedes((*at)->Sequence, block->Sequence))
+    while (*at && precedes_in_sequence((*at)->Sequence, block->Sequence))
         at = &(*at)->next;
     if (*at && (*at)->Sequence == block->Sequence)
         return 0;
@@ -124,7 +125,7 @@ void restart_gap_timer(BARecEntry *ba, u32 now)
 }
 
 // All up to this number has gone up or never will; what waited for that goes up.
-void advance_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
+void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
 {
     ba->LastIndSeq = seq;
     if (!ba->list.qlen)
@@ -143,8 +144,8 @@ void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now
         return;
     LOG(LOG_MGMT, LOG_INFO, "PreviosAmsduMiss or only one MSDU in AMPDU");
     ba->AmsduBlock = nullptr;
-    if (ba->LastCheck == PASSED && precedes(ba->LastIndSeq, ba->PrevSN))
-        advance_window(pAd, ba, ba->PrevSN, now);
+    if (ba->LastCheck == PASSED && precedes_in_sequence(ba->LastIndSeq, ba->PrevSN))
+        advance_reorder_window(pAd, ba, ba->PrevSN, now);
 }
 
 void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 now)
@@ -156,11 +157,11 @@ void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 no
         LOG(LOG_MGMT, LOG_TRACE, "timeout[%d] (%08lx-%08lx = %d > %d): %x, flush all!\n ", ba->list.qlen, now,
             ba->LastIndTime, waited, FLUSH_ALL_TIMEOUT, ba->LastIndSeq);
         do // but for those whose gap is young
-            advance_window(pAd, ba, u16(ba->list.next->Sequence), now);
+            advance_reorder_window(pAd, ba, u16(ba->list.next->Sequence), now);
         while (ba->list.next && now - ba->list.next->HeldSinceTick > GAP_TIMEOUT);
         return;
     }
-    advance_window(pAd, ba, wrap_sequence_number(ba->LastIndSeq + 1u), now);
+    advance_reorder_window(pAd, ba, wrap_sequence_number(ba->LastIndSeq + 1u), now);
     LOG(LOG_MGMT, LOG_TRACE, "%x, flush one!", ba->LastIndSeq);
 }
 
@@ -207,7 +208,7 @@ void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX
                                 frame.body.data(), u32(frame.body.size()), frame.header, tpid);
 }
 
-void prepare_held_packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+void prepare_packet_for_reordering(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     packet_marks(pRxBlk->pRxPacket).wdev_idx = wdev_idx;
     if (pRxBlk->Flags & fRX_HDR_TRANS)
@@ -226,7 +227,7 @@ struct ReceivedMpdu {
 };
 
 // A frame that does not wait takes along what waits before it.
-void deliver_without_holding(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
+void deliver_frames_up_to(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     {
         BhLock guard{pAd->ReorderListLock}; // the first parts of its A-MSDU may be among them
@@ -236,7 +237,7 @@ void deliver_without_holding(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMp
     }
     deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
     if (frame.is_last_subframe())
-        advance_window(pAd, ba, frame.seq, frame.now);
+        advance_reorder_window(pAd, ba, frame.seq, frame.now);
 }
 
 void drop_and_count_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame, u16 why)
@@ -247,7 +248,7 @@ void drop_and_count_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu 
     drop_received_frame(pAd, frame.pRxBlk);
 }
 
-void hold_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
+void store_frame_for_reordering(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     ba->LastCheck = HELD;
     const bool is_eapol = frame.pRxBlk->Flags & fRX_EAP;
@@ -256,7 +257,7 @@ void hold_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
         if (!is_eapol)
             LOG(LOG_MGMT, LOG_TRACE, "!!! (used:%d/free:%d) Can't allocate reordering mpdu blk", ba->list.qlen,
                 pAd->ReorderPool.freelist.count);
-        return deliver_without_holding(pAd, ba, frame);
+        return deliver_frames_up_to(pAd, ba, frame);
     }
 
     BhLock guard{pAd->ReorderListLock};
@@ -266,7 +267,7 @@ void hold_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
     block->IsAmsdu = is_whole_amsdu(frame.pRxBlk);
     block->pPacket = frame.pRxBlk->pRxPacket;
     if (ba->AmsduBlock) {
-        prepare_held_packet(pAd, frame.pRxBlk, frame.wdev_idx);
+        prepare_packet_for_reordering(pAd, frame.pRxBlk, frame.wdev_idx);
         auto &parts = ba->AmsduBlock->AmsduList;
         (parts.tail ? parts.tail->next : parts.head) = block;
         parts.tail = block;
@@ -281,53 +282,54 @@ void hold_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
         drop_received_frame(pAd, frame.pRxBlk);
         return;
     }
-    prepare_held_packet(pAd, frame.pRxBlk, frame.wdev_idx);
+    prepare_packet_for_reordering(pAd, frame.pRxBlk, frame.wdev_idx);
     ba->AmsduBlock = block;
     ASSERT_TEXT(ba->list.qlen <= ba->BAWinSize, "(pBAEntry->list.qlen >= 0) && (pBAEntry->list.qlen <= BAWinSize)");
 }
 
 // The parts of an A-MSDU share the fate of its first.
-void handle_next_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
+void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     if (ba->AmsduBlock)
-        return hold_frame(pAd, ba, frame);
+        return store_frame_for_reordering(pAd, ba, frame);
     if (ba->LastCheck == DUPLICATE || ba->LastCheck == TOO_OLD)
         return drop_and_count_frame(pAd, ba, frame, ba->LastCheck);
     deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
     if (!frame.is_last_subframe())
         return;
-    advance_window(pAd, ba, precedes(ba->LastIndSeq, frame.seq) ? frame.seq : ba->LastIndSeq, frame.now);
+    advance_reorder_window(pAd, ba, precedes_in_sequence(ba->LastIndSeq, frame.seq) ? frame.seq : ba->LastIndSeq,
+                           frame.now);
 }
 
 // The next frame to come proves whether the peer goes on where it is said to.
-void apply_announced_start(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
+void apply_pending_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const u16 start = ba->AnnouncedStart;
     const bool counts = ba->HasAnnouncedStart && ba->AnnouncedAfterSeq == ba->LastIndSeq;
     ba->HasAnnouncedStart = FALSE;
-    if (counts && !precedes(frame.seq, start))
-        advance_window(pAd, ba, wrap_sequence_number(start - 1u), frame.now);
+    if (counts && !precedes_in_sequence(frame.seq, start))
+        advance_reorder_window(pAd, ba, wrap_sequence_number(start - 1u), frame.now);
 }
 
 void handle_new_sequence_number(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
-    apply_announced_start(pAd, ba, frame);
+    apply_pending_bar_start(pAd, ba, frame);
     const u16 seq = frame.seq;
     if (seq == ba->LastIndSeq)
         return drop_and_count_frame(pAd, ba, frame, DUPLICATE);
-    if (precedes(seq, ba->LastIndSeq))
+    if (precedes_in_sequence(seq, ba->LastIndSeq))
         return drop_and_count_frame(pAd, ba, frame, TOO_OLD);
-    if (!precedes(seq, ba->LastIndSeq + ba->BAWinSize + 1u)) {
+    if (!precedes_in_sequence(seq, ba->LastIndSeq + ba->BAWinSize + 1u)) {
         LOG(LOG_MGMT, LOG_TRACE, "%lu: Refresh. Seq=0x%x, #RxPkt=%d. LastIndSeq=0x%x.", frame.now, seq, ba->list.qlen,
             ba->LastIndSeq);
-        advance_window(pAd, ba, wrap_sequence_number(u32(seq) - ba->BAWinSize), frame.now);
+        advance_reorder_window(pAd, ba, wrap_sequence_number(u32(seq) - ba->BAWinSize), frame.now);
     }
     if (seq != wrap_sequence_number(ba->LastIndSeq + 1u))
-        return hold_frame(pAd, ba, frame);
+        return store_frame_for_reordering(pAd, ba, frame);
     ba->LastCheck = PASSED;
     deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
     if (frame.is_last_subframe())
-        advance_window(pAd, ba, seq, frame.now);
+        advance_reorder_window(pAd, ba, seq, frame.now);
 }
 
 void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
@@ -338,7 +340,7 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
     const bool follows =
         frame.part && frame.part != SUBFRAME_FIRST && ba->PrevAmsduState >= SUBFRAME_MIDDLE && ba->PrevSN == frame.seq;
     if (follows) {
-        handle_next_subframe(pAd, ba, frame);
+        handle_next_amsdu_subframe(pAd, ba, frame);
     } else {
         ba->AmsduBlock = nullptr;
         handle_new_sequence_number(pAd, ba, frame);
@@ -360,8 +362,10 @@ u16 initial_last_sequence_number(VSMP_ADAPTER *pAd, const BARecEntry *ba, const 
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
     if (heard == frame.seq && frame.pRxBlk->pHeader[1] & FC1_RETRY) // its acknowledgement was lost
         return frame.seq;
-    const u16 last = heard >= 0 && precedes(ba->PrevSN, u32(heard)) ? wrap_sequence_number(u32(heard)) : ba->PrevSN;
-    const bool fits = precedes(last, frame.seq) && precedes(frame.seq, last + ba->BAWinSize + 1u);
+    const u16 last =
+        heard >= 0 && precedes_in_sequence(ba->PrevSN, u32(heard)) ? wrap_sequence_number(u32(heard)) : ba->PrevSN;
+    const bool fits =
+        precedes_in_sequence(last, frame.seq) && precedes_in_sequence(frame.seq, last + ba->BAWinSize + 1u);
     return fits ? last : wrap_sequence_number(frame.seq - 1u);
 }
 
@@ -384,14 +388,14 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     BhLock guard{pAd->ReorderListLock};
     while (ba->list.next) {
         ba->LastIndSeq = u16(ba->list.next->Sequence);
-        deliver_block(pAd, remove_first_block(ba));
+        deliver_reorder_block(pAd, remove_first_reorder_block(ba));
     }
     ASSERT_TEXT(ba->list.qlen == 0, "pBAEntry->list.qlen == 0");
     ba->AmsduBlock = nullptr;
 }
 
 // All others: apart, so that most frames need not pay for it.
-[[gnu::noinline]] static void find_place(VSMP_ADAPTER *pAd, BARecEntry *ba, RX_BLK *pRxBlk, u8 wdev_idx)
+[[gnu::noinline]] static void reorder_on_slow_path(VSMP_ADAPTER *pAd, BARecEntry *ba, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     const ReceivedMpdu frame{.pRxBlk = pRxBlk,
                              .wdev_idx = wdev_idx,
@@ -425,7 +429,7 @@ void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     if (BARecEntry *ba = find_rx_ba_session(pAd, *peer, pRxBlk->TID)) {
         const u16 seq = wrap_sequence_number(pRxBlk->SN);
         if (pRxBlk->PayloadFormat || !is_next_in_order(*ba, seq))
-            return find_place(pAd, ba, pRxBlk, wdev_idx);
+            return reorder_on_slow_path(pAd, ba, pRxBlk, wdev_idx);
         accept_next_in_order(ba, seq);
     }
     deliver_frame(pAd, pRxBlk, wdev_idx);
@@ -448,17 +452,17 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 
 // No cipher guards what the peer says here, and whatever lies behind the window is dropped as too old. So it moves no
 // further than frames prove: those that wait, or the next to come.
-static void apply_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
+static void handle_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
 {
     u16 last = ba->LastIndSeq;
     const REORDERING_MPDU *held = ba->list.next;
-    for (; held && precedes(held->Sequence, start); held = held->next)
+    for (; held && precedes_in_sequence(held->Sequence, start); held = held->next)
         last = u16(held->Sequence);
     if (held)
         last = wrap_sequence_number(start - 1u);
     if (last != ba->LastIndSeq)
-        advance_window(pAd, ba, last, VSMP_GetCurrentSystemTime(nullptr));
-    ba->HasAnnouncedStart = precedes(ba->LastIndSeq, start - 1u);
+        advance_reorder_window(pAd, ba, last, VSMP_GetCurrentSystemTime(nullptr));
+    ba->HasAnnouncedStart = precedes_in_sequence(ba->LastIndSeq, start - 1u);
     ba->AnnouncedStart = start;
     ba->AnnouncedAfterSeq = ba->LastIndSeq;
 }
@@ -483,8 +487,8 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
         return FALSE;
     const u16 start = request.get_le16(start_at) >> 4;
     CheckAmsduMiss(pAd, start, SUBFRAME_FIRST, ba, VSMP_GetCurrentSystemTime(nullptr));
-    if (precedes(ba->LastIndSeq, start))
-        apply_bar_start(pAd, ba, start);
+    if (precedes_in_sequence(ba->LastIndSeq, start))
+        handle_bar_start(pAd, ba, start);
     return TRUE;
 }
 
@@ -542,8 +546,9 @@ void ba_reordering_resource_release(VSMP_ADAPTER *pAd)
     for (BARecEntry &ba : pAd->BATable.BARecEntry) {
         BhLock guard{pAd->ReorderListLock};
         while (ba.list.next)
-            release_block_packets(pAd, remove_first_block(&ba),
-                                  [pAd](const REORDERING_MPDU &held) { VSMPFreeNdisPacket(pAd, held.pPacket); });
+            release_reorder_block_packets(pAd, remove_first_reorder_block(&ba), [pAd](const REORDERING_MPDU &held) {
+                VSMPFreeNdisPacket(pAd, held.pPacket);
+            });
     }
     os_free_mem(pAd->ReorderPool.mem);
     os_zero_mem(&pAd->ReorderPool, sizeof pAd->ReorderPool);

@@ -69,7 +69,7 @@ void set_vht_centre(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
     entry->CentralChannel = vht.Centre0;
 }
 
-void set_ht_and_vht(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list)
+void copy_ht_and_vht_elements(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list)
 {
     entry->HtCapabilityLen = entry->AddHtInfoLen = entry->VhtCapLen = entry->VhtOpLen = 0;
     if (!list->HtCapabilityLen)
@@ -177,7 +177,7 @@ s32 BssSsidTableSearchBySSID(VSMP_ADAPTER *pAd, const WDEV *wdev, const char *ss
     for (u32 i = 0; i < pAd->ScanTab.BssNr; i++) {
         const BSS_ENTRY &entry = pAd->ScanTab.BssEntry[i];
         if (entry.SsidLen == ssid_len && os_equal_mem(entry.Ssid, ssid, ssid_len) &&
-            may_use_channel(pAd, wdev, entry.Channel))
+            is_channel_allowed(pAd, wdev, entry.Channel))
             return s32(i);
     }
     return BSS_NOT_FOUND;
@@ -215,7 +215,7 @@ void BssEntrySet(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list, s
     entry->VarIELen = u16(elements.size() < MAX_VIE_LEN ? elements.size() : MAX_VIE_LEN);
     os_move_mem(entry->VarIEs, elements.data(), entry->VarIELen);
 
-    set_ht_and_vht(pAd, entry, list);
+    copy_ht_and_vht_elements(pAd, entry, list);
     BssCipherParse(entry);
     entry->EdcaParm = list->EdcaParm;
     entry->QbssLoad = list->QbssLoad;

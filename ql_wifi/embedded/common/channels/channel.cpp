@@ -250,16 +250,16 @@ void BuildChannelList(VSMP_ADAPTER *pAd)
             entry.Power2, entry.Flags);
 }
 
-const CHANNEL_ENTRY *find_channel(const VSMP_ADAPTER *pAd, u8 channel)
+const CHANNEL_ENTRY *find_channel_entry(const VSMP_ADAPTER *pAd, u8 channel)
 {
     return find_in_channel_list(channels_of(pAd), channel);
 }
-int IsChannelInList(const VSMP_ADAPTER *pAd, u8 channel) { return find_channel(pAd, channel) ? TRUE : FALSE; }
+int IsChannelInList(const VSMP_ADAPTER *pAd, u8 channel) { return find_channel_entry(pAd, channel) ? TRUE : FALSE; }
 u8 FirstChannel(const VSMP_ADAPTER *pAd) { return pAd->ChannelList[0].Channel; }
 
 u8 NextChannel(const VSMP_ADAPTER *pAd, u8 channel)
 {
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel), *end = pAd->ChannelList + pAd->ChannelListNum;
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel), *end = pAd->ChannelList + pAd->ChannelListNum;
     if (!entry || ++entry == end)
         return 0;
     const bool only_2g = pAd->ScanCtrl.ScanType == SCAN_2040_BSS_COEXIST;
@@ -274,7 +274,7 @@ u8 GetFirstChByPhyMode(const VSMP_ADAPTER *pAd, u8 phy_mode)
 
 u8 GetCuntryMaxTxPwr(const VSMP_ADAPTER *pAd, const WDEV *, u8, u8 channel)
 {
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     return entry ? entry->MaxTxPwr : 255;
 }
 

@@ -8,7 +8,7 @@ struct WDEV;
 
 void BuildChannelList(VSMP_ADAPTER *); // from the regions, for the bands that run
 
-const CHANNEL_ENTRY *find_channel(const VSMP_ADAPTER *, u8 channel); // null: it may not be used
+const CHANNEL_ENTRY *find_channel_entry(const VSMP_ADAPTER *, u8 channel); // null: it may not be used
 int IsChannelInList(const VSMP_ADAPTER *, u8 channel);
 bool radar_possible(u8 channel);                                                   // whatever the region
 u8 FirstChannel(const VSMP_ADAPTER *);                                             // 0: the list is empty

@@ -17,7 +17,7 @@ static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (WDEV *wdev = wdev_of_request(pAd))
         return vsmp_set_channel(pAd, wdev, u8(os_str_tol(value, nullptr, 10))) &&
-               APConfirmByRf(pAd, channel_2_rfic(wdev->channel));
+               have_bsses_started(pAd, channel_2_rfic(wdev->channel));
     LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL! if_type %d, if_idx = %d\n", __func__, pAd->OS_Handle->ioctl_if_type,
         pAd->OS_Handle->ioctl_if);
     return FALSE;
@@ -32,7 +32,8 @@ static int set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
         return FALSE;
     BuildChannelList(pAd);
     WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr; // the only radio may be on 5 GHz
-    return apply_changes(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr, UPDATE_TUNING | UPDATE_ALL_BEACONS);
+    return apply_setting_changes(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr,
+                                 UPDATE_TUNING | UPDATE_ALL_BEACONS);
 }
 
 static int Set_CountryRegion_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -70,7 +71,7 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
     return !changes || (restart_if_cac_needed(pAd) &&
-                        apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS)); // beacons announce power limits
+                        apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS)); // beacons announce power limits
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

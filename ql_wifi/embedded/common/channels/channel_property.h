@@ -6,6 +6,6 @@
 // TRUE: the channel may be used, and has all of these CHANNEL_* flags.
 inline int CHAN_PropertyCheck(const VSMP_ADAPTER *pAd, u8 channel, u32 flags)
 {
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     return entry && (entry->Flags & flags) == flags ? TRUE : FALSE;
 }

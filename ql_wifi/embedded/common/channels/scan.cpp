@@ -43,14 +43,14 @@ bool is_radar_channel(VSMP_ADAPTER *pAd, u8 channel)
 // it, and on 5 GHz during the radar check: the chip would hold the requests back until the check ends.
 u8 scan_type_for_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     const bool is_silent = is_5g_channel(channel) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     if (is_silent || is_radar_channel(pAd, channel) || (entry && entry->Flags & CHANNEL_PASSIVE_SCAN))
         return SCAN_PASSIVE;
     return pAd->ScanCtrl.ScanType;
 }
 
-u32 dwell_time(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel, u8 type)
+u32 scan_dwell_time(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel, u8 type)
 {
     if (type == SCAN_FAST_ACTIVE)
         return 30;
@@ -76,7 +76,7 @@ struct ProbeRequest {
     }
 };
 
-void add_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *request)
+void add_probe_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *request)
 {
     constexpr u8 ROLE_ENROLLEE = 2;
     const u8 channel = pAd->ScanCtrl.Channel;
@@ -91,7 +91,7 @@ void add_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *reques
 
 const char *band_name(const WDEV *wdev) { return is_5g_channel(wdev->channel) ? "5G" : "2G"; }
 
-void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
+void resume_wps_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
         return;
@@ -108,7 +108,7 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 // Chooses the best channel that a survey found, and queues the restart that moves the access point there. False: no
 // restart comes, because a client link keeps the band on its channel, or because the queue refused the command. The
 // band then keeps its old channel.
-bool switch_to_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
+bool restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
     pAd->ApCfg.AutoChannelAtBootup = 0;
@@ -212,7 +212,7 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     if (wdev->ExtRateLen)
         request.element(IE_EXT_RATES, wdev->ExtRate, wdev->ExtRateLen);
     if (wdev->PhyMode & (WMODE_GN | WMODE_AN))
-        add_ht_and_vht(pAd, wdev, type, &request);
+        add_probe_ht_and_vht(pAd, wdev, type, &request);
 
     MiniportMMRequest(pAd, 0, frame, u32(request.at - frame));
     os_free_mem(frame);
@@ -261,7 +261,7 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     AsicLockChannel(pAd, scan.Channel);
 
     const u8 type = scan_type_for_channel(pAd, scan.Channel);
-    VSMPSetTimer(&scan.ScanTimer, dwell_time(pAd, wdev, scan.Channel, type));
+    VSMPSetTimer(&scan.ScanTimer, scan_dwell_time(pAd, wdev, scan.Channel, type));
     pAd->ApScanRunning = TRUE; // with the timer: whatever fails from here on, it brings the radio back
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
     if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
@@ -284,10 +284,10 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     if (is_auto_connecting(wdev) && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
         LOG(LOG_SEC, LOG_ERROR, "Error in  %s\n", __func__);
 
-    if (pAd->ApCfg.AutoChannelAtBootup == 1 && switch_to_best_channel(pAd, wdev))
+    if (pAd->ApCfg.AutoChannelAtBootup == 1 && restart_on_best_channel(pAd, wdev))
         return TRUE;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
     may_fail(AsicEnableBcnSntReq(pAd, wdev)); // BcnCheck repeats beacons that the firmware refused
-    go_on_with_push_button(pAd, wdev);
+    resume_wps_push_button(pAd, wdev);
     return TRUE;
 }

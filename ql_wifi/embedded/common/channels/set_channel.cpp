@@ -20,14 +20,14 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/test_mode/ate.h"
 
-int may_use_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+int is_channel_allowed(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(channel) && IsChannelInList(pAd, channel);
 }
 
 static u8 channel_or_first_of_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    if (may_use_channel(pAd, wdev, channel))
+    if (is_channel_allowed(pAd, wdev, channel))
         return channel;
     const u8 first = GetFirstChByPhyMode(pAd, wdev->PhyMode);
     LOG(LOG_CFG, LOG_WARN, "This channel is out of channel list, set as the first channel(%d) \n ", first);
@@ -57,7 +57,7 @@ static void apply_band_channel(VSMP_ADAPTER *pAd, u8 channel)
 // --- at once --------------------------------------------------------------------------------------------------------
 // Stations are told to leave while the radio is still where they are. It goes to the new channel 20 MHz wide; the BSSs
 // widen it as they start, and judge what radar asks for there.
-static int switch_channel_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
+static int restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
 {
     const u8 rf = channel_2_rfic(channel);
     if (HcUpdateChannel(pAd, channel) != 0)
@@ -109,7 +109,7 @@ static int announce_channel_switch(VSMP_ADAPTER *pAd, u8 channel)
 static int switch_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     return sends_beacons(pAd, RF_CAP_5G) ? announce_channel_switch(pAd, channel)
-                                         : switch_channel_now(pAd, channel, true);
+                                         : restart_band_on_channel(pAd, channel, true);
 }
 
 // --- while the second receive path checks the channel for radar -----------------------------------------------------
@@ -121,7 +121,7 @@ static int switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
     if (dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT && channel == pAd->BgndScanCtrl.ZeroWaitCh)
         return switch_5g_channel(pAd, channel); // it has just passed
     if (dfs.ZeroWaitState == CAC)
-        stop_listening_aside(pAd);
+        stop_off_channel_rx(pAd);
     const u8 other = begin_zero_wait(pAd, channel);
     if (!other)
         return switch_5g_channel(pAd, channel);
@@ -145,7 +145,7 @@ static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channe
 }
 
 // --- all of them ----------------------------------------------------------------------------------------------------
-static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
+static int start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
     const bool is_of_other_band =
         pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(wanted));
@@ -165,9 +165,10 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
-    ApEndScan(pAd, wdev);
+    ApCancelScanAndWait(pAd, wdev);
     pAd->AutoChCtrl.ScanInterrupted = FALSE; // its owner has chosen
-    const int moves = radar_rules ? switch_with_zero_wait_cac(pAd, channel) : switch_channel_now(pAd, channel, false);
+    const int moves =
+        radar_rules ? switch_with_zero_wait_cac(pAd, channel) : restart_band_on_channel(pAd, channel, false);
     if (moves)
         LOG(LOG_CFG, LOG_TRACE, "Set_Channel_Proc_by_Wdev::(Channel=%d)\n", channel);
     return moves;
@@ -181,7 +182,7 @@ int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
     }
     const RestartLock turn(pAd);
     pAd->ChannelSetBusy = TRUE;
-    const int moves = set_channel(pAd, wdev, channel);
+    const int moves = start_channel_switch(pAd, wdev, channel);
     pAd->ChannelSetBusy = FALSE;
     return moves;
 }

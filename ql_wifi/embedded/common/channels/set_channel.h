@@ -12,7 +12,7 @@ int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
 // The same, but queued, and for any context. Channel 0: the band starts again on the channel that it then has. Result
 // 0: queued.
 int queue_channel_switch(VSMP_ADAPTER *, const WDEV *, u8 channel);
-int may_use_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // the interface's band
+int is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel); // the interface's band
 // Notes the channel in all interfaces of its band, closed ones too. An interface that opens moves the band to the
 // channel that it has noted.
 void store_band_channel(VSMP_ADAPTER *, u8 channel);

@@ -83,7 +83,7 @@ SHORT_TEXT ssid_text(const BSS_ENTRY &bss)
     return SHORT_TEXT("0x%s", text);
 }
 
-const char *mode_text(const BSS_ENTRY &bss)
+const char *phy_mode_text(const BSS_ENTRY &bss)
 {
     constexpr const char *names[] = {"11b", "11b", "11a", "11b/g", nullptr, "11a/n", "11b/g/n", "11a/n/ac"};
     const u8 type = NetworkTypeInUseSanity(&bss);
@@ -110,7 +110,7 @@ bool add_bss_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
 {
     const u8 *b = bss.Bssid, mode = NetworkTypeInUseSanity(&bss);
     const char *how = bss.WscDPIDFromWpsAP == 0 ? " PIN" : bss.WscDPIDFromWpsAP == 4 ? " PBC" : " ";
-    const SHORT_TEXT mode_column(mode == 7 ? "%-8s" : "%-7s", mode_text(bss));
+    const SHORT_TEXT mode_column(mode == 7 ? "%-8s" : "%-7s", phy_mode_text(bss));
     return text.add("%-4d%-4d%-33s%pM   %-23s%-9d%s%-7s%-3s%-4s%-5s%-7s\n", number, bss.Channel, ssid_text(bss).text, b,
                     SHORT_TEXT("%s/%s", GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher)).text,
                     signal_percent(bss.Rssi), mode_column.text, ext_cha_text(bss), bss.BssType ? " In" : " Ad",

@@ -57,7 +57,7 @@ void free_request_table(VSMP_ADAPTER *pAd)
 
 SPECTRUM_REQ **bucket_of(SPECTRUM_REQ_TAB *table, u8 token) { return &table->Bucket[token % SPECTRUM_REQ_NUM]; }
 
-SPECTRUM_REQ *find_request(SPECTRUM_REQ_TAB *table, u8 token)
+SPECTRUM_REQ *find_spectrum_request_locked(SPECTRUM_REQ_TAB *table, u8 token)
 {
     SPECTRUM_REQ *entry = *bucket_of(table, token);
     while (entry && entry->Token != token)
@@ -65,7 +65,7 @@ SPECTRUM_REQ *find_request(SPECTRUM_REQ_TAB *table, u8 token)
     return entry;
 }
 
-void remove_request(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry)
+void remove_spectrum_request_locked(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry)
 {
     SPECTRUM_REQ **link = bucket_of(table, entry->Token);
     while (*link != entry)
@@ -76,22 +76,22 @@ void remove_request(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry)
 }
 
 // The first place that is free, or whose request has had no answer for more than 500 ticks. Null: the table is full.
-SPECTRUM_REQ *find_free_request(SPECTRUM_REQ_TAB *table, u32 now)
+SPECTRUM_REQ *find_free_spectrum_request(SPECTRUM_REQ_TAB *table, u32 now)
 {
     constexpr u32 patience = 500; // ticks
     for (SPECTRUM_REQ &entry : table->Entry) {
         if (entry.Valid && s32(entry.InsertTime + patience - now) < 0)
-            remove_request(table, &entry);
+            remove_spectrum_request_locked(table, &entry);
         if (!entry.Valid)
             return &entry;
     }
     return nullptr;
 }
 
-SPECTRUM_REQ *add_request(SPECTRUM_REQ_TAB *table, u8 token)
+SPECTRUM_REQ *add_spectrum_request_locked(SPECTRUM_REQ_TAB *table, u8 token)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    SPECTRUM_REQ *entry = find_free_request(table, now);
+    SPECTRUM_REQ *entry = find_free_spectrum_request(table, now);
     if (!entry)
         return nullptr;
     entry->InsertTime = now;
@@ -115,30 +115,30 @@ SPECTRUM_REQ_TAB *get_request_table(VSMP_ADAPTER *pAd, const char *caller)
 }
 
 template <TablePointer Table>
-SPECTRUM_REQ *look_up_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+SPECTRUM_REQ *find_spectrum_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
 {
     BhLock guard{pAd->SpectrumReqLock};
     SPECTRUM_REQ_TAB *table = get_request_table<Table>(pAd, caller);
-    return table ? find_request(table, token) : nullptr;
+    return table ? find_spectrum_request_locked(table, token) : nullptr;
 }
 
 template <TablePointer Table>
-SPECTRUM_REQ *insert_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+SPECTRUM_REQ *add_spectrum_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
 {
     BhLock guard{pAd->SpectrumReqLock};
     SPECTRUM_REQ_TAB *table = get_request_table<Table>(pAd, caller);
     if (!table)
         return nullptr;
-    if (SPECTRUM_REQ *waits = find_request(table, token))
+    if (SPECTRUM_REQ *waits = find_spectrum_request_locked(table, token))
         return waits;
-    SPECTRUM_REQ *entry = add_request(table, token);
+    SPECTRUM_REQ *entry = add_spectrum_request_locked(table, token);
     if (!entry)
         LOG(LOG_MGMT, LOG_ERROR, "%s: %s tab full.\n", caller, request_table_name<Table>);
     return entry;
 }
 
 template <TablePointer Table>
-void erase_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+void remove_spectrum_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
 {
     BhLock guard{pAd->SpectrumReqLock};
     SPECTRUM_REQ_TAB *table = get_request_table<Table>(pAd, caller);
@@ -146,8 +146,8 @@ void erase_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
         return;
     if (table->Count == 0)
         LOG(LOG_MGMT, LOG_ERROR, "%s empty.\n", request_table_name<Table>);
-    else if (SPECTRUM_REQ *entry = find_request(table, token))
-        remove_request(table, entry);
+    else if (SPECTRUM_REQ *entry = find_spectrum_request_locked(table, token))
+        remove_spectrum_request_locked(table, entry);
 }
 
 constexpr TablePointer MEASURE = &SpectrumManagement::pMeasureReqTab, TPC = &SpectrumManagement::pTpcReqTab;
@@ -159,12 +159,18 @@ void MeasureReqTabExit(VSMP_ADAPTER *pAd) { free_request_table<MEASURE>(pAd); }
 int TpcReqTabInit(VSMP_ADAPTER *pAd) { return alloc_request_table<TPC>(pAd, __func__); }
 void TpcReqTabExit(VSMP_ADAPTER *pAd) { free_request_table<TPC>(pAd); }
 
-SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return look_up_request<MEASURE>(pAd, token, __func__); }
-SPECTRUM_REQ *TpcReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return look_up_request<TPC>(pAd, token, __func__); }
-SPECTRUM_REQ *MeasureReqInsert(VSMP_ADAPTER *pAd, u8 token) { return insert_request<MEASURE>(pAd, token, __func__); }
-SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *pAd, u8 token) { return insert_request<TPC>(pAd, token, __func__); }
-void MeasureReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase_request<MEASURE>(pAd, token, __func__); }
-void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase_request<TPC>(pAd, token, __func__); }
+SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *pAd, u8 token)
+{
+    return find_spectrum_request<MEASURE>(pAd, token, __func__);
+}
+SPECTRUM_REQ *TpcReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return find_spectrum_request<TPC>(pAd, token, __func__); }
+SPECTRUM_REQ *MeasureReqInsert(VSMP_ADAPTER *pAd, u8 token)
+{
+    return add_spectrum_request<MEASURE>(pAd, token, __func__);
+}
+SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *pAd, u8 token) { return add_spectrum_request<TPC>(pAd, token, __func__); }
+void MeasureReqDelete(VSMP_ADAPTER *pAd, u8 token) { remove_spectrum_request<MEASURE>(pAd, token, __func__); }
+void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { remove_spectrum_request<TPC>(pAd, token, __func__); }
 
 // --- frames ---------------------------------------------------------------------------------------------------------
 namespace {
@@ -189,7 +195,7 @@ int send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Bod
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, peer, from.addr, from.bssid);
     const u8 head[] = {CATEGORY_SPECTRUM, action};
-    const int status = send_frame(
+    const int status = build_and_send_mgmt_frame(
         pAd, 0, {{&header, sizeof header}, {head, sizeof head}, {&body, sizeof body}, {more.data(), u32(more.size())}});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_TRACE, "%s() allocate memory failed \n", caller);
@@ -214,7 +220,7 @@ int EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender from)
         from = find_frame_sender(pAd, peer);
     if (!from.addr)
         return STATUS_FAIL;
-    const int status = send_action(pAd, peer, from, {CATEGORY_SPECTRUM, ACT_TPC_REQ, body, sizeof body});
+    const int status = send_action_frame(pAd, peer, from, {CATEGORY_SPECTRUM, ACT_TPC_REQ, body, sizeof body});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_TRACE, "%s() allocate memory failed \n", __func__);
     return status;
@@ -296,7 +302,7 @@ void handle_radar_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
     if (handle_radar_heard_by_station(pAd, channel) || !was_asked)
         return;
-    if (const CHANNEL_ENTRY *entry = find_channel(pAd, channel); entry && entry->DfsReq)
+    if (const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel); entry && entry->DfsReq)
         start_non_occupancy(pAd, channel, BW_20);
 }
 
@@ -358,7 +364,7 @@ void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 }
 
 // A link goes where its root access point goes.
-void handle_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void handle_csa_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameElement announcement = find_last_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);
     if (!announcement.valid()) {
@@ -368,7 +374,7 @@ void handle_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *root = authorized_sender(pAd, elem);
     const std::span<const u8> move = announcement.body;
     if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev && is_csa_due_soon(move[0], move[2]))
-        follow_root_ap_channel(pAd, root->wdev, move[1]);
+        switch_to_root_ap_channel(pAd, root->wdev, move[1]);
 }
 
 } // namespace
@@ -376,7 +382,7 @@ void handle_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 void PeerSpectrumAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     static constexpr STATE_MACHINE_FUNC kByAction[] = {handle_measure_request, handle_measure_report,
-                                                       handle_tpc_request, handle_tpc_report, handle_channel_switch};
+                                                       handle_tpc_request, handle_tpc_report, handle_csa_frame};
     static_assert(std::size(kByAction) == ACT_CHANNEL_SWITCH + 1);
     if (pAd->CommonCfg.IEEE80211H != 1 || elem->MsgLen < ELEMENTS_AT)
         return;

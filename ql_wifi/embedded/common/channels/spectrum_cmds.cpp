@@ -49,7 +49,7 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
     constexpr u8 measure_request = 38;
     constexpr s32 last_type = 3;
     s32 field[] = {1, 0, 1};
-    read_numbers(value, field, "-", 16);
+    parse_number_list(value, field, "-", 16);
     const auto [aid, type, channel] = field;
     if (type < 0 || type > last_type) {
         LOG(LOG_CFG, LOG_ERROR, "%s: unknow MeasureReqType(%d)\n", __func__, type);
@@ -72,7 +72,7 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
                                  .channel = u8(channel),
                                  .start = {},
                                  .duration = 2000};
-    const int status = send_action(pAd, asked.addr, asked.from, {CATEGORY_RADIO, 0, &request, sizeof request});
+    const int status = send_action_frame(pAd, asked.addr, asked.from, {CATEGORY_RADIO, 0, &request, sizeof request});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CFG, LOG_TRACE, "%s() allocate memory failed \n", __func__);
     return status == STATUS_OK;
@@ -93,7 +93,7 @@ static int Set_TpcReq_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     u8 addr[ADDR_LEN];
-    const char *rest = read_address(value, addr);
+    const char *rest = parse_colon_mac(value, addr);
     if (!rest || *rest)
         return FALSE;
     const u8 token = RandomByte(pAd);
@@ -104,7 +104,7 @@ static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // --- our own power --------------------------------------------------------------------------------------------------
 // Only beacons of 5 GHz tell the constraint.
-static const WDEV *find_constraint_wdev(const VSMP_ADAPTER *pAd)
+static const WDEV *find_power_constraint_wdev(const VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->wdev_type == WDEV_TYPE_AP && HcIsRadioAcq(wdev) && is_5g_channel(wdev->channel))
@@ -119,7 +119,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
         s32 below;
         u8 percentage;
     } kSteps[] = {{0, 100}, {1, 70}, {4, 50}, {6, 20}, {10, 10}, {13, 5}};
-    const WDEV *wdev = find_constraint_wdev(pAd);
+    const WDEV *wdev = find_power_constraint_wdev(pAd);
     if (!wdev)
         return FALSE;
     constexpr s32 beyond_all = 127; // above it the difference would begin anew
@@ -129,7 +129,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     u32 &percentage = pAd->CommonCfg.TxPowerPercentage[band];
     const u8 most = GetRegulatoryMaxTxPwr(pAd, channel);
     const s8 now = VSMP_GetTxPwr(pAd, pAd->MacTab.Content[0].HTPhyMode, channel);
-    const s32 excess = now - s8(most - decibels) + tx_power_reduction(percentage);
+    const s32 excess = now - s8(most - decibels) + tx_power_reduction_db(percentage);
     LOG(LOG_CFG, LOG_OFF, "MaxTxPwr=%d, CurTxPwr=%d, DaltaPwr=%d\n", most, now, excess);
     const auto *step = std::find_if(kSteps, std::end(kSteps), [excess](const auto &s) { return s.below > excess; });
     if (step == std::end(kSteps) || decibels < 0 || decibels > beyond_all) {
@@ -138,12 +138,12 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     }
     const u32 wanted = std::min<u32>(step->percentage, pAd->CommonCfg.TxPowerConfigured[band]);
     const u32 before = std::exchange(percentage, wanted);
-    if (!send_tx_power(pAd, wdev)) {
+    if (!apply_tx_power_by_channel_switch(pAd, wdev)) {
         percentage = before;
         return FALSE;
     }
     pAd->CommonCfg.PwrConstraint = u8(decibels);
-    apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
+    apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     return TRUE;
 }
 
@@ -162,7 +162,7 @@ static int Set_TpcCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
     s32 field[3] = {};
     if (std::count(value, value + std::strlen(value), ':') != 2)
         return print_usage();
-    read_numbers(value, field, ":");
+    parse_number_list(value, field, ":");
     const auto [band, wanted, channel] = field;
     const s8 power = s8(wanted < 0 || wanted > most ? most : wanted);
     LOG(LOG_CFG, LOG_ERROR, "BandIdx=%d, Power=%d, CentCh=%d\n", u8(band), power, u8(channel));

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-u32 read_numbers(const char *text, std::span<s32> numbers, const char *separators, u32 base)
+u32 parse_number_list(const char *text, std::span<s32> numbers, const char *separators, u32 base)
 {
     for (u32 found = 0; found < numbers.size(); found++) {
         char *end = nullptr;
@@ -47,7 +47,7 @@ const char *parse_colon_bytes(const char *text, std::span<u8> bytes)
     return text;
 }
 
-const char *read_address(const char *text, u8 *addr)
+const char *parse_colon_mac(const char *text, u8 *addr)
 {
     u8 read[ADDR_LEN];
     const char *rest = parse_colon_bytes(text, read);

@@ -13,7 +13,7 @@ inline s32 number(const char *text, u32 base = 10) { return text ? os_str_tol(te
 
 // Numbers with one of the separators between them. A "-" right behind a separator makes the next one negative.
 // Answers how many stand in front of anything else; those that don't fit are left unread.
-u32 read_numbers(const char *text, std::span<s32> numbers, const char *separators = "-", u32 base = 10);
+u32 parse_number_list(const char *text, std::span<s32> numbers, const char *separators = "-", u32 base = 10);
 
 // Pairs of hexadecimal digits up to the text's end. 0: none, half a pair, something else, or more than fit; what was
 // read by then is of no use.
@@ -24,7 +24,7 @@ u32 read_hex_bytes(const char *text, std::span<u8> bytes);
 const char *parse_colon_bytes(const char *text, std::span<u8> bytes);
 
 // "aa:bb:cc:dd:ee:ff" with no other separators. Answers what follows it; null, and nothing is stored, for no address.
-const char *read_address(const char *text, u8 *addr);
+const char *parse_colon_mac(const char *text, u8 *addr);
 
 // Digits alone, the last eight of which count. An empty text is 0. FALSE: something else, and nothing is stored.
 int parse_hex_string(const char *text, u32 *value);

@@ -184,7 +184,7 @@ void set_ba_cap(VSMP_ADAPTER *pAd, u32 field, u32 value)
     pAd->CommonCfg.BACapability = field_set(pAd->CommonCfg.BACapability, field, value);
 }
 
-void set_both_ba_caps(VSMP_ADAPTER *pAd, u32 field, u32 value)
+void set_configured_ba_cap(VSMP_ADAPTER *pAd, u32 field, u32 value)
 {
     set_ba_cap(pAd, field, value);
     pAd->CommonCfg.REGBACapability = field_set(pAd->CommonCfg.REGBACapability, field, value);
@@ -193,8 +193,8 @@ void set_both_ba_caps(VSMP_ADAPTER *pAd, u32 field, u32 value)
 void switch_auto_ba(VSMP_ADAPTER *pAd, bool on)
 {
     constexpr u32 immediate = 1, not_used = 2;
-    set_both_ba_caps(pAd, BA_CAP_AUTO, on);
-    set_both_ba_caps(pAd, BA_CAP_POLICY, on ? immediate : not_used);
+    set_configured_ba_cap(pAd, BA_CAP_AUTO, on);
+    set_configured_ba_cap(pAd, BA_CAP_POLICY, on ? immediate : not_used);
 }
 
 u8 VS_CfgSetFixedTxPhyMode(const char *text)

@@ -24,9 +24,9 @@ int VS_CfgSetMacAddress(VSMP_ADAPTER *, const char *text, u32 bss); // 0: the ca
 int VS_CfgSetShortSlot(VSMP_ADAPTER *, const char *text);
 int VS_CfgSetAutoFallBack(VSMP_ADAPTER *, const char *text);
 
-void set_ba_cap(VSMP_ADAPTER *, u32 field, u32 value);       // sets a BA_CAP_* field of CommonCfg.BACapability
-void set_both_ba_caps(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in REGBACapability as well
-void switch_auto_ba(VSMP_ADAPTER *, bool on);                // sets BA_CAP_AUTO and BA_CAP_POLICY in both words
+void set_ba_cap(VSMP_ADAPTER *, u32 field, u32 value);            // sets a BA_CAP_* field of CommonCfg.BACapability
+void set_configured_ba_cap(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in REGBACapability as well
+void switch_auto_ba(VSMP_ADAPTER *, bool on);                     // sets BA_CAP_AUTO and BA_CAP_POLICY in both words
 
 enum : u8 { FIXED_TXMODE_HT = 0, FIXED_TXMODE_CCK = 1, FIXED_TXMODE_OFDM = 2, FIXED_TXMODE_VHT = 3 };
 u8 VS_CfgSetFixedTxPhyMode(const char *text);

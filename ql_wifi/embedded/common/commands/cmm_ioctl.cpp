@@ -26,25 +26,31 @@
 
 // --- single values ---------------------------------------------------------------------------------------------
 template <class T>
-static int return_value(const IOCTL_CALL &call, T value)
+static int return_ioctl_value(const IOCTL_CALL &call, T value)
 {
     *static_cast<T *>(call.data) = value;
     return 0;
 }
 
-static int netdev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_value(call, pAd->net_dev); }
-static int opmode_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_value(call, u32(pAd->OpMode)); }
+static int netdev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_ioctl_value(call, pAd->net_dev); }
+static int opmode_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_ioctl_value(call, u32(pAd->OpMode)); }
 static int pci_dev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_value(call, pAd->OS_Handle->pci_dev);
+    return return_ioctl_value(call, pAd->OS_Handle->pci_dev);
 }
-static int rxpath_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_value(call, u32(pAd->Antenna & 0xF)); }
+static int rxpath_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return return_ioctl_value(call, u32(pAd->Antenna & 0xF));
+}
 static int virtual_inf_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_value(call, u32(pAd->VirtualIfCnt));
+    return return_ioctl_value(call, u32(pAd->VirtualIfCnt));
 }
-static int inf_type_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_value(call, pAd->infType); }
-static int main_id_get(VSMP_ADAPTER *, const IOCTL_CALL &call) { return return_value(call, u32(IOCTL_IF_TYPE_MAIN)); }
+static int inf_type_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_ioctl_value(call, pAd->infType); }
+static int main_id_get(VSMP_ADAPTER *, const IOCTL_CALL &call)
+{
+    return return_ioctl_value(call, u32(IOCTL_IF_TYPE_MAIN));
+}
 static int main_check(VSMP_ADAPTER *, const IOCTL_CALL &call) { return call.extra == IOCTL_IF_TYPE_MAIN ? 0 : 1; }
 static int type_600_check(VSMP_ADAPTER *, const IOCTL_CALL &call) { return call.extra == 0x600 ? 0 : 1; }
 
@@ -78,7 +84,7 @@ static int sanity_check(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
 static int chan_list_num_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_value(call, u32(pAd->ChannelListNum));
+    return return_ioctl_value(call, u32(pAd->ChannelListNum));
 }
 
 static int chan_list_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
@@ -104,7 +110,7 @@ static int beacon_update(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 static int channel_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const WDEV *wdev = wdev_of_request(pAd);
-    return wdev ? return_value(call, u32(wdev->channel)) : 0;
+    return wdev ? return_ioctl_value(call, u32(wdev->channel)) : 0;
 }
 
 static int protocol_name(VSMP_ADAPTER *, const IOCTL_CALL &call)
@@ -155,7 +161,7 @@ static int pcie_init(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 // --- the main device -------------------------------------------------------------------------------------------
 static int inf_main_create(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_value(call, VsmpPhyNetDevMainCreate(pAd));
+    return return_ioctl_value(call, VsmpPhyNetDevMainCreate(pAd));
 }
 
 static int netdev_set(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
@@ -232,7 +238,7 @@ static int virtual_inf_down(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 }
 
 // --- statistics ------------------------------------------------------------------------------------------------
-static const NET_COUNTERS *counters_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
+static const NET_COUNTERS *interface_counters(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 {
     const u32 apidx = bss_idx_of(pAd, net_dev);
     if (apidx < pAd->chipCap.bcn_slot_num)
@@ -251,7 +257,7 @@ static int inf_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     if (pAd->OpMode != OPMODE_AP)
         return 0;
 
-    const NET_COUNTERS *from = counters_of(pAd, net_dev);
+    const NET_COUNTERS *from = interface_counters(pAd, net_dev);
     if (!from) {
         LOG(LOG_CFG, LOG_ERROR, "CMD_VSPRIV_IOCTL_INF_STATS_GET: can not find mbss I/F\n");
         return 1;
@@ -297,7 +303,7 @@ struct RATE_SOURCE {
     u8 streams; // 0: as the interface is configured
 };
 
-static RATE_SOURCE rate_source(VSMP_ADAPTER *pAd)
+static RATE_SOURCE tx_rate_of_request(VSMP_ADAPTER *pAd)
 {
     WDEV &wdev = *wdev_of_request(pAd);
     const MAC_TABLE_ENTRY *root = link_of_request(pAd) ? MacTableLookup2(pAd, wdev.bssid, &wdev) : nullptr;
@@ -320,7 +326,7 @@ static u8 rate_bandwidth(TX_RATE_WORD rate, WDEV *wdev)
 static int max_rate_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *req = static_cast<MAX_RATE_REQ *>(call.data);
-    auto [rate, wdev, streams] = rate_source(pAd);
+    auto [rate, wdev, streams] = tx_rate_of_request(pAd);
     if (rate.MODE == MODE_HTMIX || rate.MODE == MODE_HTGREENFIELD)
         streams = u8((rate.MCS >> 3) + 1);
     if (rate.MODE >= MODE_VHT)

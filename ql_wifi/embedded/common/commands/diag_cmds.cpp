@@ -157,7 +157,7 @@ int Set_CutThrough_Proc(VSMP_ADAPTER *pAd, char *value)
 int Set_RDCE_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[3] = {}; // type, bandwidth, band
-    const u32 found = read_numbers(value, arg);
+    const u32 found = parse_number_list(value, arg);
     LOG(LOG_CFG, LOG_ERROR, "%s():Type %d,BW %d,Band %d\n", __func__, arg[0], arg[1], arg[2]);
     if (found < std::size(arg)) {
         LOG(LOG_CFG, LOG_ERROR, "Format Error!\n");
@@ -201,7 +201,7 @@ int SetRF(VSMP_ADAPTER *pAd, char *value)
     char *rest;
     const u32 path = u32(os_str_tol(value, &rest, 10));
     s32 number[2];
-    const u32 found = rest != value && *rest == '-' ? read_numbers(rest + 1, number, "-", 16) : 0;
+    const u32 found = rest != value && *rest == '-' ? parse_number_list(rest + 1, number, "-", 16) : 0;
     if (found == 0)
         return FALSE;
     const u32 offset = u32(number[0]);
@@ -257,8 +257,8 @@ constexpr PRIV_CMD_ENTRY kSet[] = {
     {"DumpTime", Set_AP_DumpTime_Proc},
     {"ra_interval", Set_RateAdaptInterval},
     {"rf", SetRF},
-    {"VcoPeriod",
-     set_value<VALUE_ROW{.field = &FirmwareSettings::VcoPeriod, .mask = 0xFF, .line = "VCO Period = %d seconds\n"}>},
+    {"VcoPeriod", run_setting_command<VALUE_ROW{
+                      .field = &FirmwareSettings::VcoPeriod, .mask = 0xFF, .line = "VCO Period = %d seconds\n"}>},
 };
 constexpr PRIV_CMD_ENTRY kShow[] = {
     {"driverinfo", Show_DriverInfo_Proc},

@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/memory.h"
 
 // --- early drops and CP in the firmware's queues --------------------------------------------------------------------
-static int switch_red(VSMP_ADAPTER *pAd, u32 on, const char *caller)
+static int switch_random_early_drop(VSMP_ADAPTER *pAd, u32 on, const char *caller)
 {
     const int cr4 = QlCmdSetRedEnable(pAd, MCU_DEST_CR4, on), n9 = QlCmdSetRedEnable(pAd, MCU_DEST_N9, on);
     LOG(LOG_ANY, LOG_ERROR, "%s: set CR4/N9 RED Enable to %d.\n", caller, on);
@@ -31,19 +31,19 @@ static int set_cp_mode(VSMP_ADAPTER *pAd, s32 mode, const char *caller)
 void red_is_enabled(VSMP_ADAPTER *pAd)
 {
     if (pAd->red_en)
-        switch_red(pAd, pAd->red_en, __func__);
+        switch_random_early_drop(pAd, pAd->red_en, __func__);
 }
 void cp_support_is_enabled(VSMP_ADAPTER *pAd) { set_cp_mode(pAd, pAd->cp_support, __func__); }
 
 static bool parse_number_in_range(const char *value, s32 least, s32 most, s32 *number)
 {
-    return read_numbers(value, {number, 1}) == 1 && *number >= least && *number <= most;
+    return parse_number_list(value, {number, 1}) == 1 && *number >= least && *number <= most;
 }
 
 static int set_vow_red_en(VSMP_ADAPTER *pAd, char *value)
 {
     s32 on;
-    return parse_number_in_range(value, 0, 1, &on) && switch_red(pAd, u32(on), __func__);
+    return parse_number_in_range(value, 0, 1, &on) && switch_random_early_drop(pAd, u32(on), __func__);
 }
 
 template <auto Send>
@@ -72,7 +72,7 @@ static int set_vow_red_show_sta(VSMP_ADAPTER *pAd, char *value)
 static int set_cp_support_en(VSMP_ADAPTER *pAd, char *value)
 {
     s32 mode;
-    return read_numbers(value, {&mode, 1}) == 1 && set_cp_mode(pAd, mode, __func__);
+    return parse_number_list(value, {&mode, 1}) == 1 && set_cp_mode(pAd, mode, __func__);
 }
 
 static int show_vow_red_info(VSMP_ADAPTER *pAd, char *)
@@ -86,7 +86,7 @@ static int show_vow_red_info(VSMP_ADAPTER *pAd, char *)
 static int Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[8] = {}; // missing ones are 0
-    const u32 found = read_numbers(value, arg);
+    const u32 found = parse_number_list(value, arg);
     log_args<log_line>(LOG_ANY, LOG_OFF, "\n %s ==> arg = %s\n", __func__, value);
     log_args<log_line>(LOG_ANY, LOG_OFF, "\n%s\n", value);
     for (u32 i = 0; i < found; i++)
@@ -104,7 +104,7 @@ static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value) // ten condition numbers,
         for (s32 &condition_number : pAd->ConditionNumber)
             condition_number = -1;
     }
-    switch_condition_number_reports(pAd, start);
+    switch_channel_condition_reports(pAd, start);
     return TRUE;
 }
 
@@ -120,7 +120,7 @@ static int Set_MibBucket_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_PBC_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 bounds[sizeof pAd->PbcUpBound / sizeof *pAd->PbcUpBound];
-    const u32 found = read_numbers(value, bounds, ":");
+    const u32 found = parse_number_list(value, bounds, ":");
     LOG(LOG_CFG, LOG_OFF, "Set PBC Up bound:\n");
     for (u32 i = 0; i < found; i++) {
         pAd->PbcUpBound[i] = u16(bounds[i]);
@@ -138,12 +138,12 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"cn_update", SetCNUpdate},
     {"MibBucket", Set_MibBucket_Proc},
     {"pbc_ubound", Set_PBC_Proc},
-    {"LanNatSpeedUpEn", set_value<VALUE_ROW{.field = &AdapterFrame::LanNatSpeedUpEn,
-                                            .mask = 0xFF,
-                                            .most = 0,
-                                            .otherwise = 1,
-                                            .line = "Set LanNatSpeedUpEn = %d\n",
-                                            .level = LOG_OFF}>},
+    {"LanNatSpeedUpEn", run_setting_command<VALUE_ROW{.field = &AdapterFrame::LanNatSpeedUpEn,
+                                                      .mask = 0xFF,
+                                                      .most = 0,
+                                                      .otherwise = 1,
+                                                      .line = "Set LanNatSpeedUpEn = %d\n",
+                                                      .level = LOG_OFF}>},
 };
 static constexpr PRIV_CMD_ENTRY kShow[] = {{"vow_red_info", show_vow_red_info}};
 const COMMAND_FILE feature_cmds{.set = kSet, .show = kShow};

@@ -97,7 +97,7 @@ int set_cr4_set(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[3];
     PRINT(":%s: arg = %s\n", __func__, value);
-    if (read_numbers(value, arg, ":", 16) < std::size(arg)) {
+    if (parse_number_list(value, arg, ":", 16) < std::size(arg)) {
         PRINT(":%s: Invalid parameters\n", __func__);
         return FALSE;
     }
@@ -109,7 +109,7 @@ int set_fw_log(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[2];
     PRINT(":%s: arg = %s\n", __func__, value);
-    if (read_numbers(value, arg, ":") < std::size(arg)) {
+    if (parse_number_list(value, arg, ":") < std::size(arg)) {
         PRINT(":%s: Invalid parameters\n", __func__);
         return FALSE;
     }
@@ -160,7 +160,7 @@ int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
     };
     s32 arg[2]; // band, item
     PRINT(":%s: arg = %s\n", __func__, value);
-    if (read_numbers(value, arg, ":") < std::size(arg)) {
+    if (parse_number_list(value, arg, ":") < std::size(arg)) {
         PRINT(":%s: Invalid parameters\n", __func__);
         return FALSE;
     }
@@ -214,7 +214,7 @@ int set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
 int set_thermal_protection_admin_ctrl_duty_proc(VSMP_ADAPTER *pAd, char *value)
 {
     s32 given[4];
-    if (read_numbers(value, given) < std::size(given)) {
+    if (parse_number_list(value, given) < std::size(given)) {
         PRINT("iwpriv vn0 set tpc_duty=Lv0Duty-Lv1Duty-Lv2Duty-Lv3Duty\n");
         return FALSE;
     }
@@ -280,7 +280,7 @@ int switch_band_radio(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK; // also where it does not go off
     LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", who);
     APStartUpByRf(pAd, rf);
-    return APConfirmByRf(pAd, rf) && is_on && wanted;
+    return have_bsses_started(pAd, rf) && is_on && wanted;
 }
 
 static int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -80,7 +80,7 @@ bool access_register_range(VSMP_ADAPTER *pAd, const RegisterRange &item, ReplyTe
     return true;
 }
 
-void trace_registers(VSMP_ADAPTER *pAd)
+void log_mac_registers(VSMP_ADAPTER *pAd)
 {
     for (u32 offset = 0x1000; offset <= 0x16FC; offset += 4)
         LOG(LOG_CFG, LOG_TRACE, "%08x = %08x\n", offset, reg_read(pAd, offset));
@@ -97,7 +97,7 @@ int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
     ReplyText reply(pAd, call.req);
     if (!*next)
-        trace_registers(pAd);
+        log_mac_registers(pAd);
     for (char *one = *next ? next : nullptr; one; one = next) {
         next = split_text_at(one, ',');
         LOG(LOG_CFG, LOG_TRACE, "seg_str[%zu]=%s\n", std::strlen(one), one);
@@ -119,7 +119,7 @@ int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 // --- "descinfo" -----------------------------------------------------------------------------------------------------
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
-void print_tx_cells(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
+void print_tx_descriptors(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
 {
     for (u32 i = 0; i < cells.size(); i++) {
         const RING_CELL &cell = cells[i];
@@ -137,7 +137,7 @@ void print_tx_cells(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
     }
 }
 
-void print_rx_cells(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
+void print_rx_descriptors(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
 {
     for (u32 i = 0; i < cells.size(); i++) {
         PRINT("Desc #%d\n", i);
@@ -177,14 +177,14 @@ int Show_DescInfo_Proc(VSMP_ADAPTER *pAd, char *arg)
     }
     if (ring < TX_RING_NUM) {
         PRINT("Tx Ring %d ---------------------------------\n", ring);
-        print_tx_cells(pAd, pAd->TxRing[ring].Cell);
+        print_tx_descriptors(pAd, pAd->TxRing[ring].Cell);
     } else if (ring == control) {
         PRINT("Control ring---------------------------------------------\n");
-        print_tx_cells(pAd, pAd->CtrlRing.Cell);
+        print_tx_descriptors(pAd, pAd->CtrlRing.Cell);
     } else if (ring == received) {
         for (u32 i = 0; i < RX_RING_NUM; i++) {
             PRINT("Rx Ring %d ---------------------------------\n", i);
-            print_rx_cells(pAd, pAd->RxRing[i].Cell);
+            print_rx_descriptors(pAd, pAd->RxRing[i].Cell);
         }
     } else {
         LOG(LOG_CFG, LOG_ERROR, "Unknown QueIdx(%d)\n", ring);

@@ -53,7 +53,7 @@ static int Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
     pAd->CommonCfg.bAggregationCapable = pAd->CommonCfg.bPiggyBackCapable = u8(on);
     AsicSetPiggyBack(pAd, u8(on));
     LOG(LOG_CFG, LOG_TRACE, "Set_PktAggregate_Proc::(AGGRE=%d)\n", on);
-    return apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
+    return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
 }
 
 static int Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -112,7 +112,7 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 before[] = {stored, configured};
     if (percent <= most)
         stored = configured = u32(percent);
-    const bool taken = percent <= most && send_tx_power(pAd, wdev);
+    const bool taken = percent <= most && apply_tx_power_by_channel_switch(pAd, wdev);
     if (!taken)
         stored = before[0], configured = before[1];
     LOG(LOG_CFG, LOG_TRACE, "Set_TxPower_Proc: BandIdx: %d, (TxPowerPercentage=%ld)\n", band, stored);
@@ -123,7 +123,7 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
 {
     u8 addr[ADDR_LEN];
-    const char *rest = read_address(value, addr);
+    const char *rest = parse_colon_mac(value, addr);
     if (!rest || *rest)
         return FALSE;
     os_move_mem(pAd->MonitorAddr, addr, ADDR_LEN);
@@ -132,7 +132,7 @@ static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
 
 // Clears all counters but the running totals of busy time, whose readers subtract the total that they saw before. The
 // latest measurements stay, too.
-static void clear_counters(MacCounters &counters)
+static void clear_mac_counters(MacCounters &counters)
 {
     MacCounters cleared;
     os_zero_mem(&cleared, sizeof cleared);
@@ -166,7 +166,7 @@ static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
     constexpr u8 any_wcid = 0;
     LOG(LOG_CFG, LOG_TRACE, "==>Set_ResetStatCounter_Proc\n");
     NICUpdateRawCounters(pAd); // the chip's begin anew when they are read, and so do the firmware's
-    clear_counters(*pAd);
+    clear_mac_counters(*pAd);
     TX_STATISTIC dropped;
     int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
     if (status == STATUS_OK)
@@ -179,14 +179,15 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"ShortSlot", Set_ShortSlot_Proc},
     {"BGProtection", Set_BGProtection_Proc},
     {"TxPreamble",
-     set_value<VALUE_ROW{
+     run_setting_command<VALUE_ROW{
          .field = &COMMON_CONFIG::TxPreamble, .most = 1, .line = "Set_TxPreamble_Proc::(TxPreamble=%ld)\n"}>},
     {"TxBurst", Set_TxBurst_Proc},
     {"PktAggregate", Set_PktAggregate_Proc},
     {"RTSThreshold", Set_RTSThreshold_Proc},
     {"FragThreshold", Set_FragThreshold_Proc},
     {"TxPower", Set_TxPower_Proc},
-    {"ShowRF", set_value<VALUE_ROW{.field = &CommonConfiguration::ShowRF, .least = 1, .most = 1, .otherwise = 0}>},
+    {"ShowRF",
+     run_setting_command<VALUE_ROW{.field = &CommonConfiguration::ShowRF, .least = 1, .most = 1, .otherwise = 0}>},
     {"DebugMntAddr", Set_Debug_MonitorAddr},
     {"ResetCounter", Set_ResetStatCounter_Proc},
 };

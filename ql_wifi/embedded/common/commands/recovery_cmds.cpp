@@ -81,7 +81,7 @@ int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
 int set_manual_rdg(VSMP_ADAPTER *pAd, char *value)
 {
     s32 arg[5];
-    if (read_numbers(value, arg) != std::size(arg)) {
+    if (parse_number_list(value, arg) != std::size(arg)) {
         PRINT("Format Error!! should be: iwpriv vn0 set manual_rdg=[init]-[resp]-[txop]-[wcid]-[band]\n");
         return FALSE;
     }
@@ -109,7 +109,7 @@ bool are_tx_queues_flushed(VSMP_ADAPTER *pAd)
     return left == 0;
 }
 
-bool is_receiver_reset(VSMP_ADAPTER *pAd)
+bool is_rx_reset_done(VSMP_ADAPTER *pAd)
 {
     const u32 result = reg_read(pAd, RECEIVER) & RECEIVER_RESET;
     LOG(LOG_CFG, LOG_ERROR, "rx_reset_result = 0x%x\n", result);
@@ -125,7 +125,7 @@ bool wait_for_flush_and_reset(VSMP_ADAPTER *pAd)
     for (; round < rounds; round++) {
         VsmpusecDelay(pause_us);
         const bool flushed = are_tx_queues_flushed(pAd);
-        if (is_receiver_reset(pAd) && flushed)
+        if (is_rx_reset_done(pAd) && flushed)
             break;
     }
     LOG(LOG_CFG, LOG_ERROR, "loop_counter = 0x%x\n", round);

@@ -28,7 +28,7 @@ ReplyText::~ReplyText()
         os_free_mem(text);
 }
 
-bool ReplyText::keep(u32 len)
+bool ReplyText::accept_text(u32 len)
 {
     if (len > room - used) {
         text[used] = 0;

@@ -32,7 +32,7 @@ constexpr u32 low(u32 word) { return word & 0xFFFF; }
 constexpr s32 signed_byte(u32 word, u32 number) { return s8(word >> 8 * number); }
 
 template <class Values>
-void add_value_of_each_path(ReplyText &text, const char *format, const Values &values)
+void add_value_per_rx_path(ReplyText &text, const char *format, const Values &values)
 {
     for (u32 path = 0; path < 4; path++)
         text.add(format, path, values[path]);
@@ -49,11 +49,11 @@ void add_signal_levels(VSMP_ADAPTER *pAd, ReplyText &text)
         wide_band[path] = signed_byte(rssi[path / 2], second ? 0 : 2);
     }
     text.add("FreqOffsetFromRx   = %d\n", seen.FreqOffset);
-    add_value_of_each_path(text, "RCPI_%d             = %d\n", seen.Rcpi);
-    add_value_of_each_path(text, "FAGC_RSSI_IB_%d     = %d\n", seen.FagcRssiIB);
-    add_value_of_each_path(text, "FAGC_RSSI_WB_%d     = %d\n", seen.FagcRssiWB);
-    add_value_of_each_path(text, "Inst_IB_RSSI_%d     = %d\n", in_band);
-    add_value_of_each_path(text, "Inst_WB_RSSI_%d     = %d\n", wide_band);
+    add_value_per_rx_path(text, "RCPI_%d             = %d\n", seen.Rcpi);
+    add_value_per_rx_path(text, "FAGC_RSSI_IB_%d     = %d\n", seen.FagcRssiIB);
+    add_value_per_rx_path(text, "FAGC_RSSI_WB_%d     = %d\n", seen.FagcRssiWB);
+    add_value_per_rx_path(text, "Inst_IB_RSSI_%d     = %d\n", in_band);
+    add_value_per_rx_path(text, "Inst_WB_RSSI_%d     = %d\n", wide_band);
     text.add("SNR                = %d\n", seen.Snr);
     text.add("ACIHitHigh         = %u\n", QlAsicGetRxStat(pAd, 13) >> 18 & 1);
     text.add("ACIHitLow          = %u\n", QlAsicGetRxStat(pAd, 12) >> 18 & 1);

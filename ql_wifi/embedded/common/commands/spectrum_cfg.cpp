@@ -129,7 +129,7 @@ static bool parse_capture_settings(const char *text, ICAP_PARAM *icap)
     return true;
 }
 
-void log_capture(const char *who, const ICAP_PARAM &icap)
+void log_capture_settings(const char *who, const ICAP_PARAM &icap)
 {
     LOG(LOG_CFG, LOG_TRACE,
         "%s : \n Trigger = 0x%08x\n RingCapEn  = 0x%08x\n TriggerEvent  = 0x%08x\n CaptureNode = 0x%08x\n"
@@ -144,7 +144,7 @@ int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
     ICAP_PARAM icap{};
     if (!parse_capture_settings(value, &icap))
         return FALSE;
-    log_capture(__func__, icap);
+    log_capture_settings(__func__, icap);
     return is_status_ok(sample_bits(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
                                                       : QlCmdRfTestIcapParamSet(pAd, icap));
 }
@@ -243,7 +243,7 @@ int read_capture_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take
 }
 
 // --- all of it
-int dump_raw(VSMP_ADAPTER *pAd)
+int dump_raw_capture(VSMP_ADAPTER *pAd)
 {
     DumpFile file("/tmp/RBISTRawDataDump.txt");
     if (!file.is_open())
@@ -255,7 +255,7 @@ int dump_raw(VSMP_ADAPTER *pAd)
 }
 
 // --- four ways side by side
-u32 path_sample_bits(u32 node) // of I and of Q each; 0: it has no such samples
+u32 rx_path_sample_bits(u32 node) // of I and of Q each; 0: it has no such samples
 {
     if (node == 6) {
         LOG(LOG_CFG, LOG_TRACE, "Dump 4-Way RXADC ---->\n");
@@ -268,7 +268,7 @@ u32 path_sample_bits(u32 node) // of I and of Q each; 0: it has no such samples
 }
 
 // A position's 96 bits hold the ways one behind the other, the first one lowest.
-u32 sample_of_path(const CAPTURE_MEMORY &memory, u32 position, u32 first_bit)
+u32 rx_path_sample(const CAPTURE_MEMORY &memory, u32 position, u32 first_bit)
 {
     const u32 group = first_bit / 32;
     const u64 low = memory.Group[group][position];
@@ -284,17 +284,17 @@ bool write_capture_group(const char *path, std::span<const u32> words)
     return file.close();
 }
 
-bool write_path_samples(const char *path, const CAPTURE_MEMORY &memory, u32 way, u32 bits)
+bool write_rx_path_samples(const char *path, const CAPTURE_MEMORY &memory, u32 way, u32 bits)
 {
     DumpFile file(path);
     for (u32 i = 0; file.is_open() && i < CAPTURE_GROUP_WORDS; i++) {
-        const u32 sample = bits ? sample_of_path(memory, i, way * 2 * bits) : 0;
+        const u32 sample = bits ? rx_path_sample(memory, i, way * 2 * bits) : 0;
         file.add("%+04d\t%+04d\n", bits ? signed_bits(sample, bits, bits) : 0, bits ? signed_bits(sample, 0, bits) : 0);
     }
     return file.close();
 }
 
-int dump_receive_paths(VSMP_ADAPTER *pAd)
+int dump_capture_by_rx_path(VSMP_ADAPTER *pAd)
 {
     constexpr const char *groups[] = {"/tmp/IcapRearrangeForStopAddr_Bank0_3Data.txt",
                                       "/tmp/IcapRearrangeForStopAddr_Bank4_7Data.txt",
@@ -308,9 +308,9 @@ int dump_receive_paths(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < std::size(groups); i++)
         if (!write_capture_group(groups[i], memory->Group[i]))
             return FALSE;
-    const u32 bits = path_sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
+    const u32 bits = rx_path_sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
     for (u32 way = 0; way < std::size(ways); way++)
-        if (!write_path_samples(ways[way], *memory, way, bits))
+        if (!write_rx_path_samples(ways[way], *memory, way, bits))
             return FALSE;
     return TRUE;
 }
@@ -362,7 +362,8 @@ int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *pAd, CAPTURE_MEMORY *memory)
 
 int Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *pAd, const char *value)
 {
-    static constexpr int (*kDumps[])(VSMP_ADAPTER *) = {dump_raw, dump_receive_paths, dump_spectrum_samples};
+    static constexpr int (*kDumps[])(VSMP_ADAPTER *) = {dump_raw_capture, dump_capture_by_rx_path,
+                                                        dump_spectrum_samples};
     log_entry(__func__);
     const auto which = u32(os_str_tol(value, nullptr, 10));
     if (which < std::size(kDumps) && !kDumps[which](pAd))
@@ -385,7 +386,7 @@ static u8 antenna_index(s32 antenna) // from a mask of one
 int Set_IRR_ADC(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[7] = {};
-    read_numbers(value, field, ":");
+    parse_number_list(value, field, ":");
     const u32 freq = u32(field[1]);
     const u8 ant = antenna_index(field[0]), bw = u8(field[2]), sx = u8(field[3]), band = u8(field[4]);
     const u8 run_type = u8(field[5]), f_type = u8(field[6]);
@@ -400,7 +401,7 @@ int Set_IRR_ADC(VSMP_ADAPTER *pAd, const char *value)
 int Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[4] = {};
-    read_numbers(value, field, ":");
+    parse_number_list(value, field, ":");
     const u8 lpf_gain = u8(field[0]), lna = u8(field[1]), band = u8(field[2]), ant = antenna_index(field[3]);
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetRxGain>") "\t\t\t\tLPFG = %d \n\t\t\t\tLNA = %d \n\t\t\t\tDbdcIdx = %d \n"
@@ -412,7 +413,7 @@ int Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
 int Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[4] = {};
-    read_numbers(value, field, ":");
+    parse_number_list(value, field, ":");
     const u32 tone_freq = u32(field[1]), channel_freq = u32(field[2]);
     const u8 power_idx = u8(field[0]), band = u8(field[3]);
     LOG(LOG_CFG, LOG_TRACE,
@@ -425,7 +426,7 @@ int Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
 int Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[3] = {};
-    read_numbers(value, field, ":");
+    parse_number_list(value, field, ":");
     const u8 enable = u8(field[0]), band = u8(field[1]), ant = antenna_index(field[2]);
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetTTGOnOff>") "\t\t\t\tTTGEnable = %d \n\t\t\t\tDbdcIdx = %d \n\t\t\t\tAntIndex = %d \n\n",
@@ -435,21 +436,21 @@ int Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
 
 // --- rows -----------------------------------------------------------------------------------------------------------
 template <int (*Run)(VSMP_ADAPTER *, const char *)>
-static int run_const_command(VSMP_ADAPTER *pAd, char *value)
+static int run_const_text_command(VSMP_ADAPTER *pAd, char *value)
 {
     return Run(pAd, value);
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {
-    {"Icap_WifiSpec_Switch", run_const_command<Set_Icap_WifiSpec_Switch>},
-    {"Icap_WifiSpec_Param", run_const_command<Set_Icap_WifiSpec_Param>},
-    {"Icap_WifiSpec_Result", run_const_command<Get_Icap_WifiSpec_Result>},
-    {"Icap_WifiSpec_RawDataProc", run_const_command<Get_Icap_WifiSpec_RawData_Proc>},
-    {"Icap_WifiSpec_WirelessInfo", run_const_command<Get_Icap_WifiSpec_WirelessInfo>},
-    {"Icap_WifiSpec_Sysram", run_const_command<Get_Icap_WifiSpec_Sysram>},
-    {"IRR_ADC", run_const_command<Set_IRR_ADC>},
-    {"IRR_RxGain", run_const_command<Set_IRR_RxGain>},
-    {"IRR_TTG", run_const_command<Set_IRR_TTG>},
-    {"IRR_TTGOnOff", run_const_command<Set_IRR_TTGOnOff>},
+    {"Icap_WifiSpec_Switch", run_const_text_command<Set_Icap_WifiSpec_Switch>},
+    {"Icap_WifiSpec_Param", run_const_text_command<Set_Icap_WifiSpec_Param>},
+    {"Icap_WifiSpec_Result", run_const_text_command<Get_Icap_WifiSpec_Result>},
+    {"Icap_WifiSpec_RawDataProc", run_const_text_command<Get_Icap_WifiSpec_RawData_Proc>},
+    {"Icap_WifiSpec_WirelessInfo", run_const_text_command<Get_Icap_WifiSpec_WirelessInfo>},
+    {"Icap_WifiSpec_Sysram", run_const_text_command<Get_Icap_WifiSpec_Sysram>},
+    {"IRR_ADC", run_const_text_command<Set_IRR_ADC>},
+    {"IRR_RxGain", run_const_text_command<Set_IRR_RxGain>},
+    {"IRR_TTG", run_const_text_command<Set_IRR_TTG>},
+    {"IRR_TTGOnOff", run_const_text_command<Set_IRR_TTGOnOff>},
 };
 const COMMAND_FILE spectrum_cfg_cmds{.set = kSet};

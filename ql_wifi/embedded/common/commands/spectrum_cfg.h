@@ -11,7 +11,7 @@ u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *);
 u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *, u32 node); // MHz of the node's band; 0: none
 u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *, u32 node);          // 0: up to 20 MHz, 1: 40, 2: more
 
-void log_capture(const char *who, const ICAP_PARAM &);
+void log_capture_settings(const char *who, const ICAP_PARAM &);
 
 constexpr u32 CAPTURE_BANK_WORDS = 8192, CAPTURE_GROUP_WORDS = 4 * CAPTURE_BANK_WORDS;
 struct CAPTURE_MEMORY { // the words at one position of the three groups hold one sample of each way

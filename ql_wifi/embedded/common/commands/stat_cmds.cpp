@@ -45,7 +45,7 @@ constexpr CounterRow kCounters[] = {
 };
 constexpr u32 NO_RESOURCE_ROW = 11;
 
-void print_counters(const VSMP_ADAPTER *pAd)
+void print_mac_counters(const VSMP_ADAPTER *pAd)
 {
     const MacCounters &counters = *pAd;
     for (u32 i = 0; i < std::size(kCounters); i++) {
@@ -67,13 +67,13 @@ void DisplayTxAgg(VSMP_ADAPTER *pAd)
     PRINT_ALWAYS("====================\n");
 }
 
-bool is_station(const MAC_TABLE_ENTRY &entry)
+bool is_associated_station(const MAC_TABLE_ENTRY &entry)
 {
     return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC;
 }
 
 // The chip tells one rate with the counts of each: what was meant is what was used.
-void print_mcs(u32 mcs, u32 sent, u32 failed)
+void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
 {
     if (!sent)
         return;
@@ -83,19 +83,19 @@ void print_mcs(u32 mcs, u32 sent, u32 failed)
 }
 
 // "answers": a deaf firmware costs seconds for each question. Returned is whether it still did in the end.
-bool print_stations(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
+bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         TX_STATISTIC counts;
-        if (is_station(entry) && answers)
+        if (is_associated_station(entry) && answers)
             answers = query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, u8(wcid), &counts) == STATUS_OK;
-        if (!is_station(entry)) // it may have left meanwhile
+        if (!is_associated_station(entry)) // it may have left meanwhile
             continue;
         PRINT_ALWAYS(address_format, entry.Addr);
         PRINT_ALWAYS("%-4d\n", entry.Aid);
         for (u32 mcs = u32(std::size(entry.McsTxCount)); mcs-- > 0;)
-            print_mcs(mcs, entry.McsTxCount[mcs], entry.McsTxFailCount[mcs]);
+            print_mcs_counts(mcs, entry.McsTxCount[mcs], entry.McsTxFailCount[mcs]);
     }
     return answers;
 }
@@ -130,7 +130,7 @@ int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
         aggregates += std::accumulate(std::begin(band.Range), std::end(band.Range), u64(0));
         mpdus += band.Success + band.Fail;
     }
-    print_counters(pAd);
+    print_mac_counters(pAd);
     LOG(LOG_CFG, LOG_OFF, "RxHWLookupWcidMismatchCount = %ld\n",
         pAd->RxHWLookupWcidMismatchCount[0] + pAd->RxHWLookupWcidMismatchCount[1]);
     PRINT_ALWAYS("\n===Some 11n statistics variables: \n");
@@ -143,7 +143,7 @@ int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
     PRINT_ALWAYS("fAnyStaFortyIntolerant=%d\n", pAd->MacTab.fAnyStaFortyIntolerant);
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
         print_bss(pAd->ApCfg.MBSSID[i], i);
-    const bool is_new = print_stations(pAd, "\n%pM - ", answers);
+    const bool is_new = print_stations_with_mcs_counts(pAd, "\n%pM - ", answers);
     DisplayTxAgg(pAd);
     return is_new;
 }
@@ -153,7 +153,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
     if (!capable_net_admin())
         return FALSE;
     const bool answers = query_tx_totals(pAd) == STATUS_OK;
-    print_counters(pAd);
+    print_mac_counters(pAd);
     if (!answers) // what the firmware still has would count after the reset
         return FALSE;
     MacCounters &counters = *pAd;
@@ -161,7 +161,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
         if (row.counter)
             counters.*row.counter = 0;
     counters.RxNoResource = 0;
-    const bool is_new = print_stations(pAd, "\n%pMU - ", answers);
+    const bool is_new = print_stations_with_mcs_counts(pAd, "\n%pMU - ", answers);
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         os_zero_mem(entry.McsTxCount, sizeof entry.McsTxCount);
         os_zero_mem(entry.McsTxFailCount, sizeof entry.McsTxFailCount);
@@ -172,7 +172,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- "stacountinfo" -------------------------------------------------------------------------------------------------
-void print_packets(u64 count, bool moves) // marked while it does
+void print_packet_count(u64 count, bool moves) // marked while it does
 {
     if (moves)
         PRINT_ALWAYS("\33[1;31m%-12s\33[0m", SHORT_TEXT("*%lu", count).text);
@@ -180,7 +180,7 @@ void print_packets(u64 count, bool moves) // marked while it does
         PRINT_ALWAYS("%-12lu", count);
 }
 
-void print_station_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
+void print_station_traffic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     const bool is_client = entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
@@ -189,8 +189,8 @@ void print_station_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
     const bool marked = who && std::memcmp(who, pAd->MonitorAddr, ADDR_LEN) == 0;
     PRINT_ALWAYS(marked ? "\33[1;31m%pMU  \33[0m" : "%pMU  ", a);
     PRINT_ALWAYS("%-4d", entry.Aid);
-    print_packets(entry.TxPackets, entry.TxPackets != entry.SeenTxPackets);
-    print_packets(entry.RxPackets, entry.RxPackets != entry.SeenRxPackets);
+    print_packet_count(entry.TxPackets, entry.TxPackets != entry.SeenTxPackets);
+    print_packet_count(entry.RxPackets, entry.RxPackets != entry.SeenRxPackets);
     entry.SeenTxPackets = entry.TxPackets;
     entry.SeenRxPackets = entry.RxPackets;
     PRINT_ALWAYS("%-12lu%-12lu", entry.TxBytes, entry.RxBytes);
@@ -220,7 +220,7 @@ int Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (entry.Sst == SST_ASSOC && can_associate(entry.EntryType))
-            print_station_counts(pAd, entry);
+            print_station_traffic(pAd, entry);
     }
     return TRUE;
 }

@@ -39,10 +39,10 @@ static bool tune_band(VSMP_ADAPTER *pAd, const WDEV *wdev)
     if (!is_bss_active(wdev) || wdev->csa_count)
         return true;
     ap_phy_rrm_init_byRf(pAd, channel_2_rfic(wdev->channel));
-    return HcIsTuned(pAd, wdev);
+    return HcIsBandTuned(pAd, wdev);
 }
 
-int apply_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
+int apply_setting_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
 {
     if (wdev && (then & UPDATE_HT_VHT))
         SetCommonHtVht(pAd, wdev);
@@ -60,7 +60,7 @@ int apply_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
     return TRUE;
 }
 
-void log_value(VSMP_ADAPTER *pAd, u8 level, const char *line, s32 value)
+void log_setting_value(VSMP_ADAPTER *pAd, u8 level, const char *line, s32 value)
 {
     if (std::count(line, line + std::strlen(line), '%') == 2)
         LOG(LOG_CFG, level, line, pAd->OS_Handle->ioctl_if, value);

@@ -1,6 +1,6 @@
 // Commands that store one number: a row says where it goes, what it may be and what has to follow.
 //
-//     {"HideSSID", set_value<VALUE_ROW{.field = &MBSS_ENTRY::HideSSID, .mask = 0xFF, .most = 1,
+//     {"HideSSID", run_setting_command<VALUE_ROW{.field = &MBSS_ENTRY::HideSSID, .mask = 0xFF, .most = 1,
 //                                      .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
 //                                      .then = UPDATE_BEACON}>, CMD_FOR_BSS},
 //
@@ -25,7 +25,7 @@ enum : u32 {                   // what follows a new value, in this order
 };
 // Also for commands that are no row. The interface may be null. FALSE: the firmware refused the records or the tuning,
 // and the beacons were not renewed.
-int apply_changes(VSMP_ADAPTER *, WDEV *, u32 then);
+int apply_setting_changes(VSMP_ADAPTER *, WDEV *, u32 then);
 
 constexpr s32 VALUE_REFUSED = -0x7FFFFFFF; // the command fails, and nothing changes
 
@@ -59,7 +59,7 @@ struct VALUE_ROW {
 
 // --- where a field's record lies. Null: the request's interface has none -----------------------------------------
 template <class Record>
-Record *record_for(VSMP_ADAPTER *pAd)
+Record *record_of_request(VSMP_ADAPTER *pAd)
 {
     if constexpr (std::is_same_v<Record, COMMON_CONFIG>)
         return &pAd->CommonCfg;
@@ -80,15 +80,15 @@ Record *record_for(VSMP_ADAPTER *pAd)
 }
 
 template <class Record, class Value>
-bool store_value(VSMP_ADAPTER *pAd, Value Record::*field, s32 value)
+bool store_field_of_request(VSMP_ADAPTER *pAd, Value Record::*field, s32 value)
 {
-    Record *record = record_for<Record>(pAd);
+    Record *record = record_of_request<Record>(pAd);
     if (record)
         record->*field = Value(value);
     return record;
 }
 template <auto Store>
-bool store_value(VSMP_ADAPTER *pAd, STORED_BY<Store>, s32 value)
+bool store_field_of_request(VSMP_ADAPTER *pAd, STORED_BY<Store>, s32 value)
 {
     WDEV *wdev = wdev_of_request(pAd);
     if (wdev)
@@ -96,17 +96,17 @@ bool store_value(VSMP_ADAPTER *pAd, STORED_BY<Store>, s32 value)
     return wdev;
 }
 
-void log_value(VSMP_ADAPTER *, u8 level, const char *line, s32 value);
+void log_setting_value(VSMP_ADAPTER *, u8 level, const char *line, s32 value);
 
 template <VALUE_ROW ROW>
-int set_value(VSMP_ADAPTER *pAd, char *text)
+int run_setting_command(VSMP_ADAPTER *pAd, char *text)
 {
     s32 value = s32(u32(os_str_tol(text, nullptr, 10)) & ROW.mask);
     if (value < ROW.least || value > ROW.most)
         value = ROW.otherwise;
-    if (value == VALUE_REFUSED || !store_value(pAd, ROW.field, value))
+    if (value == VALUE_REFUSED || !store_field_of_request(pAd, ROW.field, value))
         return FALSE;
     if (ROW.line.text[0])
-        log_value(pAd, ROW.level, ROW.line.text, value);
-    return !ROW.then || apply_changes(pAd, wdev_of_request(pAd), ROW.then);
+        log_setting_value(pAd, ROW.level, ROW.line.text, value);
+    return !ROW.then || apply_setting_changes(pAd, wdev_of_request(pAd), ROW.then);
 }

@@ -23,7 +23,7 @@
 // --- which store -------------------------------------------------------------------------------------------------
 static constexpr u32 INF_TYPE_SOC = 4, INF_TYPE_USB = 6;
 
-static bool is_store(u32 mode) { return mode >= E2P_EFUSE_MODE && mode <= E2P_BIN_MODE; }
+static bool is_eeprom_store_mode(u32 mode) { return mode >= E2P_EFUSE_MODE && mode <= E2P_BIN_MODE; }
 
 static u8 VsmpEepromGetDefault(VSMP_ADAPTER *pAd, u32 inf_type)
 {
@@ -36,9 +36,9 @@ static u8 VsmpEepromGetDefault(VSMP_ADAPTER *pAd, u32 inf_type)
     return mode;
 }
 
-static u8 configured_store(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_default)
+static u8 apply_configured_store(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_default)
 {
-    u8 mode = is_store(pAd->E2pAccessMode) ? pAd->E2pAccessMode : by_default;
+    u8 mode = is_eeprom_store_mode(pAd->E2pAccessMode) ? pAd->E2pAccessMode : by_default;
     if (pAd->E2pAccessMode == E2P_NONE)
         pAd->E2pAccessMode = by_default;
     if (inf_type == INF_TYPE_SOC)
@@ -90,15 +90,15 @@ static void install_serial_store(VSMP_ADAPTER *pAd, u32 inf_type)
     install_store_ops(pAd, kStores[E2P_EEPROM_MODE]);
 }
 
-static u8 choose_store(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
+static u8 select_eeprom_store(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
 {
     u8 mode = u8(forced_mode), by_default = E2P_NONE;
-    if (is_store(forced_mode)) {
+    if (is_eeprom_store_mode(forced_mode)) {
         LOG(LOG_HW, LOG_OFF, "%s::forceMode: %d , infType: %d\n", "VsmpChipOpsEepromHook", mode, inf_type);
     } else {
         LOG(LOG_HW, LOG_OFF, "%s::e2p_type=%d, inf_Type=%d\n", "VsmpChipOpsEepromHook", pAd->E2pAccessMode, inf_type);
         by_default = VsmpEepromGetDefault(pAd, inf_type);
-        mode = configured_store(pAd, inf_type, by_default);
+        mode = apply_configured_store(pAd, inf_type, by_default);
     }
     LOG(LOG_HW, LOG_OFF, "%s: E2P type(%d), E2pAccessMode = %d, E2P default = %d\n", "VsmpChipOpsEepromHook", mode,
         pAd->E2pAccessMode, by_default);
@@ -114,7 +114,7 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
         return -1;
     efuse_probe(pAd);
 
-    const u8 mode = choose_store(pAd, inf_type, forced_mode);
+    const u8 mode = select_eeprom_store(pAd, inf_type, forced_mode);
     pAd->efuse_buffer_mode = mode == E2P_EFUSE_MODE ? EFUSE_MODE_OWN : EFUSE_MODE_BUFFER;
     pAd->e2p_cur_mode = mode;
     if (mode == E2P_FLASH_MODE)
@@ -128,7 +128,7 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
 }
 
 // --- calibration -------------------------------------------------------------------------------------------------
-static u16 read_word(VSMP_ADAPTER *pAd, u16 offset)
+static u16 read_eeprom_word(VSMP_ADAPTER *pAd, u16 offset)
 {
     u16 word = 0;
     vs54xx_eeprom_read16(pAd, offset, &word);
@@ -137,7 +137,7 @@ static u16 read_word(VSMP_ADAPTER *pAd, u16 offset)
 
 static u16 read_calibration_flags(VSMP_ADAPTER *pAd)
 {
-    const u16 flags = read_word(pAd, E2P_CAL_FLAGS);
+    const u16 flags = read_eeprom_word(pAd, E2P_CAL_FLAGS);
     LOG(LOG_HW, LOG_OFF, "\33[34m%s: EEPROM 0x52 %x\33[m\n", "NICReadEEPROMParameters", flags);
     return flags;
 }
@@ -181,13 +181,13 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
     LOG(LOG_HW, LOG_OFF, "Reset EEPROM 0x52[2] bit, Let FW do On-line Calibration\n");
 }
 
-int set_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
+int write_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
 {
-    const u16 raised = read_word(pAd, E2P_CAL_FLAGS) | flags;
+    const u16 raised = read_eeprom_word(pAd, E2P_CAL_FLAGS) | flags;
     LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", raised);
     if (const int status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : 0)
         return status;
-    return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_raise_in_bin(pAd, E2P_CAL_FLAGS, flags) ? 0 : STATUS_FAIL;
+    return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_set_bits_in_bin(pAd, E2P_CAL_FLAGS, flags) ? 0 : STATUS_FAIL;
 }
 
 static void restore_pa_trim(VSMP_ADAPTER *pAd, u16 flags)
@@ -214,7 +214,7 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
     u8 addr[ADDR_LEN];
     LOG(LOG_HW, LOG_TRACE, "Initialize MAC Address from E2PROM \n");
     for (u16 i = 0; i < ADDR_LEN; i += 2) {
-        const u16 word = read_word(pAd, E2P_MAC_ADDRESS + i);
+        const u16 word = read_eeprom_word(pAd, E2P_MAC_ADDRESS + i);
         addr[i] = u8(word);
         addr[i + 1] = u8(word >> 8);
     }
@@ -225,7 +225,7 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%pM\n", addr);
 }
 
-static void choose_mac_address(VSMP_ADAPTER *pAd, const char *mac)
+static void set_current_mac_address(VSMP_ADAPTER *pAd, const char *mac)
 {
     u8 addr[ADDR_LEN];
     if (pAd->bLocalAdminMAC) {
@@ -246,7 +246,7 @@ static u8 limit_stream_count(u8 configured, u8 available)
 }
 
 // No interface sends or receives more streams than there are paths.
-static void limit_streams(VSMP_ADAPTER *pAd)
+static void limit_streams_to_antennas(VSMP_ADAPTER *pAd)
 {
     const bool dbdc = pAd->CommonCfg.dbdc_mode;
     const char *text = dbdc ? "%s() wdev=%d: Swap TX/RX Stream number to (%d,%d) since DBDC_MODE EN\n"
@@ -254,25 +254,25 @@ static void limit_streams(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < std::min<u32>(pAd->chipCap.bcn_slot_num, MAX_MBSSID_NUM); i++) {
         WDEV *wdev = &pAd->ApCfg.MBSSID[i].wdev;
         const u8 band = wdev->PhyMode & WMODE_5G ? 1 : 0;
-        const u8 tx = limit_stream_count(wlan_config_get_tx_stream(wdev), tx_paths_of_band(pAd, band));
-        const u8 rx = limit_stream_count(wlan_config_get_rx_stream(wdev), rx_paths_of_band(pAd, band));
+        const u8 tx = limit_stream_count(wlan_config_get_tx_stream(wdev), tx_path_num_of_band(pAd, band));
+        const u8 rx = limit_stream_count(wlan_config_get_rx_stream(wdev), rx_path_num_of_band(pAd, band));
         wlan_config_set_tx_stream(wdev, tx);
         wlan_config_set_rx_stream(wdev, rx);
         LOG(LOG_CFG, LOG_TRACE, text, "NICReadEEPROMParameters", i, tx, rx);
     }
 }
 
-static void read_antennas(VSMP_ADAPTER *pAd)
+static void read_antennas_and_region(VSMP_ADAPTER *pAd)
 {
     constexpr u16 AUTO_TX_AGC = 0x2;
     constexpr u8 RF_IC_TYPE_QL5290 = 25;
-    pAd->Antenna = read_word(pAd, E2P_ANTENNA);
-    pAd->NicConfig = read_word(pAd, E2P_NIC_CONFIG);
-    pAd->EepromCountryRegion = read_word(pAd, E2P_COUNTRY_REGION);
+    pAd->Antenna = read_eeprom_word(pAd, E2P_ANTENNA);
+    pAd->NicConfig = read_eeprom_word(pAd, E2P_NIC_CONFIG);
+    pAd->EepromCountryRegion = read_eeprom_word(pAd, E2P_COUNTRY_REGION);
     LOG(LOG_HW, LOG_OFF, "Country Region from e2p = %x\n", pAd->EepromCountryRegion);
     if (pAd->chipOps.AntennaDefaultReset)
         pAd->chipOps.AntennaDefaultReset(pAd, &pAd->Antenna);
-    limit_streams(pAd);
+    limit_streams_to_antennas(pAd);
 
     if (pAd->NicConfig == 0xFFFF)
         pAd->NicConfig = 0;
@@ -300,7 +300,7 @@ static void apply_eeprom_calibration(VSMP_ADAPTER *pAd)
 
 static void read_radio_settings(VSMP_ADAPTER *pAd)
 {
-    read_antennas(pAd);
+    read_antennas_and_region(pAd);
     vsmp_read_led_setting_from_eeprom(pAd);
     vsmp_read_txpwr_from_eeprom(pAd);
 }
@@ -318,13 +318,13 @@ int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
     apply_eeprom_calibration(pAd);
 
     read_permanent_address(pAd);
-    choose_mac_address(pAd, mac);
-    const u16 version = read_word(pAd, E2P_VERSION);
+    set_current_mac_address(pAd, mac);
+    const u16 version = read_eeprom_word(pAd, E2P_VERSION);
     pAd->EepromVersion = u16(version << 8 | version >> 8);
     LOG(LOG_HW, LOG_TRACE, "E2PROM: Version = %d, FAE release #%d\n", version >> 8, version & 0xFF);
 
     read_radio_settings(pAd);
-    LOG(LOG_HW, LOG_TRACE, "%s: board type = %d\n", __func__, read_word(pAd, E2P_ANTENNA) >> 12 & 3);
+    LOG(LOG_HW, LOG_TRACE, "%s: board type = %d\n", __func__, read_eeprom_word(pAd, E2P_ANTENNA) >> 12 & 3);
     LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
     return STATUS_OK;
 }

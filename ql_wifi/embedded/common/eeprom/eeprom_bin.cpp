@@ -95,12 +95,12 @@ static void load_fallback_image(VSMP_ADAPTER *pAd, bool create)
         if (pAd->e2p_load_failed) // the image in memory stays
             return;
     }
-    if (use_default_image(pAd))
+    if (load_default_image(pAd))
         LOG(LOG_HW, LOG_OFF, "Can't find bin file and Efuse is no good, Load EEPROM Buffer from default BIN.\n");
 }
 
 // 0; -T_ENOENT: nothing is stored. Else the file could not be read just now: it is the owner's, and is left alone.
-static int load_image(VSMP_ADAPTER *pAd)
+static int load_bin_image(VSMP_ADAPTER *pAd)
 {
     constexpr const char *caller = "vsmp_ee_load_from_bin";
     const char *path = image_path(pAd);
@@ -126,7 +126,7 @@ static int load_image(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd) { return load_image(pAd) == 0 ? TRUE : FALSE; }
+int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd) { return load_bin_image(pAd) == 0 ? TRUE : FALSE; }
 
 int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 {
@@ -144,7 +144,7 @@ static int create_bin_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
         return FALSE;
     os_move_mem(in_use, store, sizeof *store);
     store->e2p_load_failed = FALSE;
-    const int error = load_image(pAd);
+    const int error = load_bin_image(pAd);
     u16 word;
     e2p_get_word(pAd, offset, &word);
     const int written = (error == 0 || error == -T_ENOENT) && !store->e2p_load_failed &&
@@ -154,7 +154,7 @@ static int create_bin_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     return written;
 }
 
-int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
+int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     constexpr const char *log_name = "vsmp_ee_raise_in_bin";
     const char *path = image_path(pAd);
@@ -201,7 +201,7 @@ int vsmp_cal_write_to_bin(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 len
     return write_file_range(__func__, path, from, offset, length) ? 0 : 1;
 }
 
-static u32 read_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
+static u32 read_bin_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 {
     u32 got = 0;
     vsmp_cal_load_from_bin(pAd, to, offset, length, &got);
@@ -211,7 +211,7 @@ static u32 read_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 int vsmp_ee_bin_init(VSMP_ADAPTER *pAd)
 {
     vsmp_ee_load_from_bin(pAd);
-    load_calibration(pAd, __func__, read_calibration);
+    load_calibration_buffers(pAd, __func__, read_bin_calibration);
     merge_factory_calibration(pAd);
     return 0;
 }

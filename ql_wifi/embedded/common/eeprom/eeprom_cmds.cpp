@@ -85,13 +85,13 @@ static int Set_CheckCalFree_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-static const char *mode_name(u8 mode)
+static const char *eeprom_mode_name(u8 mode)
 {
     constexpr const char *names[] = {"NONE", "Efuse", "Flash", "Eeprom", "Bin"};
     return mode < std::size(names) ? names[mode] : "Unknown";
 }
 
-static const char *source_name(u8 source)
+static const char *eeprom_source_name(u8 source)
 {
     switch (source) {
     case E2P_SRC_EFUSE:
@@ -115,9 +115,9 @@ static const char *source_name(u8 source)
 static int show_e2pinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     const auto is_merged = pAd->chipOps.CheckCalFreeMerge;
-    LOG(LOG_HW, LOG_OFF, "Default eeprom mode from profile: %s\n", mode_name(pAd->E2pAccessMode));
-    LOG(LOG_HW, LOG_OFF, "Current mode: %s\n", mode_name(pAd->e2p_cur_mode));
-    LOG(LOG_HW, LOG_OFF, "E2p source: %s\n", source_name(pAd->e2p_source));
+    LOG(LOG_HW, LOG_OFF, "Default eeprom mode from profile: %s\n", eeprom_mode_name(pAd->E2pAccessMode));
+    LOG(LOG_HW, LOG_OFF, "Current mode: %s\n", eeprom_mode_name(pAd->e2p_cur_mode));
+    LOG(LOG_HW, LOG_OFF, "E2p source: %s\n", eeprom_source_name(pAd->e2p_source));
     const int merged = !(pAd->e2p_source & E2P_SRC_EFUSE) && is_merged ? is_merged(pAd) : EFUSE_NO_ANSWER;
     if (merged != EFUSE_NO_ANSWER)
         LOG(LOG_HW, LOG_OFF, "ical data merge: %s\n", merged ? "YES" : "No");

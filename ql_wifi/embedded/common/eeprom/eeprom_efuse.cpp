@@ -30,11 +30,11 @@ enum : u32 { // EFUSE_CONTROL
 };
 enum : u32 { READ_LOGICAL = 0, READ_PHYSICAL = 1 };
 
-u32 controller_read(VSMP_ADAPTER *pAd, u32 address)
+u32 read_efuse_register(VSMP_ADAPTER *pAd, u32 address)
 {
     return RemapWindow(pAd, RemapWindow::Window2, CONTROLLER).read(address);
 }
-void controller_write(VSMP_ADAPTER *pAd, u32 address, u32 value)
+void write_efuse_register(VSMP_ADAPTER *pAd, u32 address, u32 value)
 {
     RemapWindow(pAd, RemapWindow::Window2, CONTROLLER).write(address, value);
 }
@@ -43,16 +43,16 @@ void controller_write(VSMP_ADAPTER *pAd, u32 address, u32 value)
 u32 fetch_efuse_block(VSMP_ADAPTER *pAd, u32 mode, u16 offset)
 {
     constexpr u32 POLLS = 500;
-    u32 control = controller_read(pAd, EFUSE_CONTROL) & KEPT;
+    u32 control = read_efuse_register(pAd, EFUSE_CONTROL) & KEPT;
     control = field_set(control, ADDRESS, offset & 0x3F0);
     control = field_set(control, MODE, mode) | START;
-    controller_write(pAd, EFUSE_CONTROL, control);
+    write_efuse_register(pAd, EFUSE_CONTROL, control);
 
     for (u32 polls = 0; polls < POLLS && control & START; polls++) {
         if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
             break;
         os_usec_delay(2);
-        control = controller_read(pAd, EFUSE_CONTROL);
+        control = read_efuse_register(pAd, EFUSE_CONTROL);
     }
     return control;
 }
@@ -62,7 +62,7 @@ void copy_from_block(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
     u32 word = 0;
     for (u32 i = 0, at = offset % EFUSE_BLOCK_SIZE; i < length && at < EFUSE_BLOCK_SIZE; i++, at++) {
         if (i == 0 || at % 4 == 0)
-            word = controller_read(pAd, EFUSE_DATA + at / 4 * 4);
+            word = read_efuse_register(pAd, EFUSE_DATA + at / 4 * 4);
         to[i] = u8(word >> 8 * (at % 4));
     }
 }
@@ -70,7 +70,7 @@ void copy_from_block(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 bool has_efuse_data(u32 control) { return (control & (START | DOUT_VLD)) == DOUT_VLD; }
 
 template <auto ReadRegisters>
-int read_blocks(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
+int read_efuse_range(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
 {
     while (length) {
         const u16 piece = std::min<u16>(length, EFUSE_BLOCK_SIZE - offset % EFUSE_BLOCK_SIZE);
@@ -89,7 +89,7 @@ void efuse_probe(VSMP_ADAPTER *pAd)
 {
     if (!WaitForAsicReady(pAd))
         return;
-    const u32 status = controller_read(pAd, EFUSE_STATUS);
+    const u32 status = read_efuse_register(pAd, EFUSE_STATUS);
     LOG(LOG_HW, LOG_OFF, "%s: efuse = %x\n", __func__, status);
     pAd->efuse_present = !(status & NOT_USABLE);
 }
@@ -122,11 +122,11 @@ u8 EfusePhysicalReadRegisters(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 
 int eFuseRead(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
 {
-    return read_blocks<eFuseReadRegisters>(pAd, offset, to, length);
+    return read_efuse_range<eFuseReadRegisters>(pAd, offset, to, length);
 }
 int eFuseReadPhysical(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
 {
-    return read_blocks<EfusePhysicalReadRegisters>(pAd, offset, to, length);
+    return read_efuse_range<EfusePhysicalReadRegisters>(pAd, offset, to, length);
 }
 
 // --- the map -----------------------------------------------------------------------------------------------------
@@ -170,7 +170,7 @@ struct EFUSE_BLOCK {
 };
 
 // A block that is not in use yet counts as zeros, whatever the firmware sends with that answer.
-static bool read_block(VSMP_ADAPTER *pAd, u16 offset, EFUSE_BLOCK *block, u32 *valid)
+static bool read_efuse_block(VSMP_ADAPTER *pAd, u16 offset, EFUSE_BLOCK *block, u32 *valid)
 {
     *valid = 0;
     if (QlCmdEfuseAccessRead(pAd, offset, block->byte, valid) != STATUS_OK)
@@ -190,12 +190,12 @@ static bool can_burn_over(const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
 }
 
 // Looks at the block again: a full eFuse takes nothing.
-static bool burn_block(VSMP_ADAPTER *pAd, u16 offset, const EFUSE_BLOCK &block)
+static bool burn_efuse_block(VSMP_ADAPTER *pAd, u16 offset, const EFUSE_BLOCK &block)
 {
     EFUSE_BLOCK burnt;
     u32 valid;
-    return QlCmdEfuseAccessWrite(pAd, offset, block.byte) == STATUS_OK && read_block(pAd, offset, &burnt, &valid) &&
-           os_equal_mem(burnt.byte, block.byte, sizeof burnt.byte);
+    return QlCmdEfuseAccessWrite(pAd, offset, block.byte) == STATUS_OK &&
+           read_efuse_block(pAd, offset, &burnt, &valid) && os_equal_mem(burnt.byte, block.byte, sizeof burnt.byte);
 }
 
 static bool is_word_in_one_block(u16 offset)
@@ -208,7 +208,7 @@ int vsmp_ee_efuse_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
     EFUSE_BLOCK block;
     u32 valid = 0;
     *value = 0xFFFF;
-    const bool answered = !is_word_in_one_block(offset) || read_block(pAd, offset, &block, &valid);
+    const bool answered = !is_word_in_one_block(offset) || read_efuse_block(pAd, offset, &block, &valid);
     if (!valid) {
         LOG(LOG_HW, LOG_INFO, "%s:  Not found valid block for this offset (%x)\n", __func__, offset);
         return answered ? 1 : EFUSE_NO_ANSWER;
@@ -222,13 +222,13 @@ int vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     EFUSE_BLOCK old;
     u32 valid;
-    if (!is_word_in_one_block(offset) || !read_block(pAd, offset, &old, &valid))
+    if (!is_word_in_one_block(offset) || !read_efuse_block(pAd, offset, &old, &valid))
         return 1;
     EFUSE_BLOCK block = old;
     u8 *word = block.byte + offset % EFUSE_BLOCK_SIZE;
     word[0] = u8(value);
     word[1] = u8(value >> 8);
-    return can_burn_over(old, block) && burn_block(pAd, offset, block) ? 0 : 1;
+    return can_burn_over(old, block) && burn_efuse_block(pAd, offset, block) ? 0 : 1;
 }
 
 // --- the whole image ---------------------------------------------------------------------------------------------
@@ -256,12 +256,12 @@ int vsmp_ee_load_from_efuse(VSMP_ADAPTER *pAd)
     return TRUE;
 }
 
-static bool is_blank(const EFUSE_BLOCK &block)
+static bool is_efuse_block_blank(const EFUSE_BLOCK &block)
 {
     return std::all_of(std::begin(block.byte), std::end(block.byte), [](u8 byte) { return byte == 0xFF; });
 }
 
-static void log_changes(u32 offset, const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
+static void log_efuse_changes(u32 offset, const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
 {
     for (u32 i = 0; i < EFUSE_BLOCK_SIZE; i++)
         if (old.byte[i] != wanted.byte[i])
@@ -277,14 +277,14 @@ struct EFUSE_IMAGE {
     EFUSE_BLOCK block[EEPROM_SIZE / EFUSE_BLOCK_SIZE];
 };
 
-static bool read_old_blocks(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, EFUSE_IMAGE &old)
+static bool read_and_check_old_blocks(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, EFUSE_IMAGE &old)
 {
     u32 valid;
     for (u32 i = 0; i < std::size(wanted.block); i++) {
         const u16 offset = u16(i * EFUSE_BLOCK_SIZE);
-        if (is_blank(wanted.block[i]))
+        if (is_efuse_block_blank(wanted.block[i]))
             continue;
-        if (!read_block(pAd, offset, &old.block[i], &valid))
+        if (!read_efuse_block(pAd, offset, &old.block[i], &valid))
             return false;
         if (!can_burn_over(old.block[i], wanted.block[i])) {
             LOG(LOG_HW, LOG_ERROR, "offset 0x%04x: bits of the eFuse can't be cleared\n", offset);
@@ -294,17 +294,17 @@ static bool read_old_blocks(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, EFUSE_
     return true;
 }
 
-static bool burn_changes(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, const EFUSE_IMAGE &old)
+static bool burn_changed_blocks(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, const EFUSE_IMAGE &old)
 {
     for (u32 i = 0; i < std::size(wanted.block); i++) {
         const u16 offset = u16(i * EFUSE_BLOCK_SIZE);
-        if (is_blank(wanted.block[i]))
+        if (is_efuse_block_blank(wanted.block[i]))
             continue;
         LOG(LOG_HW, LOG_TRACE, "offset 0x%04x: \n", offset);
         if (os_equal_mem(&old.block[i], &wanted.block[i], EFUSE_BLOCK_SIZE))
             continue;
-        log_changes(offset, old.block[i], wanted.block[i]);
-        if (!burn_block(pAd, offset, wanted.block[i]))
+        log_efuse_changes(offset, old.block[i], wanted.block[i]);
+        if (!burn_efuse_block(pAd, offset, wanted.block[i]))
             return false;
     }
     return true;
@@ -316,7 +316,7 @@ int vsmp_ee_write_to_efuse(VSMP_ADAPTER *pAd)
     if (!old)
         return FALSE;
     const EFUSE_IMAGE &wanted = *reinterpret_cast<const EFUSE_IMAGE *>(pAd->e2p_buffer);
-    const bool burnt = read_old_blocks(pAd, wanted, *old) && burn_changes(pAd, wanted, *old);
+    const bool burnt = read_and_check_old_blocks(pAd, wanted, *old) && burn_changed_blocks(pAd, wanted, *old);
     os_free_mem(old);
     return burnt;
 }

@@ -88,7 +88,7 @@ int vsmp_ee_flash_write_all(VSMP_ADAPTER *pAd, const u8 *image)
 }
 
 // --- loading it --------------------------------------------------------------------------------------------------
-static u32 read_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
+static u32 read_flash_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 {
     return flash_bin_read(pAd, to, pAd->flash_offset + offset, length);
 }
@@ -131,10 +131,10 @@ static void randomize_mac_address(VSMP_ADAPTER *pAd)
     addr[ADDR_LEN - 1] = random_address_byte(pAd, addr, ADDR_LEN - 1);
 }
 
-static int use_replacement_image(VSMP_ADAPTER *pAd)
+static int load_replacement_image(VSMP_ADAPTER *pAd)
 {
     if (!load_replacement_file(pAd)) {
-        if (!use_default_image(pAd)) {
+        if (!load_default_image(pAd)) {
             LOG(LOG_HW, LOG_ERROR, "vsmp_ee_init(): vsmp_ee_flash_init() failed\n");
             return 1;
         }
@@ -158,7 +158,7 @@ int vsmp_nv_init(VSMP_ADAPTER *pAd)
     pAd->chipCap.flash_image_loaded = TRUE;
     if (pAd->e2p_load_failed) // the image in memory stays
         return 1;
-    load_calibration(pAd, __func__, read_calibration);
+    load_calibration_buffers(pAd, __func__, read_flash_calibration);
     set_e2p_source(pAd, E2P_SRC_FLASH, nullptr);
-    return whole && has_valid_chip_id(pAd) ? 0 : use_replacement_image(pAd);
+    return whole && has_valid_chip_id(pAd) ? 0 : load_replacement_image(pAd);
 }

@@ -35,7 +35,7 @@ void set_e2p_source(EepromState *store, u8 source, const char *name)
     store->e2p_source_name = name;
 }
 
-bool use_default_image(VSMP_ADAPTER *pAd)
+bool load_default_image(VSMP_ADAPTER *pAd)
 {
     const CHIP_CAP &cap = pAd->chipCap;
     if (!cap.default_bin_image)
@@ -76,7 +76,7 @@ static bool load_calibration_part(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffe
     return read(pAd, *buffer, offset, CAL_BUFFER_SIZE) >= results;
 }
 
-void load_calibration(VSMP_ADAPTER *pAd, const char *caller, CAL_READER read)
+void load_calibration_buffers(VSMP_ADAPTER *pAd, const char *caller, CAL_READER read)
 {
     pAd->bDCOCReloaded = load_calibration_part(pAd, read, &pAd->CalDcocBuffer, CAL_DCOC_OFFSET, CAL_DCOC_SIZE);
     if (!pAd->bDCOCReloaded)

@@ -13,7 +13,7 @@ int e2p_set_word(EepromState *, u16 offset, u16 value);        // 0, or 1 outsid
 bool is_e2p_image_empty(const u8 *image,
                         s32 len); // true: it is empty, or holds the zeros that a power cut leaves of a file
 void set_e2p_source(EepromState *, u8 source, const char *name);
-bool use_default_image(VSMP_ADAPTER *); // the chip's, if it has one
+bool load_default_image(VSMP_ADAPTER *); // the chip's, if it has one
 
 // A random byte for a card address that is not unique. A reload of the image gives the same byte again: with another
 // address, stations would take the card for a new one.
@@ -24,4 +24,4 @@ void merge_factory_calibration(VSMP_ADAPTER *);
 
 // Reads from behind the card's image and tells how many bytes came.
 using CAL_READER = u32 (*)(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length);
-void load_calibration(VSMP_ADAPTER *, const char *caller, CAL_READER);
+void load_calibration_buffers(VSMP_ADAPTER *, const char *caller, CAL_READER);

@@ -121,7 +121,7 @@ int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 // --- the whole image ---------------------------------------------------------------------------------------------
 int vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
 {
-    use_default_image(pAd);
+    load_default_image(pAd);
     for (u16 offset = 0; is_offset_on_device(pAd, offset); offset += 2) {
         u16 word;
         vsmp_ee_prom_read16(pAd, offset, &word);

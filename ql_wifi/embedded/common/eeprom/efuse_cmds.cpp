@@ -55,7 +55,7 @@ static void print_image(const IMAGE_FILE &image)
     }
 }
 
-static bool read_image(OS_FILE *file, const char *path, IMAGE_FILE *image)
+static bool read_efuse_image_file(OS_FILE *file, const char *path, IMAGE_FILE *image)
 {
     os_fill_mem(image, sizeof *image, 0xFF);
     const s32 got = os_file_is_regular(file) ? os_file_read(file, image, sizeof *image) : -T_EINVAL;
@@ -79,7 +79,7 @@ static int set_eFuseLoadFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     IMAGE_FILE *image = os_alloc_zeroed<IMAGE_FILE>(pAd);
-    const bool read = image && read_image(&file, path, image);
+    const bool read = image && read_efuse_image_file(&file, path, image);
     if (os_file_close(&file) != 0)
         LOG(LOG_HW, LOG_OFF, "--> Error closing file %s\n", path);
     if (read)

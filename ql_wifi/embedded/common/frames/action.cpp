@@ -57,7 +57,7 @@ void handle_channel_width_notice(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 w
 {
     constexpr u8 anything = 0, only_20 = BW_20 + 1;
     entry->MaxRxWidth = wide ? anything : only_20;
-    follow_peer(pAd, entry);
+    update_peer_width(pAd, entry);
 }
 
 void handle_sm_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
@@ -112,7 +112,7 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     LOG(LOG_MGMT, LOG_TRACE, "\t RxNssType=%d, RxNss=%d, ChBW=%d", is_for_beamforming, streams, width);
     if (!is_for_beamforming)
         store_operating_mode(entry, mode);
-    follow_peer(pAd, entry);
+    update_peer_width(pAd, entry);
 }
 
 // --- 40 MHz on 2.4 GHz beside others --------------------------------------------------------------------------------
@@ -236,7 +236,7 @@ void PeerBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // Handles a received action frame, unless the highest bit of its category is set: then it is a frame of ours that the
 // peer did not understand and has returned.
 template <STATE_MACHINE_FUNC Handle>
-void handle_unless_returned(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void handle_action_unless_returned(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     constexpr u8 returned = 0x80;
     const FrameView frame = frame_view_of(elem);
@@ -245,13 +245,13 @@ void handle_unless_returned(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 }
 
 constexpr StateMachineRow kActions[] = {
-    {0, ACT_MSG_PEER_SPECTRUM, handle_unless_returned<PeerSpectrumAction>},
-    {0, ACT_MSG_PEER_DLS, handle_unless_returned<PeerReservedAction>},
-    {0, ACT_MSG_PEER_BA, handle_unless_returned<PeerBAAction>},
-    {0, ACT_MSG_PEER_PUBLIC, handle_unless_returned<PeerPublicAction>},
-    {0, ACT_MSG_PEER_HT, handle_unless_returned<PeerHTAction>},
-    {0, ACT_MSG_PMF_PEER, handle_unless_returned<PMF_PeerAction>},
-    {0, ACT_MSG_PEER_VHT, handle_unless_returned<PeerVHTAction>},
+    {0, ACT_MSG_PEER_SPECTRUM, handle_action_unless_returned<PeerSpectrumAction>},
+    {0, ACT_MSG_PEER_DLS, handle_action_unless_returned<PeerReservedAction>},
+    {0, ACT_MSG_PEER_BA, handle_action_unless_returned<PeerBAAction>},
+    {0, ACT_MSG_PEER_PUBLIC, handle_action_unless_returned<PeerPublicAction>},
+    {0, ACT_MSG_PEER_HT, handle_action_unless_returned<PeerHTAction>},
+    {0, ACT_MSG_PMF_PEER, handle_action_unless_returned<PMF_PeerAction>},
+    {0, ACT_MSG_PEER_VHT, handle_action_unless_returned<PeerVHTAction>},
     {0, ACT_MSG_MLME_ADDBA, MlmeADDBAAction},
     {0, ACT_MSG_MLME_DELBA, MlmeDELBAAction},
     {0, ACT_MSG_MLME_DELBA_2, MlmeDELBAAction},
@@ -268,7 +268,8 @@ void send_bss_action_frame(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 category, 
     const u8 head[2] = {category, action};
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, pAd->MacTab.Content[wcid].Addr, wdev.if_addr, wdev.bssid);
-    if (send_frame(pAd, 0, {{&header, sizeof header}, {head, sizeof head}, {&body, sizeof body}}) == STATUS_NO_RESOURCE)
+    if (build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {head, sizeof head}, {&body, sizeof body}}) ==
+        STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, no_memory);
 }
 
@@ -310,7 +311,7 @@ void SendSMPSAction(VSMP_ADAPTER *pAd, u8 wcid, u8 mode)
         return;
     }
     const u8 control = mode == MMPS_STATIC ? 0x01 : mode == MMPS_DYNAMIC ? 0x03 : 0x00;
-    if (send_action(pAd, entry, CATEGORY_HT, HT_SM_POWER_SAVE, control) == STATUS_NO_RESOURCE)
+    if (send_action_frame(pAd, entry, CATEGORY_HT, HT_SM_POWER_SAVE, control) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() allocate memory failed ");
     LOG(LOG_MGMT, LOG_TRACE, "HT - %s( %d )  ", __func__, mode);
 }
@@ -366,6 +367,6 @@ void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
     const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
     if (!is_active_peer(entry) || entry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return;
-    if (send_action(pAd, entry, CATEGORY_RADIO, 0, body) == STATUS_NO_RESOURCE)
+    if (send_action_frame(pAd, entry, CATEGORY_RADIO, 0, body) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "Radio - SendBeaconRequest() allocate memory failed ");
 }

@@ -15,7 +15,7 @@
 
 #include <algorithm>
 
-static u32 put_element(std::span<u8> room, u8 id, std::span<const u8> body)
+static u32 append_information_element(std::span<u8> room, u8 id, std::span<const u8> body)
 {
     if (body.size() > 255 || room.size() < 2 + body.size())
         return 0;
@@ -25,7 +25,7 @@ static u32 put_element(std::span<u8> room, u8 id, std::span<const u8> body)
     return u32(2 + body.size());
 }
 
-static u32 copy_element(std::span<u8> room, std::span<const u8> element) // ready with its header
+static u32 copy_information_element(std::span<u8> room, std::span<const u8> element) // ready with its header
 {
     if (room.size() < element.size())
         return 0;
@@ -35,20 +35,20 @@ static u32 copy_element(std::span<u8> room, std::span<const u8> element) // read
 
 // --- a list ---------------------------------------------------------------------------------------------------------
 // A writer that writes nothing has nothing to say, or too little room.
-static bool lacks_room(const FrameContext &frame, const ElementRow &row, std::span<u8> room)
+static bool lacks_room_for_element(const FrameContext &frame, const ElementRow &row, std::span<u8> room)
 {
     u8 enough[704]; // for the largest one, and what it leaves free behind it
     return room.size() < sizeof enough && row.write(frame, std::span(enough)) != 0;
 }
 
-u32 write_elements(const FrameContext &frame, std::span<const ElementRow> rows, std::span<u8> room)
+u32 write_information_elements(const FrameContext &frame, std::span<const ElementRow> rows, std::span<u8> room)
 {
     u32 length = 0;
     for (const ElementRow &row : rows) {
         if (row.wanted && !row.wanted(frame))
             continue;
         const u32 written = row.write(frame, room.subspan(length));
-        if (written == 0 && lacks_room(frame, row, room.subspan(length)))
+        if (written == 0 && lacks_room_for_element(frame, row, room.subspan(length)))
             LOG(LOG_TX, LOG_ERROR,
                 "write_elements(): element %d of the list does not fit into frame %d, %d bytes are left",
                 u32(&row - rows.data()), u8(frame.kind), u32(room.size()) - length);
@@ -90,31 +90,32 @@ u32 write_ssid(const FrameContext &frame, std::span<u8> room)
     const MBSS_ENTRY &bss = *bss_of(frame.wdev);
     const bool hidden = frame.kind == FrameKind::Beacon && bss.HideSSID; // who asks for it knows it
     const u32 length = hidden ? 0 : std::min<u32>(bss.SsidLen, SSID_LEN_MAX);
-    return put_element(room, IE_SSID, {reinterpret_cast<const u8 *>(bss.Ssid), length});
+    return append_information_element(room, IE_SSID, {reinterpret_cast<const u8 *>(bss.Ssid), length});
 }
 
 u32 write_supported_rates(const FrameContext &frame, std::span<u8> room)
 {
     const WDEV *wdev = frame.wdev;
     const u32 count = wdev->PhyMode == WMODE_B ? 4 : std::min<u32>(wdev->SupRateLen, sizeof wdev->SupRate);
-    return put_element(room, IE_RATES, {wdev->SupRate, count});
+    return append_information_element(room, IE_RATES, {wdev->SupRate, count});
 }
 
 u32 write_ext_rates(const FrameContext &frame, std::span<u8> room)
 {
     const WDEV *wdev = frame.wdev;
-    return put_element(room, IE_EXT_RATES, {wdev->ExtRate, std::min<u32>(wdev->ExtRateLen, sizeof wdev->ExtRate)});
+    return append_information_element(room, IE_EXT_RATES,
+                                      {wdev->ExtRate, std::min<u32>(wdev->ExtRateLen, sizeof wdev->ExtRate)});
 }
 
 u32 write_ds_parameter(const FrameContext &frame, std::span<u8> room)
 {
     const u8 channel = frame.kind == FrameKind::Beacon ? channel_on_air(frame.pAd, frame.channel) : frame.channel;
-    return put_element(room, IE_DS_PARM, {&channel, 1});
+    return append_information_element(room, IE_DS_PARM, {&channel, 1});
 }
 
 u32 write_erp(const FrameContext &frame, std::span<u8> room)
 {
-    return put_element(room, IE_ERP, {&frame.pAd->ApCfg.ErpIeContent, 1});
+    return append_information_element(room, IE_ERP, {&frame.pAd->ApCfg.ErpIeContent, 1});
 }
 
 u32 write_ext_capabilities(const FrameContext &frame, std::span<u8> room)
@@ -125,7 +126,7 @@ u32 write_ext_capabilities(const FrameContext &frame, std::span<u8> room)
         body[0] = coexistence;
     if (frame.kind != FrameKind::ProbeRsp && frame.wdev->PhyMode & WMODE_AC && is_5g_channel(frame.channel))
         body[7] = mode_notification;
-    return body[0] || body[7] ? put_element(room, IE_EXT_CAPABILITY, body) : 0;
+    return body[0] || body[7] ? append_information_element(room, IE_EXT_CAPABILITY, body) : 0;
 }
 
 u32 write_security_elements(const FrameContext &frame, std::span<u8> room)
@@ -135,9 +136,9 @@ u32 write_security_elements(const FrameContext &frame, std::span<u8> room)
     u32 length = 0;
     for (u32 i = 0; i < 2; i++)
         if (sec.RSNE_Type[i])
-            length += put_element(std::span(both).subspan(length), sec.RSNE_EID[i],
-                                  std::span<const u8>{sec.RSNE_Content[i], sec.RSNE_Len[i]});
-    return copy_element(room, {both, length});
+            length += append_information_element(std::span(both).subspan(length), sec.RSNE_EID[i],
+                                                 std::span<const u8>{sec.RSNE_Content[i], sec.RSNE_Len[i]});
+    return copy_information_element(room, {both, length});
 }
 
 struct WMM_PARAMETERS {
@@ -161,7 +162,7 @@ u32 write_wmm(const FrameContext &frame, std::span<u8> room)
         wmm.Ac[ac] = {.AciAifsn = u8(ac << 5 | (edca->Acm[ac] & 1) << 4 | (edca->Aifsn[ac] & 0xF)),
                       .Ecw = u8(edca->Cwmax[ac] << 4 | (edca->Cwmin[ac] & 0xF)),
                       .Txop = edca->Txop[ac]};
-    return put_element(room, IE_VENDOR, wmm);
+    return append_information_element(room, IE_VENDOR, wmm);
 }
 
 u32 write_wps(const FrameContext &frame, std::span<u8> room)
@@ -170,7 +171,7 @@ u32 write_wps(const FrameContext &frame, std::span<u8> room)
     const WSC_ELEMENT &element = frame.kind == FrameKind::ProbeRsp ? wsc.WscIEProbeResp : wsc.WscIEBeacon;
     if (!wsc.WscConfMode)
         return 0;
-    return copy_element(room, {element.Value, std::min<u32>(element.ValueLen, sizeof element.Value)});
+    return copy_information_element(room, {element.Value, std::min<u32>(element.ValueLen, sizeof element.Value)});
 }
 
 // Stations that would take WEP for all that the BSS has learn that protected setup goes with it.
@@ -182,13 +183,13 @@ u32 write_wep_with_wps(const FrameContext &frame, std::span<u8> room)
     if (!bss_of(frame.wdev)->WscControl.WscConfMode || !(sec.PairwiseCipher & CIPHER_WEP) ||
         logs_in != (frame.kind == FrameKind::Beacon))
         return 0;
-    return copy_element(room, element);
+    return copy_information_element(room, element);
 }
 
 u32 write_vendor_elements(const FrameContext &frame, std::span<u8> room)
 {
     u8 elements[44];
-    return copy_element(room, {elements, build_vendor_ie(frame.pAd, frame.wdev, elements)});
+    return copy_information_element(room, {elements, build_vendor_ie(frame.pAd, frame.wdev, elements)});
 }
 
 u32 write_bss_load(const FrameContext &frame, std::span<u8> room)
@@ -197,7 +198,7 @@ u32 write_bss_load(const FrameContext &frame, std::span<u8> room)
     const u8 rf = is_5g_channel(frame.channel) ? RF_CAP_5G : RF_CAP_2G;
     const QLOAD_CTRL *load = pAd->CommonCfg.dbdc_mode ? HcGetQloadCtrlByRf(pAd, rf) : HcGetQloadCtrl(pAd);
     u8 element[7];
-    return load ? copy_element(room, {element, QBSS_LoadElementAppend(pAd, element, load)}) : 0;
+    return load ? copy_information_element(room, {element, QBSS_LoadElementAppend(pAd, element, load)}) : 0;
 }
 
 // --- its channel ----------------------------------------------------------------------------------------------------
@@ -222,27 +223,27 @@ u32 write_country(const FrameContext &frame, std::span<u8> room)
         os_move_mem(&body[length], &triplet, sizeof triplet);
         length += sizeof triplet;
     }
-    return put_element(room, IE_COUNTRY, {body, length + length % 2});
+    return append_information_element(room, IE_COUNTRY, {body, length + length % 2});
 }
 
 u32 write_power_constraint(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 to_who_asks = 3;
     const u8 decibels = frame.kind == FrameKind::ProbeRsp ? to_who_asks : frame.pAd->CommonCfg.PwrConstraint;
-    return put_element(room, IE_POWER_CONSTRAINT, {&decibels, 1});
+    return append_information_element(room, IE_POWER_CONSTRAINT, {&decibels, 1});
 }
 
 u32 write_tpc_report(const FrameContext &frame, std::span<u8> room)
 {
     const u8 power_and_margin[] = {GetMaxTxPwr(frame.pAd, HcGetBandByWdev(frame.wdev)), 0};
-    return put_element(room, IE_TPC_REPORT, power_and_margin);
+    return append_information_element(room, IE_TPC_REPORT, power_and_margin);
 }
 
 u32 write_power_envelope(const FrameContext &frame, std::span<u8> room)
 {
     u8 body[VHT_TXPWR_ENVELOPE_MAX];
-    return put_element(room, IE_VHT_POWER_ENVELOPE,
-                       std::span<const u8>{body, build_vht_txpwr_envelope(frame.pAd, frame.wdev, body)});
+    return append_information_element(room, IE_VHT_POWER_ENVELOPE,
+                                      std::span<const u8>{body, build_vht_txpwr_envelope(frame.pAd, frame.wdev, body)});
 }
 
 u32 write_obss_scan(const FrameContext &frame, std::span<u8> room)
@@ -253,7 +254,7 @@ u32 write_obss_scan(const FrameContext &frame, std::span<u8> room)
     } const body{{cfg.Dot11OBssScanPassiveDwell, cfg.Dot11OBssScanActiveDwell, cfg.Dot11BssWidthTriggerScanInt,
                   cfg.Dot11OBssScanPassiveTotalPerChannel, cfg.Dot11OBssScanActiveTotalPerChannel,
                   cfg.Dot11BssWidthChanTranDelayFactor, cfg.Dot11OBssScanActivityThre}};
-    return put_element(room, IE_OBSS_SCAN, body);
+    return append_information_element(room, IE_OBSS_SCAN, body);
 }
 
 // --- and its next one -----------------------------------------------------------------------------------------------
@@ -268,21 +269,21 @@ static u8 beacons_until_switch(const FrameContext &frame)
 u32 write_channel_switch(const FrameContext &frame, std::span<u8> room)
 {
     const u8 body[] = {CSA_MODE_STOP_SENDING, frame.channel, beacons_until_switch(frame)};
-    return put_element(room, IE_CHANNEL_SWITCH, body);
+    return append_information_element(room, IE_CHANNEL_SWITCH, body);
 }
 
 u32 write_ext_channel_switch(const FrameContext &frame, std::span<u8> room)
 {
     const u8 operating_class = get_regulatory_class(frame.pAd, frame.channel, frame.wdev->PhyMode, frame.wdev);
     const u8 body[] = {CSA_MODE_STOP_SENDING, operating_class, frame.channel, beacons_until_switch(frame)};
-    return put_element(room, IE_EXT_CHANNEL_SWITCH, body);
+    return append_information_element(room, IE_EXT_CHANNEL_SWITCH, body);
 }
 
 // As wide as this network is set, where the new channel has room for it.
 static u8 vht_bw_after_switch(const FrameContext &frame)
 {
     const u8 wanted = wlan_config_get_vht_bw(frame.wdev);
-    const CHANNEL_ENTRY *next = find_channel(frame.pAd, frame.channel);
+    const CHANNEL_ENTRY *next = find_channel_entry(frame.pAd, frame.channel);
     if (!next || !(next->Flags & CHANNEL_80M_CAP))
         return VHT_BW_20_40M;
     return wanted == VHT_BW_160M && !(next->Flags & CHANNEL_160M_CAP) ? u8(VHT_BW_80M) : wanted;
@@ -293,8 +294,9 @@ u32 write_channel_switch_wrapper(const FrameContext &frame, std::span<u8> room)
     u8 body[2 + sizeof(VHT_BLOCKS) + 2 + VHT_TXPWR_ENVELOPE_MAX];
     u32 length = 0;
     if (wlan_operate_get_ht_bw(frame.wdev) == HT_BW_40M)
-        length = put_element(std::span(body), IE_WIDE_BW_CHANNEL_SWITCH,
-                             vht_blocks(frame.channel, vht_bw_after_switch(frame), frame.pAd->CommonCfg.vht_cent_ch2));
+        length = append_information_element(
+            std::span(body), IE_WIDE_BW_CHANNEL_SWITCH,
+            vht_blocks(frame.channel, vht_bw_after_switch(frame), frame.pAd->CommonCfg.vht_cent_ch2));
     length += write_power_envelope(frame, std::span(body).subspan(length));
-    return put_element(room, IE_CHANNEL_SWITCH_WRAPPER, std::span<const u8>{body, length});
+    return append_information_element(room, IE_CHANNEL_SWITCH_WRAPPER, std::span<const u8>{body, length});
 }

@@ -38,7 +38,7 @@ using ElementWriter = u32 (*)(const FrameContext &, std::span<u8> room);
 
 // One element of a plain body.
 template <Wire Body>
-u32 put_element(std::span<u8> room, u8 id, const Body &body)
+u32 append_information_element(std::span<u8> room, u8 id, const Body &body)
 {
     if (room.size() < 2 + sizeof body)
         return 0;
@@ -54,7 +54,7 @@ struct ElementRow {
 };
 // Writes the elements one behind the other and returns their length together. An element that does not fit is left out
 // whole, and logged.
-u32 write_elements(const FrameContext &, std::span<const ElementRow>, std::span<u8> room);
+u32 write_information_elements(const FrameContext &, std::span<const ElementRow>, std::span<u8> room);
 
 // --- conditions -----------------------------------------------------------------------------------------------------
 bool uses_ht(const FrameContext &);

@@ -52,13 +52,13 @@ FrameSender find_frame_sender(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *en
     return {pAd->pRepeaterCliPool[entry->ReptCliIdx].FakeMac, entry->bssid};
 }
 
-FramePiece group_mic_element(const WDEV &bss)
+FramePiece empty_group_mic_element(const WDEV &bss)
 {
     static constexpr u8 proof[18] = {IE_MMIE, sizeof proof - 2};
     return {proof, bss.SecConfig.PmfCfg.MFPC ? u32(sizeof proof) : 0};
 }
 
-int send_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_list<FramePiece> pieces)
+int build_and_send_mgmt_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_list<FramePiece> pieces)
 {
     u32 length = 0;
     for (const FramePiece &piece : pieces)
@@ -79,27 +79,27 @@ int send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &fra
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, frame.kind, 0, frame.to, frame.from.addr, frame.from.bssid);
     const le16 reason = frame.reason;
-    return send_frame(pAd, frame.queue, {{&header, sizeof header}, {&reason, sizeof reason}});
+    return build_and_send_mgmt_frame(pAd, frame.queue, {{&header, sizeof header}, {&reason, sizeof reason}});
 }
 
-int send_action(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionFrame &action)
+int send_action_frame(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionFrame &action)
 {
     if (!from.addr)
         return STATUS_FAIL;
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, to, from.addr, from.bssid);
     const WDEV *bss = header.to_group() ? WdevSearchByAddress(pAd, from.addr) : nullptr;
-    return send_frame(pAd, action.queue,
-                      {{&header, sizeof header},
-                       {&action.category, 1},
-                       {&action.action, 1},
-                       {action.body, action.length},
-                       bss ? group_mic_element(*bss) : FramePiece{}});
+    return build_and_send_mgmt_frame(pAd, action.queue,
+                                     {{&header, sizeof header},
+                                      {&action.category, 1},
+                                      {&action.action, 1},
+                                      {action.body, action.length},
+                                      bss ? empty_group_mic_element(*bss) : FramePiece{}});
 }
 
-int send_action(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)
+int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)
 {
-    return send_action(pAd, to->Addr, find_frame_sender(pAd, to), action);
+    return send_action_frame(pAd, to->Addr, find_frame_sender(pAd, to), action);
 }
 
 // --- null frames -----------------------------------------------------------------------------------------------------

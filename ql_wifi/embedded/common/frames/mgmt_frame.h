@@ -30,10 +30,10 @@ FrameSender find_frame_sender(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // The end of a management frame to all stations of a BSS. If the BSS protects such frames, it is an empty proof that is
 // filled in as the frame leaves: stations drop a frame without it. Otherwise it is nothing.
-FramePiece group_mic_element(const WDEV &bss);
+FramePiece empty_group_mic_element(const WDEV &bss);
 
 // --- sending. The queue is MiniportMMRequest's. 0, STATUS_NO_RESOURCE without a buffer, or another status ------------
-int send_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
+int build_and_send_mgmt_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
 
 struct DeauthOrDisassoc {
     FrameKind kind; // Deauth or Disassoc
@@ -50,12 +50,12 @@ struct ActionFrame {
     u32 length;
     u8 queue;
 };
-int send_action(VSMP_ADAPTER *, const u8 *to, FrameSender, const ActionFrame &);
-int send_action(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *to, const ActionFrame &);
+int send_action_frame(VSMP_ADAPTER *, const u8 *to, FrameSender, const ActionFrame &);
+int send_action_frame(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *to, const ActionFrame &);
 template <class Body>
-int send_action(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category, u8 action, const Body &body)
+int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category, u8 action, const Body &body)
 {
-    return send_action(pAd, to, {category, action, &body, sizeof body});
+    return send_action_frame(pAd, to, {category, action, &body, sizeof body});
 }
 
 // Null frames. To a station of a BSS; and over a client link to its root access point.

@@ -38,7 +38,7 @@ struct BeaconParser {
 // Returns the element that a body belongs to, with its ID and length.
 Body element_of(Body body) { return {body.data() - 2, body.size() + 2}; }
 
-void store_element(BeaconParser &beacon, Body whole)
+void store_beacon_element(BeaconParser &beacon, Body whole)
 {
     if (*beacon.elements_len + whole.size() > MAX_VIE_LEN)
         return;
@@ -116,13 +116,13 @@ ParseStatus parse_bss_load(BeaconParser &b, Body body)
         return ParseStatus::Element;
     const FrameView view{body};
     b.list->QbssLoad = {TRUE, view.get_le16(0), body[2], view.get_le16(3)};
-    store_element(b, element_of(body));
+    store_beacon_element(b, element_of(body));
     return ParseStatus::Element;
 }
 
 ParseStatus store_radio_capability(BeaconParser &b, Body body) // which tells who reports beacons
 {
-    store_element(b, element_of(body));
+    store_beacon_element(b, element_of(body));
     return ParseStatus::Element;
 }
 
@@ -154,7 +154,7 @@ ParseStatus parse_ht_capability(BeaconParser &b, Body body)
 ParseStatus store_rsn_element(BeaconParser &b, Body body)
 {
     if (body.size() >= 6 && begins(body.subspan(2), OUI_RSN))
-        store_element(b, element_of(body));
+        store_beacon_element(b, element_of(body));
     return ParseStatus::Element;
 }
 
@@ -295,7 +295,7 @@ ParseStatus parse_vendor_element(BeaconParser &b, Body body)
     const Body whole = element_of(body);
     check_vendor_ie(b.pAd, whole, &b.list->vendor_ie);
     if (begins(body, OUI_WPA)) {
-        store_element(b, whole);
+        store_beacon_element(b, whole);
     } else if (begins(body, OUI_WMM_PARM) && body.size() == 24) {
         parse_wmm_parameters(&b.list->EdcaParm, body);
     } else if (begins(body, OUI_WMM_INFO) && body.size() == 7) {

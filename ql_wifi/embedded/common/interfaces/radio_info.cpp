@@ -17,7 +17,7 @@ struct NAME { // of a bandwidth or an extension channel
     NAME(u32 (*write)(u8, char *), u8 code) { write(code, text); }
 };
 
-static void print_modes(u8 mode)
+static void print_phy_modes(u8 mode)
 {
     char *names = wmode_2_str(mode);
     if (names)
@@ -32,7 +32,7 @@ static void print_band(VSMP_ADAPTER *pAd, u8 rf)
     if (!(mode & (is_5g ? WMODE_5G : WMODE_2G)))
         return;
     LOG(LOG_CFG, LOG_OFF, is_5g ? "==========5G band==========\n" : "==========2.4G band==========\n");
-    print_modes(mode);
+    print_phy_modes(mode);
     LOG(LOG_CFG, LOG_OFF, "ch\t: %d\n", channel);
     if (mode & WMODE_HT) {
         LOG(LOG_CFG, LOG_OFF, "bw\t: %s\n", NAME(bw_2_str, u8(HcGetBwByRf(pAd, rf))).text);
@@ -49,7 +49,7 @@ static void print_interface(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     LOG(LOG_CFG, LOG_OFF, "type\t: %s\n", wdev_type2str(wdev->wdev_type));
     LOG(LOG_CFG, LOG_OFF, "fun_idx\t: %d\n", wdev->func_idx);
-    print_modes(wdev->PhyMode);
+    print_phy_modes(wdev->PhyMode);
     LOG(LOG_CFG, LOG_OFF, "channel\t: %d\n", wdev->channel);
     if (wdev->PhyMode & WMODE_HT) {
         LOG(LOG_CFG, LOG_OFF, "cen_ch1\t: %d\n", wdev->CentralChannel);

@@ -12,7 +12,7 @@ struct IOCTL_TARGET {
     SEC_CONFIG *sec; // null: none
 };
 
-static bool find_bss(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query, IOCTL_TARGET *target)
+static bool find_bss_target(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query, IOCTL_TARGET *target)
 {
     if (std::strcmp(VsmpOsGetNetDevName(query->if_dev), VsmpOsGetNetDevName(pAd->net_dev)) == 0)
         return true;
@@ -30,7 +30,7 @@ static bool find_bss(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query, IOCTL_T
     return false;
 }
 
-static bool find_client_link(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query, IOCTL_TARGET *target)
+static bool find_link_target(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query, IOCTL_TARGET *target)
 {
     for (u32 idx = 0; idx < MAX_APCLI_NUM; idx++) {
         WDEV &wdev = pAd->ApCfg.ApCliTab[idx].wdev;
@@ -56,11 +56,11 @@ int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *pAd, IOCTL_TARGET_QUERY *query)
         target.sec = &pAd->ApCfg.MBSSID[0].wdev.SecConfig;
         break;
     case IOCTL_IF_TYPE_MBSS:
-        if (!find_bss(pAd, query, &target))
+        if (!find_bss_target(pAd, query, &target))
             return -T_ENETDOWN;
         break;
     case IOCTL_IF_TYPE_APCLI:
-        if (!find_client_link(pAd, query, &target))
+        if (!find_link_target(pAd, query, &target))
             return -T_ENETDOWN;
         break;
     default:

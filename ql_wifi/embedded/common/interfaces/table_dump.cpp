@@ -59,7 +59,7 @@ static const char *entry_type_name(u32 type)
     return type & 0x4 ? "WDS" : type & 0x8 ? "Mesh" : type & 0x2 ? "AP" : "STA";
 }
 
-static void print_sessions(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+static void print_ba_sessions(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const BA_TABLE &table = pAd->BATable;
     PRINT_ALWAYS("[Recipient]\n");
@@ -89,7 +89,7 @@ static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
         if (type == ENTRY_TYPE_FREE || (can_associate(type) && entry.Sst != SST_ASSOC))
             continue;
         PRINT_ALWAYS("%pMU (Aid = %d) (%s) -\n", entry.Addr, entry.Aid, entry_type_name(type));
-        print_sessions(pAd, entry);
+        print_ba_sessions(pAd, entry);
     }
     return TRUE;
 }
@@ -117,7 +117,7 @@ static int show_wtbltlv_proc(VSMP_ADAPTER *pAd, char *arg)
         return FALSE;
     PRINT("%s::param=%s\n", __func__, arg ? arg : "");
     s32 value[3];
-    if (!arg || read_numbers(arg, value, ":") < std::size(value)) {
+    if (!arg || parse_number_list(arg, value, ":") < std::size(value)) {
         PRINT("%s: param = %s not correct\n", __func__, arg ? arg : "");
         PRINT("%s: iwpriv vn0 show wtbltlv=Wcid,CmdId,Action\n", __func__);
         return FALSE;
@@ -191,7 +191,7 @@ static int show_devinfo_proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-static void print_device(const NetDevice *dev, const u8 *a)
+static void print_netdev_state(const NetDevice *dev, const u8 *a)
 {
     PRINT("\t\tOS NetDev status(%s[%d]-%pM):\n", VsmpOsGetNetDevName(dev), VsmpOsGetNetIfIndex(dev), a);
     PRINT("\t\t\tdev->state: 0x%lx\n", VsmpOSGetNetDevState(dev));
@@ -221,10 +221,10 @@ static void print_interface(const WDEV &wdev)
           wdev.func_idx, static_cast<const void *>(wdev.func_dev), static_cast<const void *>(wdev.sys_handle));
     PRINT("\t\tIgmpSnoopEnable:%d\n", wdev.IgmpSnoopEnable);
     if (wdev.if_dev)
-        print_device(wdev.if_dev, wdev.if_addr);
+        print_netdev_state(wdev.if_dev, wdev.if_addr);
 }
 
-static void print_sizes()
+static void print_adapter_sizes()
 {
     using A = VSMP_ADAPTER;
     constexpr u32 no_ring = 0; // this chip has none for beacons and management frames
@@ -262,7 +262,7 @@ static int show_sysinfo_proc(VSMP_ADAPTER *pAd, char *)
         else
             PRINT("\n");
     }
-    print_sizes();
+    print_adapter_sizes();
     return TRUE;
 }
 
@@ -299,7 +299,7 @@ namespace {
 struct RING_STATE {
     u32 reg, base, count, cpu_idx, dma_idx;
 };
-RING_STATE read_ring(const VSMP_ADAPTER *pAd, const RING_REGS &ring)
+RING_STATE read_ring_registers(const VSMP_ADAPTER *pAd, const RING_REGS &ring)
 {
     return {ring.RegBase, reg_read(pAd, ring.RegBase), reg_read(pAd, ring.RegCount), reg_read(pAd, ring.RegCpuIdx),
             reg_read(pAd, ring.RegDmaIdx)};
@@ -311,21 +311,21 @@ struct HIF_STATE { // read at one moment, printed afterwards
     u32 int_source, int_mask, int_delay, dma;
 };
 
-HIF_STATE read_host_interface(const VSMP_ADAPTER *pAd)
+HIF_STATE read_dma_state(const VSMP_ADAPTER *pAd)
 {
     BhOff together;
     HIF_STATE s;
     for (u32 i = 0; i < TX_RING_NUM; i++) {
-        s.tx[i] = read_ring(pAd, pAd->TxRing[i]);
-        s.tx_free[i] = ring_free(pAd->TxRing[i].TxCpuIdx, pAd->TxRing[i].TxDmaIdx, TX_RING_SIZE);
+        s.tx[i] = read_ring_registers(pAd, pAd->TxRing[i]);
+        s.tx_free[i] = free_ring_slots(pAd->TxRing[i].TxCpuIdx, pAd->TxRing[i].TxDmaIdx, TX_RING_SIZE);
     }
     for (u32 i = 0; i < RX_RING_NUM; i++) {
         const u32 next = pAd->RxRing[i].RxSwReadIdx;
-        s.rx[i] = read_ring(pAd, pAd->RxRing[i]);
+        s.rx[i] = read_ring_registers(pAd, pAd->RxRing[i]);
         s.rx_pending[i] = s.rx[i].dma_idx - next + (next > s.rx[i].dma_idx ? pAd->RxRing[i].RingSize : 0);
     }
-    s.ctrl = read_ring(pAd, pAd->CtrlRing);
-    s.download = read_ring(pAd, pAd->FwDwloRing);
+    s.ctrl = read_ring_registers(pAd, pAd->CtrlRing);
+    s.download = read_ring_registers(pAd, pAd->FwDwloRing);
     s.int_source = reg_read(pAd, REG_INT_SOURCE);
     s.int_mask = reg_read(pAd, REG_INT_MASK);
     s.int_delay = reg_read(pAd, REG_DMA_DELAY);
@@ -333,7 +333,7 @@ HIF_STATE read_host_interface(const VSMP_ADAPTER *pAd)
     return s;
 }
 
-void print_rings(const char *title, std::span<const RING_STATE> rings)
+void print_ring_states(const char *title, std::span<const RING_STATE> rings)
 {
     PRINT("%s Configuration\n\tRingIdx Reg \tBase \t\tCnt \tCIDX \tDIDX\n", title);
     for (u32 i = 0; i < rings.size(); i++)
@@ -364,20 +364,20 @@ int show_trinfo_proc(VSMP_ADAPTER *pAd, char *)
         pAd->infType == INF_TYPE_PCI || pAd->infType == inf_type_on_chip_bus || pAd->infType == INF_TYPE_PCIE;
     if (!has_rings || IsStopingPdma(&pAd->SerCurStat))
         return TRUE;
-    const HIF_STATE s = read_host_interface(pAd);
+    const HIF_STATE s = read_dma_state(pAd);
     constexpr RING_STATE no_ring{};
-    print_rings("TxRing", s.tx);
+    print_ring_states("TxRing", s.tx);
     PRINT("\tRingIdx \tTx Free TxD resource\n");
     for (u32 i = 0; i < TX_RING_NUM; i++)
         PRINT("\t%d \t%d\n", i, s.tx_free[i]);
-    print_rings("\nRxRing", s.rx);
-    print_rings("\nMgmtRing", {&no_ring, 1});
+    print_ring_states("\nRxRing", s.rx);
+    print_ring_states("\nMgmtRing", {&no_ring, 1});
     PRINT("\tRingIdx \tRx Pending RX Packet\n");
     for (u32 i = 0; i < RX_RING_NUM; i++)
         PRINT("\t%d \t\t%d\n", i, s.rx_pending[i]);
-    print_rings("\nCtrlRing", {&s.ctrl, 1});
+    print_ring_states("\nCtrlRing", {&s.ctrl, 1});
     if (is_ql5290(pAd))
-        print_rings("\nFwDwloadRing", {&s.download, 1});
+        print_ring_states("\nFwDwloadRing", {&s.download, 1});
 
     PRINT("Interrupt Configuration\n\tIntCSR \tIntMask \tDelayINT\n");
     PRINT("\t0x%x \t0x%x \t0x%x\n", s.int_source, s.int_mask, s.int_delay);

@@ -18,8 +18,8 @@
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 
-u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return tx_paths_of_band(pAd, HcGetBandByWdev(wdev)); }
-u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return rx_paths_of_band(pAd, HcGetBandByWdev(wdev)); }
+u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return tx_path_num_of_band(pAd, HcGetBandByWdev(wdev)); }
+u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return rx_path_num_of_band(pAd, HcGetBandByWdev(wdev)); }
 
 // --- the card -------------------------------------------------------------------------------------------------------
 template <class Action>
@@ -61,7 +61,7 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
 // The channel may allow only one side, or none.
 static void fit_ht_mode_to_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
 {
-    const CHANNEL_ENTRY *entry = find_channel(pAd, mode.Channel);
+    const CHANNEL_ENTRY *entry = find_channel_entry(pAd, mode.Channel);
     const bool above = !entry || !(entry->Flags & CHANNEL_NO_EXT_ABOVE);
     const bool below = !entry || !(entry->Flags & CHANNEL_NO_EXT_BELOW);
     if (mode.BW == HT_BW_40M && entry)
@@ -248,7 +248,7 @@ u32 write_ht_capability(const FrameContext &frame, std::span<u8> room)
         if (!HcIsBfCapSupport(frame.wdev))
             ql_WrapSetETxBFCap(frame.pAd, frame.wdev, 0, &cap.TxBFCap);
     }
-    return put_element(room, IE_HT_CAP, cap);
+    return append_information_element(room, IE_HT_CAP, cap);
 }
 
 u32 write_ht_operation(const FrameContext &frame, std::span<u8> room)
@@ -260,5 +260,5 @@ u32 write_ht_operation(const FrameContext &frame, std::span<u8> room)
     op.Channel = channel_on_air(frame.pAd, frame.channel);
     if (op.Channel != frame.channel && op.Info1 & HT_OP_STA_WIDTH) // the old channel's other half
         op.Info1 = u8((op.Info1 & ~HT_OP_OFFSET) | find_ext_cha(frame.pAd, op.Channel, op.Info1 & HT_OP_OFFSET));
-    return put_element(room, IE_HT_OPERATION, op);
+    return append_information_element(room, IE_HT_OPERATION, op);
 }

@@ -48,7 +48,7 @@ static bool is_bss_active(const WDEV *wdev) { return wdev->bss_info_argument.Sta
 static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const bool heard = (dfs.RddStarted || dfs.RddTpState == 1) && covers_5g_bandwidth(pAd, wdev->channel);
+    const bool heard = (dfs.RddStarted || dfs.RddTpState == 1) && is_tuned_to_full_bandwidth(pAd, wdev->channel);
     return is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && !heard && !IsHcRadioCurStatOffByWdev(wdev) &&
            DfsRadarChannelCheck(pAd);
 }
@@ -68,14 +68,14 @@ static int apply_width_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
         update_5g_bandwidths(pAd);
     if (settles && needs_cac_for_width(pAd, wdev))
         return restart_band_of(pAd, wdev);
-    if (apply_changes(pAd, wdev, UPDATE_HT_VHT | UPDATE_TUNING)) {
+    if (apply_setting_changes(pAd, wdev, UPDATE_HT_VHT | UPDATE_TUNING)) {
         if (is_5g_channel(wdev->channel))
             restart_detectors(pAd);
         return TRUE;
     }
     Set(wdev, before);
     wlan_operate_set_ht_bw(wdev, ht_bw); // it may be narrow for a neighbour
-    apply_changes(pAd, wdev, UPDATE_HT_VHT);
+    apply_setting_changes(pAd, wdev, UPDATE_HT_VHT);
     if (settles)
         update_5g_bandwidths(pAd);
     HcUpdateRadio(pAd, tuned, centre, pAd->CommonCfg.vht_cent_ch2);
@@ -84,7 +84,7 @@ static int apply_width_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 }
 
 // A link tells its access point how wide it hears when it joins: with another width it joins anew.
-static void rejoin_root_ap(VSMP_ADAPTER *pAd)
+static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
 {
     if (const APCLI_ENTRY *link = link_of_request(pAd))
         disconnect_from_root_ap(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
@@ -99,7 +99,7 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     const int taken =
         apply_width_setting<wlan_config_get_configured_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
     if (taken)
-        rejoin_root_ap(pAd);
+        disconnect_link_of_request(pAd);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
     return taken;
 }
@@ -150,7 +150,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         common = wlan_config_get_vht_bw(wdev); // the new one if the band has started with it
         return FALSE;
     } else {
-        rejoin_root_ap(pAd);
+        disconnect_link_of_request(pAd);
         log_width(pAd, wdev);
     }
     pAd->CommonCfg.vht_bw_saved = bw;
@@ -172,7 +172,7 @@ int restore_40_mhz(VSMP_ADAPTER *pAd)
             continue;
         wlan_operate_set_ht_bw(wdev, HT_BW_40M);
         wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
-        taken &= apply_changes(pAd, wdev, UPDATE_HT_VHT | UPDATE_TUNING);
+        taken &= apply_setting_changes(pAd, wdev, UPDATE_HT_VHT | UPDATE_TUNING);
     }
     return taken;
 }
@@ -183,12 +183,12 @@ static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     on = u8(number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
     const int taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
-    return apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken; // they ask stations to look for neighbours
+    return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken; // they ask stations to look for neighbours
 }
 
 // --- streams and rates ----------------------------------------------------------------------------------------------
 template <auto Paths, auto Store>
-static int set_streams(VSMP_ADAPTER *pAd, const char *value, const char *line)
+static int set_streams_and_restart_band(VSMP_ADAPTER *pAd, const char *value, const char *line)
 {
     WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
@@ -206,11 +206,13 @@ static int set_streams(VSMP_ADAPTER *pAd, const char *value, const char *line)
 
 static int Set_HtTxStream_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return set_streams<tx_paths_of, wlan_config_set_tx_stream>(pAd, value, "Set_HtTxStream_Proc::(Tx Stream=%d)\n");
+    return set_streams_and_restart_band<tx_paths_of, wlan_config_set_tx_stream>(
+        pAd, value, "Set_HtTxStream_Proc::(Tx Stream=%d)\n");
 }
 static int Set_HtRxStream_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return set_streams<rx_paths_of, wlan_config_set_rx_stream>(pAd, value, "Set_HtRxStream_Proc::(Rx Stream=%d)\n");
+    return set_streams_and_restart_band<rx_paths_of, wlan_config_set_rx_stream>(
+        pAd, value, "Set_HtRxStream_Proc::(Rx Stream=%d)\n");
 }
 
 static int set_fixed_tx_mode(MBSS_ENTRY *bss, const char *mode)
@@ -226,7 +228,7 @@ static int Set_FixedTxMode_Proc(VSMP_ADAPTER *pAd, char *value)
     return bss && set_fixed_tx_mode(bss, value);
 }
 
-static u8 ht_mcs(const char *text)
+static u8 parse_ht_mcs(const char *text)
 {
     const u8 mcs = u8(number(text));
     return mcs <= 15 || mcs == 32 ? mcs : MCS_AUTO;
@@ -234,7 +236,7 @@ static u8 ht_mcs(const char *text)
 
 constexpr u8 NO_SUCH_MCS = 0x7F;
 
-static u8 vht_mcs(const WDEV *wdev, const char *streams_text, const char *mcs_text)
+static u8 parse_vht_mcs(const WDEV *wdev, const char *streams_text, const char *mcs_text)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s(): ss_str=%s, mcs_str=%s\n", "Set_HtMcs_Proc", streams_text, mcs_text);
     const s32 streams = number(streams_text), mcs = number(mcs_text);
@@ -254,14 +256,14 @@ static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // "7", or "streams:mc
     char *colon = std::strchr(value, ':');
     if (colon)
         *colon = 0;
-    const u8 mcs = colon ? vht_mcs(&bss->wdev, value, colon + 1) : ht_mcs(value);
+    const u8 mcs = colon ? parse_vht_mcs(&bss->wdev, value, colon + 1) : parse_ht_mcs(value);
     if (mcs == NO_SUCH_MCS)
         return FALSE;
     if (colon)
         set_fixed_tx_mode(bss, "VHT");
     bss->DesiredTxSetting.MCS = mcs & 0x7F;
     LOG(LOG_CFG, LOG_TRACE, "Set_HtMcs_Proc::(HtMcs=%d) for vn%d\n", mcs, bss - pAd->ApCfg.MBSSID);
-    apply_changes(pAd, &bss->wdev, UPDATE_HT_VHT);
+    apply_setting_changes(pAd, &bss->wdev, UPDATE_HT_VHT);
     return TRUE;
 }
 
@@ -273,7 +275,7 @@ static int Set_HtRdg_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     pAd->CommonCfg.HtRdg = FALSE; // the chip can't
     LOG(LOG_CFG, LOG_TRACE, "Set_HtRdg_Proc::(HtRdg=%d)\n", pAd->CommonCfg.HtRdg);
-    apply_changes(pAd, wdev_of_request(pAd), UPDATE_HT_VHT);
+    apply_setting_changes(pAd, wdev_of_request(pAd), UPDATE_HT_VHT);
     return TRUE;
 }
 
@@ -308,21 +310,21 @@ static int Set_AutoFallBack_Proc(VSMP_ADAPTER *pAd, char *value) { return VS_Cfg
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     // of the interface
     {"HtBw", Set_HtBw_Proc},
-    {"HtGi", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_gi>,
-                                 .most = 1,
-                                 .line = "Set_HtGi_Proc::(ShortGI=%d)\n",
-                                 .then = UPDATE_HT_VHT}>},
-    {"HtStbc", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_stbc>,
-                                   .most = 1,
-                                   .line = "Set_Stbc_Proc::(HtStbc=%d)\n",
-                                   .then = UPDATE_HT_VHT}>},
-    {"VhtStbc", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_vht_stbc>,
-                                    .most = 1,
-                                    .line = "Set_VhtStbc_Proc::(VhtStbc=%d)\n",
-                                    .then = UPDATE_HT_VHT}>},
-    {"HtProtect", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_protect_en>,
-                                      .mask = 0xFF,
-                                      .line = "Set_HtProtect_Proc::(HtProtect=%d)\n"}>},
+    {"HtGi", run_setting_command<VALUE_ROW{.field = stored_by<wlan_config_set_ht_gi>,
+                                           .most = 1,
+                                           .line = "Set_HtGi_Proc::(ShortGI=%d)\n",
+                                           .then = UPDATE_HT_VHT}>},
+    {"HtStbc", run_setting_command<VALUE_ROW{.field = stored_by<wlan_config_set_ht_stbc>,
+                                             .most = 1,
+                                             .line = "Set_Stbc_Proc::(HtStbc=%d)\n",
+                                             .then = UPDATE_HT_VHT}>},
+    {"VhtStbc", run_setting_command<VALUE_ROW{.field = stored_by<wlan_config_set_vht_stbc>,
+                                              .most = 1,
+                                              .line = "Set_VhtStbc_Proc::(VhtStbc=%d)\n",
+                                              .then = UPDATE_HT_VHT}>},
+    {"HtProtect", run_setting_command<VALUE_ROW{.field = stored_by<wlan_config_set_ht_protect_en>,
+                                                .mask = 0xFF,
+                                                .line = "Set_HtProtect_Proc::(HtProtect=%d)\n"}>},
     {"HtExtcha", Set_HtExtcha_Proc},
     {"VhtBw", Set_VhtBw_Proc},
     {"HtTxStream", Set_HtTxStream_Proc},
@@ -330,71 +332,73 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"HtMcs", Set_HtMcs_Proc},
     {"FixedTxMode", Set_FixedTxMode_Proc},
     // of the card, and the interface takes it up
-    {"HtOpMode", set_value<VALUE_ROW{.field = stored_by<set_greenfield>,
-                                     .most = 1,
-                                     .line = "Set_HtOpMode_Proc::(HtOpMode=%d)\n",
-                                     .then = UPDATE_HT_VHT}>},
-    {"HtAmsdu", set_value<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_AMSDU_ENABLE>>,
-                                    .most = 0,
-                                    .otherwise = 1,
-                                    .line = "Set_HtAmsdu_Proc::(HtAmsdu=%d)\n",
-                                    .then = UPDATE_HT_VHT}>},
-    {"HtAutoBa", set_value<VALUE_ROW{.field = stored_by<set_auto_ba>,
-                                     .most = 1,
-                                     .line = "Set_HtAutoBa_Proc::(HtAutoBa=%d)\n",
-                                     .then = UPDATE_HT_VHT}>},
-    {"HtMIMOPS", set_value<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_MIMO_PS>>,
-                                     .most = 3,
-                                     .otherwise = 3,
-                                     .line = "Set_HtMIMOPSmode_Proc::(MIMOPS mode=%d)\n",
-                                     .then = UPDATE_HT_VHT}>},
-    {"HtBaWinSize", set_value<VALUE_ROW{.field = stored_by<store_ba_cap<set_both_ba_caps, BA_CAP_RX_WINDOW>>,
-                                        .least = 64,
-                                        .most = 64,
-                                        .otherwise = 64,
-                                        .line = "Set_HtBaWinSize_Proc::(HtBaWinSize=%d)\n",
-                                        .then = UPDATE_HT_VHT}>},
-    {"ForceShortGI", set_value<VALUE_ROW{.field = &CommonConfiguration::ForceShortGI,
-                                         .most = 1,
-                                         .line = "Set_ForceShortGI_Proc::(ForceShortGI=%d)\n",
-                                         .then = UPDATE_HT_VHT}>},
-    {"ForceGF", set_value<VALUE_ROW{.field = &CommonConfiguration::ForceGF,
-                                    .most = 1,
-                                    .line = "Set_ForceGF_Proc::(ForceGF=%d)\n",
-                                    .then = UPDATE_HT_VHT}>},
+    {"HtOpMode", run_setting_command<VALUE_ROW{.field = stored_by<set_greenfield>,
+                                               .most = 1,
+                                               .line = "Set_HtOpMode_Proc::(HtOpMode=%d)\n",
+                                               .then = UPDATE_HT_VHT}>},
+    {"HtAmsdu", run_setting_command<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_AMSDU_ENABLE>>,
+                                              .most = 0,
+                                              .otherwise = 1,
+                                              .line = "Set_HtAmsdu_Proc::(HtAmsdu=%d)\n",
+                                              .then = UPDATE_HT_VHT}>},
+    {"HtAutoBa", run_setting_command<VALUE_ROW{.field = stored_by<set_auto_ba>,
+                                               .most = 1,
+                                               .line = "Set_HtAutoBa_Proc::(HtAutoBa=%d)\n",
+                                               .then = UPDATE_HT_VHT}>},
+    {"HtMIMOPS", run_setting_command<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_MIMO_PS>>,
+                                               .most = 3,
+                                               .otherwise = 3,
+                                               .line = "Set_HtMIMOPSmode_Proc::(MIMOPS mode=%d)\n",
+                                               .then = UPDATE_HT_VHT}>},
+    {"HtBaWinSize",
+     run_setting_command<VALUE_ROW{.field = stored_by<store_ba_cap<set_configured_ba_cap, BA_CAP_RX_WINDOW>>,
+                                   .least = 64,
+                                   .most = 64,
+                                   .otherwise = 64,
+                                   .line = "Set_HtBaWinSize_Proc::(HtBaWinSize=%d)\n",
+                                   .then = UPDATE_HT_VHT}>},
+    {"ForceShortGI", run_setting_command<VALUE_ROW{.field = &CommonConfiguration::ForceShortGI,
+                                                   .most = 1,
+                                                   .line = "Set_ForceShortGI_Proc::(ForceShortGI=%d)\n",
+                                                   .then = UPDATE_HT_VHT}>},
+    {"ForceGF", run_setting_command<VALUE_ROW{.field = &CommonConfiguration::ForceGF,
+                                              .most = 1,
+                                              .line = "Set_ForceGF_Proc::(ForceGF=%d)\n",
+                                              .then = UPDATE_HT_VHT}>},
     {"HtRdg", Set_HtRdg_Proc},
     {"HtBssCoex", Set_HT_BssCoex_Proc},
     // of the card, for those who ask later
-    {"HtTxBASize", set_value<VALUE_ROW{.field = stored_by<set_tx_window>,
-                                       .mask = 0xFF,
-                                       .least = 1,
-                                       .most = 63,
-                                       .otherwise = 8,
-                                       .line = "Set_HtTxBASize ::(TxBASize= %d)\n",
-                                       .level = LOG_ERROR}>},
-    {"HtMpduDensity", set_value<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_MPDU_DENSITY>>,
-                                          .most = 7,
-                                          .otherwise = 4,
-                                          .line = "Set_HtMpduDensity_Proc::(HtMpduDensity=%d)\n"}>},
+    {"HtTxBASize", run_setting_command<VALUE_ROW{.field = stored_by<set_tx_window>,
+                                                 .mask = 0xFF,
+                                                 .least = 1,
+                                                 .most = 63,
+                                                 .otherwise = 8,
+                                                 .line = "Set_HtTxBASize ::(TxBASize= %d)\n",
+                                                 .level = LOG_ERROR}>},
+    {"HtMpduDensity", run_setting_command<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_MPDU_DENSITY>>,
+                                                    .most = 7,
+                                                    .otherwise = 4,
+                                                    .line = "Set_HtMpduDensity_Proc::(HtMpduDensity=%d)\n"}>},
     {"HtLinkAdapt",
-     set_value<VALUE_ROW{
+     run_setting_command<VALUE_ROW{
          .field = &CommonConfiguration::HtLinkAdapt, .most = 1, .line = "Set_HtLinkAdapt_Proc::(HtLinkAdapt=%d)\n"}>},
-    {"HtMimoPs",
-     set_value<VALUE_ROW{.field = &COMMON_CONFIG::HtMimoPs, .most = 1, .line = "Set_HtMimoPs_Proc::(HtMimoPs=%d)\n"}>},
+    {"HtMimoPs", run_setting_command<VALUE_ROW{
+                     .field = &COMMON_CONFIG::HtMimoPs, .most = 1, .line = "Set_HtMimoPs_Proc::(HtMimoPs=%d)\n"}>},
     {"HtBssCoexApCntThr",
-     set_value<VALUE_ROW{.field = &COMMON_CONFIG::BssCoexApCntThr, .mask = 0xFF, .line = "Set BssCoexApCntThr=%d!\n"}>},
-    {"VhtDisallowNonVHT", set_value<VALUE_ROW{.field = &COMMON_CONFIG::bNonVhtDisallow,
-                                              .most = 0,
-                                              .otherwise = 1,
-                                              .line = "Set_VhtDisallowNonVHT_Proc::(bNonVhtDisallow=%d)\n"}>},
+     run_setting_command<VALUE_ROW{
+         .field = &COMMON_CONFIG::BssCoexApCntThr, .mask = 0xFF, .line = "Set BssCoexApCntThr=%d!\n"}>},
+    {"VhtDisallowNonVHT", run_setting_command<VALUE_ROW{.field = &COMMON_CONFIG::bNonVhtDisallow,
+                                                        .most = 0,
+                                                        .otherwise = 1,
+                                                        .line = "Set_VhtDisallowNonVHT_Proc::(bNonVhtDisallow=%d)\n"}>},
     {"HtDisallowTKIP", Set_HtDisallowTKIP_Proc},
     {"VhtBwSignal", set_VhtBwSignal_Proc},
-    {"LongRetry", set_value<VALUE_ROW{.field = stored_by<set_retry_limit<2>>,
-                                      .mask = 0xFF,
-                                      .line = "IF Set_LongRetryLimit_Proc::(LongRetryLimit=0x%x)\n"}>},
-    {"ShortRetry", set_value<VALUE_ROW{.field = stored_by<set_retry_limit<1>>,
-                                       .mask = 0xFF,
-                                       .line = "IF Set_ShortRetryLimit_Proc::(ShortRetryLimit=0x%x)\n"}>},
+    {"LongRetry", run_setting_command<VALUE_ROW{.field = stored_by<set_retry_limit<2>>,
+                                                .mask = 0xFF,
+                                                .line = "IF Set_LongRetryLimit_Proc::(LongRetryLimit=0x%x)\n"}>},
+    {"ShortRetry", run_setting_command<VALUE_ROW{.field = stored_by<set_retry_limit<1>>,
+                                                 .mask = 0xFF,
+                                                 .line = "IF Set_ShortRetryLimit_Proc::(ShortRetryLimit=0x%x)\n"}>},
     {"AutoFallBack", Set_AutoFallBack_Proc},
     {"GreenAP", Set_GreenAP_Proc},
 };

@@ -32,7 +32,7 @@ struct STA_CAP_ROW {
 };
 
 // A station that comes again may have lost what it had.
-static void set_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const STA_CAP_ROW> rows)
+static void set_station_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const STA_CAP_ROW> rows)
 {
     for (const STA_CAP_ROW &row : rows)
         entry->CapFlags = row.has ? entry->CapFlags | row.flag : entry->CapFlags & ~row.flag;
@@ -182,7 +182,7 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
         {ldpc && info & HT_CAP_LDPC, STA_CAP_LDPC},
         {amsdu, STA_CAP_AMSDU},
     };
-    set_cap_flags(entry, caps);
+    set_station_cap_flags(entry, caps);
 
     entry->AmsduEnable = amsdu; // the firmware's copy
     entry->MmpsMode = (info & HT_CAP_SMPS) >> 2;
@@ -245,7 +245,7 @@ void set_vht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABILITY
         {stbc && info & VHT_CAP_TX_STBC, STA_CAP_VHT_TX_STBC},
         {stbc && info & VHT_CAP_RX_STBC, STA_CAP_VHT_RX_STBC},
     };
-    set_cap_flags(entry, caps);
+    set_station_cap_flags(entry, caps);
     entry->MaxRAmpduFactor = std::max<u8>(entry->MaxRAmpduFactor, (info & VHT_CAP_MAX_AMPDU) >> 23);
     entry->MaxMpduLen = info & VHT_CAP_MAX_MPDU;
 }

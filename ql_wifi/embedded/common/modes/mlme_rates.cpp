@@ -26,11 +26,11 @@ namespace {
 
 constexpr u8 BASIC_RATE = 0x80;
 
-std::span<u8> sup_rates(WDEV *wdev)
+std::span<u8> supported_rates(WDEV *wdev)
 {
     return {wdev->SupRate, std::min<size_t>(wdev->SupRateLen, sizeof wdev->SupRate)};
 }
-std::span<u8> ext_rates(WDEV *wdev)
+std::span<u8> extended_rates(WDEV *wdev)
 {
     return {wdev->ExtRate, std::min<size_t>(wdev->ExtRateLen, sizeof wdev->ExtRate)};
 }
@@ -51,7 +51,7 @@ RateSummary summarize_rates(WDEV *wdev)
         sum.desired_num++;
         sum.max_desired = std::max(sum.max_desired, rate_index_of_500kbps(rate));
     }
-    for (const std::span<u8> rates : {sup_rates(wdev), ext_rates(wdev)}) {
+    for (const std::span<u8> rates : {supported_rates(wdev), extended_rates(wdev)}) {
         for (const u8 rate : rates) {
             const u8 idx = rate_index_of_500kbps(rate);
             sum.max = std::max(sum.max, idx);
@@ -73,7 +73,7 @@ void set_expected_ack_rates(u8 (&ack_rate)[RATE_IDX_NUM], u32 basic)
     }
 }
 
-u8 fixed_rate(const RateSummary &sum, u8 mcs)
+u8 fixed_rate_index(const RateSummary &sum, u8 mcs)
 {
     constexpr u8 cck_rates = 4, ofdm_rates = 8;
     if (sum.desired_num <= cck_rates)
@@ -81,7 +81,7 @@ u8 fixed_rate(const RateSummary &sum, u8 mcs)
     return mcs < ofdm_rates ? u8(RATE_IDX_6M + mcs) : sum.min;
 }
 
-void set_rate(TX_RATE_WORD *setting, bool ofdm, u8 idx)
+void set_legacy_rate(TX_RATE_WORD *setting, bool ofdm, u8 idx)
 {
     setting->MODE = ofdm ? MODE_OFDM : MODE_CCK;
     setting->MCS = ofdm ? OfdmRateToRxwiMCS[idx] : std::min(idx, RATE_IDX_11M);
@@ -92,7 +92,7 @@ void update_management_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
     const bool cck = !is_5g_channel(wdev->channel) && wdev->PhyMode & WMODE_B;
     const u8 band = HcGetBandByWdev(wdev);
     pAd->RtsRate[band] = cck ? RATE_IDX_11M : RATE_IDX_6M;
-    set_rate(&wdev->MgmtTxRate, !cck, cck ? 0 : RATE_IDX_6M);
+    set_legacy_rate(&wdev->MgmtTxRate, !cck, cck ? 0 : RATE_IDX_6M);
 
     TX_RATE_WORD &without_entry = pAd->MacTab.Content[0].HTPhyMode;
     without_entry = wdev->MgmtTxRate;
@@ -127,7 +127,7 @@ void VSMPCheckRates(VSMP_ADAPTER *, u8 *rates, u8 *count, u8 phy_mode)
 }
 
 // --- an interface's settings -----------------------------------------------------------------------------------------
-static u32 basic_rates(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static u32 basic_rate_mask(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 cck = 0x00F, ofdm_basic = 0x150;
     const u32 rates = pAd->CommonCfg.BasicRateBitmap[HcGetBandByWdev(wdev)];
@@ -137,7 +137,7 @@ static u32 basic_rates(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 void UpdateBasicRateBitmap(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     constexpr u32 all = 0xFFF;
-    const u32 basic = basic_rates(pAd, wdev);
+    const u32 basic = basic_rate_mask(pAd, wdev);
     if (basic > all)
         return;
     for (const std::span<u8> rates : {std::span(wdev->SupRate), std::span(wdev->ExtRate)}) {
@@ -183,10 +183,10 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
             wdev->TxRate = std::min(wdev->TxRate, RATE_IDX_24M); // the adaptation climbs from there
         wdev->TxRateSwitchPending = 0;
     } else {
-        rate = fixed_rate(sum, mcs);
+        rate = fixed_rate_index(sum, mcs);
     }
     wdev->HTPhyMode = wdev->MaxHTPhyMode = wdev->MinHTPhyMode = {};
-    set_rate(&wdev->MaxHTPhyMode, wdev->TxRate >= RATE_IDX_6M, rate);
+    set_legacy_rate(&wdev->MaxHTPhyMode, wdev->TxRate >= RATE_IDX_6M, rate);
     wdev->HTPhyMode = wdev->MaxHTPhyMode;
     if (!is_link_up || pAd->OpMode == OPMODE_AP)
         update_management_rates(pAd, wdev);
@@ -195,7 +195,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
         __func__, RateIdToMbps[sum.max_desired], RateIdToMbps[sum.max], RateIdToMbps[wdev->MaxTxRate],
         RateIdToMbps[wdev->MinTxRate], wdev->bAutoTxRateSwitch);
     LOG(LOG_MGMT, LOG_TRACE, " %s(): (TxRate=%d, RtsRate=%d, BasicRateBitmap=0x%04lx)\n", __func__,
-        RateIdToMbps[wdev->TxRate], RateIdToMbps[pAd->RtsRate[HcGetBandByWdev(wdev)]], basic_rates(pAd, wdev));
+        RateIdToMbps[wdev->TxRate], RateIdToMbps[pAd->RtsRate[HcGetBandByWdev(wdev)]], basic_rate_mask(pAd, wdev));
 }
 
 // --- HT and VHT ------------------------------------------------------------------------------------------------------

@@ -48,7 +48,7 @@ static bool has_configured_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 // and gets no wider than their channel allows.
 static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    return IsChannelInList(pAd, channel) && (HcBandServesOthers(pAd, wdev) || has_configured_link(pAd, wdev) ||
+    return IsChannelInList(pAd, channel) && (HcBandHasOtherOpenWdev(pAd, wdev) || has_configured_link(pAd, wdev) ||
                                              !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 

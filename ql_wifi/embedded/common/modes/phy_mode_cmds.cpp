@@ -15,7 +15,7 @@
 
 #include <algorithm>
 
-static bool is_open(const MBSS_ENTRY &bss) { return wlan_operate_get_state(&bss.wdev) == WLAN_OPER_STATE_OPEN; }
+static bool is_bss_up(const MBSS_ENTRY &bss) { return wlan_operate_get_state(&bss.wdev) == WLAN_OPER_STATE_OPEN; }
 
 // The band's record collects the modes of its networks and loses none: when "vn0" gives up VHT, the record still has
 // it. While the band is stopped, the record gets the mode of its first network. The others add theirs as they start.
@@ -34,7 +34,7 @@ static bool shares_radio_that_is_off(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &
 {
     const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
     return !pAd->CommonCfg.dbdc_mode && &bss != &main && bss.wdev.if_up_down_state && main.wdev.if_up_down_state &&
-           !is_open(bss);
+           !is_bss_up(bss);
 }
 
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
@@ -55,7 +55,7 @@ static bool switch_links_to_main_band(VSMP_ADAPTER *pAd)
 }
 
 // The radio of a closed BSS stays where its links are.
-static bool has_open_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool has_link_up(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
         return wlan_operate_get_state(&link.wdev) == WLAN_OPER_STATE_OPEN &&
@@ -68,7 +68,7 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
     const RestartLock turn(pAd);
     WDEV *wdev = &bss->wdev;
     const u8 old_mode = wdev->PhyMode, old_rf = wmode_2_rfic(old_mode), both = old_rf | wmode_2_rfic(mode);
-    if (is_open(*bss)) {
+    if (is_bss_up(*bss)) {
         finish_announced_channel_switch(pAd, wdev);
         APStopByRf(pAd, old_rf);
         wdev->PhyMode = mode;
@@ -78,7 +78,7 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         if (links_move)
             update_phy_modes_of_links(pAd);
         // One radio for both bands stays with the main BSS.
-        return APConfirmByRf(pAd, both) && shares_band(wdev->PhyMode, mode);
+        return have_bsses_started(pAd, both) && shares_band(wdev->PhyMode, mode);
     }
     wdev->PhyMode = mode; // for its start
     const std::span<MBSS_ENTRY> all = bss_list(pAd);
@@ -86,15 +86,15 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         for (MBSS_ENTRY &other : all)
             if (shares_radio_that_is_off(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
                 other.wdev.PhyMode = mode;
-    if (std::none_of(all.begin(), all.end(), is_open) && !has_open_link(pAd, wdev)) // the test mode has no BSSs
+    if (std::none_of(all.begin(), all.end(), is_bss_up) && !has_link_up(pAd, wdev)) // the test mode has no BSSs
         VSMPSetPhyMode(pAd, wdev, mode);
     if (!wdev->if_up_down_state || shares_band(mode, old_mode))
         return TRUE;
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(mode)); // the radio that it leaves rests, the other one may not
     APStartUpByRf(pAd, wmode_2_rfic(mode));
-    if (!HcIsBandOff(pAd, wdev) && !ate_running(pAd))
+    if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd))
         queue_wake(wdev->if_dev);
-    return APConfirmByRf(pAd, wmode_2_rfic(mode));
+    return have_bsses_started(pAd, wmode_2_rfic(mode));
 }
 
 static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -19,22 +19,22 @@ constexpr u32 VHT_MCS_NUM = 10, HT_MCS_32 = 32;
 // A symbol takes 4 us, with a short guard interval 3.6.
 constexpr u32 per_us(u32 sixths, bool short_gi) { return short_gi ? sixths * 10 / (6 * 36) : sixths / (6 * 4); }
 
-constexpr u32 vht_rate(u32 mcs, u32 streams, u32 bw, bool short_gi)
+constexpr u32 vht_rate_mbps(u32 mcs, u32 streams, u32 bw, bool short_gi)
 {
     const bool missing = mcs >= VHT_MCS_NUM || (bw == BW_20 && mcs == 9 && streams != 3) ||
                          (bw == BW_80 && mcs == 6 && streams == 3) || (bw == BW_160 && mcs == 9 && streams == 3);
     return missing ? 0 : per_us(SUBCARRIERS[bw] * SUBCARRIER_BITS[mcs] * streams, short_gi);
 }
-static_assert(vht_rate(0, 1, BW_20, false) == 6 && vht_rate(9, 4, BW_160, true) == 3466);
+static_assert(vht_rate_mbps(0, 1, BW_20, false) == 6 && vht_rate_mbps(9, 4, BW_160, true) == 3466);
 
 // Tools expect each stream's rate without its half, and so many times that.
-constexpr u32 ht_rate(u32 mcs, u32 bw, bool short_gi)
+constexpr u32 ht_rate_mbps(u32 mcs, u32 bw, bool short_gi)
 {
     if (mcs == HT_MCS_32)
         return 6;
     return per_us(SUBCARRIERS[std::min<u32>(bw, BW_40)] * SUBCARRIER_BITS[mcs & 7], short_gi) * ((mcs >> 3) + 1);
 }
-static_assert(ht_rate(15, BW_40, true) == 300 && ht_rate(8, BW_20, false) == 12);
+static_assert(ht_rate_mbps(15, BW_40, true) == 300 && ht_rate_mbps(8, BW_20, false) == 12);
 
 } // namespace
 
@@ -75,9 +75,9 @@ u32 getRate(TX_RATE_WORD word, u32 *rate)
     constexpr u8 cck[] = {1, 2, 5, 11}, ofdm[] = {6, 9, 12, 18, 24, 36, 48, 54};
     const u8 index = getLegacyOFDMMCSIndex(u8(word.MCS));
     if (word.MODE >= MODE_VHT)
-        *rate = vht_rate(word.MCS & 0xF, (word.MCS >> 4) + 1u, word.BW, word.ShortGI);
+        *rate = vht_rate_mbps(word.MCS & 0xF, (word.MCS >> 4) + 1u, word.BW, word.ShortGI);
     else if (word.MODE >= MODE_HTMIX)
-        *rate = ht_rate(word.MCS, word.BW, word.ShortGI);
+        *rate = ht_rate_mbps(word.MCS, word.BW, word.ShortGI);
     else if (word.MODE == MODE_OFDM)
         *rate = index < std::size(ofdm) ? ofdm[index] : 0;
     else
@@ -85,7 +85,7 @@ u32 getRate(TX_RATE_WORD word, u32 *rate)
     return *rate;
 }
 
-void count_by_mcs(MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate, u32 sent, u32 failed)
+void count_tx_by_mcs(MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate, u32 sent, u32 failed)
 {
     const u32 mcs = rate.MODE == MODE_VHT ? rate.MCS & 0xF : rate.MCS;
     if (rate.MODE < MODE_HTMIX || mcs >= std::size(entry->McsTxCount))
@@ -98,7 +98,7 @@ void count_by_mcs(MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate, u32 sent, u32 faile
 static constexpr u8 tmi_rate_map_cck_lp[] = {0, 1, 2, 3}, tmi_rate_map_cck_sp[] = {0, 5, 6, 7},
                     tmi_rate_map_ofdm[] = {11, 15, 10, 14, 9, 13, 8, 12};
 
-static const char *legacy_rate(u32 code)
+static const char *legacy_rate_text(u32 code)
 {
     static constexpr const char *texts[] = {"1M LP, ", "2M LP, ",  "5M LP, ", "11M LP, ", nullptr, "2M SP, ",
                                             "5M SP, ", "11M SP, ", "48M, ",   "24M, ",    "12M, ", "6M, ",
@@ -118,7 +118,7 @@ void StatRateToString(VSMP_ADAPTER *pAd, ReplyText &text, u8 is_received, TX_RAT
         const bool is_short = flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_PREAMBLE);
         const std::span<const u8> cck = is_short ? tmi_rate_map_cck_sp : tmi_rate_map_cck_lp;
         const u32 code = is_received ? mcs : rate_code(rate.MODE == MODE_CCK ? cck : tmi_rate_map_ofdm, mcs);
-        os_format(speed, "%s", legacy_rate(code));
+        os_format(speed, "%s", legacy_rate_text(code));
     } else if (rate.MODE == MODE_VHT) {
         os_format(speed, "NSS%d_MCS%d, ", mcs / 16 + 1, mcs & 0xF);
     } else {

@@ -6,7 +6,7 @@
 
 // A rate word in Mbit/s, 0 where no such rate exists. The OFDM field may hold an index or the code of the air.
 u32 getRate(TX_RATE_WORD, u32 *rate);
-inline u32 mbps(TX_RATE_WORD word)
+inline u32 rate_mbps(TX_RATE_WORD word)
 {
     u32 rate;
     return getRate(word, &rate);
@@ -18,7 +18,7 @@ TX_RATE_WORD rate_word(u16 bits);                           // the other way rou
 TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8]); // TX_STATISTIC::last_rate
 
 struct MAC_TABLE_ENTRY;
-void count_by_mcs(MAC_TABLE_ENTRY *, TX_RATE_WORD, u32 sent, u32 failed); // rates before HT have none
+void count_tx_by_mcs(MAC_TABLE_ENTRY *, TX_RATE_WORD, u32 sent, u32 failed); // rates before HT have none
 
 struct VSMP_ADAPTER;
 class ReplyText;

@@ -19,14 +19,14 @@ static constexpr u8 MCS_MAP_NONE = 3;
 static bool is_160_or_80p80(u8 vht_bw) { return vht_bw == VHT_BW_160M || vht_bw == VHT_BW_80P80M; }
 
 // --- MCS maps: two bits for each stream -----------------------------------------------------------------------------
-static u16 mcs_map(u8 streams, u8 code) // the others are not supported
+static u16 vht_mcs_map(u8 streams, u8 code) // the others are not supported
 {
     u16 map = 0xFFFF;
     for (u32 i = 0; i < streams; i++)
         map = u16((map & ~(3 << 2 * i)) | code << 2 * i);
     return map;
 }
-static bool has_stream(u16 map, u32 stream) { return (map >> 2 * (stream - 1) & 3) != MCS_MAP_NONE; }
+static bool mcs_map_has_stream(u16 map, u32 stream) { return (map >> 2 * (stream - 1) & 3) != MCS_MAP_NONE; }
 
 static u16 max_vht_rate_mbps(bool wide, u8 code, u8 streams) // Mbit/s
 {
@@ -49,7 +49,7 @@ static void add_beamforming_caps(const FrameContext &frame, u32 &info)
     info |= radio & VHT_CAP_TXBF;
 }
 
-static VHT_CAPABILITY own_capability(const FrameContext &frame)
+static VHT_CAPABILITY own_vht_capability(const FrameContext &frame)
 {
     const VSMP_ADAPTER *pAd = frame.pAd;
     const CHIP_CAP &chip = pAd->chipCap;
@@ -70,18 +70,18 @@ static VHT_CAPABILITY own_capability(const FrameContext &frame)
     const u8 rx = wlan_config_get_rx_stream(frame.wdev), tx = wlan_config_get_tx_stream(frame.wdev);
     const u8 rx_code = chip.vht_rx_mcs_max, tx_code = chip.vht_tx_mcs_max;
     if (rx_code < MCS_MAP_NONE && tx_code < MCS_MAP_NONE && rx >= 1 && rx <= 4 && tx >= 1 && tx <= 4) {
-        cap.RxMcsMap = mcs_map(rx, rx_code);
-        cap.TxMcsMap = mcs_map(tx, tx_code);
+        cap.RxMcsMap = vht_mcs_map(rx, rx_code);
+        cap.TxMcsMap = vht_mcs_map(tx, tx_code);
         cap.RxMaxRate = max_vht_rate_mbps(width_set != 0, rx_code, rx);
         cap.TxMaxRate = max_vht_rate_mbps(width_set != 0, tx_code, tx);
     }
     return cap;
 }
 
-static u16 limit_mcs_map(u16 own, u16 peer, u8 own_streams, bool *single)
+static u16 limit_vht_mcs_map(u16 own, u16 peer, u8 own_streams, bool *single)
 {
     own |= 0xFFF0; // streams 3 and up
-    if (has_stream(peer, 2) && std::min(own_streams, STREAMS_AT_160) != 1)
+    if (mcs_map_has_stream(peer, 2) && std::min(own_streams, STREAMS_AT_160) != 1)
         return own;
     *single = true;
     return own | 0x000C;
@@ -93,13 +93,13 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
     if (!(peer.Info & VHT_CAP_WIDTH_SET))
         return false;
     bool single = false;
-    own.RxMcsMap = limit_mcs_map(own.RxMcsMap, peer.RxMcsMap, wlan_config_get_rx_stream(wdev), &single);
-    own.TxMcsMap = limit_mcs_map(own.TxMcsMap, peer.TxMcsMap, wlan_config_get_tx_stream(wdev), &single);
+    own.RxMcsMap = limit_vht_mcs_map(own.RxMcsMap, peer.RxMcsMap, wlan_config_get_rx_stream(wdev), &single);
+    own.TxMcsMap = limit_vht_mcs_map(own.TxMcsMap, peer.TxMcsMap, wlan_config_get_tx_stream(wdev), &single);
     return single;
 }
 
 // --- operation ------------------------------------------------------------------------------------------------------
-static VHT_OPERATION own_operation(const FrameContext &frame, u8 vht_bw)
+static VHT_OPERATION own_vht_operation(const FrameContext &frame, u8 vht_bw)
 {
     const u8 centre2 = radio_of_5g(frame.pAd).ControlChannel2; // the next one may be chosen already
     const VHT_BLOCKS blocks = vht_blocks(channel_on_air(frame.pAd, frame.channel), vht_bw, centre2);
@@ -107,7 +107,7 @@ static VHT_OPERATION own_operation(const FrameContext &frame, u8 vht_bw)
     return {.Width = blocks.Width,
             .Centre0 = blocks.Centre0,
             .Centre1 = blocks.Centre1,
-            .BasicMcsMap = mcs_map(streams <= 4 ? streams : 0, 2)};
+            .BasicMcsMap = vht_mcs_map(streams <= 4 ? streams : 0, 2)};
 }
 
 struct OPERATING_MODE {
@@ -166,17 +166,18 @@ u32 build_vht_ies(const FrameContext &frame, std::span<u8> room)
 
     const bool answers = frame.kind == FrameKind::AssocRsp || frame.kind == FrameKind::ReassocRsp;
     const bool asks = frame.kind == FrameKind::AssocReq || frame.kind == FrameKind::ReassocReq;
-    VHT_CAPABILITY cap = own_capability(frame);
+    VHT_CAPABILITY cap = own_vht_capability(frame);
     const bool tell_mode = answers ? limit_streams_for_station(frame, cap) : asks && is_limited_to_40_mhz(frame.wdev);
 
-    u32 length = put_element(room, IE_VHT_CAP, cap);
+    u32 length = append_information_element(room, IE_VHT_CAP, cap);
     if (length == 0)
         return 0;
     if (answers || frame.kind == FrameKind::ProbeRsp || frame.kind == FrameKind::Beacon)
-        length += put_element(room.subspan(length), IE_VHT_OPERATION,
-                              own_operation(frame, on_2g ? u8(VHT_BW_20_40M) : vht_bw_in_use(frame.wdev)));
+        length +=
+            append_information_element(room.subspan(length), IE_VHT_OPERATION,
+                                       own_vht_operation(frame, on_2g ? u8(VHT_BW_20_40M) : vht_bw_in_use(frame.wdev)));
     if (tell_mode)
-        length += put_element(room.subspan(length), IE_OPERATING_MODE, own_operating_mode(frame.wdev));
+        length += append_information_element(room.subspan(length), IE_OPERATING_MODE, own_operating_mode(frame.wdev));
     return length;
 }
 

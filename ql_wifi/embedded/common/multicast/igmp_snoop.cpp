@@ -26,14 +26,14 @@ struct GroupAddr {
 // Hosts and routers of a link speak to all in 224.0.0.x, and not everybody reports these groups. In the table such a
 // group would have members, and all others miss queries and announcements. Films in 239.0.0.x have the same addresses:
 // they are copied, but for those where all hosts hear something.
-GroupAddr ipv4_group(const u8 *ip)
+GroupAddr ipv4_group_to_mac(const u8 *ip)
 {
     constexpr u8 queries = 1, names = 251, other_names = 252;
     const bool looks_local = !(ip[1] & 0x7F || ip[2]);
     const bool is_heard_by_all = ip[0] == 224 || ip[3] == queries || ip[3] == names || ip[3] == other_names;
     return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}, looks_local && is_heard_by_all};
 }
-GroupAddr ipv6_group(const u8 *end) // the last four bytes
+GroupAddr ipv6_group_to_mac(const u8 *end) // the last four bytes
 {
     return {{0x33, 0x33, end[0], end[1], end[2], end[3]}, !(end[0] | end[1] | end[2]) && end[3] == 1};
 }
@@ -63,7 +63,7 @@ struct MembershipReport {
 };
 
 // IGMPv3 and MLDv2 list groups in records that differ in the size of an address alone.
-void read_group_records(const MembershipReport &report, FrameView message, u32 addr_len, const char *text)
+void apply_membership_records(const MembershipReport &report, FrameView message, u32 addr_len, const char *text)
 {
     enum : u8 { MODE_IS_INCLUDE = 1, MODE_IS_EXCLUDE, TO_INCLUDE, TO_EXCLUDE, ALLOW_NEW, BLOCK_OLD };
     constexpr u32 first_at = 8, group_at = 4;
@@ -73,7 +73,7 @@ void read_group_records(const MembershipReport &report, FrameView message, u32 a
         const u16 sources = record.get_be16(2);
         LOG(LOG_RX, LOG_TRACE, text, type, auxiliary, sources);
         const u8 *end = &record.left[group_at + addr_len - 4];
-        const GroupAddr group = addr_len == 4 ? ipv4_group(end) : ipv6_group(end);
+        const GroupAddr group = addr_len == 4 ? ipv4_group_to_mac(end) : ipv6_group_to_mac(end);
         if (type == MODE_IS_INCLUDE || type == TO_INCLUDE || type == BLOCK_OLD)
             report.joins(group, sources != 0);
         else if (type == MODE_IS_EXCLUDE || type == TO_EXCLUDE || type == ALLOW_NEW)
@@ -103,9 +103,9 @@ void IGMPSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span
     if (!message.has(8))
         return;
     if (type == REPORT_V3)
-        read_group_records(report, message, 4, "IGMPv3 Type=%d, ADL=%d, numOfSource=%d\n");
+        apply_membership_records(report, message, 4, "IGMPv3 Type=%d, ADL=%d, numOfSource=%d\n");
     else if (type == REPORT_V1 || type == REPORT_V2 || type == LEAVE)
-        report.joins(ipv4_group(&message.left[4]), type != LEAVE);
+        report.joins(ipv4_group_to_mac(&message.left[4]), type != LEAVE);
     else
         LOG(LOG_RX, LOG_TRACE, "unknow IGMP Type=%d\n", type);
 }
@@ -148,9 +148,9 @@ void MLDSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span<
     LOG(LOG_RX, LOG_TRACE, "MLD type=%0x\n", type);
     const MembershipReport report{pAd, wdev, member, wcid, "MLD Group=%pM\n"};
     if (type == MLD_REPORT_V2)
-        read_group_records(report, message, 16, "MLDv2 Type=%d, ADL=%d, numOfSource=%d\n");
+        apply_membership_records(report, message, 16, "MLDv2 Type=%d, ADL=%d, numOfSource=%d\n");
     else if (message.has(shortest))
-        report.joins(ipv6_group(&message.left[group_end_at]), type == MLD_REPORT);
+        report.joins(ipv6_group_to_mac(&message.left[group_end_at]), type == MLD_REPORT);
 }
 
 // --- what commands say ----------------------------------------------------------------------------------------------
@@ -181,7 +181,7 @@ bool parse_ipv4_group(char *text, GroupAddr *group)
                 return false;
         ip[i] = u8(os_str_tol(parts[i], nullptr, 10));
     }
-    *group = ipv4_group(ip);
+    *group = ipv4_group_to_mac(ip);
     return true;
 }
 
@@ -230,7 +230,7 @@ struct GroupMemberList {
     }
 };
 
-void log_address(const char *text, const char *caller, const u8 *a)
+void log_multicast_address(const char *text, const char *caller, const u8 *a)
 {
     LOG(LOG_CFG, LOG_TRACE, text, caller, a[0], a[1], a[2], a[3], a[4], a[5]);
 }
@@ -269,25 +269,25 @@ int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || !list.group(&group))
         return FALSE;
     if (!is_multicast(group.byte)) {
-        log_address(TEXT_REFUSED, __func__, group.byte);
+        log_multicast_address(TEXT_REFUSED, __func__, group.byte);
         return FALSE;
     }
     const u8 bss = wdev->bss_info_argument.BssIndex;
     if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, nullptr, wdev->if_dev, 0) != STATUS_OK)
         return FALSE;
-    log_address(TEXT_DONE, __func__, group.byte);
+    log_multicast_address(TEXT_DONE, __func__, group.byte);
 
     u8 member[ADDR_LEN];
     bool malformed = false;
     while (list.member(member, &malformed)) {
         if (is_multicast(member)) {
-            log_address(TEXT_REFUSED, __func__, member);
+            log_multicast_address(TEXT_REFUSED, __func__, member);
             return FALSE;
         }
         if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, member, wdev->if_dev, wcid_of(pAd, member)) !=
             STATUS_OK)
             return FALSE;
-        log_address(TEXT_DONE, __func__, member);
+        log_multicast_address(TEXT_DONE, __func__, member);
     }
     return !malformed;
 }
@@ -312,7 +312,7 @@ int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     if (last == group.byte && AsicMcastEntryDelete(pAd, group.byte, bss, nullptr, wdev->if_dev, 0) != STATUS_OK)
         return FALSE;
-    log_address(TEXT_DONE, __func__, last);
+    log_multicast_address(TEXT_DONE, __func__, last);
     return TRUE;
 }
 

@@ -35,7 +35,7 @@ static u32 protection_mode_of(const char *text) // 0: none
     return 0;
 }
 
-static int print_usage()
+static int print_protection_usage()
 {
     LOG(LOG_CFG, LOG_ERROR, "Usage: \niwpriv vn0 set protect=[wdev_idx]-[mode]+...\n");
     LOG(LOG_CFG, LOG_ERROR, "       mode: [erp|no|non_member|ht20|non_ht_mixmode|longnav|gf|rifs|rdg|force_rts]\n");
@@ -46,7 +46,7 @@ static int print_usage()
 static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
 {
     if (!text || !*text)
-        return print_usage();
+        return print_protection_usage();
     char *modes = std::strchr(text, '-');
     if (modes)
         *modes++ = 0;
@@ -54,7 +54,7 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     WDEV *wdev = wdev_at(pAd, slot);
     if (!wdev) {
         LOG(LOG_CFG, LOG_ERROR, " -no wdev_idx: 0x%x [ERROR 2]\n", slot);
-        return print_usage();
+        return print_protection_usage();
     }
 
     char *words[16];
@@ -64,7 +64,7 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
         const u32 mode = i < std::size(words) ? protection_mode_of(words[i]) : 0;
         if (!mode) {
             LOG(LOG_CFG, LOG_ERROR, " -no mode [ERROR 3]\n");
-            return print_usage();
+            return print_protection_usage();
         }
         asked |= mode;
     }
@@ -83,7 +83,7 @@ static int set_cca_en(VSMP_ADAPTER *pAd, char *text)
     static constexpr u32 kBusyBits[] = {0x00020002, 0x00040004}; // by the width of the secondary channel
     constexpr u32 band_cca[] = {0x10618, 0x10818}, common = 0x21000;
     s32 args[2];
-    if (read_numbers(text, args, "-", 16) != std::size(args) || u8(args[1]) >= std::size(kBusyBits))
+    if (parse_number_list(text, args, "-", 16) != std::size(args) || u8(args[1]) >= std::size(kBusyBits))
         return FALSE;
     const u8 width = u8(args[1]);
     const u32 reg = band_cca[u8(args[0]) != 0], cca = reg_read(pAd, reg) | kBusyBits[width];

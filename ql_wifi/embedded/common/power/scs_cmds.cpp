@@ -28,7 +28,7 @@ static int Set_SCSCfg_Proc(VSMP_ADAPTER *pAd, char *value)
     s32 wanted[10];
     if (!wdev)
         return FALSE;
-    if (read_numbers(value, wanted) != std::size(wanted)) {
+    if (parse_number_list(value, wanted) != std::size(wanted)) {
         LOG(LOG_CFG, LOG_ERROR, "Format Error!\n");
         LOG(LOG_CFG, LOG_ERROR,
             "iwpriv vn0 set SCSCfg=[MinRssiTolerance]-[ThTolerance]-[TrafficThreshold]-[OfdmSupport]-[CckUpBoundary]-"
@@ -56,7 +56,7 @@ static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CC
         return FALSE;
     s32 below[2];
     const bool fits =
-        read_numbers(value, below) == 2 && below[0] >= 30 && below[0] <= 110 && below[1] >= 30 && below[1] <= 98;
+        parse_number_list(value, below) == 2 && below[0] >= 30 && below[0] <= 110 && below[1] >= 30 && below[1] <= 98;
     if (!fits) {
         LOG(LOG_CFG, LOG_ERROR, "Format Error or Out of range \n");
         LOG(LOG_CFG, LOG_ERROR, "CckPdBlkTh  Range: 30~110 dBm (Represents a negative number) \n");

@@ -35,7 +35,7 @@ u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // --- what is sent with ----------------------------------------------------------------------------------------------
-u8 tx_power_reduction(u32 percentage)
+u8 tx_power_reduction_db(u32 percentage)
 {
     constexpr struct {
         u8 above, reduction;
@@ -55,14 +55,14 @@ static s32 rate_power_index(TX_RATE_WORD rate)
     return rate.MODE < std::size(modes) && rate.MCS < modes[rate.MODE].num ? modes[rate.MODE].first + rate.MCS : -1;
 }
 
-static u8 rate_power(const u32 *words, s32 place)
+static u8 rate_power_offset(const u32 *words, s32 place)
 {
     constexpr u8 shift[] = {4, 0, 12, 8, 20, 16, 28, 24};
     return words[place / 8] >> shift[place % 8] & 0xF;
 }
 
 // Of the rate that the base power is meant for.
-static u8 reference_rate_power(const u32 *words, TX_RATE_WORD rate, u8 tx_paths)
+static u8 reference_rate_power_offset(const u32 *words, TX_RATE_WORD rate, u8 tx_paths)
 {
     const auto bits_8_to_11 = [words](u32 word) { return u8(words[word] >> 8 & 0xF); };
     if (rate.MODE < MODE_HTMIX)
@@ -78,24 +78,25 @@ s8 VSMP_GetTxPwr(VSMP_ADAPTER *pAd, TX_RATE_WORD rate, u8 channel)
     const bool is_5g = is_5g_channel(channel);
     const bool wide = HcGetBwByRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G) == BW_40;
     const u32 *words = pAd->RatePower[wide][is_5g];
-    const s32 base = full - tx_power_reduction(pAd->CommonCfg.TxPowerPercentage[HcGetBandByChannel(pAd, channel)]);
+    const s32 base = full - tx_power_reduction_db(pAd->CommonCfg.TxPowerPercentage[HcGetBandByChannel(pAd, channel)]);
     const s32 place = rate_power_index(rate);
     if (place < 0)
         return s8(base);
-    return s8(base - reference_rate_power(words, rate, pAd->Antenna >> 4 & 0xF) + rate_power(words, place));
+    return s8(base - reference_rate_power_offset(words, rate, pAd->Antenna >> 4 & 0xF) +
+              rate_power_offset(words, place));
 }
 
 // The radio learns its power with its channel: it is sent once more to where it is.
-bool send_tx_power(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool apply_tx_power_by_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG now = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    const bool in_use = HcIsRadioAcq(wdev) || HcBandServesOthers(pAd, wdev);
-    if (!in_use || HcIsBandOff(pAd, wdev) || !HcIsTuned(pAd, wdev) || now.bScan)
+    const bool in_use = HcIsRadioAcq(wdev) || HcBandHasOtherOpenWdev(pAd, wdev);
+    if (!in_use || HcIsRadioOff(pAd, wdev) || !HcIsBandTuned(pAd, wdev) || now.bScan)
         return true; // the next switch tells it
     pAd->archOps.archSwitchChannel(pAd, now);
     if (is_5g_channel(now.ControlChannel))
         restart_detectors(pAd);
-    return HcIsTuned(pAd, wdev);
+    return HcIsBandTuned(pAd, wdev);
 }
 
 void ChangeToCellPowerLimit(VSMP_ADAPTER *pAd, u8 band, u8 most)

@@ -14,9 +14,10 @@
 
 // --- protection and thresholds -------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kProtection[] = {
-    {"BGProtection", 10, TRIM, one_value, common<&COMMON_CONFIG::UseBGProtection, one_or_two>, "BGProtection=%ld\n"},
-    {"DisableOLBC", 10, TRIM, one_value, common<&COMMON_CONFIG::DisableOLBC, is_one>, "OLBCDetection=%ld\n"},
-    {"TxPreamble", 10, TRIM, one_value, common<&COMMON_CONFIG::TxPreamble, one_or_two>, "TxPreamble=%ld\n"},
+    {"BGProtection", 10, TRIM, read_single_value, common<&COMMON_CONFIG::UseBGProtection, one_or_two>,
+     "BGProtection=%ld\n"},
+    {"DisableOLBC", 10, TRIM, read_single_value, common<&COMMON_CONFIG::DisableOLBC, is_one>, "OLBCDetection=%ld\n"},
+    {"TxPreamble", 10, TRIM, read_single_value, common<&COMMON_CONFIG::TxPreamble, one_or_two>, "TxPreamble=%ld\n"},
 };
 
 static s32 limit_rts_packets(s32 value) { return u8(value) ? u8(value) : 255; }
@@ -46,13 +47,14 @@ static s32 set_aggregation(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kBursts[] = {
-    {"TxBurst", 10, TRIM, one_value, common<&COMMON_CONFIG::bEnableTxBurst, on_off>, "TxBurst=%d\n"},
-    {"PktAggregate", 10, TRIM, one_value, set_aggregation, "PktAggregate=%d\n"},
+    {"TxBurst", 10, TRIM, read_single_value, common<&COMMON_CONFIG::bEnableTxBurst, on_off>, "TxBurst=%d\n"},
+    {"PktAggregate", 10, TRIM, read_single_value, set_aggregation, "PktAggregate=%d\n"},
 };
 
 // --- switches of the BSSs --------------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kDirectLink[] = {
-    {"DLSCapable", 32, TRIM, each_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, on_off>, "I/F(vn%d) DLSCapable=%d\n"},
+    {"DLSCapable", 32, TRIM, read_value_per_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, on_off>,
+     "I/F(vn%d) DLSCapable=%d\n"},
 };
 
 // One value is for all.
@@ -92,17 +94,17 @@ static s32 limit_rssi_floor(s32 dbm) { return is_rssi_floor(dbm) ? dbm : 0; }
 
 static constexpr PROFILE_KEY kSwitches[] = {
     {"APSDCapable", 10, TRIM, read_uapsd, set_bss_field<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n", LOG_ERROR},
-    {"MbssMaxStaNum", 32, TRIM, each_bss, set_max_sta_num},
-    {"IdleTimeout", 10, TRIM, one_value, set_idle_timeout},
-    {"NoForwarding", 32, TRIM, each_bss, set_bss_field<&MBSS_ENTRY::NoForwarding, on_off>,
+    {"MbssMaxStaNum", 32, TRIM, read_value_per_bss, set_max_sta_num},
+    {"IdleTimeout", 10, TRIM, read_single_value, set_idle_timeout},
+    {"NoForwarding", 32, TRIM, read_value_per_bss, set_bss_field<&MBSS_ENTRY::NoForwarding, on_off>,
      "I/F(vn%d) NoForwarding=%ld\n"},
-    {"NoForwardingBTNBSSID", 10, TRIM, one_value, set_ap_field<&AP_CFG::NoForwardingBTNBSSID, on_off>,
+    {"NoForwardingBTNBSSID", 10, TRIM, read_single_value, set_ap_field<&AP_CFG::NoForwardingBTNBSSID, on_off>,
      "NoForwardingBTNBSSID=%ld\n"},
-    {"HideSSID", 32, TRIM, each_bss, set_hide_ssid, "I/F(vn%d) HideSSID=%d\n"},
-    {"StationKeepAlive", 32, TRIM, each_bss, set_bss_field<&MBSS_ENTRY::StationKeepAliveTime, as_read>,
+    {"HideSSID", 32, TRIM, read_value_per_bss, set_hide_ssid, "I/F(vn%d) HideSSID=%d\n"},
+    {"StationKeepAlive", 32, TRIM, read_value_per_bss, set_bss_field<&MBSS_ENTRY::StationKeepAliveTime, as_read>,
      "I/F(vn%d) StationKeepAliveTime=%d\n"},
-    {"KickStaRssiLow", 128, TRIM, each_bss, set_bss_field<&MBSS_ENTRY::RssiLowForStaKickOut, limit_rssi_floor>,
-     "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
+    {"KickStaRssiLow", 128, TRIM, read_value_per_bss,
+     set_bss_field<&MBSS_ENTRY::RssiLowForStaKickOut, limit_rssi_floor>, "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
 };
 
 // --- channels --------------------------------------------------------------------------------------------------------
@@ -115,7 +117,7 @@ static s32 set_auto_channel(VSMP_ADAPTER *pAd, u32, char *text)
     return pAd->ApCfg.AutoChannelAtBootup;
 }
 
-static u8 store_channels(std::span<u8> list, const VALUE_LIST &values, const char *line)
+static u8 store_channel_list(std::span<u8> list, const VALUE_LIST &values, const char *line)
 {
     const u32 num = std::min(values.num, u32(list.size()));
     for (u32 i = 0; i < num; i++) {
@@ -131,19 +133,19 @@ static void read_auto_channel_skips(const PROFILE &p, const PROFILE_KEY &)
     if (values.num > AUTO_CH_SKIP_NUM)
         LOG(LOG_CFG, LOG_TRACE, "Your no. of AutoChannelSkipList( %d ) is larger than 10 (boundary)\n", values.num);
     AP_CFG &ap = p.pAd->ApCfg;
-    ap.AutoChannelSkipListNum = store_channels(ap.AutoChannelSkipList, values, " AutoChannelSkipList[%d]= %d \n");
+    ap.AutoChannelSkipListNum = store_channel_list(ap.AutoChannelSkipList, values, " AutoChannelSkipList[%d]= %d \n");
 }
 
 static void read_background_scan_skips(const PROFILE &p, const PROFILE_KEY &)
 {
     BGND_SCAN_CTRL &scan = p.pAd->BgndScanCtrl;
     scan.SkipChannelNum =
-        store_channels(scan.SkipChannel, split_values(p.value), " Background Skip Channel list[%d]= %d \n");
+        store_channel_list(scan.SkipChannel, split_values(p.value), " Background Skip Channel list[%d]= %d \n");
 }
 
 static void set_zero_wait_support(VSMP_ADAPTER *pAd, u8 on) { pAd->DfsParameter.DfsZeroWaitSupport = on; }
 
-static s32 set_zero_wait(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_zero_wait_cac(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const s32 value = profile_number(text);
     set_zero_wait_support(pAd, value == 1 && pAd->DfsParameter.DfsEnable == 1);
@@ -193,33 +195,37 @@ static s32 set_short_slot(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kChannels[] = {
-    {"AutoChannelSelect", 10, TRIM, one_value, set_auto_channel, "AutoChannelAtBootup=%d\n"},
+    {"AutoChannelSelect", 10, TRIM, read_single_value, set_auto_channel, "AutoChannelAtBootup=%d\n"},
     {"AutoChannelSkipList", 50, KEEP_SPACES, read_auto_channel_skips},
-    {"DfsZeroWait", 50, KEEP_SPACES, one_value, set_zero_wait},
+    {"DfsZeroWait", 50, KEEP_SPACES, read_single_value, set_zero_wait_cac},
     {"BgndScanSkipCh", 50, KEEP_SPACES, read_background_scan_skips},
     {"EDCCAEnable", 10, KEEP_SPACES, read_edcca_key},
-    {"DfsZeroWaitCacTime", 50, KEEP_SPACES, one_value, set_cac_time},
+    {"DfsZeroWaitCacTime", 50, KEEP_SPACES, read_single_value, set_cac_time},
     {"ACSCheckTime", 32, TRIM, read_acs_check_times},
-    {"ShortSlot", 10, TRIM, one_value, set_short_slot, "ShortSlot=%d\n"},
+    {"ShortSlot", 10, TRIM, read_single_value, set_short_slot, "ShortSlot=%d\n"},
 };
 
 // --- beamforming -----------------------------------------------------------------------------------------------------
 static void read_explicit_beamforming(const PROFILE &p, const PROFILE_KEY &row)
 {
     constexpr PROFILE_KEY mu = {
-        "MUTxRxEnable", 32, TRIM, one_value, common<&COMMON_CONFIG::MUTxRxEnable, as_read>, "MUTxRxEnable = %ld\n"};
-    one_value(p, row);
+        "MUTxRxEnable",        32, TRIM, read_single_value, common<&COMMON_CONFIG::MUTxRxEnable, as_read>,
+        "MUTxRxEnable = %ld\n"};
+    read_single_value(p, row);
     read_keys(p, {&mu, 1});
 }
 
 static constexpr PROFILE_KEY kBeamforming[] = {
-    {"ITxBfEn", 32, TRIM, one_value, common<&COMMON_CONFIG::ITxBfEn, on_off>, "ITxBfEn = %d\n"},
-    {"ITxBfTimeout", 32, TRIM, one_value, common<&COMMON_CONFIG::ITxBfTimeout, as_read>, "ITxBfTimeout = %ld\n"},
+    {"ITxBfEn", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ITxBfEn, on_off>, "ITxBfEn = %d\n"},
+    {"ITxBfTimeout", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ITxBfTimeout, as_read>,
+     "ITxBfTimeout = %ld\n"},
     {"ETxBfEnCond", 32, TRIM, read_explicit_beamforming, common<&COMMON_CONFIG::ETxBfEnCond, as_read>,
      "ETxBfEnCond = %ld\n"},
-    {"ETxBfTimeout", 32, TRIM, one_value, common<&COMMON_CONFIG::ETxBfTimeout, as_read>, "ETxBfTimeout = %ld\n"},
-    {"ETxBfNoncompress", 32, TRIM, one_value, common<&COMMON_CONFIG::ETxBfNoncompress>, "ETxBfNoncompress = %d\n"},
-    {"ETxBfIncapable", 32, TRIM, one_value, common<&COMMON_CONFIG::ETxBfIncapable>, "ETxBfIncapable = %d\n"},
+    {"ETxBfTimeout", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ETxBfTimeout, as_read>,
+     "ETxBfTimeout = %ld\n"},
+    {"ETxBfNoncompress", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ETxBfNoncompress>,
+     "ETxBfNoncompress = %d\n"},
+    {"ETxBfIncapable", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ETxBfIncapable>, "ETxBfIncapable = %d\n"},
 };
 
 // --- radar ----------------------------------------------------------------------------------------------------------
@@ -235,7 +241,7 @@ static void read_80211h_key(const PROFILE &p, const PROFILE_KEY &row)
             LOG(LOG_CFG, LOG_OFF, "[%s]Disable DFS/Zero wait=%d/%d\n", "VSMPSetProfileParameters",
                 p.pAd->DfsParameter.DfsEnable, p.pAd->DfsParameter.DfsZeroWaitSupport);
         }
-        log_value(row, on);
+        log_key_value(row, on);
     }
 }
 
@@ -259,7 +265,7 @@ static s32 set_radar_region(VSMP_ADAPTER *pAd, u32, char *text)
 
 static constexpr PROFILE_KEY kRadar[] = {
     {"IEEE80211H", 10, TRIM, read_80211h_key, nullptr, "IEEE80211H=%d\n"},
-    {"RDRegion", 128, TRIM, one_value, set_radar_region, "RDRegion=%d\n"},
+    {"RDRegion", 128, TRIM, read_single_value, set_radar_region, "RDRegion=%d\n"},
 };
 
 void read_access_point_keys(const PROFILE &p)

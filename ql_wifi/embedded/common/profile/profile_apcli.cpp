@@ -9,7 +9,7 @@
 #include <cstring>
 
 template <auto Field, NumberFilter filter>
-static s32 link_wsc(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_link_wsc_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return store(pAd->ApCfg.ApCliTab[idx].WscControl, Field, filter(profile_number(text)));
 }
@@ -52,9 +52,9 @@ static s32 set_bssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 static constexpr PROFILE_KEY kTargets[] = {
-    {"ApCliEnable", 128, TRIM, each_link, set_link_enable, "ApCliEntry[%d].Enable=%d\n"},
-    {"ApCliSsid", PROFILE_VALUE_SIZE, KEEP_SPACES, each_link, set_ssid},
-    {"ApCliWirelessMode", PROFILE_VALUE_SIZE, KEEP_SPACES, each_link, set_wireless_mode,
+    {"ApCliEnable", 128, TRIM, read_value_per_link, set_link_enable, "ApCliEntry[%d].Enable=%d\n"},
+    {"ApCliSsid", PROFILE_VALUE_SIZE, KEEP_SPACES, read_value_per_link, set_ssid},
+    {"ApCliWirelessMode", PROFILE_VALUE_SIZE, KEEP_SPACES, read_value_per_link, set_wireless_mode,
      "ApCliEntry[%d].wdev.PhyMode=%d\n"},
 };
 
@@ -117,15 +117,15 @@ static s32 set_link_count(VSMP_ADAPTER *pAd, u32, char *text)
 static s32 is_partial_scan_mode(s32 value) { return u8(value) == 1; }
 
 static constexpr PROFILE_KEY kLinks[] = {
-    {"ApCliBssid", PROFILE_VALUE_SIZE, TRIM, each_link, set_bssid},
-    {"ApCliTxMode", 25, TRIM, each_link, set_tx_mode, "I/F(apcli%d) Tx Mode = %d\n"},
-    {"ApCliTxMcs", 50, TRIM, each_link, set_mcs},
-    {"ApCli_Wsc4digitPinCode", 32, TRIM, each_link, link_wsc<&WSC_CTRL::Wsc4digitPinCode, on_off>,
+    {"ApCliBssid", PROFILE_VALUE_SIZE, TRIM, read_value_per_link, set_bssid},
+    {"ApCliTxMode", 25, TRIM, read_value_per_link, set_tx_mode, "I/F(apcli%d) Tx Mode = %d\n"},
+    {"ApCliTxMcs", 50, TRIM, read_value_per_link, set_mcs},
+    {"ApCli_Wsc4digitPinCode", 32, TRIM, read_value_per_link, set_link_wsc_field<&WSC_CTRL::Wsc4digitPinCode, on_off>,
      "I/F(apcli%d) ApCli_Wsc4digitPinCode=%d\n"},
-    {"ApCliWscScanMode", 32, TRIM, each_link, link_wsc<&WSC_CTRL::WscApCliScanMode, is_partial_scan_mode>,
-     "I/F(apcli%d) WscApCliScanMode=%d\n"},
-    {"ApCliAPSDCapable", 10, TRIM, each_link, set_uapsd, "ApCliAPSDCapable[%d]=%d\n", LOG_ERROR},
-    {"ApCliNum", 10, TRIM, one_value, set_link_count},
+    {"ApCliWscScanMode", 32, TRIM, read_value_per_link,
+     set_link_wsc_field<&WSC_CTRL::WscApCliScanMode, is_partial_scan_mode>, "I/F(apcli%d) WscApCliScanMode=%d\n"},
+    {"ApCliAPSDCapable", 10, TRIM, read_value_per_link, set_uapsd, "ApCliAPSDCapable[%d]=%d\n", LOG_ERROR},
+    {"ApCliNum", 10, TRIM, read_single_value, set_link_count},
 };
 
 // --- protected management frames -------------------------------------------------------------------------------------
@@ -137,9 +137,9 @@ static s32 run_link_command(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 static constexpr PROFILE_KEY kPmf[] = {
-    {"ApCliPMFMFPC", 32, TRIM, each_link, run_link_command<Set_ApCliPMFMFPC_Proc>},
-    {"ApCliPMFMFPR", 32, TRIM, each_link, run_link_command<Set_ApCliPMFMFPR_Proc>},
-    {"ApCliPMFSHA256", 32, TRIM, each_link, run_link_command<Set_ApCliPMFSHA256_Proc>},
+    {"ApCliPMFMFPC", 32, TRIM, read_value_per_link, run_link_command<Set_ApCliPMFMFPC_Proc>},
+    {"ApCliPMFMFPR", 32, TRIM, read_value_per_link, run_link_command<Set_ApCliPMFMFPR_Proc>},
+    {"ApCliPMFSHA256", 32, TRIM, read_value_per_link, run_link_command<Set_ApCliPMFSHA256_Proc>},
 };
 
 void vsmp_read_apcli_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)

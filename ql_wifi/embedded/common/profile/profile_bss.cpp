@@ -19,7 +19,7 @@ static s32 set_bss_num(VSMP_ADAPTER *pAd, u32, char *text)
     return num;
 }
 
-static void read_addresses(const PROFILE &p)
+static void read_mac_addresses(const PROFILE &p)
 {
     constexpr u32 size = 25;
     VSMP_ADAPTER *pAd = p.pAd;
@@ -129,7 +129,7 @@ static s32 wdev(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 template <auto Field>
-static s32 dfs(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_dfs_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
     return store(pAd->DfsParameter, Field, u8(profile_number(text)));
 }
@@ -158,7 +158,7 @@ static void read_channels(const PROFILE &p, const PROFILE_KEY &row)
         return;
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++)
         set_channel(p.pAd, i, p.value);
-    each_bss(p, row);
+    read_value_per_bss(p, row);
 }
 
 static s32 set_traffic_band(VSMP_ADAPTER *pAd, u32, char *text)
@@ -184,7 +184,7 @@ static s32 set_wireless_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return VS_CfgSetWirelessMode(pAd, text, &ap.MBSSID[0].wdev);
 }
 
-static void keep_band_of_channel(WDEV &wdev)
+static void limit_modes_to_channel_band(WDEV &wdev)
 {
     const u8 modes = wdev.PhyMode & (is_5g_channel(wdev.channel) ? WMODE_5G : WMODE_2G);
     if (modes)
@@ -193,7 +193,7 @@ static void keep_band_of_channel(WDEV &wdev)
 
 static void read_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 {
-    each_bss(p, row);
+    read_value_per_bss(p, row);
 
     AP_CFG &ap = p.pAd->ApCfg;
     for (MBSS_ENTRY &bss : bss_list(p.pAd)) {
@@ -203,7 +203,7 @@ static void read_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
     }
     if (p.pAd->CommonCfg.dbdc_mode) // a mode of both bands is that of the channel's: each band has a radio
         for (MBSS_ENTRY &bss : bss_list(p.pAd))
-            keep_band_of_channel(bss.wdev);
+            limit_modes_to_channel_band(bss.wdev);
     LOG(LOG_CFG, LOG_TRACE, "PhyMode=%d\n", ap.MBSSID[ap.BssidNum - 1].wdev.PhyMode);
 }
 
@@ -250,7 +250,7 @@ static void set_tx_power_percent(VSMP_ADAPTER *pAd, u32 band, s32 percent)
 {
     pAd->CommonCfg.TxPowerPercentage[band] = pAd->CommonCfg.TxPowerConfigured[band] = u32(percent);
 }
-static void set_back_off(VSMP_ADAPTER *pAd, u32 band, s32 value) { pAd->BfBackOffOn[band] = u8(value); }
+static void set_beamforming_back_off(VSMP_ADAPTER *pAd, u32 band, s32 value) { pAd->BfBackOffOn[band] = u8(value); }
 
 static constexpr POWER_KEY kPowerKeys[] = {
     {"TxPower", 10, set_tx_power_percent, "\33[34m[TxPower] BAND0: %ld, BAND1: %ld \n\33[0m",
@@ -259,11 +259,11 @@ static constexpr POWER_KEY kPowerKeys[] = {
      "\33[34m[SKUenable] BAND0: %d \n\33[0m"},
     {"PERCENTAGEenable", 32, set_band_value<&COMMON_CONFIG::TxPowerPercentEn>,
      "\33[34m[PERCENTAGEenable] BAND0: %d, BAND1: %d \n\33[0m", "\33[34m[PERCENTAGEenable] BAND0: %d \n\33[0m"},
-    {"BFBACKOFFenable", 32, set_back_off, "\33[34m[BFBACKOFFenable] BAND0: %d, BAND1: %d \n\33[0m",
+    {"BFBACKOFFenable", 32, set_beamforming_back_off, "\33[34m[BFBACKOFFenable] BAND0: %d, BAND1: %d \n\33[0m",
      "\33[34m[BFBACKOFFenable] BAND0: %d \n\33[0m"},
 };
 
-static void read_power_keys(const PROFILE &p)
+static void read_tx_power_keys(const PROFILE &p)
 {
     const u32 bands = p.pAd->CommonCfg.dbdc_mode ? 2 : 1;
     for (const POWER_KEY &row : kPowerKeys) {
@@ -281,42 +281,44 @@ static void read_power_keys(const PROFILE &p)
 }
 
 // --- the step --------------------------------------------------------------------------------------------------------
-static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", 25, TRIM, one_value, set_bss_num}};
+static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", 25, TRIM, read_single_value, set_bss_num}};
 
 static constexpr PROFILE_KEY kRegion[] = {
-    {"CountryRegion", 25, TRIM, one_value, set_region_2g, "CountryRegion=%d\n"},
-    {"CountryRegionABand", 25, TRIM, one_value, set_region_5g, "CountryRegionABand=%d\n"},
-    {"E2pAccessMode", 25, TRIM, one_value, set_e2p_mode, "E2pAccessMode=%d\n", LOG_OFF},
-    {"CountryCode", 25, TRIM, one_value, set_country},
+    {"CountryRegion", 25, TRIM, read_single_value, set_region_2g, "CountryRegion=%d\n"},
+    {"CountryRegionABand", 25, TRIM, read_single_value, set_region_5g, "CountryRegionABand=%d\n"},
+    {"E2pAccessMode", 25, TRIM, read_single_value, set_e2p_mode, "E2pAccessMode=%d\n", LOG_OFF},
+    {"CountryCode", 25, TRIM, read_single_value, set_country},
 };
 
 static constexpr PROFILE_KEY kRadio[] = {
-    {"EdcaIdx", 256, KEEP_SPACES, each_bss, wdev<&WDEV::EdcaIdx>},
-    {"DBDC_MODE", 25, TRIM, one_value, set_dbdc},
-    {"DfsCalibration", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsCalibration>},
-    {"DfsEnable", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsEnable>},
-    {"DfsFalseAlarmPrevent", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsFalseAlarmPrevent>},
+    {"EdcaIdx", 256, KEEP_SPACES, read_value_per_bss, wdev<&WDEV::EdcaIdx>},
+    {"DBDC_MODE", 25, TRIM, read_single_value, set_dbdc},
+    {"DfsCalibration", 25, TRIM, read_single_value, set_dfs_field<&DFS_PARAMETERS::DfsCalibration>},
+    {"DfsEnable", 25, TRIM, read_single_value, set_dfs_field<&DFS_PARAMETERS::DfsEnable>},
+    {"DfsFalseAlarmPrevent", 25, TRIM, read_single_value, set_dfs_field<&DFS_PARAMETERS::DfsFalseAlarmPrevent>},
     {"Channel", 100, TRIM, read_channels, set_channel, "BSS%d Channel=%d\n"},
-    {"EtherTrafficBand", 10, TRIM, one_value, set_traffic_band, "EtherTrafficBand=%d\n"},
-    {"WfFwdDisabled", 10, TRIM, one_value, common<&COMMON_CONFIG::WfFwdDisabled>, "WfFwdDisabled=%d\n", LOG_OFF},
+    {"EtherTrafficBand", 10, TRIM, read_single_value, set_traffic_band, "EtherTrafficBand=%d\n"},
+    {"WfFwdDisabled", 10, TRIM, read_single_value, common<&COMMON_CONFIG::WfFwdDisabled>, "WfFwdDisabled=%d\n",
+     LOG_OFF},
     {"WirelessMode", 100, TRIM, read_wireless_modes, set_wireless_mode},
-    {"BasicRate", 10, TRIM, one_value, set_basic_rates, "BasicRate=%ld\n"},
-    {"BeaconPeriod", 10, TRIM, one_value, set_beacon_period, "BeaconPeriod=%d\n"},
-    {"DtimPeriod", 10, TRIM, one_value, set_dtim_period, "DtimPeriod=%d\n"},
+    {"BasicRate", 10, TRIM, read_single_value, set_basic_rates, "BasicRate=%ld\n"},
+    {"BeaconPeriod", 10, TRIM, read_single_value, set_beacon_period, "BeaconPeriod=%d\n"},
+    {"DtimPeriod", 10, TRIM, read_single_value, set_dtim_period, "DtimPeriod=%d\n"},
 };
 
 static constexpr PROFILE_KEY kCalibration[] = {
-    {"CalCacheApply", 32, TRIM, one_value, common<&COMMON_CONFIG::CalCacheApply>, "CalCacheApply = %d \n", LOG_OFF},
+    {"CalCacheApply", 32, TRIM, read_single_value, common<&COMMON_CONFIG::CalCacheApply>, "CalCacheApply = %d \n",
+     LOG_OFF},
 };
 
 void read_bss_keys(const PROFILE &p)
 {
     read_keys(p, kBssNum);
-    read_addresses(p);
+    read_mac_addresses(p);
     read_keys(p, kRegion);
     if (!read_numbered_ssids(p))
         read_ssid_list(p);
     read_keys(p, kRadio);
-    read_power_keys(p);
+    read_tx_power_keys(p);
     read_keys(p, kCalibration);
 }

@@ -151,7 +151,7 @@ void read_shared_edca_lists(const PROFILE &p)
             set_edca_list(p.pAd->CommonCfg.APEdcaParm[0], list, split_values(p.value), list.ap_line, LOG_TRACE);
 }
 
-static void read_bss_lists(const PROFILE &p)
+static void read_bss_edca_lists(const PROFILE &p)
 {
     for (const EDCA_LIST &list : kLists) {
         if (!read_key(p, list.bss_key, 32, TRIM))
@@ -169,7 +169,7 @@ static void read_bss_lists(const PROFILE &p)
 
 void read_bss_edca(const PROFILE &p)
 {
-    read_bss_lists(p);
+    read_bss_edca_lists(p);
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
         if (!read_key(p, KEY_NAME("BSSEdca%d", i), 128, TRIM))
             continue;

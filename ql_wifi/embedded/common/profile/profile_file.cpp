@@ -27,7 +27,7 @@ static int close_file(OS_FILE *file, const char *path)
 // True: the file holds zeros where text should be, as after a power cut during a write. If the line of a passphrase is
 // among what is lost, a network would come up open. A text that is whole may have zeros behind its last line, or one
 // behind its last word.
-static bool has_lost_text(const char *text, s32 bytes)
+static bool has_zeroed_text(const char *text, s32 bytes)
 {
     const s32 len = s32(std::strlen(text));
     return len < bytes && (len == 0 || (len + 1 < bytes && text[len - 1] != '\n'));
@@ -44,7 +44,7 @@ int read_profile(const char *path, char *text)
     if (bytes <= 0)
         LOG(LOG_CFG, LOG_ERROR, "Read file \"%s\" failed(errCode=%d)!\n", path, bytes);
     const int closed = close_file(&file, path);
-    if (has_lost_text(text, bytes)) {
+    if (has_zeroed_text(text, bytes)) {
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" holds zeros: it was lost while somebody wrote it\n", path);
         return STATUS_FAIL;
     }

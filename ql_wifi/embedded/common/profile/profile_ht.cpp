@@ -52,11 +52,11 @@ static s32 set_antenna_index(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kRepeater[] = {
-    {"MACRepeaterEn", 10, KEEP_SPACES, one_value, set_repeater},
-    {"MACRepeaterOuiMode", 10, KEEP_SPACES, one_value, set_ap_field<&AP_CFG::MACRepeaterOuiMode, one_or_two>,
+    {"MACRepeaterEn", 10, KEEP_SPACES, read_single_value, set_repeater},
+    {"MACRepeaterOuiMode", 10, KEEP_SPACES, read_single_value, set_ap_field<&AP_CFG::MACRepeaterOuiMode, one_or_two>,
      "MACRepeaterOuiMode=%d\n"},
-    {"SE_OFF", 25, TRIM, one_value, set_spatial_extension},
-    {"AntennaIndex", 25, TRIM, one_value, set_antenna_index},
+    {"SE_OFF", 25, TRIM, read_single_value, set_spatial_extension},
+    {"AntennaIndex", 25, TRIM, read_single_value, set_antenna_index},
 };
 
 static constexpr const char *kGuard[] = {"GI_800", "GI_400"};
@@ -66,7 +66,7 @@ static constexpr BAND_KEY kHtBands[] = {
 };
 
 // --- block ack -------------------------------------------------------------------------------------------------------
-static s32 set_mimo_ps(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 disable_mimo_power_save(VSMP_ADAPTER *pAd, u32, char *text)
 {
     constexpr u32 off = 3; // whatever the key says
     set_ba_cap(pAd, BA_CAP_MIMO_PS, off);
@@ -106,21 +106,21 @@ static s32 set_ba_window(VSMP_ADAPTER *pAd, u32, char *text)
     const s32 wanted = profile_number(text);
     const u32 size =
         std::min<u32>(wanted >= 1 && wanted <= s32(most) ? u32(wanted) : most, pAd->chipCap.ht_ba_win_size_max);
-    set_both_ba_caps(pAd, BA_CAP_RX_WINDOW, size);
-    set_both_ba_caps(pAd, BA_CAP_TX_WINDOW, size);
+    set_configured_ba_cap(pAd, BA_CAP_RX_WINDOW, size);
+    set_configured_ba_cap(pAd, BA_CAP_TX_WINDOW, size);
     return s32(size);
 }
 
 static constexpr const char *kRdg[] = {"Disable", "Enable(+HTC)"};
 static constexpr PROFILE_KEY kBlockAck[] = {
-    {"HT_MIMOPSMode", 25, TRIM, one_value, set_mimo_ps, "HT: MIMOPS Mode  = %d\n"},
-    {"HT_BADecline", 25, TRIM, one_value, common<&COMMON_CONFIG::BADecline, on_off>, "HT: BA Decline  = %s\n",
+    {"HT_MIMOPSMode", 25, TRIM, read_single_value, disable_mimo_power_save, "HT: MIMOPS Mode  = %d\n"},
+    {"HT_BADecline", 25, TRIM, read_single_value, common<&COMMON_CONFIG::BADecline, on_off>, "HT: BA Decline  = %s\n",
      LOG_TRACE, kEnable},
-    {"HT_AutoBA", 25, TRIM, one_value, set_auto_ba, "HT: Auto BA  = %s\n", LOG_TRACE, kEnable},
-    {"HT_RDG", 25, TRIM, one_value, common<&COMMON_CONFIG::HtRdg, on_off>, "HT: RDG = %s\n", LOG_TRACE, kRdg},
-    {"HT_AMSDU", 25, TRIM, one_value, set_amsdu, "HT: Tx A-MSDU = %s\n", LOG_TRACE, kEnable},
-    {"HT_MpduDensity", 25, TRIM, one_value, set_mpdu_density},
-    {"HT_BAWinSize", 25, TRIM, one_value, set_ba_window, "HT: BA Windw Size = %d\n"},
+    {"HT_AutoBA", 25, TRIM, read_single_value, set_auto_ba, "HT: Auto BA  = %s\n", LOG_TRACE, kEnable},
+    {"HT_RDG", 25, TRIM, read_single_value, common<&COMMON_CONFIG::HtRdg, on_off>, "HT: RDG = %s\n", LOG_TRACE, kRdg},
+    {"HT_AMSDU", 25, TRIM, read_single_value, set_amsdu, "HT: Tx A-MSDU = %s\n", LOG_TRACE, kEnable},
+    {"HT_MpduDensity", 25, TRIM, read_single_value, set_mpdu_density},
+    {"HT_BAWinSize", 25, TRIM, read_single_value, set_ba_window, "HT: BA Windw Size = %d\n"},
 };
 
 // --- HT, interface by interface -------------------------------------------------------------------------------------
@@ -149,7 +149,7 @@ static void read_ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
     wlan_config_set_ht_bw_all(&p.pAd->wpf_ctrl, wide ? HT_BW_40M : HT_BW_20M);
     set_mcast_bw(p.pAd->CommonCfg.McastTransmit2G, wide);
     set_mcast_bw(p.pAd->CommonCfg.McastTransmit5G, wide);
-    log_value(row, wide);
+    log_key_value(row, wide);
     for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++)
         row.set(p.pAd, i, values.at[i]);
 }
@@ -164,7 +164,7 @@ static s32 set_ext_cha(VSMP_ADAPTER *pAd, u32 idx, char *text)
 
 static void read_ext_channels(const PROFILE &p, const PROFILE_KEY &row)
 {
-    each_slot(p, row);
+    read_value_per_bss_slot(p, row);
     for (MBSS_ENTRY &bss : bss_list(p.pAd))
         if (wlan_config_get_ext_cha(&bss.wdev) == EXT_CHA_UNASSIGNED)
             wlan_config_set_ext_cha(&bss.wdev, wlan_config_get_ext_cha(&p.pAd->ApCfg.MBSSID[0].wdev));
@@ -184,20 +184,22 @@ static s32 limit_stream_count(s32 value) { return value < 0 || value > 4 ? 1 : v
 static constexpr const char *kOperation[] = {"Mixed Mode", "Green Field"};
 static constexpr const char *kWidth[] = {"20 MHz", "40 MHz"};
 static constexpr PROFILE_KEY kInterfaces[] = {
-    {"HT_LDPC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_ht_ldpc>, "(IF-vn%d) HT: HT_LDPC = %d\n"},
-    {"HT_OpMode", 25, TRIM, one_value, set_greenfield, "HT: Operate Mode = %s\n", LOG_TRACE, kOperation},
-    {"FixedTxMode", 25, TRIM, each_slot, set_fixed_mode, "(IF-vn%d) Fixed Tx Mode = %d\n"},
-    {"HT_BW", 25, TRIM, read_ht_bandwidths, bss_wlan<wlan_config_set_ht_bw, is_one>, "HT: Channel Width = %s\n",
-     LOG_TRACE, kWidth},
+    {"HT_LDPC", 25, TRIM, read_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_ldpc>,
+     "(IF-vn%d) HT: HT_LDPC = %d\n"},
+    {"HT_OpMode", 25, TRIM, read_single_value, set_greenfield, "HT: Operate Mode = %s\n", LOG_TRACE, kOperation},
+    {"FixedTxMode", 25, TRIM, read_value_per_bss_slot, set_fixed_mode, "(IF-vn%d) Fixed Tx Mode = %d\n"},
+    {"HT_BW", 25, TRIM, read_ht_bandwidths, set_bss_wlan_value<wlan_config_set_ht_bw, is_one>,
+     "HT: Channel Width = %s\n", LOG_TRACE, kWidth},
     {"HT_EXTCHA", 25, TRIM, read_ext_channels, set_ext_cha},
-    {"HT_MCS", 50, TRIM, each_slot, set_mcs},
-    {"HT_STBC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_ht_stbc>, "(IF-vn%d) HT: HT_STBC = %d\n"},
-    {"HT_40MHZ_INTOLERANT", 25, TRIM, one_value, common<&COMMON_CONFIG::bForty_Mhz_Intolerant, on_off>,
+    {"HT_MCS", 50, TRIM, read_value_per_bss_slot, set_mcs},
+    {"HT_STBC", 25, TRIM, read_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_stbc>,
+     "(IF-vn%d) HT: HT_STBC = %d\n"},
+    {"HT_40MHZ_INTOLERANT", 25, TRIM, read_single_value, common<&COMMON_CONFIG::bForty_Mhz_Intolerant, on_off>,
      "HT: 40MHZ INTOLERANT = %d\n"},
-    {"HT_TxStream", 10, TRIM, each_slot, bss_wlan<wlan_config_set_tx_stream, limit_stream_count>,
-     "(IF-vn%d) HT: Tx Stream = %d\n"},
-    {"HT_RxStream", 10, TRIM, each_slot, bss_wlan<wlan_config_set_rx_stream, limit_stream_count>,
-     "(IF-vn%d) HT: Rx Stream = %d\n"},
+    {"HT_TxStream", 10, TRIM, read_value_per_bss_slot,
+     set_bss_wlan_value<wlan_config_set_tx_stream, limit_stream_count>, "(IF-vn%d) HT: Tx Stream = %d\n"},
+    {"HT_RxStream", 10, TRIM, read_value_per_bss_slot,
+     set_bss_wlan_value<wlan_config_set_rx_stream, limit_stream_count>, "(IF-vn%d) HT: Rx Stream = %d\n"},
 };
 
 // --- coexistence ----------------------------------------------------------------------------------------------------
@@ -230,7 +232,7 @@ static constexpr OBSS_PARAM kObssParams[] = {
     {&COMMON_CONFIG::Dot11OBssScanActivityThre, 0, ~0u, 25, "OBSSScanParam for Dot11BssWidthChanTranDelayFactor=%d\n"},
 };
 
-static void update_transition_delay(COMMON_CONFIG &cfg)
+static void update_width_transition_delay(COMMON_CONFIG &cfg)
 {
     cfg.Dot11BssWidthChanTranDelay = cfg.Dot11BssWidthTriggerScanInt * u32(cfg.Dot11BssWidthChanTranDelayFactor);
 }
@@ -239,7 +241,7 @@ void set_obss_scan_defaults(COMMON_CONFIG *cfg)
 {
     for (const OBSS_PARAM &param : kObssParams)
         cfg->*(param.field) = param.usual;
-    update_transition_delay(*cfg);
+    update_width_transition_delay(*cfg);
 }
 
 void set_obss_scan_params(COMMON_CONFIG *to, const VALUE_LIST &values, const char *not_seven)
@@ -259,7 +261,7 @@ void set_obss_scan_params(COMMON_CONFIG *to, const VALUE_LIST &values, const cha
         LOG(LOG_CFG, LOG_ERROR, not_seven);
         set_obss_scan_defaults(&cfg);
     }
-    update_transition_delay(cfg);
+    update_width_transition_delay(cfg);
     LOG(LOG_CFG, LOG_TRACE, "OBSSScanParam for Dot11BssWidthChanTranDelay=%ld\n", cfg.Dot11BssWidthChanTranDelay);
 }
 
@@ -277,16 +279,16 @@ static s32 set_rx_vectors(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kCoexistence[] = {
-    {"GreenAP", 10, TRIM, one_value, set_green_ap, "HT: greenap_cap = %d\n", LOG_OFF},
-    {"HT_DisallowTKIP", 25, TRIM, one_value, common<&COMMON_CONFIG::HtDisallowTKIP, is_one>,
+    {"GreenAP", 10, TRIM, read_single_value, set_green_ap, "HT: greenap_cap = %d\n", LOG_OFF},
+    {"HT_DisallowTKIP", 25, TRIM, read_single_value, common<&COMMON_CONFIG::HtDisallowTKIP, is_one>,
      "HT: Disallow TKIP mode = %s\n", LOG_TRACE, kOn},
     {"OBSSScanParam", 32, TRIM, read_obss_scan_params},
-    {"HT_BSSCoexistence", 25, TRIM, one_value, common<&COMMON_CONFIG::bBssCoexEnable, is_one>,
+    {"HT_BSSCoexistence", 25, TRIM, read_single_value, common<&COMMON_CONFIG::bBssCoexEnable, is_one>,
      "HT: 20/40 BssCoexSupport = %s\n", LOG_TRACE, kOn},
-    {"HT_BSSCoexApCntThr", 25, TRIM, one_value, common<&COMMON_CONFIG::BssCoexApCntThr>,
+    {"HT_BSSCoexApCntThr", 25, TRIM, read_single_value, common<&COMMON_CONFIG::BssCoexApCntThr>,
      "HT: 20/40 BssCoexApCntThr = %d\n"},
-    {"BurstMode", 25, TRIM, one_value, common<&COMMON_CONFIG::RaBurstMode, is_one>, "HT: RaBurstMode= %d\n"},
-    {"TXRX_RXV_ON", 25, TRIM, one_value, set_rx_vectors, "TXRX_RXV_ON = %s\n", LOG_TRACE, kOn},
+    {"BurstMode", 25, TRIM, read_single_value, common<&COMMON_CONFIG::RaBurstMode, is_one>, "HT: RaBurstMode= %d\n"},
+    {"TXRX_RXV_ON", 25, TRIM, read_single_value, set_rx_vectors, "TXRX_RXV_ON = %s\n", LOG_TRACE, kOn},
 };
 
 // --- VHT ------------------------------------------------------------------------------------------------------------
@@ -322,17 +324,19 @@ static s32 set_256qam(VSMP_ADAPTER *pAd, u32, char *text)
 
 static constexpr const char *kVhtGuard[] = {"Disabled", "Enable"};
 static constexpr PROFILE_KEY kVht[] = {
-    {"VHT_BW", 25, TRIM, one_value, set_vht_bw},
-    {"VHT_SGI", 25, TRIM, one_value, common<&COMMON_CONFIG::vht_sgi, on_off>, "VHT: Short GI for 80Mhz/160Mhz  = %s\n",
-     LOG_TRACE, kVhtGuard},
-    {"VHT_STBC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_vht_stbc>, "(IF-vn%d) VHT: VHT_STBC = %d\n"},
-    {"VHT_BW_SIGNAL", 25, TRIM, one_value, common<&COMMON_CONFIG::vht_bw_signal, is_static_bw_signal>,
+    {"VHT_BW", 25, TRIM, read_single_value, set_vht_bw},
+    {"VHT_SGI", 25, TRIM, read_single_value, common<&COMMON_CONFIG::vht_sgi, on_off>,
+     "VHT: Short GI for 80Mhz/160Mhz  = %s\n", LOG_TRACE, kVhtGuard},
+    {"VHT_STBC", 25, TRIM, read_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_stbc>,
+     "(IF-vn%d) VHT: VHT_STBC = %d\n"},
+    {"VHT_BW_SIGNAL", 25, TRIM, read_single_value, common<&COMMON_CONFIG::vht_bw_signal, is_static_bw_signal>,
      "VHT: BW SIGNALING = %d\n"},
-    {"VHT_DisallowNonVHT", 25, TRIM, one_value, common<&COMMON_CONFIG::bNonVhtDisallow, on_off>,
+    {"VHT_DisallowNonVHT", 25, TRIM, read_single_value, common<&COMMON_CONFIG::bNonVhtDisallow, on_off>,
      "VHT: VHT_DisallowNonVHT = %d\n"},
-    {"VHT_LDPC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_vht_ldpc>, "(IF-vn%d) VHT: VHT_LDPC = %d\n"},
-    {"VHT_Sec80_Channel", 25, TRIM, one_value, set_secondary_80_channel},
-    {"G_BAND_256QAM", 25, TRIM, one_value, set_256qam, "VHT: G_BAND_256QAM = %ld\n"},
+    {"VHT_LDPC", 25, TRIM, read_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_ldpc>,
+     "(IF-vn%d) VHT: VHT_LDPC = %d\n"},
+    {"VHT_Sec80_Channel", 25, TRIM, read_single_value, set_secondary_80_channel},
+    {"G_BAND_256QAM", 25, TRIM, read_single_value, set_256qam, "VHT: G_BAND_256QAM = %ld\n"},
 };
 
 void read_ht_keys(const PROFILE &p)

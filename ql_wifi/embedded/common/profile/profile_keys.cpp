@@ -9,7 +9,7 @@ bool read_key(const PROFILE &p, const char *key, u32 size, u8 trim)
     return VSMPGetKeyParameter(key, p.value, size, p.text, trim);
 }
 
-bool read_filled_key(const PROFILE &p, const char *key, u32 size)
+bool read_nonempty_key(const PROFILE &p, const char *key, u32 size)
 {
     if (!read_key(p, key, size, TRIM))
         return false;
@@ -30,7 +30,7 @@ void read_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
             row.read(p, row);
 }
 
-void log_value(const PROFILE_KEY &row, s32 value)
+void log_key_value(const PROFILE_KEY &row, s32 value)
 {
     if (row.names)
         LOG(LOG_CFG, row.level, row.line, row.names[value != 0]);
@@ -38,7 +38,7 @@ void log_value(const PROFILE_KEY &row, s32 value)
         LOG(LOG_CFG, row.level, row.line, value);
 }
 
-void one_value(const PROFILE &p, const PROFILE_KEY &row) { log_value(row, row.set(p.pAd, 0, p.value)); }
+void read_single_value(const PROFILE &p, const PROFILE_KEY &row) { log_key_value(row, row.set(p.pAd, 0, p.value)); }
 
 VALUE_LIST split_values(char *text, const char *set)
 {
@@ -57,9 +57,9 @@ static void store_each_value(const PROFILE &p, const PROFILE_KEY &row, u32 most)
     }
 }
 
-void each_bss(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, p.pAd->ApCfg.BssidNum); }
-void each_slot(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_MBSSID_NUM); }
-void each_link(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_APCLI_NUM); }
+void read_value_per_bss(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, p.pAd->ApCfg.BssidNum); }
+void read_value_per_bss_slot(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_MBSSID_NUM); }
+void read_value_per_link(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_APCLI_NUM); }
 
 static void read_band_key(const PROFILE &p, const BAND_KEY &row)
 {

@@ -17,7 +17,7 @@ struct PROFILE_KEY {
     const char *key;
     u16 size; // of the value, with its terminator: what is longer is cut
     u8 trim;
-    void (*read)(const PROFILE &, const PROFILE_KEY &); // one_value, each_bss and so on
+    void (*read)(const PROFILE &, const PROFILE_KEY &); // read_single_value, read_value_per_bss and so on
     // Takes the value, of a list one element with its place. Answers what the log line shows.
     s32 (*set)(VSMP_ADAPTER *, u32 idx, char *text);
     const char *line = nullptr; // with what was stored, in lists with the place before it; null: the setter logs
@@ -26,15 +26,15 @@ struct PROFILE_KEY {
 };
 
 bool read_key(const PROFILE &, const char *key, u32 size, u8 trim); // false: absent
-bool read_filled_key(const PROFILE &, const char *key, u32 size);   // false: absent, or nothing behind it
+bool read_nonempty_key(const PROFILE &, const char *key, u32 size); // false: absent, or nothing behind it
 void read_keys(const PROFILE &, std::span<const PROFILE_KEY>);
-void log_value(const PROFILE_KEY &, s32 value);
+void log_key_value(const PROFILE_KEY &, s32 value);
 
 // --- how a value is cut up -------------------------------------------------------------------------------------
-void one_value(const PROFILE &, const PROFILE_KEY &);
-void each_bss(const PROFILE &, const PROFILE_KEY &);  // of those in use
-void each_slot(const PROFILE &, const PROFILE_KEY &); // all 16, whether in use or not
-void each_link(const PROFILE &, const PROFILE_KEY &); // of the AP client
+void read_single_value(const PROFILE &, const PROFILE_KEY &);
+void read_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // of those in use
+void read_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // all 16, whether in use or not
+void read_value_per_link(const PROFILE &, const PROFILE_KEY &);     // of the AP client
 
 struct VALUE_LIST { // collected before a setter cuts up its element
     char *at[32];
@@ -97,13 +97,13 @@ s32 set_bss_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return store(pAd->ApCfg.MBSSID[idx], Field, filter(profile_number(text)));
 }
 template <auto Field, NumberFilter filter = low_byte>
-s32 bss_wsc(VSMP_ADAPTER *pAd, u32 idx, char *text)
+s32 set_bss_wsc_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return store(pAd->ApCfg.MBSSID[idx].WscControl, Field, filter(profile_number(text)));
 }
 // Through an accessor of the interface's configured values.
 template <auto Set, NumberFilter filter = on_off>
-s32 bss_wlan(VSMP_ADAPTER *pAd, u32 idx, char *text)
+s32 set_bss_wlan_value(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     const s32 value = filter(profile_number(text));
     Set(&pAd->ApCfg.MBSSID[idx].wdev, value);

@@ -38,7 +38,7 @@ static void set_mcast_mode(TX_RATE_WORD &rate, bool is_5g, u8 mode)
     }
 }
 
-static void read_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
+static void read_mcast_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
 {
     const VALUE_LIST values = read_key(p, "McastPhyMode", 32, TRIM) ? split_values(p.value) : VALUE_LIST{};
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
@@ -74,7 +74,7 @@ static bool is_mcs_valid_for_mode(const TX_RATE_WORD &rate, bool is_5g, u8 mcs)
     return true;
 }
 
-static void read_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
+static void read_mcast_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
 {
     if (!read_key(p, "McastMcs", 32, TRIM)) {
         rates[0]->MCS = rates[1]->MCS = 0;
@@ -92,6 +92,6 @@ static void read_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NU
 void read_mcast_keys(const PROFILE &p)
 {
     TX_RATE_WORD *const rates[] = {&p.pAd->CommonCfg.McastTransmit2G, &p.pAd->CommonCfg.McastTransmit5G};
-    read_modes(p, rates);
-    read_mcs(p, rates);
+    read_mcast_modes(p, rates);
+    read_mcast_mcs(p, rates);
 }

@@ -97,7 +97,7 @@ void add_line(MERGE &m, const char *key)
         m.failed = true;
 }
 
-void write_value(MERGE &m, const char *key)
+void write_merged_value(MERGE &m, const char *key)
 {
     begin_line(m);
     append_to_line(m, m.value);
@@ -105,10 +105,10 @@ void write_value(MERGE &m, const char *key)
 }
 
 // The 5 GHz file may hold lines for BSSs that it doesn't have. They are no business of the other file's.
-void write_or_remove(MERGE &m, const char *key, bool found)
+void write_or_remove_key(MERGE &m, const char *key, bool found)
 {
     if (found)
-        write_value(m, key);
+        write_merged_value(m, key);
     else
         remove_key_lines(m, key);
 }
@@ -118,7 +118,7 @@ template <u32 File>
 void from(MERGE &m, const MERGE_RULE &rule)
 {
     if (read_value(m, File, rule.key, KEEP_SPACES))
-        write_value(m, rule.key);
+        write_merged_value(m, rule.key);
 }
 
 // One for the card: whichever file has it.
@@ -135,7 +135,7 @@ void write_bss_count(MERGE &m, const MERGE_RULE &rule)
     write_merged_line(m, rule.key);
 }
 
-void write_value_on(MERGE &m, const MERGE_RULE &rule)
+void write_key_as_enabled(MERGE &m, const MERGE_RULE &rule)
 {
     begin_line(m);
     append_to_line(m, "1");
@@ -145,7 +145,7 @@ void write_value_on(MERGE &m, const MERGE_RULE &rule)
 // --- lists -----------------------------------------------------------------------------------------------------
 using Values = char *[MAX_MBSSID_NUM];
 
-u32 read_list(MERGE &m, u32 file, const char *key, u8 trim, Values &values, u32 nth = 0)
+u32 read_value_list(MERGE &m, u32 file, const char *key, u8 trim, Values &values, u32 nth = 0)
 {
     return read_value(m, file, key, trim, nth) ? std::min(split_tokens(m.value, ";", values), MAX_MBSSID_NUM) : 0;
 }
@@ -165,10 +165,10 @@ const char *value_beyond_list(const MERGE_RULE &rule, const Values &values, u32 
 }
 
 // "count" values of the file, cut or filled up: so none of the other file's moves to another BSS.
-void add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
+void append_bss_value_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
 {
     Values values;
-    const u32 num = read_list(m, file, rule.key, rule.trim, values, nth);
+    const u32 num = read_value_list(m, file, rule.key, rule.trim, values, nth);
     const char *rest = num ? value_beyond_list(rule, values, num) : value_if_key_missing(rule, file);
     for (u32 i = 0; i < count; i++) {
         if (m.len)
@@ -177,7 +177,7 @@ void add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0
     }
 }
 
-bool either_has(const MERGE &m, const char *key)
+bool either_file_has_key(const MERGE &m, const char *key)
 {
     return has_key(key, m.from->text[FILE_5G]) || has_key(key, m.from->text[FILE_2G]);
 }
@@ -185,36 +185,39 @@ bool either_has(const MERGE &m, const char *key)
 void write_merged_list(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
     const bool reader_knows = !rule.if_key_missing_2g; // what counts without a line
-    if (reader_knows && !either_has(m, rule.key))
+    if (reader_knows && !either_file_has_key(m, rule.key))
         return;
     begin_line(m);
     for (u32 file : kFiles)
-        add_list(m, file, rule, count[file]);
+        append_bss_value_list(m, file, rule, count[file]);
     if (rule.trim == TRIM && m.line[0] == ' ') // its reader would skip that, and each value go to the BSS before
         m.line[0] = '0';
     append_to_line(m, end);
     write_merged_line(m, rule.key);
 }
 
-void each_bss(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, m.from->bss_num); }
-void each_band(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, {1, 1}); }
-void each_bss_ended(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, m.from->bss_num, ";"); }
+void write_value_per_bss(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, m.from->bss_num); }
+void write_value_per_band(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, {1, 1}); }
+void write_terminated_list_per_bss(MERGE &m, const MERGE_RULE &rule)
+{
+    write_merged_list(m, rule, m.from->bss_num, ";");
+}
 
 void write_wireless_modes(MERGE &m, const MERGE_RULE &rule)
 {
     const bool is_list = read_value(m, FILE_5G, rule.key, rule.trim) && std::strchr(m.value, ';');
-    is_list ? each_bss(m, rule) : each_bss_ended(m, rule);
+    is_list ? write_value_per_bss(m, rule) : write_terminated_list_per_bss(m, rule);
 }
 
 // In the order of the reader. A file's single value is its band's, of two values its band's one.
-void each_band_2g_first(MERGE &m, const MERGE_RULE &rule)
+void write_band_values_2g_first(MERGE &m, const MERGE_RULE &rule)
 {
-    if (!either_has(m, rule.key))
+    if (!either_file_has_key(m, rule.key))
         return;
     begin_line(m);
     for (u32 file : {FILE_2G, FILE_5G}) {
         Values values;
-        const u32 num = read_list(m, file, rule.key, rule.trim, values);
+        const u32 num = read_value_list(m, file, rule.key, rule.trim, values);
         append_to_line(m, file == FILE_5G ? ";" : "");
         append_to_line(m, num == 0 ? rule.filler : values[file == FILE_5G && num > 1 ? 1 : 0]);
     }
@@ -246,7 +249,7 @@ void write_radius_lines(MERGE &m, const MERGE_RULE &rule)
             return;
         begin_line(m);
         for (u32 file : kFiles)
-            add_list(m, file, rule, m.from->bss_num[file], nth);
+            append_bss_value_list(m, file, rule, m.from->bss_num[file], nth);
         add_line(m, rule.key);
     }
 }
@@ -259,7 +262,7 @@ void renumber_bss_keys(MERGE &m, const MERGE_RULE &rule)
     for (u32 i = 0; i < m.from->bss_num[FILE_2G]; i++) {
         const KEY_NAME key(rule.key, i + rule.first);
         const bool found = read_value(m, FILE_2G, i == 0 && rule.list ? rule.list : key.text, KEEP_SPACES);
-        write_or_remove(m, KEY_NAME(rule.key, i + rule.first + first_bss(m, FILE_2G)), found);
+        write_or_remove_key(m, KEY_NAME(rule.key, i + rule.first + first_bss(m, FILE_2G)), found);
     }
 }
 
@@ -277,7 +280,7 @@ bool read_value_of_bss(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 
     if (rule.may_have_semicolon && m.from->bss_num[file] == 1)
         return bss == 0 && read_value(m, file, rule.list, KEEP_SPACES, nth);
     Values values;
-    if (bss >= read_list(m, file, rule.list, KEEP_SPACES, values, nth))
+    if (bss >= read_value_list(m, file, rule.list, KEEP_SPACES, values, nth))
         return false;
     os_move_mem(m.value, values[bss], u32(std::strlen(values[bss])) + 1);
     return true;
@@ -314,9 +317,9 @@ void write_text_lines(MERGE &m, const MERGE_RULE &rule)
 }
 
 // A link of its own: the other file's is the second one.
-void write_second_link(MERGE &m, const MERGE_RULE &rule)
+void write_second_link_key(MERGE &m, const MERGE_RULE &rule)
 {
-    write_or_remove(m, KEY_NAME(rule.key, 1), read_value(m, FILE_2G, rule.list, KEEP_SPACES));
+    write_or_remove_key(m, KEY_NAME(rule.key, 1), read_value(m, FILE_2G, rule.list, KEEP_SPACES));
 }
 
 // --- access parameters -----------------------------------------------------------------------------------------
@@ -384,7 +387,7 @@ void assign_edca_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
 {
     for (u32 file : kFiles) {
         Values values;
-        const u32 num = read_list(m, file, key, KEEP_SPACES, values);
+        const u32 num = read_value_list(m, file, key, KEEP_SPACES, values);
         for (u32 i = 0; i < num; i++)
             moves.of_bss[file][i] = u8(os_str_tol(values[i], nullptr, 10));
 
@@ -469,7 +472,7 @@ void write_ack_policies(MERGE &m, const MERGE_RULE &rule)
     for (u32 file : kFiles)
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const bool found = read_value(m, file, rule.list, TRIM) || read_value(m, file, KEY_NAME(rule.key, i), TRIM);
-            write_or_remove(m, KEY_NAME(rule.key, i + first_bss(m, file)), found);
+            write_or_remove_key(m, KEY_NAME(rule.key, i + first_bss(m, file)), found);
         }
     remove_key_lines(m, rule.list); // it would overrule them
 }
@@ -488,28 +491,28 @@ constexpr MERGE_RULE kRules[] = {
 
     {.key = "MacAddress%d", .apply = renumber_bss_keys, .first = 0, .list = "MacAddress"},
     {.key = "SSID%d", .apply = write_text_lines<LINES_WIN>, .list = "SSID"},
-    {"DLSCapable", each_bss, OFF},
+    {"DLSCapable", write_value_per_bss, OFF},
     {.key = "WirelessMode", .apply = write_wireless_modes, .if_key_missing = "14", .if_key_missing_2g = "9"},
-    {.key = "Channel", .apply = each_bss_ended, .if_key_missing = ON},
+    {.key = "Channel", .apply = write_terminated_list_per_bss, .if_key_missing = ON},
     {"AutoChannelSkipList", write_all_values},
-    {"ACSCheckTime", each_band, OFF},
-    {"IEEE8021X", each_bss, OFF},
-    {"PreAuth", each_bss, OFF},
-    {"AuthMode", each_bss, KEEP_DEFAULT, KEEP_SPACES},
-    {"EncrypType", each_bss, KEEP_DEFAULT, KEEP_SPACES},
+    {"ACSCheckTime", write_value_per_band, OFF},
+    {"IEEE8021X", write_value_per_bss, OFF},
+    {"PreAuth", write_value_per_bss, OFF},
+    {"AuthMode", write_value_per_bss, KEEP_DEFAULT, KEEP_SPACES},
+    {"EncrypType", write_value_per_bss, KEEP_DEFAULT, KEEP_SPACES},
     {.key = "RekeyMethod",
-     .apply = each_bss,
+     .apply = write_value_per_bss,
      .filler = KEEP_DEFAULT,
      .trim = KEEP_SPACES,
      .list_extension = EXTEND_SINGLE_VALUE},
-    {.key = "RekeyInterval", .apply = each_bss, .filler = "3600", .list_extension = EXTEND_SINGLE_VALUE},
-    {.key = "PMKCachePeriod", .apply = each_bss, .filler = "10", .list_extension = EXTEND_SINGLE_VALUE},
+    {.key = "RekeyInterval", .apply = write_value_per_bss, .filler = "3600", .list_extension = EXTEND_SINGLE_VALUE},
+    {.key = "PMKCachePeriod", .apply = write_value_per_bss, .filler = "10", .list_extension = EXTEND_SINGLE_VALUE},
     {.key = "WPAPSK%d", .apply = write_text_lines<LIST_WINS>, .list = "WPAPSK"},
-    {"DefaultKeyID", each_bss, OFF},
-    {"Key1Type", each_bss, OFF},
-    {"Key2Type", each_bss, OFF},
-    {"Key3Type", each_bss, OFF},
-    {"Key4Type", each_bss, OFF},
+    {"DefaultKeyID", write_value_per_bss, OFF},
+    {"Key1Type", write_value_per_bss, OFF},
+    {"Key2Type", write_value_per_bss, OFF},
+    {"Key3Type", write_value_per_bss, OFF},
+    {"Key4Type", write_value_per_bss, OFF},
     {.key = "Key1Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key1Str", .may_have_semicolon = true},
     {.key = "Key2Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key2Str", .may_have_semicolon = true},
     {.key = "Key3Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key3Str", .may_have_semicolon = true},
@@ -519,77 +522,77 @@ constexpr MERGE_RULE kRules[] = {
     {"RADIUS_Server", write_radius_lines, "-"},
     {"RADIUS_Port", write_radius_lines, OFF},
     {.key = "RADIUS_Key%d", .apply = write_text_lines<LIST_WINS, RADIUS_LINES>, .list = "RADIUS_Key"},
-    {"PMFMFPC", each_bss, OFF},
-    {"PMFMFPR", each_bss, OFF},
-    {"PMFSHA256", each_bss, OFF},
-    {"WmmCapable", each_bss, OFF},
-    {"NoForwarding", each_bss, OFF},
-    {"StationKeepAlive", each_bss, OFF},
-    {"HideSSID", each_bss, OFF},
-    {.key = "HT_EXTCHA", .apply = each_bss, .list_extension = EXTEND_FIRST_VALUE, .if_key_missing = ON},
-    {"HT_TxStream", each_bss, OFF},
-    {"HT_RxStream", each_bss, OFF},
-    {"HT_MCS", each_bss, "33"},
-    {.key = "HT_BW", .apply = each_bss, .filler = OFF, .list_extension = EXTEND_FIRST_VALUE},
-    {"HT_STBC", each_bss, ON},
-    {"HT_LDPC", each_bss, ON},
-    {"VHT_STBC", each_bss, ON},
-    {"VHT_LDPC", each_bss, ON},
-    {"MbssMaxStaNum", each_bss, OFF},
-    {.key = "APSDCapable", .apply = each_bss, .filler = OFF, .list_extension = EXTEND_SINGLE_VALUE},
+    {"PMFMFPC", write_value_per_bss, OFF},
+    {"PMFMFPR", write_value_per_bss, OFF},
+    {"PMFSHA256", write_value_per_bss, OFF},
+    {"WmmCapable", write_value_per_bss, OFF},
+    {"NoForwarding", write_value_per_bss, OFF},
+    {"StationKeepAlive", write_value_per_bss, OFF},
+    {"HideSSID", write_value_per_bss, OFF},
+    {.key = "HT_EXTCHA", .apply = write_value_per_bss, .list_extension = EXTEND_FIRST_VALUE, .if_key_missing = ON},
+    {"HT_TxStream", write_value_per_bss, OFF},
+    {"HT_RxStream", write_value_per_bss, OFF},
+    {"HT_MCS", write_value_per_bss, "33"},
+    {.key = "HT_BW", .apply = write_value_per_bss, .filler = OFF, .list_extension = EXTEND_FIRST_VALUE},
+    {"HT_STBC", write_value_per_bss, ON},
+    {"HT_LDPC", write_value_per_bss, ON},
+    {"VHT_STBC", write_value_per_bss, ON},
+    {"VHT_LDPC", write_value_per_bss, ON},
+    {"MbssMaxStaNum", write_value_per_bss, OFF},
+    {.key = "APSDCapable", .apply = write_value_per_bss, .filler = OFF, .list_extension = EXTEND_SINGLE_VALUE},
     {"EdcaIdx", write_edca_sets},
     {"BSSEdca%d", write_bss_edca},
     {.key = "APAckPolicy%d", .apply = write_ack_policies, .list = "AckPolicy"},
     {"CountryRegionABand", from_2g},
-    {"VOW_Group_Min_Rate", each_bss_ended, "10"},
-    {"VOW_Group_Max_Rate", each_bss_ended, "30"},
-    {"VOW_Group_Min_Ratio", each_bss_ended, "5"},
-    {"VOW_Group_Max_Ratio", each_bss_ended, "10"},
-    {"VOW_Airtime_Ctrl_En", each_bss_ended, ON},
-    {"VOW_Rate_Ctrl_En", each_bss_ended, OFF},
-    {"VOW_Group_Min_Rate_Bucket_Size", each_bss_ended, "1000"},
-    {"VOW_Group_Max_Rate_Bucket_Size", each_bss_ended, "1000"},
-    {"VOW_Group_Min_Airtime_Bucket_Size", each_bss_ended, "16"},
-    {"VOW_Group_Max_Airtime_Bucket_Size", each_bss_ended, "16"},
-    {"VOW_Group_Backlog", each_bss_ended, "1000"},
-    {"VOW_Group_Max_Wait_Time", each_bss_ended, "16"},
-    {"VOW_Group_DWRR_Quantum", each_bss_ended, "16"},
-    {"WscV2Support", each_bss, ON},
-    {"WscConfMode", each_bss, KEEP_DEFAULT},
-    {"WscConfStatus", each_bss, KEEP_DEFAULT},
+    {"VOW_Group_Min_Rate", write_terminated_list_per_bss, "10"},
+    {"VOW_Group_Max_Rate", write_terminated_list_per_bss, "30"},
+    {"VOW_Group_Min_Ratio", write_terminated_list_per_bss, "5"},
+    {"VOW_Group_Max_Ratio", write_terminated_list_per_bss, "10"},
+    {"VOW_Airtime_Ctrl_En", write_terminated_list_per_bss, ON},
+    {"VOW_Rate_Ctrl_En", write_terminated_list_per_bss, OFF},
+    {"VOW_Group_Min_Rate_Bucket_Size", write_terminated_list_per_bss, "1000"},
+    {"VOW_Group_Max_Rate_Bucket_Size", write_terminated_list_per_bss, "1000"},
+    {"VOW_Group_Min_Airtime_Bucket_Size", write_terminated_list_per_bss, "16"},
+    {"VOW_Group_Max_Airtime_Bucket_Size", write_terminated_list_per_bss, "16"},
+    {"VOW_Group_Backlog", write_terminated_list_per_bss, "1000"},
+    {"VOW_Group_Max_Wait_Time", write_terminated_list_per_bss, "16"},
+    {"VOW_Group_DWRR_Quantum", write_terminated_list_per_bss, "16"},
+    {"WscV2Support", write_value_per_bss, ON},
+    {"WscConfMode", write_value_per_bss, KEEP_DEFAULT},
+    {"WscConfStatus", write_value_per_bss, KEEP_DEFAULT},
 
     {"MACRepeaterEn", from_5g},
     {"MACRepeaterOuiMode", from_5g},
-    {"ApCliEnable", each_band, OFF},
-    {"ApCliSsid", each_band, NO_NAME, KEEP_SPACES},
-    {"ApCliWirelessMode", each_band, OFF},
-    {"ApCliBssid", each_band, OFF},
-    {"ApCliAuthMode", each_band, KEEP_DEFAULT, KEEP_SPACES},
-    {"ApCliEncrypType", each_band, KEEP_DEFAULT, KEEP_SPACES},
-    {.key = "ApCliWPAPSK%d", .apply = write_second_link, .list = "ApCliWPAPSK"},
-    {"ApCliDefaultKeyID", each_band, OFF},
-    {"ApCliKey1Type", each_band, OFF},
-    {"ApCliKey2Type", each_band, OFF},
-    {"ApCliKey3Type", each_band, OFF},
-    {"ApCliKey4Type", each_band, OFF},
-    {.key = "ApCliKey1Str%d", .apply = write_second_link, .list = "ApCliKey1Str"},
-    {.key = "ApCliKey2Str%d", .apply = write_second_link, .list = "ApCliKey2Str"},
-    {.key = "ApCliKey3Str%d", .apply = write_second_link, .list = "ApCliKey3Str"},
-    {.key = "ApCliKey4Str%d", .apply = write_second_link, .list = "ApCliKey4Str"},
-    {"ApCliTxMode", each_band, OFF},
-    {"ApCliTxMcs", each_band, "33"},
-    {"ApCli_Wsc4digitPinCode", each_band, OFF},
-    {"ApCliWscScanMode", each_band, OFF},
-    {"ApCliAPSDCapable", each_band, OFF},
-    {"ApCliPMFMFPC", each_band, OFF},
-    {"ApCliPMFMFPR", each_band, OFF},
-    {"ApCliPMFSHA256", each_band, OFF},
+    {"ApCliEnable", write_value_per_band, OFF},
+    {"ApCliSsid", write_value_per_band, NO_NAME, KEEP_SPACES},
+    {"ApCliWirelessMode", write_value_per_band, OFF},
+    {"ApCliBssid", write_value_per_band, OFF},
+    {"ApCliAuthMode", write_value_per_band, KEEP_DEFAULT, KEEP_SPACES},
+    {"ApCliEncrypType", write_value_per_band, KEEP_DEFAULT, KEEP_SPACES},
+    {.key = "ApCliWPAPSK%d", .apply = write_second_link_key, .list = "ApCliWPAPSK"},
+    {"ApCliDefaultKeyID", write_value_per_band, OFF},
+    {"ApCliKey1Type", write_value_per_band, OFF},
+    {"ApCliKey2Type", write_value_per_band, OFF},
+    {"ApCliKey3Type", write_value_per_band, OFF},
+    {"ApCliKey4Type", write_value_per_band, OFF},
+    {.key = "ApCliKey1Str%d", .apply = write_second_link_key, .list = "ApCliKey1Str"},
+    {.key = "ApCliKey2Str%d", .apply = write_second_link_key, .list = "ApCliKey2Str"},
+    {.key = "ApCliKey3Str%d", .apply = write_second_link_key, .list = "ApCliKey3Str"},
+    {.key = "ApCliKey4Str%d", .apply = write_second_link_key, .list = "ApCliKey4Str"},
+    {"ApCliTxMode", write_value_per_band, OFF},
+    {"ApCliTxMcs", write_value_per_band, "33"},
+    {"ApCli_Wsc4digitPinCode", write_value_per_band, OFF},
+    {"ApCliWscScanMode", write_value_per_band, OFF},
+    {"ApCliAPSDCapable", write_value_per_band, OFF},
+    {"ApCliPMFMFPC", write_value_per_band, OFF},
+    {"ApCliPMFMFPR", write_value_per_band, OFF},
+    {"ApCliPMFSHA256", write_value_per_band, OFF},
 
-    {"HT_GI", each_band, ON},
-    {"RTSPktThreshold", each_band, "2"},
-    {"RTSThreshold", each_band, "2347"},
-    {"HT_PROTECT", each_band, ON},
-    {"FragThreshold", each_band, "2346"},
+    {"HT_GI", write_value_per_band, ON},
+    {"RTSPktThreshold", write_value_per_band, "2"},
+    {"RTSThreshold", write_value_per_band, "2347"},
+    {"HT_PROTECT", write_value_per_band, ON},
+    {"FragThreshold", write_value_per_band, "2346"},
 
     {"VHT_BW", from_5g},
     {"VHT_SGI", from_5g},
@@ -611,7 +614,7 @@ constexpr MERGE_RULE kRules[] = {
     {"CountryCode", from_2g},
     {"NoForwardingBTNBSSID", from_2g},
     {"GreenAP", from_2g},
-    {"DBDC_MODE", write_value_on},
+    {"DBDC_MODE", write_key_as_enabled},
     {"IcapMode", from_2g},
     {"CarrierDetect", from_2g},
     {"DebugFlags", from_2g},
@@ -640,32 +643,35 @@ constexpr MERGE_RULE kRules[] = {
     {"VOW_RX_En", from_2g},
     {"RED_Enable", from_2g},
 
-    {"SKUenable", each_band, OFF},
-    {"PERCENTAGEenable", each_band, OFF},
-    {"BFBACKOFFenable", each_band, OFF},
-    {"TxPower", each_band, "100"},
-    {"IgmpSnEnable", each_band, OFF},
-    {"EDCCAEnable", each_band, ON},
+    {"SKUenable", write_value_per_band, OFF},
+    {"PERCENTAGEenable", write_value_per_band, OFF},
+    {"BFBACKOFFenable", write_value_per_band, OFF},
+    {"TxPower", write_value_per_band, "100"},
+    {"IgmpSnEnable", write_value_per_band, OFF},
+    {"EDCCAEnable", write_value_per_band, ON},
 
-    {"EAPifname", each_bss, NO_NAME},
-    {"PreAuthifname", each_bss, NO_NAME},
+    {"EAPifname", write_value_per_bss, NO_NAME},
+    {"PreAuthifname", write_value_per_bss, NO_NAME},
     {.key = "NasId%d", .apply = renumber_bss_keys},
     {"own_ip_addr", copy_from_either_file},
-    {.key = "session_timeout_interval", .apply = each_bss, .filler = OFF, .list_extension = EXTEND_SINGLE_VALUE},
-    {.key = "quiet_interval", .apply = each_bss, .filler = OFF, .list_extension = EXTEND_SINGLE_VALUE},
-    {"WpaMixPairCipher", each_bss, KEEP_DEFAULT, KEEP_SPACES},
-    {"FixedTxMode", each_bss, "HT"},
-    {"KickStaRssiLow", each_bss, OFF},
-    {"WscConfMethods", each_bss, "238C"},
-    {"WscKeyASCII", each_bss, OFF},
-    {"WscSecurityMode", each_bss, "3"},
-    {"Wsc4digitPinCode", each_bss, OFF},
+    {.key = "session_timeout_interval",
+     .apply = write_value_per_bss,
+     .filler = OFF,
+     .list_extension = EXTEND_SINGLE_VALUE},
+    {.key = "quiet_interval", .apply = write_value_per_bss, .filler = OFF, .list_extension = EXTEND_SINGLE_VALUE},
+    {"WpaMixPairCipher", write_value_per_bss, KEEP_DEFAULT, KEEP_SPACES},
+    {"FixedTxMode", write_value_per_bss, "HT"},
+    {"KickStaRssiLow", write_value_per_bss, OFF},
+    {"WscConfMethods", write_value_per_bss, "238C"},
+    {"WscKeyASCII", write_value_per_bss, OFF},
+    {"WscSecurityMode", write_value_per_bss, "3"},
+    {"Wsc4digitPinCode", write_value_per_bss, OFF},
     {.key = "WscDefaultSSID%d", .apply = renumber_bss_keys},
     {.key = "WSC_UUID_Str%d", .apply = renumber_bss_keys},
     {.key = "WSC_UUID_E%d", .apply = renumber_bss_keys},
-    {"BasicRate", each_band, "15"},
-    {"McastPhyMode", each_band_2g_first, OFF},
-    {"McastMcs", each_band_2g_first, OFF},
+    {"BasicRate", write_value_per_band, "15"},
+    {"McastPhyMode", write_band_values_2g_first, OFF},
+    {"McastMcs", write_band_values_2g_first, OFF},
     {"ShortSlot", from_2g},
     {"OBSSScanParam", from_2g},
     {"HT_BSSCoexApCntThr", from_2g},

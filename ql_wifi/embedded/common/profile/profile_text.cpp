@@ -41,7 +41,7 @@ bool profile_has_marker(const char *text)
 }
 
 // The key's next line that begins behind "from"; null when there is none.
-static const char *find_line(const char *key, const char *from)
+static const char *find_key_line(const char *key, const char *from)
 {
     const std::size_t len = std::strlen(key);
     for (const char *end = std::strchr(from, '\n'); end; end = std::strchr(end + 1, '\n'))
@@ -64,7 +64,7 @@ static void copy_value(const char *line, char *dest, u32 size, u8 trim)
 int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim)
 {
     const char *section = VSMPFindSection(text);
-    const char *line = section ? find_line(key, section) : nullptr;
+    const char *line = section ? find_key_line(key, section) : nullptr;
     if (!line)
         return 0;
     copy_value(line, dest, size, trim);
@@ -76,7 +76,7 @@ int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 
     const char *section = VSMPFindSection(text);
     if (!section || *offset >= PROFILE_TEXT_SIZE || *offset > std::strlen(text))
         return 0;
-    const char *line = find_line(key, *offset ? text + *offset : section);
+    const char *line = find_key_line(key, *offset ? text + *offset : section);
     if (!line)
         return 0;
     copy_value(line, dest, size, trim);
@@ -127,7 +127,7 @@ static void remove_line(char *line, char *text_end)
 void profile_remove_key(const char *key, char *text)
 {
     const char *section = VSMPFindSection(text);
-    const char *line = section ? find_line(key, section) : nullptr;
+    const char *line = section ? find_key_line(key, section) : nullptr;
     if (line)
         remove_line(text + (line - text), text + std::strlen(text));
 }
@@ -139,7 +139,7 @@ int VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
         return 0;
 
     const std::size_t len = std::strlen(text);
-    const char *old = find_line(key, section);
+    const char *old = find_key_line(key, section);
     const char *old_end = old ? line_end(old) : nullptr;
     const std::size_t removed = old ? std::size_t(old_end - old) + (*old_end == '\n') : 0;
     const bool last_one_stays = !old || *old_end == '\n';

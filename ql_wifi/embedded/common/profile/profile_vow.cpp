@@ -48,7 +48,7 @@ static constexpr auto set_max_ratio = set_vow_limit<&VOW_GROUP_CFG::max_ratio, &
 
 // Of every station; it is an index, so what is no quantum changes nothing.
 template <u32 ac>
-static s32 set_quantum(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_airtime_quantum(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const u8 quantum = u8(profile_number(text));
     for (VOW_STA_CFG &sta : pAd->vow_sta_cfg)
@@ -61,61 +61,65 @@ static s32 set_quantum(VSMP_ADAPTER *pAd, u32, char *text)
 static constexpr u16 USUAL = 128;
 
 static constexpr PROFILE_KEY kAirtime[] = {
-    {"VOW_BW_Ctrl", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::en_bw_ctrl, on_off>,
+    {"VOW_BW_Ctrl", USUAL, TRIM, read_single_value, set_vow_feature<&VOW_FEATURE_CFG::en_bw_ctrl, on_off>,
      "VOW_BW_Ctrl --> %d\n"},
-    {"VOW_Airtime_Fairness_En", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::en_airtime_fairness, on_off>,
-     "VOW_Airtime_Fairness_En --> %d\n"},
-    {"VOW_Airtime_Ctrl_En", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::airtime_ctrl_en, on_off>,
+    {"VOW_Airtime_Fairness_En", USUAL, TRIM, read_single_value,
+     set_vow_feature<&VOW_FEATURE_CFG::en_airtime_fairness, on_off>, "VOW_Airtime_Fairness_En --> %d\n"},
+    {"VOW_Airtime_Ctrl_En", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::airtime_ctrl_en, on_off>,
      "BSS(%d) VOW_Airtime_Ctrl_En --> %d\n"},
-    {"VOW_Rate_Ctrl_En", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::rate_ctrl_en, on_off>,
+    {"VOW_Rate_Ctrl_En", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::rate_ctrl_en, on_off>,
      "BSS(%d) VOW_Rate_Ctrl_En --> %d\n"},
-    {"VOW_RX_En", USUAL, TRIM, one_value, set_rx_airtime, "VOW_RX_En --> %d\n"},
-    {"VOW_Group_Min_Rate", USUAL, TRIM, each_bss, set_min_rate, "BSS(%d) VOW_Group_Min_Rate --> %d\n"},
-    {"VOW_Group_Max_Rate", USUAL, TRIM, each_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
-    {"VOW_Group_Min_Ratio", USUAL, TRIM, each_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
-    {"VOW_Group_Max_Ratio", USUAL, TRIM, each_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
-    {"VOW_Refill_Period", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::refill_period>,
+    {"VOW_RX_En", USUAL, TRIM, read_single_value, set_rx_airtime, "VOW_RX_En --> %d\n"},
+    {"VOW_Group_Min_Rate", USUAL, TRIM, read_value_per_bss, set_min_rate, "BSS(%d) VOW_Group_Min_Rate --> %d\n"},
+    {"VOW_Group_Max_Rate", USUAL, TRIM, read_value_per_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
+    {"VOW_Group_Min_Ratio", USUAL, TRIM, read_value_per_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
+    {"VOW_Group_Max_Ratio", USUAL, TRIM, read_value_per_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
+    {"VOW_Refill_Period", USUAL, TRIM, read_single_value, set_vow_feature<&VOW_FEATURE_CFG::refill_period>,
      "VOW_Refill_Period --> %d\n"},
-    {"VOW_Group_Min_Rate_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::min_rate_bucket_size, low_word>,
-     "BSS(%d) VOW_Group_Min_Rate_Bucket_Size --> %d\n"},
-    {"VOW_Group_Max_Rate_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::max_rate_bucket_size, low_word>,
-     "BSS(%d) VOW_Group_Max_Rate_Bucket_Size --> %d\n"},
-    {"VOW_Group_Min_Airtime_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::min_airtime_bucket_size>,
-     "BSS(%d) VOW_Group_Min_Airtime_Bucket_Size --> %d\n"},
-    {"VOW_Group_Max_Airtime_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::max_airtime_bucket_size>,
-     "BSS(%d) VOW_Group_Max_Airtime_Bucket_Size --> %d\n"},
-    {"VOW_Group_Backlog", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::max_backlog_size, low_word>,
+    {"VOW_Group_Min_Rate_Bucket_Size", USUAL, TRIM, read_value_per_bss,
+     group<&VOW_GROUP_CFG::min_rate_bucket_size, low_word>, "BSS(%d) VOW_Group_Min_Rate_Bucket_Size --> %d\n"},
+    {"VOW_Group_Max_Rate_Bucket_Size", USUAL, TRIM, read_value_per_bss,
+     group<&VOW_GROUP_CFG::max_rate_bucket_size, low_word>, "BSS(%d) VOW_Group_Max_Rate_Bucket_Size --> %d\n"},
+    {"VOW_Group_Min_Airtime_Bucket_Size", USUAL, TRIM, read_value_per_bss,
+     group<&VOW_GROUP_CFG::min_airtime_bucket_size>, "BSS(%d) VOW_Group_Min_Airtime_Bucket_Size --> %d\n"},
+    {"VOW_Group_Max_Airtime_Bucket_Size", USUAL, TRIM, read_value_per_bss,
+     group<&VOW_GROUP_CFG::max_airtime_bucket_size>, "BSS(%d) VOW_Group_Max_Airtime_Bucket_Size --> %d\n"},
+    {"VOW_Group_Backlog", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::max_backlog_size, low_word>,
      "BSS(%d) VOW_Group_Backlog --> %d\n"},
-    {"VOW_Group_Max_Wait_Time", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::max_wait_time>,
+    {"VOW_Group_Max_Wait_Time", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::max_wait_time>,
      "BSS(%d) VOW_Group_Max_Wait_Time --> %d\n"},
-    {"VOW_Group_DWRR_Quantum", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::dwrr_quantum>,
+    {"VOW_Group_DWRR_Quantum", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::dwrr_quantum>,
      "BSS(%d) VOW_Group_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_VO_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<3>, "VOW_Sta_VO_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_VI_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<2>, "VOW_Sta_VI_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_BE_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<1>, "VOW_Sta_BE_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_BK_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<0>, "VOW_Sta_BK_DWRR_Quantum --> %d\n"},
-    {"VOW_WMM_Search_Rule_Band0", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::dbdc0_search_rule, on_off>,
-     "VOW_WMM_Search_Rule_Band0 --> %d\n"},
-    {"VOW_WMM_Search_Rule_Band1", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::dbdc1_search_rule, on_off>,
-     "VOW_WMM_Search_Rule_Band1 --> %d\n"},
-    {"VOW_Sta_DWRR_Max_Wait_Time", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::sta_max_wait_time>,
+    {"VOW_Sta_VO_DWRR_Quantum", USUAL, TRIM, read_single_value, set_airtime_quantum<3>,
+     "VOW_Sta_VO_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_VI_DWRR_Quantum", USUAL, TRIM, read_single_value, set_airtime_quantum<2>,
+     "VOW_Sta_VI_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_BE_DWRR_Quantum", USUAL, TRIM, read_single_value, set_airtime_quantum<1>,
+     "VOW_Sta_BE_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_BK_DWRR_Quantum", USUAL, TRIM, read_single_value, set_airtime_quantum<0>,
+     "VOW_Sta_BK_DWRR_Quantum --> %d\n"},
+    {"VOW_WMM_Search_Rule_Band0", USUAL, TRIM, read_single_value,
+     set_vow_feature<&VOW_FEATURE_CFG::dbdc0_search_rule, on_off>, "VOW_WMM_Search_Rule_Band0 --> %d\n"},
+    {"VOW_WMM_Search_Rule_Band1", USUAL, TRIM, read_single_value,
+     set_vow_feature<&VOW_FEATURE_CFG::dbdc1_search_rule, on_off>, "VOW_WMM_Search_Rule_Band1 --> %d\n"},
+    {"VOW_Sta_DWRR_Max_Wait_Time", USUAL, TRIM, read_single_value, set_vow_feature<&VOW_FEATURE_CFG::sta_max_wait_time>,
      "VOW_Sta_DWRR_Max_Wait_Time --> %d\n"},
-    {"VOW_Group_DWRR_Max_Wait_Time", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::group_max_wait_time>,
-     "VOW_Group_DWRR_Max_Wait_Time --> %d\n"},
-    {"VOW_WATF_Enable", PROFILE_VALUE_SIZE, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::vow_watf_en>,
+    {"VOW_Group_DWRR_Max_Wait_Time", USUAL, TRIM, read_single_value,
+     set_vow_feature<&VOW_FEATURE_CFG::group_max_wait_time>, "VOW_Group_DWRR_Max_Wait_Time --> %d\n"},
+    {"VOW_WATF_Enable", PROFILE_VALUE_SIZE, TRIM, read_single_value, set_vow_feature<&VOW_FEATURE_CFG::vow_watf_en>,
      "VOW_WATF_Enable --> %d\n"},
 };
 
 static constexpr PROFILE_KEY kFairRoundRobin[] = {
-    {"VOW_STA_FRR_QUANTUM", PROFILE_VALUE_SIZE, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::vow_sta_frr_quantum>,
-     "VOW_STA_FRR_QUANTUM --> %d\n"},
+    {"VOW_STA_FRR_QUANTUM", PROFILE_VALUE_SIZE, TRIM, read_single_value,
+     set_vow_feature<&VOW_FEATURE_CFG::vow_sta_frr_quantum>, "VOW_STA_FRR_QUANTUM --> %d\n"},
 };
 
 // An empty value is none.
 static void read_filled_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_filled_key(p, row.key, row.size))
+        if (read_nonempty_key(p, row.key, row.size))
             row.read(p, row);
 }
 
@@ -124,7 +128,7 @@ static void read_watf_quantum(const PROFILE &p, u32 level)
 {
     VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
     const KEY_NAME quantum("VOW_WATF_Q_LV%d", level);
-    if (read_filled_key(p, quantum, PROFILE_VALUE_SIZE)) {
+    if (read_nonempty_key(p, quantum, PROFILE_VALUE_SIZE)) {
         cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(profile_number(p.value));
         LOG(LOG_CFG, LOG_OFF, "%s --> %d\n", quantum.text, cfg.vow_watf_q_lv[level]);
     } else {
@@ -166,14 +170,14 @@ static s32 set_cp(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->cp_support =
 
 void vsmp_read_red_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    constexpr PROFILE_KEY row = {"RED_Enable", USUAL, TRIM, one_value, set_red, "RED_Enable --> %d\n"};
+    constexpr PROFILE_KEY row = {"RED_Enable", USUAL, TRIM, read_single_value, set_red, "RED_Enable --> %d\n"};
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
     read_filled_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
 }
 
 void vsmp_read_cp_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    constexpr PROFILE_KEY row = {"CP_SUPPORT", USUAL, TRIM, one_value, set_cp, "CP_SUPPORT --> %d\n"};
+    constexpr PROFILE_KEY row = {"CP_SUPPORT", USUAL, TRIM, read_single_value, set_cp, "CP_SUPPORT --> %d\n"};
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
     read_filled_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
 }

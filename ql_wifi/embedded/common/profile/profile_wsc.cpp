@@ -23,7 +23,7 @@ static void read_default_ssids(const PROFILE &p)
 }
 
 static s32 limit_conf_mode(s32 value) { return value >= 1 && value <= 7 ? value : 0; }
-static s32 limit_key_format(s32 value)
+static s32 key_format_or_default(s32 value)
 {
     constexpr s32 usual = 8;
     return value == 0 || value == 1 || (value >= 8 && value <= 63) ? value : usual;
@@ -36,7 +36,7 @@ static s32 set_conf_methods(VSMP_ADAPTER *pAd, u32 idx, char *text)
 
 static s32 set_key_format(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const s32 format = bss_wsc<&WSC_CTRL::WscKeyASCII, limit_key_format>(pAd, idx, text);
+    const s32 format = set_bss_wsc_field<&WSC_CTRL::WscKeyASCII, key_format_or_default>(pAd, idx, text);
     LOG(LOG_CFG, LOG_WARN, "WscKeyASCII=%d\n", format);
     return format;
 }
@@ -54,12 +54,12 @@ static void read_wsc_security_modes(const PROFILE &p, const PROFILE_KEY &row)
 {
     for (MBSS_ENTRY &bss : bss_list(p.pAd))
         bss.WscControl.WscSecurityMode = 3;
-    each_bss(p, row);
+    read_value_per_bss(p, row);
 }
 
 // One switch for all: on, unless the value begins with "0".
 template <auto Field>
-static s32 set_all_wsc(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_wsc_field_of_all_bss(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const u8 on = text[0] != '0';
     for (MBSS_ENTRY &bss : bss_list(pAd))
@@ -95,17 +95,19 @@ static void read_uuids(const PROFILE &p)
 }
 
 static constexpr PROFILE_KEY kModes[] = {
-    {"WscConfMode", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::WscConfMode, limit_conf_mode>, "I/F(vn%d) WscConfMode=%d\n"},
-    {"WscConfStatus", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::WscConfStatus>, "I/F(vn%d) WscConfStatus=%d\n"},
-    {"WscConfMethods", 32, TRIM, each_bss, set_conf_methods, "I/F(vn%d) WscConfMethods=0x%x\n"},
-    {"WscKeyASCII", 10, TRIM, each_bss, set_key_format},
+    {"WscConfMode", 32, TRIM, read_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfMode, limit_conf_mode>,
+     "I/F(vn%d) WscConfMode=%d\n"},
+    {"WscConfStatus", 32, TRIM, read_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfStatus>,
+     "I/F(vn%d) WscConfStatus=%d\n"},
+    {"WscConfMethods", 32, TRIM, read_value_per_bss, set_conf_methods, "I/F(vn%d) WscConfMethods=0x%x\n"},
+    {"WscKeyASCII", 10, TRIM, read_value_per_bss, set_key_format},
     {"WscSecurityMode", 50, TRIM, read_wsc_security_modes, set_security_mode,
      "VSMPSetProfileParameters I/F(vn%d) WscSecurityMode=%d\n"},
-    {"WCNTest", 10, TRIM, one_value, set_all_wsc<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
+    {"WCNTest", 10, TRIM, read_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
 };
 
 static constexpr PROFILE_KEY kTrigger[] = {
-    {"WscAutoTriggerDisable", 10, TRIM, one_value, set_all_wsc<&WSC_CTRL::bWscAutoTriggerDisable>,
+    {"WscAutoTriggerDisable", 10, TRIM, read_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWscAutoTriggerDisable>,
      "bWscAutoTriggerDisable=%d\n"},
 };
 
@@ -117,16 +119,16 @@ struct DEVICE_TEXT {
     u8 flag;
 };
 template <auto Field>
-static char *text_of(WSC_DEV_INFO &info)
+static char *wsc_device_text(WSC_DEV_INFO &info)
 {
     return info.*Field;
 }
 static constexpr DEVICE_TEXT kDeviceTexts[] = {
-    {"WscManufacturer", text_of<&WSC_DEV_INFO::Manufacturer>, 64, WSC_USER_MANUFACTURER},
-    {"WscModelName", text_of<&WSC_DEV_INFO::ModelName>, 32, WSC_USER_MODEL_NAME},
-    {"WscDeviceName", text_of<&WSC_DEV_INFO::DeviceName>, 32, WSC_USER_DEVICE_NAME},
-    {"WscModelNumber", text_of<&WSC_DEV_INFO::ModelNumber>, 32, WSC_USER_MODEL_NUMBER},
-    {"WscSerialNumber", text_of<&WSC_DEV_INFO::SerialNumber>, 32, WSC_USER_SERIAL_NUMBER},
+    {"WscManufacturer", wsc_device_text<&WSC_DEV_INFO::Manufacturer>, 64, WSC_USER_MANUFACTURER},
+    {"WscModelName", wsc_device_text<&WSC_DEV_INFO::ModelName>, 32, WSC_USER_MODEL_NAME},
+    {"WscDeviceName", wsc_device_text<&WSC_DEV_INFO::DeviceName>, 32, WSC_USER_DEVICE_NAME},
+    {"WscModelNumber", wsc_device_text<&WSC_DEV_INFO::ModelNumber>, 32, WSC_USER_MODEL_NUMBER},
+    {"WscSerialNumber", wsc_device_text<&WSC_DEV_INFO::SerialNumber>, 32, WSC_USER_SERIAL_NUMBER},
 };
 
 void vsmp_read_wsc_user_parms(WSC_CTRL *wsc, char *value, const char *text)
@@ -169,22 +171,24 @@ static s32 set_wsc_oob_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // never l
     return 0;
 }
 
-static s32 limit_life_check(s32 value)
+static s32 life_check_or_default(s32 value)
 {
     constexpr s32 usual = 1024;
     return value >= 1 && value <= 65535 ? value : usual;
 }
 
 static constexpr PROFILE_KEY kPins[] = {
-    {"Wsc4digitPinCode", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::Wsc4digitPinCode, on_off>,
+    {"Wsc4digitPinCode", 32, TRIM, read_value_per_bss, set_bss_wsc_field<&WSC_CTRL::Wsc4digitPinCode, on_off>,
      "I/F(vn%d) Wsc4digitPinCode=%d\n"},
-    {"WscVendorPinCode", 256, TRIM, one_value, set_vendor_pin},
-    {"WscOobPassphrase", 256, TRIM, one_value, set_wsc_oob_passphrase},
-    {"WscV2Support", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::bEnableWpsV2>, "I/F(vn%d) WscV2Support=%d\n"},
-    {"EntryLifeCheck", 256, TRIM, one_value, set_ap_field<&AP_CFG::EntryLifeCheck, limit_life_check>,
+    {"WscVendorPinCode", 256, TRIM, read_single_value, set_vendor_pin},
+    {"WscOobPassphrase", 256, TRIM, read_single_value, set_wsc_oob_passphrase},
+    {"WscV2Support", 32, TRIM, read_value_per_bss, set_bss_wsc_field<&WSC_CTRL::bEnableWpsV2>,
+     "I/F(vn%d) WscV2Support=%d\n"},
+    {"EntryLifeCheck", 256, TRIM, read_single_value, set_ap_field<&AP_CFG::EntryLifeCheck, life_check_or_default>,
      "EntryLifeCheck=%ld\n", LOG_ERROR},
-    {"PS_RETRIEVE", 10, TRIM, one_value, common<&COMMON_CONFIG::PsRetrieve, as_read>, "PS_RETRIEVE = %lx\n", LOG_OFF},
-    {"IcapMode", 10, TRIM, one_value, common<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
+    {"PS_RETRIEVE", 10, TRIM, read_single_value, common<&COMMON_CONFIG::PsRetrieve, as_read>, "PS_RETRIEVE = %lx\n",
+     LOG_OFF},
+    {"IcapMode", 10, TRIM, read_single_value, common<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
 };
 
 void read_wsc_keys(const PROFILE &p)
@@ -201,7 +205,7 @@ void read_wsc_keys(const PROFILE &p)
 
 void read_queue_length(const PROFILE &p)
 {
-    if (!read_filled_key(p, "NET_TXQ_LEN", 128))
+    if (!read_nonempty_key(p, "NET_TXQ_LEN", 128))
         return;
     p.pAd->CommonCfg.NetTxqLen = u16(profile_number(p.value));
     LOG(LOG_CFG, LOG_TRACE, "TX queue len --> %u\n", p.pAd->CommonCfg.NetTxqLen);

@@ -223,7 +223,7 @@ int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u
     return result;
 }
 
-void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
+void cut_through_remove_stopped_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 {
     BhOff guard;
     for (ListLink &list : pCtCtrl->tx_block_list)
@@ -301,7 +301,7 @@ static void free_fast_path_packets(VSMP_ADAPTER *pAd)
     pAd->FPTxElementFreeNum = 0; // nothing can wait until the next bring-up
 }
 
-static void set_default_water_marks(CT_CTRL_BLOCK &ctrl)
+static void init_tx_flow_control(CT_CTRL_BLOCK &ctrl)
 {
     ctrl.CtMode = CT_MODE_TX;
     ctrl.TxRingLowMark = 5;
@@ -322,7 +322,7 @@ int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
         return FALSE;
     }
     ctrl->pAd = pAd;
-    set_default_water_marks(*ctrl);
+    init_tx_flow_control(*ctrl);
 
     init_fast_path_queues(pAd);
     if (!cut_through_token_list_init(pAd, ctrl->TxTokenQue) || !cut_through_token_list_init(pAd, ctrl->RxTokenQue)) {

@@ -39,7 +39,7 @@ int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring); // TRUE: all 
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring); // -1: a block was not recorded
 void cut_through_tx_resume(CT_CTRL_BLOCK *);                                             // after tokens came back
 // The device is deleted, and must not be woken any more.
-void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *);
+void cut_through_remove_stopped_device(CT_CTRL_BLOCK *, const NetDevice *);
 
 void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
 
@@ -51,7 +51,7 @@ inline bool has_tx_tokens(const CT_CTRL_BLOCK *pCtCtrl)
 }
 
 // How many more frames find a token before sending stops.
-inline u32 tx_tokens_left(const CT_CTRL_BLOCK *pCtCtrl)
+inline u32 tx_tokens_above_low_mark(const CT_CTRL_BLOCK *pCtCtrl)
 {
     const u32 low = pCtCtrl->TxTokenLowMark, free = pCtCtrl->TxTokenQue.list->FreeTokenNum;
     return free < low ? 0 : free - low + 1;

@@ -332,7 +332,7 @@ static void drop_unsent_frames(VSMP_ADAPTER *pAd, TX_RING *ring, u32 dma_idx)
     }
 }
 
-static void clean_tx_ring(VSMP_ADAPTER *pAd, u8 r)
+static void reset_tx_ring_after_dma_reset(VSMP_ADAPTER *pAd, u8 r)
 {
     TX_RING &ring = pAd->TxRing[r];
     const u32 dma_idx = read_dma_idx(pAd, ring, TX_RING_SIZE);
@@ -350,7 +350,7 @@ static void clean_tx_ring(VSMP_ADAPTER *pAd, u8 r)
         cut_through_tx_resume(pAd->PktTokenCtrl);
 }
 
-static void clean_command_ring(VSMP_ADAPTER *pAd)
+static void reset_command_ring_after_dma_reset(VSMP_ADAPTER *pAd)
 {
     CTRL_RING &ring = pAd->CtrlRing;
     const u32 dma_idx = read_dma_idx(pAd, ring, CTRL_RING_SIZE);
@@ -362,7 +362,7 @@ static void clean_command_ring(VSMP_ADAPTER *pAd)
     reg_write(pAd, ring.RegCpuIdx, dma_idx);
 }
 
-static void clean_rx_ring(VSMP_ADAPTER *pAd, u8 r)
+static void reset_rx_ring_after_dma_reset(VSMP_ADAPTER *pAd, u8 r)
 {
     RX_RING &ring = pAd->RxRing[r];
     const u32 dma_idx = read_dma_idx(pAd, ring, ring.RingSize);
@@ -378,22 +378,23 @@ static void clean_rx_ring(VSMP_ADAPTER *pAd, u8 r)
     reg_write(pAd, ring.RegCpuIdx, ring.RxCpuIdx);
 }
 
-static u32 used_tx_tokens(const CT_CTRL_BLOCK *pCtCtrl)
+static u32 count_used_tx_tokens(const CT_CTRL_BLOCK *pCtCtrl)
 {
     return has_tx_tokens(pCtCtrl) ? CT_TOKEN_NUM - pCtCtrl->TxTokenQue.list->FreeTokenNum : 0;
 }
 
 void VSMPRingCleanUp(VSMP_ADAPTER *pAd, u8 ring)
 {
-    LOG(LOG_HIF, LOG_OFF, "VSMPRingCleanUp(RingIdx=%d, Pending-NDIS=%ld)", ring, used_tx_tokens(pAd->PktTokenCtrl));
+    LOG(LOG_HIF, LOG_OFF, "VSMPRingCleanUp(RingIdx=%d, Pending-NDIS=%ld)", ring,
+        count_used_tx_tokens(pAd->PktTokenCtrl));
     BhOff guard;
     if (ring < TX_RING_NUM) {
-        clean_tx_ring(pAd, ring);
+        reset_tx_ring_after_dma_reset(pAd, ring);
     } else if (ring == QID_CTRL) {
-        clean_command_ring(pAd);
+        reset_command_ring_after_dma_reset(pAd);
     } else if (ring == QID_RX) {
-        clean_rx_ring(pAd, 0);
-        clean_rx_ring(pAd, 1);
+        reset_rx_ring_after_dma_reset(pAd, 0);
+        reset_rx_ring_after_dma_reset(pAd, 1);
     }
 }
 

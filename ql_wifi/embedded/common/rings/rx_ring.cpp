@@ -32,7 +32,7 @@ struct RingFrame {
     u32 first_len() const { return desc_len0(word1); }
 };
 
-void fill_hw_info(RX_BLK *pRxBlk, const PCI_DMA_DESC &desc)
+void copy_rx_descriptor_info(RX_BLK *pRxBlk, const PCI_DMA_DESC &desc)
 {
     u32 *info = pRxBlk->hw_rx_info;
     info[0] = desc.SDPtr0;
@@ -188,7 +188,7 @@ struct RxRingReader {
         VsmpOsPktInit(pkt, nullptr, cell.DmaBuf.AllocVa, len);
         RX_BLK block;
         os_zero_mem(&block, sizeof block);
-        fill_hw_info(&block, *cell.AllocVa);
+        copy_rx_descriptor_info(&block, *cell.AllocVa);
         AsicFillRxBlkAndPktProcess(pAd, &block, pkt);
         cell.pNdisPacket = pkt;
     }
@@ -202,7 +202,7 @@ struct RxRingReader {
             unmap_slot_buffer(cell);
             cell.DmaBuf.AllocPa = 0;
             if (frames)
-                rx_handle_unread_buffer(pAd, {cell.DmaBuf.AllocVa, len});
+                free_tokens_of_unread_buffer(pAd, {cell.DmaBuf.AllocVa, len});
             else
                 handle_event_in_place(cell, len);
         }
@@ -214,12 +214,12 @@ struct RxRingReader {
     }
 
     // The first slot's buffer as a packet, with room for the other segments. Null: the buffer is gone.
-    NDIS_PACKET *begin_packet(const Buffer &buffer, const RingFrame &frame)
+    NDIS_PACKET *build_packet_from_slot(const Buffer &buffer, const RingFrame &frame)
     {
-        return frames ? begin_frame(static_cast<u8 *>(buffer.owner), frame) : begin_event(buffer, frame);
+        return frames ? build_frame_packet(static_cast<u8 *>(buffer.owner), frame) : build_event_packet(buffer, frame);
     }
 
-    NDIS_PACKET *begin_frame(u8 *fragment, const RingFrame &frame)
+    NDIS_PACKET *build_frame_packet(u8 *fragment, const RingFrame &frame)
     {
         u32 size = buffer_size;
         if (frame.segments > 1) {
@@ -232,7 +232,7 @@ struct RxRingReader {
         NDIS_PACKET *pkt = rx_fragment_wrap(fragment, size);
         if (!pkt) {
             LOG(LOG_RX, LOG_WARN, "%s, build_skb return NULL", "GetPacketFromRxRing");
-            rx_handle_unread_buffer(pAd, {data, frame.first_len()});
+            free_tokens_of_unread_buffer(pAd, {data, frame.first_len()});
             rx_fragment_free(fragment);
             return nullptr;
         }
@@ -240,7 +240,7 @@ struct RxRingReader {
         return pkt;
     }
 
-    NDIS_PACKET *begin_event(const Buffer &buffer, const RingFrame &frame)
+    NDIS_PACKET *build_event_packet(const Buffer &buffer, const RingFrame &frame)
     {
         NDIS_PACKET *first = static_cast<NDIS_PACKET *>(buffer.owner);
         VsmpOsPktInit(first, nullptr, buffer.va, frame.first_len());
@@ -254,7 +254,7 @@ struct RxRingReader {
     }
 
     // Appends the slot's bytes to the packet. False: memory is short, and the slot keeps its buffer.
-    bool append_slot(NDIS_PACKET *pkt, RING_CELL &cell)
+    bool append_slot_to_packet(NDIS_PACKET *pkt, RING_CELL &cell)
     {
         const Buffer fresh = alloc_buffer();
         if (!fresh.owner)
@@ -273,7 +273,7 @@ struct RxRingReader {
         u32 idx = ring.RxSwReadIdx;
         for (u32 segment = 1; pkt && segment < segments; segment++) {
             idx = next(idx);
-            if (append_slot(pkt, ring.Cell[idx]))
+            if (append_slot_to_packet(pkt, ring.Cell[idx]))
                 continue;
             VSMPFreeNdisPacket(pAd, pkt);
             pkt = nullptr;
@@ -287,19 +287,19 @@ struct RxRingReader {
                                                        RX_BLK **pRxBlk)
     {
         const PCI_DMA_DESC desc = *cell.AllocVa;
-        NDIS_PACKET *pkt = begin_packet(exchange(cell, fresh), frame);
+        NDIS_PACKET *pkt = build_packet_from_slot(exchange(cell, fresh), frame);
         if (frame.segments > 1)
             pkt = append_remaining_slots(pkt, frame.segments);
         if (!pkt)
             return nullptr;
         if (room)
-            *pRxBlk = move_packet_to_token(cell, pkt);
-        fill_hw_info(*pRxBlk, desc);
+            *pRxBlk = assign_packet_to_rx_token(cell, pkt);
+        copy_rx_descriptor_info(*pRxBlk, desc);
         return pkt;
     }
 
     // Gives the packet to the frame's token. The frame's block lies in front of the data, so that both stay together.
-    RX_BLK *move_packet_to_token(RING_CELL &cell, NDIS_PACKET *pkt)
+    RX_BLK *assign_packet_to_rx_token(RING_CELL &cell, NDIS_PACKET *pkt)
     {
         RX_BLK *pRxBlk = reinterpret_cast<RX_BLK *>(pkt->data - sizeof(RX_BLK));
         os_zero_mem(pRxBlk, sizeof(*pRxBlk));
@@ -343,7 +343,7 @@ void count_drop_after_dma_reset(VSMP_ADAPTER *pAd)
 }
 
 template <RingContent What>
-void drain_ring(VSMP_ADAPTER *pAd)
+void recycle_done_rx_slots(VSMP_ADAPTER *pAd)
 {
     RxRingReader<What> reader(pAd);
     for (u32 pending = reader.read_done_slots(); pending;) {
@@ -365,8 +365,8 @@ NDIS_PACKET *reschedule_without_packet(u8 *bReschedule, u32 *pRxPending)
 
 // Gives slots back to the chip that hold no sound frame, or for which there is no other buffer.
 template <RingContent What>
-[[gnu::noinline]] NDIS_PACKET *return_unread_slots(VSMP_ADAPTER *pAd, const RingFrame frame, const Buffer fresh,
-                                                   u8 *bReschedule, u32 *pRxPending)
+[[gnu::noinline]] NDIS_PACKET *drop_frame_and_return_slots(VSMP_ADAPTER *pAd, const RingFrame frame, const Buffer fresh,
+                                                           u8 *bReschedule, u32 *pRxPending)
 {
     RxRingReader<What> reader(pAd);
     *bReschedule = 1;
@@ -390,12 +390,12 @@ template <RingContent What>
     if (!frame.segments || reader.update_rx_token_shortage() || reader.is_event_being_handled())
         return reschedule_without_packet(bReschedule, pRxPending);
     if (!frame.is_valid_frame)
-        return return_unread_slots<What>(pAd, frame, {}, bReschedule, pRxPending);
+        return drop_frame_and_return_slots<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
     const Buffer fresh = reader.alloc_buffer();
     const bool unread = pAd->bPdmaReset && reader.frames; // an event is read all the same: it comes only once
     if (!fresh.owner || unread || !cell.DmaBuf.AllocPa)
-        return return_unread_slots<What>(pAd, frame, fresh, bReschedule, pRxPending);
+        return drop_frame_and_return_slots<What>(pAd, frame, fresh, bReschedule, pRxPending);
 
     NDIS_PACKET *pkt = reader.take_rx_packet(cell, frame, fresh, pRxBlk);
     reader.return_slots_to_chip(frame.segments, pRxPending);
@@ -452,7 +452,7 @@ NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResched
 }
 
 // Takes one frame of ring 0, whatever it is.
-[[gnu::noinline]] static NDIS_PACKET *take_any_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
+[[gnu::noinline]] static NDIS_PACKET *take_frame_for_slow_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
 {
     u8 reschedule;
     os_zero_mem(pRxBlk, sizeof *pRxBlk);
@@ -463,7 +463,7 @@ static inline NDIS_PACKET *fill_rx_blk_from_descriptor(VSMP_ADAPTER *pAd, RX_BLK
                                                        const PCI_DMA_DESC &desc)
 {
     os_zero_mem(pRxBlk, sizeof *pRxBlk);
-    fill_hw_info(pRxBlk, desc);
+    copy_rx_descriptor_info(pRxBlk, desc);
     AsicFillRxBlkAndPktProcess(pAd, pRxBlk, pkt);
     return pkt;
 }
@@ -478,12 +478,12 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
         RING_CELL &cell = reader.head();
         const u32 word = reader.word1(cell);
         if (!reader.is_single_slot(word) || !reader.fits_buffer(word) || pAd->bPdmaReset || !cell.DmaBuf.AllocPa)
-            return take_any_frame(pAd, pRxBlk, pRxPending);
+            return take_frame_for_slow_path(pAd, pRxBlk, pRxPending);
 
         const RingFrame frame = reader.describe_single_slot(word);
         reader.unmap_slot_buffer(cell);
         if (is_token_report({cell.DmaBuf.AllocVa, frame.len})) { // it needs no packet: its buffer stays
-            rx_handle_unread_buffer(pAd, {cell.DmaBuf.AllocVa, frame.len});
+            free_tokens_of_unread_buffer(pAd, {cell.DmaBuf.AllocVa, frame.len});
             LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", "header_packet_process");
             cell.DmaBuf.AllocPa = 0;
             if (!reader.map_slot_buffer(cell)) {
@@ -497,12 +497,12 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
         if (!fresh.owner) {
             cell.DmaBuf.AllocPa = 0;
             u8 reschedule;
-            return return_unread_slots<RingContent::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
+            return drop_frame_and_return_slots<RingContent::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
         }
         const PCI_DMA_DESC desc = *cell.AllocVa;
         const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
         reader.install_buffer(cell, fresh);
-        NDIS_PACKET *pkt = reader.begin_packet(old, frame);
+        NDIS_PACKET *pkt = reader.build_packet_from_slot(old, frame);
         reader.return_slots_to_chip(1, pRxPending);
         if (!pkt)
             return nullptr;
@@ -558,9 +558,9 @@ void drain_rx_ring(VSMP_ADAPTER *pAd, u8 RxRingNo)
 {
     BhOff guard;
     if (RxRingNo == 1)
-        drain_ring<RingContent::Events>(pAd);
+        recycle_done_rx_slots<RingContent::Events>(pAd);
     else if (pAd->RxRing[0].CutThroughRx)
-        drain_ring<RingContent::FramesWithTokens>(pAd);
+        recycle_done_rx_slots<RingContent::FramesWithTokens>(pAd);
     else
-        drain_ring<RingContent::Frames>(pAd);
+        recycle_done_rx_slots<RingContent::Frames>(pAd);
 }

@@ -144,7 +144,7 @@ u32 read_dma_idx(const VSMP_ADAPTER *pAd, const RING_REGS &ring, u32 ring_size)
     return idx < ring_size ? idx : DMA_IDX_NONE;
 }
 
-static void free_second_packet(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
+static void free_unexpected_second_packet(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
 {
     if (!cell->pNextNdisPacket)
         return;
@@ -159,7 +159,7 @@ void free_tx_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
     cell->PacketLen = 0;
     VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(cell->pNdisPacket));
     cell->pNdisPacket = nullptr;
-    free_second_packet(pAd, cell, caller);
+    free_unexpected_second_packet(pAd, cell, caller);
 }
 
 void free_command_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
@@ -170,11 +170,11 @@ void free_command_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
         VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(cell->pNdisPacket));
         cell->pNdisPacket = nullptr;
     }
-    free_second_packet(pAd, cell, caller);
+    free_unexpected_second_packet(pAd, cell, caller);
 }
 
 // A station that lost its place in the software queue's order while it still had packets gets one back.
-static void requeue_station(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
+static void requeue_station_in_tx_order(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
 {
     if (que_idx > QID_VO || wcid < 0)
         return;
@@ -190,12 +190,12 @@ static void requeue_station(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
     station.TokenCount[que_idx]--;
 }
 
-static void complete_sent_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
+static void complete_and_free_tx_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
 {
     auto *pkt = static_cast<NDIS_PACKET *>(cell->pNdisPacket);
     if (pkt) {
         UAPSD_SP_PacketCheck(pAd, pkt, cell->DmaBuf.AllocVa + pAd->chipCap.tx_hw_hdr_len);
-        requeue_station(pAd, que_idx, VSMP_GET_PACKET_WCID(pkt));
+        requeue_station_in_tx_order(pAd, que_idx, VSMP_GET_PACKET_WCID(pkt));
     }
     free_tx_slot(pAd, cell, "VSMPFreeTXDUponTxDmaDone");
 }
@@ -237,7 +237,7 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
             return FALSE;
         RING_CELL *cell = &ring.Cell[ring.TxSwFreeIdx];
         if (cell->TokenId == CT_TOKEN_NONE) {
-            complete_sent_slot(pAd, que_idx, cell);
+            complete_and_free_tx_slot(pAd, que_idx, cell);
             ring.OwnPackets--;
         }
         if (que_idx <= QID_VO)

@@ -4,7 +4,10 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/adapter.h"
 
-inline u32 tx_ring_free_slots(const TX_RING &ring) { return ring_free(ring.TxCpuIdx, ring.TxSwFreeIdx, TX_RING_SIZE); }
+inline u32 tx_ring_free_slots(const TX_RING &ring)
+{
+    return free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, TX_RING_SIZE);
+}
 inline u32 tx_ring_free_slots(const VSMP_ADAPTER *pAd, u32 ring) { return tx_ring_free_slots(pAd->TxRing[ring]); }
 
 // --- writers: bottom halves are off, and the caller writes the ring's CPU index after the last frame ---------

@@ -49,7 +49,7 @@
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
 // --- steps -----------------------------------------------------------------------------------------------------
-int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
+int run_open_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
 {
     for (const OPEN_STEP &step : steps) {
         pAd->OpenStepsDone |= step.mark;
@@ -67,7 +67,7 @@ int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
     return STATUS_OK;
 }
 
-void undo_steps(VSMP_ADAPTER *pAd, std::span<const CLOSE_STEP> steps)
+void run_close_steps(VSMP_ADAPTER *pAd, std::span<const CLOSE_STEP> steps)
 {
     for (const CLOSE_STEP &step : steps)
         if (!step.mark || (pAd->OpenStepsDone & step.mark))
@@ -156,7 +156,7 @@ static int disable_lan_nat_speed_up(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int set_initialized(VSMP_ADAPTER *pAd)
+static int initialize_asic(VSMP_ADAPTER *pAd)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED);
     NICInitializeAsic(pAd);
@@ -209,7 +209,7 @@ int start_beamforming(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int enable_edcca(VSMP_ADAPTER *pAd)
+static int apply_edcca_settings(VSMP_ADAPTER *pAd)
 {
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         EDCCACtrlCmd(pAd, band, pAd->CommonCfg.EDCCACtrl[band]);
@@ -224,7 +224,7 @@ static int write_final_registers(VSMP_ADAPTER *pAd)
 }
 
 // The access point's start only asks for it.
-static int confirm_main_bss(VSMP_ADAPTER *pAd) { return WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
+static int wait_for_main_bss(VSMP_ADAPTER *pAd) { return check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
 
 static int check_card_present(VSMP_ADAPTER *pAd)
 {
@@ -249,22 +249,22 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // marks its own stages
     {.run = VSMPApplyProfileToChip},
     {.mark = OPEN_MLME, .run = MlmeInit, .failed = "MlmeInit failed, Status[=0x%08x]"},
-    {.run = set_initialized},
-    {.mark = OPEN_LEDS, .run = do_step<VSMPInitLEDMode>},
-    {.run = do_step<tx_pwr_comp_init>},
-    {.mark = OPEN_TEST_MODE, .run = do_step<vsmp_ate_init>},
+    {.run = initialize_asic},
+    {.mark = OPEN_LEDS, .run = run_open_step<VSMPInitLEDMode>},
+    {.run = run_open_step<tx_pwr_comp_init>},
+    {.mark = OPEN_TEST_MODE, .run = run_open_step<vsmp_ate_init>},
     {.run = set_media_disconnected},
     {.run = enable_mac},
-    {.mark = OPEN_ACCESS_POINT, .run = do_step<vsmp_ap_init>},
+    {.mark = OPEN_ACCESS_POINT, .run = run_open_step<vsmp_ap_init>},
     {.run = check_channel_list},
-    {.run = do_step<UAPSD_Init>},
-    {.mark = OPEN_AUTO_CHANNEL, .run = do_step<AutoChSelInit>},
+    {.run = run_open_step<UAPSD_Init>},
+    {.mark = OPEN_AUTO_CHANNEL, .run = run_open_step<AutoChSelInit>},
     {.run = enable_mib_counters},
     {.run = start_beamforming},
-    {.run = enable_edcca},
-    {.mark = OPEN_BACKGROUND_SCAN, .run = do_step<BackgroundScanInit>},
+    {.run = apply_edcca_settings},
+    {.mark = OPEN_BACKGROUND_SCAN, .run = run_open_step<BackgroundScanInit>},
     {.run = write_final_registers},
-    {.run = confirm_main_bss},
+    {.run = wait_for_main_bss},
     {.run = check_card_present},
 };
 
@@ -277,7 +277,7 @@ static void mark_close_started(VSMP_ADAPTER *pAd)
     pAd->CommonCfg.CountryCodeSet = FALSE; // the next profile may say another country
 }
 
-static void stop_coexistence_fallback(VSMP_ADAPTER *pAd)
+static void cancel_coexistence_timer(VSMP_ADAPTER *pAd)
 {
     if (!(pAd->CoexFlags & COEX_FALLBACK_RUNNING))
         return;
@@ -321,11 +321,11 @@ static void release_timers_and_stations(VSMP_ADAPTER *pAd)
 
 static constexpr CLOSE_STEP kShutDown[] = {
     {0, mark_close_started},
-    {0, stop_coexistence_fallback},
+    {0, cancel_coexistence_timer},
     {OPEN_RINGS, QLRegainChipOwnership},
-    {OPEN_ACCESS_POINT, undo_step<MATEngineExit>},
-    {OPEN_ACCESS_POINT, undo_step<APShutdown>},
-    {OPEN_TEST_MODE, undo_step<ATEExit>},
+    {OPEN_ACCESS_POINT, run_close_step<MATEngineExit>},
+    {OPEN_ACCESS_POINT, run_close_step<APShutdown>},
+    {OPEN_TEST_MODE, run_close_step<ATEExit>},
     {OPEN_MLME, MlmeHalt},
     {OPEN_FIRMWARE, NICRestartFirmware},
     {OPEN_MEASURE_REQ, MeasureReqTabExit},
@@ -336,8 +336,8 @@ static constexpr CLOSE_STEP kShutDown[] = {
     {OPEN_OWNERSHIP, switch_radio_off},
     {OPEN_IRQ_LINE, release_irq_line},
     {0, clear_initialized},
-    {OPEN_POWER_LIMITS, undo_step<VSMPResetSingleSKUParameters>},
-    {OPEN_POWER_LIMITS, undo_step<VSMPResetBfBackOffTable>},
+    {OPEN_POWER_LIMITS, run_close_step<VSMPResetSingleSKUParameters>},
+    {OPEN_POWER_LIMITS, run_close_step<VSMPResetBfBackOffTable>},
     {OPEN_FW_CHANNEL, WfMcuSysExit},
     {OPEN_RINGS, drain_dma},
     {OPEN_RINGS, WfHifSysExit},
@@ -355,22 +355,22 @@ static constexpr CLOSE_STEP kShutDown[] = {
     {OPEN_CONFIG, multi_profile_exit},
 };
 
-constexpr bool undoes_every_mark()
+constexpr bool closes_every_open_step()
 {
     u32 undone = 0;
     for (const CLOSE_STEP &step : kShutDown)
         undone |= step.mark;
     return undone == OPEN_ALL;
 }
-static_assert(undoes_every_mark(), "a mark that no row of the shut-down undoes");
+static_assert(closes_every_open_step(), "a mark that no row of the shut-down undoes");
 
 int ql_wifi_init(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
         return FALSE;
-    if (run_steps(pAd, kBringUp) == STATUS_OK)
+    if (run_open_steps(pAd, kBringUp) == STATUS_OK)
         return TRUE;
-    undo_steps(pAd, kShutDown);
+    run_close_steps(pAd, kShutDown);
     LOG(LOG_OS, LOG_ERROR, "!!! ql_wifi_init  fail !!!");
     return FALSE;
 }
@@ -397,7 +397,7 @@ void VSMPDrvOpen(VSMP_ADAPTER *pAd)
         DfsZeroWaitStart(pAd, TRUE);
 }
 
-void VSMPDrvClose(VSMP_ADAPTER *pAd) { undo_steps(pAd, kShutDown); }
+void VSMPDrvClose(VSMP_ADAPTER *pAd) { run_close_steps(pAd, kShutDown); }
 
 // --- first open and last close ---------------------------------------------------------------------------------
 int ql_wifi_open(NetDevice *main_dev)
@@ -408,7 +408,7 @@ int ql_wifi_open(NetDevice *main_dev)
 
     const FwOpenWatch watch(pAd);
     run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_FLAG2_CLEAR);
-    if (run_steps(pAd, kIrqSteps) != STATUS_OK || !ql_wifi_init(pAd))
+    if (run_open_steps(pAd, kIrqSteps) != STATUS_OK || !ql_wifi_init(pAd))
         return -1;
     VS54xx_MBSS_Init(pAd);
     VS54xx_ApCli_Init(pAd);

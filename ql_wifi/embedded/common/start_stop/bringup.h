@@ -58,18 +58,18 @@ struct CLOSE_STEP {
     u32 mark; // 0: always
     void (*undo)(VSMP_ADAPTER *);
 };
-int run_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // 0, or the status of the step that failed
-void undo_steps(VSMP_ADAPTER *, std::span<const CLOSE_STEP>);
+int run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // 0, or the status of the step that failed
+void run_close_steps(VSMP_ADAPTER *, std::span<const CLOSE_STEP>);
 
 // Functions that can't fail, or whose answer counts for nothing, as steps.
 template <auto Function>
-int do_step(VSMP_ADAPTER *pAd)
+int run_open_step(VSMP_ADAPTER *pAd)
 {
     Function(pAd);
     return STATUS_OK;
 }
 template <auto Function>
-void undo_step(VSMP_ADAPTER *pAd)
+void run_close_step(VSMP_ADAPTER *pAd)
 {
     Function(pAd);
 }

@@ -92,7 +92,7 @@ static void set_interface_defaults(WDEV &wdev)
     wdev.csa_count = 0;
     os_zero_mem(&wdev.asked, sizeof wdev.asked);
     wdev_protect_init(&wdev);
-    sec_defaults(&wdev.SecConfig);
+    set_default_security(&wdev.SecConfig);
     wdev.PortSecured = 0;
 }
 

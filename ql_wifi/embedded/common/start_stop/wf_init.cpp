@@ -233,7 +233,7 @@ static constexpr OPEN_STEP kStages[] = {
 
 int WfInit(VSMP_ADAPTER *pAd)
 {
-    const int status = run_steps(pAd, kStages);
+    const int status = run_open_steps(pAd, kStages);
     if (status)
         LOG(LOG_HW, LOG_ERROR, "%s(): initial faild!! ret=%d", __func__, status);
     return status;

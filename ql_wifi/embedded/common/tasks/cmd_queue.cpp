@@ -48,7 +48,7 @@ static APCLI_ENTRY *find_link_of_command(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd
     return nullptr;
 }
 
-static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+static int reselect_channel_and_restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     constexpr u32 algorithm = 1; // whatever the profile chose for the start
     constexpr u8 first_band = 0;
@@ -76,14 +76,14 @@ static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
-static int run_counter_measure(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int run_tkip_countermeasures(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     if (auto *entry = command_data_as<MAC_TABLE_ENTRY>(cmd))
         HandleCounterMeasure(pAd, entry);
     return 0;
 }
 
-static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int restart_band_of_rf(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const u8 *rf = command_data_as<u8>(cmd);
     if (!rf)
@@ -118,7 +118,7 @@ static int switch_channel_after_pbc(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     return 0;
 }
 
-static int handle_link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int reconnect_link_after_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     APCLI_ENTRY *link = find_link_of_command(pAd, cmd);
     if (!link)
@@ -126,7 +126,7 @@ static int handle_link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, link->Enable);
     if (link->Enable != 1)
         return 0;
-    const LinkHold it_joins_again(pAd, *link);
+    const ScopedLinkDisconnect it_joins_again(pAd, *link);
     if (link->WscControl.HasLinkHold) { // a search that is over by now
         link->WscControl.HasLinkHold = FALSE;
         link->Holds--;
@@ -143,7 +143,7 @@ static int disconnect_link_after_wps(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     return 0;
 }
 
-static int finish_csa_countdown(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+static int switch_channel_after_csa(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     Dot11HCntDownTimeoutAction(pAd);
     return 0;
@@ -174,16 +174,16 @@ static int run_while_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 
 // Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.
 static constexpr CMD_HDLR_ROW kCommands[] = {
-    {CMDTHREAD_CHAN_RESCAN, run_while_driver_is_up<rescan_channels>},
-    {CMDTHREAD_COUNTER_MEASURE, run_counter_measure},
-    {CMDTHREAD_AP_SOFT_RESTART, run_while_driver_is_up<restart_ap>},
+    {CMDTHREAD_CHAN_RESCAN, run_while_driver_is_up<reselect_channel_and_restart_ap>},
+    {CMDTHREAD_COUNTER_MEASURE, run_tkip_countermeasures},
+    {CMDTHREAD_AP_SOFT_RESTART, run_while_driver_is_up<restart_band_of_rf>},
     {CMDTHREAD_BSS_RESTART, run_while_driver_is_up<restart_single_bss>},
     {CMDTHREAD_RESTORE_40MHZ, run_while_driver_is_up<widen_2g_bandwidth>},
     {CMDTHREAD_APCLI_PBC_TIMEOUT, run_while_driver_is_up<switch_channel_after_pbc>},
-    {CMDTHREAD_APCLI_IF_DOWN, handle_link_if_down},
+    {CMDTHREAD_APCLI_IF_DOWN, reconnect_link_after_if_down},
     {CMDTHREAD_WSC_APCLI_LINK_DOWN, disconnect_link_after_wps},
     {CMDTHREAD_DFS_RESTART, run_while_driver_is_up<restart_after_radar>},
-    {CMDTHREAD_DOT11H_COUNT_DOWN, run_while_driver_is_up<finish_csa_countdown>},
+    {CMDTHREAD_DOT11H_COUNT_DOWN, run_while_driver_is_up<switch_channel_after_csa>},
     {CMDTHREAD_END},
 };
 static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands, hw_ctrl_commands};

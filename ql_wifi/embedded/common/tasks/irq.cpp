@@ -138,7 +138,7 @@ static int dequeue_tx_packets(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-static int update_after_beacon(VSMP_ADAPTER *pAd)
+static int update_bss_load_and_csa_count(VSMP_ADAPTER *pAd)
 {
     if (pAd->OpMode != OPMODE_AP)
         return FALSE;
@@ -177,7 +177,7 @@ static constexpr BOTTOM_HALF kBottomHalves[] = {
     {TASKLET(ser_tasklet),           INT_MCU,     UNMASKS,     NEVER,       start_chip_recovery},
     {TASKLET(drv_own_tasklet),       INT_DRV_OWN, UNMASKS,     NEVER,       unmask_mcu_interrupt},
     {TASKLET(fifo_stat_tasklet),     0,           UNMASKS,     GONE},
-    {TASKLET(tbtt_tasklet),          0,           LEAVES_MASK, NEVER,       update_after_beacon},
+    {TASKLET(tbtt_tasklet),          0,           LEAVES_MASK, NEVER,       update_bss_load_and_csa_count},
     {TASKLET(dequeue_tasklet),       0,           LEAVES_MASK, NEVER,       dequeue_tx_packets},
     {TASKLET(null_tasklet),          0,           LEAVES_MASK, NEVER},
 };
@@ -186,7 +186,7 @@ static constexpr BOTTOM_HALF kBottomHalves[] = {
 static_assert(std::size(kBottomHalves) * sizeof(Tasklet) == sizeof(TASKLET_SET), "a tasklet has no row");
 
 template <std::size_t Row>
-static void bottom_half(uptr data)
+static void run_tasklet_of_row(uptr data)
 {
     run_bottom_half(reinterpret_cast<VSMP_ADAPTER *>(data), kBottomHalves[Row]);
 }
@@ -194,7 +194,7 @@ static void bottom_half(uptr data)
 template <std::size_t... Row>
 static void init_tasklets(VSMP_ADAPTER *pAd, std::index_sequence<Row...>)
 {
-    (kern::tasklet_init(pAd->OS_Handle->tasklets.*kBottomHalves[Row].tasklet, bottom_half<Row>, uptr(pAd)), ...);
+    (kern::tasklet_init(pAd->OS_Handle->tasklets.*kBottomHalves[Row].tasklet, run_tasklet_of_row<Row>, uptr(pAd)), ...);
 }
 
 int VsmpNetTaskInit(VSMP_ADAPTER *pAd)
@@ -268,7 +268,7 @@ static inline u32 schedule_ring_tasklets(VSMP_ADAPTER *pAd, u32 status)
     return late;
 }
 
-static void note_driver_ownership(VSMP_ADAPTER *pAd)
+static void handle_driver_ownership(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HIF, LOG_OFF, "%s::DriverOwn = TRUE\n", kHandler);
     pAd->bDrvOwn = 1;
@@ -292,7 +292,7 @@ static void handle_mcu_interrupt(VSMP_ADAPTER *pAd)
     if (cause & ownership) {
         mask_interrupt_sources(pAd, INT_MCU);
         reg_write(pAd, REG_MCU_INT_STATUS, cause & ~ownership);
-        note_driver_ownership(pAd);
+        handle_driver_ownership(pAd);
     }
 }
 
@@ -369,7 +369,7 @@ static void handle_interrupt_sources(VSMP_ADAPTER *pAd, u32 status, MAC_GROUP pr
         handle_mcu_interrupt(pAd);
     if (status & INT_DRV_OWN) {
         mask_interrupt_sources(pAd, INT_DRV_OWN);
-        note_driver_ownership(pAd);
+        handle_driver_ownership(pAd);
     }
 }
 

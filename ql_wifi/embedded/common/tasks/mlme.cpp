@@ -61,7 +61,7 @@ static const u32 *find_machine_state(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, 
 }
 
 // Protected setup takes its time, on a task of its own.
-static void hand_message_to_wps_task(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+static void forward_message_to_wps_task(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     {
         BhLock guard{pAd->Mlme.Queue.Lock};
@@ -72,10 +72,10 @@ static void hand_message_to_wps_task(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *e
     VsmpOsTaskWakeUp(&pAd->wscTask);
 }
 
-static void run_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+static void dispatch_mlme_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     if (elem->Machine == WSC_STATE_MACHINE) {
-        hand_message_to_wps_task(pAd, elem);
+        forward_message_to_wps_task(pAd, elem);
         return;
     }
     for (const MACHINE_ROW &row : kMachines)
@@ -88,7 +88,7 @@ static void run_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 }
 
 // --- the task ---------------------------------------------------------------------------------------------------
-static bool begin_message_handling(MLME_STRUCT &mlme)
+static bool begin_mlme_message_handling(MLME_STRUCT &mlme)
 {
     BhLock guard{mlme.Queue.Lock};
     if (mlme.bRunning)
@@ -97,7 +97,7 @@ static bool begin_message_handling(MLME_STRUCT &mlme)
     return true;
 }
 
-static bool may_handle_messages(VSMP_ADAPTER *pAd)
+static bool may_handle_mlme_messages(VSMP_ADAPTER *pAd)
 {
     constexpr u32 start_up = fVSMP_ADAPTER_START_UP, not_now = fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SUSPEND;
     if (!flags_any(&pAd->Flags, start_up) || flags_any(&pAd->Flags, not_now)) {
@@ -115,14 +115,14 @@ static bool may_handle_messages(VSMP_ADAPTER *pAd)
 void MlmeHandler(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
-    if (!begin_message_handling(mlme))
+    if (!begin_mlme_message_handling(mlme))
         return;
-    while (!MlmeQueueEmpty(&mlme.Queue) && may_handle_messages(pAd)) {
+    while (!MlmeQueueEmpty(&mlme.Queue) && may_handle_mlme_messages(pAd)) {
         MLME_QUEUE_ELEM *elem;
         MlmeDequeue(&mlme.Queue, &elem);
         {
             const RepeatedLineFilter sparing{elem->IsReceived == TRUE};
-            run_message(pAd, elem);
+            dispatch_mlme_message(pAd, elem);
         }
         BhLock guard{mlme.Queue.Lock};
         elem->MsgLen = 0;
@@ -140,7 +140,7 @@ static int MlmeThread(void *task)
 }
 
 // --- start and stop ---------------------------------------------------------------------------------------------
-static void init_machines(VSMP_ADAPTER *pAd)
+static void init_mlme_state_machines(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
     APAssocStateMachineInit(pAd, &mlme.ApAssocMachine, mlme.ApAssocFunc);
@@ -155,7 +155,7 @@ static void init_machines(VSMP_ADAPTER *pAd)
     ActionStateMachineInit(pAd, &mlme.ActMachine, mlme.ActFunc);
 }
 
-static void init_timers(VSMP_ADAPTER *pAd)
+static void init_mlme_timers(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
     VSMPInitTimer(pAd, &mlme.PeriodicTimer, vsmp_timer<MlmePeriodicExecTimer>, pAd, TRUE);
@@ -173,8 +173,8 @@ int MlmeInit(VSMP_ADAPTER *pAd)
     LOG(LOG_MGMT, LOG_TRACE, "--> MLME Initialize\n");
     MlmeQueueInit(pAd, &pAd->Mlme.Queue);
     pAd->Mlme.bRunning = FALSE;
-    init_machines(pAd);
-    init_timers(pAd);
+    init_mlme_state_machines(pAd);
+    init_mlme_timers(pAd);
 
     const int status = start_task(pAd, &pAd->mlmeTask, "VsmpMlmeTask", MlmeThread);
     if (status != STATUS_OK)
@@ -185,7 +185,7 @@ int MlmeInit(VSMP_ADAPTER *pAd)
     return status;
 }
 
-static void release_timers(VSMP_ADAPTER *pAd)
+static void release_mlme_timers(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
     for (VSMP_TIMER *timer :
@@ -210,7 +210,7 @@ void MlmeHalt(VSMP_ADAPTER *pAd)
     const bool there = !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
     if (there)
         AsicDisableSync(pAd, 0);
-    release_timers(pAd);
+    release_mlme_timers(pAd);
     if (there) {
         VSMPSetLED(pAd, LED_STATUS_HALT);
         VSMPSetSignalLED(pAd, no_signal);

@@ -42,7 +42,7 @@ static void check_beacon_transmission(VSMP_ADAPTER *pAd)
 
 static void adjust_carrier_sense(VSMP_ADAPTER *pAd) { Smart_Carrier_Sense(pAd); }
 
-static void check_heart_beat(VSMP_ADAPTER *pAd)
+static void check_firmware_heart_beat(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.HeartBeatCheck)
         pAd->chipOps.HeartBeatCheck(pAd);
@@ -67,7 +67,7 @@ static void read_tx_counters(VSMP_ADAPTER *pAd)
     }
 }
 
-static void adapt_rates(VSMP_ADAPTER *pAd)
+static void adapt_tx_rates(VSMP_ADAPTER *pAd)
 {
     const u32 ms = pAd->RateAdaptInterval;
     if (ms == 0 || pAd->Mlme.PeriodicRound % std::max(ms / TICK_MS, 1u))
@@ -79,7 +79,7 @@ static void adapt_rates(VSMP_ADAPTER *pAd)
 }
 
 // --- due at a second ----------------------------------------------------------------------------------------------
-static void advance_seconds(VSMP_ADAPTER *pAd)
+static void update_mlme_clock(VSMP_ADAPTER *pAd)
 {
     pAd->Mlme.OneSecPeriodicRound++;
     VSMP_GetCurrentSystemTime(&pAd->Mlme.Now32);
@@ -94,9 +94,9 @@ static void adjust_best_effort_bursts(VSMP_ADAPTER *pAd)
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }
 
-static void refresh_counters(VSMP_ADAPTER *pAd) { may_fail(VSMP_UPDATE_RAW_COUNTER(pAd)); }
+static void refresh_mac_counters(VSMP_ADAPTER *pAd) { may_fail(VSMP_UPDATE_RAW_COUNTER(pAd)); }
 
-static void evaluate_antennas(VSMP_ADAPTER *pAd)
+static void evaluate_rx_antennas(VSMP_ADAPTER *pAd)
 {
     constexpr u32 busy = 51, often = 3, seldom = 10;
     const u32 sent = pAd->OneSecTxNoRetryOkCount + pAd->OneSecTxRetryOkCount + pAd->OneSecTxFailCount;
@@ -142,16 +142,16 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
     {1, check_beacon_transmission},
     {5, Update_Mib_Bucket_500Ms},
     {5, adjust_carrier_sense},
-    {1, check_heart_beat},
+    {1, check_firmware_heart_beat},
     {1, ba_timeout_monitor},
     {1, run_dma_watchdogs},
-    {1, check_pending_removals},
-    {1, adapt_rates},
-    {TICKS_PER_SECOND, advance_seconds},
+    {1, finish_drained_removals},
+    {1, adapt_tx_rates},
+    {TICKS_PER_SECOND, update_mlme_clock},
     {TICKS_PER_SECOND, adjust_best_effort_bursts},
-    {TICKS_PER_SECOND, refresh_counters},
+    {TICKS_PER_SECOND, refresh_mac_counters},
     {TICKS_PER_SECOND, ORIBATimerTimeout},
-    {TICKS_PER_SECOND, evaluate_antennas},
+    {TICKS_PER_SECOND, evaluate_rx_antennas},
     {TICKS_PER_SECOND, Update_Mib_Bucket_One_Sec},
     {TICKS_PER_SECOND, APMlmePeriodicExec},
     {TICKS_PER_SECOND, run_background_scan},
@@ -196,14 +196,14 @@ void MlmePeriodicExecTimer(void *, void *context, void *, void *)
 void APSDPeriodicExec(void *, void *, void *, void *) {}
 
 // --- receive antennas ---------------------------------------------------------------------------------------------
-static bool may_evaluate_antennas(VSMP_ADAPTER *pAd, u32 forbidden)
+static bool may_evaluate_rx_antennas(VSMP_ADAPTER *pAd, u32 forbidden)
 {
     return !ate_running(pAd) && !flags_any(&pAd->Flags, forbidden) && !IsHcAllSupportedBandsRadioOff(pAd);
 }
 
 void AsicEvaluateRxAnt(VSMP_ADAPTER *pAd)
 {
-    if (may_evaluate_antennas(pAd, fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SCAN_IN_PROGRESS) &&
+    if (may_evaluate_rx_antennas(pAd, fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SCAN_IN_PROGRESS) &&
         pAd->chipCap.hif_type != HIF_QL && pAd->MacTab.Size)
         APAsicEvaluateRxAnt(pAd);
 }
@@ -211,7 +211,7 @@ void AsicEvaluateRxAnt(VSMP_ADAPTER *pAd)
 void AsicRxAntEvalTimeout(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
-    if (may_evaluate_antennas(pAd, fVSMP_ADAPTER_GONE))
+    if (may_evaluate_rx_antennas(pAd, fVSMP_ADAPTER_GONE))
         APAsicRxAntEvalTimeout(pAd);
 }
 
@@ -269,7 +269,7 @@ static u32 percent_failed(u32 failed, u32 total)
     return total < too_few ? 0 : u32(u64(failed) * 100 / total);
 }
 
-static s32 signal_quality(s32 rssi)
+static s32 signal_quality_percent(s32 rssi)
 {
     constexpr s32 best = -39, worst = -90;
     return rssi >= best ? 100 : rssi < worst ? 0 : (rssi - worst) * 2;
@@ -286,7 +286,7 @@ void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     const bool counted = !entry || HcGetBandByWdev(entry->wdev) == 0;
     const s32 rx = counted ? s32(percent_failed(errors, errors + pAd->OneSecRxFrameCnt)) : 0;
     const s8 *rssi = (entry ? entry : &pAd->MacTab.Content[0])->LastRssi;
-    const s32 signal = signal_quality(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]));
+    const s32 signal = signal_quality_percent(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]));
 
     const u32 quality = u32(signal * 50 - tx * 30 - rx * 20 + 5000) / 100;
     LOG(LOG_MGMT, LOG_INFO, "%s(line:%d), ChannelQuality(%lu)\n", __func__, __LINE__, quality);
@@ -318,7 +318,7 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *en
 // Notes the radio's state in all interfaces of the band, and stops or wakes the queues of the open ones. The given
 // interface counts as open.
 template <void (*Do)(NetDevice *)>
-static void set_band_queues(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
+static void switch_tx_queues_of_band(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
 {
     const u8 band = HcGetBandByWdev(of);
     for (WDEV *wdev : pAd->wdev_list) {
@@ -332,14 +332,14 @@ static void set_band_queues(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
 
 int MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    set_band_queues<queue_stop>(pAd, wdev, FALSE);
+    switch_tx_queues_of_band<queue_stop>(pAd, wdev, FALSE);
     return QLRadioOff(pAd, wdev);
 }
 
 int MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const int status = QLRadioOn(pAd, wdev);
-    set_band_queues<queue_wake>(pAd, wdev, TRUE);
+    switch_tx_queues_of_band<queue_wake>(pAd, wdev, TRUE);
     return status;
 }
 

@@ -50,7 +50,7 @@ int MlmeDequeue(MLME_QUEUE *queue, MLME_QUEUE_ELEM **elem)
 
 // Takes the next free element and puts the message into it. Null: the queue is full. The caller holds the lock until it
 // has filled in the other fields.
-static MLME_QUEUE_ELEM *put_message(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 len, const void *msg)
+static MLME_QUEUE_ELEM *enqueue_mlme_message(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 len, const void *msg)
 {
     MLME_QUEUE_ELEM *elem = &queue.Entry[queue.Tail];
     if (elem->Occupied)
@@ -70,7 +70,7 @@ static MLME_QUEUE_ELEM *put_message(MLME_QUEUE &queue, u32 machine, u32 msg_type
 void MlmeWakeUp(VSMP_ADAPTER *pAd) { VsmpOsMlmeUp(&pAd->mlmeTask); }
 
 // --- messages of our own ----------------------------------------------------------------------------------------
-static bool fits_message(const char *caller, u32 len)
+static bool fits_mlme_message(const char *caller, u32 len)
 {
     if (len <= MLME_MSG_MAX_LEN)
         return true;
@@ -81,11 +81,11 @@ static bool fits_message(const char *caller, u32 len)
 int MlmeEnqueue(VSMP_ADAPTER *pAd, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
-    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || !fits_message(__func__, len))
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || !fits_mlme_message(__func__, len))
         return FALSE;
 
     BhLock guard{queue.Lock};
-    MLME_QUEUE_ELEM *elem = put_message(queue, machine, msg_type, len, msg);
+    MLME_QUEUE_ELEM *elem = enqueue_mlme_message(queue, machine, msg_type, len, msg);
     if (!elem)
         return FALSE;
     elem->Wcid = WCID_NONE;
@@ -97,11 +97,11 @@ int MlmeEnqueueForWsc(VSMP_ADAPTER *pAd, u32 event_id, u32 sender_id, u32 machin
                       const void *msg)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
-    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || !fits_message(__func__, len))
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || !fits_mlme_message(__func__, len))
         return FALSE;
 
     BhLock guard{queue.Lock};
-    MLME_QUEUE_ELEM *elem = put_message(queue, machine, msg_type, len, msg);
+    MLME_QUEUE_ELEM *elem = enqueue_mlme_message(queue, machine, msg_type, len, msg);
     if (!elem)
         return FALSE;
     elem->TimeStamp = u64(sender_id) << 32 | event_id;
@@ -111,7 +111,7 @@ int MlmeEnqueueForWsc(VSMP_ADAPTER *pAd, u32 event_id, u32 sender_id, u32 machin
 // --- received frames --------------------------------------------------------------------------------------------
 static constexpr const char *RECEIVER = "MlmeEnqueueForRecv";
 
-static bool is_acceptable_frame(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+static bool can_enqueue_received_frame(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
 {
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
         LOG(LOG_MGMT, LOG_TRACE, "%s(): fVSMP_ADAPTER_HALT_IN_PROGRESS\n", RECEIVER);
@@ -154,8 +154,8 @@ static APCLI_ENTRY *find_link_of_frame(VSMP_ADAPTER *pAd, const u8 *frame)
     return by_root;
 }
 
-static int find_state_machine(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link, u32 *machine,
-                              u32 *msg_type)
+static int select_state_machine_for_frame(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link, u32 *machine,
+                                          u32 *msg_type)
 {
     if (is_for_our_bss(pAd, &frame[ADDR1_AT]))
         return APMsgTypeSubst(pAd, frame, machine, msg_type);
@@ -169,7 +169,7 @@ static int find_state_machine(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCL
     return (link && ApCliMsgTypeSubst(pAd, frame, machine, msg_type)) || APMsgTypeSubst(pAd, frame, machine, msg_type);
 }
 
-static u32 find_message_receiver(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link, const u8 *addr1)
+static u32 find_receiving_link_or_client(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link, const u8 *addr1)
 {
     if (!link)
         return 0;
@@ -182,7 +182,7 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
                        u8 phy_mode)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
-    if (ate_running(pAd) || !is_acceptable_frame(pAd, frame, len))
+    if (ate_running(pAd) || !can_enqueue_received_frame(pAd, frame, len))
         return FALSE;
     if (MlmeQueueFull(&queue, FALSE)) {
         MlmeWakeUp(pAd);
@@ -195,16 +195,16 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
 
     APCLI_ENTRY *link = find_link_of_frame(pAd, frame);
     u32 machine, msg_type;
-    if (!find_state_machine(pAd, {frame, len}, link, &machine, &msg_type)) {
+    if (!select_state_machine_for_frame(pAd, {frame, len}, link, &machine, &msg_type)) {
         LOG(LOG_MGMT, LOG_WARN, "%s(): un-recongnized mgmt->subtype=%d, STA-%pM\n", __func__, frame[0] >> 4,
             frame + ADDR2_AT);
         return FALSE;
     }
 
-    const u32 priv = find_message_receiver(pAd, link, frame + ADDR1_AT);
+    const u32 priv = find_receiving_link_or_client(pAd, link, frame + ADDR1_AT);
     {
         BhLock guard{queue.Lock};
-        MLME_QUEUE_ELEM *elem = put_message(queue, machine, msg_type, len, frame);
+        MLME_QUEUE_ELEM *elem = enqueue_mlme_message(queue, machine, msg_type, len, frame);
         if (!elem)
             return FALSE;
         constexpr u32 snr_at = 4, channel_at = 5;

@@ -11,7 +11,7 @@ static constexpr u8 ALL_CHAINS = 15;
 
 // True: an interface has paused already. Before a scan all interfaces of a band pause, one after the other, and each
 // changes the receiver's gain. So only the first one reads the gain that the receiver gets back after the scan.
-static bool is_any_interface_suspended(const VSMP_ADAPTER *pAd)
+static bool is_any_interface_tx_suspended(const VSMP_ADAPTER *pAd)
 {
     return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list),
                        [](const WDEV *wdev) { return wdev && wdev->ForbidTx & FORBID_TX_SUSPENDED; });
@@ -20,7 +20,7 @@ static bool is_any_interface_suspended(const VSMP_ADAPTER *pAd)
 void VSMPSuspendMsduTransmission(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_MGMT, LOG_TRACE, "SCANNING, suspend MSDU transmission ...\n");
-    if (!is_any_interface_suspended(pAd)) {
+    if (!is_any_interface_tx_suspended(pAd)) {
         pAd->AgcBeforeScan = 0;
         bbp_get_agc(pAd, &pAd->AgcBeforeScan, 0);
     }

@@ -17,7 +17,7 @@ struct Burst {
     u32 now;        // ticks
     u32 rings_used; // that got a frame, a bit each
     bool is_mgmt;
-    u32 room; // frames of this interface that may follow without another select_ring_for_burst()
+    u32 room; // frames of this interface that may follow without another prepare_ring_for_burst()
     u8 wdev_idx, ring_idx, ring_bit, bss_idx;
     const WDEV *wdev; // null: nothing can be sent there
     TX_RING *ring;
@@ -28,9 +28,9 @@ inline Burst begin_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), 
 enum TxResult : u8 { SENT, REFUSED, LOST }; // REFUSED: no room now. LOST: to be dropped. The caller keeps both
 
 // Finds ring and tokens of an interface, and notes in the burst for how many frames there is room.
-TxResult select_ring_for_burst(VSMP_ADAPTER *, Burst *, u8 wdev_idx);
+TxResult prepare_ring_for_burst(VSMP_ADAPTER *, Burst *, u8 wdev_idx);
 
-// A frame that is ready for put_frame_on_ring().
+// A frame that is ready for submit_frame_with_token().
 struct OutgoingFrame {
     MAC_TABLE_ENTRY *to; // null: the frame counts for no station
     NDIS_PACKET *pkt;
@@ -63,8 +63,8 @@ inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const Outg
 // Puts a frame on the ring of the burst, which has room. The token owns packet and mapping until the chip has sent the
 // frame. In line, so that "write_txd" writes the descriptor straight into the slot.
 template <class WriteTxd>
-[[gnu::always_inline]] inline TxResult put_frame_on_ring(VSMP_ADAPTER *pAd, Burst *burst, const OutgoingFrame &frame,
-                                                         WriteTxd write_txd)
+[[gnu::always_inline]] inline TxResult submit_frame_with_token(VSMP_ADAPTER *pAd, Burst *burst,
+                                                               const OutgoingFrame &frame, WriteTxd write_txd)
 {
     const u32 pa = map_to_device(pAd, frame.data, frame.len);
     if (!pa)

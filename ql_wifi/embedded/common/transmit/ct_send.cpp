@@ -35,10 +35,10 @@ static bool reclaim_tx_slots(VSMP_ADAPTER *pAd, u8 ring)
 static bool reclaim_tx_tokens(VSMP_ADAPTER *pAd)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (tx_tokens_left(ctrl))
+    if (tx_tokens_above_low_mark(ctrl))
         return true;
     RxRing1DoneInterruptHandle(pAd);
-    return tx_tokens_left(ctrl);
+    return tx_tokens_above_low_mark(ctrl);
 }
 
 static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send
@@ -58,10 +58,10 @@ static u32 frames_above_low_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     const u32 slots = tx_ring_free_slots(pAd, ring);
-    return slots <= ctrl->TxRingLowMark ? 0 : std::min(slots - ctrl->TxRingLowMark, tx_tokens_left(ctrl));
+    return slots <= ctrl->TxRingLowMark ? 0 : std::min(slots - ctrl->TxRingLowMark, tx_tokens_above_low_mark(ctrl));
 }
 
-TxResult select_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
+TxResult prepare_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
 {
     const WDEV *wdev = find_ready_interface(pAd, wdev_idx);
     burst->wdev_idx = wdev_idx;
@@ -96,14 +96,14 @@ TxResult select_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
 
 // --- one frame or fragment ------------------------------------------------------------------------------------
 // Frees the packet, unless more fragments of the frame follow: they share it.
-static int drop_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static int free_packet_unless_shared(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     if (pTxBlk->frag_pos == FRAG_NONE || pTxBlk->frag_pos == FRAG_LAST)
         VSMPFreeNdisPacket(pAd, pTxBlk->cur_pkt);
     return 0;
 }
 
-static u8 root_wcid(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
+static u8 root_ap_wcid_of(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
 {
     return to && is_root_ap(to) ? packet_marks(pkt).wcid : WCID_NONE;
 }
@@ -119,16 +119,16 @@ static int submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         flags |= TXP_F_CLEAR;
     Burst alone = begin_burst();
     alone.is_mgmt = flags & TXP_F_MGMT;
-    TxResult fate = select_ring_for_burst(pAd, &alone, pTxBlk->wdev_idx);
+    TxResult fate = prepare_ring_for_burst(pAd, &alone, pTxBlk->wdev_idx);
     if (fate == SENT)
-        fate = put_frame_on_ring(pAd, &alone,
-                                 {pTxBlk->pMacEntry, pTxBlk->cur_pkt, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, flags,
-                                  root_wcid(pTxBlk->pMacEntry, pTxBlk->cur_pkt)},
-                                 [pTxBlk](TMAC_TXD *txd) { *txd = *txd_at(pTxBlk->first_buf); });
+        fate = submit_frame_with_token(pAd, &alone,
+                                       {pTxBlk->pMacEntry, pTxBlk->cur_pkt, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen,
+                                        flags, root_ap_wcid_of(pTxBlk->pMacEntry, pTxBlk->cur_pkt)},
+                                       [pTxBlk](TMAC_TXD *txd) { *txd = *txd_at(pTxBlk->first_buf); });
     pTxBlk->QueIdx = alone.ring_idx;
     pTxBlk->has_token = fate == SENT;
     if (fate == LOST)
-        drop_frame(pAd, pTxBlk);
+        free_packet_unless_shared(pAd, pTxBlk);
     return fate == REFUSED ? CT_TX_REFUSED : 0;
 }
 
@@ -140,7 +140,7 @@ static int send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         pTxBlk->cur_pkt = pkt;
     if (VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk) != 1 || pTxBlk->SrcBufLen <= descriptor_len) {
         LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########", "CutThroughPktTx", __LINE__);
-        return drop_frame(pAd, pTxBlk);
+        return free_packet_unless_shared(pAd, pTxBlk);
     }
 
     os_move_mem(pTxBlk->first_buf, pTxBlk->pSrcBufData, descriptor_len);
@@ -158,8 +158,8 @@ static int send_802_3_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         "CutThroughPktTx", pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len,
         pTxBlk->wdev_idx);
     if (write_tmac_info_Data(pAd, txd_at(pTxBlk->first_buf), pTxBlk))
-        return drop_frame(pAd, pTxBlk);
-    return submit_frame(pAd, pTxBlk) == CT_TX_REFUSED ? drop_frame(pAd, pTxBlk) : 0;
+        return free_packet_unless_shared(pAd, pTxBlk);
+    return submit_frame(pAd, pTxBlk) == CT_TX_REFUSED ? free_packet_unless_shared(pAd, pTxBlk) : 0;
 }
 
 // Sends a frame or fragment whose 802.11 header the driver built. Header and payload are copied into one packet,
@@ -177,12 +177,12 @@ static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         VSMPAllocateNdisPacket(pAd, &whole, pTxBlk->first_buf + descriptor_len, header_len, pTxBlk->pSrcBufData,
                                pTxBlk->SrcBufLen)) {
         LOG(LOG_TX, LOG_ERROR, "%s():AllocNdisPkt failed!", "CutThroughPktTx");
-        return drop_frame(pAd, pTxBlk);
+        return free_packet_unless_shared(pAd, pTxBlk);
     }
     packet_marks(whole) = packet_marks(pTxBlk->cur_pkt);
 
     TX_BLK built = *pTxBlk;
-    drop_frame(pAd, pTxBlk);
+    free_packet_unless_shared(pAd, pTxBlk);
     built.cur_pkt = whole;
     built.blk_flags |= TXBLK_F_MGMT;
     // The descriptor adds up header and payload: it is written before SrcBufLen includes the header.
@@ -191,7 +191,7 @@ static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     built.pSrcBufData = whole->data;
     built.SrcBufLen = whole->len;
     if (!described || submit_frame(pAd, &built) == CT_TX_REFUSED)
-        return drop_frame(pAd, &built);
+        return free_packet_unless_shared(pAd, &built);
     pTxBlk->has_token = built.has_token;
     return 0;
 }
@@ -204,7 +204,7 @@ int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 
     pTxBlk->wdev = find_ready_interface(pAd, pTxBlk->wdev_idx);
     if (!pTxBlk->wdev)
-        return drop_frame(pAd, pTxBlk);
+        return free_packet_unless_shared(pAd, pTxBlk);
     pTxBlk->WMM_Set = HcGetWmmIdx(pAd, pTxBlk->wdev);
     if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
         return send_mgmt_frame(pAd, pTxBlk);

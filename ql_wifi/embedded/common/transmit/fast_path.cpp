@@ -33,7 +33,7 @@ static void enqueue_on_fast_path(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACK
     schedule(pAd);
 }
 
-static NDIS_PACKET *take_from_fast_path(VSMP_ADAPTER *pAd, PacketList *queue)
+static NDIS_PACKET *dequeue_from_fast_path(VSMP_ADAPTER *pAd, PacketList *queue)
 {
     NDIS_PACKET *pkt = packet_list_take(queue);
     pAd->FPTxElementFreeNum += pkt != nullptr;
@@ -64,7 +64,7 @@ static void drop_queued_packets(VSMP_ADAPTER *pAd, PacketList *queue, Leaves lea
 
 // --- the ways in ---------------------------------------------------------------------------------------------
 
-static FrameView linear_part(const NDIS_PACKET *pkt) { return {{pkt->data, pkt->len - pkt->data_len}}; }
+static FrameView linear_data_of(const NDIS_PACKET *pkt) { return {{pkt->data, pkt->len - pkt->data_len}}; }
 
 int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
 {
@@ -108,24 +108,24 @@ bool fast_path_has_packets_for(VSMP_ADAPTER *pAd, u8 wcid)
     return false;
 }
 
-void fast_path_drop_station(VSMP_ADAPTER *pAd, u8 wcid)
+void fast_path_drop_packets_of_wcid(VSMP_ADAPTER *pAd, u8 wcid)
 {
     drop_queued_packets(pAd, &pAd->FastPathTxQue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
 }
 
-void fast_path_drop_frame_kind(VSMP_ADAPTER *pAd, u8 kind)
+void fast_path_drop_mgmt_frames(VSMP_ADAPTER *pAd, u8 kind)
 {
     drop_queued_packets(pAd, &pAd->FastPathTxMgmtQue, [kind](const PacketMarks &marks) { return marks.kind & kind; });
 }
 
 // --- the tasklet ---------------------------------------------------------------------------------------------
-static MAC_TABLE_ENTRY *station_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+static MAC_TABLE_ENTRY *packet_receiver_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const s8 wcid = VSMP_GET_PACKET_WCID(pkt);
     return wcid < 0 ? nullptr : &pAd->MacTab.Content[wcid];
 }
 
-NDIS_PACKET *set_link_source_address(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
+NDIS_PACKET *translate_packet_for_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
 {
     if (pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI)
         pEntry->Activity = 0;
@@ -155,7 +155,7 @@ NDIS_PACKET *set_link_source_address(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry,
     return pkt;
 }
 
-static NET_COUNTERS *counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev) // null: there are none
+static NET_COUNTERS *net_counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev) // null: there are none
 {
     if (to->EntryType == ENTRY_TYPE_STA_CLIENT)
         return to->pMbss ? &to->pMbss->counters : nullptr;
@@ -210,17 +210,17 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 // - A station or link may have half as many as there are tokens left, and four times that for IPv4 frames of priority 4
 //   and above: a call beside a download on the same phone would lose one frame in twenty.
 // - A station that is alone on the card has no limit, and ARP and EAPOL always pass.
-[[gnu::noinline]] static bool exceeds_receiver_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
+[[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80;
     constexpr u8 priority4 = 0x80;
-    const FrameView frame = linear_part(pkt);
+    const FrameView frame = linear_data_of(pkt);
     const u16 type = frame.get_be16(12);
     if (type == ETHER_ARP || type == ETHER_EAPOL)
         return false;
     if (pAd->MacTab.tr_entry[packet_marks(pkt).wcid].EntryType == ENTRY_CAT_MCAST)
         return has >= group_frames_max || is_multicast_stream(frame, type);
-    const u32 left = tx_tokens_left(pAd->PktTokenCtrl);
+    const u32 left = tx_tokens_above_low_mark(pAd->PktTokenCtrl);
     const bool is_urgent = type == ETHER_IPV4 && frame.byte(15) >= priority4;
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2);
 }
@@ -229,7 +229,7 @@ static inline bool exceeds_token_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &t
 {
     constexpr u32 always_allowed = 64;
     const u32 has = tokens.TxFramesByWcid[packet_marks(pkt).wcid];
-    return has > always_allowed && exceeds_receiver_limit(pAd, has, pkt);
+    return has > always_allowed && exceeds_receiver_token_limit(pAd, has, pkt);
 }
 
 bool exceeds_token_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
@@ -241,20 +241,20 @@ static inline TxResult send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENT
 {
     const PacketMarks &marks = packet_marks(pkt);
     if (marks.wdev_idx != burst->wdev_idx || !burst->room)
-        if (const TxResult fate = select_ring_for_burst(pAd, burst, marks.wdev_idx); fate != SENT)
+        if (const TxResult fate = prepare_ring_for_burst(pAd, burst, marks.wdev_idx); fate != SENT)
             return fate;
     if (exceeds_token_share(pAd, *burst->tokens, pkt))
         return LOST;
     const u16 flags = marks.clear_frame ? TXP_F_CLEAR : 0;
     const u32 len = pkt->len;
-    return put_frame_on_ring(pAd, burst, {to, pkt, pkt->data, len, flags, peer_wcid},
-                             [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
+    return submit_frame_with_token(pAd, burst, {to, pkt, pkt->data, len, flags, peer_wcid},
+                                   [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
 }
 
 // Sends one frame of data, with the rings locked. False: it found no room, and waits in front of its queue.
-[[gnu::always_inline]] static inline bool send_data_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
+[[gnu::always_inline]] static inline bool send_queued_data_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
-    MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
+    MAC_TABLE_ENTRY *to = packet_receiver_of(pAd, pkt);
     if (!to) {
         drop_packet_without_wcid(pAd, pkt);
         return true;
@@ -262,7 +262,7 @@ static inline TxResult send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENT
     u8 peer_wcid = WCID_NONE;
     if (is_root_ap(to)) {
         if (!packet_marks(pkt).translated) // a refused frame comes here again
-            pkt = set_link_source_address(pAd, to, pkt);
+            pkt = translate_packet_for_link(pAd, to, pkt);
         if (!pkt)
             return true;
         packet_marks(pkt).translated = 1;
@@ -279,14 +279,14 @@ static inline TxResult send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENT
         VSMPFreeNdisPacket(pAd, pkt);
     if (to->EntryType & ENTRY_CAT_MCAST && fate == SENT)
         count_group_frame(pAd, burst->wdev, pkt->data);
-    count(to, counters_of(to, burst->wdev), len, fate == SENT);
+    count(to, net_counters_of(to, burst->wdev), len, fate == SENT);
     return true;
 }
 
 // False: there is no room for it now, and it is still the caller's.
-static bool send_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
+static bool send_queued_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
-    MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
+    MAC_TABLE_ENTRY *to = packet_receiver_of(pAd, pkt);
     if (!to) {
         drop_packet_without_wcid(pAd, pkt);
         return true;
@@ -303,7 +303,7 @@ static bool send_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
     if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED)
         return false;
     if (!(to->EntryType & ENTRY_CAT_MCAST))
-        count(to, counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
+        count(to, net_counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
     if (blk.has_token)
         burst->rings_used |= 1u << blk.QueIdx;
     return true;
@@ -312,11 +312,11 @@ static bool send_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 // Sends management, then data. A frame that finds no room stays in front of its queue, and all others wait behind it.
 static void send_queued_frames(VSMP_ADAPTER *pAd, Burst *burst)
 {
-    while (NDIS_PACKET *pkt = take_from_fast_path(pAd, &pAd->FastPathTxMgmtQue))
-        if (!send_mgmt_frame(pAd, pkt, burst))
+    while (NDIS_PACKET *pkt = dequeue_from_fast_path(pAd, &pAd->FastPathTxMgmtQue))
+        if (!send_queued_mgmt_frame(pAd, pkt, burst))
             return requeue_packet_in_front(pAd, &pAd->FastPathTxMgmtQue, pkt);
-    while (NDIS_PACKET *pkt = take_from_fast_path(pAd, &pAd->FastPathTxQue))
-        if (!send_data_frame(pAd, pkt, burst))
+    while (NDIS_PACKET *pkt = dequeue_from_fast_path(pAd, &pAd->FastPathTxQue))
+        if (!send_queued_data_frame(pAd, pkt, burst))
             return;
 }
 

@@ -16,10 +16,10 @@ inline u32 fast_path_queue_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMEN
 bool exceeds_token_share(VSMP_ADAPTER *, NDIS_PACKET *);
 bool fast_path_has_packets_for(VSMP_ADAPTER *, u8 wcid); // data for this station
 // Frees the data that waits for a station: the next station with its WCID must not get it.
-void fast_path_drop_station(VSMP_ADAPTER *, u8 wcid);
+void fast_path_drop_packets_of_wcid(VSMP_ADAPTER *, u8 wcid);
 // Frees the management frames of this PKT_KIND_* that wait for a slot in a ring.
-void fast_path_drop_frame_kind(VSMP_ADAPTER *, u8 kind);
+void fast_path_drop_mgmt_frames(VSMP_ADAPTER *, u8 kind);
 
 // Gives a frame that leaves over a client link its source address: the link's, or that of the repeater client. Returns
 // the packet to send, which may be another one. Null: it was freed.
-NDIS_PACKET *set_link_source_address(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);
+NDIS_PACKET *translate_packet_for_link(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);

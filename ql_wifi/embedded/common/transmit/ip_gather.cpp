@@ -68,7 +68,7 @@ Fragment parse_ip_fragment(const NDIS_PACKET *pkt, u8 wcid)
 
 // --- records. Bottom halves are off ---------------------------------------------------------------------------------
 
-void free_record(VSMP_ADAPTER *pAd, IP_GATHER_RECORD *record)
+void free_datagram_record(VSMP_ADAPTER *pAd, IP_GATHER_RECORD *record)
 {
     while (NDIS_PACKET *pkt = packet_list_take(&record->packets))
         VSMPFreeNdisPacket(pAd, pkt);
@@ -79,16 +79,16 @@ void free_record(VSMP_ADAPTER *pAd, IP_GATHER_RECORD *record)
 
 using Records = ListEach<&IP_GATHER_RECORD::list>;
 
-void free_expired_records(VSMP_ADAPTER *pAd)
+void free_expired_datagram_records(VSMP_ADAPTER *pAd)
 {
     const u32 now = VSMP_GetCurrentSystemTick(nullptr);
     for (ListLink &head : pAd->IpAssembleHead)
         for (IP_GATHER_RECORD &record : Records(&head))
             if (now - record.created > RECORD_TIMEOUT)
-                free_record(pAd, &record);
+                free_datagram_record(pAd, &record);
 }
 
-IP_GATHER_RECORD *find_record(ListLink *head, const Datagram &datagram)
+IP_GATHER_RECORD *find_datagram_record(ListLink *head, const Datagram &datagram)
 {
     for (IP_GATHER_RECORD &record : Records(head))
         if (record.of == datagram)
@@ -96,13 +96,13 @@ IP_GATHER_RECORD *find_record(ListLink *head, const Datagram &datagram)
     return nullptr;
 }
 
-IP_GATHER_RECORD *create_record(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
+IP_GATHER_RECORD *create_datagram_record(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
 {
     u32 num = 0;
     for ([[maybe_unused]] IP_GATHER_RECORD &record : Records(head))
         num++;
     if (num >= RECORDS_MAX)
-        free_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest
+        free_datagram_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest
     auto *record = os_alloc_zeroed<IP_GATHER_RECORD>(pAd);
     if (!record)
         return nullptr;
@@ -115,13 +115,13 @@ IP_GATHER_RECORD *create_record(VSMP_ADAPTER *pAd, ListLink *head, const Fragmen
 
 // At most TX_SWQ_SIZE (512) fragments wait in a queue for the rest of their datagram. Above that the oldest datagram is
 // dropped.
-void drop_oldest_above_limit(VSMP_ADAPTER *pAd, ListLink *head)
+void drop_oldest_datagram_above_limit(VSMP_ADAPTER *pAd, ListLink *head)
 {
     u32 waiting = 0;
     for (const IP_GATHER_RECORD &record : Records(head))
         waiting += record.packets.Number;
     if (waiting > TX_SWQ_SIZE)
-        free_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest
+        free_datagram_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest
 }
 
 } // namespace
@@ -132,15 +132,15 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
 {
     BhOff guard;
     if (pAd->IpAssembleNum)
-        free_expired_records(pAd);
+        free_expired_datagram_records(pAd);
     const Fragment fragment = parse_ip_fragment(pkt, peer->wcid);
     if (!fragment.valid)
         return IP_GATHER_NONE;
 
     ListLink *head = &pAd->IpAssembleHead[que_idx];
-    IP_GATHER_RECORD *record = find_record(head, fragment.of);
+    IP_GATHER_RECORD *record = find_datagram_record(head, fragment.of);
     if (!record && !fragment.offset)
-        record = create_record(pAd, head, fragment);
+        record = create_datagram_record(pAd, head, fragment);
     // The datagram's first fragment was not held: while no datagram waits, short fragments leave by the fast path. This
     // one is short, too, and leaves alone.
     if (!record && packet_marks(pkt).fragments < 2)
@@ -152,18 +152,18 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
     packet_list_add_tail(&record->packets, pkt);
     record->len += fragment.len;
     if (fragment.more) {
-        drop_oldest_above_limit(pAd, head);
+        drop_oldest_datagram_above_limit(pAd, head);
         return IP_GATHER_TAKEN;
     }
 
     // Judged by length, not by number: a router on the way may have cut some fragments once more.
     const bool whole = record->len == fragment.offset + fragment.len;
     const bool queued = whole && vsmp_enq_req(pAd, nullptr, que_idx, peer, FALSE, &record->packets);
-    free_record(pAd, record); // frees what was not queued, too
+    free_datagram_record(pAd, record); // frees what was not queued, too
     return queued ? IP_GATHER_TAKEN : IP_GATHER_DROPPED;
 }
 
-void ip_gather_flush(VSMP_ADAPTER *pAd, u8 wcid)
+void ip_gather_free_fragments(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (!pAd->IpAssembleNum)
         return;
@@ -171,5 +171,5 @@ void ip_gather_flush(VSMP_ADAPTER *pAd, u8 wcid)
     for (ListLink &head : pAd->IpAssembleHead)
         for (IP_GATHER_RECORD &record : Records(&head))
             if (wcid == WCID_NONE || record.of.wcid == wcid)
-                free_record(pAd, &record);
+                free_datagram_record(pAd, &record);
 }

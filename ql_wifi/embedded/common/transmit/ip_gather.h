@@ -14,4 +14,4 @@ enum : int {
     IP_GATHER_NONE = 2, // no fragment: the packet is still the caller's
 };
 int vsmp_IpAssembleHandle(VSMP_ADAPTER *, TR_ENTRY *, NDIS_PACKET *, u8 que_idx);
-void ip_gather_flush(VSMP_ADAPTER *, u8 wcid); // frees what is held for a station; WCID_NONE: for all
+void ip_gather_free_fragments(VSMP_ADAPTER *, u8 wcid); // frees what is held for a station; WCID_NONE: for all

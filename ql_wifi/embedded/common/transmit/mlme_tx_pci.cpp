@@ -45,7 +45,7 @@ u32 min_frame_len(const FrameHeader &header)
 
 // The entry to send with over a client link: the link's own, or the repeater client's. All have the root access point's
 // address, so a look-up by address finds any of them.
-MAC_TABLE_ENTRY *find_link_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
+MAC_TABLE_ENTRY *find_sending_link_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
 {
     if (client_idx != CLI_IDX_NONE && pAd->pRepeaterCliPool) {
         const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[client_idx];
@@ -74,7 +74,7 @@ WDEV *find_sender_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, con
 
 // True: an answer or a farewell comes from another BSS than the one that has the station's entry. It is then sent as to
 // a stranger, because the station listens to the BSS that it spoke to. By its entry it may doze elsewhere.
-bool comes_from_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
+bool is_sent_by_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool is_deauth_or_disassoc = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(is_deauth_or_disassoc || is_response_frame(header)))
@@ -139,7 +139,7 @@ bool find_receiver_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const F
 }
 
 // Replaces a CCK rate of an interface on 5 GHz, where there is no CCK, by the lowest OFDM rate.
-void correct_mgmt_rate(WDEV *wdev)
+void replace_cck_mgmt_rate_on_5g(WDEV *wdev)
 {
     TX_RATE_WORD &rate = wdev->MgmtTxRate;
     if (is_5g_channel(wdev->channel) && rate.MODE == MODE_CCK) {
@@ -170,7 +170,7 @@ void set_sequence_number(VSMP_ADAPTER *pAd, FrameHeader *header)
     pAd->mgmt_seq = (pAd->mgmt_seq + 1) & 0xFFF;
 }
 
-u8 header_len(const FrameHeader *header, u32 frame_len, const MgmtTxPath &road)
+u8 mgmt_header_len(const FrameHeader *header, u32 frame_len, const MgmtTxPath &road)
 {
     if (header->type() == FRAME_TYPE_MGMT)
         return header->fc1 & FC1_ORDER ? 28 : 24;
@@ -207,8 +207,8 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, header->addr1);
     const bool on_link = entry && is_root_ap(entry);
     if (on_link)
-        entry = find_link_entry(pAd, entry, packet_marks(pPacket).apcli_idx);
-    if (comes_from_another_bss(pAd, entry, *header))
+        entry = find_sending_link_entry(pAd, entry, packet_marks(pPacket).apcli_idx);
+    if (is_sent_by_another_bss(pAd, entry, *header))
         entry = nullptr;
     WDEV *wdev = find_sender_interface(pAd, entry, *header);
     u8 wcid;
@@ -220,7 +220,7 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
         packet_marks(pPacket).wcid = wcid; // the firmware keeps the station's record until this frame is sent
 
-    correct_mgmt_rate(wdev);
+    replace_cck_mgmt_rate_on_5g(wdev);
     set_duration(pAd, header, rate_index(wdev->MgmtTxRate), frame_len, road);
     if (header->type() != FRAME_TYPE_CTRL) {
         if (!road.is_on_data_ring)
@@ -240,7 +240,7 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     info.type = header->type();
     info.sub_type = header->subtype();
     info.length = frame_len;
-    info.hdr_len = header_len(header, frame_len, road);
+    info.hdr_len = mgmt_header_len(header, frame_len, road);
     info.tid = header->fc0 == FC_BAR ? header->bar_tid() : 0;
     info.preamble = 1;
     info.auto_rate = on_link && header->is_null();

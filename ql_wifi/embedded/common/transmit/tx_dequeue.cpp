@@ -44,24 +44,24 @@ u8 select_frame_type(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
     return marks.fragments < 2 || agreements >> marks.user_priority & 1 ? TX_UNICAST_FRAME : TX_FRAGMENT_FRAME;
 }
 
-u8 ring_of(VSMP_ADAPTER *pAd, const WDEV *wdev) { return wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0); }
+u8 tx_ring_of(VSMP_ADAPTER *pAd, const WDEV *wdev) { return wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0); }
 
 // Reclaims what the chip has returned, if there seems to be no slot or no token for each fragment. Returns
 // CT_BLOCK_RING_FULL or CT_BLOCK_NO_TOKEN if that isn't enough, or 0.
 u8 reclaim_slots_and_tokens(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
-    const u8 ring = ring_of(pAd, wdev);
+    const u8 ring = tx_ring_of(pAd, wdev);
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!has_tx_tokens(ctrl) || (wdev && is_tx_paused_by_channel_switch(pAd, wdev)))
         return 0; // CutThroughPktTx() refuses the frame, and frees it
     const u32 slots = fragments + RESERVED_SLOTS;
     if (tx_ring_free_slots(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    if (tx_tokens_left(ctrl) <= fragments)
+    if (tx_tokens_above_low_mark(ctrl) <= fragments)
         RxRing1DoneInterruptHandle(pAd);
     if (tx_ring_free_slots(pAd, ring) < slots)
         return CT_BLOCK_RING_FULL;
-    return tx_tokens_left(ctrl) <= fragments ? u8(CT_BLOCK_NO_TOKEN) : u8(0);
+    return tx_tokens_above_low_mark(ctrl) <= fragments ? u8(CT_BLOCK_NO_TOKEN) : u8(0);
 }
 
 void stop_dequeue_of_queue(DEQ_INFO *deq)
@@ -150,7 +150,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
 
     const u8 type = select_frame_type(pAd, peer, queue.head), fragments = packet_marks(queue.head).fragments;
     if (const u8 lacks = reclaim_slots_and_tokens(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
-        const u8 ring = ring_of(pAd, peer.wdev);
+        const u8 ring = tx_ring_of(pAd, peer.wdev);
         if (peer.wdev) // until there is room again
             cut_through_tx_flow_block(pAd->PktTokenCtrl, peer.wdev->if_dev, lacks, TRUE, ring);
         pAd->DeqNoTxDesc++;

@@ -15,7 +15,7 @@ constexpr u32 HEADER_LEN = 24, QOS_CONTROL_LEN = 2;
 
 bool is_group_frame(const TX_BLK *pTxBlk) { return pTxBlk->TR_Entry->EntryType == ENTRY_CAT_MCAST; }
 
-void set_tx_blk_flag(TX_BLK *pTxBlk, u32 flag, bool on)
+void set_tx_blk_flag_if(TX_BLK *pTxBlk, u32 flag, bool on)
 {
     if (on)
         pTxBlk->blk_flags |= flag;
@@ -30,7 +30,7 @@ void fill_group_tx_info(TX_BLK *pTxBlk, const PacketMarks &marks)
     pTxBlk->pTxRate = is_broadcast(pTxBlk->pSrcBufHeader) ? &bss.BcTransmit : &bss.McTransmit;
     pTxBlk->blk_flags &= ~(TXBLK_F_NEED_ACK | TXBLK_F_QOS | TXBLK_F_CAN_FRAG);
     pTxBlk->blk_flags |= TXBLK_F_FIXED_RATE;
-    set_tx_blk_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
+    set_tx_blk_flag_if(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
 }
 
 // The rate of ARP, DHCP and EAPOL frames, which also have to reach a station far away: 1 Mbit/s where management frames
@@ -53,21 +53,21 @@ void fill_station_tx_info(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketMarks &
             pAd->CommonCfg.bAggregationCapable)
             pTxBlk->blk_flags &= ~TXBLK_F_QOS;
     }
-    set_tx_blk_flag(pTxBlk, TXBLK_F_PIGGYBACK,
-                    pTxBlk->pTxRate->MODE < MODE_HTMIX && entry->CapFlags & STA_CAP_PIGGYBACK);
-    set_tx_blk_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
-    set_tx_blk_flag(pTxBlk, TXBLK_F_EOSP, marks.eosp);
+    set_tx_blk_flag_if(pTxBlk, TXBLK_F_PIGGYBACK,
+                       pTxBlk->pTxRate->MODE < MODE_HTMIX && entry->CapFlags & STA_CAP_PIGGYBACK);
+    set_tx_blk_flag_if(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
+    set_tx_blk_flag_if(pTxBlk, TXBLK_F_EOSP, marks.eosp);
 }
 
 // --- the header -----------------------------------------------------------------------------------------------------
 
-void set_addresses(const TX_BLK *pTxBlk, FrameHeader *header)
+void write_header_addresses(const TX_BLK *pTxBlk, FrameHeader *header)
 {
     const u8 *dest = pTxBlk->pSrcBufHeader, *source = dest + ADDR_LEN;
     const bool to_root = pTxBlk->blk_flags & TXBLK_F_APCLI_PEER;
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
     os_move_mem(header->addr1, is_group_frame(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
-    // Toward the root access point the source is the link's own address already: set_link_source_address() wrote it.
+    // Toward the root access point the source is the link's own address already: translate_packet_for_link() wrote it.
     os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN);
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }
@@ -111,7 +111,7 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->wdev_idx = marks.wdev_idx;
     pTxBlk->UserPriority = marks.user_priority;
     pTxBlk->pMbss = nullptr;
-    set_tx_blk_flag(pTxBlk, TXBLK_F_NO_ENCRYPT, marks.clear_frame);
+    set_tx_blk_flag_if(pTxBlk, TXBLK_F_NO_ENCRYPT, marks.clear_frame);
     if (is_group_frame(pTxBlk)) {
         fill_group_tx_info(pTxBlk, marks);
         return TRUE;
@@ -121,9 +121,10 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->pTxRate = &entry->HTPhyMode;
     pTxBlk->pMbss = entry->pMbss;
     constexpr u8 normal_ack = 0;
-    set_tx_blk_flag(pTxBlk, TXBLK_F_NEED_ACK, wlan_config_get_ack_policy(pTxBlk->wdev, pTxBlk->QueIdx) == normal_ack);
+    set_tx_blk_flag_if(pTxBlk, TXBLK_F_NEED_ACK,
+                       wlan_config_get_ack_policy(pTxBlk->wdev, pTxBlk->QueIdx) == normal_ack);
     if (is_root_ap(entry)) {
-        pTxBlk->cur_pkt = set_link_source_address(pAd, entry, pkt);
+        pTxBlk->cur_pkt = translate_packet_for_link(pAd, entry, pkt);
         if (!pTxBlk->cur_pkt)
             return FALSE;
         pTxBlk->pSrcBufHeader = pTxBlk->cur_pkt->data;
@@ -134,8 +135,8 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         VSMPFreeNdisPacket(pAd, pkt);
         return FALSE;
     }
-    set_tx_blk_flag(pTxBlk, TXBLK_F_QOS,
-                    flags_any(&pAd->OpStatusFlags, OP_STATUS_WMM) && entry->CapFlags & STA_CAP_WMM);
+    set_tx_blk_flag_if(pTxBlk, TXBLK_F_QOS,
+                       flags_any(&pAd->OpStatusFlags, OP_STATUS_WMM) && entry->CapFlags & STA_CAP_WMM);
     if (pTxBlk->TxFrameType == TX_UNICAST_FRAME)
         fill_station_tx_info(pAd, pTxBlk, marks);
     else
@@ -174,7 +175,7 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->wifi_hdr = start;
     header->fc0 = qos ? FC_QOS_DATA : FC_DATA;
     header->duration = 0;
-    set_addresses(pTxBlk, header);
+    write_header_addresses(pTxBlk, header);
     if (pTxBlk->blk_flags & TXBLK_F_MORE_DATA)
         header->fc1 |= FC1_MORE_DATA;
     if (!(pTxBlk->blk_cipher & CIPHER_NONE))

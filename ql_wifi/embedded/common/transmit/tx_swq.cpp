@@ -9,7 +9,7 @@
 
 #include <optional>
 
-static u32 free_order_places(const TX_SWQ &ring)
+static u32 count_free_tx_order_slots(const TX_SWQ &ring)
 {
     if (ring.swq[ring.EnqIdx])
         return 0;
@@ -52,7 +52,7 @@ static int enqueue_packets(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 q
         enqueue_packet(pAd, ring, peer, qidx, pkt);
         taken = TRUE;
     }
-    if (!list || free_order_places(ring) < list->Number)
+    if (!list || count_free_tx_order_slots(ring) < list->Number)
         return taken;
     while (list->head) {
         if (!can_enqueue_packet(ring, peer))
@@ -102,9 +102,9 @@ int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
         LOG(LOG_TX, LOG_ERROR, "%s():Invalid WCID[%d]\n", __func__, wcid);
         return FALSE;
     }
-    ip_gather_flush(pAd, wcid);
+    ip_gather_free_fragments(pAd, wcid);
     if (!all)
-        fast_path_drop_station(pAd, wcid);
+        fast_path_drop_packets_of_wcid(pAd, wcid);
     for (u32 i = all ? 0 : wcid; i < (all ? MAX_LEN_OF_TR_TABLE : wcid + 1u); i++)
         if (pAd->MacTab.tr_entry[i].EntryType != ENTRY_TYPE_FREE)
             free_station_packets(pAd, pAd->MacTab.tr_entry[i]);
@@ -118,7 +118,7 @@ static void dump_tx_order(const TX_SWQ &ring, u8 qidx)
     LOG(LOG_TX, LOG_OFF, "\nDump TxSwQ[%d]: DeqIdx=%d, EnqIdx=%d, %s\n", qidx, ring.DeqIdx, ring.EnqIdx,
         ring.swq[ring.DeqIdx] ? "HasEntry" : "Empty");
     u32 at = ring.DeqIdx;
-    for (u32 left = TX_SWQ_SIZE - free_order_places(ring); left; left--, at = (at + 1) % TX_SWQ_SIZE)
+    for (u32 left = TX_SWQ_SIZE - count_free_tx_order_slots(ring); left; left--, at = (at + 1) % TX_SWQ_SIZE)
         LOG_PIECE(LOG_TX, LOG_OFF, " %d ", ring.swq[at]);
     LOG(LOG_TX, LOG_OFF, "\n");
 }

@@ -71,12 +71,12 @@ static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTR
     return true;
 }
 
-bool send_marked_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketSource from)
+bool send_packet_to_known_wcid(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketSource from)
 {
     return send_on_tx_path(pAd, wdev, pkt, from);
 }
 
-static inline bool find_receiver_if_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
 {
     constexpr u32 asked = fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_HALT_IN_PROGRESS;
     return flags_of(&pAd->Flags, asked) == fVSMP_ADAPTER_MLME_INITIALIZED && !IsStopingPdma(&pAd->SerCurStat) &&
@@ -85,10 +85,10 @@ static inline bool find_receiver_if_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_
 }
 
 // True: the caller has to run dequeue_all_tx_queues().
-[[gnu::always_inline]] static inline bool check_and_send_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+[[gnu::always_inline]] static inline bool send_or_free_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     u8 wcid = WCID_UNKNOWN;
-    if (!find_receiver_if_allowed(pAd, wdev, pkt, &wcid)) {
+    if (!find_receiver_if_tx_allowed(pAd, wdev, pkt, &wcid)) {
         VSMPFreeNdisPacket(pAd, pkt);
         return true;
     }
@@ -101,7 +101,7 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
 {
     bool queued = false;
     for (NDIS_PACKET *pkt : std::span(packets, count))
-        queued |= check_and_send_packet(pAd, wdev, pkt);
+        queued |= send_or_free_packet(pAd, wdev, pkt);
     if (queued)
         dequeue_all_tx_queues(pAd);
     return 0;
@@ -122,7 +122,7 @@ int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
         hex_dump("bad packet", pkt->data, pkt->len);
     if (too_short || ate_running(pAd))
         VSMPFreeNdisPacket(pAd, pkt);
-    else if (check_and_send_packet(pAd, wdev, pkt))
+    else if (send_or_free_packet(pAd, wdev, pkt))
         dequeue_all_tx_queues(pAd);
     return 0;
 }

@@ -20,7 +20,7 @@ bool needs_software_queue(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // the packet 
 // receiver and interface. True: the caller has to call dequeue_all_tx_queues. A packet from a station is not classified
 // once more.
 enum class PacketSource : u8 { Host, Station };
-bool send_marked_packet(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketSource);
+bool send_packet_to_known_wcid(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketSource);
 
 int VSMPSendPackets(WDEV *, NDIS_PACKET *);
 int wdev_tx_pkts(VSMP_ADAPTER *, NDIS_PACKET **, u32 count, WDEV *);

@@ -21,7 +21,7 @@ struct Burst {
 constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHER_QUEUES_BUSY{8, 0};
 constexpr u8 BEST_EFFORT = 2; // as the requests count
 
-void request_burst(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
+void switch_be_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
 {
     (enable ? enable_tx_burst : disable_tx_burst)(pAd, wdev, BEST_EFFORT, burst.priority, burst.txop);
 }
@@ -36,12 +36,12 @@ void send_burst_request(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 t
 }
 
 // Asks for the client links and the main network that best effort sends no bursts, or withdraws that.
-void request_no_bursts(VSMP_ADAPTER *pAd, bool enable)
+void switch_be_burst_suppression(VSMP_ADAPTER *pAd, bool enable)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (enable ? link.Enable : link.DevCreated) // a link that was disabled meanwhile still withdraws its request
-            request_burst(pAd, &link.wdev, OTHER_QUEUES_BUSY, enable);
-    request_burst(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHER_QUEUES_BUSY, enable);
+            switch_be_tx_burst(pAd, &link.wdev, OTHER_QUEUES_BUSY, enable);
+    switch_be_tx_burst(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHER_QUEUES_BUSY, enable);
 }
 
 // --- interference ---------------------------------------------------------------------------------------------------
@@ -52,7 +52,7 @@ bool has_interference(u32 others, u32 own, u32 tx_share)
     return others >= 41 && others + own >= 91 && tx_share > 90 && own >= 16;
 }
 
-const char *find_interference(const MIB_SECOND_BUCKET &second, u32 band)
+const char *describe_interference(const MIB_SECOND_BUCKET &second, u32 band)
 {
     const auto percent = [](u32 us) { return us / 10000; };
     const u32 tx = second.MyTxAirtime[band], own = tx + second.MyRxAirtime[band];
@@ -101,7 +101,7 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     pAd->WmmTrafficCount = 0;
     if (others_wait != allowed)
         return;
-    request_no_bursts(pAd, others_wait);
+    switch_be_burst_suppression(pAd, others_wait);
     may_fail(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
@@ -117,12 +117,12 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
         bands = HDEV_BAND_NUM;
     }
     for (u32 band = 0; band < bands; band++) {
-        const char *found = find_interference(pAd->OneSecMibBucket, band);
+        const char *found = describe_interference(pAd->OneSecMibBucket, band);
         u16 &filed = pAd->InterferenceTxop[band];
         if ((found != nullptr) == (filed != 0))
             continue;
         LOG(LOG_SEC, LOG_TRACE, found ? found : "NO CCI /ACI detected !!!!! Apply TxOP=0 \n");
-        request_burst(pAd, first_interface_on_band(pAd, band), INTERFERENCE, found != nullptr);
+        switch_be_tx_burst(pAd, first_interface_on_band(pAd, band), INTERFERENCE, found != nullptr);
         filed = found ? INTERFERENCE.txop : u16(0);
     }
 }
@@ -136,7 +136,7 @@ void Mumimo_scenario_maintain(VSMP_ADAPTER *pAd)
         return;
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev)
-            request_burst(pAd, wdev, MU_MIMO, share);
+            switch_be_tx_burst(pAd, wdev, MU_MIMO, share);
     pAd->MuMimoTxop = share ? MU_MIMO.txop : u16(0);
 }
 

@@ -258,35 +258,35 @@ struct POWERS {
     const BIG_INTEGER *modulus;
 };
 
-void multiply(POWERS *p, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *result)
+void montgomery_multiply(POWERS *p, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *result)
 {
     BigInteger_Mul(a, b, &p->product);
     BigInteger_Montgomery_Reduction(p->product, *p->modulus, result);
 }
 
 // Raises the power by the exponent's next four bits.
-void raise_by_digit(POWERS *p, u32 digit)
+void apply_exponent_digit(POWERS *p, u32 digit)
 {
     for (u32 bit = 0; bit < 4; bit++) {
         BigInteger_Square(p->power, &p->product);
         BigInteger_Montgomery_Reduction(p->product, *p->modulus, &p->power);
     }
     if (digit)
-        multiply(p, p->power, p->of_base[digit], &p->power);
+        montgomery_multiply(p, p->power, p->of_base[digit], &p->power);
 }
 
-void raise(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER &exponent, BIG_INTEGER *result)
+void compute_modular_power(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER &exponent, BIG_INTEGER *result)
 {
     BIG_INTEGER square_of_r;
     BigInteger_Bin2BI(kSquareOfR, &square_of_r);
-    multiply(p, base, square_of_r, &p->of_base[1]);
+    montgomery_multiply(p, base, square_of_r, &p->of_base[1]);
     for (u32 i = 2; i < 16; i++)
-        multiply(p, p->of_base[i - 1], p->of_base[1], &p->of_base[i]);
+        montgomery_multiply(p, p->of_base[i - 1], p->of_base[1], &p->of_base[i]);
     BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // 1 in Montgomery form
     for (u32 nth = exponent.IntegerLength; nth > 0; nth--) {
         const u8 byte = BigInteger_GetByteValue(exponent, nth);
-        raise_by_digit(p, byte >> 4);
-        raise_by_digit(p, byte & 0xF);
+        apply_exponent_digit(p, byte >> 4);
+        apply_exponent_digit(p, byte & 0xF);
     }
     BigInteger_Montgomery_Reduction(p->power, *p->modulus, result);
 }
@@ -315,7 +315,7 @@ int BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, con
         return FALSE;
     }
     powers->modulus = &modulus;
-    raise(powers, base, exponent, result);
+    compute_modular_power(powers, base, exponent, result);
     os_zero_mem(powers, sizeof *powers);
     os_free_mem(powers);
     return TRUE;

@@ -32,7 +32,7 @@ static WSC_CTRL *find_wsc_record(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx) // nul
 }
 
 template <class Action>
-static void for_each_record(VSMP_ADAPTER *pAd, Action action)
+static void for_each_wsc_record(VSMP_ADAPTER *pAd, Action action)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         action(bss.WscControl);
@@ -46,16 +46,16 @@ void WscAnnounceRegistrar(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         return;
     const WSC_SELECTED own{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
                            .ConfigMethods = wsc->WscConfigMethods};
-    WscShowState(pAd, index_of(*wsc),
-                 announces_daemon_registrar(*wsc) ? &wsc->SelectedByDaemon
-                 : wsc->bWscTrigger               ? &own
-                                                  : nullptr);
+    WscUpdateApElements(pAd, index_of(*wsc),
+                        announces_daemon_registrar(*wsc) ? &wsc->SelectedByDaemon
+                        : wsc->bWscTrigger               ? &own
+                                                         : nullptr);
     UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev, BCN_REASON_IE_CHANGE);
 }
 
 // --- timers ----------------------------------------------------------------------------------------------------------
 // Ends the hold that a link's search for a pushed button has on the link: it may join its own network again.
-static void release_pbc_link_hold(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void allow_link_reconnect(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (!wsc->HasLinkHold)
         return;
@@ -83,15 +83,15 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscStatus = WSC_STATUS_IDLE;
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
-    release_pbc_link_hold(pAd, wsc);
+    allow_link_reconnect(pAd, wsc);
 }
 
-static void unlock(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
+static void unlock_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
 
 namespace {
 
 template <void (*Action)(VSMP_ADAPTER *, WSC_CTRL *)>
-void on_timer(void *, void *context, void *, void *)
+void handle_wsc_timer(void *, void *context, void *, void *)
 {
     WSC_CTRL *wsc = static_cast<WSC_CTRL *>(context);
     if (wsc->pAd)
@@ -108,20 +108,26 @@ struct TIMER_ROW {
     Of owner;
 };
 constexpr TIMER_ROW kTimers[] = {
-    {&WSC_CTRL::EapolTimer, &WSC_CTRL::EapolTimerRunning, vsmp_timer<on_timer<WscEAPOLTimeOutAction>>, Of::EACH},
-    {&WSC_CTRL::Wsc2MinsTimer, &WSC_CTRL::Wsc2MinsTimerRunning, vsmp_timer<on_timer<Wsc2MinsTimeOutAction>>, Of::EACH},
-    {&WSC_CTRL::UPnPMsgTimer, &WSC_CTRL::bUPnPMsgTimerRunning, vsmp_timer<on_timer<WscUPnPMsgTimeOutAction>>, Of::EACH},
-    {&WSC_CTRL::M2DTimer, &WSC_CTRL::M2DTimerRunning, vsmp_timer<on_timer<WscM2DTimeOutAction>>, Of::EACH},
+    {&WSC_CTRL::EapolTimer, &WSC_CTRL::EapolTimerRunning, vsmp_timer<handle_wsc_timer<WscEAPOLTimeOutAction>>,
+     Of::EACH},
+    {&WSC_CTRL::Wsc2MinsTimer, &WSC_CTRL::Wsc2MinsTimerRunning, vsmp_timer<handle_wsc_timer<Wsc2MinsTimeOutAction>>,
+     Of::EACH},
+    {&WSC_CTRL::UPnPMsgTimer, &WSC_CTRL::bUPnPMsgTimerRunning, vsmp_timer<handle_wsc_timer<WscUPnPMsgTimeOutAction>>,
+     Of::EACH},
+    {&WSC_CTRL::M2DTimer, &WSC_CTRL::M2DTimerRunning, vsmp_timer<handle_wsc_timer<WscM2DTimeOutAction>>, Of::EACH},
     {&WSC_CTRL::WscUpdatePortCfgTimer, &WSC_CTRL::WscUpdatePortCfgTimerRunning,
-     vsmp_timer<on_timer<WscUpdatePortCfgTimeout>>, Of::BSS},
-    {&WSC_CTRL::WscSetupLockTimer, &WSC_CTRL::WscSetupLockTimerRunning, vsmp_timer<on_timer<unlock>>, Of::BSS},
-    {&WSC_CTRL::WscPBCTimer, &WSC_CTRL::WscPBCTimerRunning, vsmp_timer<on_timer<WscPBCTimeOutAction>>, Of::LINK},
-    {&WSC_CTRL::WscScanTimer, &WSC_CTRL::WscScanTimerRunning, vsmp_timer<on_timer<WscScanTimeOutAction>>, Of::LINK},
+     vsmp_timer<handle_wsc_timer<WscUpdatePortCfgTimeout>>, Of::BSS},
+    {&WSC_CTRL::WscSetupLockTimer, &WSC_CTRL::WscSetupLockTimerRunning, vsmp_timer<handle_wsc_timer<unlock_wps>>,
+     Of::BSS},
+    {&WSC_CTRL::WscPBCTimer, &WSC_CTRL::WscPBCTimerRunning, vsmp_timer<handle_wsc_timer<WscPBCTimeOutAction>>,
+     Of::LINK},
+    {&WSC_CTRL::WscScanTimer, &WSC_CTRL::WscScanTimerRunning, vsmp_timer<handle_wsc_timer<WscScanTimeOutAction>>,
+     Of::LINK},
     {&WSC_CTRL::WscProfileRetryTimer, &WSC_CTRL::WscProfileRetryTimerRunning,
-     vsmp_timer<on_timer<WscProfileRetryTimeout>>, Of::LINK},
+     vsmp_timer<handle_wsc_timer<WscProfileRetryTimeout>>, Of::LINK},
 };
 
-bool uses_timer(const WSC_CTRL &wsc, const TIMER_ROW &row)
+bool has_wsc_timer(const WSC_CTRL &wsc, const TIMER_ROW &row)
 {
     return row.owner == Of::EACH || (row.owner == Of::LINK) == is_link(wsc);
 }
@@ -140,9 +146,9 @@ void WscStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHIN
         pAd->ApCfg.MBSSID[i].WscControl.EntryIfIdx = u8(i);
     for (u32 i = 0; i < MAX_APCLI_NUM; i++)
         pAd->ApCfg.ApCliTab[i].WscControl.EntryIfIdx = u8(WSC_ENTRY_APCLI | i);
-    for_each_record(pAd, [pAd](WSC_CTRL &wsc) {
+    for_each_wsc_record(pAd, [pAd](WSC_CTRL &wsc) {
         for (const TIMER_ROW &row : kTimers)
-            if (uses_timer(wsc, row)) {
+            if (has_wsc_timer(wsc, row)) {
                 VSMPInitTimer(pAd, &(wsc.*row.timer), row.trampoline, &wsc, FALSE);
                 wsc.*row.running = FALSE;
             }
@@ -209,7 +215,7 @@ static void copy_text(std::span<char> field, const char *text)
     os_format(field, "%s", text);
 }
 
-static void set_device_texts(WSC_CTRL *wsc, u32 apidx)
+static void set_default_device_info(WSC_CTRL *wsc, u32 apidx)
 {
     WSC_DEV_INFO &self = wsc->RegData.SelfInfo;
     char name[sizeof self.DeviceName];
@@ -248,7 +254,7 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
     wsc->WscActionMode = 0;
     os_move_mem(self.Uuid, wsc->Wsc_Uuid_E, sizeof self.Uuid);
     os_move_mem(self.MacAddr, own.if_addr, ADDR_LEN);
-    set_device_texts(wsc, apidx);
+    set_default_device_info(wsc, apidx);
     put(self.AuthTypeFlags, wsc->bEnableWpsV2 ? 0x0021 : 0x003F);
     put(self.EncrTypeFlags, wsc->bEnableWpsV2 ? 0x0009 : 0x000F);
     put(self.AssocState, 0);
@@ -307,7 +313,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     WscApplyPendingSettings(pAd, wsc);
     clear_wps_window(wsc);
     abort_wps_exchange(pAd, wsc);
-    release_pbc_link_hold(pAd, wsc);
+    allow_link_reconnect(pAd, wsc);
     wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;
@@ -330,7 +336,7 @@ static void write_changed_profiles(VSMP_ADAPTER *pAd)
 // A newer message replaces the one that waits. The task has a copy of its own.
 enum : u32 { WAITING, IN_WORK, WSC_ELEMS };
 
-static bool take_waiting_message(VSMP_ADAPTER *pAd)
+static bool take_pending_wsc_message(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->Mlme.Queue.Lock};
     MLME_QUEUE_ELEM *messages = pAd->pWscElem;
@@ -342,16 +348,16 @@ static bool take_waiting_message(VSMP_ADAPTER *pAd)
     return true;
 }
 
-static void handle_pending_work(VSMP_ADAPTER *pAd)
+static void run_wsc_task_once(VSMP_ADAPTER *pAd)
 {
-    if (take_waiting_message(pAd))
+    if (take_pending_wsc_message(pAd))
         WpsSmProcess(pAd, &pAd->pWscElem[IN_WORK]);
     write_changed_profiles(pAd);
 }
 
 static int VsmpWscTask(void *task)
 {
-    run_task_until_stopped(task, handle_pending_work);
+    run_task_until_stopped(task, run_wsc_task_once);
     return 0;
 }
 
@@ -383,11 +389,11 @@ void WscThreadExit(VSMP_ADAPTER *pAd)
         pAd->pWscElem = nullptr;
     }
     os_free_mem(messages);
-    for_each_record(pAd, [pAd](WSC_CTRL &wsc) {
+    for_each_wsc_record(pAd, [pAd](WSC_CTRL &wsc) {
         WscStop(pAd, is_link(wsc), &wsc);
         write_changed_profiles(pAd);
         for (const TIMER_ROW &row : kTimers)
-            if (uses_timer(wsc, row))
+            if (has_wsc_timer(wsc, row))
                 VSMPReleaseTimer(&(wsc.*row.timer), nullptr);
         WscClearPeerList(pAd, &wsc.WscPeerList);
     });

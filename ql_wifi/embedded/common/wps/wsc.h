@@ -20,7 +20,7 @@ void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
 void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // unlocks the BSS: registrars may configure it
 // Writes the protected-setup elements of the BSS's beacons and probe responses. They name the registrar that is ready
 // for a station; null: there is none. The caller then updates the beacon.
-void WscShowState(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
+void WscUpdateApElements(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: not a message of protected setup
 void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run. The caller updates the beacon
 // Applies the settings that the last run brought, if they still wait for their timer (one second). A new run, or a file

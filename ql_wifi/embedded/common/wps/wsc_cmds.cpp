@@ -14,7 +14,7 @@
 // --- values ----------------------------------------------------------------------------------------------------------
 // Accepts a text of exactly one digit, from 0 to Highest.
 template <u8 WSC_CTRL::*Field, char Highest, VALUE_LINE LINE>
-static int set_digit(VSMP_ADAPTER *pAd, char *text)
+static int set_wps_digit_field(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc || text[0] < '0' || text[0] > Highest || text[1])
@@ -25,7 +25,7 @@ static int set_digit(VSMP_ADAPTER *pAd, char *text)
 }
 
 template <auto Field, VALUE_LINE LINE>
-static int set_hex(VSMP_ADAPTER *pAd, char *text)
+static int set_wps_hex_field(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
@@ -290,34 +290,37 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"WscStatus", Set_WscStatus_Proc},
     {"WscSecurityMode",
-     set_digit<&WSC_CTRL::WscSecurityMode, '3',
-               VALUE_LINE("IF(vn%d) Set_WscSecurityMode_Proc::(WscSecurityMode=%d)\n")>,
+     set_wps_digit_field<&WSC_CTRL::WscSecurityMode, '3',
+                         VALUE_LINE("IF(vn%d) Set_WscSecurityMode_Proc::(WscSecurityMode=%d)\n")>,
      CMD_FOR_BSS},
-    {"WscMultiByteCheck", set_digit<&WSC_CTRL::bCheckMultiByte, '1',
-                                    VALUE_LINE("IF(vn%d) Set_AP_WscMultiByteCheck_Proc::(bCheckMultiByte=%d)\n")>},
+    {"WscMultiByteCheck",
+     set_wps_digit_field<&WSC_CTRL::bCheckMultiByte, '1',
+                         VALUE_LINE("IF(vn%d) Set_AP_WscMultiByteCheck_Proc::(bCheckMultiByte=%d)\n")>},
     {"WscVersion", Set_WscVersion_Proc, CMD_FOR_BSS},
     {"WscVersion2", Set_WscVersion2_Proc, CMD_FOR_BSS},
-    {"WscFragment", set_hex<&WSC_CTRL::bWscFragment, VALUE_LINE("Set_WscFragment_Proc::(bool_flag=%d)\n")>,
+    {"WscFragment", set_wps_hex_field<&WSC_CTRL::bWscFragment, VALUE_LINE("Set_WscFragment_Proc::(bool_flag=%d)\n")>,
      CMD_FOR_BSS},
     {"WscFragmentSize",
-     set_value<VALUE_ROW{.field = &WSC_CTRL::WscFragSize,
-                         .mask = 0xFFFF,
-                         .least = 128,
-                         .most = 300,
-                         .line = "Set_WscFragmentSize_Proc::(WscFragSize=%d)\n"}>,
+     run_setting_command<VALUE_ROW{.field = &WSC_CTRL::WscFragSize,
+                                   .mask = 0xFFFF,
+                                   .least = 128,
+                                   .most = 300,
+                                   .line = "Set_WscFragmentSize_Proc::(WscFragSize=%d)\n"}>,
      CMD_FOR_BSS},
-    {"WscExtraTlvTag", set_hex<&WSC_CTRL::ExtraTag, VALUE_LINE("Set_WscExtraTlvTag_Proc::(new_tag=0x%04X)\n")>,
-     CMD_FOR_BSS},
+    {"WscExtraTlvTag",
+     set_wps_hex_field<&WSC_CTRL::ExtraTag, VALUE_LINE("Set_WscExtraTlvTag_Proc::(new_tag=0x%04X)\n")>, CMD_FOR_BSS},
     {"WscExtraTlvType",
-     set_value<VALUE_ROW{.field = &WSC_CTRL::ExtraType, .mask = 0xFF, .line = "Set_WscExtraTlvType_Proc::(type=%d)\n"}>,
+     run_setting_command<VALUE_ROW{
+         .field = &WSC_CTRL::ExtraType, .mask = 0xFF, .line = "Set_WscExtraTlvType_Proc::(type=%d)\n"}>,
      CMD_FOR_BSS},
     {"WscExtraTlvData", Set_WscExtraTlvData_Proc, CMD_FOR_BSS},
     {"WscMaxPinAttack",
-     set_value<VALUE_ROW{
+     run_setting_command<VALUE_ROW{
          .field = &WSC_CTRL::MaxPinAttack, .mask = 0xFF, .line = "Set_WscMaxPinAttack_Proc::(MaxPinAttack=%d)\n"}>,
      CMD_FOR_BSS},
     {"WscSetupLockTime",
-     set_value<VALUE_ROW{.field = &WSC_CTRL::SetupLockTime, .line = "Set_WscSetupLockTime_Proc::(SetupLockTime=%d)\n"}>,
+     run_setting_command<VALUE_ROW{.field = &WSC_CTRL::SetupLockTime,
+                                   .line = "Set_WscSetupLockTime_Proc::(SetupLockTime=%d)\n"}>,
      CMD_FOR_BSS},
     {"WscAutoTriggerDisable", Set_WscAutoTriggerDisable_Proc, CMD_FOR_BSS},
     {"WscUUID_Str", Set_WscUUID_STR_Proc, CMD_FOR_BSS},

@@ -39,7 +39,7 @@ MBSS_ENTRY &bss_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApC
 u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength, SSID_LEN_MAX); }
 
 // Takes a credential of an open network as WPA2-PSK if it has a key, and TKIP or AES: it isn't meant to be open.
-u16 auth_type(const WSC_CREDENTIAL &network)
+u16 effective_auth_type(const WSC_CREDENTIAL &network)
 {
     const bool has_key = network.KeyLength && network.EncrType & ENCR_BOTH;
     return network.AuthType == AUTH_OPEN && has_key ? u16(AUTH_WPA2PSK) : network.AuthType;
@@ -63,11 +63,11 @@ void set_wps_passphrase(WSC_CTRL *wsc, const char *text)
     os_move_mem(wsc->WpaPsk, text, wsc->WpaPskLen);
 }
 
-bool has_valid_key(const WSC_CREDENTIAL &network)
+bool has_required_wpa_key(const WSC_CREDENTIAL &network)
 {
     const bool is_good = network.KeyLength && network.KeyLength <= sizeof network.Key &&
                          is_passphrase(reinterpret_cast<const char *>(network.Key), network.KeyLength);
-    const bool needs_one = auth_type(network) & AUTH_ANY_PSK;
+    const bool needs_one = effective_auth_type(network) & AUTH_ANY_PSK;
     if (needs_one && !is_good)
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
     return is_good || !needs_one;
@@ -123,7 +123,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     const u32 apidx = index_of(*wsc);
     set_bss_ssid(pAd, &bss, network->Ssid, ssid_len(*network));
 
-    u16 auth = auth_type(*network), encr = network->EncrType;
+    u16 auth = effective_auth_type(*network), encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
     if (auth & AUTH_ANY_PSK) {
         if (!(encr & ENCR_BOTH))
@@ -163,7 +163,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     copy_credential_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
 
-    const u16 auth = auth_type(*network);
+    const u16 auth = effective_auth_type(*network);
     u16 encr = network->EncrType;
     LOG(LOG_CLIENT, LOG_TRACE, "AuthType: %d, EncrType: %d\n", auth, encr);
     const bool is_psk = auth == AUTH_WPAPSK || auth == AUTH_WPA2PSK;
@@ -235,8 +235,8 @@ void set_credential_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
         network->KeyIndex = u8(keys.wep_id + 1);
-        network->KeyLength = u16(
-            put_hex({keys.wep.Key, keys.wep.KeyLen}, {reinterpret_cast<char *>(network->Key), sizeof network->Key}));
+        network->KeyLength = u16(write_hex_text({keys.wep.Key, keys.wep.KeyLen},
+                                                {reinterpret_cast<char *>(network->Key), sizeof network->Key}));
     } else if (network->EncrType & ENCR_BOTH) {
         network->KeyLength = u16(std::min(keys.passphrase.size(), sizeof network->Key));
         os_move_mem(network->Key, keys.passphrase.data(), network->KeyLength);
@@ -309,7 +309,7 @@ void WscQueueProfileWrite(VSMP_ADAPTER *pAd, u32 apidx)
     WscWakeTask(pAd);
 }
 
-static bool has_same_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
+static bool bss_matches_credential(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
 {
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
     const WSC_CTRL &wsc = bss.WscControl;
@@ -326,14 +326,14 @@ static bool has_same_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &netwo
 }
 
 // Applies the settings to the BSS. Its restart and the profile are queued, since this may run in a softirq.
-static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void apply_new_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
     constexpr u32 again_after = 1000;
     const u8 idx = index_of(*wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     wsc->WscUpdatePortCfgTimerRunning = FALSE;
-    if (!has_same_settings(bss_of_wsc(pAd, *wsc), network)) {
+    if (!bss_matches_credential(bss_of_wsc(pAd, *wsc), network)) {
         WscWriteConfToPortCfg(pAd, wsc, &network);
         wsc->WscProfile.ApplyProfileIdx &= ~own_credential;
         wsc->NeedsRestart = TRUE;
@@ -369,14 +369,14 @@ static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
         other->WscProfile = wsc->WscProfile;
         other->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
         WscInit(card, FALSE, index_of(*other)); // also updates its beacons
-        take_up(card, other);
+        apply_new_settings(card, other);
     });
 }
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    // Gives the same settings to the other open networks with this SSID. This comes first: take_up() may change the
-    // SSID by which they are found.
+    // Gives the same settings to the other open networks with this SSID. This comes first: apply_new_settings() may
+    // change the SSID by which they are found.
     secure_bsss_with_same_ssid(pAd, wsc);
-    take_up(pAd, wsc);
+    apply_new_settings(pAd, wsc);
 }

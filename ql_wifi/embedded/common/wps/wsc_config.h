@@ -12,7 +12,7 @@ enum : u32 { WSC_PROFILE_FOR_FILE = 0, WSC_PROFILE_OF_LINK = 1, WSC_PROFILE_FOR_
 void WscCreateProfileFromCfg(VSMP_ADAPTER *, u32 mode, WSC_CTRL *, WSC_PROFILE *);
 
 // False: the network needs a passphrase, and the credential has no valid one. No station could join with it.
-bool has_valid_key(const WSC_CREDENTIAL &);
+bool has_required_wpa_key(const WSC_CREDENTIAL &);
 
 // Sets the passphrase that stations get by protected setup. It has to be the one of the current PMK. An invalid one
 // counts as none.

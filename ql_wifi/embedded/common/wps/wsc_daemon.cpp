@@ -40,7 +40,7 @@ constexpr u16 HAS_PEER = 0x100; // the peer's address follows the head
 constexpr u32 SEGMENT_MAX = 225;
 constexpr int EVENT_FLAGS = 0x109;
 
-const u8 *device_address(const VSMP_ADAPTER *pAd, u8 entry_if_idx)
+const u8 *wsc_interface_address(const VSMP_ADAPTER *pAd, u8 entry_if_idx)
 {
     const u32 idx = entry_if_idx & ~WSC_ENTRY_APCLI;
     if (entry_if_idx & WSC_ENTRY_APCLI)
@@ -55,7 +55,7 @@ int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &even
     if (!event.peer)
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "-----> WscSendUPnPMessage\n");
-    const u8 *device = device_address(pAd, entry_if_idx);
+    const u8 *device = wsc_interface_address(pAd, entry_if_idx);
     if (event.type < WSC_OPCODE_UPNP_DATA || event.type > WSC_OPCODE_UPNP_CTRL || !device)
         return FALSE;
 
@@ -106,21 +106,21 @@ static void WscUPnPErrHandle(u32 event_id)
 }
 
 // --- between the daemon's registrar and a station --------------------------------------------------------------------
-static void wait_for_registrar(WSC_CTRL &wsc)
+static void count_m2d_and_arm_timer(WSC_CTRL &wsc)
 {
     wsc.M2DAckBalance++;
     if (wsc.RegistrarID == 0 && !wsc.M2DTimerRunning)
         arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, REGISTRAR_WAIT_MS);
 }
 
-static void relay_to_station(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
+static void relay_message_to_station(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
 {
     const u32 event_id = u32(elem.TimeStamp), registrar_id = u32(elem.TimeStamp >> 32);
     switch (msg_type) {
     case WSC_MSG_M2D:
         LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WscMsg M2D(%d) from UPnP, eventID=0x%x!\n", msg_type,
             event_id);
-        wait_for_registrar(wsc);
+        count_m2d_and_arm_timer(wsc);
         break;
     case WSC_MSG_M2:
         LOG(LOG_CFG, LOG_TRACE, "%s():registrarID=0x%x!\n", "WscEapApProxyAction", registrar_id);
@@ -146,7 +146,7 @@ static void relay_to_station(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 
 }
 
 // Ends exchange and run: the station has its settings. The next station needs a new push of the button, or a new PIN.
-static void end_relayed_exchange(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
+static void finish_relayed_wps(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
 {
     WscSendEapFail(pAd, &wsc, FALSE);
     clear_wps_exchange(&wsc);
@@ -156,8 +156,8 @@ static void end_relayed_exchange(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_
     entry->WscCapable = FALSE;
 }
 
-static void relay_to_daemon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, MAC_TABLE_ENTRY *entry,
-                            WSC_CTRL &wsc)
+static void relay_message_to_daemon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, MAC_TABLE_ENTRY *entry,
+                                    WSC_CTRL &wsc)
 {
     enum : u16 { RELAYED = 1, RELAYED_DONE = 2 };
     const std::span<const u8> message{elem.Msg, elem.MsgLen};
@@ -180,7 +180,7 @@ static void relay_to_daemon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 m
         event.flags = RELAYED_DONE;
         event.registrar_id = wsc.RegistrarID;
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, event, message);
-        end_relayed_exchange(pAd, entry, wsc);
+        finish_relayed_wps(pAd, entry, wsc);
         return;
     case WSC_MSG_WSC_ACK:
         LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WSC_ACK from EAP\n");
@@ -203,9 +203,9 @@ void WscEapApProxyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type, 
         return;
     }
     if (is_from_daemon)
-        relay_to_station(pAd, *elem, msg_type, *wsc);
+        relay_message_to_station(pAd, *elem, msg_type, *wsc);
     else
-        relay_to_daemon(pAd, *elem, msg_type, entry, *wsc);
+        relay_message_to_daemon(pAd, *elem, msg_type, entry, *wsc);
     if (event_id) {
         LOG(LOG_CFG, LOG_TRACE, "Need to send UPnP but bUPnPStatus is false!MsgType=%d, regID=0x%x!\n", msg_type,
             event_id);
@@ -223,7 +223,7 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "UPnPMsgTimer Pending......\n");
         return;
     }
-    build_and_send(pAd, wsc, BuildMessageNACK, [&](std::span<const u8> message) {
+    build_and_send_wps_message(pAd, wsc, BuildMessageNACK, [&](std::span<const u8> message) {
         WscSendUPnPMessage(pAd, wsc->EntryIfIdx, {.type = WSC_OPCODE_UPNP_DATA, .peer = pAd->CurrentAddress}, message);
     });
     end_daemon_exchange(wsc);

@@ -27,7 +27,7 @@ struct REWRITE {
     bool too_long;
 };
 
-void put(REWRITE &w, const char *text, u32 len)
+void append_profile_text(REWRITE &w, const char *text, u32 len)
 {
     if (len >= PROFILE_TEXT_SIZE - w.len) {
         w.too_long = true;
@@ -36,7 +36,7 @@ void put(REWRITE &w, const char *text, u32 len)
     os_move_mem(w.out + w.len, text, len);
     w.len += len;
 }
-void put(REWRITE &w, const char *text) { put(w, text, u32(std::strlen(text))); }
+void append_profile_text(REWRITE &w, const char *text) { append_profile_text(w, text, u32(std::strlen(text))); }
 
 // --- what a BSS has now ----------------------------------------------------------------------------------------------
 struct VALUE {
@@ -92,7 +92,7 @@ VALUE wep_key(const REWRITE &w, u32 i)
     const SEC_WEP_KEY &key = configured_wep_key(sec(w, i), key_idx);
     VALUE v;
     os_zero_mem(&v, sizeof v);
-    put_hex({key.Key, key.KeyLen}, {v.text, PASSPHRASE_LEN_MAX});
+    write_hex_text({key.Key, key.KeyLen}, {v.text, PASSPHRASE_LEN_MAX});
     return v;
 }
 
@@ -152,26 +152,26 @@ bool can_write_as_lines(const REWRITE &w, const DAT_KEY &row)
     return row.value != ssid || !std::strchr(ssid(w, 0).text, ';');
 }
 
-void write_list(REWRITE &w, const DAT_KEY &row)
+void append_value_list(REWRITE &w, const DAT_KEY &row)
 {
     u32 num = w.num;
     while (row.flags & NAMED_ONLY && num > 0 && w.bss[num - 1].SsidLen == 0)
         num--;
-    put(w, row.key);
-    put(w, "=");
+    append_profile_text(w, row.key);
+    append_profile_text(w, "=");
     for (u32 i = 0; i < num; i++) {
-        put(w, i ? ";" : "");
-        put(w, row.value(w, i).text);
+        append_profile_text(w, i ? ";" : "");
+        append_profile_text(w, row.value(w, i).text);
     }
-    put(w, "\n");
+    append_profile_text(w, "\n");
 }
 
-void write_line(REWRITE &w, const DAT_KEY &row, u32 number)
+void append_numbered_line(REWRITE &w, const DAT_KEY &row, u32 number)
 {
-    put(w, row.key);
-    put(w, KEY_NAME("%d=", number));
-    put(w, row.value(w, number - 1).text);
-    put(w, "\n");
+    append_profile_text(w, row.key);
+    append_profile_text(w, KEY_NAME("%d=", number));
+    append_profile_text(w, row.value(w, number - 1).text);
+    append_profile_text(w, "\n");
 }
 
 // The number behind the key of this line: "SSID2=" has 2. 0: the key without a number, for a list. Above w.num: another
@@ -190,20 +190,20 @@ u32 bss_number_of_line(const REWRITE &w, const DAT_KEY &row, const char *line)
 }
 
 // Writes the profile's text with new values in the key's lines, and adds missing lines at the end.
-void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
+void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
 {
     const bool as_list = can_write_as_list(w, row), as_line = can_write_as_lines(w, row);
     u32 seen = 0; // bit 0: the list. Bit n: the line with number n
     w.len = 0;
-    put(w, text, u32(keys_from - text));
-    put(w, keys_from > text && keys_from[-1] != '\n' ? "\n" : "");
+    append_profile_text(w, text, u32(keys_from - text));
+    append_profile_text(w, keys_from > text && keys_from[-1] != '\n' ? "\n" : "");
     for (const char *line = keys_from; *line;) {
         const u32 len = u32(std::strcspn(line, "\n")), number = bss_number_of_line(w, row, line);
         if (number > w.num) {
-            put(w, line, len);
-            put(w, "\n");
+            append_profile_text(w, line, len);
+            append_profile_text(w, "\n");
         } else if (number ? as_line : as_list) {
-            number ? write_line(w, row, number) : write_list(w, row);
+            number ? append_numbered_line(w, row, number) : append_value_list(w, row);
             seen |= 1u << number;
         }
         line += len + (line[len] == '\n');
@@ -212,10 +212,10 @@ void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *k
         return;
     const bool by_lines = as_line && (!as_list || seen > 1);
     if (!by_lines && !(seen & 1))
-        write_list(w, row);
+        append_value_list(w, row);
     for (u32 number = 1; by_lines && number <= w.num; number++)
         if (!(seen >> number & 1))
-            write_line(w, row, number);
+            append_numbered_line(w, row, number);
 }
 
 // --- a link ----------------------------------------------------------------------------------------------------------
@@ -225,7 +225,7 @@ struct LINK_KEY {
     const char *none; // for places in front of them that have no value
 };
 
-bool replace_line(const char *key, const char *value, char *text, char *old)
+bool replace_profile_line(const char *key, const char *value, char *text, char *old)
 {
     while (VSMPGetKeyParameter(key, old, PROFILE_VALUE_SIZE, text, KEEP_SPACES)) {
         if (std::strcmp(old, value) == 0)
@@ -235,23 +235,23 @@ bool replace_line(const char *key, const char *value, char *text, char *old)
     return VSMPAddKeyParameter(key, value, PROFILE_VALUE_SIZE, text);
 }
 
-bool rewrite_list(const LINK_KEY &row, char *text, char *room)
+bool rewrite_link_key(const LINK_KEY &row, char *text, char *room)
 {
     char *old[MAX_MBSSID_NUM];
     const bool found = VSMPGetKeyParameter(row.key, room, PROFILE_VALUE_SIZE, text, KEEP_SPACES);
     const u32 num = found ? std::min(split_tokens(room, ";", old), MAX_MBSSID_NUM) : 0;
     REWRITE list{.out = room + PROFILE_VALUE_SIZE};
     for (u32 i = 0; i < num || row.places >> i; i++) {
-        put(list, i ? ";" : "");
-        put(list, row.places >> i & 1 ? row.value : i < num ? old[i] : row.none);
+        append_profile_text(list, i ? ";" : "");
+        append_profile_text(list, row.places >> i & 1 ? row.value : i < num ? old[i] : row.none);
     }
     list.out[list.len] = 0;
-    return !list.len || replace_line(row.key, list.out, text, room);
+    return !list.len || replace_profile_line(row.key, list.out, text, room);
 }
 
 // Writes a link's settings into the lists of all links. The profile's BSSID and channel may be those of the last access
 // point, and a link searches on its band's channel only: so both are replaced.
-bool rewrite_link(const REWRITE &w, char *text, char *room)
+bool rewrite_link_settings(const REWRITE &w, char *text, char *room)
 {
     const VALUE channel = format_value("%d", w.link->wdev.channel),
                 first_channel = format_value("%d", w.bss[0].wdev.channel);
@@ -269,12 +269,12 @@ bool rewrite_link(const REWRITE &w, char *text, char *room)
         {"ApCliEncrypType", key_cipher.text, place, " "},
     };
     const KEY_NAME passphrase_key(w.changed ? "ApCliWPAPSK%d" : "ApCliWPAPSK", w.changed);
-    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
-           replace_line(passphrase_key, sec(w, 0).PSK, text, room);
+    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_link_key(row, text, room); }) &&
+           replace_profile_line(passphrase_key, sec(w, 0).PSK, text, room);
 }
 
 // --- the file --------------------------------------------------------------------------------------------------------
-const char *find_first_key(const char *text)
+const char *find_first_profile_key(const char *text)
 {
     const char *marker = VSMPFindSection(text);
     const char *end = marker ? std::strchr(marker, '\n') : nullptr;
@@ -306,7 +306,7 @@ bool can_store_settings(const REWRITE &w)
     return !w.link || can_store_ssids(w);
 }
 
-void read_key_types(REWRITE &w, u8 key_idx, const char *text)
+void read_wep_key_types(REWRITE &w, u8 key_idx, const char *text)
 {
     char value[2 * MAX_MBSSID_NUM];
     std::fill_n(w.key_type, MAX_MBSSID_NUM, '0');
@@ -320,10 +320,10 @@ void read_key_types(REWRITE &w, u8 key_idx, const char *text)
     }
 }
 
-bool rewrite(REWRITE &w, char *text, char *other)
+bool rewrite_profile_text(REWRITE &w, char *text, char *other)
 {
     if (w.link)
-        return rewrite_link(w, text, other);
+        return rewrite_link_settings(w, text, other);
     const auto apply = [&](std::span<const DAT_KEY> rows) {
         for (const DAT_KEY &row : rows) {
             if (row.value == ssid && !can_store_ssids(w)) {
@@ -332,7 +332,7 @@ bool rewrite(REWRITE &w, char *text, char *other)
                 continue;
             }
             w.out = other;
-            rewrite_key(w, row, text, find_first_key(text));
+            rewrite_profile_key(w, row, text, find_first_profile_key(text));
             if (w.too_long)
                 return false;
             other[w.len] = 0;
@@ -346,7 +346,7 @@ bool rewrite(REWRITE &w, char *text, char *other)
         return false;
     if (!(configured_cipher(its) & CIPHER_WEP) || !configured_wep_key(its, key_idx).KeyLen)
         return true;
-    read_key_types(w, key_idx, text);
+    read_wep_key_types(w, key_idx, text);
     return apply(kWepKeys[key_idx]);
 }
 
@@ -358,7 +358,8 @@ const PROFILE_SOURCE *find_profile_of_bss(const VSMP_ADAPTER *pAd, u32 bss)
     return nullptr;
 }
 
-void write_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
+void write_profile_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed,
+                            const APCLI_ENTRY *link = nullptr)
 {
     REWRITE w{.link = link,
               .bss = &pAd->ApCfg.MBSSID[source.first_bss],
@@ -378,7 +379,7 @@ void write_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
     if (!can_store_settings(w))
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");
-    else if (!is_whole || !rewrite(w, text, other))
+    else if (!is_whole || !rewrite_profile_text(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
     else if (write_profile(source.path, text) != STATUS_OK)
         write_profile(source.path, old); // better than a part of the new text
@@ -388,7 +389,7 @@ void write_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed
 void write_link_settings(VSMP_ADAPTER *pAd, u32 idx)
 {
     const bool by_band = pAd->ProfileSource[1].path;
-    write_settings(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &pAd->ApCfg.ApCliTab[idx]);
+    write_profile_settings(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &pAd->ApCfg.ApCliTab[idx]);
 }
 
 } // namespace
@@ -414,6 +415,6 @@ void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
     if (is_link)
         write_link_settings(pAd, bss - WSC_PROFILE_FIRST_LINK);
     else
-        write_settings(pAd, *source, bss - source->first_bss);
+        write_profile_settings(pAd, *source, bss - source->first_bss);
     LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile\n");
 }

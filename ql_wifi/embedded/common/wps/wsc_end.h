@@ -2,7 +2,7 @@
 // message arrives (wsc_exchange.cpp, wsc_roles.cpp), and by these functions, which use those below:
 // - WscStop (wsc.h): the owner or the daemon stops a run, and the exchange in it
 // - WscTimeOutProcess (wsc_timeout.h): the peer of an exchange has fallen silent
-// - end_relayed_exchange (wsc_daemon.cpp): a station has its settings from the daemon's registrar
+// - finish_relayed_wps (wsc_daemon.cpp): a station has its settings from the daemon's registrar
 #pragma once
 
 #include "ql_wifi/records/wsc.h"

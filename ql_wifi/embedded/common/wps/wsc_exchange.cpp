@@ -30,21 +30,21 @@ struct RECEIVED_MESSAGE {
 // False: the message was ignored, and gives the peer no more time to answer.
 using MESSAGE_HANDLER = bool (*)(VSMP_ADAPTER *, const RECEIVED_MESSAGE &);
 
-void handle_as_enrollee(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, u8 msg_type)
+void handle_message_as_enrollee(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, u8 msg_type)
 {
     in.wsc->WscActionMode = WSC_ENROLLEE;
     in.wsc->WscUseUPnP = in.from_daemon;
     WscEapEnrolleeAction(pAd, in.elem, msg_type, in.entry, in.wsc);
 }
 
-void handle_as_registrar(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void handle_message_as_registrar(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     in.wsc->WscActionMode = WSC_REGISTRAR;
     if (in.entry)
         WscEapRegistrarAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-void relay_as_proxy(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void relay_message_as_proxy(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     in.wsc->WscActionMode = WSC_PROXY;
     WscEapApProxyAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
@@ -64,7 +64,7 @@ bool has_own_nonce(const RECEIVED_MESSAGE &in, bool as_that_registrar)
 }
 
 // Notes that a station has sent its identity in this exchange. False: it has done so before, and the frame is ignored.
-bool accept_identity(const RECEIVED_MESSAGE &in)
+bool accept_first_identity(const RECEIVED_MESSAGE &in)
 {
     if (!is_station(in.entry))
         return true;
@@ -87,13 +87,13 @@ void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 bool handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     const u32 roles = in.wsc->WscConfMode;
-    if (!accept_identity(in) ||
+    if (!accept_first_identity(in) ||
         is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
         !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
         return true;
     if (is_station(in.entry))
         WscDelWPARetryTimer(in.entry);
-    handle_as_enrollee(pAd, in, WSC_MSG_EAP_RSP_ID);
+    handle_message_as_enrollee(pAd, in, WSC_MSG_EAP_RSP_ID);
     return true;
 }
 
@@ -109,7 +109,7 @@ void update_pbc_overlap(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
         pAd->WscPBCOverlap = TRUE;
 }
 
-void report_pbc_overlap(const VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+void set_pbc_overlap_status(const VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 {
     const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
     hex_dump("EntryAddr", wsc.EntryAddr, ADDR_LEN);
@@ -125,7 +125,8 @@ void report_pbc_overlap(const VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 bool handle_enrollee_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (!accept_identity(in) || is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
+    if (!accept_first_identity(in) ||
+        is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
     wsc.WscActionMode = WSC_REGISTRAR;
@@ -134,7 +135,7 @@ bool handle_enrollee_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     if (wsc.WscMode != WSC_PIN_MODE) {
         update_pbc_overlap(pAd, wsc);
         if (pAd->WscPBCOverlap) {
-            report_pbc_overlap(pAd, wsc);
+            set_pbc_overlap_status(pAd, wsc);
             return true;
         }
     }
@@ -157,7 +158,7 @@ bool answer_identity_request(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req/Identity from WPS AP or WCN\n");
     if (in.from_daemon) {
         if (wsc.WscConfMode == WSC_ENROLLEE)
-            handle_as_enrollee(pAd, in, WSC_MSG_WSC_START);
+            handle_message_as_enrollee(pAd, in, WSC_MSG_WSC_START);
         return true;
     }
     WscSendEapRspId(pAd, in.entry, &wsc);
@@ -174,7 +175,7 @@ bool handle_wsc_start(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         LOG(LOG_CFG, LOG_TRACE, "Ignore EAP_Req(Wsc_Start) from WPS AP\n");
         return true;
     }
-    handle_as_enrollee(pAd, in, WSC_MSG_WSC_START);
+    handle_message_as_enrollee(pAd, in, WSC_MSG_WSC_START);
     if (!wsc.EapolTimerRunning)
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
     return true;
@@ -206,7 +207,7 @@ bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     if (wsc.WscConfMode & WSC_REGISTRAR) {
         if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
-        handle_as_registrar(pAd, in);
+        handle_message_as_registrar(pAd, in);
         if (wsc.WscState == WSC_STATE_OFF) // refused: the daemon's registrar doesn't get it either
             return true;
     }
@@ -214,7 +215,7 @@ bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         if (!wsc.bWscTrigger)
             LOG(LOG_CFG, LOG_TRACE, "WscTrigger is FALSE, ignore EAP M1.\n");
     } else if (!in.from_daemon && (!wsc.bWscTrigger || wsc.WscState < WSC_STATE_SENT_M2)) {
-        relay_as_proxy(pAd, in);
+        relay_message_as_proxy(pAd, in);
     }
     return true;
 }
@@ -225,14 +226,14 @@ bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M
     if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && has_own_nonce(in, true)) {
         if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
-        handle_as_registrar(pAd, in);
+        handle_message_as_registrar(pAd, in);
     } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
-        relay_as_proxy(pAd, in); // we sent no M2: the station's registrar is the daemon's
+        relay_message_as_proxy(pAd, in); // we sent no M2: the station's registrar is the daemon's
     }
     return true;
 }
 
-void prepare_enrollee_exchange(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void prepare_window_and_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     // Begins no run while the daemon's registrar is selected: the end of the run would take that registrar out of the
@@ -248,12 +249,12 @@ bool handle_registrar_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // 
     const WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_ENROLLEE && has_own_nonce(in, false)) {
         if (in.msg_type == WSC_MSG_M2)
-            prepare_enrollee_exchange(pAd, in);
+            prepare_window_and_pin(pAd, in);
         if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
-        handle_as_enrollee(pAd, in, in.msg_type);
+        handle_message_as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY && in.from_daemon) {
-        relay_as_proxy(pAd, in);
+        relay_message_as_proxy(pAd, in);
     }
     return true;
 }
@@ -268,9 +269,9 @@ bool handle_wsc_ack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         wsc.EapMsgRunning = FALSE;
         stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends it, if no registrar comes
     } else if (wsc.WscConfMode & WSC_ENROLLEE && has_own_nonce(in, false)) {
-        handle_as_enrollee(pAd, in, in.msg_type);
+        handle_message_as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY) {
-        relay_as_proxy(pAd, in);
+        relay_message_as_proxy(pAd, in);
     }
     return true;
 }
@@ -284,7 +285,7 @@ void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
         WscAnnounceRegistrar(pAd, &wsc);
     }
-    build_and_send(pAd, &wsc, BuildMessageNACK, [&](std::span<const u8> message) {
+    build_and_send_wps_message(pAd, &wsc, BuildMessageNACK, [&](std::span<const u8> message) {
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, make_daemon_response(pAd, in.elem), message);
     });
     end_daemon_exchange(&wsc);
@@ -353,7 +354,7 @@ bool send_next_fragment(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 
 struct ROW {
     u8 msg_type;
-    MESSAGE_HANDLER handle_message;
+    MESSAGE_HANDLER handle_wps_message;
 };
 constexpr ROW kMessages[] = {
     {WSC_MSG_WSC_FRAG_ACK, send_next_fragment},
@@ -376,11 +377,11 @@ constexpr ROW kMessages[] = {
     {WSC_MSG_WSC_NACK, handle_wsc_nack},
 };
 
-bool handle_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+bool handle_wps_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     for (const ROW &row : kMessages)
         if (row.msg_type == in.msg_type)
-            return row.handle_message(pAd, in);
+            return row.handle_wps_message(pAd, in);
     LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
     if (in.from_daemon) // an exchange with a station isn't affected
         return true;
@@ -456,7 +457,7 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (in.from_daemon)
         in.wsc->bUPnPMsgTimerPending = TRUE;
     in.wsc->EapolTimerPending = TRUE;
-    extend_response_timeout(pAd, in, handle_message(pAd, in));
+    extend_response_timeout(pAd, in, handle_wps_message(pAd, in));
     in.wsc->EapolTimerPending = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "<----- WscEAPAction\n");
 }

@@ -208,7 +208,7 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
 void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const auto send = [&](std::span<const u8> message) { WscSendMessage(pAd, wsc, WSC_OPCODE_NACK, message); };
-    if (!build_and_send(pAd, wsc, BuildMessageNACK, send))
+    if (!build_and_send_wps_message(pAd, wsc, BuildMessageNACK, send))
         LOG(LOG_CFG, LOG_ERROR, "WscSendNACK:: WscData Allocate failed!\n");
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
     wsc->EapolTimerRunning = FALSE;
@@ -306,7 +306,7 @@ std::span<const u8> join_wsc_fragments(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const F
     return is_message ? message : std::span<const u8>{};
 }
 
-std::span<const u8> receive_wsc_body(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
+std::span<const u8> receive_wsc_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
 {
     if (!is_wsc_frame(frame))
         return {};
@@ -340,14 +340,14 @@ std::span<const u8> receive_eap_body(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *p
     if (peer->EntryType == ENTRY_TYPE_STA_CLIENT) {
         if (code != EAP_RESPONSE)
             return {};
-        return type == EAP_IDENTITY ? read_identity(wsc, frame) : receive_wsc_body(pAd, wsc, frame);
+        return type == EAP_IDENTITY ? read_identity(wsc, frame) : receive_wsc_message(pAd, wsc, frame);
     }
     if (code == EAP_FAILURE)
         return bytes_of(kFailure.text);
     if (code != EAP_REQUEST)
         return {};
     wsc->EapId = frame.byte(CODE_AT + 1);
-    return type == EAP_IDENTITY ? bytes_of(kHello.text) : receive_wsc_body(pAd, wsc, frame);
+    return type == EAP_IDENTITY ? bytes_of(kHello.text) : receive_wsc_message(pAd, wsc, frame);
 }
 
 } // namespace
@@ -404,9 +404,9 @@ u8 WscRxMsgType(std::span<const u8> body)
         if (text == mark.text)
             return mark.msg_type;
     ATTRIBUTE attribute;
-    if (!next_attribute(body, &attribute) || attribute.type != WSC_ID_VERSION)
+    if (!next_wsc_attribute(body, &attribute) || attribute.type != WSC_ID_VERSION)
         return WSC_MSG_UNKNOWN;
-    while (next_attribute(body, &attribute))
+    while (next_wsc_attribute(body, &attribute))
         if (attribute.type == WSC_ID_MSG_TYPE && !attribute.value.empty())
             return attribute.value[0];
     return WSC_MSG_UNKNOWN;
@@ -417,7 +417,7 @@ int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &
     constexpr u8 zeros[WSC_NONCE_LEN] = {};
     LOG(LOG_CFG, LOG_TRACE, "-----> WscCheckNonce\n");
     LOG(LOG_CFG, LOG_TRACE, of_registrar ? "check Registrar Nonce\n" : "check Enrollee Nonce\n");
-    for (ATTRIBUTE attribute; next_attribute(message, &attribute);) {
+    for (ATTRIBUTE attribute; next_wsc_attribute(message, &attribute);) {
         if (attribute.type != (of_registrar ? WSC_ID_REGISTRAR_NONCE : WSC_ID_ENROLLEE_NONCE) ||
             attribute.value.size() != WSC_NONCE_LEN)
             continue;
@@ -433,7 +433,7 @@ int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &
 
 u16 WscGetConfigErrFromNack(std::span<const u8> message)
 {
-    for (ATTRIBUTE attribute; next_attribute(message, &attribute);)
+    for (ATTRIBUTE attribute; next_wsc_attribute(message, &attribute);)
         if (attribute.type == WSC_ID_CONFIG_ERROR) {
             const u16 error = u16(attribute.number());
             LOG(LOG_CFG, LOG_TRACE, "WSC_ID_CONFIG_ERROR: %d\n", error);

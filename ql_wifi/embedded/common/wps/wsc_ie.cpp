@@ -21,7 +21,7 @@ enum : u8 { REQUEST_ENROLLEE_INFO = 0, REQUEST_ENROLLEE = 1, REQUEST_REGISTRAR =
 // Writes an element into the caller's room, and returns its length. If it is too long, texts are cut to 20 characters.
 // If that isn't enough, the owner's own attribute is left out. 0: it still doesn't fit.
 template <class Fill>
-u32 write_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
+u32 write_wps_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
 {
     constexpr u32 whole = 64, cut = 20;
     if (room.size() <= ATTRIBUTES_AT)
@@ -34,7 +34,7 @@ u32 write_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
         fill(w, longest_text);
         const bool complete = !w.overflow;
         if (with_extra)
-            append_owner_attribute(with_extra, &w);
+            append_extra_attribute(with_extra, &w);
         if (complete && (!w.overflow || longest_text == cut))
             break;
         if (longest_text == cut) {
@@ -68,20 +68,20 @@ void append_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 
 void append_wps_state(WSC_WRITER *w, const WSC_CTRL &wsc, u8 conf_status, const WSC_SELECTED *selected)
 {
-    append_number(w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
-    append_number(w, WSC_ID_SC_STATE, conf_status);
+    append_number_attribute(w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
+    append_number_attribute(w, WSC_ID_SC_STATE, conf_status);
     if (wsc.bSetupLock)
-        append_number(w, WSC_ID_AP_SETUP_LOCKED, 1);
+        append_number_attribute(w, WSC_ID_AP_SETUP_LOCKED, 1);
     if (!selected)
         return;
-    append_number(w, WSC_ID_SEL_REGISTRAR, 1);
-    append_number(w, WSC_ID_DEVICE_PWD_ID, selected->DevPwdId);
-    append_number(w, WSC_ID_SEL_REG_CFG_METHODS, selected->ConfigMethods);
+    append_number_attribute(w, WSC_ID_SEL_REGISTRAR, 1);
+    append_number_attribute(w, WSC_ID_DEVICE_PWD_ID, selected->DevPwdId);
+    append_number_attribute(w, WSC_ID_SEL_REG_CFG_METHODS, selected->ConfigMethods);
 }
 
-void append_bands_and_v2(WSC_WRITER *w, const MBSS_ENTRY &bss, const WSC_SELECTED *selected)
+void append_band_and_version2(WSC_WRITER *w, const MBSS_ENTRY &bss, const WSC_SELECTED *selected)
 {
-    append_number(w, WSC_ID_RF_BAND, bss.wdev.PhyMode & WMODE_5G ? 2 : 1);
+    append_number_attribute(w, WSC_ID_RF_BAND, bss.wdev.PhyMode & WMODE_5G ? 2 : 1);
     if (bss.WscControl.bEnableWpsV2)
         WscGenV2Msg(&bss.WscControl, selected, w);
 }
@@ -91,10 +91,10 @@ const WSC_CTRL *with_v2(const WSC_CTRL &wsc) { return wsc.bEnableWpsV2 ? &wsc : 
 void WscBuildBeaconIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selected)
 {
     WSC_CTRL &wsc = bss.WscControl;
-    wsc.WscIEBeacon.ValueLen = u16(write_element(wsc.WscIEBeacon.Value, with_v2(wsc), [&](WSC_WRITER &w, u32) {
+    wsc.WscIEBeacon.ValueLen = u16(write_wps_element(wsc.WscIEBeacon.Value, with_v2(wsc), [&](WSC_WRITER &w, u32) {
         append_wps_state(&w, wsc, conf_status, selected);
         append_uuid(&w, wsc);
-        append_bands_and_v2(&w, bss, selected);
+        append_band_and_version2(&w, bss, selected);
     }));
 }
 
@@ -105,7 +105,7 @@ void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *se
     const WSC_DEV_INFO &own = wsc.RegData.SelfInfo;
     const auto fill = [&](WSC_WRITER &w, u32 longest) {
         append_wps_state(&w, wsc, conf_status, selected);
-        append_number(&w, WSC_ID_RESP_TYPE, RESPONSE_AP);
+        append_number_attribute(&w, WSC_ID_RESP_TYPE, RESPONSE_AP);
         append_uuid(&w, wsc);
         append_device_text(&w, WSC_ID_MANUFACTURER, own.Manufacturer, longest);
         append_device_text(&w, WSC_ID_MODEL_NAME, own.ModelName, longest);
@@ -113,16 +113,16 @@ void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *se
         append_device_text(&w, WSC_ID_SERIAL_NUMBER, own.SerialNumber, longest);
         AppendWSCTLV(&w, WSC_ID_PRIM_DEV_TYPE, own.PriDeviceType, sizeof own.PriDeviceType);
         append_device_text(&w, WSC_ID_DEVICE_NAME, own.DeviceName, longest);
-        append_number(&w, WSC_ID_CONFIG_METHODS,
-                      wsc.WscConfigMethods & (wsc.bEnableWpsV2 ? no_buttons : first_methods));
-        append_bands_and_v2(&w, bss, selected);
+        append_number_attribute(&w, WSC_ID_CONFIG_METHODS,
+                                wsc.WscConfigMethods & (wsc.bEnableWpsV2 ? no_buttons : first_methods));
+        append_band_and_version2(&w, bss, selected);
     };
-    wsc.WscIEProbeResp.ValueLen = u16(write_element(wsc.WscIEProbeResp.Value, with_v2(wsc), fill));
+    wsc.WscIEProbeResp.ValueLen = u16(write_wps_element(wsc.WscIEProbeResp.Value, with_v2(wsc), fill));
 }
 
 } // namespace
 
-void WscShowState(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selected)
+void WscUpdateApElements(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selected)
 {
     if (apidx >= MAX_MBSSID_NUM)
         return;
@@ -143,9 +143,9 @@ u32 WscBuildAssocRespIE(VSMP_ADAPTER *pAd, u8 apidx, std::span<u8> room)
     if (apidx >= MAX_MBSSID_NUM)
         return 0;
     const WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
-    return write_element(room, nullptr, [&](WSC_WRITER &w, u32) {
-        append_number(&w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
-        append_number(&w, WSC_ID_RESP_TYPE, RESPONSE_AP);
+    return write_wps_element(room, nullptr, [&](WSC_WRITER &w, u32) {
+        append_number_attribute(&w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
+        append_number_attribute(&w, WSC_ID_RESP_TYPE, RESPONSE_AP);
         if (wsc.bEnableWpsV2)
             WscGenV2Msg(&wsc, nullptr, &w);
     });
@@ -161,13 +161,14 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *pAd, u8, u8 link, std::span<u8> room)
     const u8 request = wsc.WscConfMode == WSC_REGISTRAR  ? REQUEST_REGISTRAR
                        : wsc.WscConfMode == WSC_ENROLLEE ? REQUEST_ENROLLEE
                                                          : REQUEST_ENROLLEE_INFO;
-    return write_element(room, nullptr, [&](WSC_WRITER &w, u32 longest) {
-        append_number(&w, WSC_ID_VERSION, own.Version);
-        append_number(&w, WSC_ID_REQ_TYPE, request);
-        append_number(&w, WSC_ID_CONFIG_METHODS, wsc.WscConfigMethods & (wsc.bEnableWpsV2 ? 0xFFFF : first_methods));
+    return write_wps_element(room, nullptr, [&](WSC_WRITER &w, u32 longest) {
+        append_number_attribute(&w, WSC_ID_VERSION, own.Version);
+        append_number_attribute(&w, WSC_ID_REQ_TYPE, request);
+        append_number_attribute(&w, WSC_ID_CONFIG_METHODS,
+                                wsc.WscConfigMethods & (wsc.bEnableWpsV2 ? 0xFFFF : first_methods));
         AppendWSCTLV(&w, WSC_ID_UUID_E, own.Uuid, sizeof own.Uuid);
         AppendWSCTLV(&w, WSC_ID_PRIM_DEV_TYPE, own.PriDeviceType, sizeof own.PriDeviceType);
-        append_number(&w, WSC_ID_RF_BAND, own.RfBand);
+        append_number_attribute(&w, WSC_ID_RF_BAND, own.RfBand);
         AppendWSCTLV(&w, WSC_ID_ASSOC_STATE, own.AssocState, sizeof own.AssocState);
         // In host order, as registrars expect it.
         AppendWSCTLV(&w, WSC_ID_CONFIG_ERROR, &own.ConfigError, sizeof own.ConfigError);
@@ -189,9 +190,10 @@ u32 WscBuildAssocReqIE(VSMP_ADAPTER *pAd, u8 link, std::span<u8> room)
         return 0;
     }
     const WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[link].WscControl;
-    return write_element(room, nullptr, [&](WSC_WRITER &w, u32) {
-        append_number(&w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
-        append_number(&w, WSC_ID_REQ_TYPE, wsc.WscConfMode == WSC_ENROLLEE ? REQUEST_ENROLLEE_INFO : REQUEST_REGISTRAR);
+    return write_wps_element(room, nullptr, [&](WSC_WRITER &w, u32) {
+        append_number_attribute(&w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
+        append_number_attribute(&w, WSC_ID_REQ_TYPE,
+                                wsc.WscConfMode == WSC_ENROLLEE ? REQUEST_ENROLLEE_INFO : REQUEST_REGISTRAR);
         if (wsc.bEnableWpsV2)
             WscGenV2Msg(&wsc, nullptr, &w);
     });
@@ -203,7 +205,7 @@ void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *de
     if (element.size() < ATTRIBUTES_AT || !os_equal_mem(&element[HEAD], OUI_WPS, sizeof OUI_WPS))
         return;
     std::span<const u8> rest = element.subspan(ATTRIBUTES_AT);
-    for (ATTRIBUTE attribute; next_attribute(rest, &attribute);) {
+    for (ATTRIBUTE attribute; next_wsc_attribute(rest, &attribute);) {
         if (attribute.type != WSC_ID_DEVICE_PWD_ID || attribute.value.size() != sizeof(be16))
             continue;
         const u16 id = u16(attribute.number());
@@ -239,7 +241,7 @@ void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 ap
     WSC_SELECTED selected;
     os_zero_mem(&selected, sizeof selected);
     u32 flag = 0;
-    for (ATTRIBUTE attribute; next_attribute(message, &attribute);) {
+    for (ATTRIBUTE attribute; next_wsc_attribute(message, &attribute);) {
         switch (attribute.type) {
         case WSC_ID_VERSION:
             break;

@@ -87,7 +87,7 @@ void set_credential_key(const MBSS_ENTRY &bss, Credential &record)
         const SEC_WEP_KEY &key = configured_wep_key(sec, id);
         record.key_idx = u8(id + 1);
         record.key_len = key.KeyLen;
-        put_hex({key.Key, key.KeyLen}, record.key);
+        write_hex_text({key.Key, key.KeyLen}, record.key);
     } else if (type >= FIRST_OF_WPA) {
         const WSC_CTRL &wsc = bss.WscControl;
         record.key_idx = 2;
@@ -133,9 +133,9 @@ int VSMPIoctlWscProfile(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return copy_cr
 u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 {
     ATTRIBUTE attribute;
-    if (!next_attribute(message, &attribute) || attribute.type != WSC_ID_VERSION)
+    if (!next_wsc_attribute(message, &attribute) || attribute.type != WSC_ID_VERSION)
         return WSC_MSG_NONE;
-    while (next_attribute(message, &attribute))
+    while (next_wsc_attribute(message, &attribute))
         if (attribute.type == WSC_ID_MSG_TYPE && !attribute.value.empty())
             return attribute.value[0];
     return WSC_MSG_NONE;
@@ -148,7 +148,7 @@ int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, c
 
 // --- what the daemon sets --------------------------------------------------------------------------------------------
 // The whole payload, with a terminator behind it. 0, or the error.
-static int read_payload(const INFO_REQUEST &r, char *payload)
+static int copy_request_payload(const INFO_REQUEST &r, char *payload)
 {
     if (r.req->length == 0)
         return -T_EINVAL;
@@ -162,7 +162,7 @@ int set_selected_registrar(const INFO_REQUEST &r)
     const u32 len = r.req->length;
     LOG(LOG_CFG, LOG_TRACE, "WSC::VS_OID_WSC_SET_SELECTED_REGISTRAR, wrq->u.data.length=%d!\n", len);
     const SecretText payload(r.pAd, len + 1);
-    if (const int status = read_payload(r, payload))
+    if (const int status = copy_request_payload(r, payload))
         return status == -T_ENOMEM ? -T_EINVAL : status;
     if (!(r.wsc->WscConfMode & WSC_PROXY)) // it relays for no registrar
         return 0;
@@ -208,7 +208,7 @@ int queue_daemon_message(const INFO_REQUEST &r)
     LOG(LOG_CFG, LOG_TRACE, "WSC::VS_OID_WSC_EAPMSG, wrq->u.data.length=%d, ioctl_if=%d\n", len,
         r.pAd->OS_Handle->ioctl_if);
     const SecretText payload(r.pAd, std::max<u32>(len, sizeof(DaemonHead)) + 1);
-    if (const int status = read_payload(r, payload))
+    if (const int status = copy_request_payload(r, payload))
         return status == -T_ENOMEM ? -T_EINVAL : status;
     const u8 *bytes = reinterpret_cast<const u8 *>(&payload[0]);
     DaemonHead head;
@@ -231,7 +231,7 @@ int queue_daemon_message(const INFO_REQUEST &r)
 int read_wireless_profile(const INFO_REQUEST &r)
 {
     const SecretText path(r.pAd, r.req->length + 1u);
-    if (const int status = read_payload(r, path))
+    if (const int status = copy_request_payload(r, path))
         return status;
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_READ_UFD_FILE (WscUfdFileName=%s)\n", &path[0]);
     if (r.wsc->WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED) {
@@ -247,7 +247,7 @@ int read_wireless_profile(const INFO_REQUEST &r)
 int write_wireless_profile(const INFO_REQUEST &r)
 {
     const SecretText path(r.pAd, r.req->length + 1u);
-    if (const int status = read_payload(r, path))
+    if (const int status = copy_request_payload(r, path))
         return status;
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_WRITE_UFD_FILE (WscUfdFileName=%s)\n", &path[0]);
     if (r.wsc->WscConfStatus != WSC_CONF_STATUS_CONFIGURED) {
@@ -264,7 +264,7 @@ static int call_request_handler(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return Serve(pAd, call.req);
 }
 
-static int init_link_wps(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int init_link_uuid(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const u32 link = call.extra & 0xFF;
     if (link >= MAX_APCLI_NUM)
@@ -276,6 +276,6 @@ static int init_link_wps(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_SET_WSC_OOB, call_request_handler<VSMPIoctlSetWSCOOB>},
     {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, call_request_handler<VSMPIoctlWscProfile>},
-    {CMD_VSPRIV_IOCTL_WSC_INIT, init_link_wps},
+    {CMD_VSPRIV_IOCTL_WSC_INIT, init_link_uuid},
 };
 const COMMAND_FILE wsc_ioctl_cmds{.codes = kCodes};

@@ -38,8 +38,8 @@ bool has_valid_dh_input(const DH_LOG_LINES &log, std::span<const u8> base, std::
     return p.back() & 1;
 }
 
-int power(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &p, std::span<const u8> private_value, u8 *out,
-          u32 *len)
+int compute_dh_power(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &p,
+                     std::span<const u8> private_value, u8 *out, u32 *len)
 {
     BIG_INTEGER exponent, result;
     const bool done =
@@ -72,7 +72,7 @@ int DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<co
         "DH_PublicKey_Generate: P value must be odd\n"};
     BIG_INTEGER base, modulus;
     return has_valid_dh_input(log, g, p, private_value, *len) && BigInteger_Bin2BI(g, &base) &&
-           BigInteger_Bin2BI(p, &modulus) && power(pAd, base, modulus, private_value, out, len);
+           BigInteger_Bin2BI(p, &modulus) && compute_dh_power(pAd, base, modulus, private_value, out, len);
 }
 
 // False: the peer's public key is 0, 1 or the modulus less 1. Their powers are known, and so would be the secret.
@@ -96,10 +96,10 @@ int DH_SecretKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> peer, std::span
     BIG_INTEGER base, modulus;
     return has_valid_dh_input(log, peer, p, private_value, *len) && BigInteger_Bin2BI(peer, &base) &&
            BigInteger_Bin2BI(p, &modulus) && is_valid_dh_public_key(base, modulus) &&
-           power(pAd, base, modulus, private_value, out, len);
+           compute_dh_power(pAd, base, modulus, private_value, out, len);
 }
 
-int make_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PUBLIC_KEY_LEN])
+int make_dh_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PUBLIC_KEY_LEN])
 {
     for (u8 &byte : data->DhRandom)
         byte = RandomByte(pAd);
@@ -110,7 +110,7 @@ int make_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PU
     return TRUE;
 }
 
-int make_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_key)[WSC_PUBLIC_KEY_LEN])
+int make_shared_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_key)[WSC_PUBLIC_KEY_LEN])
 {
     u32 len = sizeof data->SecretKey;
     if (!DH_SecretKey_Generate(pAd, peer_key, WPS_DH_P_VALUE, data->DhRandom, data->SecretKey, &len))
@@ -150,7 +150,7 @@ int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)
     u8 result[rounds_max * SHA256_DIGEST_SIZE];
     os_zero_mem(result, sizeof result);
     HMAC_KEY<SHA256_CTX> hmac;
-    hmac_key(&hmac, key.data(), u32(key.size()));
+    init_hmac(&hmac, key.data(), u32(key.size()));
     const be32 length{bits};
     for (u32 i = 0; i < rounds; i++) {
         const be32 round{i + 1};
@@ -158,7 +158,7 @@ int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)
         VS_SHA256_Append(&message, &round, sizeof round);
         VS_SHA256_Append(&message, label.data(), u32(label.size()));
         VS_SHA256_Append(&message, &length, sizeof length);
-        hmac_end(hmac, &message, result + i * SHA256_DIGEST_SIZE);
+        finish_hmac(hmac, &message, result + i * SHA256_DIGEST_SIZE);
     }
     os_move_mem(out, result, sizeof out);
     return 0;

@@ -15,8 +15,8 @@ struct VSMP_ADAPTER;
                                         std::span<const u8> private_value, u8 *out, u32 *len);
 
 // A new private value, and the public key that belongs to it.
-[[nodiscard]] int make_key_pair(VSMP_ADAPTER *, WSC_REG_DATA *, u8 (&public_key)[WSC_PUBLIC_KEY_LEN]);
-[[nodiscard]] int make_secret(VSMP_ADAPTER *, WSC_REG_DATA *, const u8 (&peer_key)[WSC_PUBLIC_KEY_LEN]);
+[[nodiscard]] int make_dh_key_pair(VSMP_ADAPTER *, WSC_REG_DATA *, u8 (&public_key)[WSC_PUBLIC_KEY_LEN]);
+[[nodiscard]] int make_shared_secret(VSMP_ADAPTER *, WSC_REG_DATA *, const u8 (&peer_key)[WSC_PUBLIC_KEY_LEN]);
 // AuthKey, KeyWrapKey and Emsk, from the secret, both nonces and the enrollee's address.
 void derive_session_keys(WSC_REG_DATA *, const u8 *enrollee_mac);
 

@@ -120,7 +120,7 @@ struct FIELD_STORAGE {
     const FIELD *field; // null: it has none
     u8 *bytes;
 };
-FIELD_STORAGE find_field_storage(WSC_REG_DATA *data, WSC_DEV_INFO *sender, const MESSAGE &message, u16 id)
+FIELD_STORAGE find_attribute_storage(WSC_REG_DATA *data, WSC_DEV_INFO *sender, const MESSAGE &message, u16 id)
 {
     u8 *const exchange = reinterpret_cast<u8 *>(data);
     if (id == WSC_ID_PUBLIC_KEY) {
@@ -137,19 +137,20 @@ FIELD_STORAGE find_field_storage(WSC_REG_DATA *data, WSC_DEV_INFO *sender, const
 }
 
 // --- codes -----------------------------------------------------------------------------------------------------------
-void hmac(const WSC_REG_DATA &data, std::initializer_list<std::span<const u8>> parts, u8 (&code)[SHA256_DIGEST_SIZE])
+void compute_auth_key_hmac(const WSC_REG_DATA &data, std::initializer_list<std::span<const u8>> parts,
+                           u8 (&code)[SHA256_DIGEST_SIZE])
 {
     HMAC_KEY<SHA256_CTX> key;
-    hmac_key(&key, data.AuthKey, sizeof data.AuthKey);
+    init_hmac(&key, data.AuthKey, sizeof data.AuthKey);
     SHA256_CTX message = key.inner;
     for (const std::span<const u8> part : parts)
         VS_SHA256_Append(&message, part.data(), u32(part.size()));
-    hmac_end(key, &message, code);
+    finish_hmac(key, &message, code);
 }
 
 std::span<const u8> stored_message(const WSC_MSG_BUF &message) { return {message.Data, message.Length}; }
 
-void store_message(WSC_MSG_BUF *buffer, std::span<const u8> message)
+void store_wps_message(WSC_MSG_BUF *buffer, std::span<const u8> message)
 {
     buffer->Length = u32(std::min(message.size(), sizeof buffer->Data));
     os_move_mem(buffer->Data, message.data(), buffer->Length);
@@ -158,7 +159,7 @@ void store_message(WSC_MSG_BUF *buffer, std::span<const u8> message)
 // Computes the hash that proves half the PIN. The other side can check it as soon as it gets the nonce.
 void hash_pin_half(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
 {
-    hmac(data, {nonce, psk, data.Pke, data.Pkr}, code);
+    compute_auth_key_hmac(data, {nonce, psk, data.Pke, data.Pkr}, code);
 }
 
 void fill_random(VSMP_ADAPTER *pAd, std::span<u8> bytes)
@@ -182,7 +183,7 @@ void append_encrypted_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, SETTINGS settin
     u8 plain[256], value[IV_LEN + sizeof plain + AES_BLOCK_SIZE], code[SHA256_DIGEST_SIZE];
     WSC_WRITER inner{plain};
     settings(pAd, wsc, &inner);
-    hmac(wsc->RegData, {inner.written()}, code);
+    compute_auth_key_hmac(wsc->RegData, {inner.written()}, code);
     AppendWSCTLV(&inner, WSC_ID_KEY_WRAP_AUTH, code, MAC_LEN);
     fill_random(pAd, {value, IV_LEN});
     u32 len = sizeof value - IV_LEN;
@@ -196,24 +197,24 @@ void append_message_attribute(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC
 {
     WSC_DEV_INFO &self = wsc->RegData.SelfInfo;
     if (id == WSC_ID_MSG_TYPE) {
-        append_number(out, id, message.type);
+        append_number_attribute(out, id, message.type);
     } else if (id == WSC_ID_CONFIG_METHODS && message.type != WSC_MSG_M2D) {
-        append_number(out, id, wsc->bEnableWpsV2 ? wsc->WscConfigMethods : u8(wsc->WscConfigMethods));
+        append_number_attribute(out, id, wsc->bEnableWpsV2 ? wsc->WscConfigMethods : u8(wsc->WscConfigMethods));
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_M1) {
-        append_number(out, id, 0);
+        append_number_attribute(out, id, 0);
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_WSC_NACK) {
-        append_number(out, id, self.ConfigError); // M2 and M2D have it in host order: peers expect that
+        append_number_attribute(out, id, self.ConfigError); // M2 and M2D have it in host order: peers expect that
     } else {
-        const auto [field, bytes] = find_field_storage(&wsc->RegData, &self, message, id);
+        const auto [field, bytes] = find_attribute_storage(&wsc->RegData, &self, message, id);
         if (field->is_text)
-            append_text(out, id, {reinterpret_cast<const char *>(bytes), field->len});
+            append_text_attribute(out, id, {reinterpret_cast<const char *>(bytes), field->len});
         else
             AppendWSCTLV(out, id, bytes, field->len);
     }
 }
 
-u32 build_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room,
-                  SETTINGS settings = nullptr)
+u32 build_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room,
+                      SETTINGS settings = nullptr)
 {
     WSC_REG_DATA &data = wsc->RegData;
     WSC_WRITER out{room};
@@ -227,24 +228,24 @@ u32 build_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std:
             append_message_attribute(wsc, message, id, &out);
     if (wsc->bEnableWpsV2) {
         WscGenV2Msg(wsc, nullptr, &out);
-        append_owner_attribute(wsc, &out);
+        append_extra_attribute(wsc, &out);
         if (message.type == WSC_MSG_M1) // M1 has it twice: older registrars expect that
-            append_owner_attribute(wsc, &out);
+            append_extra_attribute(wsc, &out);
     }
     if (is_sealed) {
         u8 code[SHA256_DIGEST_SIZE];
-        hmac(data, {stored_message(data.LastRx), out.written()}, code);
+        compute_auth_key_hmac(data, {stored_message(data.LastRx), out.written()}, code);
         AppendWSCTLV(&out, WSC_ID_AUTHENTICATOR, code, MAC_LEN);
     }
     wsc->EapolRetryCount = 0;
     return out.overflow ? 0 : out.len;
 }
 
-u32 build_and_store_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room,
-                            SETTINGS settings = nullptr)
+u32 build_and_store_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room,
+                                SETTINGS settings = nullptr)
 {
-    const u32 len = build_message(pAd, wsc, message, room, settings);
-    store_message(&wsc->RegData.LastTx, room.first(len));
+    const u32 len = build_wps_message(pAd, wsc, message, room, settings);
+    store_wps_message(&wsc->RegData.LastTx, room.first(len));
     return len;
 }
 
@@ -258,7 +259,7 @@ void append_secret_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
 enum : u16 { WPA2PSK = 0x20, WPAPSK_WPA2PSK = 0x22, AES = 0x08, TKIP_AES = 0x0C };
 
 // Replaces mixed modes by WPA2-PSK and AES, for peers that know no mixed ones.
-void replace_mixed_modes(WSC_CREDENTIAL *credential)
+void replace_mixed_security_modes(WSC_CREDENTIAL *credential)
 {
     if (credential->AuthType == WPAPSK_WPA2PSK)
         credential->AuthType = WPA2PSK;
@@ -266,11 +267,11 @@ void replace_mixed_modes(WSC_CREDENTIAL *credential)
         credential->EncrType = AES;
 }
 
-void append_types_and_key(const WSC_CREDENTIAL &credential, WSC_WRITER *out)
+void append_credential_security(const WSC_CREDENTIAL &credential, WSC_WRITER *out)
 {
-    append_number(out, WSC_ID_AUTH_TYPE, credential.AuthType);
-    append_number(out, WSC_ID_ENCR_TYPE, credential.EncrType);
-    append_number(out, WSC_ID_NETWORK_KEY_INDEX, credential.KeyIndex);
+    append_number_attribute(out, WSC_ID_AUTH_TYPE, credential.AuthType);
+    append_number_attribute(out, WSC_ID_ENCR_TYPE, credential.EncrType);
+    append_number_attribute(out, WSC_ID_NETWORK_KEY_INDEX, credential.KeyIndex);
     AppendWSCTLV(out, WSC_ID_NETWORK_KEY, credential.Key, credential.KeyLength);
 }
 
@@ -283,10 +284,10 @@ void append_m7_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
     WscCreateProfileFromCfg(pAd, WSC_PROFILE_FOR_M7, wsc, &wsc->WscProfile);
     WSC_CREDENTIAL credential = wsc->WscProfile.Profile[0];
     if (wsc->RegData.PeerInfo.Version2 == 0)
-        replace_mixed_modes(&credential);
+        replace_mixed_security_modes(&credential);
     AppendWSCTLV(out, WSC_ID_SSID, credential.Ssid, credential.SsidLength);
     AppendWSCTLV(out, WSC_ID_MAC_ADDR, credential.MacAddr, ADDR_LEN);
-    append_types_and_key(credential, out);
+    append_credential_security(credential, out);
 }
 
 void append_m8_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
@@ -295,10 +296,10 @@ void append_m8_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
     WSC_WRITER inner{bytes};
     WscCreateProfileFromCfg(pAd, WSC_PROFILE_FOR_M8, wsc, &wsc->WscProfile);
     WSC_CREDENTIAL credential = wsc->WscProfile.Profile[0];
-    replace_mixed_modes(&credential);
-    append_number(&inner, WSC_ID_NETWORK_INDEX, 1);
+    replace_mixed_security_modes(&credential);
+    append_number_attribute(&inner, WSC_ID_NETWORK_INDEX, 1);
     AppendWSCTLV(&inner, WSC_ID_SSID, credential.Ssid, credential.SsidLength);
-    append_types_and_key(credential, &inner);
+    append_credential_security(credential, &inner);
     AppendWSCTLV(&inner, WSC_ID_MAC_ADDR, credential.MacAddr, ADDR_LEN);
     AppendWSCTLV(out, WSC_ID_CREDENTIAL, bytes, inner.len);
     os_zero_mem(bytes, sizeof bytes);
@@ -325,7 +326,7 @@ std::span<const u8> decrypt_settings(WSC_REG_DATA *data, const MESSAGE &message,
 }
 
 // Cuts a text that is too long. False: any other value whose length is wrong.
-bool store_value(const FIELD_STORAGE &place, std::span<const u8> value)
+bool store_attribute_value(const FIELD_STORAGE &place, std::span<const u8> value)
 {
     const u32 len = std::min<u32>(u32(value.size()), place.field->len);
     if (!place.field->is_text && value.size() != place.field->len)
@@ -336,7 +337,8 @@ bool store_value(const FIELD_STORAGE &place, std::span<const u8> value)
 }
 
 // Logs a type, version or nonce that differs from ours. The message isn't refused for it: its authenticator decides.
-void log_difference(const MESSAGE &message, const char *what, std::span<const u8> value, std::span<const u8> own)
+void log_attribute_difference(const MESSAGE &message, const char *what, std::span<const u8> value,
+                              std::span<const u8> own)
 {
     if (value.size() != own.size() || !os_equal_mem(value.data(), own.data(), u32(own.size())))
         LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> another %s\n", message.name, what);
@@ -348,13 +350,13 @@ bool store_attribute(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE
     const std::span<const u8> value = attribute.value;
     const u16 own_nonce = message.by_enrollee ? WSC_ID_REGISTRAR_NONCE : WSC_ID_ENROLLEE_NONCE;
     if (attribute.type == WSC_ID_MSG_TYPE) {
-        log_difference(message, "type", value, {&message.type, 1});
+        log_attribute_difference(message, "type", value, {&message.type, 1});
         return value.size() == 1;
     }
     if (attribute.type == WSC_ID_VERSION)
-        log_difference(message, "version", value, {&data->SelfInfo.Version, 1});
+        log_attribute_difference(message, "version", value, {&data->SelfInfo.Version, 1});
     if (attribute.type == own_nonce) {
-        log_difference(message, "nonce", value, data->SelfNonce);
+        log_attribute_difference(message, "nonce", value, data->SelfNonce);
         return value.size() == WSC_NONCE_LEN;
     }
     if (attribute.type == WSC_ID_ENCR_SETTINGS) {
@@ -366,10 +368,10 @@ bool store_attribute(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE
             os_move_mem(read->code, value.data(), sizeof read->code);
         return value.size() == sizeof read->code;
     }
-    return store_value(find_field_storage(data, &data->PeerInfo, message, attribute.type), value);
+    return store_attribute_value(find_attribute_storage(data, &data->PeerInfo, message, attribute.type), value);
 }
 
-void read_version(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> extension)
+void read_peer_wps_version2(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> extension)
 {
     if (!wsc->bEnableWpsV2 || (message.type != WSC_MSG_M1 && message.type != WSC_MSG_M2))
         return;
@@ -384,14 +386,14 @@ READ_RESULT read_wps_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<co
 {
     WSC_REG_DATA &data = wsc->RegData;
     READ_RESULT read{.missing = (1u << message.attributes.size()) - 1};
-    store_message(&data.LastRx, bytes);
-    for (ATTRIBUTE attribute; next_attribute(bytes, &attribute);) {
+    store_wps_message(&data.LastRx, bytes);
+    for (ATTRIBUTE attribute; next_wsc_attribute(bytes, &attribute);) {
         const auto row = std::find(message.attributes.begin(), message.attributes.end(), attribute.type);
         if (row != message.attributes.end())
             read.missing ^= u32(store_attribute(&data, message, attribute, &read))
                             << (row - message.attributes.begin());
         else if (attribute.type == WSC_ID_VENDOR_EXT)
-            read_version(wsc, message, attribute.value);
+            read_peer_wps_version2(wsc, message, attribute.value);
         else if (attribute.type == WSC_ID_PUBLIC_KEY)
             LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> Receive WSC_ID_PUBLIC_KEY!! werid!\n", message.name);
         else
@@ -409,10 +411,10 @@ u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::s
     if (read.missing)
         return WSC_ERR_MISSING_ATTR;
     u8 code[SHA256_DIGEST_SIZE];
-    hmac(data,
-         {stored_message(data.LastTx),
-          bytes.first(bytes.size() - std::min<std::size_t>(bytes.size(), AUTHENTICATOR_LEN))},
-         code);
+    compute_auth_key_hmac(data,
+                          {stored_message(data.LastTx),
+                           bytes.first(bytes.size() - std::min<std::size_t>(bytes.size(), AUTHENTICATOR_LEN))},
+                          code);
     if (os_equal_mem(code, read.code, sizeof read.code))
         return 0;
     char line[48];
@@ -428,7 +430,7 @@ struct PIN_HALF { // where the proof for one half of the PIN is kept
     const char *mismatch;
 };
 
-u32 check_pin_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes, const PIN_HALF &half)
+u32 read_and_verify_pin_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes, const PIN_HALF &half)
 {
     WSC_REG_DATA &data = wsc->RegData;
     const READ_RESULT read = read_wps_message(wsc, message, bytes);
@@ -488,9 +490,9 @@ u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     fill_random(pAd, data.Es1);
     fill_random(pAd, data.Es2);
     make_own_nonce(pAd, &data, data.EnrolleeNonce);
-    const u32 len = build_message(pAd, wsc, M1, room);
+    const u32 len = build_wps_message(pAd, wsc, M1, room);
     if (!wsc->bUPnPMsgTimerRunning && !(wsc->WscUseUPnP && wsc->EapMsgRunning))
-        store_message(&data.LastTx, room.first(len));
+        store_wps_message(&data.LastTx, room.first(len));
     return len;
 }
 
@@ -503,7 +505,7 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
         return WSC_ERR_MISSING_ATTR;
     store_peer_info(wsc);
     adopt_peer_password_id(&data);
-    return make_key_pair(pAd, &data, data.Pkr) ? 0u : WSC_ERR_AUTHENTICATOR;
+    return make_dh_key_pair(pAd, &data, data.Pkr) ? 0u : WSC_ERR_AUTHENTICATOR;
 }
 
 bool peer_uses_pin(const WSC_CTRL &wsc) { return std::bit_cast<be16>(wsc.RegData.PeerInfo.DevPwdId) != WSC_DPID_PBC; }
@@ -511,13 +513,13 @@ bool peer_uses_pin(const WSC_CTRL &wsc) { return std::bit_cast<be16>(wsc.RegData
 u32 BuildMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;
-    if (!make_secret(pAd, &data, data.Pke))
+    if (!make_shared_secret(pAd, &data, data.Pke))
         return 0;
     fill_random(pAd, data.Es1);
     fill_random(pAd, data.Es2);
     make_own_nonce(pAd, &data, data.RegistrarNonce);
     derive_session_keys(&data, data.PeerInfo.MacAddr);
-    return build_and_store_message(pAd, wsc, M2, room);
+    return build_and_store_wps_message(pAd, wsc, M2, room);
 }
 
 u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
@@ -528,7 +530,7 @@ u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     if (read.missing)
         return WSC_ERR_MISSING_ATTR;
     store_peer_info(wsc);
-    if (!make_secret(pAd, &data, data.Pkr))
+    if (!make_shared_secret(pAd, &data, data.Pkr))
         return WSC_ERR_AUTHENTICATOR;
     derive_session_keys(&data, data.SelfInfo.MacAddr);
     return check_authenticator(data, M2, message, read);
@@ -537,7 +539,7 @@ u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 u32 BuildMessageM2D(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     make_own_nonce(pAd, &wsc->RegData, wsc->RegData.RegistrarNonce);
-    return build_message(pAd, wsc, M2D, room);
+    return build_wps_message(pAd, wsc, M2D, room);
 }
 
 u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
@@ -554,7 +556,7 @@ u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     WscGenPSK2(data, data.Psk2);
     hash_pin_half(data, data.Es1, data.Psk1, data.EHash1);
     hash_pin_half(data, data.Es2, data.Psk2, data.EHash2);
-    return build_and_store_message(pAd, wsc, M3, room);
+    return build_and_store_wps_message(pAd, wsc, M3, room);
 }
 
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
@@ -569,56 +571,56 @@ u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     WscGenPSK2(data, data.Psk2);
     hash_pin_half(data, data.Es1, data.Psk1, data.RHash1);
     hash_pin_half(data, data.Es2, data.Psk2, data.RHash2);
-    return build_and_store_message(pAd, wsc, M4, room, append_secret_nonce<WSC_ID_R_SNONCE1, &WSC_REG_DATA::Es1>);
+    return build_and_store_wps_message(pAd, wsc, M4, room, append_secret_nonce<WSC_ID_R_SNONCE1, &WSC_REG_DATA::Es1>);
 }
 
 u32 ProcessMessageM4(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
     static constexpr PIN_HALF first{&WSC_REG_DATA::Rs1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::RHash1,
                                     "ProcessMessageM4 --> RHash1 not matched\n"};
-    return check_pin_half(wsc, M4, message, first);
+    return read_and_verify_pin_half(wsc, M4, message, first);
 }
 
 u32 BuildMessageM5(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_store_message(pAd, wsc, M5, room, append_secret_nonce<WSC_ID_E_SNONCE1, &WSC_REG_DATA::Es1>);
+    return build_and_store_wps_message(pAd, wsc, M5, room, append_secret_nonce<WSC_ID_E_SNONCE1, &WSC_REG_DATA::Es1>);
 }
 
 u32 ProcessMessageM5(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
     static constexpr PIN_HALF first{&WSC_REG_DATA::Es1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::EHash1,
                                     "ProcessMessageM5 --> EHash1 not matched\n"};
-    return check_pin_half(wsc, M5, message, first);
+    return read_and_verify_pin_half(wsc, M5, message, first);
 }
 
 u32 BuildMessageM6(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_store_message(pAd, wsc, M6, room, append_secret_nonce<WSC_ID_R_SNONCE2, &WSC_REG_DATA::Es2>);
+    return build_and_store_wps_message(pAd, wsc, M6, room, append_secret_nonce<WSC_ID_R_SNONCE2, &WSC_REG_DATA::Es2>);
 }
 
 u32 ProcessMessageM6(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
     static constexpr PIN_HALF second{&WSC_REG_DATA::Rs2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::RHash2,
                                      "ProcessMessageM6 --> RHash2 not matched\n"};
-    return check_pin_half(wsc, M6, message, second);
+    return read_and_verify_pin_half(wsc, M6, message, second);
 }
 
 // --- the settings ----------------------------------------------------------------------------------------------------
 u32 BuildMessageM7(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_store_message(pAd, wsc, M7, room, append_m7_settings);
+    return build_and_store_wps_message(pAd, wsc, M7, room, append_m7_settings);
 }
 
 u32 ProcessMessageM7(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
     static constexpr PIN_HALF second{&WSC_REG_DATA::Es2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::EHash2,
                                      "ProcessMessageM7 --> EHash2 not matched\n"};
-    return check_pin_half(wsc, M7, message, second);
+    return read_and_verify_pin_half(wsc, M7, message, second);
 }
 
 u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_store_message(pAd, wsc, M8, room, append_m8_credential);
+    return build_and_store_wps_message(pAd, wsc, M8, room, append_m8_credential);
 }
 
 // Reads the credentials after the authenticator was checked: those of a stranger would replace the ones that a link is
@@ -636,10 +638,13 @@ u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 // --- answers ---------------------------------------------------------------------------------------------------------
 u32 BuildMessageDONE(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_message(pAd, wsc, DONE, room);
+    return build_wps_message(pAd, wsc, DONE, room);
 }
-u32 BuildMessageACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build_message(pAd, wsc, ACK, room); }
+u32 BuildMessageACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    return build_wps_message(pAd, wsc, ACK, room);
+}
 u32 BuildMessageNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_message(pAd, wsc, NACK, room);
+    return build_wps_message(pAd, wsc, NACK, room);
 }

@@ -50,7 +50,7 @@ using WSC_BUILDER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 
 // Builds a message and passes it to "send", which gets a length of 0 too. False: there was no memory for it.
 template <class Send>
-bool build_and_send(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_BUILDER build, Send send)
+bool build_and_send_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_BUILDER build, Send send)
 {
     u8 *room = nullptr;
     if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) != STATUS_OK)

@@ -152,7 +152,7 @@ int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS
         u32 selected = 0, id = ~0u;
         os_zero_mem(found, sizeof *found);
         std::span<const u8> attributes = element.body.subspan(sizeof OUI_WPS);
-        for (ATTRIBUTE attribute; next_attribute(attributes, &attribute);) {
+        for (ATTRIBUTE attribute; next_wsc_attribute(attributes, &attribute);) {
             if (attribute.type == WSC_ID_SEL_REGISTRAR) {
                 selected = attribute.number();
                 hex_dump("SelReg:", attribute.value.data(), u32(attribute.value.size()));
@@ -184,7 +184,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
         os_move_mem(found.bssid, entry.Bssid, ADDR_LEN);
         found.channel = entry.Channel;
         found.is_5g = is_5g_channel(entry.Channel);
-        found.in_reach = may_use_channel(pAd, &own, entry.Channel) != 0;
+        found.in_reach = is_channel_allowed(pAd, &own, entry.Channel) != 0;
         found.ssid.SsidLength = std::min<u32>(entry.SsidLen, SSID_LEN_MAX);
         os_move_mem(found.ssid.Ssid, entry.Ssid, found.ssid.SsidLength);
         add_pbc_bss(list, found, wsc.WscPBCBandPref);
@@ -244,7 +244,7 @@ void WscPBCTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 }
 
 // --- more than one network was handed out ----------------------------------------------------------------------------
-static bool is_connected(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+static bool is_link_authorized(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE &&
            pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
@@ -257,7 +257,7 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WSC_PROFILE &profile = wsc->WscProfile;
     wsc->WscProfileRetryTimerRunning = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry timeout index: %d\n", profile.ApplyProfileIdx);
-    if (!link || is_connected(pAd, *link) || profile.ProfileCnt == 0 ||
+    if (!link || is_link_authorized(pAd, *link) || profile.ProfileCnt == 0 ||
         is_wps_window_open(*wsc)) // a new run brings new ones
         return;
     const u32 num = std::min<u32>(profile.ProfileCnt, std::size(profile.Profile));

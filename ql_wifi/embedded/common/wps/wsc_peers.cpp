@@ -45,7 +45,7 @@ void reserve_wps_for_station(WSC_CTRL &wsc, const u8 *addr)
 // --- for both lists. The caller has softirqs off: received frames change the lists, too ------------------------------
 static WSC_PEER_ENTRY *end_of(WSC_PEER_LIST &list) { return list.Entry + list.Num; }
 
-static WSC_PEER_ENTRY *find(WSC_PEER_LIST &list, const u8 *mac)
+static WSC_PEER_ENTRY *find_wps_peer(WSC_PEER_LIST &list, const u8 *mac)
 {
     return std::find_if(list.Entry, end_of(list),
                         [mac](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
@@ -63,10 +63,10 @@ static void remove_expired_peers(WSC_PEER_LIST &list, u32 ticks)
     remove_if(list, [now, ticks](const WSC_PEER_ENTRY &entry) { return now - entry.Time > ticks; });
 }
 
-static void insert(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
+static void insert_wps_peer(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
 {
     remove_expired_peers(list, ticks);
-    WSC_PEER_ENTRY *entry = find(list, mac);
+    WSC_PEER_ENTRY *entry = find_wps_peer(list, mac);
     if (entry == end_of(list)) {
         if (list.Num >= most)
             return;
@@ -81,7 +81,7 @@ static void insert(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
 {
     const BhOff off;
-    insert(*list, mac, PEER_EXPIRY_TICKS, std::size(list->Entry));
+    insert_wps_peer(*list, mac, PEER_EXPIRY_TICKS, std::size(list->Entry));
 }
 
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
@@ -114,10 +114,10 @@ void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac, const u8 *uuid)
     const BhOff off;
     WSC_PEER_LIST &list = pAd->WscPBCStations;
     if (!uuid || !is_uuid_set(uuid))
-        return insert(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
+        return insert_wps_peer(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
     remove_if(list, [uuid](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.Uuid, uuid, sizeof entry.Uuid); });
-    insert(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
-    if (WSC_PEER_ENTRY *entry = find(list, mac); entry != end_of(list))
+    insert_wps_peer(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
+    if (WSC_PEER_ENTRY *entry = find_wps_peer(list, mac); entry != end_of(list))
         os_move_mem(entry->Uuid, uuid, sizeof entry->Uuid);
 }
 
@@ -139,7 +139,7 @@ void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
 }
 
 // --- what probe requests tell ----------------------------------------------------------------------------------------
-static void add_requesting_station(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
+static void add_probing_wps_station(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {
         WSC_CTRL &wsc = bss.WscControl;
@@ -153,7 +153,7 @@ static void add_requesting_station(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 
 
 static const u8 *find_uuid(std::span<const u8> attributes) // or null
 {
-    for (ATTRIBUTE attribute; next_attribute(attributes, &attribute);)
+    for (ATTRIBUTE attribute; next_wsc_attribute(attributes, &attribute);)
         if (attribute.type == WSC_ID_UUID_E && attribute.value.size() == sizeof(WSC_PEER_ENTRY::Uuid))
             return attribute.value.data();
     return nullptr;
@@ -167,7 +167,7 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
         return;
     element = element.subspan(vendor);
     const u8 *const uuid = find_uuid(element);
-    for (ATTRIBUTE attribute; next_attribute(element, &attribute);) {
+    for (ATTRIBUTE attribute; next_wsc_attribute(element, &attribute);) {
         if (attribute.type != WSC_ID_DEVICE_PWD_ID || attribute.value.size() != sizeof(be16))
             continue;
         const u32 id = attribute.number();
@@ -175,7 +175,7 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
             WscPBC_DPID_FromSTA(pAd, frame + from, uuid);
             hex_dump("PBC STA:", frame + from, ADDR_LEN);
         } else if (id == WSC_DPID_PIN) {
-            add_requesting_station(pAd, frame + to, frame + from);
+            add_probing_wps_station(pAd, frame + to, frame + from);
         } else {
             LOG(LOG_CFG, LOG_TRACE, "%s : DevicePasswordID = 0x%04x\n", __func__, id);
         }

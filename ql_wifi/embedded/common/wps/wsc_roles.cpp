@@ -48,8 +48,8 @@ struct EXCHANGE {
     MAC_TABLE_ENTRY *entry; // null: the daemon
     WSC_CTRL *wsc;
     std::span<const u8> message() const { return {elem->Msg, elem->MsgLen}; }
-    bool with_root() const { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
-    bool with_station() const { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
+    bool has_root_ap_peer() const { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
+    bool has_station_peer() const { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
 };
 
 const STEP *find(std::span<const STEP> steps, u8 msg_type)
@@ -69,14 +69,14 @@ u32 send_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
         else if (is_built)
             WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, make_daemon_response(x.pAd, x.elem), message);
     };
-    if (!build_and_send(x.pAd, x.wsc, build, send)) {
+    if (!build_and_send_wps_message(x.pAd, x.wsc, build, send)) {
         LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
         return WSC_ERR_NO_MEMORY;
     }
     return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is not valid
 }
 
-void set_status_and_state(WSC_CTRL *wsc, u32 status, u32 state)
+void set_wsc_status_and_state(WSC_CTRL *wsc, u32 status, u32 state)
 {
     wsc->WscStatus = status;
     wsc->WscState = state;
@@ -97,7 +97,7 @@ constexpr STEP kRegistrar[] = {
 };
 
 // True: the owner's run waits for a station, by button, or with a PIN that was not given away.
-bool has_valid_password(const WSC_CTRL &wsc)
+bool may_admit_enrollee(const WSC_CTRL &wsc)
 {
     return awaits_enrollee(wsc) &&
            (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !is_pin_disclosed(wsc.WscPinCode)));
@@ -122,12 +122,12 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
     if (const u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0)
         return error;
     // Checked again before message 4 tells half of the PIN: another network may have given it away since message 1.
-    if (step.msg_type == WSC_MSG_M3 && !has_valid_password(wsc))
+    if (step.msg_type == WSC_MSG_M3 && !may_admit_enrollee(wsc))
         return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
         if (wsc.WscMode == WSC_PBC_MODE && !peer_uses_pin(wsc))
             WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr, wsc.RegData.PeerInfo.Uuid);
-        if (!has_valid_password(wsc))
+        if (!may_admit_enrollee(wsc))
             return send_m2d(x);
         if (wsc.WscMode == WSC_PBC_MODE && has_other_pbc_station(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
@@ -137,7 +137,7 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
     }
     if (const u32 error = step.answer ? send_response(x, step.answer, step.op_code) : 0)
         return error;
-    set_status_and_state(&wsc, step.status, step.next);
+    set_wsc_status_and_state(&wsc, step.status, step.next);
     // Messages 4 and 6 tell the PIN to a station that may be guessing. After message 6 the PIN counts as given away,
     // until message 7 proves that the station knows it.
     if (wsc.WscMode == WSC_PIN_MODE && step.msg_type >= WSC_MSG_M5)
@@ -160,7 +160,7 @@ void set_config_error(WSC_CTRL &wsc, u32 error)
         wsc.RegData.SelfInfo.ConfigError = WSC_ERR_DECRYPTION;
 }
 
-void fail_as_registrar(const EXCHANGE &x, u32 error)
+void abort_exchange_as_registrar(const EXCHANGE &x, u32 error)
 {
     WSC_CTRL &wsc = *x.wsc;
     set_config_error(wsc, error);
@@ -176,7 +176,7 @@ void fail_as_registrar(const EXCHANGE &x, u32 error)
 }
 
 // Ends exchange and run. A BSS without settings takes those that the station got, a second later.
-void finish_as_registrar(const EXCHANGE &x)
+void finish_wps_as_registrar(const EXCHANGE &x)
 {
     constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
     WSC_CTRL &wsc = *x.wsc;
@@ -208,9 +208,9 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
     const u32 error = handle_registrar_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : rv = %d\n", error);
     if (error)
-        fail_as_registrar(x, error);
+        abort_exchange_as_registrar(x, error);
     else if (wsc->WscState == WSC_STATE_CONFIGURED)
-        finish_as_registrar(x);
+        finish_wps_as_registrar(x);
 }
 
 // --- who gets them ---------------------------------------------------------------------------------------------------
@@ -236,10 +236,10 @@ constexpr STEP kEnrollee[] = {
 void refuse_enrollee_exchange(const EXCHANGE &x)
 {
     LOG(LOG_CFG, LOG_TRACE,
-        x.with_station() ? "%s(%d): WscAutoTrigger is disabled! Send EapFail to STA.\n"
-                         : "%s(%d): WscAutoTrigger is disabled.\n",
+        x.has_station_peer() ? "%s(%d): WscAutoTrigger is disabled! Send EapFail to STA.\n"
+                             : "%s(%d): WscAutoTrigger is disabled.\n",
         "WscEapEnrolleeAction", __LINE__);
-    if (x.with_station())
+    if (x.has_station_peer())
         WscSendEapFail(x.pAd, x.wsc, TRUE);
 }
 
@@ -252,10 +252,10 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
         return refuse_enrollee_exchange(x);
     if (!x.entry && wsc.bUPnPExchangeActive) // it begins anew, and M1 gets new nonces
         end_daemon_exchange(&wsc);
-    if (data.ReComputePke && !make_key_pair(x.pAd, &data, data.Pke))
+    if (data.ReComputePke && !make_dh_key_pair(x.pAd, &data, data.Pke))
         return; // the peer will ask again
     data.ReComputePke = FALSE;
-    if (x.with_station())
+    if (x.has_station_peer())
         wsc.EapMsgRunning = TRUE;
     if (send_response(x, BuildMessageM1, WSC_OPCODE_MSG))
         return;
@@ -297,14 +297,14 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
     if (error)
         return error;
     // A station that sends M2D is a registrar without our PIN: it can't configure the BSS.
-    const bool refuses = step.msg_type == WSC_MSG_M2D && x.with_station();
+    const bool refuses = step.msg_type == WSC_MSG_M2D && x.has_station_peer();
     if (step.answer)
         error =
             refuses ? send_response(x, BuildMessageNACK, WSC_OPCODE_NACK) : send_response(x, step.answer, step.op_code);
     if (error)
         return error;
-    const bool waits = step.msg_type == WSC_MSG_M8 && x.with_root(); // for the access point's EAP-Fail
-    set_status_and_state(&wsc, step.status, waits ? u32(WSC_STATE_WAIT_EAPFAIL) : step.next);
+    const bool waits = step.msg_type == WSC_MSG_M8 && x.has_root_ap_peer(); // for the access point's EAP-Fail
+    set_wsc_status_and_state(&wsc, step.status, waits ? u32(WSC_STATE_WAIT_EAPFAIL) : step.next);
     if (step.msg_type == WSC_MSG_M6 && x.entry)
         WscDelListEntryByMAC(x.pAd, &wsc.WscPeerList, x.entry->Addr);
     return 0;
@@ -312,13 +312,13 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
 
 void finish_daemon_exchange(WSC_CTRL *wsc)
 {
-    set_status_and_state(wsc, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED);
+    set_wsc_status_and_state(wsc, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED);
     wsc->EapMsgRunning = wsc->bUPnPExchangeActive = FALSE;
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
     wsc->RegistrarID = 0;
 }
 
-void fail_as_enrollee(const EXCHANGE &x, u32 error)
+void abort_exchange_as_enrollee(const EXCHANGE &x, u32 error)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (wsc.bSetupLock)
@@ -331,27 +331,27 @@ void fail_as_enrollee(const EXCHANGE &x, u32 error)
     wsc.WscStatus = awaits_enrollee(wsc)     ? WSC_STATUS_TRIGGERED // the owner's run goes on
                     : error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH
                                              : WSC_STATUS_FAIL;
-    if (x.with_root()) // its EAP-Fail may get lost
+    if (x.has_root_ap_peer()) // its EAP-Fail may get lost
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
     wsc.WscState = WSC_STATE_OFF;
 }
 
 // Ends the run, and applies the settings that the interface got. A root access point has a second to end the exchange,
 // a station five.
-void finish_as_enrollee(const EXCHANGE &x)
+void finish_wps_as_enrollee(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
     wsc.RegData.ReComputePke = TRUE;
     close_wps_window(x.pAd, &wsc);
     if (wsc.WscState != WSC_STATE_CONFIGURED)
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning,
-                  x.with_root() ? WPS_FINAL_TIMEOUT_MS : WPS_RESPONSE_TIMEOUT_MS);
+                  x.has_root_ap_peer() ? WPS_FINAL_TIMEOUT_MS : WPS_RESPONSE_TIMEOUT_MS);
     else if (x.entry)
         clear_wps_exchange(&wsc);
     wsc.WscStatus = WSC_STATUS_CONFIGURED;
     wsc.WscConfStatus = wsc.RegData.SelfInfo.ScState = WSC_CONF_STATUS_CONFIGURED;
     wsc.WscMode = WSC_PIN_MODE;
-    if (x.with_root()) {
+    if (x.has_root_ap_peer()) {
         WscWriteConfToApCliCfg(x.pAd, &wsc, &wsc.WscProfile.Profile[0]);
         return;
     }
@@ -394,13 +394,13 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
     const u32 error = handle_enrollee_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction : rv = %d\n", error);
     if (error)
-        return fail_as_enrollee(x, error);
+        return abort_exchange_as_enrollee(x, error);
     const bool is_done = msg_type == WSC_MSG_M8 || msg_type == WSC_MSG_WSC_ACK;
     if (!is_done)
         return;
     if (!entry)
         finish_daemon_exchange(wsc);
-    if (msg_type == WSC_MSG_WSC_ACK && x.with_station())
+    if (msg_type == WSC_MSG_WSC_ACK && x.has_station_peer())
         WscSendEapFail(pAd, wsc, FALSE);
-    finish_as_enrollee(x);
+    finish_wps_as_enrollee(x);
 }

@@ -22,7 +22,7 @@
 
 // --- on and off ------------------------------------------------------------------------------------------------------
 // The link leaves its setup association and joins its own network again.
-static void stop_link_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void stop_wps_and_reconnect_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const bool ran = is_wps_window_open(*wsc) || wsc->WscState == WSC_STATE_WAIT_EAPFAIL;
     stop_timer(wsc->WscProfileRetryTimer, &wsc->WscProfileRetryTimerRunning);
@@ -65,7 +65,7 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
     if (bss)
         WscStop(pAd, FALSE, wsc);
     else
-        stop_link_wps(pAd, wsc);
+        stop_wps_and_reconnect_link(pAd, wsc);
     if (roles) {
         wsc->WscConfMode = roles;
         WscInit(pAd, !bss, pAd->OS_Handle->ioctl_if);
@@ -86,7 +86,7 @@ static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 apidx = bss->wdev.func_idx;
     wsc.bEnableWpsV2 = u8(number(value)) != 0;
     if (wsc.bEnableWpsV2) {
-        update_wps_enabled(pAd, bss);
+        switch_wps_by_security(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
         WscOnOff(pAd, apidx, FALSE); // version 1 can't switch it off
@@ -105,7 +105,7 @@ static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
         return FALSE;
     log_wsc_origin(pAd, "Set_WscStop_Proc");
     if (of_link) {
-        stop_link_wps(pAd, wsc);
+        stop_wps_and_reconnect_link(pAd, wsc);
     } else {
         WscStop(pAd, FALSE, wsc);
         WscAnnounceRegistrar(pAd, wsc);
@@ -146,7 +146,7 @@ static void copy_uuid_of_other_links(WSC_CTRL *wsc)
 }
 
 // Takes the link off its network, and begins its run. During the search for a pushed button the link joins no network.
-static void begin_wps_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
+static void disconnect_link_and_begin_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
 {
     link->Holds++;
     ApCliIfDown(pAd);
@@ -192,7 +192,7 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
     for (u8 &byte : wsc->RegData.DhRandom)
         byte = RandomByte(pAd);
     if (link)
-        begin_wps_on_link(pAd, wsc, link);
+        disconnect_link_and_begin_wps(pAd, wsc, link);
     else
         open_wps_window_on_bss(pAd, wsc, idx);
     const u8 *a = wdev_of_request(pAd)->if_addr;

@@ -52,7 +52,7 @@ void resend_last_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc,
         WscResendMessage(pAd, wsc, WSC_OPCODE_MSG, {last.Data, last.Length});
 }
 
-u32 state_after_timeout(const WSC_CTRL &wsc, u32 end)
+u32 wsc_state_after_timeout(const WSC_CTRL &wsc, u32 end)
 {
     if (end == WSC_STATE_SENT_DONE)
         return WSC_STATE_CONFIGURED;
@@ -107,7 +107,7 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_FINAL_TIMEOUT_MS);
         return;
     }
-    wsc->WscState = state_after_timeout(*wsc, end);
+    wsc->WscState = wsc_state_after_timeout(*wsc, end);
     if (end == WSC_STATE_WAIT_EAPFAIL) {
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->WscConfMode = 0;

@@ -51,7 +51,7 @@ u32 ATTRIBUTE::number() const
     return number;
 }
 
-bool next_attribute(std::span<const u8> &message, ATTRIBUTE *attribute)
+bool next_wsc_attribute(std::span<const u8> &message, ATTRIBUTE *attribute)
 {
     if (message.size() <= HEAD_LEN)
         return false;
@@ -93,14 +93,14 @@ u32 AppendWSCTLV(WSC_WRITER *out, u16 type, const void *value, u32 len)
     return HEAD_LEN + len;
 }
 
-u32 append_number(WSC_WRITER *out, u16 type, u32 value)
+u32 append_number_attribute(WSC_WRITER *out, u16 type, u32 value)
 {
     const be32 bytes{value};
     const u32 len = std::min<u32>(fixed_attribute_length(type), sizeof bytes);
     return AppendWSCTLV(out, type, bytes.byte + sizeof bytes - len, len);
 }
 
-u32 append_text(WSC_WRITER *out, u16 type, std::span<const char> text)
+u32 append_text_attribute(WSC_WRITER *out, u16 type, std::span<const char> text)
 {
     return AppendWSCTLV(out, type, text.data(), u32(std::find(text.begin(), text.end(), 0) - text.begin()));
 }
@@ -139,7 +139,7 @@ void WscGenV2Msg(const WSC_CTRL *wsc, const WSC_SELECTED *selected, WSC_WRITER *
     AppendWSCTLV(out, WSC_ID_VENDOR_EXT, extension, len);
 }
 
-void append_owner_attribute(const WSC_CTRL *wsc, WSC_WRITER *out)
+void append_extra_attribute(const WSC_CTRL *wsc, WSC_WRITER *out)
 {
     if (wsc->ExtraLen)
         AppendWSCTLV(out, wsc->ExtraTag, wsc->ExtraData, wsc->ExtraLen);
@@ -167,7 +167,7 @@ void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *wsc)
                   {WSC_ID_R_SNONCE2, data.Rs2}};
     u8 received[code_len] = {}, calculated[code_len];
     std::span<const u8> rest = plain;
-    for (ATTRIBUTE attribute; next_attribute(rest, &attribute);) {
+    for (ATTRIBUTE attribute; next_wsc_attribute(rest, &attribute);) {
         const u32 len = u32(attribute.value.size());
         const auto row =
             std::find_if(std::begin(nonces), std::end(nonces), [&](auto &n) { return n.id == attribute.type; });
@@ -186,21 +186,21 @@ void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *wsc)
 
 namespace {
 
-bool is_allowed_text(const WSC_CTRL &wsc, std::span<const u8> text)
+bool is_allowed_wsc_text(const WSC_CTRL &wsc, std::span<const u8> text)
 {
     return !wsc.bCheckMultiByte || VSMPCheckStrPrintAble(reinterpret_cast<const char *>(text.data()), u32(text.size()));
 }
 
 template <class Field>
-void store_number(const ATTRIBUTE &attribute, Field *field)
+void store_number_attribute(const ATTRIBUTE &attribute, Field *field)
 {
     if (attribute.value.size() == sizeof *field)
         *field = Field(attribute.number());
 }
 
-bool store_text(const WSC_CTRL &wsc, std::span<const u8> text, std::span<u8> field)
+bool store_text_attribute(const WSC_CTRL &wsc, std::span<const u8> text, std::span<u8> field)
 {
-    if (text.size() > field.size() || !is_allowed_text(wsc, text))
+    if (text.size() > field.size() || !is_allowed_wsc_text(wsc, text))
         return false;
     os_move_mem(field.data(), text.data(), u32(text.size()));
     return true;
@@ -217,22 +217,22 @@ bool store_credential_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute,
         return true;
     case WSC_ID_SSID:
         credential->SsidLength = u32(std::find(value.begin(), value.end(), 0) - value.begin());
-        return store_text(wsc, value.first(credential->SsidLength),
-                          {reinterpret_cast<u8 *>(credential->Ssid), sizeof credential->Ssid});
+        return store_text_attribute(wsc, value.first(credential->SsidLength),
+                                    {reinterpret_cast<u8 *>(credential->Ssid), sizeof credential->Ssid});
     case WSC_ID_NETWORK_KEY: { // some count the 0 behind the text, too
         const std::span<const u8> key = value.first(value.size() - (!value.empty() && value.back() == 0));
         if (!key.empty())
             credential->KeyLength = u16(key.size());
-        return store_text(wsc, key, credential->Key);
+        return store_text_attribute(wsc, key, credential->Key);
     }
     case WSC_ID_NETWORK_KEY_INDEX:
-        store_number(attribute, &credential->KeyIndex);
+        store_number_attribute(attribute, &credential->KeyIndex);
         return true;
     case WSC_ID_AUTH_TYPE:
-        store_number(attribute, &credential->AuthType);
+        store_number_attribute(attribute, &credential->AuthType);
         return true;
     case WSC_ID_ENCR_TYPE:
-        store_number(attribute, &credential->EncrType);
+        store_number_attribute(attribute, &credential->EncrType);
         return true;
     case WSC_ID_KEY_WRAP_AUTH:
         return true;
@@ -244,7 +244,7 @@ bool store_credential_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute,
 bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFILE *profile)
 {
     u32 current = 0;
-    for (ATTRIBUTE attribute; next_attribute(plain, &attribute);) {
+    for (ATTRIBUTE attribute; next_wsc_attribute(plain, &attribute);) {
         if (attribute.type == WSC_ID_CREDENTIAL) { // its own attributes come next, then those behind it
             plain = {attribute.value.data(), plain.data() + plain.size()};
         } else if (attribute.type == WSC_ID_NETWORK_INDEX) {
@@ -258,7 +258,8 @@ bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFIL
     constexpr u16 wep = 2;
     const bool has_wep = std::any_of(std::begin(profile->Profile), std::end(profile->Profile),
                                      [](const WSC_CREDENTIAL &credential) { return credential.EncrType == wep; });
-    return profile->Profile[0].SsidLength && !(wsc.bEnableWpsV2 && has_wep) && has_valid_key(profile->Profile[0]);
+    return profile->Profile[0].SsidLength && !(wsc.bEnableWpsV2 && has_wep) &&
+           has_required_wpa_key(profile->Profile[0]);
 }
 
 } // namespace

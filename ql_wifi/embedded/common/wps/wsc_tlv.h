@@ -65,7 +65,7 @@ struct ATTRIBUTE {
     u32 number() const; // 1 to 4 bytes in network order
 };
 // Takes the next attribute off the message. False: no whole one is left. An empty attribute at the very end is ignored.
-bool next_attribute(std::span<const u8> &message, ATTRIBUTE *);
+bool next_wsc_attribute(std::span<const u8> &message, ATTRIBUTE *);
 
 // A message that grows in the caller's buffer.
 struct WSC_WRITER {
@@ -76,17 +76,17 @@ struct WSC_WRITER {
 };
 // Length 0 stands for the fixed length of the attribute, if it has one. Returns the bytes written; 0: no room.
 u32 AppendWSCTLV(WSC_WRITER *, u16 type, const void *value, u32 len);
-u32 append_number(WSC_WRITER *, u16 type, u32 value);           // in network order, as long as the attribute is
+u32 append_number_attribute(WSC_WRITER *, u16 type, u32 value); // in network order, as long as the attribute is
 u32 append_bytes(WSC_WRITER *, std::span<const u8> attributes); // as they are
 // Writes the text up to its first 0. An empty text is written as zeros, as many as the attribute is long: the field
 // that "text" shows has to be as wide.
-u32 append_text(WSC_WRITER *, u16 type, std::span<const char> text);
+u32 append_text_attribute(WSC_WRITER *, u16 type, std::span<const char> text);
 
 // --- version 2 -------------------------------------------------------------------------------------------------------
 // Writes the vendor extension. With "selected" it lists the stations that the registrar waits for, or the broadcast
 // address if it waits for any.
 void WscGenV2Msg(const WSC_CTRL *, const WSC_SELECTED *selected, WSC_WRITER *);
-void append_owner_attribute(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
+void append_extra_attribute(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
 enum : u8 { WSC_V2_VERSION2 = 0, WSC_V2_AUTHORIZED_MACS = 1 };
 // The item's value. Empty: there is none. "extension" begins with the number of the vendor.
 std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);

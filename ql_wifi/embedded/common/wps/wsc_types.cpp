@@ -36,7 +36,7 @@ constexpr TYPE_NAME kAuthNames[] = {
 };
 constexpr TYPE_NAME kEncryNames[] = {{1, "NONE"}, {2, "WEP"}, {4, "TKIP"}, {8, "AES"}};
 
-const char *name_of(std::span<const TYPE_NAME> names, u16 type, const char *otherwise)
+const char *wsc_type_name(std::span<const TYPE_NAME> names, u16 type, const char *otherwise)
 {
     for (const TYPE_NAME &row : names)
         if (row.type == type)
@@ -82,8 +82,8 @@ u32 WscGetWepStatus(u16 encry_type)
     return 0;
 }
 
-const char *WscGetAuthTypeStr(u16 auth_type) { return name_of(kAuthNames, auth_type, "WPAPSKWPA2PSK"); }
-const char *WscGetEncryTypeStr(u16 encry_type) { return name_of(kEncryNames, encry_type, "TKIPAES"); }
+const char *WscGetAuthTypeStr(u16 auth_type) { return wsc_type_name(kAuthNames, auth_type, "WPAPSKWPA2PSK"); }
+const char *WscGetEncryTypeStr(u16 encry_type) { return wsc_type_name(kEncryNames, encry_type, "TKIPAES"); }
 
 // Until the BSS restarts, its stations stay, and its beacons show the old mode.
 void WscSetAuthMode(VSMP_ADAPTER *pAd, u32 apidx, const char *keyword)

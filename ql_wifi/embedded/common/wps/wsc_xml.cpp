@@ -57,14 +57,14 @@ constexpr ENTITY kEntities[] = {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'
 constexpr u32 MOST_OF_ONE = 6; // characters that stand for one
 constexpr u32 WRITTEN_MAX = u32(kTemplate.size()) + MOST_OF_ONE * (SSID_LEN_MAX + 64) + 2 * 36 + 2 * 8;
 
-char *put(char *to, std::string_view text) { return std::copy(text.begin(), text.end(), to); }
+char *append_xml_text(char *to, std::string_view text) { return std::copy(text.begin(), text.end(), to); }
 
-char *put_escaped(char *to, std::string_view text)
+char *append_xml_escaped(char *to, std::string_view text)
 {
     for (const char c : text) {
         const ENTITY *entity =
             std::find_if(std::begin(kEntities), std::end(kEntities), [c](const ENTITY &e) { return e.character == c; });
-        to = entity == std::end(kEntities) ? put(to, {&c, 1}) : put(to, entity->text);
+        to = entity == std::end(kEntities) ? append_xml_text(to, {&c, 1}) : append_xml_text(to, entity->text);
     }
     return to;
 }
@@ -78,7 +78,7 @@ std::string_view find_type_text(std::span<const TYPE_TEXT> texts, u16 type, cons
     return {};
 }
 
-int write_file(const char *path, const char *text, u32 len)
+int write_xml_file(const char *path, const char *text, u32 len)
 {
     OS_FILE file;
     if (os_file_open(&file, path, OS_FILE_DUMP, FILE_MODE_OWNER_ONLY) != 0) {
@@ -91,7 +91,7 @@ int write_file(const char *path, const char *text, u32 len)
 
 // --- reading ---------------------------------------------------------------------------------------------------------
 // The text between an opening tag, with any attributes, and its closing one. Empty: there is none, which is logged.
-std::string_view element(const char *who, const char *text, const char *open, const char *close)
+std::string_view find_xml_element(const char *who, const char *text, const char *open, const char *close)
 {
     const char *begin = std::strstr(text, open);
     begin = begin ? std::strchr(begin + std::strlen(open) - 1, '>') : nullptr;
@@ -105,7 +105,7 @@ std::string_view element(const char *who, const char *text, const char *open, co
 
 // Returns the length. 0: the text doesn't fit.
 template <class Char, std::size_t Room>
-u32 unescape(std::string_view text, Char (&out)[Room])
+u32 unescape_xml(std::string_view text, Char (&out)[Room])
 {
     u32 len = 0;
     os_zero_mem(out, Room);
@@ -121,10 +121,10 @@ u32 unescape(std::string_view text, Char (&out)[Room])
     return len;
 }
 
-int find_type(const char *who, const char *text, std::span<const TYPE_TEXT> texts, const char *open, const char *close,
-              u16 *type)
+int find_xml_type(const char *who, const char *text, std::span<const TYPE_TEXT> texts, const char *open,
+                  const char *close, u16 *type)
 {
-    const std::string_view name = element(who, text, open, close);
+    const std::string_view name = find_xml_element(who, text, open, close);
     for (const TYPE_TEXT &row : texts)
         if (row.text == name) {
             *type = row.type;
@@ -135,7 +135,7 @@ int find_type(const char *who, const char *text, std::span<const TYPE_TEXT> text
     return 0;
 }
 
-int read_credential(const char *text, WSC_CREDENTIAL *credential)
+int read_xml_credential(const char *text, WSC_CREDENTIAL *credential)
 {
     if (!WscPassXmlDeclare(&text) || !WscGetXmlSSID(text, credential) || !WscGetXmlAuth(text, &credential->AuthType) ||
         !WscGetXmlEncr(text, &credential->EncrType) || !WscGetXmlKey(text, credential->Key, &credential->KeyLength))
@@ -144,7 +144,7 @@ int read_credential(const char *text, WSC_CREDENTIAL *credential)
     return 1;
 }
 
-int read_file(VSMP_ADAPTER *pAd, const char *path, WSC_CREDENTIAL *credential)
+int read_credential_file(VSMP_ADAPTER *pAd, const char *path, WSC_CREDENTIAL *credential)
 {
     constexpr const char *who = "WscReadProfileFromUfdFile";
     OS_FILE file;
@@ -160,7 +160,7 @@ int read_file(VSMP_ADAPTER *pAd, const char *path, WSC_CREDENTIAL *credential)
     os_file_close(&file);
     if (text && !is_whole)
         LOG(LOG_CFG, LOG_ERROR, "VsmpOSFileRead fail, fileLen = %d\n", len);
-    return is_whole && read_credential(text, credential);
+    return is_whole && read_xml_credential(text, credential);
 }
 
 } // namespace
@@ -200,16 +200,16 @@ int WscWriteProfileToUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     for (const auto &field : fields) {
         if (field.name == "CFG_KEY" && network.EncrType == NO_ENCRYPTION) {
             const std::size_t line = rest.find(kKeyLine);
-            to = put(to, rest.substr(0, line));
+            to = append_xml_text(to, rest.substr(0, line));
             rest.remove_prefix(line + kKeyLine.size());
             break;
         }
         const std::size_t at = rest.find(field.name);
-        to = put_escaped(put(to, rest.substr(0, at)), field.value);
+        to = append_xml_escaped(append_xml_text(to, rest.substr(0, at)), field.value);
         rest.remove_prefix(at + field.name.size());
     }
-    to = put(to, rest);
-    return write_file(path, text, u32(to - text));
+    to = append_xml_text(to, rest);
+    return write_xml_file(path, text, u32(to - text));
 }
 
 int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
@@ -220,7 +220,7 @@ int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     }
     WSC_CREDENTIAL network;
     os_zero_mem(&network, sizeof network);
-    const int good = read_file(pAd, path, &network) && has_valid_key(network);
+    const int good = read_credential_file(pAd, path, &network) && has_required_wpa_key(network);
     if (good) {
         WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
         wsc.WscProfile.Profile[0] = network;
@@ -249,7 +249,7 @@ int WscPassXmlDeclare(const char **text)
 
 int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *credential)
 {
-    credential->SsidLength = unescape(element(__func__, text, "<ssid", "</ssid>"), credential->Ssid);
+    credential->SsidLength = unescape_xml(find_xml_element(__func__, text, "<ssid", "</ssid>"), credential->Ssid);
     if (credential->SsidLength)
         LOG(LOG_CFG, LOG_TRACE, "SSID = %.*s(%d)\n", credential->SsidLength, credential->Ssid, credential->SsidLength);
     return credential->SsidLength != 0;
@@ -257,7 +257,7 @@ int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *credential)
 
 int WscGetXmlAuth(const char *text, u16 *auth_type)
 {
-    const int found = find_type(__func__, text, kAuth, "<authentication>", "</authentication>", auth_type);
+    const int found = find_xml_type(__func__, text, kAuth, "<authentication>", "</authentication>", auth_type);
     if (found)
         LOG(LOG_CFG, LOG_TRACE, "Credential.AuthType = 0x%04x\n", *auth_type);
     return found;
@@ -265,7 +265,7 @@ int WscGetXmlAuth(const char *text, u16 *auth_type)
 
 int WscGetXmlEncr(const char *text, u16 *encry_type)
 {
-    const int found = find_type(__func__, text, kEncr, "<encryption>", "</encryption>", encry_type);
+    const int found = find_xml_type(__func__, text, kEncr, "<encryption>", "</encryption>", encry_type);
     if (found)
         LOG(LOG_CFG, LOG_TRACE, "Credential.EncrType = 0x%04x\n", *encry_type);
     return found;
@@ -273,14 +273,14 @@ int WscGetXmlEncr(const char *text, u16 *encry_type)
 
 int WscGetXmlKey(const char *text, u8 (&key)[64], u16 *len) // never logged
 {
-    *len = u16(unescape(element(__func__, text, "<networkKey", "</networkKey>"), key));
+    *len = u16(unescape_xml(find_xml_element(__func__, text, "<networkKey", "</networkKey>"), key));
     return *len >= PASSPHRASE_LEN_MIN;
 }
 
 int WscGetXmlKeyIndex(const char *text, u8 *index)
 {
     *index = 1;
-    const std::string_view number = element(__func__, text, "<keyIndex>", "</keyIndex>");
+    const std::string_view number = find_xml_element(__func__, text, "<keyIndex>", "</keyIndex>");
     if (number.empty())
         return 0;
     *index = u8(number.back() - '0');

@@ -83,7 +83,7 @@ static void invert_mix_columns(Block &state)
     mix_columns(state);
 }
 
-static void encrypt(const AES_KEY &aes, Block &state)
+static void encrypt_aes_block(const AES_KEY &aes, Block &state)
 {
     xor_block(state, aes.Round[0]);
     for (u32 round = 1; round <= aes.Rounds; round++) {
@@ -97,7 +97,7 @@ static void encrypt(const AES_KEY &aes, Block &state)
     }
 }
 
-static void decrypt(const AES_KEY &aes, Block &state)
+static void decrypt_aes_block(const AES_KEY &aes, Block &state)
 {
     for (u32 round = aes.Rounds; round > 0; round--) {
         xor_block(state, aes.Round[round]);
@@ -112,7 +112,7 @@ static void decrypt(const AES_KEY &aes, Block &state)
 }
 
 // False: no key of this cipher.
-static bool expand_key(const char *caller, const u8 *key, u32 key_len, AES_KEY *aes)
+static bool expand_aes_key(const char *caller, const u8 *key, u32 key_len, AES_KEY *aes)
 {
     if (key_len != 16 && key_len != 24 && key_len != 32) {
         LOG(LOG_SEC, LOG_ERROR, "%s: key length is %d bytes, it must be %d, %d, or %d bytes(128, 192, or 256 bits).\n",
@@ -144,14 +144,14 @@ void VS_AES_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, u8 *ci
     AES_KEY aes;
     if (len != AES_BLOCK_SIZE)
         return log_invalid_block_length(__func__, "plain", len);
-    if (!expand_key(__func__, key, key_len, &aes))
+    if (!expand_aes_key(__func__, key, key_len, &aes))
         return;
     if (*cipher_len < AES_BLOCK_SIZE)
         return log_invalid_block_length(__func__, "cipher", *cipher_len);
 
     Block state;
     os_move_mem(state, plain, sizeof state);
-    encrypt(aes, state);
+    encrypt_aes_block(aes, state);
     os_move_mem(cipher, state, sizeof state);
     *cipher_len = AES_BLOCK_SIZE;
 }
@@ -161,14 +161,14 @@ void VS_AES_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, u8 *p
     AES_KEY aes;
     if (*plain_len < AES_BLOCK_SIZE)
         return log_invalid_block_length(__func__, "plain", *plain_len);
-    if (!expand_key(__func__, key, key_len, &aes))
+    if (!expand_aes_key(__func__, key, key_len, &aes))
         return;
     if (len != AES_BLOCK_SIZE)
         return log_invalid_block_length(__func__, "cipher", len);
 
     Block state;
     os_move_mem(state, cipher, sizeof state);
-    decrypt(aes, state);
+    decrypt_aes_block(aes, state);
     os_move_mem(plain, state, sizeof state);
     *plain_len = AES_BLOCK_SIZE;
 }
@@ -195,7 +195,7 @@ void AES_CBC_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, const
             *cipher_len, len, padding);
         return;
     }
-    if (!expand_key(__func__, key, key_len, &aes) || !is_valid_iv_length(__func__, iv_len))
+    if (!expand_aes_key(__func__, key, key_len, &aes) || !is_valid_iv_length(__func__, iv_len))
         return;
 
     Block state;
@@ -206,7 +206,7 @@ void AES_CBC_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, const
         os_fill_mem(next, sizeof next, u8(padding));
         os_move_mem(next, plain + at, piece);
         xor_block(state, next);
-        encrypt(aes, state);
+        encrypt_aes_block(aes, state);
         os_move_mem(cipher + at, state, sizeof state);
     }
     *cipher_len = len + padding;
@@ -223,7 +223,7 @@ void AES_CBC_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, cons
             len, AES_BLOCK_SIZE);
         return;
     }
-    if (!expand_key(__func__, key, key_len, &aes) || !is_valid_iv_length(__func__, iv_len))
+    if (!expand_aes_key(__func__, key, key_len, &aes) || !is_valid_iv_length(__func__, iv_len))
         return;
     if (*plain_len < len) {
         LOG(LOG_SEC, LOG_ERROR, "AES_CBC_Decrypt: plain text length is %d bytes < cipher text length %d bytes.\n",
@@ -235,7 +235,7 @@ void AES_CBC_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, cons
     Block state, before;
     const auto open = [&](u32 at) {
         os_move_mem(state, cipher + at, sizeof state);
-        decrypt(aes, state);
+        decrypt_aes_block(aes, state);
         os_move_mem(before, at ? cipher + at - AES_BLOCK_SIZE : iv, sizeof before);
         xor_block(state, before);
     };
@@ -254,19 +254,19 @@ void AES_CBC_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, cons
 
 // --- CMAC --------------------------------------------------------------------------------------------------
 
-static void next_sub_key(const Block &from, u8 *to)
+static void derive_cmac_sub_key(const Block &from, u8 *to)
 {
     for (u32 i = 0; i < AES_BLOCK_SIZE; i++)
         to[i] = u8(from[i] << 1 | (i + 1 < AES_BLOCK_SIZE ? from[i + 1] >> 7 : 0));
     to[AES_BLOCK_SIZE - 1] ^= from[0] & 0x80 ? 0x87 : 0;
 }
 
-static void make_sub_keys(const AES_KEY &aes, Block &k1, Block &k2)
+static void make_cmac_sub_keys(const AES_KEY &aes, Block &k1, Block &k2)
 {
     Block zero = {};
-    encrypt(aes, zero);
-    next_sub_key(zero, k1);
-    next_sub_key(k1, k2);
+    encrypt_aes_block(aes, zero);
+    derive_cmac_sub_key(zero, k1);
+    derive_cmac_sub_key(k1, k2);
 }
 
 void AES_CMAC_GenerateSubKey(const u8 *key, u32 key_len, u8 *k1, u8 *k2)
@@ -276,7 +276,7 @@ void AES_CMAC_GenerateSubKey(const u8 *key, u32 key_len, u8 *k1, u8 *k2)
         return;
 
     Block first, second;
-    make_sub_keys(aes, first, second);
+    make_cmac_sub_keys(aes, first, second);
     os_move_mem(k1, first, sizeof first);
     os_move_mem(k2, second, sizeof second);
 }
@@ -292,17 +292,17 @@ void AES_CMAC(const u8 *message, u32 len, const u8 *key, u32 key_len, u8 *mac, u
         return;
 
     Block k1, k2, state = {};
-    make_sub_keys(aes, k1, k2);
+    make_cmac_sub_keys(aes, k1, k2);
     for (; len > AES_BLOCK_SIZE; len -= AES_BLOCK_SIZE, message += AES_BLOCK_SIZE) {
         xor_block(state, message);
-        encrypt(aes, state);
+        encrypt_aes_block(aes, state);
     }
     for (u32 i = 0; i < len; i++)
         state[i] ^= message[i];
     if (len < AES_BLOCK_SIZE)
         state[len] ^= 0x80;
     xor_block(state, len < AES_BLOCK_SIZE ? k2 : k1);
-    encrypt(aes, state);
+    encrypt_aes_block(aes, state);
     os_move_mem(mac, state, sizeof state);
     *mac_len = AES_BLOCK_SIZE;
 }
@@ -321,7 +321,7 @@ static void xor_step_number(Block &state, u32 step)
 int AES_Key_Wrap(const u8 *data, u32 len, const u8 *kek, u32 kek_len, u8 *wrapped, u32 *wrapped_len)
 {
     AES_KEY aes;
-    if (!expand_key(__func__, kek, kek_len, &aes))
+    if (!expand_aes_key(__func__, kek, kek_len, &aes))
         return -1;
     if (len < 16 || len % 8 != 0)
         return -3;
@@ -332,7 +332,7 @@ int AES_Key_Wrap(const u8 *data, u32 len, const u8 *kek, u32 kek_len, u8 *wrappe
     for (u32 step = 1; step <= WRAP_PASSES * (len / 8); step++) {
         u8 *const part = wrapped + 8 * ((step - 1) % (len / 8) + 1);
         os_move_mem(state + 8, part, 8);
-        encrypt(aes, state);
+        encrypt_aes_block(aes, state);
         xor_step_number(state, step);
         os_move_mem(part, state + 8, 8);
     }
@@ -344,7 +344,7 @@ int AES_Key_Wrap(const u8 *data, u32 len, const u8 *kek, u32 kek_len, u8 *wrappe
 int AES_Key_Unwrap(const u8 *wrapped, u32 len, const u8 *kek, u32 kek_len, u8 *data, u32 *data_len)
 {
     AES_KEY aes;
-    if (!expand_key(__func__, kek, kek_len, &aes))
+    if (!expand_aes_key(__func__, kek, kek_len, &aes))
         return -1;
     if (len < 24 || len % 8 != 0)
         return -3;
@@ -357,7 +357,7 @@ int AES_Key_Unwrap(const u8 *wrapped, u32 len, const u8 *kek, u32 kek_len, u8 *d
         u8 *const part = data + 8 * ((step - 1) % (plain_len / 8));
         os_move_mem(state + 8, part, 8);
         xor_step_number(state, step);
-        decrypt(aes, state);
+        decrypt_aes_block(aes, state);
         os_move_mem(part, state + 8, 8);
     }
     if (!os_equal_mem(state, kWrapCheck, sizeof kWrapCheck)) { // wrapped with another key, or damaged
@@ -389,7 +389,7 @@ static void update_ccm_mac(const AES_KEY &aes, Block &state, u32 at, const u8 *d
     for (; len; len--) {
         state[at++] ^= *data++;
         if (at == AES_BLOCK_SIZE || len == 1) {
-            encrypt(aes, state);
+            encrypt_aes_block(aes, state);
             at = 0;
         }
     }
@@ -399,7 +399,7 @@ static void AES_CCM_MAC(const AES_KEY &aes, const CcmNonce &nonce, const u8 *dat
                         u32 mac_len, Block &mac)
 {
     nonce.block(u8((aad_len ? 0x40 : 0) | (mac_len - 2) / 2 << 3), len, mac);
-    encrypt(aes, mac);
+    encrypt_aes_block(aes, mac);
     if (aad_len) {
         const bool is_long = aad_len >= 0xFF00;
         const u8 head[] = {0xFF, 0xFE, u8(aad_len >> 24), u8(aad_len >> 16), u8(aad_len >> 8), u8(aad_len)};
@@ -417,18 +417,18 @@ static void ccm_crypt(const AES_KEY &aes, const CcmNonce &nonce, const u8 *in, u
 {
     Block stream;
     nonce.block(0, 0, stream);
-    encrypt(aes, stream);
+    encrypt_aes_block(aes, stream);
     xor_block(mac, stream);
     for (u32 i = 0; i < len; i++) {
         if (i % AES_BLOCK_SIZE == 0) {
             nonce.block(0, i / AES_BLOCK_SIZE + 1, stream);
-            encrypt(aes, stream);
+            encrypt_aes_block(aes, stream);
         }
         out[i] = in[i] ^ stream[i % AES_BLOCK_SIZE];
     }
 }
 
-static int ccm_check(const char *caller, u32 key_len, u32 nonce_len, u32 mac_len)
+static int check_ccm_lengths(const char *caller, u32 key_len, u32 nonce_len, u32 mac_len)
 {
     if (key_len != 16) {
         LOG(LOG_SEC, LOG_ERROR, "%s: The key length must be %d bytes\n", caller, 16);
@@ -448,7 +448,7 @@ static int ccm_check(const char *caller, u32 key_len, u32 nonce_len, u32 mac_len
 int AES_CCM_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, const u8 *nonce, u32 nonce_len, const u8 *aad,
                     u32 aad_len, u32 mac_len, u8 *cipher, u32 *cipher_len)
 {
-    if (const int refused = ccm_check(__func__, key_len, nonce_len, mac_len))
+    if (const int refused = check_ccm_lengths(__func__, key_len, nonce_len, mac_len))
         return refused;
     if (*cipher_len < len + mac_len) {
         LOG(LOG_SEC, LOG_ERROR, "AES_CCM_Encrypt: The CipherTextLength is not enough.\n");
@@ -469,7 +469,7 @@ int AES_CCM_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, const 
 int AES_CCM_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, const u8 *nonce, u32 nonce_len,
                     const u8 *aad, u32 aad_len, u32 mac_len, u8 *plain, u32 *plain_len)
 {
-    if (const int refused = ccm_check(__func__, key_len, nonce_len, mac_len))
+    if (const int refused = check_ccm_lengths(__func__, key_len, nonce_len, mac_len))
         return refused;
     if (len < mac_len) {
         LOG(LOG_SEC, LOG_ERROR, "AES_CCM_Decrypt: The MIC does not match.\n");

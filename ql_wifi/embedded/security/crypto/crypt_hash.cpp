@@ -29,9 +29,9 @@ static constexpr u32 kMd5Sines[64] = {
 };
 static constexpr u8 kMd5Turns[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 
-static void start(MD5_CTX *ctx) { *ctx = {.HashValue = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476}}; }
+static void start_hash(MD5_CTX *ctx) { *ctx = {.HashValue = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476}}; }
 
-static void compress(u32 (&hash)[4], const u8 *block)
+static void compress_hash_block(u32 (&hash)[4], const u8 *block)
 {
     u32 a = hash[0], b = hash[1], c = hash[2], d = hash[3];
     for (u32 i = 0; i < 64; i++) {
@@ -50,9 +50,12 @@ static void compress(u32 (&hash)[4], const u8 *block)
     hash[3] += d;
 }
 
-static void start(SHA1_CTX *ctx) { *ctx = {.HashValue = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0}}; }
+static void start_hash(SHA1_CTX *ctx)
+{
+    *ctx = {.HashValue = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0}};
+}
 
-static void compress(u32 (&hash)[5], const u8 *block)
+static void compress_hash_block(u32 (&hash)[5], const u8 *block)
 {
     u32 w[80];
     for (u32 i = 0; i < 80; i++)
@@ -93,7 +96,7 @@ static constexpr u32 kSha256Roots[64] = {
     0x748F82EE, 0x78A5636F, 0x84C87814, 0x8CC70208, 0x90BEFFFA, 0xA4506CEB, 0xBEF9A3F7, 0xC67178F2,
 };
 
-static void start(SHA256_CTX *ctx)
+static void start_hash(SHA256_CTX *ctx)
 {
     *ctx = {.HashValue = {
                 0x6A09E667,
@@ -107,7 +110,7 @@ static void start(SHA256_CTX *ctx)
             }};
 }
 
-static void compress(u32 (&hash)[8], const u8 *block)
+static void compress_hash_block(u32 (&hash)[8], const u8 *block)
 {
     u32 w[64];
     for (u32 i = 0; i < 16; i++)
@@ -139,13 +142,13 @@ static void compress(u32 (&hash)[8], const u8 *block)
 template <u32 WORDS>
 static void hash_block(HASH_CTX<WORDS> *ctx)
 {
-    compress(ctx->HashValue, ctx->Block);
+    compress_hash_block(ctx->HashValue, ctx->Block);
     os_zero_mem(ctx->Block, sizeof ctx->Block);
     ctx->BlockLen = 0;
 }
 
 template <u32 WORDS>
-static void append(HASH_CTX<WORDS> *ctx, const void *data, u32 len)
+static void append_hash_data(HASH_CTX<WORDS> *ctx, const void *data, u32 len)
 {
     const u8 *next = static_cast<const u8 *>(data);
     ctx->MessageLen += len;
@@ -179,13 +182,13 @@ template <class Context>
 static void compute_digest(const void *data, u32 len, u8 *digest)
 {
     Context ctx;
-    start(&ctx);
-    append(&ctx, data, len);
+    start_hash(&ctx);
+    append_hash_data(&ctx, data, len);
     finish_hash(&ctx, digest);
 }
 
 template <class Context>
-static void set_key(HMAC_KEY<Context> *hmac, const void *key, u32 key_len)
+static void set_hmac_key(HMAC_KEY<Context> *hmac, const void *key, u32 key_len)
 {
     u8 block[HASH_BLOCK_SIZE] = {};
     if (key_len > sizeof block)
@@ -195,12 +198,12 @@ static void set_key(HMAC_KEY<Context> *hmac, const void *key, u32 key_len)
 
     for (u8 &byte : block)
         byte ^= 0x36;
-    start(&hmac->inner);
-    append(&hmac->inner, block, sizeof block);
+    start_hash(&hmac->inner);
+    append_hash_data(&hmac->inner, block, sizeof block);
     for (u8 &byte : block)
         byte ^= 0x36 ^ 0x5C;
-    start(&hmac->outer);
-    append(&hmac->outer, block, sizeof block);
+    start_hash(&hmac->outer);
+    append_hash_data(&hmac->outer, block, sizeof block);
 }
 
 template <class Context>
@@ -209,7 +212,7 @@ static void end_hmac(const HMAC_KEY<Context> &hmac, Context *message, u8 *mac)
     u8 digest[sizeof message->HashValue];
     finish_hash(message, digest);
     Context outer = hmac.outer;
-    append(&outer, digest, sizeof digest);
+    append_hash_data(&outer, digest, sizeof digest);
     finish_hash(&outer, mac);
 }
 
@@ -217,28 +220,28 @@ template <class Context>
 static void compute_hmac(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len)
 {
     HMAC_KEY<Context> hmac;
-    set_key(&hmac, key, key_len);
-    append(&hmac.inner, message, len);
+    set_hmac_key(&hmac, key, key_len);
+    append_hash_data(&hmac.inner, message, len);
     u8 whole[sizeof hmac.inner.HashValue];
     end_hmac(hmac, &hmac.inner, whole);
     os_move_mem(mac, whole, std::min<u32>(mac_len, sizeof whole));
 }
 
-int VS_MD5_Init(MD5_CTX *ctx) { return start(ctx), 0; }
+int VS_MD5_Init(MD5_CTX *ctx) { return start_hash(ctx), 0; }
 void VS_MD5_Hash(MD5_CTX *ctx) { hash_block(ctx); }
-void VS_MD5_Append(MD5_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
+void VS_MD5_Append(MD5_CTX *ctx, const void *data, u32 len) { append_hash_data(ctx, data, len); }
 void VS_MD5_End(MD5_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }
 void VS_MD5(const void *data, u32 len, u8 *digest) { compute_digest<MD5_CTX>(data, len, digest); }
 
-int VS_SHA1_Init(SHA1_CTX *ctx) { return start(ctx), 0; }
+int VS_SHA1_Init(SHA1_CTX *ctx) { return start_hash(ctx), 0; }
 void VS_SHA1_Hash(SHA1_CTX *ctx) { hash_block(ctx); }
-void VS_SHA1_Append(SHA1_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
+void VS_SHA1_Append(SHA1_CTX *ctx, const void *data, u32 len) { append_hash_data(ctx, data, len); }
 void VS_SHA1_End(SHA1_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }
 void VS_SHA1(const void *data, u32 len, u8 *digest) { compute_digest<SHA1_CTX>(data, len, digest); }
 
-int VS_SHA256_Init(SHA256_CTX *ctx) { return start(ctx), 0; }
+int VS_SHA256_Init(SHA256_CTX *ctx) { return start_hash(ctx), 0; }
 void VS_SHA256_Hash(SHA256_CTX *ctx) { hash_block(ctx); }
-void VS_SHA256_Append(SHA256_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
+void VS_SHA256_Append(SHA256_CTX *ctx, const void *data, u32 len) { append_hash_data(ctx, data, len); }
 void VS_SHA256_End(SHA256_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }
 void VS_SHA256(const void *data, u32 len, u8 *digest) { compute_digest<SHA256_CTX>(data, len, digest); }
 
@@ -255,7 +258,7 @@ void VS_HMAC_SHA256(const void *key, u32 key_len, const void *message, u32 len, 
     compute_hmac<SHA256_CTX>(key, key_len, message, len, mac, mac_len);
 }
 
-void hmac_key(HMAC_KEY<SHA1_CTX> *hmac, const void *key, u32 key_len) { set_key(hmac, key, key_len); }
-void hmac_key(HMAC_KEY<SHA256_CTX> *hmac, const void *key, u32 key_len) { set_key(hmac, key, key_len); }
-void hmac_end(const HMAC_KEY<SHA1_CTX> &hmac, SHA1_CTX *message, u8 *mac) { end_hmac(hmac, message, mac); }
-void hmac_end(const HMAC_KEY<SHA256_CTX> &hmac, SHA256_CTX *message, u8 *mac) { end_hmac(hmac, message, mac); }
+void init_hmac(HMAC_KEY<SHA1_CTX> *hmac, const void *key, u32 key_len) { set_hmac_key(hmac, key, key_len); }
+void init_hmac(HMAC_KEY<SHA256_CTX> *hmac, const void *key, u32 key_len) { set_hmac_key(hmac, key, key_len); }
+void finish_hmac(const HMAC_KEY<SHA1_CTX> &hmac, SHA1_CTX *message, u8 *mac) { end_hmac(hmac, message, mac); }
+void finish_hmac(const HMAC_KEY<SHA256_CTX> &hmac, SHA256_CTX *message, u8 *mac) { end_hmac(hmac, message, mac); }

@@ -45,7 +45,7 @@ template <class Context>
 struct HMAC_KEY {
     Context inner, outer;
 };
-void hmac_key(HMAC_KEY<SHA1_CTX> *, const void *key, u32 key_len);
-void hmac_key(HMAC_KEY<SHA256_CTX> *, const void *key, u32 key_len);
-void hmac_end(const HMAC_KEY<SHA1_CTX> &, SHA1_CTX *message, u8 *mac);
-void hmac_end(const HMAC_KEY<SHA256_CTX> &, SHA256_CTX *message, u8 *mac);
+void init_hmac(HMAC_KEY<SHA1_CTX> *, const void *key, u32 key_len);
+void init_hmac(HMAC_KEY<SHA256_CTX> *, const void *key, u32 key_len);
+void finish_hmac(const HMAC_KEY<SHA1_CTX> &, SHA1_CTX *message, u8 *mac);
+void finish_hmac(const HMAC_KEY<SHA256_CTX> &, SHA256_CTX *message, u8 *mac);

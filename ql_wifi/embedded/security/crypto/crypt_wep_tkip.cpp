@@ -137,7 +137,7 @@ void VSMPTkipSetMICKey(MIC_ENGINE *mic, const u8 *mic_key)
     mic->R = mic->K1;
 }
 
-static void append_byte(MIC_ENGINE *mic, u8 byte)
+static void append_michael_byte(MIC_ENGINE *mic, u8 byte)
 {
     mic->PartialWord |= u32(byte) << 8 * mic->PartialBytes;
     if (++mic->PartialBytes < 4)
@@ -160,7 +160,7 @@ static void append_byte(MIC_ENGINE *mic, u8 byte)
 void VSMPTkipAppend(MIC_ENGINE *mic, const u8 *data, u32 len)
 {
     while (len--)
-        append_byte(mic, *data++);
+        append_michael_byte(mic, *data++);
 }
 
 void VSMPTkipGetMIC(MIC_ENGINE *mic)
@@ -168,7 +168,7 @@ void VSMPTkipGetMIC(MIC_ENGINE *mic)
     constexpr u8 end[] = {0x5A, 0, 0, 0, 0};
     VSMPTkipAppend(mic, end, sizeof end);
     while (mic->PartialBytes)
-        append_byte(mic, 0);
+        append_michael_byte(mic, 0);
     const le32 result[] = {mic->L, mic->R};
     os_move_mem(mic->MIC, result, sizeof mic->MIC);
 }

@@ -42,15 +42,15 @@ constexpr MSG_ROW kMessages[] = {
     {"Group Message 2", KEY_INFO_MIC | KEY_INFO_SECURE, 0, nullptr, false, false, 2},
 };
 bool is_eapol_message(u8 msg) { return msg >= EAPOL_PAIR_MSG_1 && msg <= EAPOL_GROUP_MSG_2; }
-const MSG_ROW &row_of(u8 msg) { return kMessages[msg - EAPOL_PAIR_MSG_1]; }
-bool is_group(u8 msg) { return msg >= EAPOL_GROUP_MSG_1; }
+const MSG_ROW &eapol_message_row(u8 msg) { return kMessages[msg - EAPOL_PAIR_MSG_1]; }
+bool is_group_message(u8 msg) { return msg >= EAPOL_GROUP_MSG_1; }
 // WPA2 already sends the group key with message 3, WPA only in the group handshake.
 bool carries_group_key(u8 msg, bool wpa) { return msg == EAPOL_GROUP_MSG_1 || (msg == EAPOL_PAIR_MSG_3 && !wpa); }
 
 bool uses_wpa(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); } // not WPA2
 
 // The key that protects a message. Messages 2 and 3 use the new one, which they have to prove.
-const u8 *ptk_of(const SEC_CONFIG *peer, u8 msg)
+const u8 *ptk_for_message(const SEC_CONFIG *peer, u8 msg)
 {
     const bool proves = msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3;
     return proves && peer->HasCandidatePTK ? peer->CandidatePTK : peer->PTK;
@@ -65,7 +65,7 @@ u8 descriptor_version(const SEC_CONFIG *peer)
 }
 
 // False: there is no such version.
-bool make_mic(u8 version, const u8 *kck, std::span<const u8> packet, u8 *mic)
+bool make_eapol_mic(u8 version, const u8 *kck, std::span<const u8> packet, u8 *mic)
 {
     u32 mic_len = MIC_LEN;
     switch (version) {
@@ -84,7 +84,7 @@ bool make_mic(u8 version, const u8 *kck, std::span<const u8> packet, u8 *mic)
 }
 
 // --- building --------------------------------------------------------------------------------------------------------
-void put_own_element(const SEC_CONFIG *from, u32 type, u8 *data, u32 *len)
+void append_own_security_element(const SEC_CONFIG *from, u32 type, u8 *data, u32 *len)
 {
     for (u32 slot = 0; slot < std::size(from->RSNE_Type); slot++)
         if (from->RSNE_Type[slot] == type) {
@@ -93,7 +93,8 @@ void put_own_element(const SEC_CONFIG *from, u32 type, u8 *data, u32 *len)
         }
 }
 
-void put_group_keys(const MAC_TABLE_ENTRY *entry, const SEC_CONFIG *peer, const SEC_CONFIG *second, u8 *data, u32 *len)
+void append_group_keys(const MAC_TABLE_ENTRY *entry, const SEC_CONFIG *peer, const SEC_CONFIG *second, u8 *data,
+                       u32 *len)
 {
     const u8 gtk_len = cipher_key_length(second->GroupCipher);
     if (!uses_wpa(peer)) {
@@ -135,10 +136,10 @@ bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, 
     u8 plain[sizeof frame->data];
     u32 len = 0;
     if (msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3)
-        put_own_element(second, wpa ? 1 : 2, plain, &len);
+        append_own_security_element(second, wpa ? 1 : 2, plain, &len);
     if (carries_group_key(msg, wpa)) {
-        put_group_keys(entry, peer, second, plain, &len);
-        if (!encrypt_key_data(version, ptk_of(peer, msg) + PTK_KEK, plain, len, frame))
+        append_group_keys(entry, peer, second, plain, &len);
+        if (!encrypt_key_data(version, ptk_for_message(peer, msg) + PTK_KEK, plain, len, frame))
             return false;
     } else {
         os_move_mem(frame->data, plain, len);
@@ -164,7 +165,7 @@ void fill_eapol_key_iv(u8 msg, bool wpa, u8 version, const SEC_CONFIG *second, u
 void WPACalculateMIC(u8 version, const u8 *ptk, EAPOL_KEY_FRAME *frame)
 {
     u8 mic[MIC_LEN];
-    if (make_mic(version, ptk, {&frame->key.Version, frame->length()}, mic))
+    if (make_eapol_mic(version, ptk, {&frame->key.Version, frame->length()}, mic))
         os_move_mem(frame->key.Mic, mic, MIC_LEN);
 }
 
@@ -173,7 +174,7 @@ bool equals(std::span<const u8> a, const u8 *b, u32 len) { return a.size() == le
 
 // True: the message repeats the element that its sender announced before the handshake. Otherwise another device may
 // have forged that one, so that both sides use a weaker cipher. Other elements may stand before and behind it.
-bool has_announced_element(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
+bool has_announced_security_element(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->RsnIeLen)
         return entry->EntryType != ENTRY_TYPE_STA_CLIENT;
@@ -261,7 +262,7 @@ bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id
                           MAC_TABLE_ENTRY *entry)
 {
     if (msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3) {
-        if (!has_announced_element(data, msg, entry))
+        if (!has_announced_security_element(data, msg, entry))
             return false;
         if (msg == EAPOL_PAIR_MSG_2 || wpa)
             return true;
@@ -295,8 +296,8 @@ u32 decrypt_key_data(const EapolKey &key, const u8 *kek, const u8 *wrapped, u8 *
 
 // Reads a message's key data, and installs the group keys that a root access point sends in it. False: the data is not
 // valid, or a key could not be installed.
-bool handle_key_data(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, const SEC_CONFIG *peer,
-                     MAC_TABLE_ENTRY *entry)
+bool read_and_install_key_data(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, const SEC_CONFIG *peer,
+                               MAC_TABLE_ENTRY *entry)
 {
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
     const std::span<const u8> data = packet.subspan(sizeof key, key.DataLen);
@@ -310,14 +311,14 @@ bool handle_key_data(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, cons
         return true;
     }
     u8 plain[KEY_DATA_MAX];
-    const u32 len = decrypt_key_data(key, ptk_of(peer, msg) + PTK_KEK, data.data(), plain, sizeof plain);
+    const u32 len = decrypt_key_data(key, ptk_for_message(peer, msg) + PTK_KEK, data.data(), plain, sizeof plain);
     const u8 key_id = wpa ? u8((key.KeyInfo & KEY_INFO_INDEX) >> 4) : u8(0);
     return len && WPAParseEapolKeyData(pAd, {plain, len}, key_id, msg, wpa, entry);
 }
 
 } // namespace
 
-const char *GetEapolMsgType(u8 msg) { return is_eapol_message(msg) ? row_of(msg).name : "Invalid Message"; }
+const char *GetEapolMsgType(u8 msg) { return is_eapol_message(msg) ? eapol_message_row(msg).name : "Invalid Message"; }
 
 void WPA_ConstructKdeHdr(u8 data_type, u8 data_len, u8 *out)
 {
@@ -351,7 +352,7 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
                          EAPOL_KEY_FRAME *out)
 {
     constexpr u8 eapol_version = 1, type_key = 3;
-    const MSG_ROW &row = row_of(msg);
+    const MSG_ROW &row = eapol_message_row(msg);
     const bool wpa = uses_wpa(peer);
     const u8 version = descriptor_version(peer);
     const SEC_HANDSHAKE &state = peer->Handshake;
@@ -361,10 +362,10 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
     key.Version = eapol_version;
     key.Type = type_key;
     key.Descriptor = wpa ? u8(EAPOL_KEY_DESC_WPA) : u8(EAPOL_KEY_DESC_RSN);
-    const u32 key_id = wpa && is_group(msg) ? second->GroupKeyId & GROUP_KEY_ID : 0;
+    const u32 key_id = wpa && is_group_message(msg) ? second->GroupKeyId & GROUP_KEY_ID : 0;
     key.KeyInfo = u16(row.info | (wpa ? 0 : row.info_rsn) | version | key_id << 4);
     if (wpa || row.rsn_tells_length)
-        key.KeyLen = cipher_key_length(is_group(msg) ? second->GroupCipher : peer->PairwiseCipher);
+        key.KeyLen = cipher_key_length(is_group_message(msg) ? second->GroupCipher : peer->PairwiseCipher);
     os_move_mem(key.ReplayCounter, state.ReplayCounter, sizeof key.ReplayCounter);
     if (row.nonce)
         os_move_mem(key.Nonce, state.*row.nonce, sizeof key.Nonce);
@@ -377,7 +378,7 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
     if (!WPAConstructEapolKeyData(entry, msg, version, peer, second, out))
         return FALSE;
     if (row.info & KEY_INFO_MIC)
-        WPACalculateMIC(version, ptk_of(peer, msg), out);
+        WPACalculateMIC(version, ptk_for_message(peer, msg), out);
     LOG(LOG_PMF, LOG_INFO, "===> %s for %s %s\n", wpa ? "WPA" : "WPA2", __func__, GetEapolMsgType(msg));
     LOG(LOG_PMF, LOG_INFO, "\t     Body length = %d \n", u32(key.BodyLen));
     LOG(LOG_PMF, LOG_INFO, "\t     Key length  = %d \n", u32(key.KeyLen));
@@ -399,13 +400,14 @@ bool is_valid_replay_counter(const EapolKey &key, u8 msg, const SEC_CONFIG *peer
     const u8 *const current = peer->Handshake.ReplayCounter, *const received = key.ReplayCounter;
     constexpr u8 zero[sizeof key.ReplayCounter] = {};
     const int order = os_cmp_mem(received, current, sizeof zero);
-    const bool fits = row_of(msg).to_supplicant ? order > 0 || os_equal_mem(received, zero, sizeof zero) : order == 0;
+    const bool fits =
+        eapol_message_row(msg).to_supplicant ? order > 0 || os_equal_mem(received, zero, sizeof zero) : order == 0;
     if (fits)
         return true;
     LOG(LOG_PMF, LOG_ERROR,
-        is_group(msg) ? "Replay Counter Different in group msg %d of 2-way handshake!\n"
-                      : "Replay Counter Different in pairwise msg %d of 4-way handshake!\n",
-        row_of(msg).number);
+        is_group_message(msg) ? "Replay Counter Different in group msg %d of 2-way handshake!\n"
+                              : "Replay Counter Different in pairwise msg %d of 4-way handshake!\n",
+        eapol_message_row(msg).number);
     hex_dump("Receive replay counter ", received, sizeof zero);
     hex_dump("Current replay counter ", current, sizeof zero);
     return false;
@@ -418,7 +420,7 @@ bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk)
     os_move_mem(received, key.Mic, MIC_LEN);
     os_zero_mem(key.Mic, MIC_LEN);
     const std::span<const u8> covered = packet.first(EAPOL_HEADER_LEN + key.BodyLen);
-    const bool known = make_mic(key.KeyInfo & KEY_INFO_VERSION, ptk, covered, desired);
+    const bool known = make_eapol_mic(key.KeyInfo & KEY_INFO_VERSION, ptk, covered, desired);
     os_move_mem(key.Mic, received, MIC_LEN); // another key may be tried
     if (known && os_equal_mem(received, desired, MIC_LEN))
         return true;
@@ -436,12 +438,12 @@ int WpaMessageSanity(VSMP_ADAPTER *pAd, std::span<u8> packet, u8 msg, SEC_CONFIG
     if (!is_complete_eapol_key(packet) ||
         !is_valid_replay_counter(*reinterpret_cast<const EapolKey *>(packet.data()), msg, peer))
         return FALSE;
-    if (msg != EAPOL_PAIR_MSG_1 && !is_valid_eapol_mic(packet, ptk_of(peer, msg))) {
+    if (msg != EAPOL_PAIR_MSG_1 && !is_valid_eapol_mic(packet, ptk_for_message(peer, msg))) {
         LOG(LOG_PMF, LOG_ERROR,
-            is_group(msg) ? "MIC Different in group msg %d of 2-way handshake!\n"
-                          : "MIC Different in pairwise msg %d of 4-way handshake!\n",
-            row_of(msg).number);
+            is_group_message(msg) ? "MIC Different in group msg %d of 2-way handshake!\n"
+                                  : "MIC Different in pairwise msg %d of 4-way handshake!\n",
+            eapol_message_row(msg).number);
         return FALSE;
     }
-    return handle_key_data(pAd, packet, msg, peer, entry) ? TRUE : FALSE;
+    return read_and_install_key_data(pAd, packet, msg, peer, entry) ? TRUE : FALSE;
 }

@@ -27,7 +27,7 @@ struct Content {
     void put(SUITE suite) { put(&suite, sizeof suite); }
 };
 
-static void put_pairwise_ciphers(Content &content, std::span<const SUITE_BIT> table, u32 ciphers)
+static void append_pairwise_ciphers(Content &content, std::span<const SUITE_BIT> table, u32 ciphers)
 {
     Content list = {content.bytes, content.len + 2};
     u16 count = 0;
@@ -41,7 +41,7 @@ static void put_pairwise_ciphers(Content &content, std::span<const SUITE_BIT> ta
     content.len = list.len;
 }
 
-static bool fill_wpa(const SEC_CONFIG &sec, Content &content)
+static bool fill_wpa_element(const SEC_CONFIG &sec, Content &content)
 {
     content.put(OUI_WPA_VERSION);
     content.put(le16(1));
@@ -52,7 +52,7 @@ static bool fill_wpa(const SEC_CONFIG &sec, Content &content)
         return false;
     }
     content.put(group->suite);
-    put_pairwise_ciphers(content, kWpaCiphers, sec.PairwiseCipher);
+    append_pairwise_ciphers(content, kWpaCiphers, sec.PairwiseCipher);
     const SUITE_BIT *const akm = first_of_suites(kWpaAkms, sec.AuthMode);
     if (!akm) {
         LOG(LOG_PMF, LOG_ERROR, "==> %s not support AKM on WPA1\n", "WPAMakeRSNIE");
@@ -63,7 +63,7 @@ static bool fill_wpa(const SEC_CONFIG &sec, Content &content)
     return true;
 }
 
-static void put_akms(const SEC_CONFIG &sec, u32 wdev_type, Content &content)
+static void append_akms(const SEC_CONFIG &sec, u32 wdev_type, Content &content)
 {
     const struct {
         u32 mode, sha256_mode;
@@ -105,7 +105,7 @@ int PMF_MakeRsnIeGMgmtCipher(SEC_CONFIG *sec, u32 slot, u32 *len)
     return TRUE;
 }
 
-static bool fill_rsn(SEC_CONFIG &sec, u32 wdev_type, Content &content)
+static bool fill_rsn_element(SEC_CONFIG &sec, u32 wdev_type, Content &content)
 {
     content.put(le16(1));
     const SUITE_BIT *const group = first_of_suites(kRsnCiphers, sec.GroupCipher);
@@ -115,8 +115,8 @@ static bool fill_rsn(SEC_CONFIG &sec, u32 wdev_type, Content &content)
         return false;
     }
     content.put(group->suite);
-    put_pairwise_ciphers(content, kRsnCiphers, sec.PairwiseCipher);
-    put_akms(sec, wdev_type, content);
+    append_pairwise_ciphers(content, kRsnCiphers, sec.PairwiseCipher);
+    append_akms(sec, wdev_type, content);
 
     const PMF_CONFIG &pmf = sec.PmfCfg;
     content.put(le16(
@@ -152,7 +152,7 @@ void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *sec)
         Content content = {sec->RSNE_Content[i], 0};
         if (!(sec->AuthMode & slots[i].modes))
             continue;
-        if (!(i == 0 ? fill_wpa(*sec, content) : fill_rsn(*sec, wdev_type, content))) {
+        if (!(i == 0 ? fill_wpa_element(*sec, content) : fill_rsn_element(*sec, wdev_type, content))) {
             os_zero_mem(content.bytes, content.len); // an incomplete element isn't sent
             continue;
         }
@@ -165,7 +165,7 @@ void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *sec)
 
 // --- what a peer says ----------------------------------------------------------------------------------------
 
-static const u8 *find_suite(const u8 *element, u32 len, u32 part, u32 *count)
+static const u8 *find_suite_list(const u8 *element, u32 len, u32 part, u32 *count)
 {
     constexpr const char *WHO = "WPA_ExtractSuiteFromRSNIE";
     if (len <= 2 || len != 2u + element[1]) {
@@ -266,14 +266,14 @@ static const u8 *find_suite(const u8 *element, u32 len, u32 part, u32 *count)
 const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *count)
 {
     *count = 0;
-    return find_suite(element, len, part, count);
+    return find_suite_list(element, len, part, count);
 }
 
 // --- whether it fits -----------------------------------------------------------------------------------------
 
 constexpr u32 SHORTEST_LISTS = 16; // of an element's length byte
 
-static bool has_sha256(const u8 *akms, u32 count)
+static bool has_sha256_akm(const u8 *akms, u32 count)
 {
     for (; count; count--, akms += sizeof(SUITE))
         if (suite_at(akms) == OUI_WPA2_AKM_8021X_SHA256 || suite_at(akms) == OUI_WPA2_AKM_PSK_SHA256)
@@ -336,7 +336,7 @@ int WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
         return peer->AuthMode ? TRUE : FALSE;
     }
     peer->AuthMode = bits_of_suites(kRsnAkms, list, count) & bss->AuthMode;
-    if (has_sha256(list, count))
+    if (has_sha256_akm(list, count))
         peer->PmfCfg.Sha256InUse = 1;
     return peer->AuthMode ? TRUE : FALSE;
 }
@@ -367,7 +367,7 @@ int PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_C
     }
 
     const u8 *const akms = WPA_ExtractSuiteFromRSNIE(element, len, RSNIE_AKM_LIST, &count);
-    if (has_sha256(akms, count)) {
+    if (has_sha256_akm(akms, count)) {
         peer->PmfCfg.Sha256InUse = 1;
         LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : SHA256 Support\n", __func__);
     }

@@ -92,7 +92,7 @@ MAC_TABLE_ENTRY *find_root_of_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
     return nullptr;
 }
 
-MAC_TABLE_ENTRY *find_peer(VSMP_ADAPTER *pAd, u32 priv, const u8 *a)
+MAC_TABLE_ENTRY *find_eapol_peer(VSMP_ADAPTER *pAd, u32 priv, const u8 *a)
 {
     if (priv >= REPT_PRIV_BASE)
         return find_root_of_client(pAd, priv - REPT_PRIV_BASE, a);
@@ -177,7 +177,7 @@ KEY_FRAME_HANDLER find_key_frame_handler(const MAC_TABLE_ENTRY &entry, const Eap
 
 // Puts a frame into the queue again that arrived before our link was noted as associated, as message 1 may do. This
 // is done only once: else another device's frames could keep the task busy.
-void postpone_key_frame(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_QUEUE_ELEM *Elem)
+void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_QUEUE_ELEM *Elem)
 {
     if (!state->WasRequeued)
         MlmeEnqueue(pAd, WPA_STATE_MACHINE, EAPOL_PACKET_KEY, Elem->MsgLen, Elem->Msg, Elem->Priv);
@@ -192,19 +192,20 @@ bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry
     const SEC_CONFIG &sec = entry->SecConfig;
     if (!has_valid_descriptor_version(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)
         return false;
-    return sec.Handshake.WpaState >= WPA_STATE_PMK_READY || (!(info & no_group_answer) && has_secured_link(pAd, entry));
+    return sec.Handshake.WpaState >= WPA_STATE_PMK_READY ||
+           (!(info & no_group_answer) && has_open_port_and_key(pAd, entry));
 }
 
 // Handles an EAPOL-Key frame. Returns the peer if it has logged in with this frame, else null.
 MAC_TABLE_ENTRY *handle_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<const u8> packet, const u8 *a)
 {
     BhOff guard; // the retry timer must not change the nonces meanwhile
-    MAC_TABLE_ENTRY *entry = find_peer(pAd, Elem->Priv, a);
+    MAC_TABLE_ENTRY *entry = find_eapol_peer(pAd, Elem->Priv, a);
     if (!entry || !entry->wdev)
         return nullptr;
     SEC_CONFIG &sec = entry->SecConfig;
     if (is_root_ap(entry) && entry->Sst != SST_ASSOC) {
-        postpone_key_frame(pAd, &sec.Handshake, Elem);
+        requeue_key_frame_once(pAd, &sec.Handshake, Elem);
         return nullptr;
     }
     sec.BssIdx = entry->wdev->bss_info_argument.BssIndex;

@@ -34,8 +34,8 @@ constexpr u32 RETRY_MS = 1000, GROUP_RETRY_PAUSE_MS = 60000, GROUP_HANDSHAKE_DEL
 constexpr u8 GROUP_TRIES = 11;
 
 // --- sending ---------------------------------------------------------------------------------------------------------
-void send_message(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *to, const u8 *from, const EAPOL_KEY_FRAME &frame,
-                  bool in_clear)
+void send_eapol_key_message(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *to, const u8 *from,
+                            const EAPOL_KEY_FRAME &frame, bool in_clear)
 {
     u8 header[ETH_HEADER_LEN] = {};
     os_move_mem(header, to, ADDR_LEN);
@@ -141,7 +141,7 @@ bool is_wps_peer(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
 
 // Takes the PMK of a station that joined with a cached one. False: the cache has another station's key in that place by
 // now, and this one has to log in.
-bool load_cached_pmk(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+bool load_pmk_or_reauthenticate(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
         return true;
@@ -181,11 +181,11 @@ void read_group_key_pn(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
 }
 
 // --- received messages -----------------------------------------------------------------------------------------------
-const EapolKey &key_of(std::span<const u8> packet) { return *reinterpret_cast<const EapolKey *>(packet.data()); }
+const EapolKey &eapol_key_of(std::span<const u8> packet) { return *reinterpret_cast<const EapolKey *>(packet.data()); }
 
 void stop_retry_timer(SEC_HANDSHAKE *state) { VSMPCancelTimer(&state->MsgRetryTimer, nullptr); }
 
-void log_port(const char *who, const MAC_TABLE_ENTRY *entry)
+void log_port_update(const char *who, const MAC_TABLE_ENTRY *entry)
 {
     LOG(LOG_CLIENT, LOG_TRACE, "===> WifiSysUpdatePortSecur called by (%s), wcid=%d, PortSecured=%d\n", who,
         entry->wcid, STA_REC_STATE_PORT_SECURE);
@@ -218,12 +218,12 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     marks.wdev_idx = u8(wdev->wdev_idx);
 
     BhOff guard;
-    if (send_marked_packet(pAd, wdev, pkt, PacketSource::Host) &&
+    if (send_packet_to_known_wcid(pAd, wdev, pkt, PacketSource::Host) &&
         !flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS))
         dequeue_all_tx_queues(pAd);
 }
 
-void end_handshake(SEC_CONFIG *sec)
+void clear_handshake_and_ptk(SEC_CONFIG *sec)
 {
     BhOff guard;
     stop_retry_timer(&sec->Handshake);
@@ -246,7 +246,7 @@ void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
         LOG(LOG_PMF, LOG_TRACE, "This is a WSC-Enrollee. Not expect calling WPAStart4WayHS here \n");
         return;
     }
-    if (!load_cached_pmk(pAd, sec, entry))
+    if (!load_pmk_or_reauthenticate(pAd, sec, entry))
         return;
 
     increment_counter(state.ReplayCounter);
@@ -259,7 +259,7 @@ void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     state.WpaState = WPA_STATE_MSG1_SENT;
     state.GroupKeyState = GROUP_KEY_STATE_NONE;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
-    send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_port_secured(pAd, entry));
+    send_eapol_key_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_port_secured(pAd, entry));
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg1 of 4-way \n", __func__);
 }
 
@@ -269,14 +269,14 @@ bool PeerPairMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     SEC_HANDSHAKE &state = sec->Handshake;
     const std::span<u8> packet = eapol_packet_of(Elem);
     if (state.WpaState < WPA_STATE_MSG1_SENT || !is_complete_eapol_key(packet) ||
-        !is_valid_replay_counter(key_of(packet), EAPOL_PAIR_MSG_2, sec))
+        !is_valid_replay_counter(eapol_key_of(packet), EAPOL_PAIR_MSG_2, sec))
         return false;
-    derive_candidate_ptk(sec, state.ANonce, key_of(packet).Nonce);
+    derive_candidate_ptk(sec, state.ANonce, eapol_key_of(packet).Nonce);
     const bool proved = WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_2, sec, entry);
     finish_candidate_ptk(sec, proved);
     if (!proved)
         return false;
-    os_move_mem(state.SNonce, key_of(packet).Nonce, sizeof state.SNonce);
+    os_move_mem(state.SNonce, eapol_key_of(packet).Nonce, sizeof state.SNonce);
     stop_retry_timer(&state);
     state.MsgRetryCounter = 0;
     state.WpaState = WPA_STATE_PTK_NEGOTIATING;
@@ -293,11 +293,11 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
-    const bool has_link = has_secured_link(pAd, entry); // then the station needs the old key to read this message
+    const bool has_link = has_open_port_and_key(pAd, entry); // then the station needs the old key to read this message
     if ((!has_link && !install_pairwise_key(pAd, sec, entry, true)) ||
         !WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_3, sec, &entry->wdev->SecConfig, &frame))
         return;
-    send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_port_secured(pAd, entry));
+    send_eapol_key_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_port_secured(pAd, entry));
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg3 of 4-way \n", __func__);
 }
 
@@ -317,7 +317,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
     entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the next log-in brings a key of its own
-    log_port(__func__, entry);
+    log_port_update(__func__, entry);
     if (entry->pMbss->WscControl.WscConfMode)
         WscInformFromWPA(entry);
 
@@ -345,14 +345,14 @@ void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entr
     EAPOL_KEY_FRAME frame;
     if (!WPAConstructEapolMsg(entry, EAPOL_GROUP_MSG_1, sec, &entry->wdev->SecConfig, &frame))
         return;
-    send_message(pAd, entry, state.SAddr, state.AAddr, frame, false);
+    send_eapol_key_message(pAd, entry, state.SAddr, state.AAddr, frame, false);
     LOG(LOG_PMF, LOG_TRACE, "<=== %s : send out Group Message 1 \n", __func__);
 }
 
 bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     SEC_HANDSHAKE &state = sec->Handshake;
-    const bool is_in = state.WpaState == WPA_STATE_PTK_DONE || has_secured_link(pAd, entry);
+    const bool is_in = state.WpaState == WPA_STATE_PTK_DONE || has_open_port_and_key(pAd, entry);
     const bool was_asked = state.MsgType == EAPOL_GROUP_MSG_1; // and no other log-in has begun since
     if (!is_in || !was_asked || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
         return false;
@@ -376,13 +376,13 @@ bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         return false;
     if (!sec->HasCandidatePTK)
         GenRandom(pAd, state.SAddr, state.SNonce);
-    derive_candidate_ptk(sec, key_of(packet).Nonce, state.SNonce);
+    derive_candidate_ptk(sec, eapol_key_of(packet).Nonce, state.SNonce);
     if (state.WpaState < WPA_STATE_PTK_NEGOTIATING)
         state.WpaState = WPA_STATE_PTK_NEGOTIATING;
 
     u8 proved[sizeof state.ReplayCounter];
     os_move_mem(proved, state.ReplayCounter, sizeof proved);
-    os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof proved); // the answer repeats it
+    os_move_mem(state.ReplayCounter, eapol_key_of(packet).ReplayCounter, sizeof proved); // the answer repeats it
     WPABuildPairMsg2(pAd, sec, entry);
     os_move_mem(state.ReplayCounter, proved, sizeof proved);
     return false;
@@ -392,16 +392,16 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
 {
     EAPOL_KEY_FRAME frame;
     WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_2, sec, sec, &frame);
-    send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
+    send_eapol_key_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg2 of 4-way \n", __func__);
 }
 
 // Puts the key in use that belongs to the nonce in message 3. False: the message's MIC does not fit this key.
-static bool accept_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+static bool accept_message_3_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!sec->HasCandidatePTK) // the key would be all zeros, and any device could make the MIC
         return false;
-    const u8 *const nonce = key_of(packet).Nonce;
+    const u8 *const nonce = eapol_key_of(packet).Nonce;
     derive_candidate_ptk(sec, nonce, sec->Handshake.SNonce);
     if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
         return false;
@@ -411,10 +411,11 @@ static bool accept_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *
 }
 
 // Handles a retransmission of message 3 for the key in use, since message 4 was lost. False: it is none.
-static bool accept_retransmission(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+static bool accept_retransmitted_message_3(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec,
+                                           MAC_TABLE_ENTRY *entry)
 {
     if (!sec->HasInstalledTK ||
-        !os_equal_mem(key_of(packet).Nonce, sec->Handshake.ANonce, sizeof sec->Handshake.ANonce))
+        !os_equal_mem(eapol_key_of(packet).Nonce, sec->Handshake.ANonce, sizeof sec->Handshake.ANonce))
         return false;
     const u8 candidate = std::exchange(sec->HasCandidatePTK, u8(FALSE));
     const bool fits = WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry);
@@ -429,10 +430,10 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     const std::span<u8> packet = eapol_packet_of(Elem);
     if (state.WpaState < WPA_STATE_PTK_NEGOTIATING || !is_complete_eapol_key(packet))
         return false;
-    const bool is_new = accept_new_key(pAd, packet, sec, entry);
-    if (!is_new && !accept_retransmission(pAd, packet, sec, entry))
+    const bool is_new = accept_message_3_key(pAd, packet, sec, entry);
+    if (!is_new && !accept_retransmitted_message_3(pAd, packet, sec, entry))
         return false;
-    os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
+    os_move_mem(state.ReplayCounter, eapol_key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
     WPABuildPairMsg4(pAd, sec, entry);
     if (is_new && sec->HasInstalledTK) // else it has to come again
         finish_candidate_ptk(sec, false);
@@ -447,8 +448,8 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     if (!install_pairwise_key(pAd, sec, entry, false))
         return; // message 3 comes again
     sec->Handshake.WpaState = WPA_STATE_PTK_DONE;
-    send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
-    log_port(__func__, entry);
+    send_eapol_key_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
+    log_port_update(__func__, entry);
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg4 of 4-way \n", __func__);
     APCLI_ENTRY *link = entry->EntryType == ENTRY_TYPE_APCLI_ROOT ? entry->pApCli : nullptr;
     if (!link || !link->ApCliAutoConnectRunning)
@@ -464,7 +465,7 @@ bool PeerGroupMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
     const std::span<u8> packet = eapol_packet_of(Elem);
     if (sec->Handshake.WpaState != WPA_STATE_PTK_DONE || !WpaMessageSanity(pAd, packet, EAPOL_GROUP_MSG_1, sec, entry))
         return false;
-    os_move_mem(sec->Handshake.ReplayCounter, key_of(packet).ReplayCounter, sizeof sec->Handshake.ReplayCounter);
+    os_move_mem(sec->Handshake.ReplayCounter, eapol_key_of(packet).ReplayCounter, sizeof sec->Handshake.ReplayCounter);
     WPABuildGroupMsg2(pAd, sec, entry);
     return false;
 }
@@ -473,6 +474,6 @@ void WPABuildGroupMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entr
 {
     EAPOL_KEY_FRAME frame;
     WPAConstructEapolMsg(entry, EAPOL_GROUP_MSG_2, sec, sec, &frame);
-    send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, false);
+    send_eapol_key_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, false);
     LOG(LOG_PMF, LOG_TRACE, "<=== %s : send out Group Message 2 \n", __func__);
 }

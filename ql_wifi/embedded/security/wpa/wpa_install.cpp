@@ -81,7 +81,7 @@ void handle_installed_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
         open_port(pAd, &entry);
 }
 
-bool has_secured_link(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+bool has_open_port_and_key(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED && entry->SecConfig.HasInstalledTK;
 }
@@ -100,7 +100,7 @@ void disconnect_peer(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
         vsmp_tx_swq_exit(pAd, wcid);
     }
     if (is_root_ap(&entry)) { // our link leaves, and joins anew
-        request_disconnect(pAd, priv_of(&entry), APCLI_DISCONNECT_SUB_NONE);
+        request_link_or_client_disconnect(pAd, priv_of_root_ap_entry(&entry), APCLI_DISCONNECT_SUB_NONE);
         return;
     }
     DEAUTH_REQ request{.Reason = REASON_UNSPECIFIED};

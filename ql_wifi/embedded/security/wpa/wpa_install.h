@@ -18,7 +18,7 @@ void open_port(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void handle_installed_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // the chip has taken this key
 
 // True: the peer's port is open, and it has a pairwise key. That stays so while it logs in anew.
-bool has_secured_link(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+bool has_open_port_and_key(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 void disconnect_peer(VSMP_ADAPTER *, u8 wcid,
                      const u8 *addr); // disconnects a peer whose key or record the chip refused

@@ -14,7 +14,7 @@ void PRF(const u8 *key, u32 key_len, const char *label, u32 label_len, const u8 
          u32 out_len)
 {
     HMAC_KEY<SHA1_CTX> hmac;
-    hmac_key(&hmac, key, key_len);
+    init_hmac(&hmac, key, key_len);
     for (u8 counter = 0; out_len; counter++) {
         constexpr u8 separator = 0;
         u8 block[SHA1_DIGEST_SIZE];
@@ -23,7 +23,7 @@ void PRF(const u8 *key, u32 key_len, const char *label, u32 label_len, const u8 
         VS_SHA1_Append(&message, &separator, 1);
         VS_SHA1_Append(&message, data, data_len);
         VS_SHA1_Append(&message, &counter, 1);
-        hmac_end(hmac, &message, block);
+        finish_hmac(hmac, &message, block);
 
         const u32 piece = std::min<u32>(out_len, sizeof block);
         os_move_mem(out, block, piece);
@@ -37,7 +37,7 @@ void KDF(const u8 *key, u32 key_len, const char *label, u32 label_len, const u8 
 {
     const le16 bits = u16(out_len * 8);
     HMAC_KEY<SHA256_CTX> hmac;
-    hmac_key(&hmac, key, key_len);
+    init_hmac(&hmac, key, key_len);
     for (u16 counter = 1; out_len; counter++) {
         const le16 number = counter;
         u8 block[SHA256_DIGEST_SIZE];
@@ -46,7 +46,7 @@ void KDF(const u8 *key, u32 key_len, const char *label, u32 label_len, const u8 
         VS_SHA256_Append(&message, label, label_len);
         VS_SHA256_Append(&message, context, context_len);
         VS_SHA256_Append(&message, &bits, sizeof bits);
-        hmac_end(hmac, &message, block);
+        finish_hmac(hmac, &message, block);
 
         const u32 piece = std::min<u32>(out_len, sizeof block);
         os_move_mem(out, block, piece);
@@ -110,19 +110,19 @@ int WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pm
         return 0;
 
     HMAC_KEY<SHA1_CTX> hmac;
-    hmac_key(&hmac, passphrase, len);
+    init_hmac(&hmac, passphrase, len);
     for (u32 done = 0, number = 1; done < LEN_PMK; done += SHA1_DIGEST_SIZE, number++) {
         const be32 index = number;
         u8 round[SHA1_DIGEST_SIZE], sum[SHA1_DIGEST_SIZE];
         SHA1_CTX message = hmac.inner;
         VS_SHA1_Append(&message, ssid, ssid_len);
         VS_SHA1_Append(&message, &index, sizeof index);
-        hmac_end(hmac, &message, round);
+        finish_hmac(hmac, &message, round);
         os_move_mem(sum, round, sizeof sum);
         for (u32 i = 1; i < ROUNDS; i++) {
             message = hmac.inner;
             VS_SHA1_Append(&message, round, sizeof round);
-            hmac_end(hmac, &message, round);
+            finish_hmac(hmac, &message, round);
             for (u32 k = 0; k < sizeof sum; k++)
                 sum[k] ^= round[k];
         }

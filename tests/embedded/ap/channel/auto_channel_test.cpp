@@ -10,14 +10,14 @@
 
 namespace {
 
-std::vector<CHANNELINFO> listOf(std::initializer_list<u8> numbers)
+std::vector<CHANNELINFO> measuredChannels(std::initializer_list<u8> numbers)
 {
     std::vector<CHANNELINFO> channels;
     for (u8 number : numbers)
         channels.push_back({.PrimChannel = number, .CenChannel = number, .BwCap = 1, .Measured = 1});
     return channels;
 }
-std::vector<CHANNELINFO> listOf2G() { return listOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}); }
+std::vector<CHANNELINFO> measured2GChannels() { return measuredChannels({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}); }
 
 const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
 
@@ -34,55 +34,55 @@ void setQuietChannel(Testbed &testbed, u8 quiet)
 
 TEST(ChannelChoice, ChannelWithFewestAccessPointsWins)
 {
-    std::vector<CHANNELINFO> one = listOf2G();
+    std::vector<CHANNELINFO> one = measured2GChannels();
     one[5].ApCnt = 1;
-    EXPECT_EQ(1, choose_by_ap_count({.channels = one}));
+    EXPECT_EQ(1, choose_channel_by_ap_count({.channels = one}));
     std::vector<u32> dirt;
     for (const CHANNELINFO &info : one)
         dirt.push_back(info.Dirty);
     EXPECT_EQ((std::vector<u32>{0, 1, 1, 1, 1, 30, 1, 1, 1, 1, 0, 0, 0}), dirt);
 
-    std::vector<CHANNELINFO> full = listOf({36, 40, 44});
+    std::vector<CHANNELINFO> full = measuredChannels({36, 40, 44});
     full[0].ApCnt = 3;
     full[1].ApCnt = full[2].ApCnt = 1;
-    EXPECT_EQ(40, choose_by_ap_count({.channels = full, .is_5g = 1}));
+    EXPECT_EQ(40, choose_channel_by_ap_count({.channels = full, .is_5g = 1}));
 
-    std::vector<CHANNELINFO> barred = listOf2G();
+    std::vector<CHANNELINFO> barred = measured2GChannels();
     for (CHANNELINFO &info : barred)
         info.SkipList = 1;
-    EXPECT_EQ(13, choose_by_ap_count({.channels = barred}));
-    EXPECT_EQ(0, choose_by_ap_count({}));
+    EXPECT_EQ(13, choose_channel_by_ap_count({.channels = barred}));
+    EXPECT_EQ(0, choose_channel_by_ap_count({}));
 }
 
 TEST(ChannelChoice, NeighbourApsAndFalseCcaAreAvoided)
 {
-    std::vector<CHANNELINFO> channels = listOf2G();
+    std::vector<CHANNELINFO> channels = measured2GChannels();
     const BSSINFO wide{.Channel = 1, .ExtChOffset = 1, .Rssi = -50};
-    EXPECT_EQ(10, choose_by_false_cca({.channels = channels, .heard = {&wide, 1}}));
+    EXPECT_EQ(10, choose_channel_by_false_cca({.channels = channels, .heard = {&wide, 1}}));
     EXPECT_EQ(70, channels[0].Dirty);
     EXPECT_EQ(32, channels[1].Dirty);
     EXPECT_EQ(4, channels[8].Dirty);
 
-    std::vector<CHANNELINFO> fooled = listOf({36, 40, 44, 48, 165});
+    std::vector<CHANNELINFO> fooled = measuredChannels({36, 40, 44, 48, 165});
     for (CHANNELINFO &info : fooled)
         info.FalseCCA = info.PrimChannel == 44 ? 200 : 300;
-    EXPECT_EQ(44, choose_by_false_cca({.channels = fooled, .is_5g = 1, .is_40mhz_configured = 1}));
+    EXPECT_EQ(44, choose_channel_by_false_cca({.channels = fooled, .is_5g = 1, .is_40mhz_configured = 1}));
 }
 
-TEST(ChannelChoice, WideChannelIsRatedByItsBusiestPart)
+TEST(ChannelChoice, WideChannelIsRatedByItsBusiestSubchannel)
 {
-    std::vector<CHANNELINFO> channels = listOf({36, 40, 44, 48, 149, 153});
+    std::vector<CHANNELINFO> channels = measuredChannels({36, 40, 44, 48, 149, 153});
     const u32 busy[] = {10, 900, 300, 200, 400, 350};
     for (u32 i = 0; i < channels.size(); i++) {
         channels[i].CenChannel = u8(channels[i & ~1u].PrimChannel + 2);
         channels[i].chanbusytime = busy[i];
     }
-    EXPECT_EQ(48, choose_by_busy_time({.channels = channels, .is_5g = 1}, false).channel);
-    const BUSY_TIME_CHOICE split = choose_by_busy_time({.channels = channels, .is_5g = 1}, true);
+    EXPECT_EQ(48, choose_channel_by_busy_time({.channels = channels, .is_5g = 1}, false).channel);
+    const BUSY_TIME_CHOICE split = choose_channel_by_busy_time({.channels = channels, .is_5g = 1}, true);
     EXPECT_EQ(48, split.channel);
     EXPECT_EQ(155, split.second_centre);
     channels[3].SkipChannel = channels[2].SkipChannel = 1;
-    EXPECT_EQ(153, choose_by_busy_time({.channels = channels, .is_5g = 1}, false).channel);
+    EXPECT_EQ(153, choose_channel_by_busy_time({.channels = channels, .is_5g = 1}, false).channel);
 }
 
 TEST(AutoChannel, StartsOnChannelWithoutNeighbourAps)
@@ -112,7 +112,7 @@ TEST(AutoChannel, EachBandGetsItsOwnChannel)
     }
 }
 
-TEST(AutoChannel, SwitchesToQuietestByCommandAndByTimer)
+TEST(AutoChannel, SwitchesToQuietestChannelByCommandAndTimer)
 {
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\nAutoChannelSkipList=3\n");
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -161,13 +161,13 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
             testbed.wait(15'000);
             if (std::exchange(testbed.root.silent, false))
                 testbed.root.forget();
-            EXPECT_TRUE(testbed.waitUntilUp()) << command << (is_away ? " while it starts anew" : "");
+            EXPECT_TRUE(testbed.waitUntilLinkUp()) << command << (is_away ? " while it starts anew" : "");
             EXPECT_TRUE(testbed.station("phone").join("ci")) << command;
         }
 }
 
 // The search itself counted as a word from the access point, and the band never moved again.
-TEST(AutoChannel, RepeaterWithoutRootApSwitchesChannelAgain)
+TEST(AutoChannel, RepeaterSwitchesChannelAfterRootApVanished)
 {
     RootApTestbed testbed({.ssid = "next door"}, 36);
     ASSERT_TRUE(testbed.join());

@@ -55,13 +55,13 @@ TEST(ChannelSwitch, EachNetworkKeepsItsWirelessMode)
     }
 }
 
-TEST_F(ZeroWaitSwitch, NewTargetNeedsItsOwnCac)
+TEST_F(ZeroWaitSwitch, NewTargetChannelNeedsItsOwnCac)
 {
     ASSERT_EQ(0, testbed->set("vn0", "Channel=100"));
     const u8 &state = testbed->pAd->DfsParameter.ZeroWaitState;
     for (u32 i = 0; i < 2000 && state != DFS_OFF_CHNL_CAC_TIMEOUT; i++) {
         testbed->wait(50);
-        testbed->look();
+        testbed->updateListeningTimes();
     }
     ASSERT_EQ(DFS_OFF_CHNL_CAC_TIMEOUT, state); // about to move
     testbed->set("vn0", "Channel=108");
@@ -127,7 +127,7 @@ TEST(PartialScan, NeedsInterfaceUpAndEndsWhenItGoesDown)
     }
 }
 
-TEST(AutoChannel, AnnouncedChannelSwitchIsEndedFirst)
+TEST(AutoChannel, SelectionCompletesAnnouncedChannelSwitchFirst)
 {
     RadarTestbed testbed{kRadar + "WirelessMode=14\nChannel=36\n"};
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -161,7 +161,7 @@ TEST(RadarDetectors, StayOnDuringScanOfOtherBand)
         for (u32 i = 0; i < tenths; i++) {
             testbed.set("vn0", "SiteSurvey="); // again as soon as the last one is over
             testbed.kernel.run(100 * MS);
-            testbed.look();
+            testbed.updateListeningTimes();
         }
     };
     MacTableLookup(testbed.pAd, phone.address().data())->AvgTxBytes = 2000u << 17; // they rest while it is so busy

@@ -81,7 +81,7 @@ TEST(BackgroundScan, SwitchesToQuietestChannel)
     EXPECT_EQ(0, testbed.pAd->BgndScanCtrl.ScanType);
 }
 
-TEST(BackgroundScan, RxPathReturnsThoughFirmwareLosesCommand)
+TEST(BackgroundScan, RxPathIsRestoredThoughFirmwareLosesCommand)
 {
     constexpr u8 come_back = 8;
     BgndScanTestbed testbed("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
@@ -129,7 +129,7 @@ TEST(BackgroundScan, BeamformingIsRestoredForSameStationOnly)
     EXPECT_EQ((std::vector<int>{FALSE}), beams);
 }
 
-TEST(BackgroundScan, WideChannelIsRatedByItsBusiestPart)
+TEST(BackgroundScan, WideChannelIsRatedByItsBusiestSubchannel)
 {
     OneCard card{{.profile = "WirelessMode=14\nChannel=36\n"}};
     ASSERT_EQ(0, card.open("vn0"));
@@ -156,7 +156,7 @@ TEST(BackgroundScan, WideChannelIsRatedByItsBusiestPart)
 }
 
 // The access point serves at once, and goes to its channel when that has been listened to.
-TEST(ZeroWait, ServesOnOtherChannelDuringCac)
+TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
 {
     BgndScanTestbed testbed(kZeroWait + "Channel=52\n");
     ASSERT_EQ(0, testbed.open("vn0"));

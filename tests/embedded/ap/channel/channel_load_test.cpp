@@ -93,7 +93,7 @@ TEST(ChannelLoad, IsMeasuredAgainAfterAlarm)
     EXPECT_GT(utilization(10), load_element(phone).utilization) << "the new channel is quiet";
 }
 
-TEST(ChannelLoad, AlarmNarrowsWideBss)
+TEST(ChannelLoad, AlarmNarrowsBssTo20MHzAndDisconnectsStations)
 {
     Testbed testbed(kFirstChannel + "HT_BW=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));

@@ -116,7 +116,7 @@ TEST(ZeroWait, WiderRadioIsSilentDuringCac)
 }
 
 // Refused once, the second path listens all the same. Refused for good, the band stays on a free channel.
-TEST(ZeroWait, ServesThoughFirmwareRefusesRxPath)
+TEST(ZeroWait, BssBeaconsThoughFirmwareRefusesOffChannelRxPath)
 {
     constexpr u8 paths = 0x4E;
     for (const bool for_good : {false, true}) {

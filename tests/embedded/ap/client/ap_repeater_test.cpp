@@ -107,8 +107,8 @@ TEST_F(RepeaterClientTable, HostAboveTheClientLimitUsesTheLink)
         EXPECT_EQ(FIRST_CLIENT_WCID + i, wcid);
         const REPT_CLI_ENTRY *client = findClient(station(i));
         EXPECT_EQ(client, VSMPLookupRepeaterCliEntry(pAd, FALSE, client->FakeMac, FALSE));
-        EXPECT_EQ(client, find_client_by_own_mac(pAd, 0x20 + i, client->FakeMac));
-        EXPECT_EQ(client, find_client_by_own_mac(pAd, RXD_BSS_NONE, client->FakeMac));
+        EXPECT_EQ(client, find_client_by_omac_index(pAd, 0x20 + i, client->FakeMac));
+        EXPECT_EQ(client, find_client_by_omac_index(pAd, RXD_BSS_NONE, client->FakeMac));
     }
     EXPECT_EQ(REPT_TX_LINK, send(station(32)));
     EXPECT_EQ(REPT_TX_LINK, send({1, 0, 0x5E, 0, 0, 1}));
@@ -152,7 +152,7 @@ TEST_F(RepeaterClientTable, ClientAddressesAreUnique)
     EXPECT_EQ(0x06, name(station(8))[0]) << "a BSS has that address";
 }
 
-TEST_F(RepeaterClientTable, ClientNeedsAnOpenLinkAndAnAllowedHost)
+TEST_F(RepeaterClientTable, ClientNeedsAConnectedLinkAndAnAllowedHost)
 {
     InsertIgnoreAsRepeaterEntryTable(pAd, station(1).data());
     EXPECT_EQ(REPT_TX_LINK, send(station(1)));

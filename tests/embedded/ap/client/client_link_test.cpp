@@ -10,7 +10,7 @@ using Pmf = air::Network::Pmf;
 
 static const std::string SECRET = "open sesame";
 
-TEST(ClientLink, EachSecurityModeWorksOnBothBands)
+TEST(ClientLink, LinkConnectsInEachSecurityModeOnBothBands)
 {
     const air::Network cases[] = {
         {.ssid = "next door"},
@@ -53,7 +53,7 @@ TEST(ClientLink, WepAutoJoinsOpenAndSharedKeyNetworks)
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
         for (const char *command : {"ApCliAuthMode=WEPAUTO", "ApCliEncrypType=WEP", "ApCliEnable=1"})
             EXPECT_EQ(0, testbed.set("apcli0", command));
-        ASSERT_TRUE(testbed.waitUntilUp()) << testbed.link.CtrlState;
+        ASSERT_TRUE(testbed.waitUntilLinkUp()) << testbed.link.CtrlState;
         testbed.expectTrafficBothWays();
     }
 }
@@ -100,10 +100,10 @@ TEST(ClientLink, ChannelWidthIsTheNarrowerOfBothSides)
         testbed.air.tap = nullptr;
         EXPECT_EQ(c.widest, widest);
 
-        testbed.root.become({.ssid = "next door", .passphrase = SECRET});
+        testbed.root.changeNetwork({.ssid = "next door", .passphrase = SECRET});
         ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
         testbed.wait(6000);
-        ASSERT_TRUE(testbed.waitUntilUp());
+        ASSERT_TRUE(testbed.waitUntilLinkUp());
         testbed.expectTrafficBothWays();
         EXPECT_EQ(HT_BW_20M, wlan_operate_get_ht_bw(&testbed.pAd->ApCfg.MBSSID[0].wdev));
     }
@@ -115,16 +115,16 @@ TEST(ClientLink, TkipLinkUsesNoHtRates)
     for (const char *ciphers : {"ApCliEncrypType=TKIPAES", "ApCliEncrypType=TKIP"}) {
         SCOPED_TRACE(ciphers);
         RootApTestbed testbed({.ssid = "next door"}, 6, "ApCliEnable=0\n");
-        testbed.root.become({.ssid = "next door",
-                             .passphrase = SECRET,
-                             .wpa = true,
-                             .wpa2 = false,
-                             .ciphers = {Cipher::Tkip},
-                             .group = Cipher::Tkip});
+        testbed.root.changeNetwork({.ssid = "next door",
+                                    .passphrase = SECRET,
+                                    .wpa = true,
+                                    .wpa2 = false,
+                                    .ciphers = {Cipher::Tkip},
+                                    .group = Cipher::Tkip});
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
         for (const char *command : {"ApCliAuthMode=WPAPSKWPA2PSK", ciphers, "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
             EXPECT_EQ(0, testbed.set("apcli0", command)) << command;
-        ASSERT_TRUE(testbed.waitUntilUp()) << testbed.link.CtrlState;
+        ASSERT_TRUE(testbed.waitUntilLinkUp()) << testbed.link.CtrlState;
         testbed.expectTrafficBothWays();
         const chip::Block &told = testbed.qchip.firmware->asked.stations[testbed.link.RootWcid].rates;
         ASSERT_EQ(52u, told.size());
@@ -135,15 +135,15 @@ TEST(ClientLink, TkipLinkUsesNoHtRates)
             continue;
         testbed.root.deauth(testbed.up.address());
         testbed.root.forget();
-        testbed.root.become({.ssid = "next door", .passphrase = SECRET});
+        testbed.root.changeNetwork({.ssid = "next door", .passphrase = SECRET});
         testbed.wait(6000);
-        EXPECT_TRUE(testbed.waitUntilUp());
+        EXPECT_TRUE(testbed.waitUntilLinkUp());
         testbed.expectTrafficBothWays();
     }
 }
 
 // Whatever the access point next door does, data passes again soon, and the house's own stations go on.
-TEST(ClientLink, LinkRecoversFromEveryEventOfTheRootAp)
+TEST(ClientLink, TrafficResumesAfterRootApRekeyDeauthOrSwitch)
 {
     const struct {
         const char *what;
@@ -152,7 +152,7 @@ TEST(ClientLink, LinkRecoversFromEveryEventOfTheRootAp)
     } cases[] = {
         {"changes its group key", [](RootApTestbed &h) { h.root.changeGroupKey(); }, 100},
         {"logs it in anew", [](RootApTestbed &h) { h.root.reauthenticate(h.up.address()); }, 100},
-        {"asks whether it is there", [](RootApTestbed &h) { h.root.query(h.up.address()); }, 100},
+        {"asks whether it is there", [](RootApTestbed &h) { h.root.startSaQuery(h.up.address()); }, 100},
         {"says goodbye", [](RootApTestbed &h) { h.root.deauth(h.up.address()); }, 4000},
         {"forgets all",
          [](RootApTestbed &h) {
@@ -199,7 +199,7 @@ TEST(ClientLink, LinkRecoversFromEveryEventOfTheRootAp)
                 SCOPED_TRACE(c.what);
                 c.happens(testbed);
                 testbed.wait(20);
-                ASSERT_TRUE(testbed.waitUntilUp(c.patience_ms)) << testbed.link.CtrlState;
+                ASSERT_TRUE(testbed.waitUntilLinkUp(c.patience_ms)) << testbed.link.CtrlState;
                 testbed.expectTrafficBothWays();
                 if (!phone.joined())
                     phone.join("ci");
@@ -268,7 +268,7 @@ TEST(LinkCsa, SwitchToTheOtherBandIsIgnored)
         ASSERT_TRUE(root->client(link.address()));
         root->sendManagement(link.address(), air::ACTION, action);
         testbed.wait(500);
-        root->become({.ssid = root->network().ssid, .more_elements = announcement}); // in its beacons
+        root->changeNetwork({.ssid = root->network().ssid, .more_elements = announcement}); // in its beacons
         testbed.wait(500);
         for (const u32 i : {0, 1}) {
             EXPECT_EQ(i ? 36 : 6, testbed.pAd->ApCfg.ApCliTab[i].wdev.channel);
@@ -294,7 +294,7 @@ TEST(LinkScan, AutoConnectFindsTheNetworkOnAnyChannel)
         EXPECT_FALSE(testbed.link.bValid);
         ASSERT_EQ(0, testbed.set("apcli0", "ApCliAuthMode=OPEN")); // beside AES that means a log-in
         ASSERT_EQ(0, testbed.set("apcli0", std::string("ApCliAutoConnect=") + kind));
-        ASSERT_TRUE(testbed.waitUntilUp(60'000)) << testbed.link.CtrlState;
+        ASSERT_TRUE(testbed.waitUntilLinkUp(60'000)) << testbed.link.CtrlState;
         EXPECT_EQ(11, testbed.link.wdev.channel);
         EXPECT_FALSE(testbed.link.ApCliAutoConnectRunning);
         testbed.expectTrafficBothWays();
@@ -337,7 +337,7 @@ TEST(LinkJoin, RootApIsChosenBySsidBssidAndSecurity)
         for (const char *command : c.commands)
             EXPECT_EQ(c.accepted, testbed.set("apcli0", command) == 0) << command;
         EXPECT_NE(0, testbed.set("vn0", c.commands.back())) << "no link";
-        const bool in = testbed.waitUntilUp(8000);
+        const bool in = testbed.waitUntilLinkUp(8000);
         EXPECT_EQ(c.joins != nullptr, in) << testbed.link.CtrlState;
         if (in && c.joins) {
             EXPECT_EQ(air::name(c.joins->address()), air::name(std::to_array(testbed.link.wdev.bssid)));
@@ -357,7 +357,7 @@ TEST(LinkSecurity, UnprotectedDeauthEndsTheLinkOnlyIfSaQueryFails)
         air::Bytes frame = air::header(air::DEAUTHENTICATION, 0, {testbed.up.address(), from, from});
         air::add16(frame, 7);
         testbed.station("stranger").tuneTo(36);
-        testbed.station("stranger").raw(frame);
+        testbed.station("stranger").sendRawFrame(frame);
         testbed.wait(50);
     };
     deauth(RootApTestbed::ROOT); // forged: the real one says that all is well
@@ -372,7 +372,7 @@ TEST(LinkSecurity, UnprotectedDeauthEndsTheLinkOnlyIfSaQueryFails)
     EXPECT_FALSE(testbed.link.bValid);
     testbed.root.quirks.answers_sa_queries = true;
     testbed.root.forget();
-    ASSERT_TRUE(testbed.waitUntilUp());
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.expectTrafficBothWays();
 
     // Our own goodbye comes under the key: the access point believes it.
@@ -409,7 +409,7 @@ TEST(ClientLink, LinkClosedDuringAScanConnectsAgain)
     testbed.close("apcli0");
     testbed.wait(3000);
     EXPECT_EQ(0, testbed.open("apcli0"));
-    ASSERT_TRUE(testbed.waitUntilUp());
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.up.send(RootApTestbed::ROOT, "hello");
     EXPECT_EQ((Texts{"hello"}), testbed.root.receivedMessages());
 }
@@ -420,7 +420,7 @@ TEST(LinkChannel, CacEndsWhenTheRootApIsHeard)
     for (const bool is_there : {false, true}) {
         RootApTestbed testbed({.ssid = "next door"}, 52, "IEEE80211H=1\nDfsEnable=1\nCountryRegionABand=7\n");
         if (!is_there)
-            testbed.root.become({.ssid = "somebody else"});
+            testbed.root.changeNetwork({.ssid = "somebody else"});
         u32 sent = 0;
         testbed.air.tap = [&](const air::Frame &frame) { sent += frame.address(2) == testbed.up.address(); };
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
@@ -464,10 +464,10 @@ TEST(ClientLink, LinkJoinsAgainAfterAFailedFirmwareCommand)
             if (++told == refused)
                 firmware.setReplyQuirk(command.cid, command.ext, {.times = 2, .status = 1});
         };
-        ASSERT_TRUE(testbed.waitUntilUp());
+        ASSERT_TRUE(testbed.waitUntilLinkUp());
         firmware.watcher = nullptr;
         testbed.wait(3000);
-        ASSERT_TRUE(testbed.waitUntilUp());
+        ASSERT_TRUE(testbed.waitUntilLinkUp());
         testbed.expectTrafficBothWays();
         downs += testbed.kernel.logged("APCLI LINK DOWN");
         EXPECT_EQ(0, testbed.show("apcli0", "connStatus"));
@@ -477,7 +477,7 @@ TEST(ClientLink, LinkJoinsAgainAfterAFailedFirmwareCommand)
     EXPECT_LE(5u, downs);
 }
 
-TEST(ClientLink, OpenFailsWithoutAModuleReference)
+TEST(ClientLink, InterfaceOpenFailsWithoutAModuleReference)
 {
     RootApTestbed testbed({.ssid = "next door"});
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -508,9 +508,9 @@ TEST(ClientLink, LinkJoinsDespiteLostAndDuplicateFrames)
                 from = kern::now_us();
             return kern::now_us() - from < gap_us ? air::Fate::IsLost : air::Fate::IsDuplicated;
         };
-        ASSERT_TRUE(testbed.waitUntilUp(5000)) << testbed.link.CtrlState;
+        ASSERT_TRUE(testbed.waitUntilLinkUp(5000)) << testbed.link.CtrlState;
         testbed.wait(1500);
-        ASSERT_TRUE(testbed.waitUntilUp()) << testbed.link.CtrlState;
+        ASSERT_TRUE(testbed.waitUntilLinkUp()) << testbed.link.CtrlState;
         testbed.air.fate = nullptr;
         testbed.expectTrafficBothWays();
     }

@@ -36,7 +36,7 @@ TEST(LinkChannel, LinkWithoutABssStartsItsRadio)
 }
 
 // A link that opened in low power failed, and all radios stayed off until the card was closed.
-TEST(LinkChannel, OpenOrCloseInLowPowerRestartsTheRadios)
+TEST(LinkChannel, OpeningOrClosingTheLinkEndsLowPowerMode)
 {
     for (const bool opens : {true, false}) {
         RootApTestbed testbed({.ssid = "next door"}, 6);
@@ -72,7 +72,7 @@ TEST(LinkChannel, RootApOnAnotherChannelDoesNotEndTheCac)
 
 // It is too narrow for what the profile wants. The network took the band to the first channel before the link opened: a
 // repeater never found its access point again behind a power cut.
-TEST(LinkChannel, StartsOnANarrowChannel)
+TEST(LinkChannel, LinkJoinsOnAChannelNarrowerThanConfigured)
 {
     for (const char *channel : {"149", "165"}) {
         Testbed testbed(
@@ -97,7 +97,7 @@ TEST(LinkChannel, AutomaticChannelSelectionKeepsTheChannelOfALink)
 
 // Its owner types another mode on a card with one radio. The link stayed behind with the old one, and as soon as it was
 // wider than its network, the radio stood between two channels, and nobody heard it any more.
-TEST(LinkChannel, LinkFollowsItsBssToTheOtherBand)
+TEST(LinkChannel, LinkSwitchesToTheOtherBandWithItsBss)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 36, "HT_BW=1\nHT_BSSCoexistence=0\n");
     ASSERT_TRUE(testbed.join());
@@ -129,7 +129,7 @@ TEST(LinkChannel, LinkKeepsTheSecondaryChannelOfItsRadio)
 // --- its access point moves ------------------------------------------------------------------------------------------
 // In an action frame it says so. The house's own network follows as it does after a beacon: its stations are told, and
 // no channel is used that radar has closed.
-TEST(LinkCsa, ActionFrameIsFollowedLikeABeacon)
+TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
 {
     constexpr u8 HT_OPERATION = 61;
     for (const u8 to : {u8{44}, u8{52}}) {
@@ -181,7 +181,7 @@ TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
 }
 
 // One beacon, which anybody can forge, announces a move. The access point stays.
-TEST(LinkCsa, LinkReturnsAfterAForgedCsa)
+TEST(LinkCsa, LinkReturnsToItsChannelAfterAForgedCsa)
 {
     for (const u8 from : {u8{36}, u8{6}}) {
         RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"}, from,
@@ -190,10 +190,10 @@ TEST(LinkCsa, LinkReturnsAfterAForgedCsa)
         Station &stranger = testbed.station("stranger");
         stranger.tuneTo(from);
         const Bytes moves = from == 6 ? hex("25 03 00 0B 01") : hex("25 03 01 95 01"); // to 11, to 149
-        stranger.raw(air::makeBeacon(RootApTestbed::ROOT, "next door", from, moves));
+        stranger.sendRawFrame(air::makeBeacon(RootApTestbed::ROOT, "next door", from, moves));
         testbed.wait(2000);
         EXPECT_NE(from, testbed.link.wdev.channel);
-        EXPECT_TRUE(testbed.waitUntilUp(30'000));
+        EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
     }
 }
 
@@ -204,18 +204,18 @@ TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
     RootApTestbed testbed(network, 36, "IEEE80211H=1\n");
     ASSERT_TRUE(testbed.join());
     network.more_elements = {37, 3, 0, 44, 200};
-    testbed.root.become(network);
+    testbed.root.changeNetwork(network);
     testbed.wait(5000);
     testbed.expectTrafficBothWays();
     network.more_elements.clear();
-    testbed.root.become(network);
+    testbed.root.changeNetwork(network);
     testbed.root.move(44);
     testbed.wait(1000);
-    EXPECT_TRUE(testbed.waitUntilUp());
+    EXPECT_TRUE(testbed.waitUntilLinkUp());
 }
 
 // It goes on before the link is back, and was lost for good; also one whose beacons hide its name.
-TEST(LinkCsa, LinkFollowsTwoSwitchesInARow)
+TEST(LinkCsa, LinkReconnectsAfterTwoChannelSwitchesInARow)
 {
     for (const bool hides : {false, true}) {
         RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
@@ -232,11 +232,11 @@ TEST(LinkCsa, LinkFollowsTwoSwitchesInARow)
         ASSERT_FALSE(testbed.link.bValid);
         testbed.root.move(44);
         testbed.wait(1000);
-        EXPECT_TRUE(testbed.waitUntilUp()) << hides;
+        EXPECT_TRUE(testbed.waitUntilLinkUp()) << hides;
     }
 }
 
-TEST(LinkCsa, LinkFollowsWhileTheOtherRadioScans)
+TEST(LinkCsa, LinkSwitchesChannelWhileTheOtherRadioScans)
 {
     Testbed testbed(kTwoRadios + "IEEE80211H=1\n");
     air::RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"});

@@ -23,7 +23,7 @@ Station &unassociatedStationOn(Testbed &testbed, u8 channel)
     return stranger;
 }
 
-void openAll(Testbed &testbed, std::initializer_list<const char *> devices)
+void openInterfaces(Testbed &testbed, std::initializer_list<const char *> devices)
 {
     for (const char *device : devices)
         EXPECT_EQ(0, testbed.open(device)) << device;
@@ -39,7 +39,7 @@ TEST(LinkScan, StaysOnItsOwnBand)
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
                     "ApCliSsid=home;home\nApCliWirelessMode=9;14\n");
     const RootAp high(testbed.air, ROOT, 36, {.ssid = "home"});
-    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
     testbed.wait(3000);
     testbed.set("apcli0", "ApCliAutoConnect=3");
     for (u32 s = 0; s < 60; s++) {
@@ -53,9 +53,9 @@ TEST(LinkScan, NetworksOfTheSameRouterAreNotJoined)
 {
     for (const char *search : {"0", "3"}) {
         Testbed testbed("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
-        testbed.chip(1).listenTo(testbed.air);
+        testbed.chip(1).attachToMedium(testbed.air);
         const RootAp root(testbed.air, ROOT, 36, {.ssid = "home"});
-        openAll(testbed, {"vn0", "vni0", "apcli0"});
+        openInterfaces(testbed, {"vn0", "vni0", "apcli0"});
         testbed.set("apcli0", std::string("ApCliAutoConnect=") + search);
         testbed.wait(20'000);
         EXPECT_TRUE(root.client(testbed.stack("apcli0").address())) << search;
@@ -69,9 +69,9 @@ TEST(LinkScan, FindsHiddenNetwork)
         RootApTestbed testbed(KNOWN, 6);
         testbed.root.is_hidden = true;
         testbed.root.move(11, 0, false);
-        openAll(testbed, {"vn0", "apcli0"});
+        openInterfaces(testbed, {"vn0", "apcli0"});
         ASSERT_EQ(0, testbed.set("apcli0", std::string("ApCliAutoConnect=") + search));
-        EXPECT_TRUE(testbed.waitUntilUp(30'000)) << search;
+        EXPECT_TRUE(testbed.waitUntilLinkUp(30'000)) << search;
     }
 }
 
@@ -84,7 +84,7 @@ TEST(LinkScan, OnlyTheConfiguredBssidIsJoined)
         const RootAp loud(testbed.air, OTHER, 1, KNOWN, -30);
         testbed.set("apcli0", "ApCliAutoConnect=1");
         testbed.wait(3000);
-        ASSERT_TRUE(testbed.waitUntilUp(20'000));
+        ASSERT_TRUE(testbed.waitUntilLinkUp(20'000));
         EXPECT_FALSE(loud.client(testbed.up.address()));
         testbed.root.silent = true;
         testbed.wait(60'000);
@@ -107,7 +107,7 @@ TEST(LinkScan, ContinuesWhileTheOtherRadioScans)
         Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
                         "ApCliSsid=low;high\nApCliWirelessMode=9;14\n");
         const RootAp low(testbed.air, ROOT, 11, {.ssid = "low"}), high(testbed.air, OTHER, 36, {.ssid = "high"});
-        openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+        openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
         testbed.wait(5000);
         ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=2"));
         testbed.wait(c.after_ms);
@@ -118,12 +118,12 @@ TEST(LinkScan, ContinuesWhileTheOtherRadioScans)
 }
 
 // A closed link's search piece by piece never began and never ended: no other link could search.
-TEST(LinkScan, IsRefusedOnAClosedLink)
+TEST(LinkScan, IsRefusedWhileTheLinkInterfaceIsDown)
 {
     Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
                     "ApCliSsid=low;high\nApCliWirelessMode=9;14\n");
     const RootAp low(testbed.air, ROOT, 11, {.ssid = "low"});
-    openAll(testbed, {"vn0", "vn1", "apcli0"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0"});
     for (const char *kind : {"1", "3", "2"})
         EXPECT_NE(0, testbed.set("apcli1", std::string("ApCliAutoConnect=") + kind)) << kind;
     testbed.set("apcli0", "ApCliAutoConnect=1");
@@ -136,7 +136,7 @@ TEST(LinkScan, IsRefusedWhileTheRadioIsOff)
 {
     Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\nApCliEnable=1;1\n"
                     "ApCliWirelessMode=9;14\nHT_BSSCoexistence=0\nApCliSsid=low;high\n");
-    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
     testbed.wait(3000);
     ASSERT_EQ(0, testbed.set("vn1", "RadioOn=0"));
     testbed.wait(1000);
@@ -158,12 +158,12 @@ TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
     testbed.root.silent = true;
-    openAll(testbed, {"vn0", "apcli0"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
     testbed.wait(2000);
     testbed.root.move(11, 0, false);
     testbed.root.silent = false;
-    EXPECT_TRUE(testbed.waitUntilUp(10'000));
+    EXPECT_TRUE(testbed.waitUntilLinkUp(10'000));
 }
 
 // A script saves the page of the network right behind that of the uplink.
@@ -172,11 +172,11 @@ TEST(LinkScan, RestartsAfterARestartOfItsBand)
     for (const char *kind : {"ApCliAutoConnect=1", "ApCliAutoConnect=2"}) {
         RootApTestbed testbed({.ssid = "next door"}, 6);
         testbed.root.move(11, 0, false);
-        openAll(testbed, {"vn0", "apcli0"});
+        openInterfaces(testbed, {"vn0", "apcli0"});
         ASSERT_EQ(0, testbed.set("apcli0", kind));
         testbed.wait(500);
         ASSERT_EQ(0, testbed.set("vn0", "SSID=ci"));
-        EXPECT_TRUE(testbed.waitUntilUp(30'000)) << kind;
+        EXPECT_TRUE(testbed.waitUntilLinkUp(30'000)) << kind;
     }
 }
 
@@ -194,10 +194,10 @@ TEST(LinkScan, NarrowerRootApIsJoinedAfterOneCac)
         RootApTestbed testbed(network, 36,
                               "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
         testbed.root.move(52, 0, false);
-        openAll(testbed, {"vn0", "apcli0"});
+        openInterfaces(testbed, {"vn0", "apcli0"});
         testbed.wait(3000);
         ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
-        EXPECT_TRUE(testbed.waitUntilUp(90'000)) << network.passphrase;
+        EXPECT_TRUE(testbed.waitUntilLinkUp(90'000)) << network.passphrase;
     }
 }
 
@@ -205,14 +205,14 @@ TEST(LinkScan, EndsWhenTheCardCloses)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6);
     testbed.root.silent = true;
-    openAll(testbed, {"vn0", "apcli0"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(1000);
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=3"));
     testbed.wait(10'000);
     testbed.close("apcli0"), testbed.close("vn0");
     testbed.root.move(11, 0, false);
     testbed.root.silent = false;
-    openAll(testbed, {"vn0", "apcli0"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(60'000);
     EXPECT_EQ(6, testbed.link.wdev.channel) << "of its profile";
 }
@@ -236,12 +236,12 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
 {
     {
         RootApTestbed testbed({.ssid = "next door"});
-        openAll(testbed, {"vn0", "apcli0"});
-        testbed.root.become(KNOWN);
+        openInterfaces(testbed, {"vn0", "apcli0"});
+        testbed.root.changeNetwork(KNOWN);
         for (const char *command : {"ApCliEnable=0", "ApCliPMFMFPC=1", "ApCliPMFMFPR=1", "ApCliAuthMode=WPA2PSK",
                                     "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
             ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
-        EXPECT_FALSE(testbed.waitUntilUp(5000)) << "it demands them";
+        EXPECT_FALSE(testbed.waitUntilLinkUp(5000)) << "it demands them";
     }
     {
         const Network mixed{.ssid = "next door",
@@ -253,11 +253,11 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
                             .sha256 = true};
         RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
         ASSERT_TRUE(testbed.join());
-        testbed.root.become(mixed);
+        testbed.root.changeNetwork(mixed);
         testbed.root.forget();
         for (const char *command : {"ApCliEnable=0", "ApCliAuthMode=WPAPSK", "ApCliEncrypType=TKIP", "ApCliEnable=1"})
             ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
-        EXPECT_TRUE(testbed.waitUntilUp()) << "with TKIP";
+        EXPECT_TRUE(testbed.waitUntilLinkUp()) << "with TKIP";
     }
     // It demands them, and has the usual log-in only: no SHA-256.
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
@@ -270,7 +270,7 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
             bytes[at + bytes[at + 1]] |= bytes[at] == RSN ? DEMANDS : 0;
         return Fate::Arrives;
     };
-    openAll(testbed, {"vn0", "apcli0"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(3000);
     testbed.air.fate = nullptr;
     EXPECT_TRUE(std::ranges::any_of(testbed.root.managementFrames, [](const Frame &frame) {
@@ -285,7 +285,7 @@ TEST(LinkJoin, RootApThatFailedIsTriedLast)
     RootApTestbed testbed(KNOWN);
     const RootAp louder(testbed.air, OTHER, 36, {.ssid = "next door", .passphrase = "another key"}, -30);
     testbed.root.quirks.silent_from = 1;
-    openAll(testbed, {"vn0", "apcli0"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
     for (u32 s = 0; s < 120 && !testbed.root.client(testbed.up.address()); s++)
         testbed.wait(1000);
     ASSERT_TRUE(testbed.root.client(testbed.up.address()));
@@ -293,7 +293,7 @@ TEST(LinkJoin, RootApThatFailedIsTriedLast)
     testbed.wait(100);
     testbed.root.forget();
     testbed.root.quirks.silent_from = 0xFF;
-    EXPECT_TRUE(testbed.waitUntilUp(120'000));
+    EXPECT_TRUE(testbed.waitUntilLinkUp(120'000));
 }
 
 // --- strangers -------------------------------------------------------------------------------------------------------
@@ -303,7 +303,7 @@ TEST(LinkSecurity, StationWithASimilarAddressDoesNotEndTheLink)
     Testbed testbed(RootApTestbed::profileFor(KNOWN, 36));
     RootAp root(testbed.air, {2, 0x60, 0, 0, 0, 9}, 36, KNOWN);
     Station villain(testbed.air, "villain", {6, 0x60, 0, 0, 0, 9});
-    openAll(testbed, {"vn0", "apcli0"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(5000);
     ASSERT_TRUE(villain.join("ci"));
     testbed.wait(5000);
@@ -322,7 +322,7 @@ TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
                                     "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n") +
                         key);
         RootAp villain(testbed.air, ROOT, 36, {.ssid = "next door", .passphrase = std::string(64, '0')});
-        openAll(testbed, {"vn0", "apcli0"});
+        openInterfaces(testbed, {"vn0", "apcli0"});
         testbed.wait(10'000);
         testbed.stack("apcli0").send(ROOT, "a secret");
         testbed.wait(50);
@@ -339,7 +339,7 @@ TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
         Testbed testbed(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n") +
                         lines + "ApCliWPAPSK=" + SECRET + "\n");
         RootAp stranger(testbed.air, OTHER, 36, {.ssid = "next door"});
-        openAll(testbed, {"vn0", "apcli0"});
+        openInterfaces(testbed, {"vn0", "apcli0"});
         testbed.wait(10'000);
         EXPECT_FALSE(stranger.client(testbed.stack("apcli0").address())) << lines;
     }
@@ -355,7 +355,7 @@ TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
                              ? "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\nApCliWPAPSK1=open sesame\n"
                              : "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"));
         RootAp root(testbed.air, OTHER, 36, {.ssid = "next door"});
-        openAll(testbed, {"vn0", "vn1", "apcli1"});
+        openInterfaces(testbed, {"vn0", "vn1", "apcli1"});
         testbed.wait(5000);
         EXPECT_EQ(!is_closed, root.client(testbed.stack("apcli1").address()) != nullptr);
     }
@@ -370,17 +370,17 @@ TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
         return header(DEAUTHENTICATION, 0, {BROADCAST_ADDRESS, ROOT, ROOT}, 0x7770) + hex("0300 4C10 0400") +
                hex(number) + hex("0102030405060708");
     };
-    stranger.raw(deauth("FF0000000000"));
+    stranger.sendRawFrame(deauth("FF0000000000"));
     testbed.wait(50);
-    EXPECT_TRUE(testbed.waitUntilUp(0)) << "forged";
+    EXPECT_TRUE(testbed.waitUntilLinkUp(0)) << "forged";
 
     const PMF_CONFIG &pmf = testbed.pAd->MacTab.Content[testbed.link.RootWcid].SecConfig.PmfCfg;
     Frame real{.bytes = deauth("FF0000000000"),
                .key = {.cipher = Cipher::Bip, .id = 4, .bytes = {pmf.IGTK[0], pmf.IGTK[0] + 16}}};
-    real.bytes = FrameEncryptor().seal(real);
-    stranger.raw(real.bytes);
+    real.bytes = FrameEncryptor().encryptFrame(real);
+    stranger.sendRawFrame(real.bytes);
     testbed.wait(50);
-    EXPECT_FALSE(testbed.waitUntilUp(0)) << "a real one";
+    EXPECT_FALSE(testbed.waitUntilLinkUp(0)) << "a real one";
 }
 
 // While a link is away, two forged frames made its access point a station of ours, and the handshake went there.
@@ -388,17 +388,17 @@ TEST(LinkSecurity, StationUnderTheRootApsAddressDoesNotPreventJoining)
 {
     RootApTestbed testbed(KNOWN);
     testbed.root.silent = true;
-    openAll(testbed, {"vn0", "apcli0"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(500);
     Station &stranger = unassociatedStationOn(testbed, 36);
     const Address own = testbed.stack("vn0").address();
     for (const auto &[kind, body] : {std::pair{AUTHENTICATION, "000001000000"},
                                      {ASSOCIATION_REQUEST, "21040A00 0002 6369 01088C129824B048606C"}}) {
-        stranger.raw(header(kind, 0, {own, ROOT, own}, 0x7770) + hex(body));
+        stranger.sendRawFrame(header(kind, 0, {own, ROOT, own}, 0x7770) + hex(body));
         testbed.wait(20);
     }
     testbed.root.silent = false;
-    EXPECT_TRUE(testbed.waitUntilUp(30'000));
+    EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
 }
 
 // 2,000 invented networks of the wanted name, heard once, fill the table of what was heard.
@@ -406,17 +406,17 @@ TEST(LinkSecurity, FloodOfForgedBeaconsDoesNotPreventJoining)
 {
     RootApTestbed testbed(KNOWN);
     testbed.root.silent = true;
-    openAll(testbed, {"vn0", "apcli0"});
+    openInterfaces(testbed, {"vn0", "apcli0"});
     Station &stranger = unassociatedStationOn(testbed, 36);
     for (u32 i = 0; i < 2000; i++) {
         Bytes beacon = testbed.root.beacon;
         beacon[14] = beacon[20] = u8(i >> 8), beacon[15] = beacon[21] = u8(i);
-        stranger.raw(beacon);
+        stranger.sendRawFrame(beacon);
         testbed.wait(5);
     }
     testbed.wait(10'000);
     testbed.root.silent = false;
-    EXPECT_TRUE(testbed.waitUntilUp(30'000));
+    EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
 }
 
 // Somebody louder has the same name. He has another key, or is full, or sends his guests to the other one.
@@ -431,7 +431,7 @@ TEST(LinkSecurity, StrongerRootApThatRefusesDoesNotPreventJoining)
         RootAp louder(testbed.air, OTHER, 36, {.ssid = "next door", .passphrase = c.key}, -30);
         louder.quirks.refuses_authentication = c.authentication;
         louder.quirks.refuses_association = c.association;
-        openAll(testbed, {"vn0", "apcli0"});
-        EXPECT_TRUE(testbed.waitUntilUp(120'000)) << c.key << " " << c.authentication;
+        openInterfaces(testbed, {"vn0", "apcli0"});
+        EXPECT_TRUE(testbed.waitUntilLinkUp(120'000)) << c.key << " " << c.authentication;
     }
 }

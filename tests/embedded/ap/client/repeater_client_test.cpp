@@ -64,7 +64,7 @@ TEST(LinkAddressTranslation, OpeningTheLinkStartsAMissingMatEngine)
     RepeaterTestbed street;
     ASSERT_EQ(0, street.open("vn0"));
     MATEngineExit(street.pAd); // as if there had been none for it
-    ASSERT_TRUE(street.open("apcli0") == 0 && street.waitUntilUp());
+    ASSERT_TRUE(street.open("apcli0") == 0 && street.waitUntilLinkUp());
     street.addHosts(1);
     street.expectRepliesForEach(street.hosts);
 }
@@ -187,7 +187,7 @@ TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
         street.expectRepliesForEach(street.hosts);
         street.root.quirks = {};
         EXPECT_EQ(0, street.set("apcli0", "ApCliEnable=0") | street.set("apcli0", "ApCliEnable=1"));
-        ASSERT_TRUE(street.waitUntilUp());
+        ASSERT_TRUE(street.waitUntilLinkUp());
         street.sendFromEachHost();
         EXPECT_TRUE(street.areAllClientsConnected());
     }
@@ -237,7 +237,7 @@ TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
 
 // Frames of a phone in our own network go up through the bridge: to the root access point it is a station, too, for as
 // long as it is ours.
-TEST(RepeaterClient, AssociatedStationHasAClientUntilItLeaves)
+TEST(RepeaterClient, AssociatedStationHasAClientUntilItDisassociates)
 {
     RepeaterTestbed street("MACRepeaterEn=1\n");
     ASSERT_TRUE(street.join());
@@ -400,7 +400,7 @@ TEST(RepeaterClient, ShowCommandsListClientsAndHosts)
 }
 
 // The card restarts a band by itself, while the chip recovers and its owner types a command.
-TEST(RepeaterClient, LinkSurvivesCommandsDuringRestartAndRecovery)
+TEST(RepeaterClient, LinkReconnectsAfterACommandDuringBandRestart)
 {
     void (*const deeds[])(RepeaterTestbed &) = {
         [](RepeaterTestbed &h) { EXPECT_EQ(0, h.set("vn0", "SSID=ci")); },
@@ -417,7 +417,7 @@ TEST(RepeaterClient, LinkSurvivesCommandsDuringRestartAndRecovery)
         VSEnqueueInternalCmd(testbed.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
         testbed.wait(1);
         deed(testbed);
-        EXPECT_TRUE(testbed.waitUntilUp());
+        EXPECT_TRUE(testbed.waitUntilLinkUp());
         EXPECT_TRUE(testbed.station("phone").join("ci"));
     }
 }
@@ -439,7 +439,7 @@ TEST(RepeaterClient, ClientRemovedWhileAssociatingTakesNoStationEntry)
     testbed.wait(100);
     EXPECT_EQ(0, testbed.set("vn0", "SSID=ci"));
     testbed.wait(5000);
-    EXPECT_TRUE(testbed.waitUntilUp());
+    EXPECT_TRUE(testbed.waitUntilLinkUp());
 }
 
 // A link has its port before the chip has heard everything about it.
@@ -460,7 +460,7 @@ TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
     };
     street.root.deauth(street.up.address());
     street.wait(10);
-    ASSERT_TRUE(street.waitUntilUp());
+    ASSERT_TRUE(street.waitUntilLinkUp());
     street.wait(10);
     street.qchip.firmware->watcher = nullptr;
     for (const Bytes &frame : street.up.received())

@@ -3,7 +3,7 @@
 
 namespace {
 
-std::vector<std::string> addresses(const std::string &last_digits)
+std::vector<std::string> profilesWithMacAddresses(const std::string &last_digits)
 {
     std::vector<std::string> profiles;
     for (const char digit : last_digits)
@@ -11,7 +11,7 @@ std::vector<std::string> addresses(const std::string &last_digits)
     return profiles;
 }
 
-void openAll(RepeaterNetwork &village, const char *device)
+void openInterfaces(RepeaterNetwork &village, const char *device)
 {
     for (u32 i = 0; i < village.repeaters.size(); i++) {
         village.open(i, device);
@@ -42,7 +42,7 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
         }
         RepeaterNetwork village(profiles);
         village.router.silent = true;
-        openAll(village, "vn0");
+        openInterfaces(village, "vn0");
         for (u32 i = 0; i < 2; i++)
             village.open(i, "apcli0"), village.wait(later_ms);
         village.wait(5000);
@@ -56,7 +56,7 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
 TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOtherOverASecondCard)
 {
     for (const u64 later_ms : {0, 3000}) {
-        RepeaterNetwork village({"", addresses("2")[0]}, 2); // a profile's address would be both cards'
+        RepeaterNetwork village({"", profilesWithMacAddresses("2")[0]}, 2); // a profile's address would be both cards'
         village.router.silent = true;
         village.open(0, "vn0"), village.type(0, "vn0", "SSID=elsewhere");
         village.open(0, "vni0"), village.open(1, "vn0"), village.wait(400);

@@ -24,7 +24,7 @@ struct FrameHead { // all but its bytes and its key's
     std::size_t key_length;
 };
 
-air::Bytes packed(const air::Frame &frame)
+air::Bytes serializeFrame(const air::Frame &frame)
 {
     const FrameHead head{frame.channel,    frame.tuned,  frame.rate,   frame.dbm,
                          frame.key.cipher, frame.key.id, frame.number, frame.key.bytes.size()};
@@ -35,7 +35,7 @@ air::Bytes packed(const air::Frame &frame)
     return all;
 }
 
-air::Frame unpacked(const air::Bytes &all)
+air::Frame deserializeFrame(const air::Bytes &all)
 {
     FrameHead head;
     std::memcpy(&head, &all[1], sizeof head);
@@ -59,13 +59,13 @@ class RepeaterMain {
         : testbed(profile, {.cards = cards}), relay(testbed.air, line)
     {
         for (int card = 1; card < cards; card++)
-            testbed.chip(card).listenTo(testbed.air);
+            testbed.chip(card).attachToMedium(testbed.air);
         bridge.ports.push_back([this](const air::Bytes &frame) { receivedMessages.push_back(frame); });
     }
 
     bool live() // until its power is cut. False: it ends
     {
-        for (air::Bytes word; !(word = relay.listen()).empty();) {
+        for (air::Bytes word; !(word = relay.readMessage()).empty();) {
             const air::Bytes more(word.begin() + 1, word.end());
             const std::string words(more.begin(), more.end());
             const std::size_t space = words.find(' ');
@@ -76,7 +76,7 @@ class RepeaterMain {
             else if (word[0] == TYPE)
                 testbed.set(words.substr(0, space), words.substr(space + 1));
             else if (word[0] == SAY)
-                bridge.pass(0, more);
+                bridge.forwardFrame(0, more);
             else
                 wait();
         }
@@ -96,7 +96,7 @@ class RepeaterMain {
         testbed.wait(MOMENT_MS);
         for (std::size_t i = 0; i < devices.size(); i++)
             for (const air::Bytes &frame : testbed.kernel.received(devices[i]))
-                bridge.pass(1 + i, frame);
+                bridge.forwardFrame(1 + i, frame);
         const State state{std::to_array(testbed.pAd->ApCfg.MBSSID[0].wdev.if_addr), rootOf(0), rootOf(1)};
         air::Bytes all(sizeof state);
         std::memcpy(all.data(), &state, sizeof state);
@@ -122,7 +122,7 @@ class RepeaterMain {
 
 } // namespace
 
-void Bridge::pass(std::size_t from, const air::Bytes &frame)
+void Bridge::forwardFrame(std::size_t from, const air::Bytes &frame)
 {
     air::Address to, sender;
     std::copy_n(frame.begin(), 6, to.begin());
@@ -138,21 +138,21 @@ void Bridge::pass(std::size_t from, const air::Bytes &frame)
 void AirRelay::sendMessage(u8 word, air::Bytes more)
 {
     for (const air::Frame &frame : std::exchange(receivedMessages, {})) {
-        const air::Bytes all = packed(frame);
+        const air::Bytes all = serializeFrame(frame);
         ::send(line, all.data(), all.size(), MSG_NOSIGNAL);
     }
     more.insert(more.begin(), word);
     ::send(line, more.data(), more.size(), MSG_NOSIGNAL);
 }
 
-air::Bytes AirRelay::listen()
+air::Bytes AirRelay::readMessage()
 {
     for (air::Bytes all(LONGEST);; all.resize(LONGEST)) {
         const ssize_t length = ::recv(line, all.data(), all.size(), 0);
         all.resize(std::size_t(std::max<ssize_t>(length, 0)));
         if (all.empty() || all[0] != FRAME)
             return all;
-        air::Frame frame = unpacked(all);
+        air::Frame frame = deserializeFrame(all);
         senders[frame.address(2)] = kern::now_us();
         medium.send(*this, std::move(frame));
     }
@@ -231,7 +231,7 @@ void RepeaterNetwork::wait(u64 ms)
             relay.sendMessage(WAIT);
         testbed.wait(MOMENT_MS);
         for (u32 i = 0; i < relays.size(); i++) {
-            const air::Bytes all = relays[i].listen();
+            const air::Bytes all = relays[i].readMessage();
             ASSERT_LT(sizeof(State), all.size()) << "it has ended";
             State state;
             std::memcpy(&state, &all[1], sizeof state);

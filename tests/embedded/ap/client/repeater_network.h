@@ -19,7 +19,7 @@ class AirRelay final : public air::Listener {
     ~AirRelay() override { medium.leave(*this); }
 
     void sendMessage(u8 word, air::Bytes more = {}); // after what was heard since the last one
-    air::Bytes listen();                             // to the next word. Empty: nobody is there any more
+    air::Bytes readMessage();                        // to the next word. Empty: nobody is there any more
 
     bool isTunedTo(u8) const override { return true; }
     bool hasAddress(const air::Address &) const override; // who has just been heard from there
@@ -37,7 +37,7 @@ class AirRelay final : public air::Listener {
 class Bridge {
   public:
     std::vector<std::function<void(const air::Bytes &)>> ports;
-    void pass(std::size_t from, const air::Bytes &frame);
+    void forwardFrame(std::size_t from, const air::Bytes &frame);
 
   private:
     std::map<air::Address, std::size_t> places;

@@ -29,7 +29,7 @@ struct ConnectedRepeaterTestbed : RepeaterTestbed {
 
 Endpoint hostOfStation(const Station &phone) { return {.address = phone.address(), .ip = {192, 168, 7, 50}}; }
 
-Bytes management(u8 kind, const Address &to, const Address &from, const char *body)
+Bytes buildManagementFrame(u8 kind, const Address &to, const Address &from, const char *body)
 {
     return header(kind, 0, {to, from, from == ROOT ? from : to}, 0x7770) + hex(body);
 }
@@ -108,7 +108,7 @@ TEST(RepeaterRoaming, StationBehindADownstreamRepeaterIsReachable)
     ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
     const Address there = testbed.clientAddressOf(hostOfStation(phone));
     phone.vanish();
-    phone.become(there);
+    phone.changeMacAddress(there);
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
 }
@@ -169,7 +169,7 @@ TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
     ConnectedRepeaterTestbed testbed(Pmf::Offered);
     ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
     const Address client = testbed.clientAddressOf(testbed.hosts[0]);
-    testbed.root.query(client);
+    testbed.root.startSaQuery(client);
     testbed.wait(1500);
     EXPECT_TRUE(testbed.root.client(client)) << "it did not answer";
 
@@ -177,7 +177,7 @@ TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
     testbed.kernel.log.clear();
     Station &stranger = testbed.station("stranger");
     stranger.tuneTo(36);
-    stranger.raw(management(DEAUTHENTICATION, client, ROOT, "0700"));
+    stranger.sendRawFrame(buildManagementFrame(DEAUTHENTICATION, client, ROOT, "0700"));
     testbed.wait(1500);
     EXPECT_FALSE(testbed.kernel.logged("REPEATER CLI LINK DOWN")) << "the access point said that all is well";
 }
@@ -193,9 +193,10 @@ TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
     testbed.air.watcher.watches = false;
     u32 answers = 0;
     for (u32 i = 0; i < 10; i++) {
-        stranger.raw(management(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
+        stranger.sendRawFrame(buildManagementFrame(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
         testbed.wait(20);
-        stranger.raw(management(i % 2 ? DISASSOCIATION : DEAUTHENTICATION, own, testbed.hosts[0].address, "0300"));
+        stranger.sendRawFrame(
+            buildManagementFrame(i % 2 ? DISASSOCIATION : DEAUTHENTICATION, own, testbed.hosts[0].address, "0300"));
         testbed.wait(500);
         answers += testbed.answered(testbed.hosts[0]);
     }
@@ -213,7 +214,7 @@ TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
     u32 answers = 0;
     for (u32 s = 0; s < 30; s++, testbed.wait(1000)) {
         if (s % 3 == 0)
-            stranger.raw(management(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
+            stranger.sendRawFrame(buildManagementFrame(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
         testbed.wait(20);
         answers += testbed.answered(testbed.hosts[0]);
     }

@@ -23,7 +23,7 @@ struct RootApTestbed : Testbed {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
     Stack up = stack("apcli0");
 
-    bool waitUntilUp(u64 patience_ms = 10'000)
+    bool waitUntilLinkUp(u64 patience_ms = 10'000)
     {
         const auto in = [&] {
             return link.CtrlState == APCLI_LINK_CONNECTED &&
@@ -33,7 +33,7 @@ struct RootApTestbed : Testbed {
             wait(10);
         return in();
     }
-    bool join() { return open("vn0") == 0 && open("apcli0") == 0 && waitUntilUp(); }
+    bool join() { return open("vn0") == 0 && open("apcli0") == 0 && waitUntilLinkUp(); }
 
     // Each way, and what is for all.
     void expectTrafficBothWays()

@@ -21,7 +21,7 @@ const std::string kTwoRadios = "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChan
 const std::string kOneRadio = "WirelessMode=14\nChannel=36\nSSID=home\nApCliEnable=1\nApCliSsid=down\n";
 constexpr Address OTHER{2, 0, 0, 0, 0, 8};
 
-void openAll(Testbed &testbed, std::initializer_list<const char *> devices)
+void openInterfaces(Testbed &testbed, std::initializer_list<const char *> devices)
 {
     for (const char *device : devices)
         EXPECT_EQ(0, testbed.open(device)) << device;
@@ -45,7 +45,7 @@ bool waitUntilJoined(Testbed &testbed, const char *device, const RootAp &root, u
 struct BridgedLinks : Testbed {
     explicit BridgedLinks(const std::string &more) : Testbed(kTwoRadios + more)
     {
-        openAll(*this, {"vn0", "vn1", "apcli0", "apcli1"});
+        openInterfaces(*this, {"vn0", "vn1", "apcli0", "apcli1"});
         bridge(*this, std::array{"apcli0", "apcli1"});
     }
     bool areUp() { return waitUntilJoined(*this, "apcli0", down) && waitUntilJoined(*this, "apcli1", up); }
@@ -59,7 +59,7 @@ TEST(LinkBand, CommandsOfALinkChangeOnlyItsOwnBand)
 {
     Testbed testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
                     "SSID4=d\nApCliWirelessMode=9;14\n");
-    openAll(testbed, {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"});
     testbed.wait(2500);
     const air::AccessPoint neighbour(testbed.air, 6, makeBeacon(OTHER, "neighbour", 6));
     const auto low = [&] {
@@ -78,19 +78,19 @@ TEST(LinkBand, CommandsOfALinkChangeOnlyItsOwnBand)
 }
 
 // An access point next door limits the power of its cell: that concerns one radio, and as long as it says so.
-TEST(LinkBand, PowerLimitOfARootApHoldsForItsBandOnly)
+TEST(LinkBand, PowerLimitOfARootApAppliesToItsBandOnly)
 {
     Testbed testbed(kTwoRadios);
     const Network limited{.ssid = "down", .more_elements = hex("96 06 00 40 96 00 05 00")};
     RootAp down(testbed.air, RootApTestbed::ROOT, 6, limited);
     const auto &power = testbed.pAd->CommonCfg.TxPowerPercentage;
-    openAll(testbed, {"vn0", "vn1", "apcli0"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
     EXPECT_EQ((std::pair{6u, 100u}), (std::pair{power[0], power[1]}));
-    down.become({.ssid = "down"}); // the beacon with the limit was a stranger's
+    down.changeNetwork({.ssid = "down"}); // the beacon with the limit was a stranger's
     testbed.wait(1000);
     EXPECT_EQ(100u, power[0]);
-    down.become(limited);
+    down.changeNetwork(limited);
     testbed.wait(1000);
     EXPECT_EQ(0, testbed.set("apcli0", "ApCliEnable=0"));
     EXPECT_EQ(100u, power[0]);
@@ -103,7 +103,7 @@ TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
     const Network network{.ssid = "down", .passphrase = "open sesame"};
     RootAp near(testbed.air, RootApTestbed::ROOT, 6, network);
     auto far = std::make_unique<RootAp>(testbed.air, OTHER, 6, network, s8(-70));
-    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
     EXPECT_EQ(0, testbed.set("apcli1", "ApCliWirelessMode=9"));
     for (const char *device : {"apcli0", "apcli1"})
         for (const char *command :
@@ -137,10 +137,10 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
         RootAp down(testbed.air, RootApTestbed::ROOT, of_two_cards ? 36 : 6, {.ssid = "down"}),
             up(testbed.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", of_two_cards ? "apclii0" : "apcli1"};
-        openAll(testbed, {"vn0", of_two_cards ? "vni0" : "vn1", devices[0], devices[1]});
+        openInterfaces(testbed, {"vn0", of_two_cards ? "vni0" : "vn1", devices[0], devices[1]});
         bridge(testbed, devices);
         if (of_two_cards) {
-            testbed.chip(1).listenTo(testbed.air);
+            testbed.chip(1).attachToMedium(testbed.air);
             EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
         }
         ASSERT_TRUE(waitUntilJoined(testbed, devices[0], down) && waitUntilJoined(testbed, devices[1], up));
@@ -196,7 +196,7 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
         Testbed testbed(kTwoRadios + more);
         RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", "apcli1"};
-        openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+        openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
         bridge(testbed, devices);
         ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
         const Address own = testbed.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
@@ -247,7 +247,7 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
             RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),
                 up(testbed.air, OTHER, 36, {.ssid = "down"});
             const char *const devices[] = {"apcli0", "apcli1"};
-            openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+            openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
             bridge(testbed, devices);
             EXPECT_EQ(0, testbed.set("apcli1", "ApCliSsid=down"));
             ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
@@ -287,7 +287,7 @@ TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
 {
     Testbed testbed(kTwoRadios);
     RootAp garden(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), home(testbed.air, OTHER, 36, {.ssid = "up"});
-    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
     bridge(testbed, std::array{"apcli0", "apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", garden) && waitUntilJoined(testbed, "apcli1", home));
     const Endpoint phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
@@ -342,7 +342,7 @@ TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
     Testbed testbed(kTwoRadios);
     RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
     const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1};
-    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
     u32 asked = 0;
     down.wired = [&](std::span<const u8> frame) { asked++, up.send(frame); };
@@ -365,14 +365,14 @@ TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
 
 // Two links lead to the router, and a third one to the barn. Nobody found the cameras there any more, and they got no
 // address from the router: of all links one alone had what is for all. The third one may have been the router's before.
-TEST(LinkLoop, ThirdLinkCarriesBroadcastsOfItsOwnNetwork)
+TEST(LinkLoop, ThirdLinkForwardsBroadcastsOfItsOwnNetwork)
 {
     Testbed testbed(kOneRadio, {.cards = 3});
     RootAp down(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"}),
         barn(testbed.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "barn"});
-    openAll(testbed, {"vn0", "vni0", "vne0", "apcli0", "apclii0", "apclie0"});
+    openInterfaces(testbed, {"vn0", "vni0", "vne0", "apcli0", "apclii0", "apclie0"});
     bridge(testbed, std::array{"apcli0", "apclii0", "apclie0"});
-    testbed.chip(1).listenTo(testbed.air), testbed.chip(2).listenTo(testbed.air);
+    testbed.chip(1).attachToMedium(testbed.air), testbed.chip(2).attachToMedium(testbed.air);
     EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apclii0", up) &&
                 waitUntilJoined(testbed, "apclie0", down));
@@ -411,9 +411,9 @@ TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
     Testbed testbed(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
     RootAp down(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
     const char *const devices[] = {"apcli0", "apclii0"};
-    openAll(testbed, {"vn0", "vni0", "apcli0", "apclii0"});
+    openInterfaces(testbed, {"vn0", "vni0", "apcli0", "apclii0"});
     bridge(testbed, devices);
-    testbed.chip(1).listenTo(testbed.air);
+    testbed.chip(1).attachToMedium(testbed.air);
     EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apclii0", up));
     const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1}, link = testbed.stack("apcli0").address();
@@ -443,7 +443,7 @@ TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
 // phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
 // It was on the wrong link, and stayed there, after a slow answer of the firmware. After an outage of the router's
 // radio it ended a second time when the link returned, and the phone was unreachable for up to 28 s.
-TEST(RepeaterClient, ClientUsesTheLinkThatCarriesBroadcasts)
+TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
 {
     for (const u64 late_us : {0, 1000}) {
         BridgedLinks testbed("MACRepeaterEn=1\n");
@@ -487,13 +487,13 @@ TEST(RepeaterClient, ClientUsesTheLinkThatCarriesBroadcasts)
 }
 
 // On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.
-TEST(LinkScan, BeaconHeardOnAnAdjacentChannelGivesItsRealChannel)
+TEST(LinkScan, LinkJoinsOnTheChannelNamedInTheBeacon)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6);
     ASSERT_TRUE(testbed.join());
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=3"));
     testbed.wait(3000);
-    ASSERT_TRUE(testbed.waitUntilUp(20'000));
+    ASSERT_TRUE(testbed.waitUntilLinkUp(20'000));
     testbed.root.move(7, 0, false);
     const air::AccessPoint leaks(testbed.air, 6, makeBeacon(RootApTestbed::ROOT, "next door", 7));
     testbed.wait(40'000);
@@ -517,7 +517,7 @@ TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
     testbed.qchip.firmware->waiting[0][2] = 0;
     testbed.wait(3000);
     EXPECT_EQ(0, testbed.set("apcli0", "ApCliEnable=1"));
-    ASSERT_TRUE(testbed.waitUntilUp());
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.wait(10'000);
     EXPECT_EQ(usual, burst());
 }
@@ -528,7 +528,7 @@ TEST(LinkTxop, BusierLinkSendsBursts)
     Testbed testbed(kTwoRadios + "MACRepeaterEn=1\n");
     const RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),
         up(testbed.air, OTHER, 36, {.ssid = "up"});
-    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
     testbed.stack("apcli0").send(ethernet(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "a host's"));
     testbed.wait(3000);
@@ -548,7 +548,7 @@ TEST(LinkBand, ChannelQualityIgnoresErrorsOfTheOtherBand)
 {
     Testbed testbed(kTwoRadios);
     const RootAp up(testbed.air, OTHER, 36, {.ssid = "up"});
-    openAll(testbed, {"vn0", "vn1", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli1", up));
     testbed.wait(3000);
     const MAC_TABLE_ENTRY &root = testbed.pAd->MacTab.Content[testbed.pAd->ApCfg.ApCliTab[1].RootWcid];
@@ -564,7 +564,7 @@ TEST(LinkBand, FirmwareGetsTheCentreChannelOfTheLink)
 {
     Testbed testbed(kTwoRadios + "HT_BW=1\nVHT_BW=1\n");
     const RootAp up(testbed.air, OTHER, 36, {.ssid = "up", .bandwidth = 2});
-    openAll(testbed, {"vn0", "vn1", "apcli1"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli1", up));
     const u32 bss = testbed.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
     EXPECT_EQ(42, testbed.qchip.firmware->asked.bsses[bss].centre);
@@ -575,9 +575,9 @@ TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
 {
     Testbed testbed(kTwoRadios);
     const RootAp up(testbed.air, OTHER, 36, {.ssid = "up"});
-    openAll(testbed, {"vn0", "vn1", "apcli0"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0"});
     testbed.close("apcli0");
-    openAll(testbed, {"apcli1"});
+    openInterfaces(testbed, {"apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli1", up));
     const u32 bss = testbed.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
     EXPECT_EQ(36, testbed.qchip.firmware->asked.bsses[bss].channel);
@@ -606,13 +606,13 @@ TEST(ClientLink, LinkDoesNotInheritTheRateLimitOfAStation)
         if (command.cid == chip::kExtended && command.ext == airtime && command.word(0) == group_of_station)
             groups[command.byte(4)] = command.byte(12);
     };
-    openAll(testbed, {"vn0", "vn1"});
+    openInterfaces(testbed, {"vn0", "vn1"});
     Station &guest = testbed.station("guest");
     ASSERT_TRUE(guest.join("guests"));
     guest.deauthenticate();
     testbed.wait(500);
-    openAll(testbed, {"apcli0"});
-    ASSERT_TRUE(testbed.waitUntilUp());
+    openInterfaces(testbed, {"apcli0"});
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.qchip.firmware->watcher = nullptr;
     EXPECT_NE(1, groups[testbed.link.RootWcid]) << "the guests' group, of 5 Mbit/s";
 }
@@ -621,7 +621,7 @@ TEST(LinkBand, ModeChangeMovesTheLinkToTheOtherRadio)
 {
     Testbed testbed(kTwoRadios);
     RootAp root(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "down"});
-    openAll(testbed, {"vn0", "vn1", "apcli0"});
+    openInterfaces(testbed, {"vn0", "vn1", "apcli0"});
     ASSERT_EQ(0, testbed.set("vn0", "RadioOn=0"));
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliWirelessMode=14"));
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", root, 60));

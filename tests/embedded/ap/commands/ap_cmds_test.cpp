@@ -40,7 +40,7 @@ struct ApCommands : testing::Test, Testbed {
 };
 
 // A count as it stood in a long period would lie behind the end of a short one.
-TEST_F(ApCommands, NewDtimPeriodRestartsCount)
+TEST_F(ApCommands, NewDtimPeriodRestartsDtimCount)
 {
     EXPECT_EQ(0, set("vn0", "DtimPeriod=255"));
     wait(500);
@@ -240,7 +240,7 @@ TEST(RadioOff, RadioOnRestoresEachNetwork)
 }
 
 // Its networks may have moved to the other radio meanwhile, and that one speaks.
-TEST(RadioOff, NetworkCanSwitchToOtherRadio)
+TEST(RadioOff, BssServesAfterSwitchToOtherRadio)
 {
     for (const auto &[device, mode, ssid] :
          {std::tuple{"vn0", "WirelessMode=14", "two"}, {"vn1", "WirelessMode=9", "five"}}) {

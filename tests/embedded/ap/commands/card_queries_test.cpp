@@ -33,7 +33,7 @@ TEST(CardQueries, FrequencyListAndMaxRateAreReturned)
     EXPECT_EQ(before, shown()) << "an 802.11n network's own rate";
 }
 
-static std::string statistics(Board &card)
+static std::string readStatistics(Board &card)
 {
     constexpr u32 size = 4096, stat = SIOCIWFIRSTPRIV + 9;
     u8 *user = card.kernel.userMap(size, size, size);
@@ -49,7 +49,7 @@ TEST(CardQueries, StatisticsShowErrorRates)
 {
     AteTestbed card;
     card.pAd->RxWithCrc = card.pAd->Ampdu[0].Fail = 50;
-    const std::string usual = statistics(card);
+    const std::string usual = readStatistics(card);
     for (const char *line :
          {"Rx with CRC                     = 50, PER=100.0%", "AMPDU Tx fail count             = 50, PER=100.0%",
           "Tx fail count                   = 0, PER=0.0%"})
@@ -59,7 +59,7 @@ TEST(CardQueries, StatisticsShowErrorRates)
     card.pAd->ATECtrl.Band[0].TxDoneCount = 7;
     card.pAd->ATECtrl.RxStat.RxCount[0] = 50;
     card.pAd->ATECtrl.RxStat.LastRssi[1] = -40;
-    const std::string test = statistics(card);
+    const std::string test = readStatistics(card);
     for (const char *line : {"Tx success                      = 7\n", "Rx with CRC                     = 50, PER=50.0%",
                              "RSSI-B (if available)           = -40\n"})
         EXPECT_NE(std::string::npos, test.find(line)) << line << test;
@@ -67,7 +67,7 @@ TEST(CardQueries, StatisticsShowErrorRates)
 }
 
 // Whoever reads them clears them: the second band's belong to the statistics of received vectors.
-TEST(CardQueries, FcsErrorsOfSecondBandAreNotClearedEarly)
+TEST(CardQueries, ReadingMacCountersKeepsFcsErrorsOfSecondBand)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));

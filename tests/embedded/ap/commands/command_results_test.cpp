@@ -121,7 +121,7 @@ TEST(CommandResults, ClientLinkCommandsAreRefusedOnBss)
     EXPECT_TRUE(joins(testbed.station("phone"), "ci", "open sesame"));
 }
 
-TEST(CommandResults, BitRateFollowsBandwidth)
+TEST(BitRateQuery, ReportedRateMatchesBandwidth)
 {
     const struct {
         const char *width;
@@ -143,7 +143,7 @@ TEST(CommandResults, BitRateFollowsBandwidth)
     }
 }
 
-TEST(CommandResults, StationJoinsNetworkRenamedByIoctl)
+TEST(SsidIoctl, StationJoinsWpa2NetworkUnderNewSsid)
 {
     enum : u16 { RECORDS = 0x8BE1, SET_SSID = 0x8509 };
     Testbed testbed(kSecured);

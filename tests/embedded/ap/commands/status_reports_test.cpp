@@ -27,7 +27,7 @@ Bytes sendRequest(Testbed &testbed, const std::string &device, u16 code, u16 len
 }
 
 // The number behind a name in what "iwpriv" answers.
-u32 valueOf(const std::string &text, const std::string &name)
+u32 statisticValue(const std::string &text, const std::string &name)
 {
     const std::size_t at = text.find(name);
     return at == text.npos ? 0 : u32(std::strtoul(text.c_str() + text.find('=', at) + 1, nullptr, 10));
@@ -76,7 +76,7 @@ TEST(StatusReports, AmsduSettingIsReported)
     EXPECT_EQ(1, sendRequest(testbed, "vn0", AMSDU, 4)[0]) << "by a command";
 }
 
-TEST(StatusReports, ConnectionTimeOfUplinkIsReported)
+TEST(StatusReports, ConnectionTimeOfClientLinkIsReported)
 {
     constexpr u16 STATIONS = 0x534;
     UplinkTestbed testbed;
@@ -106,6 +106,7 @@ TEST(StatusReports, PreamblesSinceLastReportAreCounted)
     }
     testbed.wait(1500); // both counts are taken over now and then
     const std::string text = report();
-    ASSERT_LE(30u, valueOf(text, "MacMdrdyCount")) << text;
-    EXPECT_LE(valueOf(text, "MacMdrdyCount"), valueOf(text, "CCK_PD") + valueOf(text, "OFDM_PD")) << text;
+    ASSERT_LE(30u, statisticValue(text, "MacMdrdyCount")) << text;
+    EXPECT_LE(statisticValue(text, "MacMdrdyCount"), statisticValue(text, "CCK_PD") + statisticValue(text, "OFDM_PD"))
+        << text;
 }

@@ -28,7 +28,7 @@ struct DfsTestbed : RadarTestbed {
 
 } // namespace
 
-TEST(Radar, ChannelIsLeftThoughBssOpensMeanwhile)
+TEST(Radar, BandLeavesChannelThoughBssStartsDuringDetection)
 {
     for (const char *device : {"vn0", "vn1"}) {
         DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
@@ -74,7 +74,7 @@ TEST(Radar, DetectionDuringSwitchClosesOldChannel)
     }
 }
 
-TEST(Radar, WideChannelIncludingClosedOneIsRefused)
+TEST(Radar, WideChannelWithNonOccupancyIsRefused)
 {
     DfsTestbed testbed(kNarrow + "Channel=60\n");
     testbed.waitSeconds(75);
@@ -89,7 +89,7 @@ TEST(Radar, WideChannelIncludingClosedOneIsRefused)
     EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() == 149);
 }
 
-TEST(Radar, ClosedRangeIsLimitedToBandwidthOfMode)
+TEST(Radar, NonOccupancyCoversOnlyBandwidthOfWirelessMode)
 {
     DfsTestbed testbed(kWide + "WirelessMode=8\nChannel=52\n"); // 40 MHz at most
     testbed.waitSeconds(75);
@@ -100,7 +100,7 @@ TEST(Radar, ClosedRangeIsLimitedToBandwidthOfMode)
     testbed.waitSeconds(75);
 }
 
-TEST(Radar, NetworkBesideClosedChannelStaysNarrow)
+TEST(Radar, BssBesideNonOccupancyChannelStaysNarrow)
 {
     DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=60\n");
     ASSERT_EQ(0, testbed.open("vn1"));
@@ -120,7 +120,7 @@ TEST(Radar, NetworkBesideClosedChannelStaysNarrow)
     EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
 
     testbed.type("DfsNOPClean=0"); // half an hour later nobody has listened there yet
-    testbed.reopen();
+    testbed.clearNonOccupancy();
     testbed.type("AP2040Rescan=1");
     EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
     testbed.type("HtExtcha=0");
@@ -129,7 +129,7 @@ TEST(Radar, NetworkBesideClosedChannelStaysNarrow)
 
 // A guest there had asked for 20 MHz. When that was over all networks promised 40 MHz again, and stations of 5 GHz
 // would have sent where radar was.
-TEST(Radar, CoexistenceOnOtherBandDoesNotReopenClosedChannel)
+TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
 {
     RadarTestbed testbed(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;60;60\nSSID1=a\nSSID2=b\n"
                                  "SSID3=c\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
@@ -179,7 +179,7 @@ TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 }
 
 // Where they have 160 MHz there was radar. They went back to the first channel: mute for half an hour, or with 20 MHz.
-TEST(Radar, NetworkOf160MHzSwitchesToOpenChannel)
+TEST(Radar, NetworkOf160MHzSwitchesToAvailable160MHzChannel)
 {
     for (const char *region : {"0", "3"}) { // the first channel is 36, or 52
         RadarTestbed testbed("HT_BW=1\nVHT_BW=2\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
@@ -196,7 +196,7 @@ TEST(Radar, NetworkOf160MHzSwitchesToOpenChannel)
 }
 
 // The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
-TEST(Radar, DetectionInSecondSegmentKeepsFirstOneOpen)
+TEST(Radar, DetectionInSecondSegmentKeepsFirstSegmentAvailable)
 {
     DfsTestbed testbed(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
     ASSERT_EQ(0, testbed.open("vn1"));
@@ -210,7 +210,7 @@ TEST(Radar, DetectionInSecondSegmentKeepsFirstOneOpen)
 
 // The second half that somebody asks for lies in the first. A link that opened beside it claimed both, the wrong one
 // was closed, and the band stayed mute where radar was.
-TEST(Radar, ClosedRangeIsThatOfRadioNotOfClientLink)
+TEST(Radar, NonOccupancyCoversBandwidthOfRadioNotOfClientLink)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=112\nApCliEnable=1\nApCliSsid=up\n");
     testbed.waitSeconds(75);
@@ -264,7 +264,7 @@ TEST(Radar, NonOccupancyPeriodSurvivesReopening)
 }
 
 // It was the region's first one. Who had tried 2.4 GHz came back there, and was mute for half an hour.
-TEST(Radar, ReturnTo5GHzUsesOpenChannel)
+TEST(Radar, ReturnTo5GHzAvoidsNonOccupancyChannel)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
     testbed.type("CountryRegionABand=3");
@@ -400,7 +400,7 @@ TEST(Cac, StartsAndEndsWithDfsSetting)
 }
 
 // It listened to 20 MHz there, or its second half is elsewhere: the rest had nobody's word.
-TEST(Cac, NarrowerRootApDoesNotShortenIt)
+TEST(Cac, NarrowerRootApDoesNotShortenCac)
 {
     const std::pair<const char *, air::Network> cases[] = {
         {"VHT_BW=1\n", {.ssid = "up"}},
@@ -416,7 +416,7 @@ TEST(Cac, NarrowerRootApDoesNotShortenIt)
 }
 
 // It has left while the radio was off, maybe because of radar.
-TEST(Cac, VanishedRootApDoesNotShortenIt)
+TEST(Cac, VanishedRootApDoesNotShortenCac)
 {
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
     air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
@@ -459,7 +459,7 @@ TEST(Cac, ContinuesWhileRadioCoversRadarChannel)
 }
 
 // Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
-TEST(Cac, BssOpenedBesideOthersNeedsItOnlyIfWider)
+TEST(Cac, BssStartedBesideOthersNeedsCacOnlyIfWider)
 {
     DfsTestbed testbed(kWide + "RDRegion=JAP\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
     ASSERT_EQ(0, testbed.open("vn1"));
@@ -507,7 +507,7 @@ TEST(Cac, CoversBothSegments)
 }
 
 // Another network has twice 80 MHz. Beacons that promise what the radio lacks are watched.
-TEST(Cac, BandwidthSetInOtherModeDoesNotSkipIt)
+TEST(Cac, BandwidthSetInOtherModeDoesNotSkipCac)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
     ASSERT_EQ(0, testbed.open("vn1"));
@@ -518,7 +518,7 @@ TEST(Cac, BandwidthSetInOtherModeDoesNotSkipIt)
 }
 
 // The survey's end brought the beacons back, with the new width.
-TEST(Cac, PrecedesBandwidthSetDuringScan)
+TEST(Cac, WideningRadioDuringScanStillNeedsCac)
 {
     DfsTestbed testbed(kWide + "Channel=36\n");
     testbed.waitSeconds(3);
@@ -533,7 +533,7 @@ TEST(Cac, PrecedesBandwidthSetDuringScan)
 }
 
 // The firmware refuses twice to let the band talk again.
-TEST(Cac, BandSendsAgainWhenItEndsEarly)
+TEST(Cac, BssBeaconsAfterChannelCommandCancelsCac)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
     testbed.waitSeconds(5);
@@ -591,7 +591,7 @@ TEST(RadarDetectors, StartBeforeScanOfOtherBand)
         testbed.waitSeconds(75);
         u32 unheard = 0;
         testbed.air.tap = [&](const air::Frame &frame) {
-            unheard += frame.tuned && frame.channel == 52 && !testbed.qchip.firmware->listensOn(52);
+            unheard += frame.tuned && frame.channel == 52 && !testbed.qchip.firmware->hasDetectorOn(52);
         };
         for (const char *command : commands)
             EXPECT_EQ(0, testbed.set("vn1", command));

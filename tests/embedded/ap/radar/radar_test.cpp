@@ -39,7 +39,7 @@ struct TwoBandRadarTestbed : RadarTestbed {
 };
 
 // The firmware holds data back since it heard radar.
-void expect_data(Testbed &testbed, const char *device, const char *ssid)
+void expectStationReceivesData(Testbed &testbed, const char *device, const char *ssid)
 {
     Station &phone = testbed.station("phone");
     EXPECT_TRUE(phone.join(ssid));
@@ -74,7 +74,7 @@ TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
 
     // Where every channel is closed the band is silent until one opens.
     testbed.set("vn0", "DfsNOPClean=0");
-    testbed.reopen();
+    testbed.clearNonOccupancy();
     testbed.set("vn0", "Channel=52");
     testbed.waitSeconds(70);
     EXPECT_TRUE(testbed.isBeaconing());
@@ -176,7 +176,7 @@ TEST(Radar, DataWaitsInChipUntilChannelSwitchEnds)
         }
         EXPECT_GT(1500u, ms) << "it waited for data that can't leave";
         testbed.waitSeconds(70);
-        expect_data(testbed, "vn0", "ours");
+        expectStationReceivesData(testbed, "vn0", "ours");
         EXPECT_EQ("", testbed.wrong);
     }
 }
@@ -241,7 +241,7 @@ TEST(Radar, OtherBandKeepsSending)
         testbed.waitSeconds(5);
         stranger.tuneTo(testbed.channel());
         for (u32 frames = 0; frames < 5000; frames++) { // each would be answered with a farewell
-            stranger.raw(data);
+            stranger.sendRawFrame(data);
             testbed.kernel.run(MS / 10);
         }
         testbed.stack("vn0").send(phone.address(), "still here");
@@ -267,7 +267,7 @@ TEST(Radar, CacCompletesWhileOtherBandRestarts)
     for (u32 i = 0; i < 100; i++) {
         testbed.set("vn0", "SSID=two");
         testbed.wait(700);
-        testbed.look();
+        testbed.updateListeningTimes();
     }
     EXPECT_TRUE(testbed.isBeaconing());
     EXPECT_EQ("", testbed.wrong);
@@ -294,7 +294,7 @@ TEST(Radar, AllBssesSwitchChannelTogether)
 }
 
 // Its radio goes to the new channel, and the other BSSs can't go on saying that they will.
-TEST(Radar, OpeningBssEndsAnnouncedChannelSwitch)
+TEST(Radar, StartingBssCompletesAnnouncedChannelSwitch)
 {
     RadarTestbed testbed("Channel=36\nBssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -352,7 +352,7 @@ TEST(Radar, OpeningBssWaitsUntilChannelIsAvailable)
 }
 
 // With two bands the other one keeps the card up, and the detector listens on.
-TEST(Radar, DetectionCountsWhileAllNetworksAreClosed)
+TEST(Radar, DetectionStartsNonOccupancyWhileAllBssesAreDown)
 {
     for (const u64 seconds : {20, 70}) { // during the check, and in service
         TwoBandRadarTestbed testbed;
@@ -365,7 +365,7 @@ TEST(Radar, DetectionCountsWhileAllNetworksAreClosed)
         ASSERT_EQ(0, testbed.open("vn1"));
         testbed.waitSeconds(610); // it may have found a channel that the weather's radar uses
         EXPECT_TRUE(testbed.isBeaconing());
-        expect_data(testbed, "vn1", "five");
+        expectStationReceivesData(testbed, "vn1", "five");
         EXPECT_EQ("", testbed.wrong);
     }
 }
@@ -423,7 +423,7 @@ TEST(Radar, LostReportsAndRefusedCommandsAreRepeated)
     testbed.qchip.firmware->setReplyQuirk(detectors, {.times = 0});
     testbed.waitSeconds(10);
     EXPECT_TRUE(testbed.qchip.firmware->asked.detectors[0]) << "it listens, though it refused at first";
-    EXPECT_TRUE(testbed.qchip.firmware->beacons.holds(0)) << "and is silent as long as it checks";
+    EXPECT_TRUE(testbed.qchip.firmware->beacons.isBandSilenced(0)) << "and is silent as long as it checks";
     testbed.waitSeconds(50);
     testbed.qchip.firmware->setReplyQuirk(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check
     testbed.waitSeconds(20);
@@ -452,7 +452,7 @@ namespace {
 
 struct RadarRules : OneCard, testing::Test {
     RadarRules() : OneCard({.profile = k5G}) { open("vn0"); }
-    void operate(u8 channel, u8 bw)
+    void setOperatingChannel(u8 channel, u8 bw)
     {
         WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
         HcUpdateChannel(pAd, channel);
@@ -460,7 +460,7 @@ struct RadarRules : OneCard, testing::Test {
         wlan_config_set_vht_bw(wdev, bw == BW_80 ? VHT_BW_80M : bw == BW_160 ? VHT_BW_160M : VHT_BW_20_40M);
         pAd->Operating[0] = {.ControlChannel = channel, .CentralChannel = channel, .Bw = bw};
     }
-    std::string channels_that(const std::function<bool(u8)> &test)
+    std::string channelsWhere(const std::function<bool(u8)> &test)
     {
         std::string text;
         for (u32 i = 0; i < pAd->ChannelListNum; i++)
@@ -472,7 +472,7 @@ struct RadarRules : OneCard, testing::Test {
 
 } // namespace
 
-TEST_F(RadarRules, RadarClosesTheWholeWidthInUse)
+TEST_F(RadarRules, NonOccupancyCoversWholeOperatingBandwidth)
 {
     const struct {
         u8 channel, bw;
@@ -485,16 +485,16 @@ TEST_F(RadarRules, RadarClosesTheWholeWidthInUse)
         {140, BW_160, "132 136 140 "},
     };
     for (const auto &c : cases) {
-        operate(c.channel, c.bw);
+        setOperatingChannel(c.channel, c.bw);
         setNonOccupancyOfAll(pAd, 0);
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->DfsParameter.DfsChBand[0] = TRUE;
         WrapDfsSetNonOccupancy(pAd);
-        EXPECT_EQ(c.closed, channels_that([this](u8 channel) { return !CheckNonOccupancyChannel(pAd, channel); }));
+        EXPECT_EQ(c.closed, channelsWhere([this](u8 channel) { return !CheckNonOccupancyChannel(pAd, channel); }));
     }
 }
 
-TEST_F(RadarRules, OnlyChannelsThatCarryTheWidthAreChosen)
+TEST_F(RadarRules, OnlyChannelsSupportingTheBandwidthAreSelected)
 {
     const struct {
         u8 bw, region, no_radar;
@@ -510,12 +510,12 @@ TEST_F(RadarRules, OnlyChannelsThatCarryTheWidthAreChosen)
     for (const u8 skipped : {44, 48, 149, 153, 157, 161})
         pAd->ApCfg.AutoChannelSkipList[pAd->ApCfg.AutoChannelSkipListNum++] = skipped;
     for (const auto &c : cases) {
-        operate(36, c.bw);
+        setOperatingChannel(36, c.bw);
         pAd->CommonCfg.RDRegion = c.region;
         std::set<u8> seen;
         for (u32 draw = 0; draw < 400; draw++)
             seen.insert(WrapDfsRandomSelectChannel(pAd, c.no_radar));
-        EXPECT_EQ(c.chosen, channels_that([&](u8 channel) { return seen.contains(channel); })) << +c.bw;
+        EXPECT_EQ(c.chosen, channelsWhere([&](u8 channel) { return seen.contains(channel); })) << +c.bw;
     }
     setNonOccupancyOfAll(pAd, 100);
     pAd->ChannelList[5].NonOccupancy = 50;
@@ -541,7 +541,7 @@ TEST_F(RadarRules, WeatherRadarChannelsNeedCacOfTenMinutes)
         {RD_REGION_CE, "DE", 100, BW_160, 605}, {RD_REGION_CE, "DE", 52, BW_160, 65},
     };
     for (const auto &c : cases) {
-        operate(c.channel, c.bw);
+        setOperatingChannel(c.channel, c.bw);
         pAd->CommonCfg.RDRegion = c.region;
         std::copy_n(c.country, 3, pAd->CommonCfg.CountryCode);
         DfsCacNormalStart(pAd);
@@ -620,6 +620,6 @@ TEST(Radar, DetectorTestCausesNoChannelSwitch)
     EXPECT_EQ(52, testbed.channel());
     EXPECT_EQ(RD_NORMAL_MODE, testbed.pAd->Dot11_H.RDMode);
     EXPECT_EQ(0, testbed.qchip.firmware->asked.beacons[0].csa_count);
-    expect_data(testbed, "vn0", "ql5290");
+    expectStationReceivesData(testbed, "vn0", "ql5290");
     testbed.set("vn0", "DfsNOPClean=0");
 }

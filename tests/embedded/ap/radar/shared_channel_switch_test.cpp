@@ -39,7 +39,7 @@ struct SharedChannelSwitch : testing::Test {
 
 } // namespace
 
-TEST_F(SharedChannelSwitch, OpeningMainBssEndsAnnouncement)
+TEST_F(SharedChannelSwitch, StartingMainBssCompletesAnnouncedSwitch)
 {
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.set("vn1", "Channel=149"));
@@ -90,7 +90,7 @@ TEST_F(SharedChannelSwitch, CountdownRunsOnOldChannel)
 }
 
 // Where they serve there is no room for its width.
-TEST_F(SharedChannelSwitch, OpeningWideNetworkDoesNotMoveOthers)
+TEST_F(SharedChannelSwitch, StartingWideBssKeepsChannelOfOtherBsses)
 {
     testbed.close("vn1"); // 80 MHz
     ASSERT_EQ(0, testbed.set("vn0", "HtBw=0"));
@@ -107,7 +107,7 @@ TEST_F(SharedChannelSwitch, OpeningWideNetworkDoesNotMoveOthers)
     EXPECT_EQ(149, testbed.channel());
 }
 
-TEST(ZeroWait, MainBssOpensDuringCac)
+TEST(ZeroWait, StartingMainBssDoesNotStopCac)
 {
     RadarTestbed testbed("DfsZeroWait=1\nChannel=52\n" + kTwoOn5G);
     ASSERT_EQ(0, testbed.open("vn0")); // makes the other device

@@ -20,7 +20,7 @@ air::Bytes frame(u8 kind, u8 flags, const air::Address &bssid, const air::Addres
     return bytes;
 }
 
-air::Bytes request(const std::string &ssid, const air::Bytes &more = {})
+air::Bytes assocRequestBody(const std::string &ssid, const air::Bytes &more = {})
 {
     air::Bytes body{u8(FOR_STATIONS), u8(FOR_STATIONS >> 8), 10, 0, 0, u8(ssid.size())};
     body.insert(body.end(), ssid.begin(), ssid.end());
@@ -43,10 +43,10 @@ TEST(ForgedFrames, BroadcastAndOwnBssidCannotAssociate)
 
     // All of them would be sent away, and the BSS's own frames would go to whoever took its address.
     for (const air::Address &from : {air::BROADCAST_ADDRESS, vn1}) {
-        stranger.raw(frame(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
-        stranger.raw(frame(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
+        stranger.sendRawFrame(frame(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+        stranger.sendRawFrame(frame(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
         testbed.wait(50);
-        stranger.raw(frame(ASSOC_REQ, 0, vn0, from, request("ci")));
+        stranger.sendRawFrame(frame(ASSOC_REQ, 0, vn0, from, assocRequestBody("ci")));
         testbed.wait(50);
         EXPECT_EQ(nullptr, MacTableLookup(testbed.pAd, from.data()));
     }
@@ -70,7 +70,8 @@ TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
 
     stranger.tuneTo(phone.channel());
     const air::Bytes sleeps_otherwise{0xDD, 7, 0x00, 0x50, 0xF2, 0x02, 0x00, 0x01, 0x00};
-    stranger.raw(frame(ASSOC_REQ, 0, phone.accessPoint(), phone.address(), request("other", sleeps_otherwise)));
+    stranger.sendRawFrame(
+        frame(ASSOC_REQ, 0, phone.accessPoint(), phone.address(), assocRequestBody("other", sleeps_otherwise)));
     testbed.wait(50);
     EXPECT_TRUE(entry.ApsdAllAC);
     EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
@@ -107,10 +108,11 @@ TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
         stranger.tuneTo(c.channel);
         const air::Address bss = testbed.stack(c.here ? "vn0" : "vn1").address();
         for (u32 i = 0; i < 2; i++) { // the first one ends its stay in the other network
-            stranger.raw(frame(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
+            stranger.sendRawFrame(frame(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
             testbed.wait(20);
         }
-        stranger.raw(frame(ASSOC_REQ, 0, bss, phone.address(), request(c.here ? "safe" : "other", c.asks_for)));
+        stranger.sendRawFrame(
+            frame(ASSOC_REQ, 0, bss, phone.address(), assocRequestBody(c.here ? "safe" : "other", c.asks_for)));
         testbed.wait(100);
         phone.sendMessage(testbed.stack("vn0").address(), "hello?");
         testbed.wait(100);
@@ -138,7 +140,7 @@ TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
         EXPECT_NE(entry->wcid, how.station);
     };
     stranger.tuneTo(6);
-    stranger.raw(
+    stranger.sendRawFrame(
         frame(air::PROBE_REQUEST, 0, air::BROADCAST_ADDRESS, phone.address(), {0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96}));
     testbed.wait(50);
     EXPECT_LT(0u, answers);
@@ -164,14 +166,15 @@ TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
     const air::Address open = testbed.stack("vn0").address();
     testbed.stack("vn0").received(), testbed.stack("vn1").received();
     for (const u8 flags : {u8(0), u8(air::PROTECTED)}) {
-        stranger.raw(frame(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
+        stranger.sendRawFrame(frame(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
         air::Bytes old_kind{air::BLOCK_ACK_REQUEST, 0, 0, 0};
         air::add(old_kind, phone.accessPoint()), air::add(old_kind, phone.address());
         air::add16(old_kind, 3 << 12), air::add16(old_kind, 0);
-        stranger.raw(old_kind);
+        stranger.sendRawFrame(old_kind);
         testbed.wait(20);
         EXPECT_TRUE(entry.BARecWcidArray[3]) << "ended an agreement, " << int(flags);
-        stranger.raw(frame(DATA, TO_DS | flags, open, phone.address(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+        stranger.sendRawFrame(
+            frame(DATA, TO_DS | flags, open, phone.address(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
         testbed.wait(20);
         EXPECT_EQ(0u, testbed.stack("vn0").received().size() + testbed.stack("vn1").received().size())
             << "sent data, " << int(flags);

@@ -27,7 +27,7 @@ struct FullTableTestbed : Testbed {
     }
     void sendForgedFrame(u8 kind, const Address &from, const Address &bss, const char *body)
     {
-        attacker.raw(header(kind, 0, {bss, from, bss}) + hex(body));
+        attacker.sendRawFrame(header(kind, 0, {bss, from, bss}) + hex(body));
         wait(10);
     }
     void fillStationTable(const char *device, const char *request)
@@ -51,7 +51,7 @@ struct FullTableTestbed : Testbed {
 } // namespace
 
 // A network for guests is enough, or protected setup, which lets anybody associate.
-TEST(FullStationTable, ForgedStationsMakeRoom)
+TEST(FullStationTable, NewStationReplacesForgedStation)
 {
     for (const std::string &profile : {kGuests, kSetup}) {
         const bool by_setup = profile != kGuests;
@@ -61,7 +61,7 @@ TEST(FullStationTable, ForgedStationsMakeRoom)
     }
 }
 
-TEST(FullStationTable, TwoNewStationsBothGetPlace)
+TEST(FullStationTable, TwoNewStationsReplaceTwoForgedStations)
 {
     FullTableTestbed testbed(kGuests);
     testbed.fillStationTable("vn1", kOpenAssocRequest);
@@ -76,7 +76,7 @@ TEST(FullStationTable, TwoNewStationsBothGetPlace)
 }
 
 // All of them sleep, or the air is busy: their frames don't come back for a while.
-TEST(FullStationTable, LeavingStationsMakeRoomAtOnce)
+TEST(FullStationTable, DisconnectedStationsFreeTheirEntriesAtOnce)
 {
     FullTableTestbed testbed(kGuests);
     testbed.fillStationTable("vn1", kOpenAssocRequest);

@@ -167,7 +167,7 @@ TEST_F(MacAddressTranslation, DhcpRequestAsksForABroadcastReply)
 
 // Each proxy client asks for an address of its own, and its host hears the answer as if it had asked itself. A bridge
 // may renew the address over another link: under the host's own name the server refused.
-TEST_F(MacAddressTranslation, DhcpOfARepeaterClientUsesItsOwnAddress)
+TEST_F(MacAddressTranslation, DhcpRequestOfRepeaterClientCarriesItsOwnMacAddress)
 {
     constexpr u8 wcid = 5;
     constexpr u32 flags_at = 34 + 18, client_at = 34 + 36, id_at = 34 + 8 + 240 + 4;
@@ -244,7 +244,7 @@ TEST_F(MacAddressTranslation, PppoeHostIsFoundByTagAndThenBySession)
     EXPECT_EQ(host, receiver(receiveFromRoot(own + peer + hex("8864 11 00 0007 0002 C021"))));
 }
 
-TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationGetsTheLinksAddress)
+TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationCarriesTheLinksMacAddress)
 {
     const auto checksum_holds = [](const Bytes &frame, u32 message_at) {
         const std::span<const u8> bytes(frame);
@@ -278,7 +278,7 @@ TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationGetsTheLinksAddress)
 }
 
 // A host that changes its address all the time takes nobody else's memory.
-TEST_F(MacAddressTranslation, OldestEntryIsReplacedAndUnusedOnesExpire)
+TEST_F(MacAddressTranslation, OldestHostIsReplacedAndUnusedHostsExpire)
 {
     const auto speak = [&](u32 n) { sendToRoot(ipv4(peer, host, {1, 1, u8(n), u8(n)}, peer_ip, Bytes(8), "0000", 6)); };
     const auto known = [&](u32 n) {
@@ -307,7 +307,7 @@ TEST_F(MacAddressTranslation, OldestEntryIsReplacedAndUnusedOnesExpire)
     EXPECT_FALSE(known(69)) << "nobody asked for it within five minutes";
 }
 
-TEST_F(MacAddressTranslation, TruncatedFrameIsHandledSafely)
+TEST_F(MacAddressTranslation, TruncatedFrameIsNotReadPastItsEnd)
 {
     const Bytes options = hex("3D 07 01") + host + hex("FF");
     for (const Bytes &frame :
@@ -324,7 +324,7 @@ TEST_F(MacAddressTranslation, TruncatedFrameIsHandledSafely)
         }
 }
 
-TEST_F(MacAddressTranslation, FramesPassUnchangedWithoutMemory)
+TEST_F(MacAddressTranslation, FramesPassUntranslatedWhenTableAllocationFails)
 {
     MATEngineExit(pAd);
     const Bytes question = arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip);

@@ -139,12 +139,12 @@ TEST(Beacon, MissingBeaconsAreLoggedUntilTheyRecover)
     ASSERT_EQ(0, card.open("vn0"));
     card.kernel.run(12 * second);
     EXPECT_FALSE(card.kernel.logged("BcnCheck: "));
-    card.qchip.firmware->beacons.hold(0, true);
+    card.qchip.firmware->beacons.setBandSilenced(0, true);
     card.kernel.run(32 * second);
     for (const char *text :
          {"no bcn occurs within 5 sec for band 0(vn0)", "within 20 sec", "still occur within 30 sec"})
         EXPECT_TRUE(card.kernel.logged(text)) << text;
-    card.qchip.firmware->beacons.hold(0, false);
+    card.qchip.firmware->beacons.setBandSilenced(0, false);
     card.kernel.run(3 * second);
     EXPECT_TRUE(card.kernel.logged("BcnCheck: bcn recover for band 0(vn0)"));
 }

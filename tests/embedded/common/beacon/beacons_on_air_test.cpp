@@ -56,7 +56,7 @@ struct BeaconTestbed : Testbed {
 
 } // namespace
 
-TEST(BeaconsOnAir, ChannelAndWidthFollowTheCommands)
+TEST(BeaconsOnAir, BeaconsAnnounceChannelAndWidthSetByCommands)
 {
     const std::string five = "SSID=five\nWirelessMode=14\nCountryRegionABand=7\nHT_BW=1\n";
     const struct {

@@ -89,7 +89,7 @@ struct BlockAckSession : testing::Test {
     }
 };
 
-TEST_F(BlockAckSession, StationHasASessionForEachTid)
+TEST_F(BlockAckSession, EachTidHasItsOwnSessionAndReordering)
 {
     for (u8 tid = 0; tid < 8; tid++) {
         receiveActionFrame(addbaRequest(tid, 32));
@@ -122,7 +122,7 @@ TEST_F(BlockAckSession, StationHasASessionForEachTid)
     expectNoSessions();
 }
 
-TEST_F(BlockAckSession, AddbaRequestIsAcceptedOrDeclined)
+TEST_F(BlockAckSession, AddbaRequestIsDeclinedForInvalidTidOrFullTable)
 {
     const auto change = [](auto &&set) { return std::function<void(BlockAckSession &)>(set); };
     const auto nothing = change([](BlockAckSession &) {});
@@ -171,7 +171,7 @@ TEST_F(BlockAckSession, AddbaRequestIsAcceptedOrDeclined)
     EXPECT_EQ(2u, table.numAsRecipient);
 }
 
-TEST_F(BlockAckSession, AddbaRequestIsSentSevenTimes)
+TEST_F(BlockAckSession, UnansweredAddbaRequestIsSentSevenTimes)
 {
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE); // one is enough

@@ -65,13 +65,13 @@ struct BlockAckReorder : testing::Test {
         frame[18] = u8(start << 4), frame[19] = u8(start >> 4);
         EXPECT_TRUE(CntlEnqueueForRecv(pAd, 1, sizeof frame, frame));
     }
-    void expectNothingHeld() { EXPECT_EQ(pool.total, pool.freelist.count); }
+    void expectReorderBufferEmpty() { EXPECT_EQ(pool.total, pool.freelist.count); }
 };
 
 // Numbers come in, the first one was announced unless "s" names another; f, m and l are parts of an A-MSDU. w: wait so
 // many ms. b: a BlockAckReq. x: no block is left. old: the last frame went up 120 ms ago. h: heard without an
 // agreement.
-TEST_F(BlockAckReorder, GapIsSkippedAfterItsTimeout)
+TEST_F(BlockAckReorder, FramesAreDeliveredInOrderAndGapsTimeOut)
 {
     const struct {
         const char *what, *in, *out;
@@ -146,12 +146,12 @@ TEST_F(BlockAckReorder, GapIsSkippedAfterItsTimeout)
         wait(500);
         if (no_blocks)
             pool.freelist = pool_before;
-        expectNothingHeld();
+        expectReorderBufferEmpty();
     }
 }
 
 // A peer that keeps to its window, and an air that delays, repeats and loses whole frames.
-TEST_F(BlockAckReorder, RandomLossAndDuplicatesAreDeliveredOnceAndInOrder)
+TEST_F(BlockAckReorder, FramesAreDeliveredOnceInOrderDespiteLossAndDuplicates)
 {
     struct Mpdu {
         u64 at; // us
@@ -200,11 +200,11 @@ TEST_F(BlockAckReorder, RandomLossAndDuplicatesAreDeliveredOnceAndInOrder)
         }
         wait(2000);
         EXPECT_EQ(expected, delivered);
-        expectNothingHeld();
+        expectReorderBufferEmpty();
     }
 }
 
-TEST_F(BlockAckReorder, HeldFramesAreFreedOnClose)
+TEST_F(BlockAckReorder, WaitingFramesAreFreedWhenTheInterfaceCloses)
 {
     const u64 packets = card.kernel.ledger().packets;
     begin(64, 9);

@@ -71,7 +71,7 @@ TEST_F(ChannelTest, ChannelWidthFlagsFollowTheCountry)
     const auto widest = [this](u8 channel) { // MHz; each width needs the narrower ones
         u32 width = 20;
         for (const u32 flag : {CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP}) {
-            if (!(find_channel(pAd, channel)->Flags & flag))
+            if (!(find_channel_entry(pAd, channel)->Flags & flag))
                 break;
             width *= 2;
         }
@@ -95,23 +95,23 @@ TEST_F(ChannelTest, ChannelWidthFlagsFollowTheCountry)
 
 TEST_F(ChannelTest, NonOccupancySurvivesANewChannelList)
 {
-    pAd->ChannelList[find_channel(pAd, 60) - pAd->ChannelList].NonOccupancy = 1800;
+    pAd->ChannelList[find_channel_entry(pAd, 60) - pAd->ChannelList].NonOccupancy = 1800;
     pAd->CommonCfg.CountryRegion = 4; // thirteen channels fewer in front
     BuildChannelList(pAd);
     EXPECT_EQ(FALSE, CheckNonOccupancyChannel(pAd, 60));
-    EXPECT_EQ(1800, find_channel(pAd, 60)->NonOccupancy);
+    EXPECT_EQ(1800, find_channel_entry(pAd, 60)->NonOccupancy);
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         EXPECT_EQ(pAd->ChannelList[i].Channel != 60, CheckNonOccupancyChannel(pAd, pAd->ChannelList[i].Channel));
 
     const u8 region = std::exchange(pAd->CommonCfg.CountryRegionABand, u8(4)); // without it
     BuildChannelList(pAd);
     BuildChannelList(pAd);
-    EXPECT_EQ(nullptr, find_channel(pAd, 60));
+    EXPECT_EQ(nullptr, find_channel_entry(pAd, 60));
     for (u32 second = 0; second < 100; second++)
         DfsNonOccupancyCountDown(pAd);
     pAd->CommonCfg.CountryRegionABand = region;
     BuildChannelList(pAd);
-    EXPECT_EQ(1800, find_channel(pAd, 60)->NonOccupancy);
+    EXPECT_EQ(1800, find_channel_entry(pAd, 60)->NonOccupancy);
 }
 
 TEST_F(ChannelTest, Ht40NeedsAnAllowedSecondaryChannel)

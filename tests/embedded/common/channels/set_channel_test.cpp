@@ -37,7 +37,7 @@ struct ChannelCard : OneCard {
 
 } // namespace
 
-TEST(SetChannel, SwitchesOnlyItsOwnBand)
+TEST(SetChannel, OtherBandKeepsItsChannel)
 {
     ChannelCard card("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegion=1\nCountryRegionABand=7\n"
                      "HT_BW=1\nVHT_BW=1\nSSID1=two\nSSID2=five\n");
@@ -155,7 +155,7 @@ TEST(SetChannel, BeaconsNameTheRadiosChannelDuringASwitch)
 }
 
 // Its stations hear that they are left: each would look for its network there until its user gives up.
-TEST(SetChannel, NewRegionWithoutTheChannelSwitchesTheWholeBand)
+TEST(SetChannel, BssOpenedAfterRegionChangeSwitchesTheBand)
 {
     const struct {
         const char *profile, *region;

@@ -15,9 +15,9 @@
 using air::Bytes;
 using Answers = std::vector<Bytes>;
 
-struct Spectrum : testing::Test, Testbed {
+struct SpectrumMgmt : testing::Test, Testbed {
     // The second BSS has an address of its own.
-    Spectrum()
+    SpectrumMgmt()
         : Testbed(
               "BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nIEEE80211H=1\n"
               "HT_BW=1\nVHT_BW=1\nTxPower=100\n"),
@@ -57,13 +57,13 @@ struct Spectrum : testing::Test, Testbed {
         told.clear();
         return limit;
     }
-    u16 nonOccupancyOf(u8 channel) { return find_channel(pAd, channel)->NonOccupancy; }
+    u16 nonOccupancyOf(u8 channel) { return find_channel_entry(pAd, channel)->NonOccupancy; }
 
     Station &phone;
     MAC_TABLE_ENTRY *entry;
 };
 
-TEST_F(Spectrum, TpcAndMeasurementRequestsAreAnswered)
+TEST_F(SpectrumMgmt, TpcAndMeasurementRequestsAreAnswered)
 {
     pAd->TxPowerSKU[0][7] = 0x3F;
     const Bytes ask_power = {0, 2, 9, 34, 0};
@@ -78,7 +78,7 @@ TEST_F(Spectrum, TpcAndMeasurementRequestsAreAnswered)
     EXPECT_EQ(Answers{}, responsesTo(ask_power));
 }
 
-TEST_F(Spectrum, OnlyAuthorizedStationsTpcReportLimitsPower)
+TEST_F(SpectrumMgmt, OnlyAuthorizedStationsTpcReportLimitsPower)
 {
     const struct {
         const char *what;
@@ -108,7 +108,7 @@ TEST_F(Spectrum, OnlyAuthorizedStationsTpcReportLimitsPower)
     EXPECT_EQ(Bytes{}, report(cases[0].element));
 }
 
-TEST_F(Spectrum, RadarReportCountsOnlyIfRequested)
+TEST_F(SpectrumMgmt, RadarReportCountsOnlyIfRequested)
 {
     const auto report = [&](u8 token, u8 channel, u8 map) {
         phone.action({0, 1, token, 39, 15, 1, 0, 0, channel, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, map});
@@ -164,7 +164,7 @@ TEST(SpectrumOnARadarChannel, StationsRadarReportClosesItsSegment)
     }
 }
 
-TEST_F(Spectrum, LinkFollowsCsaOfItsRootApOnly)
+TEST_F(SpectrumMgmt, LinkFollowsCsaOfItsRootApOnly)
 {
     const auto channel = [&] {
         wait(2000); // beacons count down to the move
@@ -182,7 +182,7 @@ TEST_F(Spectrum, LinkFollowsCsaOfItsRootApOnly)
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
 }
 
-TEST_F(Spectrum, FullRequestTableReusesExpiredEntries)
+TEST_F(SpectrumMgmt, FullRequestTableReusesExpiredEntries)
 {
     EXPECT_NE(nullptr, TpcReqInsert(pAd, 5));
     EXPECT_NE(TpcReqInsert(pAd, 5), TpcReqInsert(pAd, 37)); // the same bucket
@@ -200,7 +200,7 @@ TEST_F(Spectrum, FullRequestTableReusesExpiredEntries)
     EXPECT_NE(nullptr, TpcReqLookUp(pAd, 37));
 }
 
-TEST_F(Spectrum, CommandsSendTpcAndMeasurementRequests)
+TEST_F(SpectrumMgmt, CommandsSendTpcAndMeasurementRequests)
 {
     char text[64];
     snprintf(text, sizeof text, "MeasureReq=%x-1-64", entry->wcid);
@@ -262,7 +262,7 @@ TEST(SpectrumWithPmf, GroupRequestsCarryAMic)
     EXPECT_EQ((std::vector{air::Cipher::Bip, air::Cipher::Bip}), proofs);
 }
 
-TEST_F(Spectrum, TxPowerFollowsConstraintAndCellLimit)
+TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndCellLimit)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     lastPowerLimit();

@@ -17,7 +17,7 @@ TEST(CommandArguments, NumbersBytesAndAddressesAreParsed)
 {
     const auto numbers = [](const char *text, const char *separators = "-") {
         Numbers read(4);
-        read.resize(read_numbers(text, read, separators));
+        read.resize(parse_number_list(text, read, separators));
         return read;
     };
     EXPECT_EQ((Numbers{1, 2, 33, 0}), numbers("1-2-33-0-9"));
@@ -37,10 +37,10 @@ TEST(CommandArguments, NumbersBytesAndAddressesAreParsed)
         EXPECT_EQ(Bytes{}, bytes(wrong)) << wrong;
 
     u8 addr[6] = {};
-    EXPECT_STREQ("-5", read_address("02:11:22:33:44:fF-5", addr));
+    EXPECT_STREQ("-5", parse_colon_mac("02:11:22:33:44:fF-5", addr));
     EXPECT_EQ(0xFF, addr[5]);
     for (const char *wrong : {"", "02-11-22-33-44-55", "02:11:22:33:44:5", "02:11:22:33:44", "2:11:22:33:44:55"})
-        EXPECT_EQ(nullptr, read_address(wrong, addr)) << wrong;
+        EXPECT_EQ(nullptr, parse_colon_mac(wrong, addr)) << wrong;
     EXPECT_EQ(2, addr[0]);
 
     u32 value = 7;
@@ -54,12 +54,13 @@ TEST(CommandArguments, NumbersBytesAndAddressesAreParsed)
 
 static constexpr PRIV_CMD_ENTRY kValues[] = {
     {"HideSSID",
-     set_value<VALUE_ROW{.field = &MBSS_ENTRY::HideSSID, .mask = 0xFF, .most = 1, .line = "IF(vn%d) Hide=%d\n"}>,
+     run_setting_command<VALUE_ROW{
+         .field = &MBSS_ENTRY::HideSSID, .mask = 0xFF, .most = 1, .line = "IF(vn%d) Hide=%d\n"}>,
      CMD_FOR_BSS},
-    {"Dtim",
-     set_value<VALUE_ROW{.field = &AP_CFG::DtimPeriod, .mask = 0xFFFF, .least = 1, .most = 255, .otherwise = 3}>},
-    {"Link", set_value<VALUE_ROW{.field = &APCLI_ENTRY::Enable}>, CMD_FOR_LINK},
-    {"Width", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_bw>, .most = 1}>},
+    {"Dtim", run_setting_command<VALUE_ROW{
+                 .field = &AP_CFG::DtimPeriod, .mask = 0xFFFF, .least = 1, .most = 255, .otherwise = 3}>},
+    {"Link", run_setting_command<VALUE_ROW{.field = &APCLI_ENTRY::Enable}>, CMD_FOR_LINK},
+    {"Width", run_setting_command<VALUE_ROW{.field = stored_by<wlan_config_set_ht_bw>, .most = 1}>},
 };
 
 struct ValueCommands : testing::Test {
@@ -75,7 +76,7 @@ struct ValueCommands : testing::Test {
     }
 };
 
-TEST_F(ValueCommands, StoreInTheRecordOfTheirInterfaceAndNoOther)
+TEST_F(ValueCommands, SettingChangesOnlyItsInterface)
 {
     AP_CFG &cfg = pAd->ApCfg;
     EXPECT_TRUE(run(IOCTL_IF_TYPE_MBSS, 1, "HideSSID=257"));
@@ -89,7 +90,7 @@ TEST_F(ValueCommands, StoreInTheRecordOfTheirInterfaceAndNoOther)
     EXPECT_EQ((std::pair<int, int>{1, 3}), (std::pair<int, int>{cfg.ApCliTab[1].Enable, cfg.DtimPeriod}));
 }
 
-TEST(ReplyText, StopsBeforeTextThatDoesNotFit)
+TEST(ReplyText, TextThatDoesNotFitIsLeftOut)
 {
     BareAdapter board;
     u8 *user = board.kernel.userMap(16, 16, 16);
@@ -106,6 +107,6 @@ TEST(ReplyText, StopsBeforeTextThatDoesNotFit)
     EXPECT_EQ(0, std::memcmp(user, "1234\xEE", 5));
 
     request = {nullptr, 1, 8};
-    EXPECT_EQ(-T_EFAULT, answer(&request, std::array<u8, 2>{}));
+    EXPECT_EQ(-T_EFAULT, copy_reply_to_caller(&request, std::array<u8, 2>{}));
     board.kernel.userUnmap(user);
 }

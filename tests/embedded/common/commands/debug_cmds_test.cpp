@@ -57,7 +57,7 @@ TEST_F(DebugCommands, SiteSurveyListsAccessPoints)
     EXPECT_EQ("BssInfo Idx(7) is out of range(0~2)\n", runIoctl(SURVEY, "7"));
 }
 
-TEST_F(DebugCommands, StatisticsCommandsCheckTheirArguments)
+TEST_F(DebugCommands, InvalidArgumentsAreRefused)
 {
     EXPECT_NE(std::string::npos, runIoctl(RX, "stat").find("MacFCSOKCount"));
     EXPECT_EQ("\nReset counter !!\n", runIoctl(RX, "stat=0"));
@@ -156,7 +156,7 @@ TEST_F(DebugCommands, RemappedAndRfRegistersAreAccessible)
     EXPECT_GT(10'000'000u, testbed.qchip.now() - before) << "one question, not five hundred";
 }
 
-TEST_F(DebugCommands, DebugSettingsStoreOnlyValidValues)
+TEST_F(DebugCommands, InvalidSettingsAreNotStored)
 {
     const struct {
         const char *text;

@@ -16,7 +16,7 @@ static const PRIV_CMD_ENTRY second[] = {{"Two", handler<'2'>}, {"One", handler<'
 static const COMMAND_FILE files[] = {{.set = first, .show = first}, {.set = second, .show = second}};
 static const COMMAND_FILE *const both[] = {&files[0], &files[1]};
 
-TEST(PrivateCommands, CommandsOfOneTextRunInOrder)
+TEST(PrivateCommands, CommaSeparatedCommandsRunInOrder)
 {
     const COMMAND_FILES list = both;
     const struct {

@@ -17,7 +17,7 @@ struct RadioCommands : testing::Test, OneCard {
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
 };
 
-TEST_F(RadioCommands, StoreOnlyValidValues)
+TEST_F(RadioCommands, InvalidValuesAreNotStored)
 {
     const struct {
         const char *command;
@@ -72,7 +72,7 @@ TEST_F(RadioCommands, ResetCounterKeepsRunningTotals)
     EXPECT_TRUE(kernel.logged("fw version:"));
 }
 
-TEST(TxPowerCommand, ChangesOnlyItsBandAtOnce)
+TEST(TxPowerCommand, OtherBandKeepsItsPower)
 {
     constexpr u8 half = 3; // dB less
     Testbed testbed("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID=a;b;c\n");

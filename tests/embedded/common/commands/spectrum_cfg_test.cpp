@@ -13,8 +13,8 @@
 #include <filesystem>
 #include <fstream>
 
-struct SpectrumCommands : testing::Test, OneCard {
-    explicit SpectrumCommands(const char *profile = "") : OneCard({.profile = profile}) { EXPECT_EQ(0, open("vn0")); }
+struct IqCaptureCommands : testing::Test, OneCard {
+    explicit IqCaptureCommands(const char *profile = "") : OneCard({.profile = profile}) { EXPECT_EQ(0, open("vn0")); }
 
     static constexpr u32 NODE = 0x10C04, STOP = 0x810C00B4;
     std::string path(const std::string &name) const { return root + "/tmp/" + name + ".txt"; }
@@ -47,7 +47,7 @@ struct SpectrumCommands : testing::Test, OneCard {
 };
 using Lines = std::pair<u32, std::string>;
 
-TEST_F(SpectrumCommands, InvalidArgumentsDoNotReachTheFirmware)
+TEST_F(IqCaptureCommands, InvalidArgumentsDoNotReachTheFirmware)
 {
     const struct {
         const char *command;
@@ -77,7 +77,7 @@ TEST_F(SpectrumCommands, InvalidArgumentsDoNotReachTheFirmware)
     EXPECT_NE(0, set("vn0", "IRR_TTGOnOff=1"));
 }
 
-TEST_F(SpectrumCommands, WriteRawCaptureMemoryToAFile)
+TEST_F(IqCaptureCommands, RawSamplesAreWrittenToAFile)
 {
     qchip.pokeAt(0x100004, 0xABCD);
     qchip.pokeAt(0x15FFFC, 7);
@@ -87,7 +87,7 @@ TEST_F(SpectrumCommands, WriteRawCaptureMemoryToAFile)
 }
 
 // Position 1 of the three groups: the second word of banks 0, 4 and 8.
-TEST_F(SpectrumCommands, SplitIqSamplesByReceivePath)
+TEST_F(IqCaptureCommands, IqSamplesAreSplitByReceivePath)
 {
     qchip.pokeAt(0x100020, 0x80000000 | 0x3FF << 10 | 5); // way 0: I -1, Q 5
     qchip.pokeAt(0x100030, 0x12345678);
@@ -114,7 +114,7 @@ TEST_F(SpectrumCommands, SplitIqSamplesByReceivePath)
     EXPECT_EQ((Lines{32768, "0x00000000"}), file("IcapRearrangeForStopAddr_Bank0_3Data", 2));
 }
 
-TEST_F(SpectrumCommands, WriteIqSamplesWithGainIndexes)
+TEST_F(IqCaptureCommands, IqSamplesAreWrittenWithGainIndexes)
 {
     qchip.pokeAt(0x140010, 2u << 28 | 9 << 24 | 0x801 << 12 | 0x7FF);
     const struct {
@@ -131,7 +131,7 @@ TEST_F(SpectrumCommands, WriteIqSamplesWithGainIndexes)
     }
 }
 
-TEST_F(SpectrumCommands, FailIfFirmwareOrFileFails)
+TEST_F(IqCaptureCommands, CommandFailsIfFirmwareOrFileFails)
 {
     for (const char *command : {"Icap_WifiSpec_Sysram=0", "Icap_WifiSpec_Sysram=1", "Icap_WifiSpec_Sysram=2"}) {
         SCOPED_TRACE(command);
@@ -148,9 +148,9 @@ TEST_F(SpectrumCommands, FailIfFirmwareOrFileFails)
     EXPECT_FALSE(std::filesystem::exists(root + "/tmp/elsewhere"));
 }
 
-struct TwoBandCapture : SpectrumCommands {
+struct TwoBandCapture : IqCaptureCommands {
     TwoBandCapture()
-        : SpectrumCommands(
+        : IqCaptureCommands(
               "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n")
     {
         EXPECT_EQ(0, open("vn1"));

@@ -144,7 +144,7 @@ TEST(EepromStore, MissingBinFileIsCreatedFromEfuse)
     EepromCard card(4);
     card.store(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
     EXPECT_EQ(0, card.open("vn0")) << "never again";
-    EXPECT_TRUE(vsmp_ee_raise_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
+    EXPECT_TRUE(vsmp_ee_set_bits_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
     card.close("vn0");
     EXPECT_EQ(0, card.open("vn0")) << "never again, once it was calibrated";
 }
@@ -159,14 +159,14 @@ TEST(EepromStore, BinFileSurvivesFailedAllocations)
     for (u64 n = 1; n <= 3; n++)
         for (const bool raises : {false, true}) {
             card.kernel.faults.allocation = n;
-            raises ? vsmp_ee_raise_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL) : vsmp_ee_load_from_bin(card.pAd);
+            raises ? vsmp_ee_set_bits_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL) : vsmp_ee_load_from_bin(card.pAd);
             card.kernel.faults.allocation = 0;
             EXPECT_EQ(own, card.stored(BIN)) << "allocation " << n << (raises ? " of a calibration" : "");
         }
 }
 
 // It served under the address that all cards of its kind are born with, and with their power.
-TEST(EepromStore, FailedAllocationNeverOpensWithAnotherImage)
+TEST(EepromStore, FailedAllocationDoesNotLoadAFallbackImage)
 {
     for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
         EepromCard card(mode);
@@ -296,7 +296,7 @@ TEST(EepromStore, AccessBeyondTheImageIsRefused)
     }
 }
 
-TEST(EepromStore, MacAddressComesFromProfileThenModuleThenEeprom)
+TEST(EepromStore, MacAddressComesFromProfileThenModuleParameterThenEeprom)
 {
     const struct {
         const char *profile, *parameter;
@@ -466,7 +466,7 @@ TEST(EepromWriteBack, EfuseWriteBurnsOnlyChangedBlocks)
 }
 
 // --- commands ----------------------------------------------------------------------------------------------------
-TEST(EfuseCommands, LoadFromBinChecksPathAndPrivilege)
+TEST(EfuseCommands, LoadFromBinRefusesBadPathsAndUnprivilegedUsers)
 {
     EepromCard card(1);
     card.open("vn0");

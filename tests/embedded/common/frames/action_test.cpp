@@ -52,7 +52,7 @@ struct ActionFrames : testing::Test {
     }
 };
 
-TEST_F(ActionFrames, StationChangesWidthStreamsAndSmPowerSave)
+TEST_F(ActionFrames, ReceivedActionsUpdateWidthStreamsAndSmPowerSave)
 {
     wlan_config_set_ht_bw(&wdev, HT_BW_40M);
     station->MaxHTPhyMode.BW = BW_80;
@@ -146,7 +146,7 @@ TEST_F(ActionFrames, CoexistenceReportNarrowsTheBssTo20MHz)
     EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING);
 }
 
-TEST_F(ActionFrames, SentFramesHaveTheRightBody)
+TEST_F(ActionFrames, SentBodiesCarryWidthSmPowerSaveAndCoexistence)
 {
     wlan_config_set_ht_bw(&wdev, HT_BW_40M);
     pAd->BSSCoexist2040 = 0x5;

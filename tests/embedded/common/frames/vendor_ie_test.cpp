@@ -25,7 +25,7 @@ static Bytes with_vht_cap(u8 tx_map_high)
     return element(19, body);
 }
 
-TEST(VendorElement, PeerCapabilitiesAreParsed)
+TEST(VendorElement, CapabilitiesAreReadOnlyFromKnownVendors)
 {
     const struct {
         const char *what;
@@ -53,7 +53,7 @@ TEST(VendorElement, PeerCapabilitiesAreParsed)
     }
 }
 
-TEST(VendorElement, BuiltElementIsParsedBack)
+TEST(VendorElement, Qam256IsAnnouncedOnlyWithHt)
 {
     BareAdapter bare;
     VSMP_ADAPTER *pAd = bare.pAd;

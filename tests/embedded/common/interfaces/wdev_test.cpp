@@ -35,7 +35,7 @@ TEST_F(WdevTest, InterfaceIndexesAreUniqueAndLimited)
         vsmp_wdev_idx_unreg(pAd, &wdev);
 }
 
-TEST_F(WdevTest, IoctlFindsItsInterface)
+TEST_F(WdevTest, IoctlActsOnTheInterfaceOfItsNetdev)
 {
     cfg.BssidNum = 3;
     NetDevice *second = board.kernel.addDevice("vn1"), *link = board.kernel.addDevice("apcli0");

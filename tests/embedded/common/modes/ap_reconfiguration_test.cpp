@@ -149,7 +149,7 @@ std::string radioAndModes(Testbed &testbed)
 
 // What was asked for is what it comes to, on the radio and in the records; the beacons are watched, and both stations
 // talk again, wherever their access point went. Commands behind a comma come while the move is still being announced.
-TEST(ApReconfiguration, CommandsReachRadioAndInterfaces)
+TEST(ApReconfiguration, CommandsSetChannelWidthAndModeOfTheRadio)
 {
     const struct {
         std::string profile;

@@ -89,7 +89,7 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
         testbed.wait(3000);
         for (const auto &[now, width] : c.life) {
             SCOPED_TRACE(std::to_string(c.channel) + ": " + std::to_string(now.bandwidth));
-            testbed.root.become(now);
+            testbed.root.changeNetwork(now);
             testbed.wait(500);
             EXPECT_EQ(Widths{width}, widths(testbed, testbed.up, RootApTestbed::ROOT));
             EXPECT_EQ(Widths{width}, widths(testbed, RootApTestbed::ROOT, [&] { testbed.up.send(hosts); }))
@@ -116,8 +116,8 @@ TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
         testbed.wait(3000);
         testbed.root.quirks.refuses_authentication = 0;
-        testbed.root.become({.ssid = "next door", .bandwidth = 2});
-        ASSERT_TRUE(testbed.waitUntilUp());
+        testbed.root.changeNetwork({.ssid = "next door", .bandwidth = 2});
+        ASSERT_TRUE(testbed.waitUntilLinkUp());
         EXPECT_EQ(Widths{wide}, widths(testbed, testbed.up, RootApTestbed::ROOT));
     }
 }
@@ -203,7 +203,7 @@ TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
 }
 
 // A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
-TEST(ChannelWidths, RadioWidensBeforeItsBssWhenCoexTriggerExpires)
+TEST(ChannelWidths, RadioReturnsTo40MhzWhenCoexTriggerExpires)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
                     "HT_BSSCoexistence=1\n");
@@ -268,10 +268,10 @@ struct BssBesideLink : RootApTestbed {
     // True: the link has scanned, and joined the root access point, which has this width now.
     bool join_root_ap(u8 width)
     {
-        root.become({.ssid = "next door", .bandwidth = width});
+        root.changeNetwork({.ssid = "next door", .bandwidth = width});
         EXPECT_EQ(0, set("apcli0", "ApCliAutoConnect=1"));
         wait(10'000);
-        return waitUntilUp(20'000);
+        return waitUntilLinkUp(20'000);
     }
     Widths widthsToPhone()
     {
@@ -304,7 +304,7 @@ TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
 }
 
 // The channel is set before the network has its own width again.
-TEST(ChannelWidths, DisabledLinkLeavesWidthAndChannelToTheBss)
+TEST(ChannelWidths, DisablingTheLinkRestoresTheBssWidth)
 {
     for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
         BssBesideLink testbed(channel);
@@ -328,11 +328,11 @@ TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
                            .group = Cipher::Tkip},
                           36, kNoCoexistence);
     ASSERT_TRUE(testbed.join());
-    testbed.root.become({.ssid = "next door", .passphrase = "open sesame"});
+    testbed.root.changeNetwork({.ssid = "next door", .passphrase = "open sesame"});
     for (const char *command :
          {"ApCliEnable=0", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
         ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
-    ASSERT_TRUE(testbed.waitUntilUp());
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
     u8 mode = 0;
     testbed.air.tap = [&](const Frame &frame) {
         mode = frame.carriesData() && frame.address(1) == RootApTestbed::ROOT ? frame.rate.mode : mode;
@@ -426,7 +426,7 @@ TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
 
 // --- settings -------------------------------------------------------------------------------------------------------
 // An owner tries a mode without HT and goes back. His network is as wide as before; what he typed meanwhile counts.
-TEST(ChannelWidths, ConfiguredWidthReturnsWithAnHtMode)
+TEST(ChannelWidths, HtModeRestoresTheConfiguredWidth)
 {
     const struct {
         const char *mode, *channel, *old_mode;
@@ -448,7 +448,7 @@ TEST(ChannelWidths, ConfiguredWidthReturnsWithAnHtMode)
 }
 
 // The neighbour was there when the band started.
-TEST(ChannelWidths, WidthReturnsWhenCoexistenceIsDisabled)
+TEST(ChannelWidths, DisablingCoexistenceRestores40Mhz)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
     const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
@@ -482,7 +482,7 @@ TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
 
 // The network is narrow for its neighbour's sake, a link beside it would be wide. The radio came back with 40 MHz
 // around the channel itself, where none has its centre.
-TEST(ChannelWidths, ScanRestoresTheNarrowedWidth)
+TEST(ChannelWidths, ScanKeeps20MhzForcedByCoexistence)
 {
     Testbed testbed("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
     const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));

@@ -85,7 +85,7 @@ TEST_F(HtVhtTest, HtElementsMatchTheBssSettings)
     EXPECT_EQ("3D160600", written(write_ht_operation, bss2g).substr(0, 8));
 }
 
-TEST_F(HtVhtTest, ElementsDescribeTheOldChannelDuringASwitch)
+TEST_F(HtVhtTest, ElementsDescribeTheOldChannelUntilTheSwitch)
 {
     pAd->CommonCfg.IEEE80211H = TRUE;
     pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;

@@ -83,7 +83,7 @@ TEST(ModeCommands, WirelessModeChangesBandAndRates)
     EXPECT_EQ("1/1/0 0", card.radio());
 }
 
-TEST(ModeCommands, StoreOnlyValidValues)
+TEST(ModeCommands, InvalidValuesAreNotStored)
 {
     ModeCard card("WirelessMode=9\nChannel=6\nHT_TxStream=2\n");
     ASSERT_EQ(0, card.open("vn0"));

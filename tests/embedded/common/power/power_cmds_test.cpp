@@ -89,7 +89,7 @@ TEST_F(PowerCommands, CarrierSenseThresholdIsWrittenOnTheFirstBandOnly)
                                    first.OfdmLowBoundary, first.FixedCckBoundary, first.FixedOfdmBoundary}));
 }
 
-TEST_F(PowerCommands, ShowCommandsPrintCurrentValues)
+TEST_F(PowerCommands, ShowCommandsPrintPowerLimitsAndRadioInfo)
 {
     for (const char *command : {"SKUInfo=", "BFBackoffInfo=", "TxPowerCompInfo=", "hw_nat_register=1"})
         EXPECT_EQ(0, set("vn0", command)) << command;

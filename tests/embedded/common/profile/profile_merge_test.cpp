@@ -69,7 +69,7 @@ TEST_F(MergedProfile, WepKeyOfASingleBssMayContainASemicolon)
     EXPECT_EQ("ab;cd", key(1));
 }
 
-TEST_F(MergedProfile, HasTheLinesThatScriptsExpect)
+TEST_F(MergedProfile, TextMatchesTheFormatThatScriptsRead)
 {
     open({{OF_5G, "BssidNum=2\nSSID1=A5\nSSID2=B5\nAuthMode=WPA2PSK;WPA2PSK\nWirelessMode=14\nChannel=36\nEdcaIdx=1;1\n"
                   "APEdca1=1;2,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0\nWscConfMode=7\nBeaconPeriod=100\n"

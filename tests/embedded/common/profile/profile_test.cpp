@@ -145,7 +145,7 @@ TEST_F(Profile, EachBssKeepsTheSettingsOfItsBandFile)
         EXPECT_EQ(std::string::npos, log.find(secret)) << secret;
 }
 
-TEST_F(Profile, MergeKeepsWholeListsAndKeysOfOneFile)
+TEST_F(Profile, MergedValueAppliesOnlyToBssOfItsFile)
 {
     const std::string four = "Default\nBssidNum=4\nAPSDCapable=1\n";
     write(BAND_5G, four);

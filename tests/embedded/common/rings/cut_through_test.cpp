@@ -53,7 +53,7 @@ TEST_F(CutThrough, TokensAreReusedInTheOrderOfTheirReturn)
 }
 
 // A queue that wakes while tokens or slots still lack only spins; one that never wakes is dead.
-TEST_F(CutThrough, DeviceQueueWakesWhenNothingBlocksIt)
+TEST_F(CutThrough, DeviceQueueWakesWhenSlotsAndTokensAreFree)
 {
     const auto stopped = [&] { return kern::queue_stopped(board.dev); };
     kern::queue_start(board.dev);
@@ -73,7 +73,7 @@ TEST_F(CutThrough, DeviceQueueWakesWhenNothingBlocksIt)
 }
 
 // Without its record, nothing would wake the device's queue again.
-TEST_F(CutThrough, DeviceQueueIsNotStoppedWithoutMemory)
+TEST_F(CutThrough, DeviceQueueKeepsRunningWhenAllocationFails)
 {
     kern::queue_start(board.dev);
     board.kernel.faults.allocation = 1;
@@ -81,7 +81,7 @@ TEST_F(CutThrough, DeviceQueueIsNotStoppedWithoutMemory)
     EXPECT_FALSE(kern::queue_stopped(board.dev));
 }
 
-TEST_F(CutThrough, DeletedDeviceIsNotWoken)
+TEST_F(CutThrough, QueueOfDeletedDeviceIsNotWoken)
 {
     NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");
     VsmpOsSetNetDevPriv(second, pAd);
@@ -98,7 +98,7 @@ TEST_F(CutThrough, DeletedDeviceIsNotWoken)
     EXPECT_FALSE(kern::queue_stopped(board.dev));
 }
 
-TEST_F(CutThrough, LowWaterMarkIsClamped)
+TEST_F(CutThrough, TokenWaterMarksAreClamped)
 {
     const struct {
         const char *text;

@@ -12,7 +12,7 @@ struct RingMemory : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-TEST_F(RingMemory, EachSlotGetsItsOwnBuffer)
+TEST_F(RingMemory, DescriptorsPointToTheBuffersOfTheirSlots)
 {
     for (u32 mode : {+CT_MODE_TX, CT_MODE_TX | CT_MODE_RX}) {
         VSMPResetTxRxRingMemory(pAd);

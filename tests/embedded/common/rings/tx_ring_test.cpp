@@ -84,7 +84,7 @@ TEST_F(TxRings, ReclaimFreesPacketsAndMappings)
     EXPECT_EQ(0u, board.kernel.ledger().mapped_to);
 }
 
-TEST_F(TxRings, RefusedPacketStaysTheCallers)
+TEST_F(TxRings, CallerKeepsPacketThatTheRingRefuses)
 {
     loadPacket(board.packet(300));
     blk.MpduHeaderLen = 128 - 32 - 2 + 1;

@@ -25,8 +25,8 @@ TEST(BringUp, FailedStepUndoesEarlierStepsInCloseOrder)
     constexpr CLOSE_STEP close[] = {{8, undo<'e'>}, {1, undo<'a'>}, {0, undo<'*'>}, {4, undo<'d'>}, {2, undo<'b'>}};
     const auto pAd = std::make_unique<VSMP_ADAPTER>();
 
-    EXPECT_EQ(5, run_steps(pAd.get(), open));
-    undo_steps(pAd.get(), close);
-    undo_steps(pAd.get(), close);
+    EXPECT_EQ(5, run_open_steps(pAd.get(), open));
+    run_close_steps(pAd.get(), close);
+    run_close_steps(pAd.get(), close);
     EXPECT_EQ((Calls{"a", "b", "c", "d", "-a", "-*", "-d", "-b", "-*"}), calls);
 }

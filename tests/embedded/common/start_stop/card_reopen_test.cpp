@@ -48,7 +48,7 @@ static void rewriteProfile(const Testbed &testbed, const std::string &text)
     std::ofstream(std::filesystem::path(testbed.root) / "etc/wireless/VS5460/VS5460.dat") << text;
 }
 
-TEST(CardReopen, SettingsOfCommandsAreReset)
+TEST(CardReopen, SettingsMadeByCommandsAreReset)
 {
     ReopenedCard card;
     const std::vector<u8> before = card.open(500);
@@ -122,7 +122,7 @@ TEST(CardReopen, SettingsOfCommandsAreReset)
     EXPECT_FALSE(card.pAd->PDMAMonitorEn || card.pAd->PSEMonitorEn);
 }
 
-TEST(CardReopen, TimestampVersionIsReset)
+TEST(CardReopen, TimestampVersionReturnsToChipDefault)
 {
     ReopenedCard card;
     card.open(100);

@@ -78,7 +78,7 @@ TEST_F(CmdQueue, UnknownOrShortCommandIsLoggedAndDropped)
 }
 
 // The kernel's end finds a node or a copy that is left behind.
-TEST_F(CmdQueue, CommandsAreFreedInEveryState)
+TEST_F(CmdQueue, CommandsAreFreedWhenTheTaskStopsOrFails)
 {
     EXPECT_EQ(0, queue(CMDTHREAD_AP_SOFT_RESTART, {1})); // stopped: refused, and no error
     EXPECT_EQ(0u, pAd->CmdQ.size);

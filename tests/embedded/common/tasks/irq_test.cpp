@@ -29,10 +29,10 @@ struct Irq : testing::Test {
         VSMPHandleInterrupt(static_cast<VSMP_ADAPTER *>(adapter));
         return 1;
     }
-    void fire(u32 sources)
+    void raiseInterrupts(u32 sources)
     {
         card.writes.clear();
-        card.fire(sources);
+        card.raiseInterrupts(sources);
         kernel.run(100);
     }
     u32 chipMask() { return card.registers[RegisterCard::INT_MASK]; }
@@ -50,7 +50,7 @@ TEST_F(Irq, RingInterruptIsUnmaskedAfterItsTasklet)
     for (u32 source :
          {INT_RX_0, INT_RX_1, INT_TX_0, INT_TX_1, INT_CTRL, INT_FWDL, INT_MGMT, INT_CTRL_2, INT_BCN, INT_BMC}) {
         pAd->TxDMACheckTimes = pAd->RxDMACheckTimes = 9;
-        fire(source);
+        raiseInterrupts(source);
         char masked[32];
         snprintf(masked, sizeof masked, "4200=%x 4204=%x ", source, pAd->int_enable_reg & ~source);
         EXPECT_TRUE(card.writes.starts_with(masked)) << card.writes;
@@ -85,7 +85,7 @@ TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
         pAd->bRegAccessBlocked = c.blocked;
         card.registers[MAC_ENABLE_3] = 0x80000001;
         card.registers[MAC_STATUS_3] = 1; // not the pre-TBTT itself: nothing to schedule
-        fire(c.source);
+        raiseInterrupts(c.source);
         EXPECT_EQ(0u, card.registers[RegisterCard::INT_SOURCE]);
         EXPECT_EQ(0x80000001, card.registers[MAC_ENABLE_3]);
         EXPECT_EQ(c.served, pAd->int_pending);
@@ -93,7 +93,7 @@ TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
     }
 }
 
-TEST_F(Irq, AllOnesMarkTheCardAsGoneUnlessTheDriverHalts)
+TEST_F(Irq, InterruptStatusOfAllOnesMarksTheCardAsRemoved)
 {
     card.gone = true;
     pAd->Flags |= fVSMP_ADAPTER_HALT_IN_PROGRESS;
@@ -117,7 +117,7 @@ TEST_F(Irq, InterruptDuringItsTaskletRunsTheTaskletAgain)
         "ac1", &TASKLET_SET::ac1_dma_done_tasklet, INT_TX_1, BOTTOM_HALF::UNMASKS, {}, [](VSMP_ADAPTER *) {
             masks.push_back(device->registers[RegisterCard::INT_MASK] & INT_TX_1);
             if (masks.size() == 1)
-                device->fire(INT_TX_1 | INT_CTRL_2); // its own bit raises no line
+                device->raiseInterrupts(INT_TX_1 | INT_CTRL_2); // its own bit raises no line
             kern::udelay(1);
             return int(masks.size() == 2); // and then there was more to do
         }};
@@ -125,12 +125,12 @@ TEST_F(Irq, InterruptDuringItsTaskletRunsTheTaskletAgain)
         pAd->OS_Handle->tasklets.ac1_dma_done_tasklet,
         [](uptr adapter) { run_bottom_half(reinterpret_cast<VSMP_ADAPTER *>(adapter), half); }, uptr(pAd));
 
-    fire(INT_TX_1);
+    raiseInterrupts(INT_TX_1);
     EXPECT_EQ((std::vector<u32>{0, 0, 0}), masks);
     EXPECT_EQ(pAd->int_enable_reg, chipMask());
 }
 
-TEST_F(Irq, BottomHalvesRefuseWorkDuringHaltAndRecovery)
+TEST_F(Irq, TxInterruptsStayMaskedDuringHaltAndRecovery)
 {
     const struct {
         u32 source;
@@ -140,7 +140,7 @@ TEST_F(Irq, BottomHalvesRefuseWorkDuringHaltAndRecovery)
     for (auto &c : cases) {
         for (const bool recovery : {false, true}) {
             kern::local_bh_disable(); // the handler takes it before the trouble starts
-            card.fire(c.source);
+            card.raiseInterrupts(c.source);
             kern::udelay(1);
             if (recovery)
                 pAd->SerCurStat = SER_STAT_STOP_PDMA_DONE;
@@ -170,7 +170,7 @@ TEST_F(Irq, McuInterruptStaysEnabledAfterOwnershipAndErrors)
         pAd->bDrvOwn = 0;
         kernel.log.clear();
         card.registers[MCU_STATUS] = cause;
-        fire(INT_MCU);
+        raiseInterrupts(INT_MCU);
         EXPECT_EQ(cause & 1, pAd->bDrvOwn);
         EXPECT_EQ(cause & ~1u, card.registers[MCU_STATUS]);
         EXPECT_EQ(0u, pAd->ser_int_status);
@@ -180,7 +180,7 @@ TEST_F(Irq, McuInterruptStaysEnabledAfterOwnershipAndErrors)
     }
 }
 
-TEST_F(Irq, AllInterruptsAreEnabledAfterAStorm)
+TEST_F(Irq, AllInterruptsAreUnmaskedAfterAnInterruptStorm)
 {
     static u32 left;
     left = 2000;
@@ -191,7 +191,7 @@ TEST_F(Irq, AllInterruptsAreEnabledAfterAStorm)
     storm = {[](void *) {
         constexpr u32 broken_for_good = INT_TX_COHERENT | INT_RX_COHERENT;
         device->registers[MAC_STATUS_3] = 0x80000000;
-        device->fire((left * 2654435761u) & 0xFFF01FF3 & ~broken_for_good);
+        device->raiseInterrupts((left * 2654435761u) & 0xFFF01FF3 & ~broken_for_good);
         if (--left)
             kern::event_in(storm, left % 4);
     }};
@@ -205,6 +205,6 @@ TEST_F(Irq, AllInterruptsAreEnabledAfterAStorm)
     EXPECT_EQ(pAd->int_enable_reg, chipMask());
     EXPECT_EQ(0x80000000, card.registers[MAC_ENABLE_3]);
 
-    fire(INT_RX_COHERENT);
+    raiseInterrupts(INT_RX_COHERENT);
     EXPECT_EQ(INT_RX_COHERENT, pAd->int_disable_mask);
 }

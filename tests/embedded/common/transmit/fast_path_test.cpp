@@ -165,7 +165,7 @@ TEST_F(FastPathTx, FramesAreDroppedWhenTheQueueIsFull)
 }
 
 // The frame that finds no token waits in front of its queue, with the network's queue stopped.
-TEST_F(FastPathTx, FramesWaitInOrderForTokens)
+TEST_F(FastPathTx, FramesWaitForTokensAndAreSentInOrder)
 {
     board.card.data->hold_tokens = true;
     for (u32 i = 0; i < 4000; i += 100) {
@@ -283,7 +283,7 @@ TEST_F(FastPathTx, RemovedCardGetsNoMoreFrames)
 }
 
 // A frame whose 802.11 header the driver built, alone and in fragments that share one packet.
-TEST_F(FastPathTx, BuiltHeaderAndPayloadAreSentAsOneFrame)
+TEST_F(FastPathTx, DriverBuiltHeaderAndPayloadAreSentAsOneFrame)
 {
     const auto sendBuilt = [&](NDIS_PACKET *pkt, u8 frag_pos) {
         TX_BLK blk = {};
@@ -364,7 +364,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
 }
 
 // The same on a whole board, with its own interrupts.
-TEST(FastPathOnABoard, PacketsOfTheNetworkStackAreSent)
+TEST(FastPathOnABoard, BurstLongerThanTheRingIsSentCompletely)
 {
     Board board;
     ASSERT_EQ(0, board.open("vn0"));

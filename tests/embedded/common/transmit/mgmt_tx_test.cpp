@@ -70,7 +70,7 @@ TEST_F(MgmtTx, SequenceNumberQueueAndAckPolicyAreSet)
     }
 }
 
-TEST_F(MgmtTx, UnsendableFrameIsRefused)
+TEST_F(MgmtTx, FrameFromForeignAddressOrDuringChannelSwitchIsRefused)
 {
     const auto nothing = [this](u8 fc0, const u8 *from) {
         return sent([&] { EXPECT_NE(0, send(fc0, from)); }).empty();
@@ -92,7 +92,7 @@ TEST_F(MgmtTx, UnsendableFrameIsRefused)
     pAd->Flags &= ~u32(fVSMP_ADAPTER_HALT_IN_PROGRESS);
 }
 
-TEST_F(MgmtTx, DisassocActionAndNullFramesAreBuilt)
+TEST_F(MgmtTx, DisassocCarriesReasonAndQosNullCarriesEosp)
 {
     MAC_TABLE_ENTRY *entry = MacTableInsertEntry(pAd, STATION, &wdev, ENTRY_TYPE_STA_CLIENT);
     ASSERT_TRUE(entry);
@@ -105,7 +105,7 @@ TEST_F(MgmtTx, DisassocActionAndNullFramesAreBuilt)
     EXPECT_EQ(0, memcmp(&frame[10], wdev.if_addr, 6));
     EXPECT_EQ(8, frame[24]);
 
-    frame = sent([&] { send_action(pAd, entry, 7, 0, u8(1)); });
+    frame = sent([&] { send_action_frame(pAd, entry, 7, 0, u8(1)); });
     EXPECT_EQ((std::vector<u8>{7, 0, 1}), std::vector(frame.begin() + 24, frame.end()));
     EXPECT_EQ(entry->wcid, air.sent.back().station);
 

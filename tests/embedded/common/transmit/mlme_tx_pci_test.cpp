@@ -66,7 +66,7 @@ TEST_F(MlmeTx, PsPollKeepsItsAidAndGetsNoSequenceNumber)
     EXPECT_EQ(1, pAd->mgmt_seq);
 }
 
-TEST_F(MlmeTx, ForbiddenFrameIsRefused)
+TEST_F(MlmeTx, TruncatedFrameOrFrameDuringCacIsRefused)
 {
     EXPECT_EQ(1, send(0xD0, STATION)) << "an action frame to nobody known";
     EXPECT_EQ(1, send(0xB0, STATION, 23)) << "shorter than its header";
@@ -113,7 +113,7 @@ TEST_F(MlmeTx, LinkAndRepeaterClientSendWithTheirOwnWcid)
     EXPECT_EQ(client, board.card.data->sent.back().station);
 }
 
-TEST_F(MlmeTx, PsPollIsBuilt)
+TEST_F(MlmeTx, PsPollCarriesAidBssidAndTransmitterAddress)
 {
     u8 frame[PS_POLL_LEN];
     ComposePsPoll(pAd, frame, 5, wdev.if_addr, reinterpret_cast<const u8 *>(STATION));

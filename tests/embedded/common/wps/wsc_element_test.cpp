@@ -28,7 +28,7 @@ static std::string attributes(std::span<const u8> element)
         return "no element";
     std::string text;
     element = element.subspan(6);
-    for (ATTRIBUTE attribute; next_attribute(element, &attribute);) {
+    for (ATTRIBUTE attribute; next_wsc_attribute(element, &attribute);) {
         char id[8];
         std::snprintf(id, sizeof id, "%04X=", attribute.type);
         text += id + hex(attribute.value) + " ";
@@ -54,7 +54,7 @@ struct WpsElement : testing::Test, Testbed {
 
 TEST_F(WpsElement, OpenWindowIsAnnouncedUntilWpsIsSwitchedOff)
 {
-    WscShowState(pAd, 0, nullptr);
+    WscUpdateApElements(pAd, 0, nullptr);
     EXPECT_EQ("104A=10 1044=01 " + uuid + "103C=02 ", attributes(wsc.WscIEBeacon));
 
     wsc.bEnableWpsV2 = wsc.bWscTrigger = TRUE;
@@ -71,11 +71,11 @@ TEST_F(WpsElement, OpenWindowIsAnnouncedUntilWpsIsSwitchedOff)
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
     EXPECT_EQ(announced, attributes(wsc.WscIEBeacon));
     WscOnOff(pAd, 0, TRUE);
-    WscShowState(pAd, 0, nullptr);
+    WscUpdateApElements(pAd, 0, nullptr);
     EXPECT_EQ("none", attributes(wsc.WscIEBeacon));
 }
 
-TEST_F(WpsElement, LongTextsAreCutToFit)
+TEST_F(WpsElement, LongDeviceTextsAreCutToFitElement)
 {
     WSC_DEV_INFO &own = wsc.RegData.SelfInfo;
     for (const std::span<char> text :
@@ -86,7 +86,7 @@ TEST_F(WpsElement, LongTextsAreCutToFit)
     wsc.ExtraTag = 0x1099;
     wsc.ExtraLen = 200;
     const WSC_SELECTED selected{.AddrNum = 5};
-    WscShowState(pAd, 0, &selected);
+    WscUpdateApElements(pAd, 0, &selected);
     const std::string text = attributes(wsc.WscIEProbeResp);
     EXPECT_NE(std::string::npos, text.find("1021=" + hex(std::vector<u8>(20, 'x')) + " ")) << text;
     EXPECT_NE(std::string::npos, text.find("1049=00372A000120011E")) << text;

@@ -21,9 +21,9 @@ struct OnBothBands : WpsTestbed {
 };
 
 struct OnTwoCards : WpsTestbed {
-    OnTwoCards() : WpsTestbed(home("WscConfMode=7\nWscConfStatus=2\n"), {"vn0"}, {.cards = 2})
+    OnTwoCards() : WpsTestbed(wpsProfile("WscConfMode=7\nWscConfStatus=2\n"), {"vn0"}, {.cards = 2})
     {
-        chip(1).listenTo(air);
+        chip(1).attachToMedium(air);
         EXPECT_EQ(0, open("vni0") | set("vn0", "Channel=44") | set("vni0", "SSID=five"));
     }
 };
@@ -115,9 +115,9 @@ TEST(WpsEnrollee, RandomProbeAddressCausesNoPbcOverlap)
         Station &phone = testbed.station("phone"), &guest = testbed.station(who.substr(0, 9));
         phone.supplicant = std::make_unique<air::WpsSupplicant>();
         const air::Address own = phone.address();
-        phone.become({0x02, 0xAB, 0, 0, 0, 1});
+        phone.changeMacAddress({0x02, 0xAB, 0, 0, 0, 1});
         phone.join("nowhere", 500);
-        phone.become(own);
+        phone.changeMacAddress(own);
         auto setup = &guest == &phone ? std::move(phone.supplicant)
                                       : std::make_unique<air::WpsSupplicant>(who.size() > 9 ? "00000000" : "");
         const WpsPeer &partner = static_cast<air::WpsSupplicant &>(*setup).partner;
@@ -163,10 +163,11 @@ TEST(WpsEnrollee, FailedRegistrarDoesNotEndWindow)
             for (const auto &[on_wire, guesses] :
                  {std::pair{false, true}, {false, false}, {true, true}, {true, false}}) {
                 SCOPED_TRACE(pin + " " + status + (on_wire ? " wire" : " air") + (guesses ? " guess" : ""));
-                WpsTestbed testbed(WpsTestbed::home(std::string("WscConfMode=7\nWscConfStatus=") + status + "\n"));
+                WpsTestbed testbed(
+                    WpsTestbed::wpsProfile(std::string("WscConfMode=7\nWscConfStatus=") + status + "\n"));
                 pin.empty() ? testbed.startPushButton() : testbed.startWpsPin();
-                auto setup =
-                    std::make_unique<air::WpsSupplicant>(guesses ? "99999999" : testbed.ownPin(), air::Credential{});
+                auto setup = std::make_unique<air::WpsSupplicant>(guesses ? "99999999" : testbed.accessPointPin(),
+                                                                  air::Credential{});
                 if (on_wire) {
                     WpsDaemon daemon(testbed, "vn0");
                     EXPECT_EQ(0, daemon.begin());
@@ -221,7 +222,7 @@ TEST(WpsEnrollee, ChangedPassphraseIsHandedOutAfterRestart)
 }
 
 // A printer has its PIN on a label. It was set up with it, somebody else's run by button failed, and now it comes anew.
-TEST(WpsEnrollee, SamePinIsAcceptedAgain)
+TEST(WpsEnrollee, SamePinIsAcceptedInNextWindow)
 {
     WpsTestbed testbed;
     testbed.startWpsPin();
@@ -232,9 +233,9 @@ TEST(WpsEnrollee, SamePinIsAcceptedAgain)
 }
 
 // "set_wsc_oob" makes the network as it came out of its box: there to be set up.
-TEST(WpsEnrollee, PushButtonWorksAfterFactoryReset)
+TEST(WpsEnrollee, PushButtonAdmitsStationAfterFactoryReset)
 {
-    WpsTestbed testbed(WpsTestbed::home("WscConfMode=7\nWscConfStatus=2\nWscOobPassphrase=FreshFromTheBox\n"));
+    WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=2\nWscOobPassphrase=FreshFromTheBox\n"));
     u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
     iwreq request = {};
     request.u.data = {.pointer = user, .length = 1, .flags = 0};
@@ -282,7 +283,7 @@ TEST(WpsEnrollee, StationWithWpsElementAndKeyGetsHandshake)
 }
 
 // Printers always say that they know protected setup. Alone in an open network one would get no address by DHCP.
-TEST(WpsEnrollee, GroupFramesReachStationInOpenNetwork)
+TEST(WpsEnrollee, StationWithWpsElementGetsGroupFramesInOpenNetwork)
 {
     WpsTestbed testbed("SSID=ci\nWscConfMode=7\nWscConfStatus=2\n");
     Station &printer = testbed.station("printer");
@@ -293,7 +294,7 @@ TEST(WpsEnrollee, GroupFramesReachStationInOpenNetwork)
 }
 
 // Older setups know WEP. Whoever says that he comes for one gets its messages, and nothing else without the key.
-TEST(WpsEnrollee, WepNetworkSendsNoUnencryptedData)
+TEST(WpsEnrollee, StationWithoutWepKeyGetsNoDataDespiteWpsElement)
 {
     WpsTestbed testbed("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n"
                        "WscConfMode=7\nWscConfStatus=2\nWscV2Support=0\n");
@@ -318,7 +319,7 @@ TEST(WpsEnrollee, WepNetworkSendsNoUnencryptedData)
 
 // --- registrars ------------------------------------------------------------------------------------------------------
 // A button is for guests. A registrar may read and change everything, and proves the access point's own PIN.
-TEST(WpsRegistrar, PushButtonDoesNotReplacePin)
+TEST(WpsRegistrar, RegistrarWithoutPinIsRefusedDespitePushButton)
 {
     WpsTestbed testbed;
     for (const char *zeros : {"00000000", "0000"}) // are its password
@@ -344,33 +345,36 @@ TEST(WpsRegistrar, M1RequestsPinDespitePushButton)
             asks_for_pin += WpsTestbed::contains(frame.bytes, hex("10 22 00 01 04")) &&
                             WpsTestbed::contains(frame.bytes, hex("10 12 00 02 00 00"));
         };
-        EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "new", .key = "a new passphrase"}).learned);
+        EXPECT_TRUE(
+            testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .key = "a new passphrase"}).learned);
         testbed.air.tap = nullptr;
         EXPECT_EQ(1u, asks_for_pin);
     }
 }
 
 // In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with.
-TEST(WpsRegistrar, UnacceptableSettingsAreRefused)
+TEST(WpsRegistrar, ShortKeyAndVersion1ReconfigurationAreRefused)
 {
     const struct {
         const char *setup, *name, *key;
     } cases[] = {{"0", "new", "a new passphrase"}, {"1", "new", "2short"}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name + std::string(c.key));
-        WpsTestbed testbed(WpsTestbed::home(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + c.setup));
-        EXPECT_FALSE(testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = c.name, .key = c.key}).finished);
+        WpsTestbed testbed(
+            WpsTestbed::wpsProfile(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + c.setup));
+        EXPECT_FALSE(testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = c.name, .key = c.key}).finished);
         testbed.wait(5000);
         EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
     }
 }
 
-TEST(WpsRegistrar, MayOpenTheNetwork)
+TEST(WpsRegistrar, CredentialWithoutEncryptionMakesNetworkOpen)
 {
     constexpr u16 open = 1, none = 1;
     WpsTestbed testbed;
-    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "new", .authentication = open, .encryption = none})
-                    .finished);
+    EXPECT_TRUE(
+        testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .authentication = open, .encryption = none})
+            .finished);
     testbed.wait(3000);
     Station &tv = testbed.station("tv");
     EXPECT_TRUE(tv.join("new"));
@@ -380,11 +384,11 @@ TEST(WpsRegistrar, MayOpenTheNetwork)
 }
 
 // A new network has nothing to lose yet: there a button is enough, also for a registrar on the wire.
-TEST(WpsRegistrar, ExternalOneConfiguresNewNetworkByPushButton)
+TEST(WpsRegistrar, ExternalRegistrarWithoutPinNeedsPushButton)
 {
     for (const bool is_pushed : {true, false}) {
         SCOPED_TRACE(is_pushed);
-        WpsTestbed testbed(WpsTestbed::home("WscConfMode=7\nWscConfStatus=1\n"));
+        WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
         WpsDaemon daemon(testbed, "vn0");
         WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, "",
                        {.ssid = "new", .key = "a new passphrase"});
@@ -399,7 +403,7 @@ TEST(WpsRegistrar, ExternalOneConfiguresNewNetworkByPushButton)
 
 // He looks at the settings, breaks off, and comes back to change them. Later a television asks in vain, and he looks
 // again.
-TEST(WpsRegistrar, ExternalOneMayReturnAfterAbort)
+TEST(WpsRegistrar, ExternalRegistrarReadsSettingsAfterAbortedExchange)
 {
     WpsTestbed testbed;
     WpsDaemon daemon(testbed, "vn0");
@@ -414,7 +418,7 @@ TEST(WpsRegistrar, ExternalOneMayReturnAfterAbort)
         if (visit.after_tv)
             testbed.startWpsEnrollee("tv", WpsTestbed::PIN, 99, 20'000);
         daemon.receivedMessages();
-        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.ownPin());
+        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
         laptop.quirks.silent_from = visit.silent_from;
         EXPECT_EQ(0, daemon.begin());
         daemon.serveRegistrar(laptop, 1);
@@ -423,9 +427,9 @@ TEST(WpsRegistrar, ExternalOneMayReturnAfterAbort)
 }
 
 // The network has its settings from the box, and nobody has confirmed them yet.
-TEST(WpsRegistrar, ExternalOneAdmitsStationToUnconfiguredNetwork)
+TEST(WpsRegistrar, ExternalRegistrarAdmitsStationToUnconfiguredNetwork)
 {
-    WpsTestbed testbed(WpsTestbed::home("WscConfMode=7\nWscConfStatus=1\n"));
+    WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
     WpsDaemon daemon(testbed, "vn0");
     WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, WpsTestbed::PIN,
                    {.ssid = "ci", .key = "open sesame"});

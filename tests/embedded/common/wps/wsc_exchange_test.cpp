@@ -22,7 +22,7 @@ std::span<const u8> eapOf(const air::Frame &frame)
 }
 
 // Returns the name of a WPS message: "M1" to "DONE". Empty: the EAP packet holds none.
-std::string messageOf(std::span<const u8> eap)
+std::string eapMessageName(std::span<const u8> eap)
 {
     static const char *names[] = {"M1", "M2", "M2D", "M3", "M4", "M5", "M6", "M7", "M8", "ACK", "NACK", "DONE"};
     const auto type = std::ranges::search(eap, hex("10 22 00 01")); // the attribute "Message Type"
@@ -32,7 +32,7 @@ std::string messageOf(std::span<const u8> eap)
 
 // Returns the name of an EAP packet in a WPS exchange: "M4" from the access point, "its M5" from a station. Empty: the
 // frame has no EAP packet.
-std::string nameOf(const air::Frame &frame)
+std::string frameMessageName(const air::Frame &frame)
 {
     enum : u8 { FAILURE = 4, IDENTITY = 1, START = 1, FRAGMENT_ACK = 6 };
     const std::span<const u8> eap = eapOf(frame);
@@ -40,7 +40,7 @@ std::string nameOf(const air::Frame &frame)
         return {};
     const auto byte = [eap](std::size_t at) { return at < eap.size() ? eap[at] : u8{0}; };
     const u8 code = byte(0), type = byte(4), op_code = byte(12);
-    const std::string sender = frame.flags() & air::FROM_DS ? "" : "its ", message = messageOf(eap);
+    const std::string sender = frame.flags() & air::FROM_DS ? "" : "its ", message = eapMessageName(eap);
     if (code == FAILURE)
         return sender + "FAILURE";
     if (type == IDENTITY)
@@ -68,7 +68,8 @@ struct WpsExchange : testing::Test, WpsTestbed {
     {
     }
     // The station talks until it has all, or is sent away.
-    Result talk(const std::string &name, std::unique_ptr<air::WpsSupplicant> setup, const std::string &ssid = "ci")
+    Result runWpsExchange(const std::string &name, std::unique_ptr<air::WpsSupplicant> setup,
+                          const std::string &ssid = "ci")
     {
         Station &who = station(name);
         const WpsPeer &partner = setup->partner;
@@ -79,14 +80,14 @@ struct WpsExchange : testing::Test, WpsTestbed {
             who.leave();
         return result;
     }
-    Result talk(const std::string &name, const std::string &pin)
+    Result runWpsExchange(const std::string &name, const std::string &pin)
     {
-        return talk(name, std::make_unique<air::WpsSupplicant>(pin));
+        return runWpsExchange(name, std::make_unique<air::WpsSupplicant>(pin));
     }
-    void loseEachOnce()
+    void loseEachMessageOnce()
     {
         air.fate = [this](const air::Frame &frame) {
-            const std::string name = nameOf(frame);
+            const std::string name = frameMessageName(frame);
             const bool is_exchanged = !name.empty() && !name.ends_with("IDENTITY") && name != "its REST";
             return is_exchanged && lost.insert(name).second ? Fate::IsLost : Fate::Arrives;
         };
@@ -99,8 +100,8 @@ struct WpsExchange : testing::Test, WpsTestbed {
 TEST_F(WpsExchange, EnrolleeGetsKeyThoughEachMessageIsLostOnce)
 {
     startWpsPin();
-    loseEachOnce();
-    const Result phone = talk("phone", PIN);
+    loseEachMessageOnce();
+    const Result phone = runWpsExchange("phone", PIN);
     ASSERT_TRUE(phone.learned);
     EXPECT_EQ("open sesame", phone.learned->key);
     EXPECT_EQ((std::set<std::string>{"START", "M2", "M4", "M6", "M8", "FAILURE", "its M1", "its M3", "its M5", "its M7",
@@ -123,7 +124,7 @@ TEST_F(WpsExchange, LongMessagesAreFragmented)
             pieces += is_piece;
             return !are_lost ? Fate::IsDuplicated : is_piece && pieces % 10 == 0 ? Fate::IsLost : Fate::Arrives;
         };
-        const Result phone = talk("phone", std::move(setup));
+        const Result phone = runWpsExchange("phone", std::move(setup));
         EXPECT_TRUE(phone.finished);
         ASSERT_TRUE(phone.learned);
         EXPECT_EQ("open sesame", phone.learned->key);
@@ -135,9 +136,9 @@ TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
 {
     ASSERT_TRUE(joins("tv", "upstairs", "third key"));
     const u64 tv_since = station("tv").aid;
-    loseEachOnce();
+    loseEachMessageOnce();
     const air::Credential fresh{.ssid = "new home", .key = "a new passphrase"};
-    const Result laptop = talk("laptop", std::make_unique<air::WpsSupplicant>(ownPin(), fresh));
+    const Result laptop = runWpsExchange("laptop", std::make_unique<air::WpsSupplicant>(accessPointPin(), fresh));
     ASSERT_TRUE(laptop.learned);
     EXPECT_EQ("open sesame", laptop.learned->key) << "as it was before";
     for (const char *name : {"M1", "M3", "M5", "M7", "DONE", "its M2", "its M4", "its M6", "its M8"})
@@ -154,12 +155,13 @@ TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
 }
 
 // The new settings wait for a second, in which their messenger says good-bye.
-TEST_F(WpsExchange, NewSettingsApplyDespiteNextWindowOrClose)
+TEST_F(WpsExchange, NewSettingsApplyDespiteNewWindowOrClosedInterface)
 {
     EXPECT_EQ(0u, pAd->WriteWscCfgToDatFile);
     const auto set_up = [&](const std::string &old_ssid, const std::string &ssid) {
         const air::Credential fresh{.ssid = ssid, .key = "a new passphrase"};
-        EXPECT_TRUE(talk("laptop", std::make_unique<air::WpsSupplicant>(ownPin(), fresh), old_ssid).finished);
+        EXPECT_TRUE(
+            runWpsExchange("laptop", std::make_unique<air::WpsSupplicant>(accessPointPin(), fresh), old_ssid).finished);
     };
     set_up("ci", "first");
     startWpsPin();
@@ -198,7 +200,7 @@ TEST_F(WpsExchange, FailedStationDoesNotBlockNextOne)
     };
     u32 farewells = 0;
     air.fate = [&](const air::Frame &frame) {
-        farewells += nameOf(frame) == "FAILURE";
+        farewells += frameMessageName(frame) == "FAILURE";
         return Fate::Arrives;
     };
     for (const auto &c : cases) {
@@ -207,14 +209,14 @@ TEST_F(WpsExchange, FailedStationDoesNotBlockNextOne)
         auto setup = std::make_unique<air::WpsSupplicant>(c.its_pin);
         setup->partner.quirks.silent_from = c.silent_from;
         setup->partner.quirks.wrong_in = c.wrong_in;
-        const Result thief = talk("thief", std::move(setup));
+        const Result thief = runWpsExchange("thief", std::move(setup));
         EXPECT_FALSE(thief.learned);
         EXPECT_EQ(c.error, thief.error);
         EXPECT_EQ(c.status, wsc.WscStatus);
         EXPECT_EQ(c.ends_run, !wsc.WscPinCode);
         wait(31'000); // it was the first to ask
         EXPECT_EQ(1u, std::exchange(farewells, 0));
-        EXPECT_EQ(!c.ends_run, talk("phone", c.pin).finished);
+        EXPECT_EQ(!c.ends_run, runWpsExchange("phone", c.pin).finished);
         wait(31'000);
         farewells = 0;
     }
@@ -242,13 +244,13 @@ TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
     };
     startWpsPin();
     air.fate = [&](const air::Frame &frame) {
-        if (const std::string name = nameOf(frame); name.starts_with("M"))
+        if (const std::string name = frameMessageName(frame); name.starts_with("M"))
             for (Station *lurker : {&here, &next_door})
                 for (const Bytes &packet : noise)
                     lurker->send(air::ethernet(lurker->accessPoint(), lurker->address(), air::EAPOL, packet));
         return Fate::Arrives;
     };
-    const Result phone = talk("phone", PIN);
+    const Result phone = runWpsExchange("phone", PIN);
     EXPECT_TRUE(phone.finished);
     EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
 }
@@ -261,24 +263,24 @@ TEST_F(WpsExchange, UnknownDaemonMessageDoesNotBlockExchange)
         SCOPED_TRACE(is_silent);
         Bytes last_message;
         air.fate = [&](const air::Frame &frame) {
-            if (nameOf(frame) != "its ACK")
+            if (frameMessageName(frame) != "its ACK")
                 return Fate::Arrives;
             last_message = frame.bytes;
             return Fate::IsLost;
         };
-        const WpsPeer &laptop = startWpsRegistrar(ownPin(), {.ssid = "ci", .key = "open sesame"});
+        const WpsPeer &laptop = startWpsRegistrar(accessPointPin(), {.ssid = "ci", .key = "open sesame"});
         air.fate = nullptr;
         ASSERT_FALSE(last_message.empty());
         WpsDaemon(*this, "vn0").sendMessage(hex("10 4A 00 01 10 10 22 00 01 77"));
         wait(100);
         EXPECT_FALSE(laptop.finished);
         if (!is_silent)
-            station("laptop").raw(last_message);
+            station("laptop").sendRawFrame(last_message);
         wait(is_silent ? 10'000 : 100);
         EXPECT_TRUE(laptop.finished) << "it got the access point's EAP-Failure, which ends each exchange";
         wait(5000);
         startWpsPin();
-        EXPECT_TRUE(talk("phone", PIN).finished);
+        EXPECT_TRUE(runWpsExchange("phone", PIN).finished);
     }
 }
 
@@ -298,42 +300,43 @@ TEST_F(WpsExchange, PbcOverlapAdmitsNoStation)
     startPushButton();
     station("tv").supplicant = std::make_unique<air::WpsSupplicant>();
     station("tv").join("guests", 500); // it asks everybody on its way
-    EXPECT_FALSE(talk("phone", "").learned);
+    EXPECT_FALSE(runWpsExchange("phone", "").learned);
     EXPECT_EQ(WSC_STATUS_PBC_SESSION_OVERLAP, wsc.WscStatus);
     wait(125'000);
     EXPECT_EQ(WSC_STATUS_IDLE, wsc.WscStatus);
     EXPECT_FALSE(wsc.bWscTrigger || announcesRegistrar(wsc));
     startPushButton();
-    EXPECT_TRUE(talk("phone", "").finished);
+    EXPECT_TRUE(runWpsExchange("phone", "").finished);
 }
 
 TEST_F(WpsExchange, WrongAccessPointPinsLockWps)
 {
     const air::Credential own{.ssid = "mine", .key = "and mine alone"};
     const auto guess = [&](const std::string &pin) {
-        const Result result = talk("thief", std::make_unique<air::WpsSupplicant>(pin, own));
+        const Result result = runWpsExchange("thief", std::make_unique<air::WpsSupplicant>(pin, own));
         EXPECT_FALSE(result.learned);
         return result.error;
     };
     EXPECT_EQ(18, guess("99990000"));
-    EXPECT_EQ(18, guess(ownPin().substr(0, 4) + "xxxx"));
+    EXPECT_EQ(18, guess(accessPointPin().substr(0, 4) + "xxxx"));
     EXPECT_EQ(15, guess("99990000"));
     EXPECT_TRUE(wsc.bSetupLock);
-    EXPECT_EQ(15, guess(ownPin())) << "nobody may now";
+    EXPECT_EQ(15, guess(accessPointPin())) << "nobody may now";
     EXPECT_EQ(0, set("vn0", "WscSetupLock=1"));
     wait(3'600'000);
-    EXPECT_EQ(15, guess(ownPin())) << "its owner has locked it for good";
+    EXPECT_EQ(15, guess(accessPointPin())) << "its owner has locked it for good";
     EXPECT_EQ(0, set("vn0", "WscSetupLock=0"));
     for (const u16 error : {18, 18, 15}) // the count begins anew
         EXPECT_EQ(error, guess("99990000"));
     wait(3'600'000);
-    EXPECT_TRUE(talk("laptop", std::make_unique<air::WpsSupplicant>(ownPin(), own)).learned);
+    EXPECT_TRUE(runWpsExchange("laptop", std::make_unique<air::WpsSupplicant>(accessPointPin(), own)).learned);
 }
 
 TEST_F(WpsExchange, ExternalRegistrarConfiguresNetwork)
 {
     WpsDaemon daemon(*this, "vn0");
-    WpsPeer laptop(Role::Registrar, WpsPeer::Place::Station, ownPin(), {.ssid = "from afar", .key = "a key from afar"});
+    WpsPeer laptop(Role::Registrar, WpsPeer::Place::Station, accessPointPin(),
+                   {.ssid = "from afar", .key = "a key from afar"});
     EXPECT_EQ(0, daemon.begin());
     daemon.serveRegistrar(laptop, 1);
     ASSERT_TRUE(laptop.learned);

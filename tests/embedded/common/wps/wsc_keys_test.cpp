@@ -32,7 +32,7 @@ Bytes prime()
     return out;
 }
 
-Bytes power(const Bytes &base, const Bytes &exponent)
+Bytes libcryptoPower(const Bytes &base, const Bytes &exponent)
 {
     const Bn b{base}, e{exponent}, p{prime()}, result{{}};
     BN_CTX *context = BN_CTX_new();
@@ -41,7 +41,7 @@ Bytes power(const Bytes &base, const Bytes &exponent)
     return result.bytes();
 }
 
-Bytes prime_less(u32 n)
+Bytes primeMinus(u32 n)
 {
     Bytes number = prime(); // ends with 0xFF
     number.back() = u8(number.back() - n);
@@ -58,12 +58,13 @@ TEST(WscKeys, DiffieHellmanPowersMatchLibcrypto)
         bytes[0] = 0x80, bytes[100] = 1;
         return bytes;
     }();
-    for (const Bytes &base : {hex("02"), hex("01 00 00 00 00"), prime_less(2), prime_less(77)})
+    for (const Bytes &base : {hex("02"), hex("01 00 00 00 00"), primeMinus(2), primeMinus(77)})
         for (const Bytes &exponent : {hex("01"), hex("02"), hex("06 00"), thin, ones}) {
             u8 out[WSC_PUBLIC_KEY_LEN];
             u32 len = sizeof out;
             ASSERT_TRUE(DH_SecretKey_Generate(board.pAd, base, prime(), exponent, out, &len));
-            EXPECT_EQ(power(base, exponent), Bytes(out, out + len)); // 2^1536 is eight bytes shorter than the modulus
+            EXPECT_EQ(libcryptoPower(base, exponent),
+                      Bytes(out, out + len)); // 2^1536 is eight bytes shorter than the modulus
         }
 }
 
@@ -80,7 +81,7 @@ TEST(WscKeys, InvalidDiffieHellmanInputIsRefused)
     } cases[] = {
         {"0", Bytes(192), prime(), private_value, 192},
         {"1", one, prime(), private_value, 192},
-        {"-1", prime_less(1), prime(), private_value, 192},
+        {"-1", primeMinus(1), prime(), private_value, 192},
         {"0 in disguise", prime(), prime(), private_value, 192},
         {"the greatest", Bytes(192, 0xFF), prime(), private_value, 192},
         {"too long", Bytes(193, 2), prime(), private_value, 192},

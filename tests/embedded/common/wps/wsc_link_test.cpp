@@ -53,7 +53,7 @@ TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
         for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
             testbed.wait(1000);
         EXPECT_TRUE(testbed.partner.finished);
-        ASSERT_TRUE(testbed.waitUntilUp());
+        ASSERT_TRUE(testbed.waitUntilLinkUp());
         testbed.expectTrafficBothWays();
         EXPECT_EQ(0, testbed.link.Holds);
         EXPECT_EQ(0u, testbed.link.WscControl.WscConfMode);
@@ -68,7 +68,7 @@ TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
     EXPECT_EQ(0, testbed.set("apcli0", "WscMode=2") | testbed.set("apcli0", "WscGetConf=1"));
     for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
         testbed.wait(1000);
-    ASSERT_TRUE(testbed.waitUntilUp());
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.wait(1000);
     EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
 }
@@ -79,7 +79,7 @@ TEST(WpsLink, PushOnBothCardsCausesNoPbcOverlap)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open barley\nWscConfMode=7\nWscConfStatus=2\n",
                     {.cards = 2});
-    testbed.chip(1).listenTo(testbed.air);
+    testbed.chip(1).attachToMedium(testbed.air);
     WpsPeer partner{
         WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = "next door", .key = "open sesame"}};
     air::RootAp root(testbed.air, RootApTestbed::ROOT, 36,
@@ -100,7 +100,7 @@ TEST(WpsLink, PushOnBothCardsCausesNoPbcOverlap)
 TEST(WpsLink, LinksOfBothCardsShareOneUuid)
 {
     Testbed testbed("SSID=ci\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
-    testbed.chip(1).listenTo(testbed.air);
+    testbed.chip(1).attachToMedium(testbed.air);
     for (const char *device : {"vn0", "vni0", "apcli0", "apclii0"})
         ASSERT_EQ(0, testbed.open(device));
     std::set<air::Address> links;
@@ -121,7 +121,7 @@ TEST(WpsLink, LinksOfBothCardsShareOneUuid)
     EXPECT_EQ((std::pair{2, 1}), (std::pair{int(links.size()), int(devices.size())}));
 }
 
-TEST(WpsLink, PinJoinsNamedNetwork)
+TEST(WpsLink, PinExchangeJoinsConfiguredSsid)
 {
     WpsLinkTestbed testbed("12345670");
     EXPECT_EQ(0, testbed.set("apcli0", "WscVendorPinCode=12345670"));
@@ -131,11 +131,11 @@ TEST(WpsLink, PinJoinsNamedNetwork)
     for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
         testbed.wait(1000);
     EXPECT_TRUE(testbed.partner.finished);
-    ASSERT_TRUE(testbed.waitUntilUp());
+    ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.expectTrafficBothWays();
 }
 
-TEST(WpsLink, JoinsThoughEachMessageIsLostOnce)
+TEST(WpsLink, LinkJoinsThoughEachMessageIsLostOnce)
 {
     WpsLinkTestbed testbed("12345670");
     std::set<std::size_t> lost; // by their lengths, which three of them share
@@ -152,12 +152,12 @@ TEST(WpsLink, JoinsThoughEachMessageIsLostOnce)
     testbed.wait(60'000);
     EXPECT_EQ(8u, lost.size());
     testbed.air.fate = nullptr;
-    ASSERT_TRUE(testbed.waitUntilUp(60'000));
+    ASSERT_TRUE(testbed.waitUntilLinkUp(60'000));
     EXPECT_EQ(0u, testbed.link.WscControl.WscConfMode);
 }
 
 // Whatever goes wrong, the link is its owner's again, and back in the network that it was in.
-TEST(WpsLink, FailureRestoresPreviousNetwork)
+TEST(WpsLink, LinkRejoinsPreviousNetworkAfterFailedWps)
 {
     const struct {
         const char *what;
@@ -179,7 +179,7 @@ TEST(WpsLink, FailureRestoresPreviousNetwork)
         for (const char *command : {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame",
                                     "ApCliSsid=next door", "ApCliEnable=1"})
             EXPECT_EQ(0, testbed.set("apcli0", command));
-        EXPECT_TRUE(testbed.waitUntilUp(30'000));
+        EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
         EXPECT_EQ(0, testbed.set("apcli0", "WscMode=2"));
         EXPECT_EQ(0, testbed.set("apcli0", "WscGetConf=1"));
         testbed.wait(c.end ? 15'000 : 121'000);
@@ -189,14 +189,14 @@ TEST(WpsLink, FailureRestoresPreviousNetwork)
         EXPECT_EQ(0, testbed.link.Holds);
         EXPECT_FALSE(testbed.link.WscControl.bWscTrigger);
         testbed.wait(1000);
-        EXPECT_TRUE(testbed.waitUntilUp(30'000));
+        EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
         testbed.expectTrafficBothWays();
     }
 }
 
 // The link's band has stations of its own: it goes nowhere for a network that it can't reach, nor for one that is
 // there.
-TEST(WpsLink, StationsOfItsBandStayConnected)
+TEST(WpsLink, StationsOnBothBandsStayConnectedDuringWps)
 {
     const struct {
         u8 channel;
@@ -285,7 +285,7 @@ struct SecondRootApTestbed : RootApTestbed {
             EXPECT_EQ(0, set("apcli0", command)) << command;
     }
     void startPushButton() { run({"WscMode=2", "WscConfMode=1", "WscGetConf=1"}); }
-    void usePin(const char *name)
+    void startPinExchange(const char *name)
     {
         run({"WscVendorPinCode=12345670", name, "WscMode=1", "WscConfMode=1", "WscGetConf=1"});
     }
@@ -299,7 +299,7 @@ static air::Fate loseEapFailure(const air::Frame &frame)
 }
 
 // Whatever the run comes to, the link's own network is where it was.
-TEST(WpsLink, FailureReturnsToOwnChannel)
+TEST(WpsLink, BandReturnsToOwnChannelAfterFailedWps)
 {
     const struct {
         const char *what, *pin;
@@ -320,7 +320,7 @@ TEST(WpsLink, FailureReturnsToOwnChannel)
         testbed.partner.quirks.silent_from = c.silent_from;
         testbed.partner.quirks.wrong_in = c.wrong_in;
         if (*c.pin)
-            testbed.usePin("ApCliWscSsid=other");
+            testbed.startPinExchange("ApCliWscSsid=other");
         else
             testbed.startPushButton();
         testbed.wait(c.end ? 20'000 : 130'000);
@@ -328,14 +328,14 @@ TEST(WpsLink, FailureReturnsToOwnChannel)
         if (c.end)
             testbed.run({c.end, "WscStop"});
         EXPECT_FALSE(testbed.link.WscControl.bWscTrigger);
-        EXPECT_TRUE(testbed.waitUntilUp(30'000));
+        EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
         EXPECT_STREQ("home", testbed.link.Ssid);
         testbed.expectTrafficBothWays();
     }
 }
 
 // It refuses message 5, which ends the run at once, and its last word gets lost.
-TEST(WpsLink, RefusalReturnsToOwnChannel)
+TEST(WpsLink, BandReturnsToOwnChannelAfterRefusedM5)
 {
     SecondRootApTestbed testbed("", 44);
     testbed.other.answer = [&](std::span<const u8> eapol) {
@@ -347,12 +347,12 @@ TEST(WpsLink, RefusalReturnsToOwnChannel)
     testbed.startPushButton();
     testbed.wait(130'000);
     EXPECT_FALSE(testbed.partner.refused.empty());
-    EXPECT_TRUE(testbed.waitUntilUp(30'000));
+    EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
     EXPECT_STREQ("home", testbed.link.Ssid);
 }
 
 // Its owner has changed his mind, before the other network was found or after it.
-TEST(WpsLink, ClosingInterfaceStopsScan)
+TEST(WpsLink, ClosingLinkDuringWpsReturnsBandToOwnChannel)
 {
     for (const u32 ms : {1000, 20'000}) {
         SCOPED_TRACE(ms);
@@ -364,13 +364,13 @@ TEST(WpsLink, ClosingInterfaceStopsScan)
         testbed.wait(30'000);
         EXPECT_EQ(36, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << "the house's own network went along";
         EXPECT_EQ(0, testbed.open("apcli0"));
-        EXPECT_TRUE(testbed.waitUntilUp(20'000));
+        EXPECT_TRUE(testbed.waitUntilLinkUp(20'000));
     }
 }
 
 // The link is closed on the other channel, and a factory test begins before the band has returned. Its start takes
 // long.
-TEST(WpsLink, FactoryTestReturnsItToOwnChannel)
+TEST(WpsLink, BandReturnsToOwnChannelAfterFactoryTest)
 {
     SecondRootApTestbed testbed("", 44);
     testbed.partner.quirks.silent_from = 4;
@@ -383,7 +383,7 @@ TEST(WpsLink, FactoryTestReturnsItToOwnChannel)
     EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTOP"));
     testbed.wait(5000);
     EXPECT_EQ(0, testbed.open("apcli0"));
-    EXPECT_TRUE(testbed.waitUntilUp(20'000));
+    EXPECT_TRUE(testbed.waitUntilLinkUp(20'000));
 }
 
 // One button of a repeater for both bands, and the router has one on each.
@@ -438,7 +438,7 @@ TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
         air::add(frame.bytes, address);
     air::add16(frame.bytes, 0x7770);
     air::add(frame.bytes, air::toSnapBody(air::ethernet(own, stranger, "open the door")));
-    testbed.other.tell(own, frame);
+    testbed.other.sendProtectedFrame(own, frame);
     testbed.wait(20);
     EXPECT_EQ(Texts{}, testbed.up.receivedMessages());
 }
@@ -462,7 +462,7 @@ TEST(WpsLink, StopAfterSuccessKeepsNewNetwork)
 }
 
 // The network that a search found belongs to that run. The next one is for whom its owner names, in either way.
-TEST(WpsLink, PinAfterPushButtonJoinsNamedNetwork)
+TEST(WpsLink, PinExchangeAfterPushButtonJoinsNewSsid)
 {
     for (const char *name : {"ApCliWscSsid=third", "ApCliSsid=third"}) {
         SCOPED_TRACE(name);
@@ -475,7 +475,7 @@ TEST(WpsLink, PinAfterPushButtonJoinsNamedNetwork)
         air::RootAp third(testbed.air, {2, 0, 0, 0, 0, 5}, 36,
                           {.ssid = "third", .passphrase = "a third key", .more_elements = wpsBeaconElement(partner)});
         third.answer = [&](auto eapol) { return partner.answer(eapol); };
-        testbed.usePin(name);
+        testbed.startPinExchange(name);
         testbed.wait(60'000);
         EXPECT_TRUE(partner.finished);
     }
@@ -561,7 +561,7 @@ struct TestbedWithFiles : Testbed {
 };
 
 // What the profile says of anything else stays.
-TEST(WpsLink, NewNetworkSurvivesReload)
+TEST(WpsLink, NewCredentialSurvivesModuleReload)
 {
     const std::string file = "etc/wireless/VS5460/VS5460.dat";
     const std::string network = "# Default\nSSID=ci\nWirelessMode=14\nChannel=36\n# by hand\nAuthMode=WPA2PSK\n"

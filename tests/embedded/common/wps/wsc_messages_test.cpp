@@ -35,7 +35,7 @@ struct WscMessages : testing::Test {
         registrar.EntryIfIdx = 1;
         enrollee.EntryIfIdx = 0x20; // a link: it hands out no settings
     }
-    Bytes built(WSC_BUILDER build, WSC_CTRL &end)
+    Bytes buildMessage(WSC_BUILDER build, WSC_CTRL &end)
     {
         u8 room[WSC_MSG_ROOM];
         const u32 len = build(board.pAd, &end, std::span<u8>(room));
@@ -50,7 +50,7 @@ struct WscMessages : testing::Test {
 std::size_t find(const Bytes &message, u16 type)
 {
     std::span<const u8> rest = message;
-    for (ATTRIBUTE it; next_attribute(rest, &it);)
+    for (ATTRIBUTE it; next_wsc_attribute(rest, &it);)
         if (it.type == type)
             return std::size_t(it.value.data() - message.data()) - 4;
     return message.size();
@@ -66,7 +66,7 @@ Bytes without(Bytes message, u16 type)
 
 TEST_F(WscMessages, M1WithMissingOrDuplicateAttributeIsRefused)
 {
-    const Bytes m1 = built(BuildMessageM1, enrollee), lacks_one = without(m1, WSC_ID_CONFIG_ERROR),
+    const Bytes m1 = buildMessage(BuildMessageM1, enrollee), lacks_one = without(m1, WSC_ID_CONFIG_ERROR),
                 has_one_twice = m1 + attribute(WSC_ID_DEVICE_NAME, text("another name")),
                 is_cut(m1.begin(), m1.begin() + 300);
     for (const Bytes &wrong : {lacks_one, has_one_twice, is_cut})
@@ -82,17 +82,17 @@ TEST_F(WscMessages, M1EndsWithExtraAttributeTwice)
     const Bytes extra = hex("10 7F 00 04 01 02 03 04");
     enrollee.ExtraTag = 0x107F, enrollee.ExtraLen = 4;
     std::memcpy(enrollee.ExtraData, &extra[4], 4);
-    const Bytes m1 = built(BuildMessageM1, enrollee);
+    const Bytes m1 = buildMessage(BuildMessageM1, enrollee);
     EXPECT_EQ(extra + extra, Bytes(m1.end() - 16, m1.end()));
 }
 
 TEST_F(WscMessages, M2IsNotBuiltForInvalidPublicKey)
 {
-    ASSERT_TRUE(make_key_pair(board.pAd, &enrollee.RegData, enrollee.RegData.Pke));
-    ASSERT_EQ(0u, read(ProcessMessageM1, registrar, built(BuildMessageM1, enrollee)));
-    EXPECT_NE(Bytes{}, built(BuildMessageM2, registrar));
+    ASSERT_TRUE(make_dh_key_pair(board.pAd, &enrollee.RegData, enrollee.RegData.Pke));
+    ASSERT_EQ(0u, read(ProcessMessageM1, registrar, buildMessage(BuildMessageM1, enrollee)));
+    EXPECT_NE(Bytes{}, buildMessage(BuildMessageM2, registrar));
     std::memset(registrar.RegData.Pke, 0xFF, sizeof registrar.RegData.Pke); // above the prime of the group
-    EXPECT_EQ(Bytes{}, built(BuildMessageM2, registrar));
+    EXPECT_EQ(Bytes{}, buildMessage(BuildMessageM2, registrar));
 }
 
 // Message by message. Before the true one a copy of the reader gets it with something wrong.
@@ -125,12 +125,12 @@ TEST_F(WscMessages, ForgedMessageIsRefusedAtEachStep)
     };
     std::memcpy(board.pAd->ApCfg.MBSSID[1].Ssid, "home", 4);
     board.pAd->ApCfg.MBSSID[1].SsidLen = 4;
-    ASSERT_TRUE(make_key_pair(board.pAd, &enrollee.RegData, enrollee.RegData.Pke));
+    ASSERT_TRUE(make_dh_key_pair(board.pAd, &enrollee.RegData, enrollee.RegData.Pke));
     u32 number = 1;
     for (const auto &step : steps) {
         SCOPED_TRACE("message " + std::to_string(number++));
         WSC_CTRL &reader = step.by_enrollee ? registrar : enrollee;
-        const Bytes message = built(step.build, step.by_enrollee ? enrollee : registrar);
+        const Bytes message = buildMessage(step.build, step.by_enrollee ? enrollee : registrar);
         ASSERT_FALSE(message.empty());
         for (const auto &wrong : step.wrong) {
             if (!wrong.error)

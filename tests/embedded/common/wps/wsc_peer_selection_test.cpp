@@ -25,12 +25,12 @@ TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
     const Bytes probe = air::header(air::PROBE_REQUEST, 0, {bssid, tv.address(), bssid}) +
                         hex("00 02 63 69 01 04 82 84 8B 96 DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"
                             "10 12 00 02 00 00");
-    tv.raw(probe);
+    tv.sendRawFrame(probe);
     testbed.wait(1000);
     testbed.startWpsPin();
     const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 0);
     for (u32 i = 0; i < 5; i++) {
-        tv.raw(probe);
+        tv.sendRawFrame(probe);
         testbed.wait(2000);
     }
     EXPECT_TRUE(guest.finished);
@@ -58,7 +58,7 @@ TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
 
 // A television asks again and again, and is at it when the registrar names its device: that one comes next. So it does
 // after a stranger who played registrar and fell silent.
-TEST(WpsPeerSelection, AuthorizedStationIsServedBeforeOthers)
+TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
 {
     for (const bool had_stranger : {false, true}) {
         SCOPED_TRACE(had_stranger);
@@ -136,7 +136,7 @@ TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
 {
     WpsTestbed testbed;
     WpsDaemon daemon(testbed, "vn0");
-    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.ownPin());
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
     laptop.quirks.silent_from = 4;
     testbed.startPushButton();
     EXPECT_EQ(0, daemon.begin());
@@ -154,7 +154,7 @@ TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
         SCOPED_TRACE(is_guest);
         WpsTestbed testbed;
         WpsDaemon daemon(testbed, "vn0");
-        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.ownPin());
+        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
         laptop.quirks.silent_from = 4;
         EXPECT_EQ(0, daemon.begin());
         daemon.serveRegistrar(laptop, 1);
@@ -175,8 +175,8 @@ TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
     testbed.station("phone").deauthenticate();
     testbed.wait(12'000);
     testbed.loseFrameOnce(hex("10 22 00 01 04"));
-    EXPECT_TRUE(
-        testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000).finished);
+    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000)
+                    .finished);
 }
 
 // --- how it ends -----------------------------------------------------------------------------------------------------
@@ -191,7 +191,7 @@ static void PrintTo(const End &end, std::ostream *out) { *out << end.name; }
 
 struct WpsExchangeEnd : testing::TestWithParam<End> {};
 
-static void refuse(WpsTestbed &, Station &guest) // "locked", with nonces of zeros
+static void send_forged_nack(WpsTestbed &, Station &guest) // "locked", with nonces of zeros
 {
     const Bytes zeros(16), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10"
                                         "10 22 00 01 0E 10 1A 00 10") +
@@ -218,7 +218,7 @@ static const End ends[] = {
          guest.join("ci");
          guest.leave();
      }},
-    {"Refusal", refuse},
+    {"Refusal", send_forged_nack},
     {"Stop", [](WpsTestbed &testbed, Station &) { testbed.run({"WscStop"}); }},
     {"Off",
      [](WpsTestbed &testbed, Station &) {
@@ -245,7 +245,7 @@ static const End ends[] = {
      }},
 };
 
-TEST_P(WpsExchangeEnd, LetsNextStationIn)
+TEST_P(WpsExchangeEnd, NextStationCanEnroll)
 {
     for (const u8 last : {4, 6, 8}) {
         SCOPED_TRACE("after message " + std::to_string(last));
@@ -270,7 +270,7 @@ TEST_P(WpsExchangeEnd, LetsNextStationIn)
             EXPECT_FALSE(testbed.startWpsEnrollee("guest", WpsTestbed::PIN).learned);
             guest.deauthenticate();
         }
-        const bool took_it = last == 8 && GetParam().happens != refuse;
+        const bool took_it = last == 8 && GetParam().happens != send_forged_nack;
         EXPECT_FALSE(took_it && testbed.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
         if (!is_pushed)
             testbed.startPushButton();
@@ -282,7 +282,7 @@ TEST_P(WpsExchangeEnd, LetsNextStationIn)
 INSTANTIATE_TEST_SUITE_P(By, WpsExchangeEnd, testing::ValuesIn(ends), [](const auto &info) { return info.param.name; });
 
 // A phone shows its PIN and begins before its owner has typed it: it is told to begin anew.
-TEST(WpsPeerSelection, StationRestartsOnceItsPinIsTyped)
+TEST(WpsPeerSelection, EarlyStationIsDisconnectedOncePinIsSet)
 {
     WpsTestbed testbed;
     testbed.startWpsEnrollee("phone", WpsTestbed::PIN);
@@ -386,7 +386,7 @@ TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
 }
 
 // The daemon's registrar let somebody in by button. The next push is for the next one.
-TEST(WpsPeerSelection, PushAfterExternalRegistrarServesNextStation)
+TEST(WpsPeerSelection, PushButtonAfterExternalRegistrarAdmitsNextStation)
 {
     WpsTestbed testbed;
     WpsDaemon daemon(testbed, "vn0");

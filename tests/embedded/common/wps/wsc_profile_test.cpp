@@ -151,7 +151,7 @@ TEST(WpsProfile, NewNetworkIsWrittenAndOtherLinesStay)
     }
 }
 
-TEST(WpsProfile, OpenedNetworkStaysOpenAfterRestart)
+TEST(WpsProfile, CredentialWithoutEncryptionSurvivesRestart)
 {
     WpsProfileTestbed testbed("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
                               "WpaMixPairCipher=WPA_TKIP_WPA2_AES;WPA_TKIP_WPA2_AES\n");
@@ -178,7 +178,7 @@ TEST(WpsProfile, FailedWriteKeepsOldProfile)
 }
 
 // It may have got lost in a power cut. Its first line has to be there, or the card doesn't start with it.
-TEST(WpsProfile, EmptyProfileBecomesValid)
+TEST(WpsProfile, NewSettingsMakeEmptyProfileValid)
 {
     WpsProfileTestbed testbed("");
     testbed.write(WpsProfileTestbed::PROFILE, "");
@@ -288,7 +288,7 @@ TEST(WpsXmlFile, ExportedSettingsAreImportedByAnotherBss)
     testbed.pAd->WriteWscCfgToDatFile = 0;
 }
 
-TEST(WpsXmlFile, DaemonImportsItIntoUnconfiguredBssOnly)
+TEST(WpsXmlFile, DaemonImportsFileIntoUnconfiguredBssOnly)
 {
     WpsProfileTestbed testbed(
         "BssidNum=2\nSSID=ci;fresh\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=open sesame\n"
@@ -440,7 +440,7 @@ TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
 }
 
 // One network is new, and the profile says nothing of the other one's status: a guest gets that one as it is.
-TEST(WpsProfile, NetworkWithoutStatusCountsAsConfigured)
+TEST(WpsProfile, BssWithoutWscConfStatusCountsAsConfigured)
 {
     WpsTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
                        "WscConfStatus=1\n",
@@ -467,7 +467,7 @@ TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
     radio.behaviour.wep_key = hex("01 02 03 04 05");
     radio.behaviour.wep_shared = true;
     EXPECT_TRUE(radio.join("old"));
-    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), FRESH).finished);
+    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.accessPointPin(), FRESH).finished);
     testbed.wait(3000);
     EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase"));
     EXPECT_TRUE(radio.joined()) << "sent away, reason " << radio.deauth;
@@ -486,7 +486,7 @@ TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
 TEST(WpsProfile, NewSettingsApplyDespiteFailedAllocations)
 {
     WpsTestbed testbed;
-    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), FRESH, 500).finished);
+    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.accessPointPin(), FRESH, 500).finished);
     for (u32 ms = 0; ms < 700 && testbed.wsc.WscUpdatePortCfgTimerRunning; ms++) {
         testbed.kernel.faults.allocation = 1;
         testbed.wait(1);
@@ -499,8 +499,8 @@ TEST(WpsProfile, NewSettingsApplyDespiteFailedAllocations)
 // A box comes with a key of its own. A registrar leaves it as it is: from then on it is the house's.
 TEST(WpsProfile, SettingsConfirmedByRegistrarSurviveRestart)
 {
-    WpsTestbed testbed(WpsTestbed::home("WscConfMode=7\nWscConfStatus=1\n"));
-    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "ci", .key = "open sesame"}).finished);
+    WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
+    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = "ci", .key = "open sesame"}).finished);
     testbed.wait(5000);
     EXPECT_EQ(0, testbed.close("vn0"));
     EXPECT_EQ(0, testbed.open("vn0"));

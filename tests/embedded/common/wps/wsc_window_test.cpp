@@ -78,7 +78,7 @@ TEST_F(WpsWindow, ProbeRequestWithWpsElementAddsPeer)
     EXPECT_EQ(1, wsc.WscPeerList.Num) << "a button was pushed: nobody's PIN counts";
 }
 
-TEST_F(WpsWindow, GeneratedKeyFitsIntoProfile)
+TEST_F(WpsWindow, GeneratedKeyHasRequestedLengthAndNoSemicolon)
 {
     u8 key[64];
     u16 len;
@@ -111,7 +111,7 @@ struct WpsPbcScan : WpsWindow {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
     WSC_CTRL &wsc = link.WscControl;
 
-    void found(const std::string &ssid, u8 channel, u8 last, u8 uuid, u8 id = 4)
+    void addScanResult(const std::string &ssid, u8 channel, u8 last, u8 uuid, u8 id = 4)
     {
         BSS_ENTRY &entry = pAd->ScanTab.BssEntry[pAd->ScanTab.BssNr++];
         std::vector<u8> element{0xDD, 35,   0x00, 0x50, 0xF2, 4,  0x10, 0x41, 0, 1, 1,
@@ -129,9 +129,9 @@ struct WpsPbcScan : WpsWindow {
 TEST_F(WpsPbcScan, DualBandRegistrarCountsOnce)
 {
     wsc.WscPBCBandPref = 1;
-    found("two", 6, 1, 7);
-    found("other", 6, 9, 7, 0); // its button was not pushed
-    found("five", 36, 2, 7);
+    addScanResult("two", 6, 1, 7);
+    addScanResult("other", 6, 9, 7, 0); // its button was not pushed
+    addScanResult("five", 36, 2, 7);
     WscPBCTimeOutAction(pAd, &wsc);
     EXPECT_EQ(1, wsc.WscPBCBssCount);
     EXPECT_STREQ("five", wsc.WscSsid.Ssid);
@@ -143,7 +143,7 @@ TEST_F(WpsPbcScan, DualBandRegistrarCountsOnce)
     EXPECT_STREQ("five", wsc.WscSsid.Ssid) << "this card has no 2.4 GHz";
 }
 
-TEST_F(WpsPbcScan, MissingNetworkIsReplacedByNextCredential)
+TEST_F(WpsPbcScan, RetryTimeoutSelectsNextCredential)
 {
     wsc.WscProfile = {.ProfileCnt = 2, .Profile = {{3, "one", 1, 1}, {5, "other", 1, 1}}};
     wsc.bWscTrigger = FALSE;
@@ -161,8 +161,8 @@ TEST_F(WpsPbcScan, MissingNetworkIsReplacedByNextCredential)
 TEST_F(WpsPbcScan, TwoPbcRegistrarsEndWps)
 {
     wsc.HasLinkHold = link.Holds = TRUE;
-    found("one", 36, 1, 7);
-    found("other", 40, 9, 8);
+    addScanResult("one", 36, 1, 7);
+    addScanResult("other", 40, 9, 8);
     WscPBCTimeOutAction(pAd, &wsc);
     EXPECT_EQ(2, wsc.WscPBCBssCount);
     EXPECT_EQ(WSC_STATUS_PBC_TOO_MANY_AP, wsc.WscStatus);

@@ -22,7 +22,7 @@ constexpr PMF_CONFIG CAPABLE = {.MFPC = 1}, REQUIRED = {.MFPC = 1, .MFPR = 1, .P
 
 } // namespace
 
-TEST(RsnElement, DescribesInterfaceSettings)
+TEST(RsnElement, ElementListsConfiguredCiphersAndAkms)
 {
     DebugLevel = LOG_OFF;
     const struct {
@@ -79,7 +79,7 @@ TEST(RsnElement, DescribesInterfaceSettings)
 }
 
 // Every part of an element, and of all that are left when it is cut or its counts lie.
-TEST(RsnElement, ParserReadsNothingBeyondItsEnd)
+TEST(RsnElement, ParserReadsNothingBeyondElementEnd)
 {
     DebugLevel = LOG_OFF;
     const Bytes whole = hex("30 2E 0100 000FAC04 0200 000FAC02 000FAC04 0100 000FAC02 8000 0100"

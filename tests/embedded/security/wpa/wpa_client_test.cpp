@@ -26,7 +26,7 @@ struct WpaClient : testing::Test {
     MAC_TABLE_ENTRY ap_entry{};
     static inline std::vector<EapolKey> sent;
 
-    static int keep(VSMP_ADAPTER *adapter, NDIS_PACKET *pkt)
+    static int storeSentKeyFrame(VSMP_ADAPTER *adapter, NDIS_PACKET *pkt)
     {
         sent.push_back(*reinterpret_cast<EapolKey *>(pkt->data + ETHERNET_LEN));
         VSMPFreeNdisPacket(adapter, pkt);
@@ -43,7 +43,7 @@ struct WpaClient : testing::Test {
         root->pMbss = nullptr;
         root->pApCli = &link;
         link.wdev.tx_pkt_ct_handle = nullptr;
-        link.wdev.tx_pkt_handle = keep;
+        link.wdev.tx_pkt_handle = storeSentKeyFrame;
         link.wdev.bss_info_argument.BcMcWlanIdx = 100;
         pAd->MacTab.tr_entry[WCID].PortSecured = PORT_NOT_SECURED;
         for (SEC_CONFIG *sec : {&root->SecConfig, &ap}) {
@@ -63,7 +63,7 @@ struct WpaClient : testing::Test {
     }
     void TearDown() override { root->EntryType = ENTRY_TYPE_FREE; }
 
-    void tell(u8 msg, bool counts = true)
+    void sendKeyFrameToClient(u8 msg, bool counts = true)
     {
         if (counts)
             ap.Handshake.ReplayCounter[7]++;
@@ -94,24 +94,24 @@ struct WpaClient : testing::Test {
 
 TEST_F(WpaClient, DuplicateMessage3ReinstallsNoKeys)
 {
-    tell(EAPOL_PAIR_MSG_1);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
     ASSERT_EQ(1u, sent.size());
     deriveAsAccessPoint();
     EXPECT_EQ(PORT_NOT_SECURED, port());
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     ASSERT_EQ(2u, sent.size());
     EXPECT_EQ(PORT_SECURED, port());
     EXPECT_EQ(ap.PTK[PTK_TK], keyByteOf(WCID));
     EXPECT_EQ(9, keyByteOf(100)) << "the group's";
 
     card.qchip.firmware->asked.stations[WCID].key.bytes[0] = card.qchip.firmware->asked.stations[100].key.bytes[0] = 0;
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(3u, sent.size());
     EXPECT_EQ(0, keyByteOf(WCID) | keyByteOf(100)) << "their packet numbers would begin anew";
 
     std::fill_n(ap.GTK, 32, u8{11});
     ap.GroupKeyId = 2;
-    tell(EAPOL_GROUP_MSG_1);
+    sendKeyFrameToClient(EAPOL_GROUP_MSG_1);
     EXPECT_EQ(4u, sent.size());
     EXPECT_EQ(11, keyByteOf(100));
 }
@@ -119,21 +119,21 @@ TEST_F(WpaClient, DuplicateMessage3ReinstallsNoKeys)
 // Message 1 has no MIC: anybody can send one.
 TEST_F(WpaClient, ForgedMessage1DoesNotDisturbLink)
 {
-    tell(EAPOL_PAIR_MSG_1);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
     deriveAsAccessPoint();
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     const SEC_CONFIG before = root->SecConfig;
 
     std::fill_n(ap.Handshake.ANonce, 32, u8{66});
     ap.Handshake.ReplayCounter[0] = 0xFF;
-    tell(EAPOL_PAIR_MSG_1);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
     ap.Handshake.ReplayCounter[0] = 0;
     const SEC_CONFIG &sec = root->SecConfig;
     EXPECT_TRUE(std::equal(before.PTK, before.PTK + LEN_PTK, sec.PTK));
     EXPECT_TRUE(
         std::equal(before.Handshake.ReplayCounter, before.Handshake.ReplayCounter + 8, sec.Handshake.ReplayCounter));
     EXPECT_EQ(WPA_STATE_PTK_DONE, sec.Handshake.WpaState);
-    tell(EAPOL_GROUP_MSG_1);
+    sendKeyFrameToClient(EAPOL_GROUP_MSG_1);
     EXPECT_EQ(EAPOL_KEY_DESC_RSN, sent.back().Descriptor);
     EXPECT_EQ(4u, sent.size()) << "the group message is still answered";
 }
@@ -142,47 +142,47 @@ TEST_F(WpaClient, ForgedMessage1DoesNotInvalidateMessage3)
 {
     const auto forge = [&] {
         std::fill_n(ap.Handshake.ANonce, 32, u8{66});
-        tell(EAPOL_PAIR_MSG_1);
+        sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
         std::fill_n(ap.Handshake.ANonce, 32, u8{7});
     };
-    tell(EAPOL_PAIR_MSG_1);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
     deriveAsAccessPoint();
     forge();
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     ASSERT_EQ(3u, sent.size());
     EXPECT_EQ(PORT_SECURED, port());
     EXPECT_EQ(ap.PTK[PTK_TK], keyByteOf(WCID));
 
     card.qchip.firmware->asked.stations[WCID].key.bytes[0] = 0;
     forge();
-    tell(EAPOL_PAIR_MSG_3); // its answer was lost
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3); // its answer was lost
     EXPECT_EQ(5u, sent.size());
     EXPECT_EQ(0, keyByteOf(WCID));
 
-    tell(EAPOL_PAIR_MSG_1); // and a new key, with the same nonce
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_1); // and a new key, with the same nonce
     const u8 old = ap.PTK[PTK_TK];
     deriveAsAccessPoint();
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(7u, sent.size());
     EXPECT_EQ(ap.PTK[PTK_TK], keyByteOf(WCID));
     EXPECT_NE(old, keyByteOf(WCID));
 }
 
-TEST_F(WpaClient, MessageWithoutExpectedKeysIsRefused)
+TEST_F(WpaClient, Message3WithoutGroupKeyOrValidMicIsRefused)
 {
-    tell(EAPOL_PAIR_MSG_1);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
     deriveAsAccessPoint();
     ap.GroupCipher = CIPHER_NONE; // the element stays, its key is empty
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(1u, sent.size());
     EXPECT_EQ(PORT_NOT_SECURED, port());
 
     ap.GroupCipher = CIPHER_CCMP128;
     ap.PTK[0] ^= 1;
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(1u, sent.size()) << "its MIC is wrong";
     ap.PTK[0] ^= 1;
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(2u, sent.size());
 }
 
@@ -190,8 +190,8 @@ TEST_F(WpaClient, MessageWithoutExpectedKeysIsRefused)
 TEST_F(WpaClient, EapolKeyFramesBeforeMessage1AreIgnored)
 {
     std::fill_n(ap.Handshake.ANonce, 32, u8{0});
-    tell(EAPOL_GROUP_MSG_1);
-    tell(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToClient(EAPOL_GROUP_MSG_1);
+    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(0u, sent.size());
     EXPECT_EQ(PORT_NOT_SECURED, port());
     EXPECT_EQ(0, keyByteOf(100));

@@ -29,7 +29,7 @@ const std::string kWpa2Pmf = kWpa2 + "PMFMFPC=1\n";
 struct WpaTestbed : Testbed {
     explicit WpaTestbed(const std::string &profile) : Testbed(profile) { EXPECT_EQ(0, open("vn0")); }
 
-    Passphrase &with(Station &station, const std::string &key = kKey)
+    Passphrase &setPassphrase(Station &station, const std::string &key = kKey)
     {
         station.supplicant = std::make_unique<Passphrase>(key);
         return static_cast<Passphrase &>(*station.supplicant);
@@ -44,7 +44,7 @@ struct WpaTestbed : Testbed {
         return MacTableLookup(pAd, station.address().data());
     }
     // What gets through: down to one, to all, and up.
-    std::string talk(Station &station)
+    std::string sendDataBothWays(Station &station)
     {
         Stack lan = stack("vn0");
         station.receivedMessages(); // what others were told
@@ -104,17 +104,17 @@ TEST(WpaHandshake, StationExchangesDataOnlyWithKeys)
         SCOPED_TRACE(c.name);
         WpaTestbed home(c.profile);
         Station &phone = home.station("phone");
-        Passphrase &wpa = home.with(phone);
+        Passphrase &wpa = home.setPassphrase(phone);
         wpa.quirks.wpa2 = c.wpa2, wpa.quirks.ccmp = c.ccmp;
         const MAC_TABLE_ENTRY *entry = home.join(phone, 0);
         phone.sendMessage(home.stack("vn0").address(), "before its time");
-        EXPECT_EQ("", home.talk(phone));
+        EXPECT_EQ("", home.sendDataBothWays(phone));
         home.wait(1000);
 
         EXPECT_EQ(c.messages, wpa.receivedMessages);
         EXPECT_EQ(Texts{}, wpa.refused);
         EXPECT_EQ(PORT_SECURED, home.port(entry));
-        EXPECT_EQ("one all up", home.talk(phone));
+        EXPECT_EQ("one all up", home.sendDataBothWays(phone));
         EXPECT_EQ(c.pairwise, phone.pairwise.cipher);
         EXPECT_EQ(c.group, phone.group[1].cipher);
         EXPECT_EQ(0u, phone.counted.unreadable);
@@ -132,7 +132,7 @@ TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
 {
     WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
-    Passphrase &wpa = home.with(phone);
+    Passphrase &wpa = home.setPassphrase(phone);
     wpa.quirks.element = air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {4}, .akms = {2}}, true);
     wpa.quirks.element_later = {air::VENDOR_ELEMENT, 4, 0, 1, 2, 3};
     air::add(wpa.quirks.element_later, wpa.quirks.element);
@@ -153,19 +153,19 @@ TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
         const Bytes ptk =
             air::derivePtk(air::derivePmk(kKey, "ci"), {phone.accessPoint(), phone.address(), anonce, snonce}, false);
         std::ranges::copy(air::eapolMic(2, ptk, packet), &packet[air::MIC]);
-        phone.raw(said);
+        phone.sendRawFrame(said);
         return air::Fate::IsLost;
     };
     home.join(phone);
     EXPECT_EQ((Heard{1, 3}), wpa.receivedMessages);
-    EXPECT_EQ("one all up", home.talk(phone));
+    EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
 TEST(WpaHandshake, SecinfoShowsSecuredStations)
 {
     WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
-    home.with(phone);
+    home.setPassphrase(phone);
     home.join(phone);
     home.show("vn0", "secinfo");
     EXPECT_TRUE(home.kernel.logged(" 0\t127\tWPA2PSK\t\tAES\t\tAES\t\t1\t\tPORT_SECURED"));
@@ -197,10 +197,10 @@ TEST(WpaHandshake, InvalidOrMissingMessagesEndInDeauth)
         SCOPED_TRACE(c.name);
         WpaTestbed home(kWpa2);
         Station &phone = home.station("phone");
-        Passphrase &wpa = home.with(phone, c.name == cases[0].name ? "open barley" : kKey);
+        Passphrase &wpa = home.setPassphrase(phone, c.name == cases[0].name ? "open barley" : kKey);
         c.behave(wpa);
         home.join(phone, 3000);
-        EXPECT_EQ("", home.talk(phone));
+        EXPECT_EQ("", home.sendDataBothWays(phone));
         EXPECT_TRUE(MacTableLookup(home.pAd, phone.address().data()));
         home.wait(200);
         EXPECT_EQ(c.messages, wpa.receivedMessages);
@@ -218,14 +218,14 @@ TEST(WpaHandshake, SucceedsDespiteLostOrDuplicateMessage)
                              std::to_string(which + 1) + (fate == air::Fate::IsLost ? " is lost" : " comes twice"));
                 WpaTestbed home(profile);
                 Station &phone = home.station("phone");
-                home.with(phone);
+                home.setPassphrase(phone);
                 u32 seen = 0;
                 home.air.fate = [&](const air::Frame &frame) {
                     return isEapol(frame) && seen++ == which ? fate : air::Fate::Arrives;
                 };
                 home.join(phone, 3000);
                 EXPECT_TRUE(phone.joined());
-                EXPECT_EQ("one all up", home.talk(phone));
+                EXPECT_EQ("one all up", home.sendDataBothWays(phone));
             }
 }
 
@@ -234,7 +234,7 @@ TEST(WpaHandshake, Message1FromStationIsIgnored)
 {
     WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
-    Passphrase &wpa = home.with(phone);
+    Passphrase &wpa = home.setPassphrase(phone);
     wpa.quirks.silent_from = 1;
     const MAC_TABLE_ENTRY *entry = home.join(phone, 150);
     const SEC_HANDSHAKE before = entry->SecConfig.Handshake;
@@ -255,16 +255,16 @@ TEST(WpaHandshake, GroupKeyIsRenewedAtEachInterval)
         SCOPED_TRACE(profile);
         WpaTestbed home(profile + "RekeyMethod=TIME\nRekeyInterval=10\n");
         Station &phone = home.station("phone"), &laptop = home.station("laptop");
-        home.with(phone);
-        home.with(laptop);
+        home.setPassphrase(phone);
+        home.setPassphrase(laptop);
         home.join(phone);
         home.join(laptop);
         const Bytes first = phone.group[1].bytes;
         for (u8 id : {2, 1}) {
             home.wait(11500);
             EXPECT_EQ(5, home.wpa(phone).receivedMessages.back());
-            EXPECT_EQ("one all up", home.talk(phone));
-            EXPECT_EQ("one all up", home.talk(laptop));
+            EXPECT_EQ("one all up", home.sendDataBothWays(phone));
+            EXPECT_EQ("one all up", home.sendDataBothWays(laptop));
             EXPECT_NE(first, phone.group[id].bytes);
         }
         EXPECT_EQ(Texts{}, home.wpa(phone).refused);
@@ -276,7 +276,7 @@ TEST(WpaHandshake, UnreachableStationGetsGroupKeyLater)
 {
     WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=200\n");
     Station &phone = home.station("phone");
-    home.with(phone);
+    home.setPassphrase(phone);
     home.join(phone);
     home.wait(195'000);
     const u8 channel = phone.channel();
@@ -284,7 +284,7 @@ TEST(WpaHandshake, UnreachableStationGetsGroupKeyLater)
     home.wait(20'000);
     phone.tuneTo(channel);
     home.wait(70'000);
-    EXPECT_EQ("one all up", home.talk(phone));
+    EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
 // A daemon on the host logs the station in; who was here before need not log in again.
@@ -329,7 +329,7 @@ TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
                                              std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
     EXPECT_EQ((Heard{1, 3}), home.wpa(phone).receivedMessages);
     EXPECT_EQ(PORT_SECURED, home.port(entry));
-    EXPECT_EQ("one all up", home.talk(phone));
+    EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 
     phone.leave();
     home.wait(50);
@@ -338,7 +338,7 @@ TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
     EXPECT_EQ(0u, timesAsked());
     EXPECT_EQ((Heard{1, 3, 1, 3}), home.wpa(phone).receivedMessages);
     EXPECT_EQ(16u, home.wpa(phone).pmkid.size());
-    EXPECT_EQ("one all up", home.talk(phone));
+    EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
 // Anybody can repeat an association request, also under way to a new group key or while frames wait.
@@ -346,7 +346,7 @@ TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
 {
     WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
     Station &phone = home.station("phone");
-    Passphrase &wpa = home.with(phone);
+    Passphrase &wpa = home.setPassphrase(phone);
     Bytes request;
     home.air.fate = [&](const air::Frame &frame) {
         if (frame.kind() == air::ASSOCIATION_REQUEST)
@@ -363,7 +363,7 @@ TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
         air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(900)));
     home.kernel.send("vn0",
                      air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
-    phone.raw(request); // while the chip has that frame
+    phone.sendRawFrame(request); // while the chip has that frame
     home.wait(30);
     flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     home.stack("vn0").send(air::BROADCAST_ADDRESS, "go on"); // what waits would leave with it, in clear
@@ -378,8 +378,8 @@ TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
     for (const u32 late_ms : {0, 700}) {
         WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\n");
         Station &phone = home.station("phone"), &laptop = home.station("laptop");
-        home.with(phone);
-        home.with(laptop);
+        home.setPassphrase(phone);
+        home.setPassphrase(laptop);
         home.join(phone);
         const SEC_CONFIG &sec = home.pAd->ApCfg.MBSSID[0].wdev.SecConfig;
         home.kernel.runUntil([&] { return sec.RekeyCountDown == sec.RekeyInterval; }, 20'000'000);
@@ -399,10 +399,10 @@ TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
         home.air.fate = nullptr;
         ASSERT_FALSE(late.empty());
         home.wait(late_ms);
-        laptop.raw(late);
+        laptop.sendRawFrame(late);
         home.wait(3000);
         EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).receivedMessages);
-        EXPECT_EQ("one all up", home.talk(laptop));
+        EXPECT_EQ("one all up", home.sendDataBothWays(laptop));
     }
 }
 
@@ -411,8 +411,8 @@ TEST(WpaHandshake, UnencryptedEapolOfSecuredStationIsNotForwarded)
 {
     WpaTestbed home(kWpa2);
     Station &phone = home.station("phone"), &laptop = home.station("laptop");
-    home.with(phone);
-    home.with(laptop);
+    home.setPassphrase(phone);
+    home.setPassphrase(laptop);
     home.join(phone);
     home.join(laptop);
     Stack lan = home.stack("vn0");
@@ -438,13 +438,13 @@ TEST(WpaHandshake, ForgedEapolStartBeginsNoWps)
     WpaTestbed home(kWpa2Pmf + "WscConfMode=7\nWscConfStatus=2\n");
     Station &phone = home.station("phone");
     phone.behaviour.more_elements = {0xDD, 9, 0x00, 0x50, 0xF2, 0x04, 0x10, 0x4A, 0, 1, 0x10};
-    Passphrase &wpa = home.with(phone);
+    Passphrase &wpa = home.setPassphrase(phone);
     home.join(phone);
     const air::Key key = std::exchange(phone.pairwise, {});
     wpa.start(phone);
     phone.pairwise = key;
     home.wait(30'000);
-    EXPECT_EQ("one all up", home.talk(phone));
+    EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
 // Whatever there is no memory for during the handshake: nobody is let in without a key in the hardware.
@@ -454,7 +454,7 @@ TEST(WpaHandshake, SucceedsAfterFailedAllocation)
         SCOPED_TRACE(nth);
         WpaTestbed home(kWpa2);
         Station &phone = home.station("phone");
-        home.with(phone);
+        home.setPassphrase(phone);
         u32 seen = 0;
         home.air.fate = [&](const air::Frame &frame) {
             if (isEapol(frame) && ++seen == 2)
@@ -464,7 +464,7 @@ TEST(WpaHandshake, SucceedsAfterFailedAllocation)
         home.join(phone, 5000);
         home.kernel.faults.allocation = 0;
         home.air.fate = nullptr;
-        EXPECT_EQ("one all up", home.talk(phone));
+        EXPECT_EQ("one all up", home.sendDataBothWays(phone));
     }
 }
 
@@ -481,9 +481,9 @@ TEST(WpaHandshake, GroupKeyIsInstalledLaterAfterFailedAllocation)
     APStartRekeyTimer(home.pAd, &wdev);
     home.wait(1500);
     Station &phone = home.station("phone");
-    home.with(phone);
+    home.setPassphrase(phone);
     home.join(phone);
-    EXPECT_EQ("one all up", home.talk(phone));
+    EXPECT_EQ("one all up", home.sendDataBothWays(phone));
     home.wait(1000);
     EXPECT_FALSE(kern::timer_pending(wdev.SecConfig.GroupRekeyTimer.os_timer));
 }
@@ -492,7 +492,7 @@ TEST(WpaHandshake, StationIsDeauthenticatedWhenFirmwareRefusesKey)
 {
     WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
-    home.with(phone);
+    home.setPassphrase(phone);
     chip::Firmware &firmware = *home.qchip.firmware;
     u32 refused = 0;
     firmware.watcher = [&](const chip::Command &command) {
@@ -507,7 +507,7 @@ TEST(WpaHandshake, StationIsDeauthenticatedWhenFirmwareRefusesKey)
     EXPECT_EQ(1, phone.deauth);
     EXPECT_FALSE(MacTableLookup(home.pAd, phone.address().data()));
     home.join(phone);
-    EXPECT_EQ("one all up", home.talk(phone));
+    EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
 // It forgets the log-in of somebody who comes back without a farewell.
@@ -534,8 +534,8 @@ TEST(WpaHandshake, ForgedMicFailureReportsAreIgnored)
 {
     WpaTestbed home(kWpa);
     Station &phone = home.station("phone"), &laptop = home.station("laptop");
-    Passphrase &wpa = home.with(phone);
-    home.with(laptop);
+    Passphrase &wpa = home.setPassphrase(phone);
+    home.setPassphrase(laptop);
     home.join(phone);
     home.join(laptop);
     Bytes forged = wpa.message(0, 0xF00, {}); // MIC, secure, error, request
@@ -565,7 +565,7 @@ TEST(WpaHandshake, QueuedGroupFramesAreDroppedWhenBssCloses)
                     "\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\n");
     EXPECT_EQ(0, home.open("vn1"));
     Station &phone = home.station("phone");
-    home.with(phone);
+    home.setPassphrase(phone);
     home.join(phone);
     u32 &tokens = home.pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum;
     const u32 all = std::exchange(tokens, 0);
@@ -581,7 +581,7 @@ TEST(WpaHandshake, DuplicateMessage4IsIgnored)
 {
     WpaTestbed home(kWpa2Pmf);
     Station &phone = home.station("phone"), &villain = home.station("villain");
-    home.with(phone);
+    home.setPassphrase(phone);
     Bytes last;
     home.air.fate = [&](const air::Frame &frame) {
         if (frame.address(2) == phone.address() && isEapol(frame))
@@ -593,15 +593,15 @@ TEST(WpaHandshake, DuplicateMessage4IsIgnored)
     villain.tuneTo(phone.channel());
     const u64 before = home.qchip.firmware->commands_with_reply;
     for (u32 i = 0; i < 50; i++)
-        villain.raw(last);
+        villain.sendRawFrame(last);
     home.wait(50);
     EXPECT_GE(before + 5, home.qchip.firmware->commands_with_reply);
-    EXPECT_EQ("one all up", home.talk(phone));
+    EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
 // A villain without the key says again what others said, as it was or changed. Nothing leaves in clear for that, no
 // packet number is used twice, and who protects his management frames stays.
-TEST(WpaHandshake, ReplayedAndAlteredFramesDoNoHarm)
+TEST(WpaHandshake, ReplayedFramesCauseNoUnencryptedDataOrPnReuse)
 {
     for (u32 seed = 0; seed < 6; seed++) {
         SCOPED_TRACE(seed);
@@ -616,7 +616,7 @@ TEST(WpaHandshake, ReplayedAndAlteredFramesDoNoHarm)
             return air::Fate::Arrives;
         };
         for (Station *guest : guests) {
-            home.with(*guest);
+            home.setPassphrase(*guest);
             home.join(*guest);
         }
         home.air.fate = nullptr;
@@ -630,7 +630,7 @@ TEST(WpaHandshake, ReplayedAndAlteredFramesDoNoHarm)
                 Bytes frame = said[dice() % said.size()];
                 if (dice() % 3 == 0)
                     frame[dice() % frame.size()] ^= u8(1 << dice() % 8);
-                villain.raw(frame);
+                villain.sendRawFrame(frame);
             } else if (dice() % 3) {
                 const air::Address to = dice() % 3 ? guest.address() : air::BROADCAST_ADDRESS;
                 home.kernel.send("vn0", air::ethernet(to, lan, air::TEST_ETHERTYPE, Bytes(dice() % 2 ? 90 : 900)));
@@ -652,7 +652,7 @@ TEST(WpaHandshake, ReplayedAndAlteredFramesDoNoHarm)
         home.stack("vn0").receivedMessages();
         for (Station *guest : guests) {
             EXPECT_TRUE(guest->joined() || guest->join("ci"));
-            EXPECT_EQ("one all up", home.talk(*guest));
+            EXPECT_EQ("one all up", home.sendDataBothWays(*guest));
         }
     }
 }
@@ -667,7 +667,7 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
         if (wep)
             phone.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
         else
-            home.with(phone);
+            home.setPassphrase(phone);
         Bytes request;
         u32 in_clear = 0;
         home.air.fate = [&](const air::Frame &frame) {
@@ -683,11 +683,11 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
         home.kernel.send("vn0",
                          air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
         request[1] |= wep ? 0 : air::POWER_MANAGEMENT;
-        phone.raw(request);
+        phone.sendRawFrame(request);
         home.wait(500);
         EXPECT_EQ(0u, in_clear) << wep;
         home.join(phone);
-        EXPECT_EQ("one all up", home.talk(phone)) << wep;
+        EXPECT_EQ("one all up", home.sendDataBothWays(phone)) << wep;
         home.air.fate = nullptr;
         if (wep)
             home.air.watcher.violations.clear(); // its key counts from the start each time
@@ -695,11 +695,11 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
 }
 
 // What a television sends uses the key up as well.
-TEST(WpaHandshake, GroupKeyIsRenewedAfterItsNumberOfFrames)
+TEST(WpaHandshake, GroupKeyIsRenewedAfterConfiguredPacketCount)
 {
     WpaTestbed testbed(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");
     Station &phone = testbed.station("phone");
-    testbed.with(phone);
+    testbed.setPassphrase(phone);
     ASSERT_TRUE(phone.join("ci"));
     std::vector<air::Bytes> keys;
     testbed.air.tap = [&](const air::Frame &frame) {
