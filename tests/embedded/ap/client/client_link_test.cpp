@@ -1,7 +1,9 @@
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 
 #include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"
 
@@ -543,4 +545,51 @@ TEST(LinkScan, LinkJoinsAfterAnInterruptedScan)
             testbed.wait(5000);
             EXPECT_FALSE(testbed.link.Enable) << "whoever disables it means it";
         }
+}
+
+// The firmware chooses the rate of each data frame from the receiver's station record.
+TEST(ClientLink, FirmwareReceivesCommonRatesOfStationAndRootAp)
+{
+    using chip::Block;
+    constexpr u32 rates = 1, configuration = 2, ht = 9, vht = 10; // tags of the record's elements
+    const struct {
+        u8 channel;
+        Block common, highest; // bytes 24 and 44 of the rates
+    } cases[] = {
+        {6, {0xFF, 0xFF, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, {2, 0, 1, 1, 0, 0, 15, 0}},
+        {36, {0xFF, 0xFF, 0, 0, 0xFF, 3, 0xFF, 3, 0, 0, 0, 0}, {4, 0, 1, 1, 0, 0, 8, 2}},
+    };
+    for (const auto &c : cases) {
+        std::map<u8, std::map<u32, Block>> records; // by WCID and tag
+        RootApTestbed testbed({.ssid = "next door"}, c.channel, "HT_TxStream=3;3\nHT_RxStream=2;2\n");
+        testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
+            if (command.ext != EXT_CMD_ID_STAREC_UPDATE)
+                return;
+            std::size_t at = 8;
+            for (u32 left = command.half(2); left; left--) {
+                const auto element = command.payload.from(at).first(command.half(at + 2));
+                records[command.byte(1)][command.half(at)] = Block(element);
+                at += element.size();
+            }
+        };
+        ASSERT_TRUE(testbed.join());
+        Station &phone = testbed.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+
+        const u8 phone_wcid = MacTableLookup(testbed.pAd, phone.address().data())->wcid;
+        for (const u8 wcid : {testbed.link.RootWcid, phone_wcid}) {
+            SCOPED_TRACE((wcid == phone_wcid ? "station on channel " : "root AP on channel ") +
+                         std::to_string(c.channel));
+            auto &record = records[wcid];
+            EXPECT_EQ(1u, record.count(ht));
+            EXPECT_EQ(c.channel > 14, record.count(vht) == 1);
+            ASSERT_EQ(52u, record[rates].size());
+            const u8 *const element = record[rates].data();
+            EXPECT_EQ(c.common, Block(element + 24, element + 36));
+            EXPECT_EQ(c.highest, Block(element + 44, element + 52));
+        }
+        const Block &own = records[testbed.link.RootWcid][configuration];
+        ASSERT_EQ(44u, own.size());
+        EXPECT_EQ((Block{3, 2}), Block(own.begin() + 7, own.begin() + 9)) << "configured transmit and receive streams";
+    }
 }
