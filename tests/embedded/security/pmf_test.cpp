@@ -136,18 +136,18 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     const WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     constexpr u8 everybody[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
     constexpr u8 body[20] = {8, 0, 76, 16};
-    Bytes receivedMessages;
+    Bytes disassoc;
     phone.onFrame = [&](const air::Frame &frame) {
         if (frame.kind() == air::DISASSOCIATION)
-            receivedMessages = frame.bytes;
+            disassoc = frame.bytes;
     };
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, 0, everybody, wdev.bssid, wdev.bssid);
     build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {body, sizeof body}});
     testbed.wait(10);
     EXPECT_EQ(8, phone.deauth);
-    ASSERT_EQ(44u, receivedMessages.size());
-    EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(receivedMessages.begin() + 28, receivedMessages.begin() + 36))
+    ASSERT_EQ(44u, disassoc.size());
+    EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(disassoc.begin() + 28, disassoc.begin() + 36))
         << "the number after the one that the handshake told";
 
     // It was told under the keys that only the access point has now: it must not lose them to whoever says to be it.

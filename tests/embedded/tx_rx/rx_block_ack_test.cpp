@@ -47,21 +47,21 @@ struct LossyTestbed : Testbed {
 // What one hears of another, by the way that it takes: frames of different ways may overtake each other.
 using FramePath = std::string;
 struct SentAndReceived {
-    std::map<FramePath, Frames> said, receivedMessages;
+    std::map<FramePath, Frames> sent_frames, received_frames;
 
     void expectEqual() const
     {
-        for (const auto &[way, frames] : said) {
-            const auto found = receivedMessages.find(way);
-            const Frames none, &came = found == receivedMessages.end() ? none : found->second;
+        for (const auto &[way, frames] : sent_frames) {
+            const auto found = received_frames.find(way);
+            const Frames none, &came = found == received_frames.end() ? none : found->second;
             std::size_t same = 0;
             while (same < frames.size() && same < came.size() && frames[same] == came[same])
                 same++;
             EXPECT_TRUE(same == frames.size() && same == came.size())
                 << way << ": " << came.size() << " of " << frames.size() << " came, the first " << same << " as sent";
         }
-        for (const auto &[way, frames] : receivedMessages)
-            EXPECT_TRUE(said.contains(way)) << way << ": nobody sent " << frames.size();
+        for (const auto &[way, frames] : received_frames)
+            EXPECT_TRUE(sent_frames.contains(way)) << way << ": nobody sent " << frames.size();
     }
 };
 
@@ -85,15 +85,15 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
         struct Sent {
             u8 tid;
             Texts texts;
-            u64 receivedMessages = 0; // when the air brought it first
+            u64 received_at_us = 0; // when the air brought it first
         };
         std::vector<Sent> sent;
         std::map<u32, std::size_t> on_air; // by TID and number
         witness.onFrame = [&](const air::Frame &frame) {
             if (frame.address(2) == phone.address() && frame.carriesData())
                 if (const auto of = on_air.find(frame.bytes[24] % 16 << 12 | frame.control() >> 4); of != on_air.end())
-                    if (u64 &receivedMessages = sent[of->second].receivedMessages; !receivedMessages)
-                        receivedMessages = kern::now_us();
+                    if (u64 &received_at_us = sent[of->second].received_at_us; !received_at_us)
+                        received_at_us = kern::now_us();
         };
         testbed.air.fate = [&](const air::Frame &frame) {
             const u32 luck = frame.carriesData() ? testbed.randomBelow(1000) : 1000;
@@ -139,11 +139,11 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
         std::map<u8, Texts> expected;
         u64 longest = 0;
         for (const Sent &frame : sent)
-            if (frame.receivedMessages)
+            if (frame.received_at_us)
                 for (const std::string &text : frame.texts) {
                     expected[frame.tid].push_back(text);
                     longest =
-                        std::max(longest, up[text] > frame.receivedMessages ? up[text] - frame.receivedMessages : 0);
+                        std::max(longest, up[text] > frame.received_at_us ? up[text] - frame.received_at_us : 0);
                 }
         for (const auto &[tid, texts] : expected)
             EXPECT_TRUE(texts == order[tid])
@@ -231,10 +231,10 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
         };
         const auto listen = [&] {
             for (const Bytes &frame : lan.received())
-                account.receivedMessages[way(frame, "stack")].push_back(frame);
+                account.received_frames[way(frame, "stack")].push_back(frame);
             for (Station *station : {&phone, &laptop})
                 for (const Bytes &frame : station->received())
-                    account.receivedMessages[way(frame, station->name())].push_back(frame);
+                    account.received_frames[way(frame, station->name())].push_back(frame);
         };
         // Whoever sends a frame up notices that it was lost. A frame for somebody who dozes answers a question: one of
         // them.
@@ -266,7 +266,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
             const Address to = address_at(said, 0), from = address_at(said, 6);
             for (const auto &[address, name] : names)
                 if (address != from && (to == address || to[0] & 1))
-                    kept += phone.dozes() || laptop.dozes(), account.said[way(said, name)].push_back(said);
+                    kept += phone.dozes() || laptop.dozes(), account.sent_frames[way(said, name)].push_back(said);
         };
         const auto wake = [&] {
             testbed.wait(7); // a late frame would tell the old state
@@ -292,8 +292,8 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                 station.behaviour.fragment_above = testbed.randomBelow(2) ? 300 : 0;
                 const Bytes up = frame(any({lan.address(), other.address(), GROUP}), own, 1);
                 sendMessage(up);
-                for (bool receivedMessages = station.send(up, SINGLE); !receivedMessages;)
-                    receivedMessages = station.again();
+                for (bool acknowledged = station.send(up, SINGLE); !acknowledged;)
+                    acknowledged = station.again();
                 station.behaviour.fragment_above = 0;
                 break;
             }
@@ -305,10 +305,10 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                     for (const Bytes &part : parts)
                         sendMessage(part);
                     testbed.late(5'000, [&] {
-                        bool receivedMessages =
+                        bool acknowledged =
                             parts.size() == 1 ? station.send(parts[0], AGREED) : station.sendAmsdu(parts, AGREED);
-                        while (!receivedMessages)
-                            receivedMessages = station.again();
+                        while (!acknowledged)
+                            acknowledged = station.again();
                     });
                 }
                 break;

@@ -108,7 +108,7 @@ TEST_F(RxData, EveryFrameFormatBecomesEthernet)
     const chip::Radio ht{.mode = 2};
     const struct {
         const char *what;
-        Bytes receivedMessages;
+        Bytes received;
         std::vector<Bytes> up;
         chip::Radio radio = {};
     } cases[] = {
@@ -138,7 +138,7 @@ TEST_F(RxData, EveryFrameFormatBecomesEthernet)
         {"from an access point", frame(SNAP + IP + payload, {.flags = 2}), {}},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.up, injectFrame(c.receivedMessages, c.radio)) << c.what;
+        EXPECT_EQ(c.up, injectFrame(c.received, c.radio)) << c.what;
 
     bss.VLAN_VID = 5, bss.VLAN_Priority = 3;
     const Bytes tag = {0x81, 0, 0x60, 5};

@@ -78,8 +78,8 @@ TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
     Station &phone = joinWithPassphrase(testbed);
     UnauthorizedStation villain(testbed, {2, 0, 0, 0, 7, 7});
     phone.behaviour.fragment_above = 200;
-    testbed.air.tap = [&](const Frame &receivedMessages) {
-        if (receivedMessages.address(2) == phone.address() && receivedMessages.carriesData())
+    testbed.air.tap = [&](const Frame &frame) {
+        if (frame.address(2) == phone.address() && frame.carriesData())
             villain.station.sendRawFrame(dataFrame(TO_DS | MORE_FRAGMENTS, lan.address(), villain.station.address(),
                                                    lan.address(), "0102030405060708", 77));
     };
