@@ -67,7 +67,7 @@ Board::Board(BoardOptions options)
     for (auto &chip : chips)
         kernel.plug(*chip);
     if (options.load_driver)
-        loaded = kernel.load(ql5290_module);
+        loaded = kernel.loadModule(ql5290_module);
 }
 
 Board::~Board() = default;

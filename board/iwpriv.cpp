@@ -13,8 +13,8 @@ constexpr std::size_t kRoom = 4096; // for a command's text, and for what it giv
 // A process's buffer, for one ioctl.
 class UserBuffer {
   public:
-    UserBuffer(Kernel &kernel, std::size_t size) : kernel(kernel), start(kernel.userMap(size, size, size)) {}
-    ~UserBuffer() { kernel.userUnmap(start); }
+    UserBuffer(Kernel &kernel, std::size_t size) : kernel(kernel), start(kernel.mapUserMemory(size, size, size)) {}
+    ~UserBuffer() { kernel.unmapUserMemory(start); }
     UserBuffer(const UserBuffer &) = delete;
     u8 *data() const { return start; }
 
@@ -23,7 +23,7 @@ class UserBuffer {
     u8 *start;
 };
 
-bool text_type(u16 type) { return (type & IW_PRIV_TYPE_MASK) == IW_PRIV_TYPE_CHAR && (type & IW_PRIV_SIZE_MASK); }
+bool is_text_type(u16 type) { return (type & IW_PRIV_TYPE_MASK) == IW_PRIV_TYPE_CHAR && (type & IW_PRIV_SIZE_MASK); }
 
 } // namespace
 
@@ -42,8 +42,8 @@ std::vector<PrivateCommand> private_commands(Kernel &kernel, const std::string &
         std::memcpy(&row, buffer.data() + i * sizeof row, sizeof row);
         commands.push_back({{row.name, strnlen(row.name, sizeof row.name)},
                             int(row.cmd),
-                            text_type(row.set_args),
-                            text_type(row.get_args)});
+                            is_text_type(row.set_args),
+                            is_text_type(row.get_args)});
     }
     return commands;
 }

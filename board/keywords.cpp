@@ -17,7 +17,7 @@ static std::string to_lower_case(std::string text)
 Keywords driver_keywords(const std::string &command)
 {
     Keywords all;
-    for (const COMMAND_FILE *file : all_commands())
+    for (const COMMAND_FILE *file : all_command_files())
         for (const PRIV_CMD_ENTRY &row : command == "set"    ? file->set
                                          : command == "show" ? file->show
                                                              : std::span<const PRIV_CMD_ENTRY>())
@@ -27,7 +27,7 @@ Keywords driver_keywords(const std::string &command)
 }
 
 // The names tell: ATEHELP, EERead, get_fid, WscGenPinCode.
-bool only_queries(const std::string &line)
+bool is_query_command(const std::string &line)
 {
     constexpr const char *kWords[] = {"show", "help", "info",  "dump", "read",  "get_", "version",
                                       "stat", "free", "check", "gen",  "query", "re2p", "rrf"};
@@ -35,7 +35,7 @@ bool only_queries(const std::string &line)
     return std::ranges::any_of(kWords, [&](const char *word) { return name.find(word) != std::string::npos; });
 }
 
-bool is_log_of_setting(const kern::LogLine &line) { return line.category == LOG_CFG; }
+bool is_configuration_log(const kern::LogLine &line) { return line.category == LOG_CFG; }
 
 std::string format_columns(const std::vector<std::string> &names)
 {

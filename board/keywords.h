@@ -15,9 +15,9 @@ using Keywords = std::vector<Keyword>; // in alphabetical order
 Keywords driver_keywords(const std::string &command); // none for another command than "set" and "show"
 
 // Does a line for "set" only ask? Then what the driver logs is its answer, not an account of its steps.
-bool only_queries(const std::string &line);
+bool is_query_command(const std::string &line);
 
-bool is_log_of_setting(const kern::LogLine &); // not of a station that one sent away, say
+bool is_configuration_log(const kern::LogLine &); // not of a station that one sent away, say
 
 // In columns, as wide as a terminal is at least.
 std::string format_columns(const std::vector<std::string> &names);

@@ -64,7 +64,7 @@ static std::optional<Arguments> parse_board_arguments(int count, char **argument
 
 // ^C is the end of the input: the board goes down in order, and its own file system with it. A second one does not
 // wait for that.
-static void close_stdin_on_signal()
+static void install_signal_handlers()
 {
     static const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
     struct sigaction action = {};
@@ -101,7 +101,7 @@ try {
     auto wanted = parse_board_arguments(count, arguments);
     if (!wanted)
         return 2;
-    close_stdin_on_signal();
+    install_signal_handlers();
     std::ofstream log;
     const bool log_is_here = wanted->log == "-";
     if (log_is_here) {
@@ -118,7 +118,7 @@ try {
     if (!wanted->capture.empty())
         capture.emplace(air, wanted->capture);
     const bool good = run_board(std::move(wanted->board), air, log_is_here);
-    if (capture && !capture->complete()) {
+    if (capture && !capture->hasAllFrames()) {
         std::cerr << wanted->capture << ": could not be written to its end\n";
         return 1;
     }

@@ -229,9 +229,9 @@ void Shell::iwpriv(const Words &words)
 
     const std::size_t before = kernel.log.size();
     const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
-    const bool answers = words[2] != "set" || only_queries(text) || answer.result < 0;
+    const bool answers = words[2] != "set" || is_query_command(text) || answer.result < 0;
     const auto matters = [&](const LogLine &line) { // of a setting that was taken only its warnings, not each step
-        const bool warns = line.level == 2 && is_log_of_setting(line);
+        const bool warns = line.level == 2 && is_configuration_log(line);
         return answers ? line.level <= 1 : warns && line.text.find_first_not_of(' ') != std::string::npos;
     };
     for (std::size_t i = before; prints_driver_log && i < kernel.log.size(); i++)
@@ -305,14 +305,14 @@ void Shell::insmod(const Words &words)
 {
     if (words.size() > 1 && words[1] != module.name)
         return fail("insmod: " + words[1] + ": no such module; there is " + module.name);
-    check(kernel.load(module), std::string("insmod: ") + module.name);
+    check(kernel.loadModule(module), std::string("insmod: ") + module.name);
 }
 
 void Shell::rmmod(const Words &words)
 {
     if (words.size() > 1 && words[1] != module.name)
         return fail("rmmod: " + words[1] + " is not loaded");
-    const int result = kernel.unload();
+    const int result = kernel.unloadModule();
     if (result == -T_ENOENT)
         return fail(std::string("rmmod: ") + module.name + " is not loaded");
     if (result == -T_EBUSY)
@@ -352,7 +352,7 @@ static constexpr u16 NOBODY = 0xFFFF; // answered a station
 
 static bool isProtected(std::span<const u8> elements)
 {
-    return !air::securityElement(elements, true).empty() || !air::securityElement(elements, false).empty();
+    return !air::findSecurityElement(elements, true).empty() || !air::findSecurityElement(elements, false).empty();
 }
 
 void Shell::join(air::Station &station, const std::string &ssid, const std::string &passphrase)
@@ -360,7 +360,7 @@ void Shell::join(air::Station &station, const std::string &ssid, const std::stri
     if (station.joined())
         station.leave();
     station.supplicant = passphrase.empty() ? nullptr : std::make_unique<air::Passphrase>(passphrase);
-    const bool joined = station.join(ssid), is_open = !isProtected(station.offered());
+    const bool joined = station.join(ssid), is_open = !isProtected(station.apElements());
     if (!joined && !passphrase.empty() && station.status != NOBODY && is_open)
         return fail("station: " + station.name() + ": " + ssid + " is open and wants no passphrase");
     if (!passphrase.empty() || station.status == NOBODY || is_open)
@@ -375,7 +375,7 @@ void Shell::setUp(air::Station &station, const std::string &ssid, const std::str
 {
     if (station.joined())
         station.leave();
-    const std::optional<air::Credential> got = air::setUp(station, ssid, pin);
+    const std::optional<air::Credential> got = air::joinByWps(station, ssid, pin);
     if (got)
         return tellOfJoin(station, got->ssid, station.joined());
     fail("station: " + station.name() + ": " +
@@ -428,10 +428,10 @@ void Shell::ping(air::Station &station)
         return false;
     };
     if (device.empty() || !station.sendMessage(station.accessPoint(), "ping") ||
-        !arrives([&] { return kernel.received(device); }, "ping"))
+        !arrives([&] { return kernel.takeReceivedFrames(device); }, "ping"))
         return fail("station: " + station.name() + ": nobody heard it");
-    if (!kernel.send(device, air::ethernet(station.address(), station.accessPoint(), "pong")) ||
-        !arrives([&] { return station.received(); }, "pong"))
+    if (!kernel.send(device, air::buildEthernetFrame(station.address(), station.accessPoint(), "pong")) ||
+        !arrives([&] { return station.takeReceivedFrames(); }, "pong"))
         return fail("station: " + station.name() + " heard no answer");
     out << device << " answered " << station.name() << " after " << (now_us() - start) / 1000.0 << " ms\n";
 }
@@ -450,7 +450,7 @@ void Shell::bridge()
         }
     rtnl_unlock();
     for (const std::string &from : up)
-        for (const air::Bytes &frame : kernel.received(from)) {
+        for (const air::Bytes &frame : kernel.takeReceivedFrames(from)) {
             const bool is_ours =
                 std::ranges::any_of(own, [&](auto &a) { return std::equal(a.begin(), a.end(), frame.begin()); });
             for (const std::string &to : up)
@@ -464,7 +464,7 @@ void Shell::ping(air::Station &station, const std::string &name)
 {
     const air::Wire::Host *host = nullptr;
     for (const auto &[ssid, neighbour] : neighbours)
-        host = host ? host : neighbour->wire.find(name);
+        host = host ? host : neighbour->wire.findHost(name);
     if (!host)
         return fail("station: there is no host " + name + " next door");
 
@@ -476,20 +476,20 @@ void Shell::ping(air::Station &station, const std::string &name)
         while (now_us() < start + patience) {
             kernel.run(step);
             bridge();
-            for (const air::Bytes &frame : station.received())
+            for (const air::Bytes &frame : station.takeReceivedFrames())
                 if (air::getNet16(frame, 12) == type && frame.size() > at && frame[at] == value)
                     return frame;
         }
         return air::Bytes{};
     };
     constexpr std::size_t arp_operation = 21, arp_sender = 22, icmp_type = 34;
-    station.received();
-    station.send(air::arp(1, own, *host));
+    station.takeReceivedFrames();
+    station.send(air::buildArpFrame(1, own, *host));
     const air::Bytes found = arrives(air::ARP, arp_operation, 2);
     air::Endpoint to = *host;
     if (!found.empty()) {
         std::copy_n(found.begin() + arp_sender, 6, to.address.begin());
-        station.send(air::echo(own, to, false, std::array<u8, 4>{0, 1, 0, 1}));
+        station.send(air::buildIcmpEcho(own, to, false, std::array<u8, 4>{0, 1, 0, 1}));
     }
     if (found.empty() || arrives(air::IPV4, icmp_type, 0).empty())
         return fail("station: " + station.name() + " heard no answer");
@@ -500,8 +500,8 @@ void Shell::ping(air::Station &station, const std::string &name)
 Shell::RootApWithHosts::RootApWithHosts(air::Medium &air, u8 number, u8 channel, air::Network network)
     : ap(air, {0x02, 0x4E, 0x42, 0, 0, number}, channel, std::move(network)), wire(ap, u8(6 + number))
 {
-    wire.add("server");
-    wire.add("printer");
+    wire.addHost("server");
+    wire.addHost("printer");
 }
 
 void Shell::neighbour(const Words &words)

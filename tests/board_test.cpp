@@ -29,7 +29,7 @@ TEST(CardProbe, FourthCardIsRefused)
     EXPECT_TRUE(board.kernel.logged("adapt_list assign error"));
     EXPECT_EQ(with_three, board.kernel.ledger()) << board.kernel.describe(with_three);
 
-    EXPECT_EQ(0, board.kernel.unload());
+    EXPECT_EQ(0, board.kernel.unloadModule());
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
@@ -38,11 +38,11 @@ TEST(CardProbe, FailedProbeFreesItsMemory)
     Board board({.load_driver = false});
     kern::Faults &faults = board.kernel.faults;
     const auto probe = [&](const std::string &what) {
-        board.kernel.load(ql5290_module);
+        board.kernel.loadModule(ql5290_module);
         const bool served = board.kernel.device("vn0");
         const Ledger left = served ? Ledger{} : board.kernel.ledger();
         EXPECT_EQ(Ledger{}, left) << what << '\n' << board.kernel.describe({});
-        board.kernel.unload();
+        board.kernel.unloadModule();
         return served;
     };
     EXPECT_TRUE(probe("nothing fails"));
@@ -127,7 +127,7 @@ TEST(InterfaceUp, FailsOnARemovedCard)
     board.close("vn0");
     board.chip().vanish();
     EXPECT_EQ(-1, board.open("vn0"));
-    EXPECT_EQ(0, board.kernel.unload());
+    EXPECT_EQ(0, board.kernel.unloadModule());
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
@@ -140,14 +140,14 @@ TEST(CardRemoval, DriverUnloadsAfterRemovalAtAnyMoment)
         Board board;
         const u64 before = board.chip().accesses();
         if (n > 0)
-            board.chip().vanishAfter(n * accesses / moments);
+            board.chip().vanishAfterAccesses(n * accesses / moments);
         const bool opened = board.open("vn0") == 0;
         board.kernel.run(200'000);
         EXPECT_EQ(0, opened ? board.close("vn0") : 0) << n;
         if (n == 0)
             accesses = board.chip().accesses() - before;
         EXPECT_EQ(n > 0, board.chip().gone()) << n;
-        EXPECT_EQ(0, board.kernel.unload()) << n;
+        EXPECT_EQ(0, board.kernel.unloadModule()) << n;
     }
 }
 
@@ -160,7 +160,7 @@ TEST(CardRemoval, InterfaceGoesDownBeforeTheCardIsReleased)
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
-TEST(InterfaceDown, WaitsForDmaBeforeFreeingBuffers)
+TEST(InterfaceDown, SucceedsIfRxDmaIsStalled)
 {
     Board board;
     board.open("vn0");
@@ -170,18 +170,18 @@ TEST(InterfaceDown, WaitsForDmaBeforeFreeingBuffers)
 }
 
 // A device beside the main one, as an additional BSS is.
-static VIRTUAL_INF_HOOK inf_of(NetDevice *dev)
+static VIRTUAL_INF_HOOK virtual_inf_hook_of(NetDevice *dev)
 {
     return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, dev};
 }
-static int open_second(NetDevice *dev)
+static int open_virtual_interface(NetDevice *dev)
 {
-    VIRTUAL_INF_HOOK inf = inf_of(dev);
+    VIRTUAL_INF_HOOK inf = virtual_inf_hook_of(dev);
     return run_internal_ioctl(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf);
 }
-static int close_second(NetDevice *dev)
+static int close_virtual_interface(NetDevice *dev)
 {
-    VIRTUAL_INF_HOOK inf = inf_of(dev);
+    VIRTUAL_INF_HOOK inf = virtual_inf_hook_of(dev);
     return run_internal_ioctl(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
 }
 
@@ -191,7 +191,8 @@ TEST(InterfaceUp, FirstInterfaceStartsTheChipAndLastStopsIt)
     NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");
     EXPECT_STREQ("vn1", second->name) << "vn0 is taken";
     VsmpOsSetNetDevPriv(second, adapter_of(board));
-    const NET_DEV_HOOK hook = {.open = open_second, .stop = close_second, .priv_flags = IOCTL_IF_TYPE_MBSS};
+    const NET_DEV_HOOK hook = {
+        .open = open_virtual_interface, .stop = close_virtual_interface, .priv_flags = IOCTL_IF_TYPE_MBSS};
     ASSERT_EQ(0, VsmpOSNetDevAttach(OPMODE_AP, second, &hook));
 
     const struct {
@@ -225,7 +226,7 @@ TEST(InterfaceUp, FirstInterfaceStartsTheChipAndLastStopsIt)
 
 static u32 cut_through, queued;
 
-TEST(TransmitPath, EachPacketIsSentOrFreed)
+TEST(TransmitPath, PacketTakesFastPathSlowPathOrIsFreed)
 {
     Board board;
     board.open("vn0");
@@ -234,7 +235,7 @@ TEST(TransmitPath, EachPacketIsSentOrFreed)
     add_test_station(pAd);
     const auto take = [](u32 &count, VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) {
         count++;
-        EXPECT_EQ(1, packet_marks(pkt).wcid);
+        EXPECT_EQ(1, packet_control_block(pkt).wcid);
         VSMPFreeNdisPacket(pAd, pkt);
         return 0;
     };

@@ -31,7 +31,7 @@ struct DmaRings : testing::Test {
     }
 
     u32 free_tokens() const { return pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
-    std::vector<u8> frame(std::size_t length)
+    std::vector<u8> buildPatternFrame(std::size_t length)
     {
         std::vector<u8> bytes = station_frame(length);
         for (std::size_t i = 14; i < length; i++)
@@ -41,26 +41,26 @@ struct DmaRings : testing::Test {
     }
     void send(std::size_t length)
     {
-        down.push_back(frame(length));
+        down.push_back(buildPatternFrame(length));
         ASSERT_TRUE(card.kernel.send("vn0", down.back()));
     }
     void injectFrame(std::size_t length)
     {
-        up.push_back(frame(length));
+        up.push_back(buildPatternFrame(length));
         air.receiveEthernet(1, up.back());
     }
-    Frames sent() const
+    Frames sentFrames() const
     {
         Frames frames;
         for (const auto &kept : air.sent)
             frames.push_back(kept.frame);
         return frames;
     }
-    void expectAllBack()
+    void expectAllTokensReturned()
     {
         EXPECT_TRUE(card.kernel.runUntil([&] { return free_tokens() == tokens; }, 1'000'000)) << free_tokens();
         card.kernel.run(10000);
-        arrived = card.kernel.received("vn0");
+        arrived = card.kernel.takeReceivedFrames("vn0");
         EXPECT_EQ(packets, card.kernel.ledger().packets);
     }
 
@@ -69,7 +69,7 @@ struct DmaRings : testing::Test {
 };
 
 // How many of the given frames are missing; those that came must be whole and in order.
-static std::size_t lost(const Frames &given, const Frames &came)
+static std::size_t countLostFrames(const Frames &given, const Frames &came)
 {
     std::size_t next = 0;
     for (const auto &frame : given)
@@ -93,10 +93,10 @@ TEST_F(DmaRings, FramesOfEveryLengthPassWithFewTxTokens)
     EXPECT_GT(down.size(), air.sent.size());
 
     air.hold_tokens = false;
-    air.wake();
-    expectAllBack();
-    EXPECT_EQ(0u, lost(down, sent()));
-    EXPECT_EQ(0u, lost(up, arrived));
+    air.scheduleSending();
+    expectAllTokensReturned();
+    EXPECT_EQ(0u, countLostFrames(down, sentFrames()));
+    EXPECT_EQ(0u, countLostFrames(up, arrived));
 }
 
 TEST_F(DmaRings, DmaResetLosesOnlyFramesInTheRings)
@@ -112,21 +112,21 @@ TEST_F(DmaRings, DmaResetLosesOnlyFramesInTheRings)
             card.qchip.settings.tx_stalled = true;
         if (i == 1500) {
             for (u32 ring = 0; ring < TX_RING_NUM; ring++)
-                in_ring += TX_RING_SIZE - 1 - tx_ring_free_slots(pAd, ring);
+                in_ring += TX_RING_SIZE - 1 - count_free_tx_slots(pAd, ring);
             PDMAResetAndRecovery(pAd);
             card.qchip.settings.tx_stalled = false;
         }
     }
-    expectAllBack();
+    expectAllTokensReturned();
     EXPECT_LT(0u, in_ring);
-    EXPECT_GE(in_ring, lost(down, sent()));
-    EXPECT_GT(std::size_t(RX_RING_SIZE), lost(up, arrived));
+    EXPECT_GE(in_ring, countLostFrames(down, sentFrames()));
+    EXPECT_GT(std::size_t(RX_RING_SIZE), countLostFrames(up, arrived));
 
     down.clear(), up.clear(), air.sent.clear();
     for (u32 i = 0; i < 200; i++)
         send(1500), injectFrame(1500);
-    expectAllBack();
-    EXPECT_EQ(down, sent());
+    expectAllTokensReturned();
+    EXPECT_EQ(down, sentFrames());
     EXPECT_EQ(up, arrived);
 }
 

@@ -31,7 +31,7 @@ AccessPoint::AccessPoint(Medium &its_medium, u8 on, Bytes its_beacon, u32 period
     : channel(on), beacon(std::move(its_beacon)), period_ms(period), dbm(strength), medium(its_medium)
 {
     medium.join(*this);
-    medium.later(this, 1000 * period_ms, [this] { sendDueBeacon(); });
+    medium.scheduleAction(this, 1000 * period_ms, [this] { sendDueBeacon(); });
 }
 
 AccessPoint::~AccessPoint() { medium.leave(*this); }
@@ -39,11 +39,11 @@ AccessPoint::~AccessPoint() { medium.leave(*this); }
 void AccessPoint::sendDueBeacon()
 {
     beforeBeacon();
-    send(BEACON, BROADCAST_ADDRESS);
-    medium.later(this, 1000 * period_ms, [this] { sendDueBeacon(); });
+    sendBeaconOrProbeResponse(BEACON, BROADCAST_ADDRESS);
+    medium.scheduleAction(this, 1000 * period_ms, [this] { sendDueBeacon(); });
 }
 
-void AccessPoint::send(u8 kind, const Address &to)
+void AccessPoint::sendBeaconOrProbeResponse(u8 kind, const Address &to)
 {
     if (beacon.size() < HEADER + FIXED || silent)
         return;
@@ -66,12 +66,13 @@ void AccessPoint::receiveFrame(const Frame &frame)
 {
     if (frame.kind() != PROBE_REQUEST || frame.bytes.size() < HEADER)
         return;
-    const auto wanted = element(frame.body(), SSID);
-    const auto own = element(std::span(beacon).subspan(std::min(beacon.size(), HEADER + FIXED)), SSID);
+    const auto wanted = findElementBody(frame.body(), SSID);
+    const auto own = findElementBody(std::span(beacon).subspan(std::min(beacon.size(), HEADER + FIXED)), SSID);
     if (wanted.empty() ? is_hidden : !std::equal(wanted.begin(), wanted.end(), own.begin(), own.end()))
         return;
     asked++;
-    medium.later(this, ANSWER_US, [this, to = frame.address(2)] { send(PROBE_RESPONSE, to); });
+    medium.scheduleAction(this, ANSWER_US,
+                          [this, to = frame.address(2)] { sendBeaconOrProbeResponse(PROBE_RESPONSE, to); });
 }
 
 } // namespace air

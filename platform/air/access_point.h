@@ -34,7 +34,7 @@ class AccessPoint : public Listener {
 
   private:
     void sendDueBeacon();
-    void send(u8 kind, const Address &to);
+    void sendBeaconOrProbeResponse(u8 kind, const Address &to);
 };
 
 } // namespace air

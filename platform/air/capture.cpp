@@ -39,7 +39,7 @@ u8 legacyRate(const Rate &rate)
 }
 
 // Each field stands at a multiple of its own size.
-Bytes radiotap(const Frame &frame)
+Bytes buildRadiotapHeader(const Frame &frame)
 {
     const Rate &rate = frame.rate;
     const bool high = frame.channel > 14, legacy = rate.mode <= OFDM, vht = rate.mode == VHT;
@@ -87,17 +87,17 @@ Capture::Capture(Medium &its_medium, const std::string &name)
     writeBytes(file, head);
     if (!file.flush())
         throw std::system_error(errno, std::generic_category(), name);
-    medium.tap = [this](const Frame &frame) { write(frame); };
+    medium.tap = [this](const Frame &frame) { writeFrame(frame); };
 }
 
 Capture::~Capture() { medium.tap = nullptr; }
 
 // At once: a fault may end the program with the next frame, and this is where one looks then.
-void Capture::write(const Frame &frame)
+void Capture::writeFrame(const Frame &frame)
 {
     const u64 now = kern::now_us();
-    Bytes packet = radiotap(frame);
-    add(packet, sealer.encryptFrame(frame));
+    Bytes packet = buildRadiotapHeader(frame);
+    add(packet, sealer.protectFrame(frame));
     Bytes record;
     for (const u64 value : {now / 1'000'000, now % 1'000'000, u64(packet.size()), u64(packet.size())})
         add32(record, u32(value));

@@ -15,10 +15,10 @@ class Capture {
     ~Capture();
     Capture(const Capture &) = delete;
 
-    bool complete() const { return file.good(); } // false: the file lacks frames
+    bool hasAllFrames() const { return file.good(); } // false: the file lacks frames
 
   private:
-    void write(const Frame &);
+    void writeFrame(const Frame &);
 
     Medium &medium;
     std::ofstream file;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr u8 MORE_BYTES = 0x20; // beside the key's number: four more bytes of the packet number follow
 
-bool hasFourAddresses(const Frame &frame) { return frame.data() && (frame.flags() & 3) == 3; }
+bool hasFourAddresses(const Frame &frame) { return frame.isData() && (frame.flags() & 3) == 3; }
 
 u8 tidOf(const Frame &frame)
 {
@@ -21,13 +21,13 @@ u8 tidOf(const Frame &frame)
 
 // --- AES ---------------------------------------------------------------------------------------------------------
 // What the proof covers of the header: all that a repetition does not change, and not how long the air is taken.
-Bytes ccmpAad(const Frame &frame)
+Bytes buildAad(const Frame &frame)
 {
     constexpr u8 changing = RETRY | POWER_MANAGEMENT | MORE_DATA;
-    Bytes proven = {u8(frame.kind() & (frame.data() ? 0x8F : 0xFF)),
+    Bytes proven = {u8(frame.kind() & (frame.isData() ? 0x8F : 0xFF)),
                     u8(frame.flags() & ~(changing | (frame.qos() ? ORDER : 0)))};
     add(proven, std::span(frame.bytes).subspan(4, 18));
-    add16(proven, frame.control() & 0xF); // which part it is
+    add16(proven, frame.sequenceControl() & 0xF); // which part it is
     if (hasFourAddresses(frame))
         add(proven, std::span(frame.bytes).subspan(24, 6));
     if (frame.qos())
@@ -35,8 +35,8 @@ Bytes ccmpAad(const Frame &frame)
     return proven;
 }
 
-Bytes aes(const EVP_CIPHER *cipher, bool counts_first, std::span<const u8> key, std::span<const u8> nonce,
-          std::span<const u8> proven, std::span<const u8> body, std::size_t proof)
+Bytes encryptWithAead(const EVP_CIPHER *cipher, bool counts_first, std::span<const u8> key, std::span<const u8> nonce,
+                      std::span<const u8> proven, std::span<const u8> body, std::size_t proof)
 {
     Bytes out(body.size() + proof);
     int length = 0;
@@ -66,7 +66,7 @@ Bytes encryptCcmpOrGcmp(const Frame &frame, std::span<const u8> key)
 
     Bytes nonce;
     if (ccmp)
-        nonce.push_back(u8(tidOf(frame) | (frame.management() ? 0x10 : 0)));
+        nonce.push_back(u8(tidOf(frame) | (frame.isManagement() ? 0x10 : 0)));
     add(nonce, frame.address(2));
     add(nonce, number);
 
@@ -75,18 +75,18 @@ Bytes encryptCcmpOrGcmp(const Frame &frame, std::span<const u8> key)
     const EVP_CIPHER *cipher = ccmp   ? wide ? EVP_aes_256_ccm() : EVP_aes_128_ccm()
                                  : wide ? EVP_aes_256_gcm()
                                       : EVP_aes_128_gcm();
-    add(sealed, aes(cipher, ccmp, key, nonce, ccmpAad(frame), frame.body(), ccmp && !wide ? 8 : 16));
+    add(sealed, encryptWithAead(cipher, ccmp, key, nonce, buildAad(frame), frame.body(), ccmp && !wide ? 8 : 16));
     return sealed;
 }
 
 // A frame for everybody stays readable. Its last element ends with the proof, for which the sender left room.
-void appendBipMic(Bytes &bytes, const Frame &frame, std::span<const u8> key)
+void writeBipMic(Bytes &bytes, const Frame &frame, std::span<const u8> key)
 {
     constexpr std::size_t room = 8;
     if (frame.body().size() < room)
         return;
     std::fill(bytes.end() - room, bytes.end(), u8{0});
-    Bytes covered = ccmpAad(frame);
+    Bytes covered = buildAad(frame);
     covered.resize(20); // up to the third address
     add(covered, std::span<const u8>(bytes).subspan(frame.headerLength()));
     std::array<u8, 16> proof{};
@@ -125,7 +125,7 @@ u16 tkipSbox(u32 value)
 }
 
 // Each packet has an ARC4 key of its own, mixed from the key, its sender and its number.
-Bytes tkipPacketKey(std::span<const u8> key, const Address &sender, u64 number)
+Bytes deriveTkipPacketKey(std::span<const u8> key, const Address &sender, u64 number)
 {
     std::array<u16, 6> mix{u16(number >> 16), u16(number >> 32), get16(sender, 0), get16(sender, 2), get16(sender, 4)};
     for (u32 round = 0; round < 8; round++) {
@@ -172,7 +172,7 @@ Bytes computeMichaelMic(std::span<const u8> key, Bytes text)
 
 } // namespace
 
-Bytes tkipMic(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body)
+Bytes computeTkipMic(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body)
 {
     Bytes covered(to.begin(), to.end());
     add(covered, from);
@@ -185,20 +185,20 @@ Bytes tkipMic(std::span<const u8> key, const Address &to, const Address &from, u
 Bytes FrameEncryptor::encryptTkip(const Frame &frame, std::span<const u8> key)
 {
     const bool down = frame.flags() & FROM_DS, up = frame.flags() & TO_DS;
-    const bool part = frame.control() & 0xF || frame.flags() & MORE_FRAGMENTS;
+    const bool part = frame.sequenceControl() & 0xF || frame.flags() & MORE_FRAGMENTS;
     Bytes text(frame.body().begin(), frame.body().end());
     if (frame.carriesData() && !part) {
         Address from = frame.address(down ? 3 : 2);
         if (hasFourAddresses(frame))
             std::copy_n(frame.bytes.begin() + 24, from.size(), from.begin());
-        add(text, tkipMic(key.subspan(down ? TKIP_MIC_KEY_FROM_AP : TKIP_MIC_KEY_FROM_STATION, 8),
-                          frame.address(up ? 3 : 1), from, tidOf(frame), text));
+        add(text, computeTkipMic(key.subspan(down ? TKIP_MIC_KEY_FROM_AP : TKIP_MIC_KEY_FROM_STATION, 8),
+                                 frame.address(up ? 3 : 1), from, tidOf(frame), text));
     }
-    const u32 sum = crc32OfFrame(text);
+    const u32 sum = computeCrc32(text);
     add16(text, sum);
     add16(text, sum >> 16);
 
-    const Bytes packet_key = tkipPacketKey(key, frame.address(2), frame.number);
+    const Bytes packet_key = deriveTkipPacketKey(key, frame.address(2), frame.number);
     Bytes sealed(packet_key.begin(), packet_key.begin() + 3);
     sealed.push_back(u8(MORE_BYTES | frame.key.id << 6));
     add16(sealed, u32(frame.number >> 16));
@@ -207,7 +207,7 @@ Bytes FrameEncryptor::encryptTkip(const Frame &frame, std::span<const u8> key)
     return sealed;
 }
 
-Bytes FrameEncryptor::encryptFrame(const Frame &frame)
+Bytes FrameEncryptor::protectFrame(const Frame &frame)
 {
     if (!frame.key || frame.bytes.size() < 24u + 6 * hasFourAddresses(frame) || frame.headerLength() < 24)
         return frame.bytes;
@@ -216,7 +216,7 @@ Bytes FrameEncryptor::encryptFrame(const Frame &frame)
 
     Bytes bytes = frame.bytes;
     if (frame.key.cipher == Cipher::Bip) {
-        appendBipMic(bytes, frame, key);
+        writeBipMic(bytes, frame, key);
         return bytes;
     }
     bytes.resize(frame.headerLength());

@@ -8,14 +8,14 @@ namespace air {
 
 // TKIP's proof of a whole body, with the key of its direction. Where a body travels in parts, its sender puts the proof
 // behind it and its receiver takes it off: hardware deals with whole ones only.
-Bytes tkipMic(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body);
+Bytes computeTkipMic(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body);
 constexpr std::size_t TKIP_MIC_LENGTH = 8, TKIP_MIC_KEY_FROM_AP = 16,
                       TKIP_MIC_KEY_FROM_STATION = 24; // in the pairwise key
 
 class FrameEncryptor {
   public:
     // Header and body, without the check sum.
-    Bytes encryptFrame(const Frame &);
+    Bytes protectFrame(const Frame &);
 
   private:
     Bytes encryptTkip(const Frame &, std::span<const u8> key);

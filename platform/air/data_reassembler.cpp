@@ -6,14 +6,14 @@
 
 namespace air {
 
-static u8 tidOf(const Frame &frame)
+static u8 tidOrNone(const Frame &frame)
 {
     constexpr u8 none = 16;
     return frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] & 0xF : none;
 }
 
 // Of TKIP, and takes the proof off.
-bool DataReassembler::hasValidTkipMic(const Frame &last, const Key &own)
+bool DataReassembler::checkAndRemoveTkipMic(const Frame &last, const Key &own)
 {
     Bytes &body = parts.body;
     const std::size_t length = std::max(body.size(), TKIP_MIC_LENGTH) - TKIP_MIC_LENGTH;
@@ -23,28 +23,29 @@ bool DataReassembler::hasValidTkipMic(const Frame &last, const Key &own)
     if (own.bytes.size() < at + 8)
         return false;
     const auto key = std::span(own.bytes).subspan(at, 8);
-    return proof == tkipMic(key, parts.to, parts.from, last.qos() ? tidOf(last) : u8{0}, body);
+    return proof == computeTkipMic(key, parts.to, parts.from, last.qos() ? tidOrNone(last) : u8{0}, body);
 }
 
-void DataReassembler::reassembleFrame(const Frame &frame, const Key &own, Counted &counted, const Deliver &deliver)
+void DataReassembler::deliverMsdus(const Frame &frame, const Key &own, Counted &counted, const Deliver &deliver)
 {
     if (!frame.carriesData())
         return;
-    const u8 tid = tidOf(frame);
-    if (frame.flags() & RETRY && newest.contains(tid) && newest[tid] == frame.control() && !frame.isGroupFrame()) {
+    const u8 tid = tidOrNone(frame);
+    if (frame.flags() & RETRY && newest.contains(tid) && newest[tid] == frame.sequenceControl() &&
+        !frame.isGroupFrame()) {
         counted.repeated++;
         return;
     }
     if (!frame.isGroupFrame())
-        newest[tid] = frame.control();
+        newest[tid] = frame.sequenceControl();
 
     const bool down = frame.flags() & FROM_DS;
     const Address to = frame.address(down ? 1 : 3), from = frame.address(down ? 3 : 2);
     const auto body = frame.body();
-    const u8 part = frame.control() & 0xF;
+    const u8 part = frame.sequenceControl() & 0xF;
     if (part || frame.flags() & MORE_FRAGMENTS) {
         counted.fragments++;
-        const u16 number = frame.control() >> 4;
+        const u16 number = frame.sequenceControl() >> 4;
         if (part == 0)
             parts = {.number = number, .to = to, .from = from};
         if (part != parts.next || number != parts.number)
@@ -53,7 +54,7 @@ void DataReassembler::reassembleFrame(const Frame &frame, const Key &own, Counte
         add(parts.body, body);
         if (frame.flags() & MORE_FRAGMENTS)
             return;
-        if (own.cipher == Cipher::Tkip && !hasValidTkipMic(frame, own)) {
+        if (own.cipher == Cipher::Tkip && !checkAndRemoveTkipMic(frame, own)) {
             counted.unreadable++;
             return;
         }

@@ -15,11 +15,11 @@ class DataReassembler {
         u64 repeated = 0, unreadable = 0, fragments = 0;
     };
     using Deliver = std::function<void(const Address &to, const Address &from, std::span<const u8> body)>;
-    void reassembleFrame(const Frame &, const Key &own, Counted &, const Deliver &); // a data frame whose key was right
-    void forget() { newest.clear(), parts = {}; }
+    void deliverMsdus(const Frame &, const Key &own, Counted &, const Deliver &); // a data frame whose key was right
+    void resetReassembly() { newest.clear(), parts = {}; }
 
   private:
-    bool hasValidTkipMic(const Frame &last, const Key &);
+    bool checkAndRemoveTkipMic(const Frame &last, const Key &);
 
     std::map<u8, u16> newest; // sequence control of each TID's last frame
     struct {

@@ -26,7 +26,7 @@ void addElement(Bytes &to, u8 id, std::span<const u8> body)
     add(to, body);
 }
 
-std::span<const u8> element(std::span<const u8> elements, u8 id)
+std::span<const u8> findElementBody(std::span<const u8> elements, u8 id)
 {
     const std::size_t at = findElementOffset(elements, id);
     return at == elements.size() ? std::span<const u8>{} : elements.subspan(at + 2, elements[at + 1]);
@@ -69,13 +69,13 @@ bool Width::coversWidth(const Width &other) const
     return inside(other.centre, other.bandwidth);
 }
 
-std::string text(const Width &width)
+std::string formatWidth(const Width &width)
 {
     return std::to_string(width.centre) + (width.centre2 ? "+" + std::to_string(width.centre2) : "") + "/" +
            std::to_string(width.bandwidth);
 }
 
-std::string text(const Rate &rate)
+std::string formatRate(const Rate &rate)
 {
     return "mode " + std::to_string(rate.mode) + " MCS " + std::to_string(rate.mcs) + " x" +
            std::to_string(rate.streams) + ", width " + std::to_string(rate.bandwidth);
@@ -94,7 +94,7 @@ Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht
     return side == ABOVE ? Width{u8(channel + 2), 0, 1} : side == BELOW ? Width{u8(channel - 2), 0, 1} : Width{channel};
 }
 
-Bytes ethernet(const Address &to, const Address &from, u16 type, std::span<const u8> payload)
+Bytes buildEthernetFrame(const Address &to, const Address &from, u16 type, std::span<const u8> payload)
 {
     Bytes frame;
     frame.reserve(2 * to.size() + 2 + payload.size());
@@ -105,9 +105,9 @@ Bytes ethernet(const Address &to, const Address &from, u16 type, std::span<const
     return frame;
 }
 
-Bytes ethernet(const Address &to, const Address &from, const std::string &text)
+Bytes buildEthernetFrame(const Address &to, const Address &from, const std::string &text)
 {
-    return ethernet(to, from, TEST_ETHERTYPE, {reinterpret_cast<const u8 *>(text.data()), text.size()});
+    return buildEthernetFrame(to, from, TEST_ETHERTYPE, {reinterpret_cast<const u8 *>(text.data()), text.size()});
 }
 
 std::string text(std::span<const u8> ethernet)
@@ -132,7 +132,8 @@ Bytes toEthernetFrame(const Address &to, const Address &from, std::span<const u8
     constexpr u8 TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8}; // of types that have an LLC/SNAP form of their own
     const bool snap =
         body.size() >= 8 && (std::equal(SNAP, SNAP + 6, body.begin()) || std::equal(TUNNEL, TUNNEL + 6, body.begin()));
-    return snap ? ethernet(to, from, getNet16(body, 6), body.subspan(8)) : ethernet(to, from, u16(body.size()), body);
+    return snap ? buildEthernetFrame(to, from, getNet16(body, 6), body.subspan(8))
+                : buildEthernetFrame(to, from, u16(body.size()), body);
 }
 
 std::string name(const Address &a)
@@ -142,7 +143,7 @@ std::string name(const Address &a)
     return text;
 }
 
-bool isDeauthForUnassociated(const Frame &frame)
+bool hasNotAssociatedReason(const Frame &frame)
 {
     constexpr u16 NOT_AUTHENTICATED = 6, NOT_ASSOCIATED = 7;
     const u16 reason = get16(frame.body(), 0);

@@ -119,10 +119,10 @@ struct Frame {
 
     u8 kind() const { return bytes.empty() ? u8{0} : bytes[0]; }
     u8 flags() const { return bytes.size() < 2 ? u8{0} : bytes[1]; }
-    bool management() const { return (kind() & 0xC) == 0; }
-    bool data() const { return (kind() & 0xC) == 8; }
-    bool carriesData() const { return data() && !(kind() & 0x40); }
-    bool qos() const { return data() && kind() & 0x80; }
+    bool isManagement() const { return (kind() & 0xC) == 0; }
+    bool isData() const { return (kind() & 0xC) == 8; }
+    bool carriesData() const { return isData() && !(kind() & 0x40); }
+    bool qos() const { return isData() && kind() & 0x80; }
     // 1 receiver, 2 sender, 3 by kind. Zero where the frame is too short.
     Address address(std::size_t which) const
     {
@@ -132,13 +132,13 @@ struct Frame {
         return found;
     }
     bool isGroupFrame() const { return bytes.size() > 4 && bytes[4] & 1; }
-    u16 control() const { return bytes.size() < 24 ? u16{0} : u16(bytes[22] | bytes[23] << 8); }
+    u16 sequenceControl() const { return bytes.size() < 24 ? u16{0} : u16(bytes[22] | bytes[23] << 8); }
     std::size_t headerLength() const
     {
-        if (!management() && !data())
+        if (!isManagement() && !isData())
             return std::min<std::size_t>(bytes.size(), 16);
-        const bool four = data() && (flags() & 3) == 3;
-        const std::size_t length = 24 + 6 * four + 2 * qos() + 4 * (flags() & ORDER && (qos() || management()));
+        const bool four = isData() && (flags() & 3) == 3;
+        const std::size_t length = 24 + 6 * four + 2 * qos() + 4 * (flags() & ORDER && (qos() || isManagement()));
         return std::min(length, bytes.size());
     }
     std::span<const u8> body() const { return std::span(bytes).subspan(headerLength()); }
@@ -163,17 +163,17 @@ inline u16 getNet16(std::span<const u8> bytes, std::size_t at)
 
 // An information element, and the body of the first one of a kind; empty when there is none.
 void addElement(Bytes &, u8 id, std::span<const u8> body);
-std::span<const u8> element(std::span<const u8> elements, u8 id);
+std::span<const u8> findElementBody(std::span<const u8> elements, u8 id);
 bool hasElement(std::span<const u8> elements, u8 id);
 
-std::string text(const Width &); // "centre/width"
-std::string text(const Rate &);  // "mode 4 MCS 9 x2, width 2"
+std::string formatWidth(const Width &); // "centre/width"
+std::string formatRate(const Rate &);   // "mode 4 MCS 9 x2, width 2"
 
 // What an access point's HT and VHT operation elements promise, each of them empty or whole.
 Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht);
 
-Bytes ethernet(const Address &to, const Address &from, u16 type, std::span<const u8> payload);
-Bytes ethernet(const Address &to, const Address &from, const std::string &text);
+Bytes buildEthernetFrame(const Address &to, const Address &from, u16 type, std::span<const u8> payload);
+Bytes buildEthernetFrame(const Address &to, const Address &from, const std::string &text);
 std::string text(std::span<const u8> ethernet); // what it says
 
 // LLC/SNAP in place of the EtherType, and back.
@@ -182,6 +182,6 @@ Bytes toEthernetFrame(const Address &to, const Address &from, std::span<const u8
 
 std::string name(const Address &);
 
-bool isDeauthForUnassociated(const Frame &); // a farewell to somebody who spoke without an association
+bool hasNotAssociatedReason(const Frame &); // a farewell to somebody who spoke without an association
 
 } // namespace air

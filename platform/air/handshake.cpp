@@ -32,7 +32,7 @@ Bytes aesWrapOrUnwrap(std::span<const u8> kek, std::span<const u8> text, bool se
     return out;
 }
 
-Bytes rc4(std::span<const u8> kek, std::span<const u8> iv, std::span<const u8> text)
+Bytes applyRc4ToKeyData(std::span<const u8> kek, std::span<const u8> iv, std::span<const u8> text)
 {
     Bytes key(iv.begin(), iv.end()), stream(256); // whose beginning is thrown away
     add(key, kek);
@@ -154,7 +154,7 @@ Bytes derivePmkid(std::span<const u8> pmk, const Address &access_point, const Ad
     return id;
 }
 
-Bytes eapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> packet)
+Bytes computeEapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> packet)
 {
     const auto kck = ptk.first(16);
     Bytes mic = version == 3 ? cmac(kck, packet) : hmac(version == 1 ? Hash::Md5 : Hash::Sha1, kck, packet);
@@ -167,7 +167,7 @@ Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv
 {
     const auto kek = ptk.subspan(16, 16);
     if (version == 1)
-        return rc4(kek, iv, keys);
+        return applyRc4ToKeyData(kek, iv, keys);
     if (keys.size() % 8 || keys.size() < 16)
         keys.push_back(VENDOR_ELEMENT);
     keys.resize(std::max<std::size_t>((keys.size() + 7) / 8 * 8, 16));
@@ -177,7 +177,7 @@ Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv
 Bytes decryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, std::span<const u8> sealed)
 {
     const auto kek = ptk.subspan(16, 16);
-    return version == 1 ? rc4(kek, iv, sealed) : aesWrapOrUnwrap(kek, sealed, false);
+    return version == 1 ? applyRc4ToKeyData(kek, iv, sealed) : aesWrapOrUnwrap(kek, sealed, false);
 }
 
 // --- elements ----------------------------------------------------------------------------------------------------
@@ -228,7 +228,7 @@ Suites parseSecurityElement(std::span<const u8> element, bool rsn)
     return suites;
 }
 
-std::span<const u8> vendorElement(std::span<const u8> all, u8 type)
+std::span<const u8> findVendorElement(std::span<const u8> all, u8 type)
 {
     return findElement(all, [type](std::span<const u8> element) {
         return element[0] == VENDOR_ELEMENT && element.size() >= 6 &&
@@ -236,11 +236,11 @@ std::span<const u8> vendorElement(std::span<const u8> all, u8 type)
     });
 }
 
-std::span<const u8> securityElement(std::span<const u8> all, bool rsn)
+std::span<const u8> findSecurityElement(std::span<const u8> all, bool rsn)
 {
     constexpr u8 WPA = 1;
     return rsn ? findElement(all, [](std::span<const u8> element) { return element[0] == RSN_ELEMENT; })
-               : vendorElement(all, WPA);
+               : findVendorElement(all, WPA);
 }
 
 } // namespace air

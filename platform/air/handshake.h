@@ -55,7 +55,7 @@ Bytes derivePtk(std::span<const u8> pmk, const HandshakeInput &, bool sha256); /
 Bytes derivePmkid(std::span<const u8> pmk, const Address &access_point, const Address &station, bool sha256);
 
 // Over a packet whose own MIC is zero. Version 1 proves by MD5 and seals by ARC4, 2 by SHA-1, 3 by AES.
-Bytes eapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> packet);
+Bytes computeEapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> packet);
 Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Bytes keys);
 Bytes decryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv,
                      std::span<const u8> sealed); // or nothing
@@ -72,7 +72,7 @@ struct Suites {
 Bytes buildSecurityElement(const Suites &, bool rsn, std::span<const u8> pmkid = {}); // whole
 Suites parseSecurityElement(std::span<const u8> element, bool rsn);                   // of a whole one
 // The whole element among others; empty when there is none. Type: of the vendor's, 1 for WPA, 4 for WPS.
-std::span<const u8> securityElement(std::span<const u8> all, bool rsn);
-std::span<const u8> vendorElement(std::span<const u8> all, u8 type);
+std::span<const u8> findSecurityElement(std::span<const u8> all, bool rsn);
+std::span<const u8> findVendorElement(std::span<const u8> all, u8 type);
 
 } // namespace air

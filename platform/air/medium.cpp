@@ -52,10 +52,10 @@ bool Medium::send(const Listener &from, Frame frame)
 
     const u64 wait = impairments.delay_us + (impairments.jitter_us ? random() % impairments.jitter_us : 0);
     Frame again = now == Fate::IsDuplicated ? frame : Frame{};
-    later(this, wait, [this, whose = &from, frame = std::move(frame)] { deliver(whose, frame); });
+    scheduleAction(this, wait, [this, whose = &from, frame = std::move(frame)] { deliver(whose, frame); });
     if (again.bytes.size() > 1) { // before its sender goes on to the next one
         again.bytes[1] |= RETRY;
-        later(this, wait, [this, whose = &from, again = std::move(again)] { deliver(whose, again); });
+        scheduleAction(this, wait, [this, whose = &from, again = std::move(again)] { deliver(whose, again); });
     }
     return receivedMessages;
 }
@@ -76,7 +76,7 @@ void Medium::radar(u8 channel)
         listener->hearRadar(channel);
 }
 
-void Medium::later(const void *owner, u64 us, std::function<void()> run)
+void Medium::scheduleAction(const void *owner, u64 us, std::function<void()> run)
 {
     actions.push_back({kern::now_us() + us, sequence++, owner, std::move(run)});
     std::push_heap(actions.begin(), actions.end());
@@ -93,7 +93,7 @@ void Medium::scheduleNextAction()
 {
     const u64 now = kern::now_us();
     if (!actions.empty())
-        kern::event_in(event, actions.front().at > now ? actions.front().at - now : 0);
+        kern::schedule_event_in(event, actions.front().at > now ? actions.front().at - now : 0);
 }
 
 void Medium::runDueActions()

@@ -20,9 +20,9 @@ class Listener {
     virtual bool hasAddress(const Address &) const = 0; // it acknowledges what is sent there
     virtual void receiveFrame(const Frame &) = 0;       // all that its channel carries but its own
     virtual Link linkTo(const Address &) const { return {}; }
-    virtual bool follows(const Rate &, u8) const { return true; } // what is sent like that on this channel
-    virtual bool isWatched() const { return true; }               // its frames must keep the rules
-    virtual void hearRadar(u8) {}                                 // on this channel
+    virtual bool supportsRate(const Rate &, u8) const { return true; } // what is sent like that on this channel
+    virtual bool isWatched() const { return true; }                    // its frames must keep the rules
+    virtual void hearRadar(u8) {}                                      // on this channel
 };
 
 enum class Fate { Arrives, IsLost, IsDuplicated };
@@ -39,7 +39,7 @@ class Medium {
     // The frame arrives a moment later. False: it was for somebody who did not hear it, however often it was sent.
     bool send(const Listener &from, Frame);
 
-    void later(const void *owner, u64 us, std::function<void()>);
+    void scheduleAction(const void *owner, u64 us, std::function<void()>);
     void cancelActions(const void *owner);
 
     bool isChannelUsed(u8 channel) const; // somebody listens there

@@ -39,17 +39,17 @@ u16 transportChecksum(const Ip6 &from, const Ip6 &to, u8 protocol, std::span<con
     return checksumWithPseudoHeader(from, to, protocol, payload);
 }
 
-Bytes arp(u16 operation, const Endpoint &from, const Endpoint &to)
+Bytes buildArpFrame(u16 operation, const Endpoint &from, const Endpoint &to)
 {
     Bytes packet = {0, 1, 8, 0, 6, 4, 0, u8(operation)};
     add(packet, from.address);
     add(packet, from.ip);
     add(packet, operation == 1 ? Address{} : to.address);
     add(packet, to.ip);
-    return ethernet(operation == 1 ? BROADCAST_ADDRESS : to.address, from.address, ARP, packet);
+    return buildEthernetFrame(operation == 1 ? BROADCAST_ADDRESS : to.address, from.address, ARP, packet);
 }
 
-Bytes ipv4(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload)
+Bytes buildIpv4Frame(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload)
 {
     Bytes packet = {0x45, 0};
     addNet16(packet, u32(IP_HEADER + payload.size()));
@@ -58,10 +58,10 @@ Bytes ipv4(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<cons
     add(packet, to.ip);
     putNet16(packet, 10, internetChecksum(packet));
     add(packet, payload);
-    return ethernet(to.address, from.address, IPV4, packet);
+    return buildEthernetFrame(to.address, from.address, IPV4, packet);
 }
 
-Bytes ipv6(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload)
+Bytes buildIpv6Frame(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload)
 {
     Bytes packet = {0x60, 0, 0, 0};
     addNet16(packet, u32(payload.size()));
@@ -69,10 +69,10 @@ Bytes ipv6(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<cons
     add(packet, from.ip6);
     add(packet, to.ip6);
     add(packet, payload);
-    return ethernet(to.address, from.address, IPV6, packet);
+    return buildEthernetFrame(to.address, from.address, IPV6, packet);
 }
 
-Bytes udp(const Endpoint &from, const Endpoint &to, u16 from_port, u16 to_port, std::span<const u8> data)
+Bytes buildUdpFrame(const Endpoint &from, const Endpoint &to, u16 from_port, u16 to_port, std::span<const u8> data)
 {
     Bytes datagram;
     addNet16(datagram, from_port);
@@ -82,32 +82,32 @@ Bytes udp(const Endpoint &from, const Endpoint &to, u16 from_port, u16 to_port, 
     add(datagram, data);
     const u16 sum = transportChecksum(from.ip, to.ip, UDP, datagram);
     putNet16(datagram, 6, sum ? sum : 0xFFFF);
-    return ipv4(from, to, UDP, datagram);
+    return buildIpv4Frame(from, to, UDP, datagram);
 }
 
-Bytes echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data)
+Bytes buildIcmpEcho(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data)
 {
     Bytes message = {u8(answers ? 0 : 8), 0, 0, 0};
     add(message, data);
     putNet16(message, 2, internetChecksum(message));
-    return ipv4(from, to, ICMP, message);
+    return buildIpv4Frame(from, to, ICMP, message);
 }
 
-static Bytes icmp6(const Endpoint &from, const Endpoint &to, Bytes message)
+static Bytes buildIcmpv6Frame(const Endpoint &from, const Endpoint &to, Bytes message)
 {
     putNet16(message, 2, transportChecksum(from.ip6, to.ip6, ICMP6, message));
-    return ipv6(from, to, ICMP6, message);
+    return buildIpv6Frame(from, to, ICMP6, message);
 }
 
-Bytes icmpv6Echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data)
+Bytes buildIcmpv6Echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data)
 {
     Bytes message = {u8(answers ? 129 : 128), 0, 0, 0};
     add(message, data);
-    return icmp6(from, to, std::move(message));
+    return buildIcmpv6Frame(from, to, std::move(message));
 }
 
 // Each address belongs to a group, whose members are asked.
-Bytes neighbourSolicitation(const Endpoint &from, const Ip6 &target)
+Bytes buildNeighbourSolicitation(const Endpoint &from, const Ip6 &target)
 {
     const Endpoint group{.address = {0x33, 0x33, 0xFF, target[13], target[14], target[15]},
                          .ip6 = {0xFF, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0xFF, target[13], target[14], target[15]}};
@@ -115,20 +115,20 @@ Bytes neighbourSolicitation(const Endpoint &from, const Ip6 &target)
     add(message, target);
     add(message, std::array<u8, 2>{1, 1});
     add(message, from.address);
-    return icmp6(from, group, std::move(message));
+    return buildIcmpv6Frame(from, group, std::move(message));
 }
 
-Bytes neighbourAdvertisement(const Endpoint &from, const Endpoint &to)
+Bytes buildNeighbourAdvertisement(const Endpoint &from, const Endpoint &to)
 {
     constexpr u8 SOLICITED = 0x40, OVERRIDES = 0x20;
     Bytes message = {136, 0, 0, 0, SOLICITED | OVERRIDES, 0, 0, 0};
     add(message, from.ip6);
     add(message, std::array<u8, 2>{2, 1});
     add(message, from.address);
-    return icmp6(from, to, std::move(message));
+    return buildIcmpv6Frame(from, to, std::move(message));
 }
 
-Bytes pppoe(const Endpoint &from, const Address &to, u8 code, u16 session, const Tags &tags)
+Bytes buildPppoeDiscovery(const Endpoint &from, const Address &to, u8 code, u16 session, const Tags &tags)
 {
     Bytes payload;
     for (const auto &[type, value] : tags) {
@@ -140,10 +140,10 @@ Bytes pppoe(const Endpoint &from, const Address &to, u8 code, u16 session, const
     addNet16(packet, session);
     addNet16(packet, u32(payload.size()));
     add(packet, payload);
-    return ethernet(to, from.address, PPPOE_DISCOVERY, packet);
+    return buildEthernetFrame(to, from.address, PPPOE_DISCOVERY, packet);
 }
 
-Tags pppoeTags(std::span<const u8> frame)
+Tags parsePppoeTags(std::span<const u8> frame)
 {
     Tags tags;
     constexpr std::size_t header = ETHERNET + 6;
@@ -158,7 +158,7 @@ Tags pppoeTags(std::span<const u8> frame)
     return tags;
 }
 
-Bytes dhcp(const Endpoint &client, u8 type, u32 transaction, u16 flags)
+Bytes buildDhcpClientFrame(const Endpoint &client, u8 type, u32 transaction, u16 flags)
 {
     Bytes message = {1, 1, 6, 0};
     addNet16(message, transaction >> 16);
@@ -174,10 +174,10 @@ Bytes dhcp(const Endpoint &client, u8 type, u32 transaction, u16 flags)
     message.push_back(255);
     const Endpoint nobody{.address = client.address},
         everybody{.address = BROADCAST_ADDRESS, .ip = {255, 255, 255, 255}};
-    return udp(nobody, everybody, 68, 67, message);
+    return buildUdpFrame(nobody, everybody, 68, 67, message);
 }
 
-u8 dhcpType(std::span<const u8> frame)
+u8 parseDhcpMessageType(std::span<const u8> frame)
 {
     constexpr std::size_t options = ETHERNET + IP_HEADER + UDP_HEADER + BOOTP;
     if (frame.size() < options + 4 || getNet16(frame, 12) != IPV4 || frame[23] != UDP ||

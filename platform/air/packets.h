@@ -21,24 +21,24 @@ u16 internetChecksum(std::span<const u8>, u32 so_far = 0);
 u16 transportChecksum(const Ip &from, const Ip &to, u8 protocol, std::span<const u8> payload); // with the pseudo header
 u16 transportChecksum(const Ip6 &from, const Ip6 &to, u8 protocol, std::span<const u8> payload);
 
-Bytes arp(u16 operation, const Endpoint &from, const Endpoint &to); // 1 asks everyone, 2 answers
-Bytes ipv4(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload);
-Bytes ipv6(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload);
-Bytes udp(const Endpoint &from, const Endpoint &to, u16 from_port, u16 to_port, std::span<const u8> data);
-Bytes echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data);       // ICMP
-Bytes icmpv6Echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data); // and ICMPv6
+Bytes buildArpFrame(u16 operation, const Endpoint &from, const Endpoint &to); // 1 asks everyone, 2 answers
+Bytes buildIpv4Frame(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload);
+Bytes buildIpv6Frame(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload);
+Bytes buildUdpFrame(const Endpoint &from, const Endpoint &to, u16 from_port, u16 to_port, std::span<const u8> data);
+Bytes buildIcmpEcho(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data);   // ICMP
+Bytes buildIcmpv6Echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data); // and ICMPv6
 
 // Asks whose address it is, or tells. A link-layer address follows as an option.
-Bytes neighbourSolicitation(const Endpoint &from, const Ip6 &target);
-Bytes neighbourAdvertisement(const Endpoint &from, const Endpoint &to);
+Bytes buildNeighbourSolicitation(const Endpoint &from, const Ip6 &target);
+Bytes buildNeighbourAdvertisement(const Endpoint &from, const Endpoint &to);
 
 // Type and value of each tag.
 using Tags = std::vector<std::pair<u16, Bytes>>;
-Bytes pppoe(const Endpoint &from, const Address &to, u8 code, u16 session, const Tags &);
-Tags pppoeTags(std::span<const u8> ethernet);
+Bytes buildPppoeDiscovery(const Endpoint &from, const Address &to, u8 code, u16 session, const Tags &);
+Tags parsePppoeTags(std::span<const u8> ethernet);
 
 // A client's DHCP message: 1 discover, 3 request.
-Bytes dhcp(const Endpoint &client, u8 type, u32 transaction, u16 flags = 0);
-u8 dhcpType(std::span<const u8> ethernet); // 2 offer, 5 acknowledged; 0: it is none
+Bytes buildDhcpClientFrame(const Endpoint &client, u8 type, u32 transaction, u16 flags = 0);
+u8 parseDhcpMessageType(std::span<const u8> ethernet); // 2 offer, 5 acknowledged; 0: it is none
 
 } // namespace air

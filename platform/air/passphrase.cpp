@@ -5,11 +5,11 @@
 namespace air {
 
 // The best of what the network offers.
-void Passphrase::chooseCiphers(const Station &station)
+void Passphrase::negotiateSecurity(const Station &station)
 {
-    const Bytes &offer = station.offered();
-    rsn = quirks.wpa2 && !securityElement(offer, true).empty();
-    const auto element = securityElement(offer, rsn);
+    const Bytes &offer = station.apElements();
+    rsn = quirks.wpa2 && !findSecurityElement(offer, true).empty();
+    const auto element = findSecurityElement(offer, rsn);
     network_element.assign(element.begin(), element.end());
     const Suites offered = parseSecurityElement(element, rsn);
     if (offered.group == Cipher::None)
@@ -29,13 +29,13 @@ void Passphrase::chooseCiphers(const Station &station)
         rsn, still_knows ? derivePmkid(pmk, station.accessPoint(), station.address(), sha256) : Bytes{});
 }
 
-Bytes Passphrase::elements(const Station &station)
+Bytes Passphrase::buildAssociationElements(const Station &station)
 {
-    chooseCiphers(station);
+    negotiateSecurity(station);
     return quirks.element.empty() ? own_element : quirks.element;
 }
 
-void Passphrase::associated(Station &station)
+void Passphrase::onAssociated(Station &station)
 {
     has_keys = false;
     counter.assign(8, 0);
@@ -43,9 +43,9 @@ void Passphrase::associated(Station &station)
     ptk.clear();
     fresh.clear();
     pmkid.clear();
-    if (text.empty() || pmk_of == station.network())
+    if (text.empty() || pmk_of == station.targetSsid())
         return;
-    pmk_of = station.network();
+    pmk_of = station.targetSsid();
     pmk = derivePmk(text, pmk_of);
 }
 
@@ -76,7 +76,7 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
     add(packet, data);
     const Bytes &proof = number == 2 ? fresh : ptk;
     if (info & WITH_MIC && proof.size() >= 16) {
-        const Bytes mic = eapolMic(version, proof, packet);
+        const Bytes mic = computeEapolMic(version, proof, packet);
         std::copy(mic.begin(), mic.end(), &packet[MIC]);
         packet[MIC] ^= number && number == quirks.wrong_mic_in;
     }
@@ -84,9 +84,9 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
 }
 
 // Under its key, once it has one.
-static void sendPacket(Station &station, std::span<const u8> packet)
+static void sendEapolPacket(Station &station, std::span<const u8> packet)
 {
-    station.send(ethernet(station.accessPoint(), station.address(), EAPOL, packet));
+    station.send(buildEthernetFrame(station.accessPoint(), station.address(), EAPOL, packet));
 }
 
 void Passphrase::sendKeyReply(Station &station, u8 number, std::span<const u8> data)
@@ -95,14 +95,14 @@ void Passphrase::sendKeyReply(Station &station, u8 number, std::span<const u8> d
                      : number == 4 ? u16(PAIRWISE | WITH_MIC | (rsn ? SECURE : 0))
                                    : u16(PAIRWISE | WITH_MIC | (rsn && has_keys && quirks.secure_in_2 ? SECURE : 0));
     for (u8 i = 0; i < quirks.repeats; i++)
-        sendPacket(station, message(number, info, data));
+        sendEapolPacket(station, message(number, info, data));
 }
 
-void Passphrase::start(Station &station) { sendPacket(station, std::array<u8, 4>{1, 1, 0, 0}); }
+void Passphrase::sendEapolStart(Station &station) { sendEapolPacket(station, std::array<u8, 4>{1, 1, 0, 0}); }
 
 void Passphrase::reportMicFailure(Station &station)
 {
-    sendPacket(station, message(0, WITH_MIC | SECURE | ERROR | REQUEST, {}));
+    sendEapolPacket(station, message(0, WITH_MIC | SECURE | ERROR | REQUEST, {}));
 }
 
 // The keys of all: elements of their own in WPA2, the bare key in WPA. False: there is none.
@@ -131,11 +131,11 @@ bool Passphrase::installGroupKeys(Station &station, std::span<const u8> data, u8
     return found;
 }
 
-void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
+void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
 {
     Bytes packet(ethernet.begin() + 14, ethernet.end());
     if (login && packet.size() >= 9 && packet[TYPE] == 0 && packet[4] == 1) // who is it?
-        return sendPacket(station, std::array<u8, 10>{1, 0, 0, 6, 2, packet[5], 0, 6, 1, 'i'});
+        return sendEapolPacket(station, std::array<u8, 10>{1, 0, 0, 6, 2, packet[5], 0, 6, 1, 'i'});
     if (packet.size() < DATA_BEGIN || packet[TYPE] != 3)
         return;
     packet.resize(std::min<std::size_t>(packet.size(), 4u + getNet16(packet, BODY_LENGTH)));
@@ -170,7 +170,7 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     const Bytes mic(packet.begin() + MIC, packet.begin() + MIC + 16);
     std::fill_n(packet.begin() + MIC, 16, u8{0});
     const Bytes &proof = number == 3 ? fresh : ptk;
-    if (proof.empty() || eapolMic(version, proof, packet) != mic)
+    if (proof.empty() || computeEapolMic(version, proof, packet) != mic)
         return refuse("its MIC is wrong");
     counter = its_counter;
 
@@ -203,7 +203,7 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
         logged_in_at = station.accessPoint();
 }
 
-bool Passphrase::action(Station &station, const Frame &frame)
+bool Passphrase::answerActionFrame(Station &station, const Frame &frame)
 {
     const auto body = frame.body();
     if (body.size() < 4 || body[0] != 8 || body[1] != 0)

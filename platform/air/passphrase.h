@@ -32,21 +32,21 @@ class Passphrase final : public Supplicant {
     Bytes pmkid;                      // that message 1 named
     bool has_keys = false;
 
-    void start(Station &);                                              // EAPOL-Start
+    void sendEapolStart(Station &);                                     // EAPOL-Start
     void reportMicFailure(Station &);                                   // of TKIP
     Bytes message(u8 number, u16 info, std::span<const u8> data) const; // any one, with its MIC
 
-    Bytes elements(const Station &) override;
-    void associated(Station &) override;
+    Bytes buildAssociationElements(const Station &) override;
+    void onAssociated(Station &) override;
     bool finished() const override { return has_keys; }
-    void eapol(Station &, std::span<const u8> ethernet) override;
-    bool action(Station &, const Frame &) override; // answers SA queries
+    void handleEapol(Station &, std::span<const u8> ethernet) override;
+    bool answerActionFrame(Station &, const Frame &) override; // answers SA queries
     bool protectsManagement() const override { return has_keys && guards; }
 
     bool answers_sa_queries = true;
 
   private:
-    void chooseCiphers(const Station &);
+    void negotiateSecurity(const Station &);
     void derivePairwiseKeys(const Station &, std::span<const u8> anonce);
     void sendKeyReply(Station &, u8 number, std::span<const u8> data);
     bool installGroupKeys(Station &, std::span<const u8> data, u8 key_id, u64 number);

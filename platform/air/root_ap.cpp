@@ -62,11 +62,11 @@ const RootAp::Client *RootAp::client(const Address &who) const
 void RootAp::changeNetwork(Network wanted)
 {
     net = std::move(wanted);
-    group = !net.wep_key.empty() ? wepKey() : isOpen() ? Key{} : newGroupKey(1);
+    group = !net.wep_key.empty() ? wepKey() : isOpen() ? Key{} : generateGroupKey(1);
     next_group = {};
     integrity = {};
     if (net.pmf_mode != Network::Pmf::Never) {
-        integrity = newGroupKey(4);
+        integrity = generateGroupKey(4);
         integrity.cipher = Cipher::Bip;
         integrity.bytes.resize(16);
     }
@@ -79,7 +79,7 @@ Key RootAp::wepKey() const
         .cipher = net.wep_key.size() > 5 ? Cipher::Wep104 : Cipher::Wep40, .id = net.wep_key_id, .bytes = net.wep_key};
 }
 
-Key RootAp::newGroupKey(u8 id)
+Key RootAp::generateGroupKey(u8 id)
 {
     Key key{.cipher = net.group, .id = id};
     key.bytes.resize(net.group == Cipher::Tkip ? 32 : key.length());
@@ -89,7 +89,7 @@ Key RootAp::newGroupKey(u8 id)
 }
 
 // --- beacons -----------------------------------------------------------------------------------------------------
-Width RootAp::width() const
+Width RootAp::calculateWidth() const
 {
     const bool high = channel > 14;
     const u8 lowest = channel >= 149 ? 149 : 36; // of a run of channels that pair up
@@ -103,10 +103,10 @@ Width RootAp::width() const
 
 // Returns the elements of a beacon, or of an association response, whose rates come first. A station that asks for no
 // QoS gets no WMM, HT and VHT elements, since HT requires QoS.
-Bytes RootAp::elements(bool of_beacon, bool has_qos) const
+Bytes RootAp::buildElements(bool of_beacon, bool has_qos) const
 {
     const bool high = channel > 14;
-    const Width wide = width();
+    const Width wide = calculateWidth();
     Bytes all;
     if (of_beacon)
         addElement(all, SSID, {reinterpret_cast<const u8 *>(net.ssid.data()), net.ssid.size()});
@@ -166,10 +166,10 @@ void RootAp::buildBeacon()
     constexpr std::size_t capabilities = 34, fixed = 36;
     beacon.resize(fixed);
     beacon[capabilities] = u8(0x21 | (isOpen() ? 0 : PRIVACY));
-    add(beacon, elements(true));
+    add(beacon, buildElements(true));
 }
 
-void RootAp::move(u8 to, u8 beacons, bool announced)
+void RootAp::scheduleChannelSwitch(u8 to, u8 beacons, bool announced)
 {
     moves = {.to = to, .beacons = beacons, .announced = announced};
     if (!beacons)
@@ -193,7 +193,7 @@ void RootAp::beforeBeacon()
 }
 
 // --- out ---------------------------------------------------------------------------------------------------------
-Frame RootAp::header(u8 kind, u8 flags, const Address &to, const Address &third, u16 number)
+Frame RootAp::createFrame(u8 kind, u8 flags, const Address &to, const Address &third, u16 number)
 {
     Frame frame{.bytes = {kind, flags, 0, 0}};
     for (const Address &each : {to, address(), third})
@@ -207,14 +207,14 @@ bool RootAp::transmit(Frame frame)
     if (silent)
         return false;
     frame.channel = channel;
-    frame.tuned = width();
+    frame.tuned = calculateWidth();
     frame.dbm.fill(dbm);
     return medium.send(*this, std::move(frame));
 }
 
 bool RootAp::sendManagement(const Address &to, u8 kind, std::span<const u8> body)
 {
-    Frame frame = header(kind, 0, to, address(), sequence++);
+    Frame frame = createFrame(kind, 0, to, address(), sequence++);
     add(frame.bytes, body);
     const auto found = clients.find(to);
     if (isRobust(kind) && to == BROADCAST_ADDRESS && integrity) {
@@ -225,7 +225,7 @@ bool RootAp::sendManagement(const Address &to, u8 kind, std::span<const u8> body
             proof.push_back(u8(frame.number >> 8 * byte));
         proof.resize(proof.size() + 8);
         addElement(frame.bytes, PROOF_FOR_ALL, proof);
-        frame.bytes = FrameEncryptor().encryptFrame(frame);
+        frame.bytes = FrameEncryptor().protectFrame(frame);
     } else if (isRobust(kind) && found != clients.end() && found->second.guards && found->second.pairwise) {
         frame.bytes[1] |= PROTECTED;
         frame.key = found->second.pairwise;
@@ -238,7 +238,7 @@ bool RootAp::sendToClient(const Address &to, Client &its, std::span<const u8> et
 {
     Address from;
     std::copy_n(ethernet.begin() + 6, 6, from.begin());
-    Frame frame = header(its.wmm ? QOS_DATA : DATA, FROM_DS, to, from, its.sequence++);
+    Frame frame = createFrame(its.wmm ? QOS_DATA : DATA, FROM_DS, to, from, its.sequence++);
     if (its.wmm)
         add16(frame.bytes, 0);
     add(frame.bytes, toSnapBody(ethernet));
@@ -252,13 +252,13 @@ bool RootAp::sendToClient(const Address &to, Client &its, std::span<const u8> et
 
 bool RootAp::sendGroupFrame(std::span<const u8> ethernet)
 {
-    useNewGroupKey();
+    activateConfirmedGroupKey();
     Address to, from;
     std::copy_n(ethernet.begin(), 6, to.begin());
     std::copy_n(ethernet.begin() + 6, 6, from.begin());
     if (std::none_of(clients.begin(), clients.end(), [](auto &each) { return each.second.talks; }))
         return false;
-    Frame frame = header(DATA, FROM_DS, to, from, sequence++);
+    Frame frame = createFrame(DATA, FROM_DS, to, from, sequence++);
     add(frame.bytes, toSnapBody(ethernet));
     if (group) {
         frame.bytes[1] |= PROTECTED;
@@ -280,7 +280,10 @@ bool RootAp::send(std::span<const u8> ethernet)
     return found != clients.end() && found->second.talks && sendToClient(to, found->second, ethernet);
 }
 
-bool RootAp::sendMessage(const Address &to, const std::string &text) { return send(ethernet(to, address(), text)); }
+bool RootAp::sendMessage(const Address &to, const std::string &text)
+{
+    return send(buildEthernetFrame(to, address(), text));
+}
 
 std::vector<std::string> RootAp::receivedMessages() { return std::exchange(mailbox, {}); }
 
@@ -293,7 +296,7 @@ void RootAp::deauth(const Address &to, u8 kind, u16 reason)
         clients.erase(to);
 }
 
-bool RootAp::startBlockAck(const Address &to, u8 tid, u8 window)
+bool RootAp::sendAddbaRequest(const Address &to, u8 tid, u8 window)
 {
     Bytes body = {BLOCK_ACK, 0, 1};
     add16(body, 1 | 2 | tid << 2 | window << 6);
@@ -321,15 +324,15 @@ void RootAp::receiveFrame(const Frame &frame)
     Client *const its = found == clients.end() ? nullptr : &found->second;
     if (its)
         its->here = true;
-    if (frame.data())
+    if (frame.isData())
         return handleData(from, its, frame);
-    if (!frame.management())
+    if (!frame.isManagement())
         return;
-    if (its && frame.flags() & RETRY && its->last_managed == frame.control())
+    if (its && frame.flags() & RETRY && its->last_managed == frame.sequenceControl())
         return;
     managementFrames.push_back(frame);
     if (its)
-        its->last_managed = frame.control();
+        its->last_managed = frame.sequenceControl();
 
     const bool robust = isRobust(frame.kind()), guarded = its && its->guards && its->pairwise;
     if (robust && guarded && !(frame.key && its->pairwise.isSameKeyAs(frame.key))) {
@@ -365,7 +368,7 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     u16 status = quirks.refuses_authentication;
     if (!status && algorithm != (net.wep_shared ? 1 : 0))
         status = WRONG_ALGORITHM;
-    const auto challenge = element(std::span(text).subspan(std::min<std::size_t>(text.size(), 6)), CHALLENGE);
+    const auto challenge = findElementBody(std::span(text).subspan(std::min<std::size_t>(text.size(), 6)), CHALLENGE);
     if (!status && algorithm && number != 1 &&
         (its.challenge.empty() ||
          !std::equal(challenge.begin(), challenge.end(), its.challenge.begin(), its.challenge.end())))
@@ -379,7 +382,7 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     if (!guarded)
         its = {};
     its.here = true;
-    its.last_managed = frame.control();
+    its.last_managed = frame.sequenceControl();
     if (!status && algorithm && number == 1) {
         for (u32 i = 0; i < 128; i++)
             its.challenge.push_back(u8(medium.random()));
@@ -391,12 +394,12 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
 }
 
 // What it asks for, and whether it may have it.
-u16 RootAp::checkAssociation(Client &its, std::span<const u8> wanted) const
+u16 RootAp::negotiateAssociation(Client &its, std::span<const u8> wanted) const
 {
-    if (air::element(wanted, RATES).empty())
+    if (air::findElementBody(wanted, RATES).empty())
         return NO_BASIC_RATES;
-    const auto element = securityElement(wanted, true), wpa = securityElement(wanted, false);
-    its.uses_wps = element.empty() && wpa.empty() && !vendorElement(wanted, WPS).empty();
+    const auto element = findSecurityElement(wanted, true), wpa = findSecurityElement(wanted, false);
+    its.uses_wps = element.empty() && wpa.empty() && !findVendorElement(wanted, WPS).empty();
     if (net.passphrase.empty() || its.uses_wps)
         return 0;
     its.wpa2 = net.wpa2 && !element.empty();
@@ -428,17 +431,17 @@ void RootAp::handleAssociation(const Address &from, const Frame &frame)
 
     const bool doubtful = found->second.guards && found->second.pairwise; // it would say so under its key
     Client its;
-    u16 status = quirks.refuses_association ? quirks.refuses_association : checkAssociation(its, wanted);
+    u16 status = quirks.refuses_association ? quirks.refuses_association : negotiateAssociation(its, wanted);
     if (doubtful)
         status = LATER;
-    its.wmm = net.wmm && !vendorElement(wanted, 2).empty();
+    its.wmm = net.wmm && !findVendorElement(wanted, 2).empty();
     Bytes body = {beacon[34], beacon[35]};
     add16(body, status);
     if (!status)
         its.aid = ++last_aid;
     if (!status || status == LATER) {
         add16(body, its.aid | 0xC000);
-        add(body, elements(false, its.wmm || !net.wmm));
+        add(body, buildElements(false, its.wmm || !net.wmm));
     }
     if (status == LATER)
         addElement(body, TIME_OUT,
@@ -448,7 +451,7 @@ void RootAp::handleAssociation(const Address &from, const Frame &frame)
         return startSaQuery(from);
     }
     its.here = true;
-    its.last_managed = frame.control();
+    its.last_managed = frame.sequenceControl();
     its.elements.assign(wanted.begin(), wanted.end());
     its.talks = net.passphrase.empty();
     found->second = std::move(its);
@@ -473,7 +476,7 @@ void RootAp::startSaQuery(const Address &who, u32 questions)
         return void(clients.erase(found));
     found->second.doubted = true;
     sendManagement(who, ACTION, std::array<u8, 4>{SA_QUERY, 0, u8(questions), 0});
-    medium.later(this, QUESTION_US, [this, who, questions] { startSaQuery(who, questions - 1); });
+    medium.scheduleAction(this, QUESTION_US, [this, who, questions] { startSaQuery(who, questions - 1); });
 }
 
 void RootAp::handleAction(const Address &from, Client &its, const Frame &frame)
@@ -518,7 +521,7 @@ void RootAp::handleData(const Address &from, Client *its, const Frame &frame)
         return;
     }
     std::vector<Bytes> frames;
-    its->unpacker.reassembleFrame(frame, its->pairwise, counted, [&](auto &to, auto &sender, auto body) {
+    its->unpacker.deliverMsdus(frame, its->pairwise, counted, [&](auto &to, auto &sender, auto body) {
         frames.push_back(toEthernetFrame(to, sender, body));
     });
     const bool talks = its->talks;
@@ -551,24 +554,24 @@ void RootAp::bridgeFrame(std::span<const u8> frame)
 }
 
 // --- handshakes --------------------------------------------------------------------------------------------------
-void RootAp::reauthenticate(const Address &who) { sendKeyMessage(who, 1); }
+void RootAp::restartFourWayHandshake(const Address &who) { sendKeyMessage(who, 1); }
 
 void RootAp::changeGroupKey()
 {
     if (net.passphrase.empty())
         return;
-    next_group = newGroupKey(group.id == 1 ? 2 : 1);
+    next_group = generateGroupKey(group.id == 1 ? 2 : 1);
     std::vector<Address> asked;
     for (const auto &[who, its] : clients)
         if (its.talks && its.pairwise)
             asked.push_back(who);
     for (const Address &who : asked)
         sendKeyMessage(who, 5);
-    useNewGroupKey();
+    activateConfirmedGroupKey();
 }
 
 // Once everybody has it.
-void RootAp::useNewGroupKey()
+void RootAp::activateConfirmedGroupKey()
 {
     if (next_group && std::none_of(clients.begin(), clients.end(), [](auto &each) { return each.second.awaits == 6; }))
         group = std::exchange(next_group, {});
@@ -588,10 +591,10 @@ void RootAp::sendKeyMessage(const Address &who, u8 number)
     its.awaits = number + 1;
     its.tries = 0;
     its.step = ++steps;
-    retransmitKeyMessage(who, its.step);
+    sendKeyMessageOrDeauth(who, its.step);
 }
 
-void RootAp::retransmitKeyMessage(const Address &who, u32 step)
+void RootAp::sendKeyMessageOrDeauth(const Address &who, u32 step)
 {
     const auto found = clients.find(who);
     if (found == clients.end() || found->second.step != step)
@@ -600,11 +603,11 @@ void RootAp::retransmitKeyMessage(const Address &who, u32 step)
     const u8 number = its.awaits - 1;
     if (its.tries++ == TRIES) {
         deauth(who, DEAUTHENTICATION, number == 5 ? GROUP_TIMEOUT : HANDSHAKE_TIMEOUT);
-        return useNewGroupKey();
+        return activateConfirmedGroupKey();
     }
-    medium.later(this, ANSWER_US, [this, who, step] { retransmitKeyMessage(who, step); });
+    medium.scheduleAction(this, ANSWER_US, [this, who, step] { sendKeyMessageOrDeauth(who, step); });
     if (number < quirks.silent_from)
-        sendToClient(who, its, ethernet(who, address(), EAPOL, message(its, number)));
+        sendToClient(who, its, buildEthernetFrame(who, address(), EAPOL, buildKeyMessage(its, number)));
 }
 
 // The group's key is an element of its own in WPA2, and bare in WPA.
@@ -615,7 +618,7 @@ Bytes RootAp::buildKeyData(const Client &its, u8 number) const
         return key.bytes;
     Bytes all;
     if (number == 3) {
-        const auto own = securityElement(std::span(beacon).subspan(36), true);
+        const auto own = findSecurityElement(std::span(beacon).subspan(36), true);
         all.assign(own.begin(), own.end());
     }
     Bytes body(RSN_OUI.begin(), RSN_OUI.end());
@@ -632,7 +635,7 @@ Bytes RootAp::buildKeyData(const Client &its, u8 number) const
     return all;
 }
 
-Bytes RootAp::message(Client &its, u8 number)
+Bytes RootAp::buildKeyMessage(Client &its, u8 number)
 {
     const u8 version = its.sha256 ? 3 : its.cipher == Cipher::Tkip ? 1 : 2;
     const Key &key = next_group ? next_group : group;
@@ -651,7 +654,7 @@ Bytes RootAp::message(Client &its, u8 number)
     if (number == 5 && !its.wpa2)
         info |= u16(key.id << 4);
     if (number == 3 && !its.wpa2) {
-        const auto own = securityElement(std::span(beacon).subspan(36), false);
+        const auto own = findSecurityElement(std::span(beacon).subspan(36), false);
         data.assign(own.begin(), own.end());
     } else if (number != 1) {
         info |= its.wpa2 ? KEY_DATA_ENCRYPTED : 0;
@@ -688,16 +691,16 @@ Bytes RootAp::buildKeyFrame(Client &its, u16 info, std::span<const u8> iv, std::
     put(DATA_LENGTH, u32(data.size()));
     add(packet, data);
     if (info & WITH_MIC) {
-        const Bytes mic = eapolMic(info & 7, its.ptk, packet);
+        const Bytes mic = computeEapolMic(info & 7, its.ptk, packet);
         std::copy(mic.begin(), mic.end(), &packet[MIC]);
     }
     return packet;
 }
 
-bool RootAp::sendProtectedFrame(const Address &to, Frame frame)
+bool RootAp::sendCraftedFrame(const Address &to, Frame frame)
 {
     const auto found = clients.find(to);
-    if (found != clients.end() && found->second.pairwise && (frame.data() || isRobust(frame.kind()))) {
+    if (found != clients.end() && found->second.pairwise && (frame.isData() || isRobust(frame.kind()))) {
         frame.bytes[1] |= PROTECTED;
         frame.key = found->second.pairwise;
         frame.number = ++found->second.number;
@@ -705,7 +708,7 @@ bool RootAp::sendProtectedFrame(const Address &to, Frame frame)
     return transmit(std::move(frame));
 }
 
-bool RootAp::sendKeyFrame(const Address &to, u16 info, Bytes data)
+bool RootAp::sendCraftedKeyFrame(const Address &to, u16 info, Bytes data)
 {
     const auto found = clients.find(to);
     if (found == clients.end() || found->second.ptk.empty())
@@ -716,7 +719,7 @@ bool RootAp::sendKeyFrame(const Address &to, u16 info, Bytes data)
     if (info & KEY_DATA_ENCRYPTED)
         data = encryptKeyData(version, its.ptk, iv, std::move(data));
     const Bytes packet = buildKeyFrame(its, u16((info & ~7) | version), iv, data, 16);
-    return sendToClient(to, its, ethernet(to, address(), EAPOL, packet));
+    return sendToClient(to, its, buildEthernetFrame(to, address(), EAPOL, packet));
 }
 
 void RootAp::handleEapol(const Address &from, Client &its, std::span<const u8> packet)
@@ -726,7 +729,7 @@ void RootAp::handleEapol(const Address &from, Client &its, std::span<const u8> p
     const Bytes reply = its.uses_wps && answer ? answer(packet) : Bytes{};
     const auto still = clients.find(from);
     if (!reply.empty() && still != clients.end())
-        sendToClient(from, still->second, ethernet(from, address(), EAPOL, reply));
+        sendToClient(from, still->second, buildEthernetFrame(from, address(), EAPOL, reply));
 }
 
 void RootAp::handleKeyFrame(const Address &from, Client &its, Bytes packet)
@@ -746,7 +749,7 @@ void RootAp::handleKeyFrame(const Address &from, Client &its, Bytes packet)
     }
     const Bytes mic(packet.begin() + MIC, packet.begin() + MIC + 16);
     std::fill_n(packet.begin() + MIC, 16, u8{0});
-    if (ptk.empty() || (info & 7) != version || eapolMic(version, ptk, packet) != mic)
+    if (ptk.empty() || (info & 7) != version || computeEapolMic(version, ptk, packet) != mic)
         return refuse("its MIC is wrong");
     if (info & REQUEST) {
         counted.mic_reports += bool(info & ERROR);
@@ -761,7 +764,7 @@ void RootAp::handleKeyFrame(const Address &from, Client &its, Bytes packet)
         return refuse("its descriptor type or its flags are wrong");
 
     const auto said = std::span(packet).subspan(DATA_BEGIN);
-    const auto asked = securityElement(its.elements, its.wpa2);
+    const auto asked = findSecurityElement(its.elements, its.wpa2);
     if (its.awaits == 2 && !std::equal(said.begin(), said.end(), asked.begin(), asked.end()))
         return refuse("its element is not the one of its association request");
     const u8 number = std::exchange(its.awaits, u8{0});
@@ -777,7 +780,7 @@ void RootAp::handleKeyFrame(const Address &from, Client &its, Bytes packet)
         if (!its.wpa2)
             sendKeyMessage(from, 5);
     }
-    useNewGroupKey();
+    activateConfirmedGroupKey();
 }
 
 } // namespace air

@@ -64,13 +64,13 @@ class RootAp final : public AccessPoint {
 
     // --- what it does of its own accord --------------------------------------------------------------------------
     void changeNetwork(Network);                                              // its clients stay as they are
-    void move(u8 to, u8 beacons = 3, bool announced = true);                  // after so many of them
-    void forget() { clients.clear(); }                                        // all of them, without a word
+    void scheduleChannelSwitch(u8 to, u8 beacons = 3, bool announced = true); // after so many of them
+    void removeAllClients() { clients.clear(); }                              // all of them, without a word
     void deauth(const Address &, u8 kind = DEAUTHENTICATION, u16 reason = 3); // to one, or BROADCAST_ADDRESS
     void changeGroupKey();                                                    // each client hears of it first
-    void reauthenticate(const Address &);                                     // over a working link
+    void restartFourWayHandshake(const Address &);                            // over a working link
     void startSaQuery(const Address &); // SA query: who does not answer is forgotten
-    bool startBlockAck(const Address &, u8 tid, u8 window = 64);
+    bool sendAddbaRequest(const Address &, u8 tid, u8 window = 64);
     bool sendManagement(const Address &, u8 kind, std::span<const u8> body); // any management frame
 
     // --- data ----------------------------------------------------------------------------------------------------
@@ -82,8 +82,8 @@ class RootAp final : public AccessPoint {
 
     // What a broken one would say: any management or data frame under the client's key, and EAPOL-Key packets whose
     // counter and proof are right. The data are sealed where the info says so.
-    bool sendProtectedFrame(const Address &to, Frame);
-    bool sendKeyFrame(const Address &to, u16 info, Bytes data);
+    bool sendCraftedFrame(const Address &to, Frame);
+    bool sendCraftedKeyFrame(const Address &to, u16 info, Bytes data);
 
     // The partner of a protected setup: an EAPOL frame of a client that came for it, and the answer; empty: none.
     std::function<Bytes(std::span<const u8> eapol)> answer;
@@ -110,33 +110,33 @@ class RootAp final : public AccessPoint {
   private:
     void beforeBeacon() override;
     void buildBeacon(); // its beacon
-    Bytes elements(bool of_beacon, bool has_qos = true) const;
-    Width width() const;
+    Bytes buildElements(bool of_beacon, bool has_qos = true) const;
+    Width calculateWidth() const;
     bool isOpen() const { return net.passphrase.empty() && net.wep_key.empty(); }
     Key wepKey() const;
-    Key newGroupKey(u8 id);
+    Key generateGroupKey(u8 id);
 
-    Frame header(u8 kind, u8 flags, const Address &to, const Address &third, u16 number);
+    Frame createFrame(u8 kind, u8 flags, const Address &to, const Address &third, u16 number);
     bool transmit(Frame);
     bool sendToClient(const Address &, Client &, std::span<const u8> ethernet);
     bool sendGroupFrame(std::span<const u8> ethernet);
 
     void handleAuthentication(const Address &, const Frame &);
     void handleAssociation(const Address &, const Frame &);
-    u16 checkAssociation(Client &, std::span<const u8> elements) const; // status
+    u16 negotiateAssociation(Client &, std::span<const u8> elements) const; // status
     void handleAction(const Address &, Client &, const Frame &);
     void startSaQuery(const Address &, u32 questions);
     void handleData(const Address &, Client *, const Frame &);
     void bridgeFrame(std::span<const u8> ethernet);
 
     void sendKeyMessage(const Address &, u8 message); // and again until it is answered
-    void retransmitKeyMessage(const Address &, u32 step);
-    Bytes message(Client &, u8 number);
+    void sendKeyMessageOrDeauth(const Address &, u32 step);
+    Bytes buildKeyMessage(Client &, u8 number);
     Bytes buildKeyFrame(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;
     Bytes buildKeyData(const Client &, u8 number) const;
     void handleEapol(const Address &, Client &, std::span<const u8> packet);
     void handleKeyFrame(const Address &, Client &, Bytes packet);
-    void useNewGroupKey();
+    void activateConfirmedGroupKey();
 
     Network net;
     Key group, next_group, integrity; // next: while clients hear of it

@@ -36,7 +36,7 @@ constexpr u32 QUESTIONS = 5, QUESTION_MS = 200;
 
 constexpr bool on5GHz(u8 channel) { return channel > 14; }
 
-std::span<const u8> elementsOf(const Frame &frame)
+std::span<const u8> getBeaconElements(const Frame &frame)
 {
     const auto body = frame.body();
     return body.subspan(std::min<std::size_t>(body.size(), 12));
@@ -74,7 +74,7 @@ void Station::startJoin(const std::string &wanted)
     enterState(State::Seeking);
 }
 
-void Station::rejoin(const Address &to, u8 channel)
+void Station::startReassociation(const Address &to, u8 channel)
 {
     old_ap = ap;
     ap = to;
@@ -103,24 +103,24 @@ void Station::probeNextChannel()
     tuned = to_visit.front();
     to_visit.erase(to_visit.begin());
 
-    Frame probe = header(PROBE_REQUEST, BROADCAST_ADDRESS, BROADCAST_ADDRESS, OTHERS);
+    Frame probe = createFrame(PROBE_REQUEST, BROADCAST_ADDRESS, BROADCAST_ADDRESS, OTHERS);
     addElement(probe.bytes, SSID, {reinterpret_cast<const u8 *>(ssid.data()), ssid.size()});
     add(probe.bytes, buildOwnElements(false));
     transmit(std::move(probe));
-    medium.later(this, 1000 * VISIT_MS, [this, mine = ++step] {
+    medium.scheduleAction(this, 1000 * VISIT_MS, [this, mine = ++step] {
         if (mine == step)
             probeNextChannel();
     });
 }
 
 // An access point that was heard: in a probe's answer or a beacon.
-void Station::joinFoundAp(const Frame &frame)
+void Station::joinMatchingAp(const Frame &frame)
 {
-    const auto name = element(elementsOf(frame), SSID);
+    const auto name = findElementBody(getBeaconElements(frame), SSID);
     if (now != State::Seeking || std::string(name.begin(), name.end()) != ssid)
         return;
     ap = frame.address(2);
-    const auto elements = elementsOf(frame);
+    const auto elements = getBeaconElements(frame);
     offer.assign(elements.begin(), elements.end());
     enterState(State::Authenticating);
 }
@@ -133,7 +133,7 @@ void Station::sendJoinRequest()
     if (now == State::Authenticating) {
         const bool shared = behaviour.authentication.value_or(behaviour.wep_shared) == 1;
         if (!challenge.empty()) {
-            Frame answer = header(AUTHENTICATION, ap, ap, OTHERS);
+            Frame answer = createFrame(AUTHENTICATION, ap, ap, OTHERS);
             answer.bytes[1] |= PROTECTED;
             add(answer.bytes, buildSharedKeyReply(challenge));
             transmit(std::move(answer));
@@ -155,7 +155,7 @@ void Station::sendJoinRequest()
         add(body, buildOwnElements(true));
         sendManagement(again ? REASSOCIATION_REQUEST : ASSOCIATION_REQUEST, std::move(body));
     }
-    medium.later(this, 1000 * behaviour.answer_ms, [this, mine = ++step] {
+    medium.scheduleAction(this, 1000 * behaviour.answer_ms, [this, mine = ++step] {
         if (mine == step)
             sendJoinRequest();
     });
@@ -173,7 +173,7 @@ Bytes Station::buildOwnElements(bool association) const
         addElement(all, OPERATING_CLASSES, std::array<u8, 3>{u8(high ? 115 : 81), 81, 115});
     }
     if (association && supplicant)
-        add(all, supplicant->elements(*this));
+        add(all, supplicant->buildAssociationElements(*this));
     if (!behaviour.ht.empty())
         addElement(all, HT, behaviour.ht);
     if (high && !behaviour.vht.empty())
@@ -183,7 +183,7 @@ Bytes Station::buildOwnElements(bool association) const
     if (association)
         add(all, behaviour.more_elements);
     else if (supplicant)
-        add(all, supplicant->probeElements(*this));
+        add(all, supplicant->buildProbeElements(*this));
     return all;
 }
 
@@ -206,7 +206,7 @@ void Station::handleAuthResponse(const Frame &frame)
     const u16 sequence = get16(body, 2), result = get16(body, 4);
     if (result)
         return failJoinAttempt(result);
-    const auto text = element(body.subspan(6), CHALLENGE);
+    const auto text = findElementBody(body.subspan(6), CHALLENGE);
     if (sequence == 2 && !text.empty()) {
         challenge.assign(text.begin(), text.end());
         tries = 0;
@@ -222,19 +222,19 @@ bool Station::scheduleDelayedRetry(u16 result, std::span<const u8> body)
     constexpr u16 later = 30;
     constexpr u8 interval_element = 56, until_asked_again = 3;
     const auto interval =
-        result == later && body.size() > 6 ? element(body.subspan(6), interval_element) : body.first(0);
+        result == later && body.size() > 6 ? findElementBody(body.subspan(6), interval_element) : body.first(0);
     if (interval.size() < 5 || interval[0] != until_asked_again || status == later)
         return false;
     status = later;
     tries = 0;
-    medium.later(this, 1024 * get16(interval, 1), [this, mine = ++step] {
+    medium.scheduleAction(this, 1024 * get16(interval, 1), [this, mine = ++step] {
         if (mine == step)
             sendJoinRequest();
     });
     return true;
 }
 
-void Station::associated(const Frame &frame)
+void Station::handleAssocResponse(const Frame &frame)
 {
     const auto body = frame.body();
     if (now != State::Associating || body.size() < 4)
@@ -246,7 +246,7 @@ void Station::associated(const Frame &frame)
     aid = get16(body, 4) & 0x3FFF;
     pairwise = {}; // who comes from another access point leaves its keys there
     group = {};
-    unpacker.forget();
+    unpacker.resetReassembly();
     beacon_at = kern::now_us();
     enterState(State::Associated);
     if (behaviour.wep_key.size())
@@ -255,7 +255,7 @@ void Station::associated(const Frame &frame)
                                            .id = behaviour.wep_key_id,
                                            .bytes = behaviour.wep_key};
     if (supplicant)
-        supplicant->associated(*this);
+        supplicant->onAssociated(*this);
 }
 
 void Station::failJoinAttempt(u16 why)
@@ -276,7 +276,7 @@ void Station::endAssociation()
     group = {};
     granted.clear();
     accepted.clear();
-    unpacker.forget();
+    unpacker.resetReassembly();
 }
 
 void Station::leave(u16 reason)
@@ -291,7 +291,7 @@ void Station::deauthenticate(u16 reason)
     endAssociation();
 }
 
-void Station::vanish()
+void Station::leaveSilently()
 {
     endAssociation();
     tuned = 0;
@@ -299,13 +299,13 @@ void Station::vanish()
 
 void Station::changeMacAddress(const Address &address)
 {
-    vanish();
+    leaveSilently();
     own = address;
 }
 
 void Station::tuneTo(u8 channel) { tuned = channel; }
 
-bool Station::follows(const Rate &rate, u8 on) const
+bool Station::supportsRate(const Rate &rate, u8 on) const
 {
     enum : u8 { CCK, OFDM, MIXED, GREENFIELD, VHT_MODE };
     constexpr u8 cck[] = {2, 4, 11, 22}, ofdm[] = {12, 18, 24, 36, 48, 72, 96, 108}; // in units of 500 kbit/s
@@ -349,7 +349,7 @@ Link Station::linkTo(const Address &sender) const
 }
 
 // --- out ---------------------------------------------------------------------------------------------------------
-Frame Station::header(u8 kind, const Address &to, const Address &third, u32 row)
+Frame Station::createFrame(u8 kind, const Address &to, const Address &third, u32 row)
 {
     Frame frame;
     frame.bytes = {kind, u8(asleep ? POWER_MANAGEMENT : 0), 0, 0};
@@ -364,11 +364,11 @@ Frame Station::header(u8 kind, const Address &to, const Address &third, u32 row)
 bool Station::transmit(Frame frame)
 {
     frame.channel = tuned;
-    frame.rate = frame.management() ? Rate{} : behaviour.rate;
+    frame.rate = frame.isManagement() ? Rate{} : behaviour.rate;
     frame.dbm = behaviour.dbm;
     last = frame;
     if (asleep) {
-        awaits.period |= frame.qos() && frame.bytes.size() > 24 && waitsForTrigger(frame.bytes[24]);
+        awaits.period |= frame.qos() && frame.bytes.size() > 24 && isUapsdTid(frame.bytes[24]);
         sleeps_from = kern::now_us() + medium.impairments.delay_us + medium.impairments.jitter_us + ANSWER_US;
     }
     return medium.send(*this, std::move(frame));
@@ -376,7 +376,7 @@ bool Station::transmit(Frame frame)
 
 bool Station::sendRawFrame(Bytes frame) { return transmit({.bytes = std::move(frame)}); }
 
-bool Station::again()
+bool Station::retransmitLastFrame()
 {
     if (last.bytes.size() > 1)
         last.bytes[1] |= RETRY;
@@ -387,7 +387,7 @@ bool Station::again()
 
 bool Station::sendManagement(u8 kind, Bytes body)
 {
-    Frame frame = header(kind, ap, ap, OTHERS);
+    Frame frame = createFrame(kind, ap, ap, OTHERS);
     add(frame.bytes, body);
     const bool robust = kind == DEAUTHENTICATION || kind == DISASSOCIATION || kind == ACTION;
     if (robust && linkTo(ap).protects_management) {
@@ -400,7 +400,7 @@ bool Station::sendManagement(u8 kind, Bytes body)
 
 bool Station::sendMessage(const Address &to, const std::string &text, u8 tid)
 {
-    return send(ethernet(to, own, text), tid);
+    return send(buildEthernetFrame(to, own, text), tid);
 }
 
 bool Station::send(std::span<const u8> frame, u8 tid)
@@ -424,10 +424,10 @@ bool Station::sendBody(const Address &to, const Address &from, std::span<const u
     Bytes proved(body.begin(), body.end());
     if (pairwise.cipher == Cipher::Tkip && body.size() > most) {
         const auto key = std::span<const u8>(pairwise.bytes).subspan(TKIP_MIC_KEY_FROM_STATION, 8);
-        add(proved, tkipMic(key, to, from, behaviour.wmm ? tid & 0xF : u8{0}, body));
+        add(proved, computeTkipMic(key, to, from, behaviour.wmm ? tid & 0xF : u8{0}, body));
         body = proved;
     }
-    Frame frame = header(behaviour.wmm ? QOS_DATA : DATA, ap, to, behaviour.wmm ? tid & 0xF : OTHERS);
+    Frame frame = createFrame(behaviour.wmm ? QOS_DATA : DATA, ap, to, behaviour.wmm ? tid & 0xF : OTHERS);
     const Bytes head = frame.bytes;
     bool receivedMessages = true;
     std::size_t at = 0;
@@ -450,7 +450,7 @@ bool Station::sendBody(const Address &to, const Address &from, std::span<const u
     return receivedMessages;
 }
 
-bool Station::startBlockAck(u8 tid, u8 window, u8 token)
+bool Station::sendAddbaRequest(u8 tid, u8 window, u8 token)
 {
     Bytes body = {BLOCK_ACK, 0, token};
     add16(body, 1 | 2 | tid << 2 | window << 6);
@@ -459,7 +459,7 @@ bool Station::startBlockAck(u8 tid, u8 window, u8 token)
     return action(std::move(body));
 }
 
-bool Station::endBlockAck(u8 tid, bool as_sender, u16 reason)
+bool Station::sendDelba(u8 tid, bool as_sender, u16 reason)
 {
     Bytes body = {BLOCK_ACK, 2};
     add16(body, tid << 12 | as_sender << 11);
@@ -479,7 +479,7 @@ bool Station::sendBlockAckRequest(u8 tid, u16 start)
 
 // --- in ----------------------------------------------------------------------------------------------------------
 // Under a key of their own, frames for all count on from the number that came with it.
-bool Station::isDuplicateFrame(const Frame &frame)
+bool Station::detectGroupReplay(const Frame &frame)
 {
     const Cipher cipher = frame.key.cipher;
     const bool counts = cipher == Cipher::Tkip || cipher == Cipher::Ccmp; // WEP doesn't care
@@ -511,27 +511,27 @@ void Station::receiveFrame(const Frame &frame)
     if (frame.kind() == BEACON) {
         counted.beacons++;
         beacons[frame.address(2)] = frame;
-        joinFoundAp(frame);
+        joinMatchingAp(frame);
         if (frame.address(2) == ap) {
             beacon_at = kern::now_us();
-            pollIfAnnounced(frame);
-            tuneTo(frame);
+            respondToTim(frame);
+            followChannelSwitch(frame);
         }
         return;
     }
     if (!mine && !frame.isGroupFrame())
         return;
     if (mine && frame.address(2) == ap)
-        endPollOnReply(frame);
+        updatePollState(frame);
     if (frame.key && !(frame.isGroupFrame() ? group[frame.key.id & 7] : pairwise).isSameKeyAs(frame.key)) {
         counted.unreadable++;
         return;
     }
-    if (frame.data() && isDuplicateFrame(frame))
+    if (frame.isData() && detectGroupReplay(frame))
         counted.repeated++;
-    else if (frame.data())
+    else if (frame.isData())
         handleData(frame);
-    if (!frame.management())
+    if (!frame.isManagement())
         return;
 
     if (mine)
@@ -540,42 +540,42 @@ void Station::receiveFrame(const Frame &frame)
     const bool believed = !linkTo(ap).protects_management || frame.key;
     switch (frame.kind()) {
     case PROBE_RESPONSE:
-        return joinFoundAp(frame);
+        return joinMatchingAp(frame);
     case AUTHENTICATION:
         return from_ap ? handleAuthResponse(frame) : void();
     case ASSOCIATION_RESPONSE:
     case REASSOCIATION_RESPONSE:
-        return from_ap ? associated(frame) : void();
+        return from_ap ? handleAssocResponse(frame) : void();
     case DISASSOCIATION:
     case DEAUTHENTICATION:
         if (from_ap && believed && now != State::Away && now != State::Seeking) {
             deauth = get16(frame.body(), 0);
             endAssociation();
-        } else if (from_ap && !believed && isDeauthForUnassociated(frame) && !checks_association) {
+        } else if (from_ap && !believed && hasNotAssociatedReason(frame) && !checks_association) {
             checks_association = true;
-            sendSaQuery(QUESTIONS);
+            sendSaQueryOrLeave(QUESTIONS);
         }
         return;
     case ACTION:
-        return from_ap && believed ? answerAction(frame) : void();
+        return from_ap && believed ? handleActionFrame(frame) : void();
     }
 }
 
 // Anybody may say in clear that it is not associated: it is, if its access point still answers under their key.
-void Station::sendSaQuery(u32 questions)
+void Station::sendSaQueryOrLeave(u32 questions)
 {
     if (!questions)
         return endAssociation();
     action({SA_QUERY, 0, u8(questions), 0});
-    medium.later(this, 1000 * QUESTION_MS, [this, questions, mine = step] {
+    medium.scheduleAction(this, 1000 * QUESTION_MS, [this, questions, mine = step] {
         if (checks_association && mine == step)
-            sendSaQuery(questions - 1);
+            sendSaQueryOrLeave(questions - 1);
     });
 }
 
-void Station::answerAction(const Frame &frame)
+void Station::handleActionFrame(const Frame &frame)
 {
-    if (supplicant && supplicant->action(*this, frame))
+    if (supplicant && supplicant->answerActionFrame(*this, frame))
         return;
     const auto body = frame.body();
     if (body.size() > 1 && body[0] == SA_QUERY && body[1] == 1)
@@ -611,8 +611,8 @@ void Station::handleData(const Frame &frame)
 {
     const bool from_ap = frame.flags() & FROM_DS && frame.address(2) == ap && now == State::Associated;
     if (from_ap)
-        unpacker.reassembleFrame(frame, pairwise, counted,
-                                 [this](auto &to, auto &from, auto body) { deliver(to, from, body); });
+        unpacker.deliverMsdus(frame, pairwise, counted,
+                              [this](auto &to, auto &from, auto body) { deliver(to, from, body); });
 }
 
 void Station::deliver(const Address &to, const Address &from, std::span<const u8> body)
@@ -621,11 +621,11 @@ void Station::deliver(const Address &to, const Address &from, std::span<const u8
         return;
     Bytes frame = toEthernetFrame(to, from, body);
     if (supplicant && getNet16(frame, 12) == EAPOL)
-        return supplicant->eapol(*this, frame);
+        return supplicant->handleEapol(*this, frame);
     mailbox.push_back(std::move(frame));
 }
 
-std::vector<Bytes> Station::received() { return std::exchange(mailbox, {}); }
+std::vector<Bytes> Station::takeReceivedFrames() { return std::exchange(mailbox, {}); }
 
 std::vector<std::string> Station::receivedMessages()
 {
@@ -653,12 +653,12 @@ void Station::wake()
 }
 
 // Its access point holds such frames until one of theirs comes up.
-bool Station::waitsForTrigger(u32 tid) const { return behaviour.wmm && behaviour.uapsd >> CATEGORY[tid & 7] & 1; }
+bool Station::isUapsdTid(u32 tid) const { return behaviour.wmm && behaviour.uapsd >> CATEGORY[tid & 7] & 1; }
 
 // A frame that only says whether it dozes. With U-APSD it asks for what waits, too.
 void Station::sendNullData()
 {
-    Frame frame = header(behaviour.wmm ? QOS_NULL : NULL_DATA, ap, ap, OTHERS);
+    Frame frame = createFrame(behaviour.wmm ? QOS_NULL : NULL_DATA, ap, ap, OTHERS);
     frame.bytes[1] |= TO_DS;
     if (behaviour.wmm)
         add16(frame.bytes, TRIGGERS[std::countr_zero(behaviour.uapsd | 8u)]);
@@ -677,9 +677,9 @@ void Station::sendPsPoll()
 
 // The beacon's map of whom frames wait for: bit "association id", and in front whether the group's come now. Those that
 // wait for a trigger are not on it, unless all do.
-void Station::pollIfAnnounced(const Frame &beacon)
+void Station::respondToTim(const Frame &beacon)
 {
-    const auto map = element(elementsOf(beacon), TIM);
+    const auto map = findElementBody(getBeaconElements(beacon), TIM);
     if (now != State::Associated || map.size() < 4)
         return;
     const u32 first = map[2] & 0xFE, byte = aid / 8;
@@ -694,14 +694,14 @@ void Station::pollIfAnnounced(const Frame &beacon)
 }
 
 // What it asked for while it dozes. A repeated frame came before.
-void Station::endPollOnReply(const Frame &frame)
+void Station::updatePollState(const Frame &frame)
 {
     const u8 qos = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] : u8{0};
     if (frame.flags() & RETRY)
         return;
     if (qos & LAST_OF_PERIOD) {
         awaits.period = false;
-    } else if (awaits.frame && !(frame.carriesData() && waitsForTrigger(qos))) {
+    } else if (awaits.frame && !(frame.carriesData() && isUapsdTid(qos))) {
         awaits.frame = false;
         if (frame.flags() & MORE_DATA)
             sendPsPoll();
@@ -709,15 +709,15 @@ void Station::endPollOnReply(const Frame &frame)
 }
 
 // A mode, the channel, and the number of beacons until then.
-void Station::tuneTo(const Frame &beacon)
+void Station::followChannelSwitch(const Frame &beacon)
 {
     constexpr u64 beacon_us = 102'400;
     moving = false;
-    const auto where = element(elementsOf(beacon), CHANNEL_SWITCH);
+    const auto where = findElementBody(getBeaconElements(beacon), CHANNEL_SWITCH);
     if (!behaviour.follows || now != State::Associated || where.size() < 3)
         return;
     moving = true;
-    medium.later(this, beacon_us * where[2], [this, to = where[1], from = tuned, whose = ap] {
+    medium.scheduleAction(this, beacon_us * where[2], [this, to = where[1], from = tuned, whose = ap] {
         if (now == State::Associated && ap == whose && tuned == from)
             tuned = to;
     });

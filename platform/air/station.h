@@ -22,12 +22,12 @@ class Station;
 class Supplicant {
   public:
     virtual ~Supplicant() = default;
-    virtual Bytes elements(const Station &) { return {}; } // of the association request, whole ones
-    virtual Bytes probeElements(const Station &) { return {}; }
-    virtual void associated(Station &) {}          // called after each association
+    virtual Bytes buildAssociationElements(const Station &) { return {}; } // of the association request, whole ones
+    virtual Bytes buildProbeElements(const Station &) { return {}; }
+    virtual void onAssociated(Station &) {}        // called after each association
     virtual bool finished() const { return true; } // true: the station may exchange data
-    virtual void eapol(Station &, std::span<const u8> ethernet) = 0;
-    virtual bool action(Station &, const Frame &) { return false; } // true: answered
+    virtual void handleEapol(Station &, std::span<const u8> ethernet) = 0;
+    virtual bool answerActionFrame(Station &, const Frame &) { return false; } // true: answered
     virtual bool protectsManagement() const { return false; }
 };
 
@@ -76,10 +76,10 @@ class Station final : public Listener {
     // --- joining and leaving -------------------------------------------------------------------------------------
     bool join(const std::string &ssid, u64 patience_ms = 5000); // lets the board run until it is in, or gives up
     void startJoin(const std::string &ssid);                    // begins to join; the board runs by itself
-    void rejoin(const Address &to, u8 channel);                 // reassociation with another access point
+    void startReassociation(const Address &to, u8 channel);     // reassociation with another access point
     void leave(u16 reason = 8);                                 // disassociation
     void deauthenticate(u16 reason = 3);                        // deauthentication
-    void vanish();                                              // without a word
+    void leaveSilently();                                       // without a word
     void changeMacAddress(const Address &);                     // vanishes, and returns under another address
     void tuneTo(u8 channel);                                    // tunes there; its association stays. 0: hears nothing
 
@@ -88,8 +88,8 @@ class Station final : public Listener {
     bool joined() const { return now == State::Associated && (!supplicant || supplicant->finished()); }
     const Address &accessPoint() const { return ap; }
     u8 channel() const { return tuned; }
-    const std::string &network() const { return ssid; }
-    const Bytes &offered() const { return offer; } // elements with which the access point was found
+    const std::string &targetSsid() const { return ssid; }
+    const Bytes &apElements() const { return offer; } // elements with which the access point was found
     u16 aid = 0;
     u16 status = 0;    // that refused it; 0xFFFF: nobody answered
     u16 deauth = 0;    // the reason with which it was sent away
@@ -99,16 +99,16 @@ class Station final : public Listener {
     bool sendMessage(const Address &to, const std::string &text, u8 tid = 0);
     bool send(std::span<const u8> ethernet, u8 tid = 0);
     bool sendAmsdu(const std::vector<Bytes> &ethernet, u8 tid = 0); // one A-MSDU
-    bool again();                                                   // its last frame, marked as sent again
+    bool retransmitLastFrame();                                     // its last frame, marked as sent again
     std::vector<std::string> receivedMessages();                    // texts that were said to it, taken out
-    std::vector<Bytes> received();                                  // Ethernet frames, taken out, texts among them
+    std::vector<Bytes> takeReceivedFrames();                        // Ethernet frames, taken out, texts among them
 
     // --- any frame -----------------------------------------------------------------------------------------------
     bool sendRawFrame(Bytes frame);           // a whole one, as it stands
     bool sendManagement(u8 kind, Bytes body); // to its access point
     bool action(Bytes body) { return sendManagement(ACTION, std::move(body)); }
-    bool startBlockAck(u8 tid, u8 window = 64, u8 token = 1);
-    bool endBlockAck(u8 tid, bool as_sender = true, u16 reason = 1);
+    bool sendAddbaRequest(u8 tid, u8 window = 64, u8 token = 1);
+    bool sendDelba(u8 tid, bool as_sender = true, u16 reason = 1);
     bool sendBlockAckRequest(u8 tid, u16 start);
     std::array<u16, 17> numbers{}; // next sequence number of each TID, and of all else
 
@@ -140,8 +140,8 @@ class Station final : public Listener {
     bool hasAddress(const Address &a) const override { return a == own; }
     void receiveFrame(const Frame &) override;
     Link linkTo(const Address &) const override;
-    bool follows(const Rate &, u8 channel) const override; // by what it told its access point
-    bool isWatched() const override { return false; }      // a test may let it do what it likes
+    bool supportsRate(const Rate &, u8 channel) const override; // by what it told its access point
+    bool isWatched() const override { return false; }           // a test may let it do what it likes
 
   private:
     void enterState(State);
@@ -150,23 +150,23 @@ class Station final : public Listener {
     void failJoinAttempt(u16 why);
     void endAssociation();
 
-    void joinFoundAp(const Frame &);
+    void joinMatchingAp(const Frame &);
     void handleAuthResponse(const Frame &);
-    void associated(const Frame &);
+    void handleAssocResponse(const Frame &);
     bool scheduleDelayedRetry(u16 result, std::span<const u8> body);
-    void answerAction(const Frame &);
+    void handleActionFrame(const Frame &);
     void sendNullData();
     void sendPsPoll();
-    void pollIfAnnounced(const Frame &beacon);
-    void tuneTo(const Frame &beacon);
-    void endPollOnReply(const Frame &);
-    bool waitsForTrigger(u32 tid) const;
-    void sendSaQuery(u32 questions);
-    bool isDuplicateFrame(const Frame &);
+    void respondToTim(const Frame &beacon);
+    void followChannelSwitch(const Frame &beacon);
+    void updatePollState(const Frame &);
+    bool isUapsdTid(u32 tid) const;
+    void sendSaQueryOrLeave(u32 questions);
+    bool detectGroupReplay(const Frame &);
     void handleData(const Frame &);
     void deliver(const Address &to, const Address &from, std::span<const u8> body);
 
-    Frame header(u8 kind, const Address &to, const Address &third, u32 row);
+    Frame createFrame(u8 kind, const Address &to, const Address &third, u32 row);
     bool transmit(Frame);
     bool sendBody(const Address &to, const Address &from, std::span<const u8> body, u8 tid, u8 qos_flags);
     Bytes buildOwnElements(bool association) const;

@@ -20,8 +20,8 @@ void Watcher::checkBeacon(const Frame &frame)
 {
     constexpr u8 DS_PARAMETER = 3, HT_OPERATION = 61, VHT_OPERATION = 192;
     const auto elements = std::span(frame.bytes).subspan(std::min<std::size_t>(frame.bytes.size(), 36));
-    const auto ds = element(elements, DS_PARAMETER), ht = element(elements, HT_OPERATION),
-               vht = element(elements, VHT_OPERATION);
+    const auto ds = findElementBody(elements, DS_PARAMETER), ht = findElementBody(elements, HT_OPERATION),
+               vht = findElementBody(elements, VHT_OPERATION);
     if ((!ds.empty() && ds[0] != frame.channel) || (!ht.empty() && ht[0] != frame.channel))
         reportViolation(frame, "its beacon names another channel");
     const Width promised = announcedWidth(frame.channel, ht, vht);
@@ -29,7 +29,8 @@ void Watcher::checkBeacon(const Frame &frame)
     u32 &broken = wrong_width_beacons[frame.address(2)];
     broken = keeps ? 0 : broken + 1;
     if (broken > 1) // one may leave between the command that tunes the radio and the new beacon
-        reportViolation(frame, "its beacon promises " + text(promised) + ", its radio has " + text(frame.tuned));
+        reportViolation(frame,
+                        "its beacon promises " + formatWidth(promised) + ", its radio has " + formatWidth(frame.tuned));
 }
 
 void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> &present)
@@ -55,13 +56,13 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
         const Link link = listener->linkTo(from);
         if (!link.joined)
             continue;
-        if (!listener->follows(frame.rate, frame.channel))
-            reportViolation(frame, "at a rate that its receiver does not know, " + text(frame.rate));
+        if (!listener->supportsRate(frame.rate, frame.channel))
+            reportViolation(frame, "at a rate that its receiver does not know, " + formatRate(frame.rate));
         anybody |= !link.dozes || !frame.isGroupFrame(); // who dozes may have missed the farewell
         listened_to |= listener->isTunedTo(frame.channel);
         if (frame.isGroupFrame())
             continue;
-        const bool known = !isDeauthForUnassociated(frame); // with its keys and its sleep
+        const bool known = !hasNotAssociatedReason(frame); // with its keys and its sleep
         if (!link.awake && known)
             reportViolation(frame, "it dozes");
         const bool eapol = frame.carriesData() && getNet16(frame.body(), 6) == EAPOL;

@@ -5,7 +5,7 @@
 
 namespace air {
 
-u32 crc32OfFrame(std::span<const u8> bytes)
+u32 computeCrc32(std::span<const u8> bytes)
 {
     u32 sum = ~0u;
     for (u8 byte : bytes) {
@@ -44,7 +44,7 @@ static Bytes wepSeed(std::span<const u8> iv, std::span<const u8> key)
 Bytes wepEncrypt(std::span<const u8> body, std::span<const u8> key, u8 key_id, const std::array<u8, 3> &iv)
 {
     Bytes text(body.begin(), body.end());
-    const u32 sum = crc32OfFrame(body);
+    const u32 sum = computeCrc32(body);
     add16(text, sum);
     add16(text, sum >> 16);
     Bytes sealed(iv.begin(), iv.end());
@@ -61,7 +61,7 @@ Bytes wepDecrypt(std::span<const u8> sealed, std::span<const u8> key)
     const std::size_t length = text.size() - 4;
     const u32 sum = get16(text, length) | u32(get16(text, length + 2)) << 16;
     text.resize(length);
-    return crc32OfFrame(text) == sum ? text : Bytes{};
+    return computeCrc32(text) == sum ? text : Bytes{};
 }
 
 } // namespace air

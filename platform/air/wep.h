@@ -5,7 +5,7 @@
 
 namespace air {
 
-u32 crc32OfFrame(std::span<const u8>); // CRC-32 as 802.11 has it
+u32 computeCrc32(std::span<const u8>); // CRC-32 as 802.11 has it
 Bytes arc4(std::span<const u8> key, std::span<const u8> text);
 
 // IV, number of the key, cipher text. Back: nothing when the check sum is wrong.

@@ -11,7 +11,7 @@ enum Discovery : u8 { PADI = 0x09, PADO = 0x07, PADR = 0x19, PADS = 0x65, PADT =
 enum Tag : u16 { SERVICE_NAME = 0x0101, SERVER_NAME = 0x0102, HOST_UNIQ = 0x0103, COOKIE = 0x0104 };
 
 template <class Place>
-Place take(std::span<const u8> bytes, std::size_t at)
+Place readField(std::span<const u8> bytes, std::size_t at)
 {
     Place place{};
     if (bytes.size() >= at + place.size())
@@ -19,21 +19,21 @@ Place take(std::span<const u8> bytes, std::size_t at)
     return place;
 }
 
-Endpoint senderOf(std::span<const u8> frame) // of IPv4
+Endpoint readIpv4Sender(std::span<const u8> frame) // of IPv4
 {
-    return {.address = take<Address>(frame, 6), .ip = take<Ip>(frame, ETHERNET + 12)};
+    return {.address = readField<Address>(frame, 6), .ip = readField<Ip>(frame, ETHERNET + 12)};
 }
 
 } // namespace
 
 Wire::Wire(RootAp &its_ap, u8 its_net) : ap(its_ap), net(its_net)
 {
-    ap.wired = [this](std::span<const u8> frame) { take(frame); };
+    ap.wired = [this](std::span<const u8> frame) { receiveFromAp(frame); };
 }
 
 Wire::~Wire() { ap.wired = {}; }
 
-Wire::Host &Wire::add(const std::string &name)
+Wire::Host &Wire::addHost(const std::string &name)
 {
     const u8 number = u8(hosts.size() + 1);
     Host host;
@@ -52,7 +52,7 @@ std::string Wire::name(const Ip &ip)
     return text;
 }
 
-Wire::Host *Wire::find(const std::string &wanted)
+Wire::Host *Wire::findHost(const std::string &wanted)
 {
     for (const auto &host : hosts)
         if (host->name == wanted || name(host->ip) == wanted)
@@ -69,24 +69,24 @@ std::vector<std::string> Wire::Host::receivedMessages()
     return texts;
 }
 
-void Wire::take(std::span<const u8> frame)
+void Wire::receiveFromAp(std::span<const u8> frame)
 {
     const Bytes whole(frame.begin(), frame.end()); // whoever answers may make its sender go
     for (const auto &host : hosts)
         if (whole[0] & 1 || std::equal(host->address.begin(), host->address.end(), whole.begin())) {
             host->received.push_back(whole);
-            answer(*host, whole);
+            answerFrame(*host, whole);
         }
 }
 
 // An answer goes to the address that the question names, as a host keeps it for later, not to whoever sent the frame.
-void Wire::answer(Host &host, std::span<const u8> frame)
+void Wire::answerFrame(Host &host, std::span<const u8> frame)
 {
     switch (getNet16(frame, 12)) {
     case ARP: {
-        const Endpoint from{.address = air::take<Address>(frame, 22), .ip = air::take<Ip>(frame, 28)};
-        if (frame.size() >= 42 && getNet16(frame, 20) == 1 && air::take<Ip>(frame, 38) == host.ip)
-            send(arp(2, host, from));
+        const Endpoint from{.address = air::readField<Address>(frame, 22), .ip = air::readField<Ip>(frame, 28)};
+        if (frame.size() >= 42 && getNet16(frame, 20) == 1 && air::readField<Ip>(frame, 38) == host.ip)
+            send(buildArpFrame(2, host, from));
         return;
     }
     case IPV4:
@@ -106,16 +106,16 @@ void Wire::handleIpv4(Host &host, std::span<const u8> frame)
     if (header < 20 || length < header || packet.size() < length || internetChecksum(packet.first(header)))
         return refused.push_back("an IPv4 header that is broken");
     const auto payload = packet.subspan(header, length - header);
-    const Ip to = air::take<Ip>(packet, 16);
+    const Ip to = air::readField<Ip>(packet, 16);
     if (getNet16(packet, 6) & 0x3FFF) // a fragment
         return;
     if (packet[9] == UDP && payload.size() >= 8 && getNet16(payload, 6) &&
-        transportChecksum(air::take<Ip>(packet, 12), to, UDP, payload))
+        transportChecksum(air::readField<Ip>(packet, 12), to, UDP, payload))
         return refused.push_back("a UDP datagram whose checksum is wrong");
     if (packet[9] == UDP && getNet16(payload, 2) == 67 && &host == hosts[0].get())
         return handleDhcp(host, payload.subspan(8));
     if (packet[9] == ICMP && payload.size() >= 4 && payload[0] == 8 && to == host.ip)
-        send(echo(host, senderOf(frame), true, payload.subspan(4)));
+        send(buildIcmpEcho(host, readIpv4Sender(frame), true, payload.subspan(4)));
 }
 
 // To everyone where the client asks for it; else to the address that it gives as its own.
@@ -148,9 +148,9 @@ void Wire::handleDhcp(const Host &host, std::span<const u8> message)
     air::add(reply, who);
     reply.push_back(255);
     const bool to_all = message[flags] & 0x80;
-    const Endpoint client{.address = to_all ? BROADCAST_ADDRESS : air::take<Address>(message, hardware),
+    const Endpoint client{.address = to_all ? BROADCAST_ADDRESS : air::readField<Address>(message, hardware),
                           .ip = to_all ? Ip{255, 255, 255, 255} : ip};
-    send(udp(host, client, 67, 68, reply));
+    send(buildUdpFrame(host, client, 67, 68, reply));
 }
 
 void Wire::handleIpv6(Host &host, std::span<const u8> frame)
@@ -159,25 +159,25 @@ void Wire::handleIpv6(Host &host, std::span<const u8> frame)
     if (packet.size() < 40 || packet.size() < 40u + getNet16(packet, 4))
         return refused.push_back("an IPv6 packet that is cut short");
     const auto message = packet.subspan(40, getNet16(packet, 4));
-    Endpoint from{.address = air::take<Address>(frame, 6), .ip6 = air::take<Ip6>(packet, 8)};
+    Endpoint from{.address = air::readField<Address>(frame, 6), .ip6 = air::readField<Ip6>(packet, 8)};
     if (packet[6] != ICMP6 || message.size() < 8)
         return;
-    if (transportChecksum(from.ip6, air::take<Ip6>(packet, 24), ICMP6, message))
+    if (transportChecksum(from.ip6, air::readField<Ip6>(packet, 24), ICMP6, message))
         return refused.push_back("an ICMPv6 message whose checksum is wrong");
-    if (message[0] == 128 && air::take<Ip6>(packet, 24) == host.ip6)
-        send(icmpv6Echo(host, from, true, message.subspan(4)));
-    if (message[0] != 135 || air::take<Ip6>(message, 8) != host.ip6)
+    if (message[0] == 128 && air::readField<Ip6>(packet, 24) == host.ip6)
+        send(buildIcmpv6Echo(host, from, true, message.subspan(4)));
+    if (message[0] != 135 || air::readField<Ip6>(message, 8) != host.ip6)
         return;
     if (message.size() >= 32 && message[24] == 1)
-        from.address = air::take<Address>(message, 26);
-    send(neighbourAdvertisement(host, from));
+        from.address = air::readField<Address>(message, 26);
+    send(buildNeighbourAdvertisement(host, from));
 }
 
 void Wire::handlePppoe(const Host &host, std::span<const u8> frame)
 {
     if (frame.size() < ETHERNET + 6 || frame[ETHERNET] != 0x11)
         return;
-    const Address from = air::take<Address>(frame, 6);
+    const Address from = air::readField<Address>(frame, 6);
     const u16 session = getNet16(frame, ETHERNET + 2);
     const auto known = sessions.find(session);
     if (getNet16(frame, 12) == PPPOE_SESSION) { // LCP: an echo request, or nothing that it minds
@@ -192,17 +192,17 @@ void Wire::handlePppoe(const Host &host, std::span<const u8> frame)
         return void(send(reply));
     }
     Tags tags = {{SERVICE_NAME, {}}};
-    for (const auto &tag : pppoeTags(frame))
+    for (const auto &tag : parsePppoeTags(frame))
         if (tag.first == HOST_UNIQ)
             tags.push_back(tag);
     switch (frame[ETHERNET + 1]) {
     case PADI:
         tags.push_back({SERVER_NAME, Bytes(host.name.begin(), host.name.end())});
         tags.push_back({COOKIE, {1, 2, 3, 4, 5, 6, 7, 8}});
-        return void(send(pppoe(host, from, PADO, 0, tags)));
+        return void(send(buildPppoeDiscovery(host, from, PADO, 0, tags)));
     case PADR:
         sessions[++last_session] = from;
-        return void(send(pppoe(host, from, PADS, last_session, tags)));
+        return void(send(buildPppoeDiscovery(host, from, PADS, last_session, tags)));
     case PADT:
         if (known != sessions.end() && known->second == from)
             sessions.erase(known);
@@ -215,7 +215,7 @@ void Wire::endPppoeSession(u16 session)
     const auto found = sessions.find(session);
     if (found == sessions.end() || hosts.empty())
         return;
-    send(pppoe(*hosts[0], found->second, PADT, session, {}));
+    send(buildPppoeDiscovery(*hosts[0], found->second, PADT, session, {}));
     sessions.erase(found);
 }
 

@@ -25,14 +25,14 @@ class Wire {
     ~Wire();
     Wire(const Wire &) = delete;
 
-    Host &add(const std::string &name); // it stays where it is
-    Host *find(const std::string &name_or_ip);
+    Host &addHost(const std::string &name); // it stays where it is
+    Host *findHost(const std::string &name_or_ip);
     const std::vector<std::unique_ptr<Host>> &all() const { return hosts; }
 
     bool send(std::span<const u8> ethernet) { return ap.send(ethernet); }
     bool sendMessage(const Host &from, const Address &to, const std::string &text)
     {
-        return send(ethernet(to, from.address, text));
+        return send(buildEthernetFrame(to, from.address, text));
     }
     void endPppoeSession(u16); // with a word to its client
 
@@ -42,8 +42,8 @@ class Wire {
     static std::string name(const Ip &);
 
   private:
-    void take(std::span<const u8> ethernet);
-    void answer(Host &, std::span<const u8> ethernet);
+    void receiveFromAp(std::span<const u8> ethernet);
+    void answerFrame(Host &, std::span<const u8> ethernet);
     void handleIpv4(Host &, std::span<const u8> ethernet);
     void handleIpv6(Host &, std::span<const u8> ethernet);
     void handleDhcp(const Host &, std::span<const u8> message);

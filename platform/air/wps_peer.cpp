@@ -68,7 +68,7 @@ constexpr std::array<u8, 7> SIMPLE_SETUP{0x00, 0x37, 0x2A, 0, 0, 0, 1};
 constexpr u16 WRONG_CHECK = 2, WRONG_PASSWORD = 18;
 constexpr std::size_t PROOF_SIZE = 12; // of the attribute that ends a message
 
-u8 numberOf(u8 type) { return type == M2D ? u8{2} : type < M3 ? u8(type - 3) : u8(type - 4); }
+u8 wpsMessageNumber(u8 type) { return type == M2D ? u8{2} : type < M3 ? u8(type - 3) : u8(type - 4); }
 
 void addAttribute(Bytes &to, u16 type, std::span<const u8> value)
 {
@@ -95,7 +95,7 @@ Bytes findAttribute(std::span<const u8> all, u16 type)
     return {};
 }
 
-Bytes joined(std::initializer_list<std::span<const u8>> pieces)
+Bytes concatenate(std::initializer_list<std::span<const u8>> pieces)
 {
     Bytes all;
     for (const auto piece : pieces)
@@ -120,7 +120,7 @@ Bytes modularPower(std::span<const u8> base, std::span<const u8> exponent)
 }
 
 // Nothing when what it opens does not end as it should.
-Bytes aesCbc(bool seals, std::span<const u8> key, std::span<const u8> iv, std::span<const u8> text)
+Bytes applyAesCbc(bool seals, std::span<const u8> key, std::span<const u8> iv, std::span<const u8> text)
 {
     Bytes out(text.size() + 16);
     int length = 0, rest = 0;
@@ -180,7 +180,7 @@ Bytes WpsPeer::randomBytes(std::size_t length)
 }
 
 // --- frames ------------------------------------------------------------------------------------------------------
-Bytes WpsPeer::packet(u8 code, std::span<const u8> body) const
+Bytes WpsPeer::buildEapPacket(u8 code, std::span<const u8> body) const
 {
     Bytes packet = {1, 0};
     addNet16(packet, u32(4 + body.size()));
@@ -190,7 +190,7 @@ Bytes WpsPeer::packet(u8 code, std::span<const u8> body) const
     return packet;
 }
 
-Bytes WpsPeer::start()
+Bytes WpsPeer::startExchange()
 {
     finished = false;
     incoming.clear();
@@ -201,14 +201,14 @@ Bytes WpsPeer::start()
     return {1, 1, 0, 0};
 }
 
-Bytes WpsPeer::frame(Answer answer)
+Bytes WpsPeer::buildWscPacket(Answer answer)
 {
     if (!answer.op)
         return {};
     if (place == Place::AccessPoint)
         id++;
     if (answer.op == FAILURE)
-        return packet(FAILS, {});
+        return buildEapPacket(FAILS, {});
     u8 flags = 0;
     const std::size_t most = quirks.fragment_above;
     if (answer.op != PART_ACK && most && answer.data.size() > most) {
@@ -224,16 +224,16 @@ Bytes WpsPeer::frame(Answer answer)
         answer.data.resize(most);
     sent_parts = flags & MORE ? sent_parts + 1 : 0;
     add(body, answer.data);
-    return packet(place == Place::AccessPoint ? ASKS : ANSWERS, body);
+    return buildEapPacket(place == Place::AccessPoint ? ASKS : ANSWERS, body);
 }
 
 Bytes WpsPeer::answer(std::span<const u8> eapol)
 {
     const bool asks = place == Place::AccessPoint;
     if (eapol.size() >= 2 && eapol[1] == 1 && asks && quirks.silent_from) {
-        start();
+        startExchange();
         id++;
-        return packet(ASKS, std::array{IDENTITY});
+        return buildEapPacket(ASKS, std::array{IDENTITY});
     }
     if (eapol.size() < 8 || eapol[1] != 0 || eapol.size() < 4u + getNet16(eapol, 2) || getNet16(eapol, 6) < 4 ||
         getNet16(eapol, 6) > getNet16(eapol, 2))
@@ -253,21 +253,22 @@ Bytes WpsPeer::answer(std::span<const u8> eapol)
         if (!quirks.silent_from)
             return {};
         if (asks)
-            return frame(role == Role::Enrollee ? sendMessage(M1) : Answer{.op = START, .data = {}});
+            return buildWscPacket(role == Role::Enrollee ? buildAnswer(M1) : Answer{.op = START, .data = {}});
         const std::string name =
             role == Role::Enrollee ? "WFA-SimpleConfig-Enrollee-1-0" : "WFA-SimpleConfig-Registrar-1-0";
         Bytes identity = {IDENTITY};
         identity.insert(identity.end(), name.begin(), name.end());
-        return last_packet = packet(ANSWERS, identity);
+        return last_packet = buildEapPacket(ANSWERS, identity);
     }
     if (body.size() < 10 || body[0] != EXPANDED ||
         !std::equal(SIMPLE_SETUP.begin(), SIMPLE_SETUP.end(), body.begin() + 1))
         return {};
     const std::size_t head = body[9] & WITH_LENGTH ? 12 : 10;
-    return last_packet = body.size() < head ? Bytes{} : frame(take(body[8], body[9], body.subspan(head)));
+    return last_packet =
+               body.size() < head ? Bytes{} : buildWscPacket(handleFragment(body[8], body[9], body.subspan(head)));
 }
 
-WpsPeer::Answer WpsPeer::take(u8 op, u8 flags, std::span<const u8> data)
+WpsPeer::Answer WpsPeer::handleFragment(u8 op, u8 flags, std::span<const u8> data)
 {
     if (op == PART_ACK)
         return outgoing.empty() ? Answer{} : Answer{last_answer.op, std::exchange(outgoing, {})};
@@ -280,18 +281,19 @@ WpsPeer::Answer WpsPeer::take(u8 op, u8 flags, std::span<const u8> data)
     outgoing.clear();
     sent_parts = 0;
     if (op == START)
-        return role == Role::Enrollee ? sendMessage(M1) : Answer{};
+        return role == Role::Enrollee ? buildAnswer(M1) : Answer{};
     if (!last_heard.empty() && whole == last_heard)
-        return place == Place::AccessPoint ? last_answer : refuse(WRONG_CHECK, "a new request with an old message");
-    return next(whole);
+        return place == Place::AccessPoint ? last_answer
+                                           : answerWithNack(WRONG_CHECK, "a new request with an old message");
+    return handleWpsMessage(whole);
 }
 
-WpsPeer::Answer WpsPeer::sendMessage(u8 type)
+WpsPeer::Answer WpsPeer::buildAnswer(u8 type)
 {
-    if (numberOf(type) >= quirks.silent_from)
+    if (wpsMessageNumber(type) >= quirks.silent_from)
         return {};
     Bytes message = buildWpsMessage(type);
-    const u8 number = numberOf(type);
+    const u8 number = wpsMessageNumber(type);
     if (number == quirks.wrong_in && quirks.wrong_at && quirks.wrong_at <= message.size())
         message[message.size() - quirks.wrong_at] ^= 0xFF;
     if (type < WSC_ACK) // no authenticator covers an answer without contents
@@ -304,26 +306,26 @@ WpsPeer::Answer WpsPeer::sendMessage(u8 type)
     return last_answer;
 }
 
-WpsPeer::Answer WpsPeer::refuse(u16 why, const std::string &text)
+WpsPeer::Answer WpsPeer::answerWithNack(u16 why, const std::string &text)
 {
     error = why;
     refused.push_back(text);
-    return sendMessage(WSC_NACK);
+    return buildAnswer(WSC_NACK);
 }
 
 // --- messages ----------------------------------------------------------------------------------------------------
 // What the other end says, whether it is true, and what comes next.
-WpsPeer::Answer WpsPeer::next(const Bytes &message)
+WpsPeer::Answer WpsPeer::handleWpsMessage(const Bytes &message)
 {
     const Bytes kind = findAttribute(message, MESSAGE_TYPE);
     const u8 type = kind.size() == 1 ? kind[0] : u8{0};
     if (type < M1 || type > WSC_DONE)
         return {};
-    receivedMessages.push_back(numberOf(type));
-    const std::string which = "message " + std::to_string(numberOf(type)) + ": ";
+    receivedMessages.push_back(wpsMessageNumber(type));
+    const std::string which = "message " + std::to_string(wpsMessageNumber(type)) + ": ";
     const bool from_enrollee = type == M1 || type == M3 || type == M5 || type == M7 || type == WSC_DONE;
     if (type < WSC_ACK && from_enrollee == (role == Role::Enrollee))
-        return refuse(WRONG_CHECK, which + "it plays our own part");
+        return answerWithNack(WRONG_CHECK, which + "it plays our own part");
 
     if (type == M1) {
         pke = findAttribute(message, PUBLIC_KEY);
@@ -341,13 +343,13 @@ WpsPeer::Answer WpsPeer::next(const Bytes &message)
     }
     if (type != M1 && type != M2D && type < WSC_ACK) {
         const std::size_t covered = std::max(message.size(), PROOF_SIZE) - PROOF_SIZE;
-        Bytes proved = hmac(Hash::Sha256, auth_key, joined({last_sent, std::span(message).first(covered)}));
+        Bytes proved = hmac(Hash::Sha256, auth_key, concatenate({last_sent, std::span(message).first(covered)}));
         proved.resize(8);
         if (findAttribute(std::span(message).subspan(covered), AUTHENTICATOR) != proved)
-            return refuse(WRONG_CHECK, which + "its authenticator is wrong");
+            return answerWithNack(WRONG_CHECK, which + "its authenticator is wrong");
         const Bytes nonce = findAttribute(message, role == Role::Enrollee ? ENROLLEE_NONCE : REGISTRAR_NONCE);
         if (nonce != (role == Role::Enrollee ? enrollee_nonce : registrar_nonce))
-            return refuse(WRONG_CHECK, which + "its nonce is another one");
+            return answerWithNack(WRONG_CHECK, which + "its nonce is another one");
     }
     last_heard = message;
 
@@ -359,39 +361,39 @@ WpsPeer::Answer WpsPeer::next(const Bytes &message)
     if (type >= M4 && type <= M8) {
         plain = decryptSettings(message);
         if (plain.empty())
-            return refuse(WRONG_CHECK, which + "its settings can't be read");
+            return answerWithNack(WRONG_CHECK, which + "its settings can't be read");
     }
     if (type >= M4 && type <= M7) {
         const u16 nonces[] = {R_NONCE1, E_NONCE1, R_NONCE2, E_NONCE2};
         const u32 half = type >= M6;
-        if (secretHash(findAttribute(plain, nonces[type - M4]), half) != its_hashes[half])
-            return refuse(WRONG_PASSWORD, which + "it does not know the PIN");
+        if (computePinHash(findAttribute(plain, nonces[type - M4]), half) != its_hashes[half])
+            return answerWithNack(WRONG_PASSWORD, which + "it does not know the PIN");
     }
 
     switch (type) {
     case M1:
-        return sendMessage(M2);
+        return buildAnswer(M2);
     case M2:
-        return sendMessage(M3);
+        return buildAnswer(M3);
     case M2D:
-        return sendMessage(WSC_ACK);
+        return buildAnswer(WSC_ACK);
     case M7:
         if (!findAttribute(plain, NAME).empty()) { // a station has no network to describe
             if (!hasCredential(plain))
-                return refuse(WRONG_CHECK, which + "an attribute of its network is missing");
+                return answerWithNack(WRONG_CHECK, which + "an attribute of its network is missing");
             learned = parseCredential(plain);
         }
-        return sendMessage(gives.ssid.empty() ? WSC_NACK : M8);
+        return buildAnswer(gives.ssid.empty() ? WSC_NACK : M8);
     case M8: {
         const Bytes credential = findAttribute(plain, CREDENTIAL), &network = credential.empty() ? plain : credential;
         if (!hasCredential(network))
-            return refuse(WRONG_CHECK, which + "an attribute of the network is missing");
+            return answerWithNack(WRONG_CHECK, which + "an attribute of the network is missing");
         learned = parseCredential(network);
-        return sendMessage(WSC_DONE);
+        return buildAnswer(WSC_DONE);
     }
     case WSC_DONE:
         if (place == Place::Station)
-            return sendMessage(WSC_ACK);
+            return buildAnswer(WSC_ACK);
         finished = true;
         return last_answer = {.op = FAILURE, .data = {}};
     case WSC_ACK:
@@ -401,9 +403,9 @@ WpsPeer::Answer WpsPeer::next(const Bytes &message)
         return last_answer = {.op = FAILURE, .data = {}};
     case WSC_NACK:
         error = getNet16(findAttribute(message, ERROR_CODE), 0);
-        return place == Place::Station ? sendMessage(WSC_NACK) : last_answer = {.op = FAILURE, .data = {}};
+        return place == Place::Station ? buildAnswer(WSC_NACK) : last_answer = {.op = FAILURE, .data = {}};
     default: // M3 to M6
-        return sendMessage(type + 1);
+        return buildAnswer(type + 1);
     }
 }
 
@@ -413,7 +415,7 @@ void WpsPeer::deriveKeys()
     Bytes key(32);
     unsigned length = 0;
     EVP_Digest(shared.data(), shared.size(), key.data(), &length, EVP_sha256(), nullptr);
-    key = hmac(Hash::Sha256, key, joined({enrollee_nonce, enrollee, registrar_nonce}));
+    key = hmac(Hash::Sha256, key, concatenate({enrollee_nonce, enrollee, registrar_nonce}));
     const std::string label = "Wi-Fi Easy and Secure Key Derivation";
     Bytes keys;
     for (u8 round = 1; round <= 3; round++) {
@@ -428,13 +430,13 @@ void WpsPeer::deriveKeys()
 }
 
 // That whoever has the nonce knows this half of the PIN.
-Bytes WpsPeer::secretHash(std::span<const u8> nonce, u32 half) const
+Bytes WpsPeer::computePinHash(std::span<const u8> nonce, u32 half) const
 {
     const std::string whole = pin.empty() ? "00000000" : pin,
                       digits = whole.substr(half * whole.size() / 2, whole.size() / 2);
     Bytes known = hmac(Hash::Sha256, auth_key, std::span(reinterpret_cast<const u8 *>(digits.data()), digits.size()));
     known.resize(16);
-    return hmac(Hash::Sha256, auth_key, joined({nonce, known, pke, pkr}));
+    return hmac(Hash::Sha256, auth_key, concatenate({nonce, known, pke, pkr}));
 }
 
 Bytes WpsPeer::decryptSettings(std::span<const u8> message)
@@ -442,7 +444,7 @@ Bytes WpsPeer::decryptSettings(std::span<const u8> message)
     const Bytes sealed = findAttribute(message, SETTINGS);
     if (sealed.size() < 32)
         return {};
-    Bytes plain = aesCbc(false, wrap_key, std::span(sealed).first(16), std::span(sealed).subspan(16));
+    Bytes plain = applyAesCbc(false, wrap_key, std::span(sealed).first(16), std::span(sealed).subspan(16));
     const std::size_t covered = std::max(plain.size(), PROOF_SIZE) - PROOF_SIZE;
     Bytes proved = hmac(Hash::Sha256, auth_key, std::span(plain).first(covered));
     proved.resize(8);
@@ -450,7 +452,7 @@ Bytes WpsPeer::decryptSettings(std::span<const u8> message)
 }
 
 // An access point that is set up gets bare attributes, a station a whole credential.
-Bytes WpsPeer::settings(u8 type)
+Bytes WpsPeer::buildEncryptedSettings(u8 type)
 {
     Bytes plain;
     if (type == M8 && place == Place::Station) {
@@ -470,7 +472,7 @@ Bytes WpsPeer::settings(u8 type)
     proved.resize(8);
     addAttribute(plain, WRAP_PROOF, proved);
     const Bytes iv = randomBytes(16);
-    return joined({iv, aesCbc(true, wrap_key, iv, plain)});
+    return concatenate({iv, applyAesCbc(true, wrap_key, iv, plain)});
 }
 
 void WpsPeer::addDeviceAttributes(Bytes &to, bool is_enrollee) const
@@ -524,14 +526,14 @@ Bytes WpsPeer::buildWpsMessage(u8 type)
     }
     if (type == M3 || type == M4)
         for (const u32 half : {0u, 1u})
-            addAttribute(message, (type == M3 ? E_HASH1 : R_HASH1) + half, secretHash(own_nonces[half], half));
+            addAttribute(message, (type == M3 ? E_HASH1 : R_HASH1) + half, computePinHash(own_nonces[half], half));
     if (type >= M4 && type <= M8)
-        addAttribute(message, SETTINGS, settings(type));
+        addAttribute(message, SETTINGS, buildEncryptedSettings(type));
     if (type == WSC_NACK)
         addAttribute16(message, ERROR_CODE, error);
     addAttribute(message, EXTENSION, std::array<u8, 6>{0x00, 0x37, 0x2A, 0, 1, 0x20}); // version 2
     if (type != M1 && type < WSC_ACK) {
-        Bytes proved = hmac(Hash::Sha256, auth_key, joined({last_heard, message}));
+        Bytes proved = hmac(Hash::Sha256, auth_key, concatenate({last_heard, message}));
         proved.resize(8);
         addAttribute(message, AUTHENTICATOR, proved);
     }
@@ -539,7 +541,7 @@ Bytes WpsPeer::buildWpsMessage(u8 type)
 }
 
 // --- elements ----------------------------------------------------------------------------------------------------
-static Bytes wpsElement(const Bytes &attributes)
+static Bytes buildWpsElement(const Bytes &attributes)
 {
     Bytes body = {0x00, 0x50, 0xF2, 4}, element;
     add(body, attributes);
@@ -547,61 +549,61 @@ static Bytes wpsElement(const Bytes &attributes)
     return element;
 }
 
-Bytes wpsBeaconElement(const WpsPeer &partner)
+Bytes buildWpsBeaconElement(const WpsPeer &partner)
 {
     Bytes body;
     addAttribute8(body, VERSION, 0x10);
     addAttribute8(body, SELECTED, 1);
     addAttribute16(body, PASSWORD_ID, partner.pin.empty() ? 4 : 0);
     addAttribute(body, UUID_E, partner.uuid);
-    return wpsElement(body);
+    return buildWpsElement(body);
 }
 
-Bytes WpsSupplicant::elements(const Station &)
+Bytes WpsSupplicant::buildAssociationElements(const Station &)
 {
     Bytes body;
     addAttribute8(body, VERSION, 0x10);
     addAttribute8(body, REQUEST_TYPE, partner.role == WpsPeer::Role::Enrollee ? 1 : 2);
-    return wpsElement(body);
+    return buildWpsElement(body);
 }
 
 // Whoever looks for a registrar with a PIN does not say so.
-Bytes WpsSupplicant::probeElements(const Station &station)
+Bytes WpsSupplicant::buildProbeElements(const Station &station)
 {
     if (!partner.pin.empty())
         return {};
-    setUuidFromStation(station);
+    setMissingUuid(station);
     Bytes body;
     addAttribute8(body, VERSION, 0x10);
     addAttribute8(body, REQUEST_TYPE, 1);
     addAttribute(body, UUID_E, partner.uuid);
     addAttribute16(body, PASSWORD_ID, 4);
-    return wpsElement(body);
+    return buildWpsElement(body);
 }
 
 // It keeps the UUID when it becomes somebody else.
-void WpsSupplicant::setUuidFromStation(const Station &station)
+void WpsSupplicant::setMissingUuid(const Station &station)
 {
     constexpr std::size_t node = 10;
     if (!partner.uuid.back())
         std::copy(station.address().begin(), station.address().end(), partner.uuid.begin() + node);
 }
 
-void WpsSupplicant::associated(Station &station)
+void WpsSupplicant::onAssociated(Station &station)
 {
-    setUuidFromStation(station);
+    setMissingUuid(station);
     partner.own = station.address();
-    station.send(ethernet(station.accessPoint(), station.address(), EAPOL, partner.start()));
+    station.send(buildEthernetFrame(station.accessPoint(), station.address(), EAPOL, partner.startExchange()));
 }
 
-void WpsSupplicant::eapol(Station &station, std::span<const u8> frame)
+void WpsSupplicant::handleEapol(Station &station, std::span<const u8> frame)
 {
     const Bytes answer = partner.answer(frame.subspan(14));
     if (!answer.empty())
-        station.send(ethernet(station.accessPoint(), station.address(), EAPOL, answer));
+        station.send(buildEthernetFrame(station.accessPoint(), station.address(), EAPOL, answer));
 }
 
-std::optional<Credential> setUp(Station &station, const std::string &ssid, const std::string &pin)
+std::optional<Credential> joinByWps(Station &station, const std::string &ssid, const std::string &pin)
 {
     auto setup = std::make_unique<WpsSupplicant>(pin);
     const WpsPeer &partner = setup->partner;

@@ -41,7 +41,7 @@ class WpsPeer {
         u16 kind_of_pin = 0;      // 5: one that a registrar has shown
     } quirks;
 
-    Bytes start();                           // EAPOL-Start, with which a station begins
+    Bytes startExchange();                   // EAPOL-Start, with which a station begins
     Bytes answer(std::span<const u8> eapol); // or nothing
 
     std::vector<u8> receivedMessages; // messages, as above
@@ -55,19 +55,19 @@ class WpsPeer {
         u8 op = 0; // 0: none
         Bytes data;
     };
-    Answer take(u8 op, u8 flags, std::span<const u8> data);
-    Answer next(const Bytes &message);
-    Answer refuse(u16 why, const std::string &text);
-    Answer sendMessage(u8 type);
-    Bytes frame(Answer);
-    Bytes packet(u8 code, std::span<const u8> body) const;
+    Answer handleFragment(u8 op, u8 flags, std::span<const u8> data);
+    Answer handleWpsMessage(const Bytes &message);
+    Answer answerWithNack(u16 why, const std::string &text);
+    Answer buildAnswer(u8 type);
+    Bytes buildWscPacket(Answer);
+    Bytes buildEapPacket(u8 code, std::span<const u8> body) const;
 
     Bytes buildWpsMessage(u8 type);
     void addDeviceAttributes(Bytes &, bool enrollee) const;
-    Bytes settings(u8 type);
+    Bytes buildEncryptedSettings(u8 type);
     Bytes decryptSettings(std::span<const u8> message);
     void deriveKeys();
-    Bytes secretHash(std::span<const u8> nonce, u32 half) const;
+    Bytes computePinHash(std::span<const u8> nonce, u32 half) const;
     Bytes randomBytes(std::size_t);
 
     std::mt19937 dice;
@@ -86,7 +86,7 @@ class WpsPeer {
 };
 
 // An access point's announcement of a pushed button or a PIN run, for the elements of its beacon.
-Bytes wpsBeaconElement(const WpsPeer &);
+Bytes buildWpsBeaconElement(const WpsPeer &);
 
 class WpsSupplicant final : public Supplicant {
   public:
@@ -100,17 +100,17 @@ class WpsSupplicant final : public Supplicant {
     }
     WpsPeer partner;
 
-    Bytes probeElements(const Station &) override;
-    Bytes elements(const Station &) override;
-    void associated(Station &) override;
+    Bytes buildProbeElements(const Station &) override;
+    Bytes buildAssociationElements(const Station &) override;
+    void onAssociated(Station &) override;
     bool finished() const override { return partner.finished; }
-    void eapol(Station &, std::span<const u8> ethernet) override;
+    void handleEapol(Station &, std::span<const u8> ethernet) override;
 
   private:
-    void setUuidFromStation(const Station &);
+    void setMissingUuid(const Station &);
 };
 
 // The board runs until the station is in the network with what it was given, or has given up.
-std::optional<Credential> setUp(Station &, const std::string &ssid, const std::string &pin = "");
+std::optional<Credential> joinByWps(Station &, const std::string &ssid, const std::string &pin = "");
 
 } // namespace air

@@ -13,7 +13,7 @@ constexpr u32 PEER_IS_AP = 0x10002; // a client link's upstream
 constexpr std::size_t INTEGRITY_KEY = 16;
 
 // By word 6 of a descriptor.
-air::Rate rateOf(u32 word)
+air::Rate decodeRateWord(u32 word)
 {
     constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
     const u32 code = word >> 16 & 0xFFF, mcs = code & 0x3F;
@@ -40,7 +40,7 @@ air::Key keyOf(const Sent &sent)
 }
 
 // Frames that a key only proves carry theirs, in front of the proof.
-u64 numberIn(const air::Bytes &frame)
+u64 bipPacketNumberIn(const air::Bytes &frame)
 {
     constexpr std::size_t from_end = 14, length = 6;
     u64 number = 0;
@@ -69,15 +69,15 @@ Antenna::~Antenna() { medium.leave(*this); }
 u32 Antenna::bandTunedTo(u8 channel) const
 {
     u32 band = 0;
-    while (band < 2 && !(channel && chip.data->hears(band) && chip.state.bands[band].control_channel == channel))
+    while (band < 2 && !(channel && chip.data->isReceiverOn(band) && chip.state.bands[band].control_channel == channel))
         band++;
     return chip.gone() ? 2 : band;
 }
 
-bool Antenna::hasAddress(const air::Address &address) const { return chip.data->ownMacOf(address) != NO_OWN_MAC; }
+bool Antenna::hasAddress(const air::Address &address) const { return chip.data->ownMacIndexOf(address) != NO_OWN_MAC; }
 
 // To a station, to everybody, or up to an access point whose client we are.
-air::Bytes Antenna::headerFor(const Sent &sent, std::span<const u8> ethernet) const
+air::Bytes Antenna::buildDataHeader(const Sent &sent, std::span<const u8> ethernet) const
 {
     const State &state = chip.state;
     const bool to_peer = sent.station < state.stations.size() && state.stations[sent.station].known;
@@ -100,7 +100,7 @@ air::Bytes Antenna::headerFor(const Sent &sent, std::span<const u8> ethernet) co
     return header;
 }
 
-static air::Width widthOf(const Band &band)
+static air::Width toAirWidth(const Band &band)
 {
     constexpr u8 WIDTH_160 = 3;
     if (band.bandwidth == WIDTH_160 && band.central_channel2) // two segments side by side
@@ -108,12 +108,12 @@ static air::Width widthOf(const Band &band)
     return {band.central_channel, band.central_channel2, band.bandwidth};
 }
 
-bool Antenna::send(const Sent &sent, std::span<const u8> frame)
+bool Antenna::sendToMedium(const Sent &sent, std::span<const u8> frame)
 {
     const Band &band = chip.state.bands[sent.band];
-    air::Frame out{.channel = band.control_channel, .tuned = widthOf(band), .rate = rateOf(sent.rate)};
+    air::Frame out{.channel = band.control_channel, .tuned = toAirWidth(band), .rate = decodeRateWord(sent.rate)};
     if (sent.ethernet) {
-        out.bytes = headerFor(sent, frame);
+        out.bytes = buildDataHeader(sent, frame);
         air::add(out.bytes, air::toSnapBody(frame));
     } else {
         out.bytes.assign(frame.begin(), frame.end());
@@ -122,7 +122,7 @@ bool Antenna::send(const Sent &sent, std::span<const u8> frame)
         out.bytes[1] |= air::MORE_DATA;
     if (sent.guard != FrameProtection::None) {
         out.key = keyOf(sent);
-        out.number = sent.guard == FrameProtection::Integrity ? numberIn(out.bytes) : sent.number;
+        out.number = sent.guard == FrameProtection::Integrity ? bipPacketNumberIn(out.bytes) : sent.number;
         if (sent.guard == FrameProtection::Cipher)
             out.bytes[1] |= air::PROTECTED;
     }
@@ -132,23 +132,23 @@ bool Antenna::send(const Sent &sent, std::span<const u8> frame)
 void Antenna::hearRadar(u8 channel)
 {
     if (!chip.gone())
-        chip.firmware->radarOn(channel);
+        chip.firmware->detectRadar(channel);
 }
 
 void Antenna::receiveFrame(const air::Frame &frame)
 {
-    chip.data->receive(1, frame.bytes,
-                       {.band = u8(bandTunedTo(frame.channel)),
-                        .mode = frame.rate.mode,
-                        .mcs = frame.rate.mcs,
-                        .streams = frame.rate.streams,
-                        .bandwidth = frame.rate.bandwidth,
-                        .short_gi = frame.rate.short_gi,
-                        .ldpc = frame.rate.ldpc,
-                        .stbc = frame.rate.stbc,
-                        .dbm = frame.dbm,
-                        .fcs_error = frame.broken,
-                        .key = &frame.key});
+    chip.data->receiveFromAir(1, frame.bytes,
+                              {.band = u8(bandTunedTo(frame.channel)),
+                               .mode = frame.rate.mode,
+                               .mcs = frame.rate.mcs,
+                               .streams = frame.rate.streams,
+                               .bandwidth = frame.rate.bandwidth,
+                               .short_gi = frame.rate.short_gi,
+                               .ldpc = frame.rate.ldpc,
+                               .stbc = frame.rate.stbc,
+                               .dbm = frame.dbm,
+                               .fcs_error = frame.broken,
+                               .key = &frame.key});
 }
 
 } // namespace chip

@@ -13,7 +13,7 @@ class Antenna final : public air::Listener {
     ~Antenna() override;
 
     // A frame that leaves: an 802.3 frame gets its 802.11 header here. False: nobody acknowledged it.
-    bool send(const Sent &, std::span<const u8> frame);
+    bool sendToMedium(const Sent &, std::span<const u8> frame);
 
     bool isTunedTo(u8 channel) const override { return bandTunedTo(channel) < 2; }
     bool hasAddress(const air::Address &) const override;
@@ -22,7 +22,7 @@ class Antenna final : public air::Listener {
 
   private:
     u32 bandTunedTo(u8 channel) const; // 2: none
-    air::Bytes headerFor(const Sent &, std::span<const u8> ethernet) const;
+    air::Bytes buildDataHeader(const Sent &, std::span<const u8> ethernet) const;
 
     Chip &chip;
     air::Medium &medium;

@@ -31,7 +31,7 @@ void Beacons::restartSchedule()
 {
     version++;
     scheduleNextBeacon();
-    fw.chip.data->wake(); // no beacon calls for a group's frames any more
+    fw.chip.data->scheduleSending(); // no beacon calls for a group's frames any more
 }
 
 // All beacons stand on one clock: those of equal intervals come together.
@@ -43,7 +43,7 @@ void Beacons::scheduleNextBeacon()
         if (fw.asked.beacons[i].enabled)
             next = std::min(next, (now / beaconIntervalUs(i) + 1) * beaconIntervalUs(i));
     if (next != ~u64(0))
-        fw.later(next - now, [this, mine = version] {
+        fw.scheduleAction(next - now, [this, mine = version] {
             if (mine == version)
                 sendDueBeacons();
         });
@@ -59,8 +59,8 @@ void Beacons::sendDueBeacons()
         if (!beacon.enabled || now % beaconIntervalUs(i) || !band.on || band.scanning || held[beacon.band])
             continue;
         any = true;
-        fw.chip.mac->count(beacon.band, BEACONS_SENT, 1);
-        send(i);
+        fw.chip.mac->addToMibCounter(beacon.band, BEACONS_SENT, 1);
+        sendBeacon(i);
     }
     if (any)
         fw.chip.mac->raisePreBeaconInterrupt();
@@ -98,7 +98,7 @@ Block Beacons::buildTim(std::size_t own_mac, bool dtim) const
     return result.append(std::span(map).subspan(first, last - first + 1));
 }
 
-void Beacons::send(std::size_t own_mac)
+void Beacons::sendBeacon(std::size_t own_mac)
 {
     Asked::Beacon &beacon = fw.asked.beacons[own_mac];
     if (fw.chip.antenna && beacon.frame.size() > DESCRIPTOR + TIME_STAMP + 12) {
@@ -116,15 +116,15 @@ void Beacons::send(std::size_t own_mac)
             frame.byte(tim + 1, 2 + u32(map.size())).byte(tim + 2, count);
             frame.insert(frame.erase(at + 4, end), map.begin(), map.end());
         }
-        fw.chip.antenna->send({.station = 255,
-                               .band = beacon.band,
-                               .queue = BEACON_QUEUE[beacon.band],
-                               .own_mac = u8(own_mac),
-                               .management = true,
-                               .no_ack = true,
-                               .group = true,
-                               .rate = View(beacon.frame).word(24)},
-                              frame);
+        fw.chip.antenna->sendToMedium({.station = 255,
+                                       .band = beacon.band,
+                                       .queue = BEACON_QUEUE[beacon.band],
+                                       .own_mac = u8(own_mac),
+                                       .management = true,
+                                       .no_ack = true,
+                                       .group = true,
+                                       .rate = View(beacon.frame).word(24)},
+                                      frame);
         if (const u32 group = groupEntryOf(own_mac); count == 0 && group < WTBL_ENTRIES)
             fw.chip.data->releaseBufferedFrames(group);
     }

@@ -15,13 +15,13 @@ class Beacons {
     // Command 3A: a band is silent while it waits for radar.
     void setBandSilenced(u8 band, bool silent) { held[band] = silent; }
     bool isBandSilenced(u8 band) const { return held[band]; }
-    void reset() { held[0] = held[1] = false; }
+    void clearSilencedBands() { held[0] = held[1] = false; }
 
   private:
     u64 beaconIntervalUs(std::size_t own_mac) const; // µs
     void scheduleNextBeacon();
     void sendDueBeacons();
-    void send(std::size_t own_mac);
+    void sendBeacon(std::size_t own_mac);
     u32 groupEntryOf(std::size_t own_mac) const; // the entry of its BSS's group frames
     Block buildTim(std::size_t own_mac, bool dtim) const;
 

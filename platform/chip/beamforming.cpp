@@ -25,7 +25,7 @@ constexpr Action kActions[] = {
 };
 
 // A profile as it was written, by the bytes that name it.
-Block readStoredProfile(const Firmware &fw, u8 write, u32 name, std::size_t length)
+Block readBeamformingProfile(const Firmware &fw, u8 write, u32 name, std::size_t length)
 {
     const auto found = fw.asked.profiles.find({write, name});
     Block record = found == fw.asked.profiles.end() ? Block{} : found->second;
@@ -33,11 +33,11 @@ Block readStoredProfile(const Firmware &fw, u8 write, u32 name, std::size_t leng
     return record;
 }
 
-Reply handleBeamforming(Firmware &fw, const Command &command)
+Reply handleBeamformingCommand(Firmware &fw, const Command &command)
 {
     const u8 action = command.byte(0), first = command.byte(1);
     if (action >= std::size(kActions) || command.payload.size() != kActions[action].length)
-        return refuse(fw, command, text("action %u", action));
+        return refuse(fw, command, formatText("action %u", action));
 
     auto &profiles = fw.asked.profiles;
     switch (action) {
@@ -62,30 +62,30 @@ Reply handleBeamforming(Firmware &fw, const Command &command)
     report.byte(0, row.report);
     switch (row.report) {
     case 16: // the tag's second part belongs to a beamformer
-        report.byte(4, command.byte(2)).append(readStoredProfile(fw, 6, first, row.record));
+        report.byte(4, command.byte(2)).append(readBeamformingProfile(fw, 6, first, row.record));
         break;
     case 17:
-        report.half(2, command.half(6)).append(readStoredProfile(fw, 8, first | command.half(6) << 8, row.record));
+        report.half(2, command.half(6)).append(readBeamformingProfile(fw, 8, first | command.half(6) << 8, row.record));
         break;
     case 18: {
-        const Block numbers = readStoredProfile(fw, 10, first, 2 + row.record);
+        const Block numbers = readBeamformingProfile(fw, 10, first, 2 + row.record);
         report.byte(1, numbers[0]).append(std::span(numbers).subspan(2));
         break;
     }
     case 20:
         if (first >= fw.asked.stations.size())
-            return refuse(fw, command, text("no station %u", first));
-        report.append(readStoredProfile(fw, 0xFF, first, row.record));
+            return refuse(fw, command, formatText("no station %u", first));
+        report.append(readBeamformingProfile(fw, 0xFF, first, row.record));
         break;
     case 21: // selector, group, second synthesiser; passed; a calibration or its check
-        report.copy(1, command.payload.from(1, 3)).byte(4, 1).byte(5, std::clamp<u8>(command.byte(4), 1, 4));
+        report.overwriteBytes(1, command.payload.from(1, 3)).byte(4, 1).byte(5, std::clamp<u8>(command.byte(4), 1, 4));
         for (std::size_t i = 0; i < row.record; i++)
             report.push_back(static_cast<u8>(i + 16 * command.byte(2)));
         break;
     default:
         report.resize(8 + row.record);
     }
-    fw.later(200, [&fw, report] { fw.report(kStatusRead, report); });
+    fw.scheduleAction(200, [&fw, report] { fw.report(kStatusRead, report); });
     return {};
 }
 
@@ -157,14 +157,14 @@ constexpr Request kRateAdaptation[] = {
     {0, 2}, {1, 0, 864, 0, 1}, {2, 4, 44, 1, 2}, {3, 0, 100, 2, 3}, {4, 1}, {5, 7}, {6, 2}, {7, 5}, {8, 4}, {9, 4},
 };
 
-Reply runTxbfCommand(Firmware &fw, const Command &command, std::span<const Request> requests)
+Reply runMultiUserRequest(Firmware &fw, const Command &command, std::span<const Request> requests)
 {
     const u32 id = command.word(0);
     const auto row = std::find_if(requests.begin(), requests.end(), [id](const Request &r) { return r.id == id; });
     if (row == requests.end() || command.payload.size() != 4 + row->length)
-        return refuse(fw, command, text("request %u", id));
+        return refuse(fw, command, formatText("request %u", id));
     if (row->answer && !command.waits())
-        return refuse(fw, command, text("request %u, and nobody waits for its answer", id));
+        return refuse(fw, command, formatText("request %u, and nobody waits for its answer", id));
 
     auto &values = fw.asked.multi_user;
     if (!row->answer) {
@@ -179,15 +179,15 @@ Reply runTxbfCommand(Firmware &fw, const Command &command, std::span<const Reque
     return own(answer);
 }
 
-Reply handleMuCommand(Firmware &fw, const Command &command) { return runTxbfCommand(fw, command, kMultiUser); }
+Reply handleMuCommand(Firmware &fw, const Command &command) { return runMultiUserRequest(fw, command, kMultiUser); }
 
 Reply handleRateAdaptationCommand(Firmware &fw, const Command &command)
 {
-    return runTxbfCommand(fw, command, kRateAdaptation);
+    return runMultiUserRequest(fw, command, kRateAdaptation);
 }
 
 constexpr Operation kRows[] = {
-    {.ext = 0x1E, .length = {4, 516, 4}, .run = handleBeamforming},
+    {.ext = 0x1E, .length = {4, 516, 4}, .run = handleBeamformingCommand},
     {.ext = 0x40, .length = {4, 484}, .run = handleMuCommand},
     {.ext = 0x55, .length = {4, 11}, .run = handleRateAdaptationCommand},
 };

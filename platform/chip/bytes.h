@@ -34,7 +34,7 @@ class Block : public std::vector<u8> {
     }
     Block &half(std::size_t at, u32 value) { return byte(at, value).byte(at + 1, value >> 8); }
     Block &word(std::size_t at, u32 value) { return half(at, value).half(at + 2, value >> 16); }
-    Block &copy(std::size_t at, std::span<const u8> bytes)
+    Block &overwriteBytes(std::size_t at, std::span<const u8> bytes)
     {
         for (u8 value : bytes)
             (*this)[at++] = value;

@@ -36,11 +36,11 @@ Reply transferChannelCalibration(Firmware &fw, const Command &command)
     if (command.byte(0) == kToChip) {
         const bool by_itself = command.byte(kByItself) == 1;
         if (!by_itself && isAllZero(data))
-            return refuse(fw, command, text("a calibration of zeros for %u MHz", frequency));
+            return refuse(fw, command, formatText("a calibration of zeros for %u MHz", frequency));
         kept = by_itself ? Block{} : Block(data);
         return own(answer);
     }
-    return own(answer.copy(12, kept.empty() ? makeCalibrationData(data.size(), frequency) : kept));
+    return own(answer.overwriteBytes(12, kept.empty() ? makeCalibrationData(data.size(), frequency) : kept));
 }
 
 // --- results of a whole run (76), and how they come back (62 to 67) -----------------------------------------
@@ -52,12 +52,12 @@ struct Item {
 constexpr Item kLowPass{0x62, 224}, kTxIq{0x63, 1300}, kTxDc{0x64, 1300}, kRxGroup{0x66, 1352}, kRxFilter{0x65, 868};
 
 // In this order, the last one closes the run. Items and channel groups are bit maps.
-Reply runCalibration(Firmware &fw, const Command &command)
+Reply reportCalibrationResults(Firmware &fw, const Command &command)
 {
     const u16 groups = command.half(0);
     const u8 items = command.byte(2);
     if (!(groups & 0x1FF) || groups > 0x1FF || !items || items > 0x1F)
-        return refuse(fw, command, text("items %x of groups %x", items, groups));
+        return refuse(fw, command, formatText("items %x of groups %x", items, groups));
 
     u64 when = 0;
     const auto send = [&](const Item &item, u32 group) {
@@ -65,7 +65,7 @@ Reply runCalibration(Firmware &fw, const Command &command)
         result.byte(0, 1).byte(1, 1).half(2, groups); // to be stored, valid
         if (item.ext == kRxGroup.ext)
             result.word(4, group);
-        fw.later(when += 200, [&fw, ext = item.ext, result] { fw.report(ext, result); });
+        fw.scheduleAction(when += 200, [&fw, ext = item.ext, result] { fw.report(ext, result); });
     };
     if (items & 1)
         send(kLowPass, 0);
@@ -86,7 +86,7 @@ Reply storeCalibration(Firmware &fw, const Command &command)
 {
     const u32 group = command.ext == kRxGroup.ext ? command.word(4) : 0;
     if (group > 8)
-        return refuse(fw, command, text("channel group %u", group));
+        return refuse(fw, command, formatText("channel group %u", group));
     fw.asked.calibration[{command.ext, group}] = Block(command.payload);
     return {};
 }
@@ -125,34 +125,35 @@ Block buildPowerReport(Firmware &fw)
         const auto on = [&](u8 action) { return fw.asked.power[{action, band}]; };
         report.byte(LimitsOn + band, on(0)).byte(PercentOn + band, on(1)).byte(BackoffOn + band, on(2));
         report.byte(PowerDrop + band, asked.channel.power_drop);
-        report.copy(Limits + kNextBand * band, limits);
-        report.copy(Limits + kNextBand * band + limits.size(), asked.channel.stream_deltas);
-        report.copy(BackoffWith + 10 * band, asked.bf_backoff[0]);
-        report.copy(BackoffWithout + 10 * band, asked.bf_backoff[1]);
-        report.copy(BackoffNow + 10 * band, asked.bf_backoff[on(2) ? 0 : 1]);
-        report.copy(MacPower + kNextBand * band, limits).byte(MacPower + kNextBand * band + limits.size(), kMost);
+        report.overwriteBytes(Limits + kNextBand * band, limits);
+        report.overwriteBytes(Limits + kNextBand * band + limits.size(), asked.channel.stream_deltas);
+        report.overwriteBytes(BackoffWith + 10 * band, asked.bf_backoff[0]);
+        report.overwriteBytes(BackoffWithout + 10 * band, asked.bf_backoff[1]);
+        report.overwriteBytes(BackoffNow + 10 * band, asked.bf_backoff[on(2) ? 0 : 1]);
+        report.overwriteBytes(MacPower + kNextBand * band, limits)
+            .byte(MacPower + kNextBand * band + limits.size(), kMost);
         report.byte(MacPower + kNextBand * band + limits.size() + 1, 0);
     }
     report.byte(UpperBound, fw.asked.power[{4, 0}]).byte(UpperBound + 1, kMost).byte(UpperBound + 2, kMost);
     return report.byte(Compensation, 1).byte(Compensation + 1, static_cast<u8>(fw.temperature));
 }
 
-Reply power(Firmware &fw, const Command &command)
+Reply controlTxPowerFeature(Firmware &fw, const Command &command)
 {
     const u8 action = command.byte(0);
     if (action >= std::size(kPowerActions) || command.payload.size() != kPowerActions[action])
-        return refuse(fw, command, text("action %u", action));
+        return refuse(fw, command, formatText("action %u", action));
     switch (action) {
     case 0:
     case 1:
     case 2: // switches of a band
         if (command.byte(2) >= 2)
-            return refuse(fw, command, text("no band %u", command.byte(2)));
+            return refuse(fw, command, formatText("no band %u", command.byte(2)));
         fw.asked.power[{action, command.byte(2)}] = command.byte(1);
         return {};
     case 3: {
         if (command.byte(1) >= 2)
-            return refuse(fw, command, text("no band %u", command.byte(1)));
+            return refuse(fw, command, formatText("no band %u", command.byte(1)));
         auto &tables = fw.asked.bands[command.byte(1)].bf_backoff;
         std::copy_n(command.payload.begin() + 4, 10, tables[0].begin());
         std::copy_n(command.payload.begin() + 16, 10, tables[1].begin());
@@ -160,11 +161,11 @@ Reply power(Firmware &fw, const Command &command)
     }
     case 7:
         if (command.byte(1))
-            fw.later(100, [&fw] { fw.report(kPowerReport, buildPowerReport(fw)); });
+            fw.scheduleAction(100, [&fw] { fw.report(kPowerReport, buildPowerReport(fw)); });
         return {};
     case 11: // a check of the external amplifiers
         if (command.byte(1) == 0)
-            fw.later(100, [&fw] { fw.report(kPowerReport, Block{2, fw.external_amplifiers}); });
+            fw.scheduleAction(100, [&fw] { fw.report(kPowerReport, Block{2, fw.external_amplifiers}); });
         return {};
     default:
         fw.asked.power[{action, 0}] = command.byte(1);
@@ -178,17 +179,17 @@ Reply setPowerTable(Firmware &fw, const Command &command)
     return {};
 }
 
-Reply readPower(Firmware &fw, const Command &command)
+Reply readTxPowerLimit(Firmware &fw, const Command &command)
 {
     const u8 band = command.byte(2);
     if (band >= 2)
-        return refuse(fw, command, text("no band %u", band));
+        return refuse(fw, command, formatText("no band %u", band));
     return own(Block{command.byte(0), command.byte(1), fw.asked.bands[band].channel.limits[0], band});
 }
 
 // --- temperature ---------------------------------------------------------------------------------------------
 
-Reply temperature(Firmware &fw, const Command &command)
+Reply readTemperature(Firmware &fw, const Command &command)
 {
     const u32 value =
         command.byte(0) == 0 ? static_cast<u32>(fw.temperature) : 0x200u + static_cast<u32>(fw.temperature);
@@ -198,7 +199,7 @@ Reply temperature(Firmware &fw, const Command &command)
 Reply setThermalProtection(Firmware &fw, const Command &command)
 {
     if (command.byte(11) > 1)
-        return refuse(fw, command, text("sub-command %u", command.byte(11)));
+        return refuse(fw, command, formatText("sub-command %u", command.byte(11)));
     if (command.byte(11) == 0)
         fw.asked.thermal = Block(command.payload);
     return {};
@@ -209,13 +210,13 @@ Reply setThermalProtection(Firmware &fw, const Command &command)
 // A tone or a carrier goes on until it is stopped. Each function names its band elsewhere.
 enum RfFunction : u32 { kToneOn = 3, kToneOff, kCarrierOn, kCarrierOff, kCaptured = 12 };
 
-Reply switchTestSignal(Firmware &fw, const Command &command, u32 function)
+Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
 {
     const u32 band = function == kToneOn      ? command.word(20)
                      : function == kCarrierOn ? command.byte(14)
                                               : command.word(8);
     if (band >= 2)
-        return refuse(fw, command, text("no band %u", band));
+        return refuse(fw, command, formatText("no band %u", band));
     auto &test = fw.asked.bands[band].test;
     (function <= kToneOff ? test.tone : test.carrier) = function == kToneOn || function == kCarrierOn;
     return own(unsetBytes(8).word(0, function));
@@ -225,18 +226,18 @@ Reply switchTestSignal(Firmware &fw, const Command &command, u32 function)
 Reply runRfTest(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
-        return refuse(fw, command, text("action %u", command.byte(0)));
+        return refuse(fw, command, formatText("action %u", command.byte(0)));
     if (command.byte(0) == 0) {
         fw.asked.test_mode = command.word(4);
         return own(unsetBytes(8));
     }
     const u32 function = command.word(4);
     if (function < 1 || function > 16)
-        return refuse(fw, command, text("function %u", function));
+        return refuse(fw, command, formatText("function %u", function));
     if (function >= kToneOn && function <= kCarrierOff)
-        return switchTestSignal(fw, command, function);
+        return setTestSignalEnabled(fw, command, function);
     if (function == kCaptured)
-        fw.later(200, [&fw] {
+        fw.scheduleAction(200, [&fw] {
             Block result = unsetBytes(32).word(0, kCaptured).word(4, 24);
             for (std::size_t i = 0; i < fw.captured.size(); i++)
                 result.word(8 + 4 * i, fw.captured[i]);
@@ -247,11 +248,11 @@ Reply runRfTest(Firmware &fw, const Command &command)
 }
 
 // Of a band's MAC: 1 sends, 2 hears, 3 and 4 are both, 6 hears with a report of each frame.
-Reply switchMac(Firmware &fw, const Command &command)
+Reply setTestMacEnabled(Firmware &fw, const Command &command)
 {
     const u8 selector = command.byte(4), band = command.byte(6);
     if (band >= 2 || !selector || selector > 6 || selector == 5)
-        return refuse(fw, command, text("switch %u of band %u", selector, band));
+        return refuse(fw, command, formatText("switch %u of band %u", selector, band));
     auto &test = fw.asked.bands[band].test;
     const bool on = command.byte(5) != 0, both = selector == 3 || selector == 4;
     if (selector == 1 || both)
@@ -260,7 +261,7 @@ Reply switchMac(Firmware &fw, const Command &command)
         test.hears = on;
     if (selector == 6)
         test.vectors = on;
-    fw.chip.data->wake();
+    fw.chip.data->scheduleSending();
     return {};
 }
 
@@ -269,18 +270,18 @@ constexpr struct {
     u8 sets, tells;
 } kCorrections[] = {{5, 12}, {6, 13}, {8, 14}};
 
-Reply setTestFunction(Firmware &fw, const Command &command)
+Reply runTestFunction(Firmware &fw, const Command &command)
 {
     const u8 function = command.byte(1);
     if (function > 27)
-        return refuse(fw, command, text("function %u", function));
+        return refuse(fw, command, formatText("function %u", function));
     auto &kept = fw.asked.test_functions;
     auto &bands = fw.asked.bands;
     for (std::size_t i = 0; i < std::size(kCorrections); i++) {
         const auto [sets, tells] = kCorrections[i];
         const u8 band = command.byte(function == sets ? 5 : 4);
         if ((function == sets || function == tells) && band >= bands.size())
-            return refuse(fw, command, text("no band %u", band));
+            return refuse(fw, command, formatText("no band %u", band));
         if (function == tells)
             return own(unsetBytes(8).byte(0, function).byte(4, bands[band].test.corrects[i]).byte(5, band));
         if (function == sets)
@@ -289,16 +290,16 @@ Reply setTestFunction(Firmware &fw, const Command &command)
     switch (function) {
     case 1:
         kept[function] = Block(command.payload);
-        return switchMac(fw, command);
+        return setTestMacEnabled(fw, command);
     case 3: // whose frames come up
         if (command.byte(6) >= 2)
-            return refuse(fw, command, text("no band %u", command.byte(6)));
+            return refuse(fw, command, formatText("no band %u", command.byte(6)));
         kept[function] = Block(command.payload);
         bands[command.byte(6)].test.for_others = command.byte(4) || command.byte(5);
         return {};
     case 9:
         if (command.byte(5) >= 2)
-            return refuse(fw, command, text("no band %u", command.byte(5)));
+            return refuse(fw, command, formatText("no band %u", command.byte(5)));
         kept[function] = Block(command.payload);
         bands[command.byte(5)].test.only_length = command.byte(4) ? command.word(8) : 0;
         return {};
@@ -308,7 +309,7 @@ Reply setTestFunction(Firmware &fw, const Command &command)
     }
     case 19:
         kept[function] = Block(command.payload);
-        return setTiming(fw, command, command.payload.from(4));
+        return setSlotAndIfsTimes(fw, command, command.payload.from(4));
     case 22: // is it on?
         return own(unsetBytes(8).byte(0, function).byte(4, 1).byte(5, command.byte(4)));
     default:
@@ -331,13 +332,13 @@ Reply captureSamples(Firmware &fw, const Command &command)
     const u32 function = command.word(0);
     if (function == 0) {
         fw.chip.pokeAt(kStatus, fw.chip.peekAt(kStatus) | kCapturing);
-        fw.later(2000, [&fw] { fw.chip.pokeAt(kStatus, fw.chip.peekAt(kStatus) & ~kCapturing); });
+        fw.scheduleAction(2000, [&fw] { fw.chip.pokeAt(kStatus, fw.chip.peekAt(kStatus) & ~kCapturing); });
         return {};
     }
     if (function != 2)
-        return refuse(fw, command, text("function %u", function));
+        return refuse(fw, command, formatText("function %u", function));
     for (u32 packet = 0; packet < 128; packet++) {
-        fw.later(100 + 50 * packet, [&fw, packet] {
+        fw.scheduleAction(100 + 50 * packet, [&fw, packet] {
             Block samples = unsetBytes(12 + 4 * 256);
             samples.word(8, packet);
             for (u32 i = 0; i < 256; i++)
@@ -355,9 +356,9 @@ Reply reportTimeOfFlight(Firmware &fw, const Command &command)
     constexpr u8 kTimingReport = 0x51;
     constexpr std::size_t kMeasurement = 28;
     if (command.byte(4))
-        fw.later(500, [&fw] {
+        fw.scheduleAction(500, [&fw] {
             const Block measurement = Block(kMeasurement).word(0, 4u << 29 | kMeasurement);
-            fw.report(kTimingReport, unsetBytes(52).copy(0, measurement).word(48, 1));
+            fw.report(kTimingReport, unsetBytes(52).overwriteBytes(0, measurement).word(48, 1));
         });
     return {};
 }
@@ -366,15 +367,15 @@ constexpr Operation kRows[] = {
     {.ext = 0x04, .length = {52}, .run = runRfTest},
     {.ext = 0x11, .length = {912}, .run = setPowerTable},
     {.ext = 0x12, .length = {20}}, // thermal sensor
-    {.ext = 0x1C, .length = {8}, .run = readPower},
+    {.ext = 0x1C, .length = {8}, .run = readTxPowerLimit},
     {.ext = 0x23, .length = {16}, .run = setThermalProtection},
     {.ext = 0x24, .length = {4}}, // clock switching
-    {.ext = 0x2C, .length = {4}, .run = temperature},
+    {.ext = 0x2C, .length = {4}, .run = readTemperature},
     {.ext = 0x2D, .length = {8}}, // timing measurement
-    {.ext = 0x3D, .length = {16}, .run = setTestFunction},
+    {.ext = 0x3D, .length = {16}, .run = runTestFunction},
     {.ext = 0x44, .length = {12}, .run = reportTimeOfFlight},
     {.ext = 0x56, .length = {48}, .run = captureSamples},
-    {.ext = 0x58, .length = {4, 28, 4}, .run = power},
+    {.ext = 0x58, .length = {4, 28, 4}, .run = controlTxPowerFeature},
     {.ext = 0x59, .length = {268}, .run = transferChannelCalibration},
     {.ext = 0x60, .length = {228}, .run = transferChannelCalibration},
     {.ext = 0x61, .length = {4}, .run = reportVerifyPassed},
@@ -385,7 +386,7 @@ constexpr Operation kRows[] = {
     {.ext = kRxGroup.ext, .length = {kRxGroup.length}, .run = storeCalibration},
     {.ext = 0x67, .length = {4}}, // calibrate what is missing
     {.ext = 0x6D, .length = {4}},
-    {.ext = 0x76, .length = {4}, .run = runCalibration},
+    {.ext = 0x76, .length = {4}, .run = reportCalibrationResults},
     {.ext = 0x77, .length = {24}}, // amplifier trim
     {.ext = 0x79, .length = {4}},  // thermal calibration mode
 };

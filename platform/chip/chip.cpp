@@ -138,7 +138,7 @@ struct Chip::Impl {
         if (actions.empty())
             return;
         const u64 now = kern::now_us(), at = actions.front().at;
-        kern::event_in(event, at > now ? at - now : 0);
+        kern::schedule_event_in(event, at > now ? at - now : 0);
     }
 };
 
@@ -182,11 +182,11 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
 
     onWrite(OWNERSHIP, [this](u32 stored, u32 written) {
         if (written == 2)
-            returnOwnership();
+            scheduleOwnershipReturn();
         return written == 1 ? stored | 1 : stored;
     });
     onWrite(ASK_EARLY, [this](u32 stored, u32) {
-        returnOwnership();
+        scheduleOwnershipReturn();
         return stored;
     });
     onWrite(GIVE_EARLY, [this](u32 stored, u32) {
@@ -195,7 +195,7 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
     });
     onWriteAt(0x81080044, [this](u32, u32 written) {
         if (written == 0x1209)
-            later(1, [this] { watchdogReset(); });
+            scheduleAction(1, [this] { resetByWatchdog(); });
         return written;
     });
 
@@ -215,7 +215,7 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
     });
     onWrite(0x816C, [this](u32, u32 written) {
         if (written & 1)
-            later(1000, [this] {
+            scheduleAction(1000, [this] {
                 if (!settings.pse_reset_fails)
                     word(0x816C) = (word(0x816C) & ~1u) | 2;
             });
@@ -276,10 +276,10 @@ u32 Chip::read(u32 offset)
     for (const Window &window : WINDOWS)
         if (offset - window.start < window.size)
             address = in->words[window.base_register / 4] + (address - window.start);
-    return readAt(address);
+    return readAsProcessor(address);
 }
 
-u32 Chip::readAt(u32 address)
+u32 Chip::readAsProcessor(u32 address)
 {
     in->depth++;
     u32 value = 0;
@@ -353,7 +353,7 @@ void Chip::onWriteAt(u32 chip_address, std::function<u32(u32, u32)> handler)
     in->handlerAt(chip_address).write = std::move(handler);
 }
 
-void Chip::clearsOnRead(u32 offset) { in->handlerAt(offset).clears = true; }
+void Chip::setClearOnRead(u32 offset) { in->handlerAt(offset).clears = true; }
 
 void Chip::raiseInterruptSources(u32 sources)
 {
@@ -366,12 +366,12 @@ void Chip::sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive)
     dma->sendToHost(ring, buffer, must_arrive);
 }
 
-bool Chip::readHost(u32 bus_address, std::span<u8> bytes)
+bool Chip::readHostMemory(u32 bus_address, std::span<u8> bytes)
 {
     return !in->gone && in->bus && in->bus->read(bus_address, bytes);
 }
 
-void Chip::later(u64 us, std::function<void()> run)
+void Chip::scheduleAction(u64 us, std::function<void()> run)
 {
     if (in->gone)
         return;
@@ -385,10 +385,10 @@ void Chip::attachToMedium(air::Medium &medium) { antenna = std::make_unique<Ante
 u64 Chip::now() const { return kern::now_us(); }
 
 // The request outlives a watchdog reset: the ROM code finds it and answers.
-void Chip::returnOwnership()
+void Chip::scheduleOwnershipReturn()
 {
     in->asked_for = true;
-    later(OWNERSHIP_US, [this] {
+    scheduleAction(OWNERSHIP_US, [this] {
         if (settings.refuses_ownership)
             return;
         in->asked_for = false;
@@ -400,25 +400,25 @@ void Chip::returnOwnership()
     });
 }
 
-void Chip::watchdogReset()
+void Chip::resetByWatchdog()
 {
     in->actions.clear();
     kern::event_cancel(in->event);
     settings.refuses_ownership = false;
     word(OWNERSHIP) |= 1;
     recovery->reset();
-    dma->forget();
+    dma->dropWaitingBuffers();
     data->reset();
     firmware->reset();
     if (in->asked_for)
-        returnOwnership();
+        scheduleOwnershipReturn();
 }
 
 void Chip::reportViolation(const std::string &why, bool fatal)
 {
     violations.push_back(why);
     if (fatal && settings.complaints_are_fatal)
-        kern::fault("chip: %s", why.c_str());
+        kern::panic("chip: %s", why.c_str());
 }
 
 void Chip::vanish()
@@ -429,16 +429,16 @@ void Chip::vanish()
     in->updateInterruptLine();
     in->actions.clear();
     kern::event_cancel(in->event);
-    dma->stop();
+    dma->stopEngines();
     data->reset();
 }
 
-void Chip::vanishAfter(u64 accesses)
+void Chip::vanishAfterAccesses(u64 accesses)
 {
-    afterAccesses(accesses, [this] { vanish(); });
+    runAfterAccesses(accesses, [this] { vanish(); });
 }
 
-void Chip::afterAccesses(u64 accesses, std::function<void()> happens)
+void Chip::runAfterAccesses(u64 accesses, std::function<void()> happens)
 {
     in->turn_at = in->accesses + accesses;
     in->turn = std::move(happens);

@@ -76,13 +76,13 @@ class Chip final : public kern::Card {
     void poke(u32 offset, u32 value);
     u32 peekAt(u32 chip_address) const;
     void pokeAt(u32 chip_address, u32 value);
-    u32 &word(u32 offset);        // a register below 0x40000
-    u32 readAt(u32 chip_address); // by one of its processors: counters clear, as when the host reads them
+    u32 &word(u32 offset);                 // a register below 0x40000
+    u32 readAsProcessor(u32 chip_address); // by one of its processors: counters clear, as when the host reads them
 
     // Words that live. What a read handler returns is read; what a write handler returns is stored.
     void onRead(u32 offset, std::function<u32(u32 stored)>);
     void onWrite(u32 offset, std::function<u32(u32 stored, u32 written)>);
-    void clearsOnRead(u32 offset); // a counter
+    void setClearOnRead(u32 offset); // a counter
     // The same for a word outside the window, reached through the remap windows.
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
@@ -92,17 +92,17 @@ class Chip final : public kern::Card {
     // One buffer to the host, in order. No free slot: one that must arrive (event, report) waits, a frame is
     // dropped and counted.
     void sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive);
-    bool readHost(u32 bus_address, std::span<u8>);
+    bool readHostMemory(u32 bus_address, std::span<u8>);
 
     // Something the chip does a moment later. Forgotten when the card is gone or reset by its watchdog.
-    void later(u64 us, std::function<void()>);
+    void scheduleAction(u64 us, std::function<void()>);
     u64 now() const; // µs
 
     // What the chip sends leaves to the air, and what it hears there comes up. Until the chip's end.
     void attachToMedium(air::Medium &);
 
     // The watchdog of the N9 processor: back to ROM, and the firmware owns the chip again.
-    void watchdogReset();
+    void resetByWatchdog();
 
     // The driver broke a rule of the hardware.
     void reportViolation(const std::string &why, bool fatal = true);
@@ -119,15 +119,15 @@ class Chip final : public kern::Card {
     Settings settings;
 
     // --- settings of a test ----------------------------------------------------------------------------
-    void vanish();                  // gone from now on: all ones everywhere
-    void vanishAfter(u64 accesses); // from the n-th register access on
-    void afterAccesses(u64 accesses, std::function<void()> happens);
+    void vanish();                          // gone from now on: all ones everywhere
+    void vanishAfterAccesses(u64 accesses); // from the n-th register access on
+    void runAfterAccesses(u64 accesses, std::function<void()> happens);
     bool gone() const;
     u64 accesses() const;
     bool isInRegisterAccess() const; // a register access is being served: what it causes comes later
 
   private:
-    void returnOwnership(); // the ownership, a moment later
+    void scheduleOwnershipReturn(); // the ownership, a moment later
 
     struct Impl;
     std::unique_ptr<Impl> in;

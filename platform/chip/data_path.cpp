@@ -19,7 +19,7 @@ u32 get32(const u8 *p) { return get16(p) | u32(get16(p + 2)) << 16; }
 u16 getNet16(const u8 *p) { return u16(p[0] << 8 | p[1]); }
 void put16(u8 *p, u32 value) { p[0] = u8(value), p[1] = u8(value >> 8); }
 void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
-void fill(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (value & mask)); }
+void setMaskedBits(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (value & mask)); }
 
 // Stands where a descriptor or report says nothing: the host must not care.
 constexpr u8 NOISE = 0xA5;
@@ -78,7 +78,7 @@ u8 priorityOf(std::span<const u8> frame)
 constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
 
 // Time on the air in microseconds. Rates in 100 kbit/s; the MCS of one stream.
-u32 atRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
+u32 airtimeAtRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
 constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
 u32 htOrVhtRate(u32 mcs, u32 streams, u32 bandwidth)
 {
@@ -89,10 +89,10 @@ u32 htOrVhtRate(u32 mcs, u32 streams, u32 bandwidth)
 u32 airtime(const Radio &radio, std::size_t length)
 {
     if (radio.mode == 0)
-        return atRate(CCK[radio.mcs & 3], length);
+        return airtimeAtRate(CCK[radio.mcs & 3], length);
     if (radio.mode == 1)
-        return atRate(OFDM[radio.mcs & 7], length);
-    return atRate(htOrVhtRate(radio.mcs, radio.streams, radio.bandwidth), length);
+        return airtimeAtRate(OFDM[radio.mcs & 7], length);
+    return airtimeAtRate(htOrVhtRate(radio.mcs, radio.streams, radio.bandwidth), length);
 }
 
 // By word 6 of a descriptor, whose OFDM codes are those of the air.
@@ -101,10 +101,10 @@ u32 airtime(u32 rate_word, std::size_t length)
     constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
     const u32 code = bits(rate_word, 16, 12), mcs = code & 0x3F, mode = code >> 6 & 7;
     if (mode == 0)
-        return atRate(CCK[mcs & 3], length);
+        return airtimeAtRate(CCK[mcs & 3], length);
     if (mode == 1)
-        return atRate(OFDM[OFDM_CODES[mcs & 7]], length);
-    return atRate(htOrVhtRate(mode == 4 ? mcs & 0xF : mcs & 7, (code >> 9 & 3) + 1, rate_word & 3), length);
+        return airtimeAtRate(OFDM[OFDM_CODES[mcs & 7]], length);
+    return airtimeAtRate(htOrVhtRate(mode == 4 ? mcs & 0xF : mcs & 7, (code >> 9 & 3) + 1, rate_word & 3), length);
 }
 
 } // namespace
@@ -210,7 +210,7 @@ struct DataPath::Impl {
         tokens[frame.token] = true;
         held.push_back(frame);
         if (!kern::event_pending(air))
-            kern::event_in(air, out.air_us);
+            kern::schedule_event_in(air, out.air_us);
     }
 
     // A peer may be known to several of our addresses. Before it is associated its record names the BSS of whoever had
@@ -251,7 +251,7 @@ struct DataPath::Impl {
                 return &bss;
         return nullptr;
     }
-    bool isOwn(const Address &address) const { return out.ownMacOf(address) != NO_OWN_MAC; }
+    bool isOwn(const Address &address) const { return out.ownMacIndexOf(address) != NO_OWN_MAC; }
 
     u8 receiverOf(const Held &frame, const u8 *destination)
     {
@@ -278,7 +278,7 @@ struct DataPath::Impl {
         const u32 tid = frame.flags & 1 ? bits(frame.txd[1], 21, 3) : priorityOf({frame.front, frame.front_length});
         return OF_STATION | u32(CATEGORY[tid]) << 8 | frame.sleeper;
     }
-    u32 emptyStations(u32 stored, u32 word) const // four words for each category
+    u32 readEmptyStationQueues(u32 stored, u32 word) const // four words for each category
     {
         for (const Held &frame : held)
             if (const u32 queue = queueOf(frame);
@@ -286,7 +286,7 @@ struct DataPath::Impl {
                 stored &= ~(1u << queue % 32);
         return stored;
     }
-    u32 emptyQueues(u32 stored) const
+    u32 readEmptyQueues(u32 stored) const
     {
         constexpr u32 stations = 24;
         for (const Held &frame : held)
@@ -355,7 +355,7 @@ struct DataPath::Impl {
     {
         Address own;
         std::copy_n(sender, 6, own.begin());
-        const u32 own_mac = out.ownMacOf(own);
+        const u32 own_mac = out.ownMacIndexOf(own);
         return own_mac == NO_OWN_MAC ? u8(NOBODY) : stationAt(receiver, NOBODY, own_mac);
     }
 
@@ -400,7 +400,7 @@ struct DataPath::Impl {
         if (!control && did && !does) {
             its.granted = {};
             its.in_period = false;
-            return out.wake();
+            return out.scheduleSending();
         }
         const bool triggers =
             !control && did && (frame[0] & 0x8C) == 0x88 && peer.triggers >> U_APSD_CATEGORY[tid & 7] & 1;
@@ -410,7 +410,7 @@ struct DataPath::Impl {
         const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
         its.granted[way] = u16(std::min<u32>(most, its.waiting[way]));
         its.in_period |= triggers;
-        its.granted[way] ? out.wake() : sendNullData(station, triggers);
+        its.granted[way] ? out.scheduleSending() : sendNullData(station, triggers);
     }
 
     // Nothing waits, or the service period is over: the station may doze again.
@@ -429,8 +429,9 @@ struct DataPath::Impl {
         air::add16(frame, 0);
         if (peer.qos)
             air::add16(frame, ends_period ? 0x17 : 7);
-        chip.antenna->send({.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = rateOf(station)},
-                           frame);
+        chip.antenna->sendToMedium(
+            {.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = stationRateWord(station)},
+            frame);
     }
 
     // Management and log-in frames have queues of their own.
@@ -441,7 +442,7 @@ struct DataPath::Impl {
     }
 
     // All that may leave does, in the order of its queue; what a closed gate holds lets others pass.
-    void send()
+    void sendHeldFrames()
     {
         const u32 born = life;
         u32 left = 0;
@@ -459,8 +460,8 @@ struct DataPath::Impl {
             held.resize(kept);
         }
         if (left == out.max_frames_at_once)
-            out.wake();
-        if (chip.dma->idle(Down::Tx0) && chip.dma->idle(Down::Tx1))
+            out.scheduleSending();
+        if (chip.dma->isTxRingIdle(Down::Tx0) && chip.dma->isTxRingIdle(Down::Tx1))
             sendTokenEvent();
     }
 
@@ -500,7 +501,7 @@ struct DataPath::Impl {
             return false;
 
         u8 *bytes = payload.get();
-        if (!chip.readHost(frame.pointer, {bytes, frame.length}))
+        if (!chip.readHostMemory(frame.pointer, {bytes, frame.length}))
             return refuseHeld(frame, "the frame's buffer is not mapped any more"), true;
         if (std::memcmp(frame.front, bytes, std::min<std::size_t>(frame.length, front.size())))
             return refuseHeld(frame, "the bytes behind the TXP are not the frame's first ones"), true;
@@ -527,14 +528,14 @@ struct DataPath::Impl {
             setFrameProtection(sent, frame);
             countSentFrame(sent, length);
             const u32 born = life;
-            const bool is_acknowledged = !chip.antenna || chip.antenna->send(sent, {bytes, length});
+            const bool is_acknowledged = !chip.antenna || chip.antenna->sendToMedium(sent, {bytes, length});
             if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
                 chip.mac->countTxFrames(sent.station, 1, !is_acknowledged,
-                                        (sent.rate & 3) == chip.mac->widthOf(frame.band));
-                if (!sent.management && chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
+                                        (sent.rate & 3) == chip.mac->rateWidthOfBand(frame.band));
+                if (!sent.management && chip.mac->wtblField(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
                     for (u32 counter : {0x3C, 0x40, 0xA8})
-                        chip.mac->count(frame.band, counter, 1);
-                    chip.mac->count(frame.band, 0x44, is_acknowledged);
+                        chip.mac->addToMibCounter(frame.band, counter, 1);
+                    chip.mac->addToMibCounter(frame.band, 0x44, is_acknowledged);
                 }
             }
             if (out.onAir)
@@ -556,7 +557,7 @@ struct DataPath::Impl {
     {
         if (sent.station >= WTBL_ENTRIES)
             return;
-        const bool has_key = chip.mac->field(sent.station, 2, 4, 4);
+        const bool has_key = chip.mac->wtblField(sent.station, 2, 4, 4);
         if (!sent.ethernet && bits(frame.txd[2], 11, 1))
             sent.guard = FrameProtection::Integrity;
         else if (has_key && (sent.ethernet ? !sent.clear : bits(frame.txd[3], 1, 1)))
@@ -567,7 +568,7 @@ struct DataPath::Impl {
         sent.number = chip.mac->advancePacketNumber(sent.station);
     }
 
-    u32 rateOf(u32 station) const { return chip.mac->rateOf(station); }
+    u32 stationRateWord(u32 station) const { return chip.mac->stationRateWord(station); }
     u32 rateFor(u32 station, const u8 *receiver) const
     {
         const auto &bsses = chip.state.bsses;
@@ -577,26 +578,26 @@ struct DataPath::Impl {
                 return groupRateCode(std::equal(receiver, receiver + 6, air::BROADCAST_ADDRESS.begin())
                                          ? asked.broadcast_rate
                                          : asked.multicast_rate);
-        return rateOf(station);
+        return stationRateWord(station);
     }
 
     // What the tables tell of a frame that leaves.
     void countSentFrame(Sent &sent, u32 length)
     {
         const u32 time = airtime(sent.rate, length);
-        chip.mac->count(sent.band, 0x98, time);
-        chip.mac->count(sent.band, 0x48, time);
+        chip.mac->addToMibCounter(sent.band, 0x98, time);
+        chip.mac->addToMibCounter(sent.band, 0x48, time);
         if (sent.rate & 3)
-            chip.mac->count(sent.band, 0x50 + 4 * (sent.rate & 3), 1); // at 40, 80 and 160 MHz
+            chip.mac->addToMibCounter(sent.band, 0x50 + 4 * (sent.rate & 3), 1); // at 40, 80 and 160 MHz
         if (sent.station >= WTBL_ENTRIES)
             return;
         if (sent.ethernet)
-            sent.sequence = chip.mac->nextSequence(sent.station, sent.tid);
+            sent.sequence = chip.mac->advanceSequenceNumber(sent.station, sent.tid);
         if (!chip.state.stations[sent.station].known)
             return;
         chip.mac->addAirtime(sent.station, sent.tid, true, time);
         if (sent.ethernet)
-            chip.firmware->suggestBlockAck(sent.station, sent.tid);
+            chip.firmware->suggestBlockAckIfDue(sent.station, sent.tid);
     }
 
     void refuseHeld(const Held &frame, const char *why)
@@ -633,7 +634,7 @@ struct DataPath::Impl {
         if (bits(frame.txd[5], 10, 1)) {
             u8 status[4 + 28];
             std::fill_n(status, sizeof status, NOISE);
-            fill(status, REPORT_HEAD, sizeof status | 1u << 16 | TX_STATUS << 29);
+            setMaskedBits(status, REPORT_HEAD, sizeof status | 1u << 16 | TX_STATUS << 29);
             u8 *entry = status + 4;
             const u32 to_mcu = bits(frame.txd[5], 9, 1), format = bits(frame.txd[5], 8, 1);
             put16(entry, rate | (frame.txd[2] >> 31) << 12 | format << 13 | to_mcu << 14 | 1u << 15);
@@ -658,7 +659,7 @@ struct DataPath::Impl {
             timing[3] = u8(subtype >> 2 | 0xC | 1 << 4 | TIMING << 5); // both times valid, initiator
             put16(timing, sizeof timing);
             if (sent.station < WTBL_ENTRIES) {
-                const Address ta = chip.mac->address(sent.station);
+                const Address ta = chip.mac->readWtblAddress(sent.station);
                 std::copy_n(ta.begin(), 2, timing + 8);
                 std::copy_n(ta.begin() + 2, 4, timing + 12);
             }
@@ -676,7 +677,7 @@ struct DataPath::Impl {
         if (done.size() >= TOKENS_AN_EVENT)
             sendTokenEvent();
         else if (!kern::event_pending(tell))
-            kern::event_in(tell, TOKEN_WAIT_US);
+            kern::schedule_event_in(tell, TOKEN_WAIT_US);
     }
 
     void sendTokenEvent()
@@ -725,12 +726,12 @@ struct DataPath::Impl {
 
     // Descriptor, vector and frame, n times; the sequence number counts on. Padding and groups change from frame to
     // frame, and some data comes without a vector.
-    void up(u32 n, std::span<const u8> frame, const Heard &how, const Radio &radio, const u8 *receiver)
+    void sendFrameToHost(u32 n, std::span<const u8> frame, const Heard &how, const Radio &radio, const u8 *receiver)
     {
         const bool control = !how.translated && (frame[0] & 0xC) == 4, data = how.translated || (frame[0] & 0xC) == 8;
         const u32 kind =
             receiver[0] & 1 ? std::all_of(receiver, receiver + 6, [](u8 x) { return x == 0xFF; }) ? 3 : 2 : 1;
-        const u32 security = how.sealed && how.key_at < WTBL_ENTRIES ? chip.mac->field(how.key_at, 2, 4, 4) : 0;
+        const u32 security = how.sealed && how.key_at < WTBL_ENTRIES ? chip.mac->wtblField(how.key_at, 2, 4, 4) : 0;
         for (u32 i = 0; i < n; i++) {
             const u32 turn = u32(out.counters.up++) * 0x9E3779B1 >> 24;
             const u32 groups =
@@ -752,7 +753,7 @@ struct DataPath::Impl {
             if (how.translated)
                 std::copy_n(how.translated, HEADER_BYTES, b + 16);
             if (groups & VECTOR)
-                vector(b + head - 24, radio);
+                writeRxVector(b + head - 24, radio);
             if (u8 *const number = how.translated ? b + 16 + 8 : b + begin + 22;
                 how.translated || (frame.size() >= 24 && !control))
                 put16(number, get16(number) + 0x10 * i);
@@ -765,48 +766,48 @@ struct DataPath::Impl {
             return;
         u8 report[4 + 44];
         std::fill_n(report, sizeof report, NOISE);
-        fill(report, REPORT_HEAD, sizeof report | 1u << 16 | VECTORS << 29);
-        vector(report + 4 + 8, radio);
-        fill(report + 4 + 8 + 32, 0xFFFFFF, radio.last_word);
+        setMaskedBits(report, REPORT_HEAD, sizeof report | 1u << 16 | VECTORS << 29);
+        writeRxVector(report + 4 + 8, radio);
+        setMaskedBits(report + 4 + 8 + 32, 0xFFFFFF, radio.last_word);
         for (u32 i = 0; i < n; i++)
             chip.sendToHost(Up::Rx0, report, true);
     }
 
     // Into noise, which stays where a vector says nothing.
-    static void vector(u8 *v, const Radio &radio)
+    static void writeRxVector(u8 *v, const Radio &radio)
     {
         constexpr u8 OFDM_CODES[8] = {11, 15, 10, 14, 9, 13, 8, 12};
         const u32 mcs = radio.mode == 2 || radio.mode == 3 ? radio.mcs + 8u * (radio.streams - 1)
                         : radio.mode == 1                  ? OFDM_CODES[radio.mcs & 7]
                                                            : radio.mcs;
-        fill(v, 0x9F3FF,
-             (mcs & 0x3F) | radio.stbc * 0x180u | u32(radio.ldpc) << 9 | (radio.mode & 7u) << 12 |
-                 (radio.bandwidth & 3u) << 15 | u32(radio.short_gi) << 19);
-        fill(v + 4, 0x7FE00000,
-             ((radio.streams - 1u) & 3) << 27 | (radio.group & 0x3Fu) << 21 | u32(radio.for_several) << 30);
+        setMaskedBits(v, 0x9F3FF,
+                      (mcs & 0x3F) | radio.stbc * 0x180u | u32(radio.ldpc) << 9 | (radio.mode & 7u) << 12 |
+                          (radio.bandwidth & 3u) << 15 | u32(radio.short_gi) << 19);
+        setMaskedBits(v + 4, 0x7FE00000,
+                      ((radio.streams - 1u) & 3) << 27 | (radio.group & 0x3Fu) << 21 | u32(radio.for_several) << 30);
         v[10] = u8(radio.in_band);
         v[11] = u8(radio.wide_band);
         for (u32 i = 0; i < 4; i++)
             v[12 + i] = u8(2 * radio.dbm[i] + 220);
-        fill(v + 16, 0xFF07FF80, (radio.frequency & 0xFFFu) << 7 | u32(radio.snr) << 24);
+        setMaskedBits(v + 16, 0xFF07FF80, (radio.frequency & 0xFFFu) << 7 | u32(radio.snr) << 24);
     }
 
     const Asked::Band::Test &test(u32 band) const { return chip.firmware->asked.bands[band].test; }
 
-    bool hears(const Radio &radio, std::size_t length, u32 n)
+    bool countHeardFrames(const Radio &radio, std::size_t length, u32 n)
     {
         const u32 only_length = test(radio.band).only_length;
-        if (chip.gone() || !out.hears(radio.band) || (only_length && only_length != length))
+        if (chip.gone() || !out.isReceiverOn(radio.band) || (only_length && only_length != length))
             return false;
         for (u32 i = 0; i < n; i++)
-            chip.mac->countPreamble(radio.band);
+            chip.mac->countPreambleAndFrame(radio.band);
         const u32 time = n * airtime(radio, length);
-        chip.mac->count(radio.band, 0x9C, time);
-        chip.mac->count(radio.band, 0x48, time);
-        chip.mac->count(radio.band, 0x30, n);
+        chip.mac->addToMibCounter(radio.band, 0x9C, time);
+        chip.mac->addToMibCounter(radio.band, 0x48, time);
+        chip.mac->addToMibCounter(radio.band, 0x30, n);
         if (radio.mode < 2)
-            chip.mac->count(radio.band, radio.mode ? 0x38 : 0x34, n);
-        chip.mac->count(radio.band, radio.fcs_error ? 0x14 : 0x24, n);
+            chip.mac->addToMibCounter(radio.band, radio.mode ? 0x38 : 0x34, n);
+        chip.mac->addToMibCounter(radio.band, radio.fcs_error ? 0x14 : 0x24, n);
         return true;
     }
 
@@ -816,7 +817,7 @@ struct DataPath::Impl {
         if (station == NOBODY || !may_be_sealed)
             return sealed ? WRONG_KEY : 0;
         if (!sealed)
-            return chip.mac->field(station, 0, 26, 1) ? WRONG_CIPHER : 0;
+            return chip.mac->wtblField(station, 0, 26, 1) ? WRONG_CIPHER : 0;
         const Asked::Key &known = chip.firmware->asked.stations[station].key;
         const air::Key own{.cipher = air::Cipher{known.algorithm},
                            .bytes = {known.bytes.begin(), known.bytes.begin() + known.length}};
@@ -842,7 +843,7 @@ struct DataPath::Impl {
         const u8 *source = !from_ds ? &frame[10] : to_ds ? &frame[24] : &frame[16];
         auto body = frame.subspan(how.header_length);
         if (!amsdu)
-            return body.size() >= 8 && bridge(n, destination, source, body, how, radio, frame.data() + 4);
+            return body.size() >= 8 && sendEthernetToHost(n, destination, source, body, how, radio, frame.data() + 4);
 
         // Each part begins with its own addresses and length, and is filled up to a multiple of four.
         for (how.part = FIRST; body.size() > 14; how.part = MIDDLE) {
@@ -852,7 +853,7 @@ struct DataPath::Impl {
             const bool last = next + 14 >= body.size();
             if (last && how.part != FIRST)
                 how.part = LAST;
-            if (!bridge(n, &body[0], &body[6], body.subspan(14, length), how, radio, frame.data() + 4))
+            if (!sendEthernetToHost(n, &body[0], &body[6], body.subspan(14, length), how, radio, frame.data() + 4))
                 return how.part != FIRST;
             if (last)
                 break;
@@ -861,8 +862,8 @@ struct DataPath::Impl {
         return true;
     }
 
-    bool bridge(u32 n, const u8 *destination, const u8 *source, std::span<const u8> body, const Heard &how,
-                const Radio &radio, const u8 *receiver)
+    bool sendEthernetToHost(u32 n, const u8 *destination, const u8 *source, std::span<const u8> body, const Heard &how,
+                            const Radio &radio, const u8 *receiver)
     {
         constexpr u8 SNAP[6] = {0xAA, 0xAA, 3, 0, 0, 0};
         const bool snap = std::equal(SNAP, SNAP + 6, body.begin());
@@ -877,7 +878,7 @@ struct DataPath::Impl {
         if (!snap)
             e[12] = u8(body.size() >> 8), e[13] = u8(body.size());
         e.insert(e.end(), body.begin(), body.end());
-        up(n, e, how, radio, receiver);
+        sendFrameToHost(n, e, how, radio, receiver);
         return true;
     }
     std::vector<u8> ethernet;
@@ -885,11 +886,11 @@ struct DataPath::Impl {
 
 DataPath::DataPath(Chip &chip) : in(std::make_unique<Impl>(chip, *this))
 {
-    in->air = {.run = [](void *self) { static_cast<Impl *>(self)->send(); }, .owner = in.get()};
+    in->air = {.run = [](void *self) { static_cast<Impl *>(self)->sendHeldFrames(); }, .owner = in.get()};
     in->tell = {.run = [](void *self) { static_cast<Impl *>(self)->sendTokenEvent(); }, .owner = in.get()};
     for (u32 word = 0; word < 16; word++)
-        chip.onRead(0x8300 + 4 * word, [this, word](u32 stored) { return in->emptyStations(stored, word); });
-    chip.onRead(0x80B0, [this](u32 stored) { return in->emptyQueues(stored); });
+        chip.onRead(0x8300 + 4 * word, [this, word](u32 stored) { return in->readEmptyStationQueues(stored, word); });
+    chip.onRead(0x80B0, [this](u32 stored) { return in->readEmptyQueues(stored); });
     chip.onRead(0x81B8, [this](u32 stored) { return in->readSelectedQueue(stored, false); });
     chip.onRead(0x81BC, [this](u32 stored) { return in->readSelectedQueue(stored, true); });
     for (u32 band = 0; band < 2; band++)
@@ -900,11 +901,11 @@ DataPath::~DataPath() { reset(); }
 
 void DataPath::receiveFromHost(Down ring, std::span<const u8> packet) { in->acceptTxFrame(ring, packet); }
 
-void DataPath::wake()
+void DataPath::scheduleSending()
 {
     const bool something = !in->held.empty() || (!in->done.empty() && !hold_tokens);
     if (something && !in->chip.gone() && !kern::event_pending(in->air))
-        kern::event_in(in->air, air_us);
+        kern::schedule_event_in(in->air, air_us);
 }
 
 void DataPath::reset()
@@ -918,7 +919,7 @@ void DataPath::reset()
     in->life++;
 }
 
-u32 DataPath::heldFrames() const { return u32(in->held.size()); }
+u32 DataPath::countHeldFrames() const { return u32(in->held.size()); }
 
 bool DataPath::isSetInTim(u32 station) const
 {
@@ -931,10 +932,10 @@ void DataPath::releaseBufferedFrames(u32 station)
 {
     Sleeper &its = in->sleepers[station];
     its.granted = its.waiting;
-    wake();
+    scheduleSending();
 }
 
-void DataPath::forget(u32 station)
+void DataPath::dropStationFrames(u32 station)
 {
     Sleeper &its = in->sleepers[station];
     its.granted = {};
@@ -943,16 +944,16 @@ void DataPath::forget(u32 station)
         return;
     for (Held &frame : in->held)
         frame.lost |= frame.sleeper == station;
-    wake();
+    scheduleSending();
 }
 
-bool DataPath::hears(u32 band) const
+bool DataPath::isReceiverOn(u32 band) const
 {
     const auto &test = in->test(band);
     return in->chip.state.bands[band].on && (test.hears || test.vectors);
 }
 
-u32 DataPath::ownMacOf(const Address &address) const
+u32 DataPath::ownMacIndexOf(const Address &address) const
 {
     const State &state = in->chip.state;
     for (u32 i = 0; i < state.own_macs.size(); i++)
@@ -961,9 +962,9 @@ u32 DataPath::ownMacOf(const Address &address) const
     return NO_OWN_MAC;
 }
 
-void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
+void DataPath::receiveFromAir(u32 n, std::span<const u8> frame, const Radio &radio)
 {
-    if (frame.size() < 10 || !in->hears(radio, frame.size(), n))
+    if (frame.size() < 10 || !in->countHeardFrames(radio, frame.size(), n))
         return;
 
     const u32 type = frame[0] >> 2 & 3, subtype = frame[0] >> 4;
@@ -977,7 +978,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
 
     Address receiver;
     std::copy_n(&frame[4], 6, receiver.begin());
-    how.own_mac = ownMacOf(receiver);
+    how.own_mac = ownMacIndexOf(receiver);
     if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1) && !in->test(radio.band).for_others)
         return;
     const Bss *upstream = receiver[0] & 1 && frame.size() >= 16 ? in->upstream(&frame[10]) : nullptr;
@@ -990,7 +991,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
         how.own_mac = in->chip.state.stations[how.station].own_mac;
         in->chip.mac->storeRssi(how.station, radio.dbm);
         if (type != 1)
-            in->chip.mac->updateSleepState(how.station, frame[1] & 0x10);
+            in->chip.mac->setStationQueuesPaused(how.station, frame[1] & 0x10);
     }
     if (qos && whole)
         how.tid = frame[24 + 6 * four_addresses] & 0xF;
@@ -1009,12 +1010,12 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     const bool first = frame.size() < 24 || !(frame[22] & 0xF);
     if (data && !null && whole && known && first && !wrong && in->translate(n, frame, how, radio))
         return;
-    in->up(n, frame, how, radio, &frame[4]);
+    in->sendFrameToHost(n, frame, how, radio, &frame[4]);
 }
 
 void DataPath::receiveEthernet(u32 n, std::span<const u8> frame, u8 station, u8 own_mac, const Radio &radio)
 {
-    if (frame.size() < 14 || !in->hears(radio, frame.size(), n))
+    if (frame.size() < 14 || !in->countHeardFrames(radio, frame.size(), n))
         return;
     u8 header[Impl::HEADER_BYTES];
     std::fill_n(header, sizeof header, NOISE);
@@ -1022,7 +1023,8 @@ void DataPath::receiveEthernet(u32 n, std::span<const u8> frame, u8 station, u8 
     put16(header + 8, u32(in->sequence) << 4);
     in->sequence = u16((in->sequence + n) & 0xFFF);
     constexpr u8 TO_US[6]{};
-    in->up(n, frame, {.station = station, .own_mac = own_mac, .header_length = 24, .translated = header}, radio, TO_US);
+    in->sendFrameToHost(n, frame, {.station = station, .own_mac = own_mac, .header_length = 24, .translated = header},
+                        radio, TO_US);
 }
 
 } // namespace chip

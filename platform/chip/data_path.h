@@ -62,8 +62,8 @@ class DataPath {
     // --- the engine's side ---------------------------------------------------------------------------
     // First buffer of a slot of TX ring 0 or 1, with what the descriptor's segments brought.
     void receiveFromHost(Down ring, std::span<const u8> packet);
-    void wake();  // the host's memory can be read again, a gate has opened
-    void reset(); // forgets every frame and token
+    void scheduleSending(); // the host's memory can be read again, a gate has opened
+    void reset();           // forgets every frame and token
 
     // --- stations that doze --------------------------------------------------------------------------
     // Their frames wait inside: one leaves for a PS-Poll, some of U-APSD's categories for a trigger, all when the
@@ -71,17 +71,17 @@ class DataPath {
     // has gone.
     bool isSetInTim(u32 station) const; // a beacon tells it; it asks for U-APSD's frames by itself, unless all are
     void releaseBufferedFrames(u32 station);
-    void forget(u32 station); // it is gone, and so are its frames
+    void dropStationFrames(u32 station); // it is gone, and so are its frames
 
     // --- up ------------------------------------------------------------------------------------------
     // An 802.11 frame as it is heard, n times in a row with counting sequence numbers. Data of a known station
     // comes to the host translated, all else as it is. Which groups its descriptor has, and whether padding follows,
     // changes from frame to frame.
-    void receive(u32 n, std::span<const u8> frame, const Radio & = {});
+    void receiveFromAir(u32 n, std::span<const u8> frame, const Radio & = {});
     // Translated data without a look at the stations: an 802.3 frame.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});
-    u32 ownMacOf(const Address &) const; // NO_OWN_MAC: not ours
-    bool hears(u32 band) const;          // its radio and its MAC are on
+    u32 ownMacIndexOf(const Address &) const; // NO_OWN_MAC: not ours
+    bool isReceiverOn(u32 band) const;        // its radio and its MAC are on
     // For a buffer made by hand, its descriptor included: Chip::sendToHost.
 
     // --- what a test sees ----------------------------------------------------------------------------
@@ -97,7 +97,7 @@ class DataPath {
         u64 tokens_returned, token_events;
         u64 up;
     } counters{};
-    u32 heldFrames() const; // frames that the chip still holds
+    u32 countHeldFrames() const; // frames that the chip still holds
 
     // --- settings ------------------------------------------------------------------------------------
     Up token_ring = Up::Rx0;

@@ -22,7 +22,7 @@ Efuse::Efuse(Chip &c, const Options &options) : chip(c)
 {
     serial.fill(0xFFFF);
     if (!options.efuse_blank) {
-        const std::vector<u8> image = defaultImage(options.card);
+        const std::vector<u8> image = buildDefaultEfuseImage(options.card);
         for (u32 address = 0; address < image.size(); address += 16) {
             Block block;
             std::copy_n(&image[address], 16, block.begin());
@@ -34,15 +34,15 @@ Efuse::Efuse(Chip &c, const Options &options) : chip(c)
     chip.pokeAt(STATUS, 0);
     chip.onWriteAt(CONTROL, [this](u32, u32 written) {
         if (written & START)
-            chip.later(2, [this] { runController(); });
+            chip.scheduleAction(2, [this] { runControllerRead(); });
         return written;
     });
     chip.poke(SERIAL, 0x10);
-    chip.onRead(SERIAL, [this](u32 stored) { return serialRead(stored); });
-    chip.onWrite(SERIAL, [this](u32 stored, u32 written) { return serialWrite(stored, written); });
+    chip.onRead(SERIAL, [this](u32 stored) { return readEepromRegister(stored); });
+    chip.onWrite(SERIAL, [this](u32 stored, u32 written) { return writeEepromRegister(stored, written); });
 }
 
-std::vector<u8> Efuse::defaultImage(int card)
+std::vector<u8> Efuse::buildDefaultEfuseImage(int card)
 {
     std::vector<u8> image(0x400);
     image[0] = 0x90, image[1] = 0x52;
@@ -52,7 +52,7 @@ std::vector<u8> Efuse::defaultImage(int card)
     return image;
 }
 
-u32 Efuse::find(u32 address) const
+u32 Efuse::findPhysicalBlock(u32 address) const
 {
     const auto map = memory.begin() + MAP;
     const auto found = std::find(map, map + BLOCKS, u8(USED | address >> 4));
@@ -61,7 +61,7 @@ u32 Efuse::find(u32 address) const
 
 bool Efuse::read(u32 address, Block &block) const
 {
-    const u32 place = find(address);
+    const u32 place = findPhysicalBlock(address);
     if (place == NO_BLOCK)
         return false;
     std::copy_n(&memory[16 * place], 16, block.begin());
@@ -70,7 +70,7 @@ bool Efuse::read(u32 address, Block &block) const
 
 bool Efuse::write(u32 address, const Block &block)
 {
-    u32 place = find(address);
+    u32 place = findPhysicalBlock(address);
     if (place == NO_BLOCK) {
         const auto map = memory.begin() + MAP;
         place = u32(std::find(map, map + BLOCKS, u8(0)) - map);
@@ -83,14 +83,14 @@ bool Efuse::write(u32 address, const Block &block)
     return true;
 }
 
-u32 Efuse::freeBlocks() const { return u32(std::count(&memory[MAP], &memory[MAP] + BLOCKS, u8(0))); }
+u32 Efuse::countFreeBlocks() const { return u32(std::count(&memory[MAP], &memory[MAP] + BLOCKS, u8(0))); }
 
 // The controller's read: mode 0 by logical address, 1 by place.
-void Efuse::runController()
+void Efuse::runControllerRead()
 {
     const u32 control = chip.peekAt(CONTROL) & ~(START | VALID | 0x3F), address = control >> 16 & 0x3F0;
     const u32 mode = control >> 6 & 3;
-    const u32 place = mode == 1 ? address >> 4 : find(address);
+    const u32 place = mode == 1 ? address >> 4 : findPhysicalBlock(address);
     const bool valid = mode <= 1 && (mode == 1 || place != NO_BLOCK);
     for (u32 i = 0; i < 16; i += 4) {
         const u8 *p = &memory[16 * place + i];
@@ -101,18 +101,18 @@ void Efuse::runController()
 
 // --- the serial device: start bit, two bits of operation, address, data; most significant first -----------
 
-u32 Efuse::serialRead(u32 stored) const { return line ? stored | FROM_DEVICE : stored & ~FROM_DEVICE; }
+u32 Efuse::readEepromRegister(u32 stored) const { return line ? stored | FROM_DEVICE : stored & ~FROM_DEVICE; }
 
-u32 Efuse::serialWrite(u32 stored, u32 written)
+u32 Efuse::writeEepromRegister(u32 stored, u32 written)
 {
     if (stored & SELECT && !(written & SELECT))
-        serialEnd();
+        finishEepromCommand();
     else if (written & SELECT && written & CLOCK && !(stored & CLOCK))
-        serialClock(written & TO_DEVICE);
+        clockEepromBit(written & TO_DEVICE);
     return (written & ~WIDE) | (stored & WIDE);
 }
 
-void Efuse::serialClock(bool bit)
+void Efuse::clockEepromBit(bool bit)
 {
     if (!started) {
         started = bit;
@@ -132,14 +132,14 @@ void Efuse::serialClock(bool bit)
         data = u16(data << 1 | u32(bit));
 }
 
-void Efuse::serialEnd()
+void Efuse::finishEepromCommand()
 {
     const u32 width = chip.peek(SERIAL) & WIDE ? 8 : 6, whole = 2 + width;
     const u32 operation = command >> width, address = command & ((1u << width) - 1), further = address >> (width - 2);
     if (bits >= whole && operation == OTHER && (further == ENABLE || further == DISABLE))
         writable = further == ENABLE;
     if (bits == whole + 16 && operation == WRITE && writable)
-        chip.later(WRITE_US, [this, address, word = data] { serial[address] = word; });
+        chip.scheduleAction(WRITE_US, [this, address, word = data] { serial[address] = word; });
     command = bits = data = 0;
     started = false;
     line = true;

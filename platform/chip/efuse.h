@@ -15,20 +15,20 @@ class Efuse {
     // By logical address (a multiple of 16). False where no block holds it, or none is free.
     bool read(u32 address, Block &) const;
     bool write(u32 address, const Block &); // a written bit stays written
-    u32 freeBlocks() const;
+    u32 countFreeBlocks() const;
 
     // The image that a new card of this number holds.
-    static std::vector<u8> defaultImage(int card);
+    static std::vector<u8> buildDefaultEfuseImage(int card);
 
     std::array<u16, 256> serial; // words; blank ones read all ones
 
   private:
-    u32 find(u32 address) const; // physical block, 0x3F none
-    void runController();
-    u32 serialRead(u32 stored) const;
-    u32 serialWrite(u32 stored, u32 written);
-    void serialClock(bool bit);
-    void serialEnd();
+    u32 findPhysicalBlock(u32 address) const; // physical block, 0x3F none
+    void runControllerRead();
+    u32 readEepromRegister(u32 stored) const;
+    u32 writeEepromRegister(u32 stored, u32 written);
+    void clockEepromBit(bool bit);
+    void finishEepromCommand();
 
     Chip &chip;
     std::array<u8, 0x400> memory{}; // 60 blocks, then a map that tells which address each one holds

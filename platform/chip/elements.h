@@ -14,6 +14,6 @@ struct Element : View {
 
 // Cuts the list up by the length that each tag has (0: there is no such element). What does not fit is told in
 // `wrong`: a length, a tag, one that comes twice, or a count that is not that of the list.
-std::vector<Element> elements(View list, u32 count, std::span<const u16> lengths, std::string &wrong);
+std::vector<Element> parseElements(View list, u32 count, std::span<const u16> lengths, std::string &wrong);
 
 } // namespace chip

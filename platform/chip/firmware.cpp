@@ -15,7 +15,7 @@ constexpr u8 kOfValue = 0x80; // set in the event number of an answer that carri
 constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
                                                          &kCalibration, &kBeamforming,  &kMiscellaneous};
 
-const Operation *find(const Command &command)
+const Operation *findOperation(const Command &command)
 {
     for (const std::span<const Operation> *group : kGroups) {
         for (const Operation &operation : *group) {
@@ -26,7 +26,7 @@ const Operation *find(const Command &command)
     return nullptr;
 }
 
-u8 eventFor(u8 cid)
+u8 replyEventId(u8 cid)
 {
     const bool loading = cid < 0x10 || cid == 0x20;
     return loading ? 2 : cid == 0x10 ? 4 : cid;
@@ -39,14 +39,14 @@ bool leftOver(const Command &command) { return command.cid == kExtended && comma
 
 std::string name(const Command &command)
 {
-    return text("%02x/%02x (%zu bytes): ", command.cid, command.ext, command.payload.size());
+    return formatText("%02x/%02x (%zu bytes): ", command.cid, command.ext, command.payload.size());
 }
 
 } // namespace
 
 Reply refuse(Firmware &firmware, const Command &command, const std::string &why, u32 status)
 {
-    firmware.refuse(name(command) + why);
+    firmware.recordRefusal(name(command) + why);
     return {.status = status};
 }
 
@@ -60,20 +60,20 @@ void Firmware::reset()
     alike.clear();
     rom.reset();
     asked = {};
-    beacons.reset();
+    beacons.clearSilencedBands();
     chip.state = {};
     for (u32 station = 0; station < WTBL_ENTRIES; station++) {
         chip.state.stations[station].own_mac = 15;
         chip.state.stations[station].unreceived = true;
-        chip.mac->clear(station);
+        chip.mac->resetWtblEntry(station);
     }
     chip.recovery->reset();
     chip.data->reset();
 }
 
-void Firmware::later(u64 us, std::function<void()> action)
+void Firmware::scheduleAction(u64 us, std::function<void()> action)
 {
-    chip.later(us, [this, born = life, action = std::move(action)] {
+    chip.scheduleAction(us, [this, born = life, action = std::move(action)] {
         if (born == life)
             action();
     });
@@ -81,25 +81,25 @@ void Firmware::later(u64 us, std::function<void()> action)
 
 void Firmware::report(u8 ext, std::span<const u8> payload, Core from)
 {
-    chip.sendToHost(Up::Rx1, frame({.eid = kExtended, .ext = ext, .core = from}, payload), true);
+    chip.sendToHost(Up::Rx1, buildEventBuffer({.eid = kExtended, .ext = ext, .core = from}, payload), true);
 }
 
 void Firmware::receiveFromHost(Down, std::span<const u8> packet)
 {
     Command command;
-    if (const std::string wrong = readCommand(packet, command); !wrong.empty())
-        return refuse("framing: " + wrong);
+    if (const std::string wrong = parseCommand(packet, command); !wrong.empty())
+        return recordRefusal("framing: " + wrong);
     if (watcher)
         watcher(command);
     if (command.cid == kScatter)
-        return rom.take(command.payload);
+        return rom.storeImagePiece(command.payload);
 
     last[id(command.cid, command.ext)] = Block(command.payload);
-    const ReplyQuirk wanted = manner(command);
-    answer(command, wanted.status ? Reply{.status = *wanted.status} : runCommand(command), wanted);
+    const ReplyQuirk wanted = takeReplyQuirk(command);
+    sendReply(command, wanted.status ? Reply{.status = *wanted.status} : runCommand(command), wanted);
 }
 
-ReplyQuirk Firmware::manner(const Command &command)
+ReplyQuirk Firmware::takeReplyQuirk(const Command &command)
 {
     const auto found = quirks.find(id(command.cid, command.ext));
     if (found == quirks.end())
@@ -112,30 +112,33 @@ ReplyQuirk Firmware::manner(const Command &command)
 
 Reply Firmware::runCommand(const Command &command)
 {
-    if (std::optional<Block> payload = rom.run(command))
+    if (std::optional<Block> payload = rom.runRomCommand(command))
         return own(std::move(*payload));
     if (!rom.running())
         return leftOver(command) ? Reply{} : chip::refuse(*this, command, "no firmware runs", kUnknown);
 
-    const Operation *operation = find(command);
+    const Operation *operation = findOperation(command);
     if (!operation || !served(operation->cores, command.core))
-        return chip::refuse(*this, command, text("unknown to processor %u", static_cast<u32>(command.core)), kUnknown);
+        return chip::refuse(*this, command, formatText("unknown to processor %u", static_cast<u32>(command.core)),
+                            kUnknown);
     if (!operation->length.allow(command.payload.size()))
         return chip::refuse(*this, command, "a payload of the wrong length");
     return operation->run ? operation->run(*this, command) : Reply{};
 }
 
 // Exactly the commands that carry a sequence number are answered.
-void Firmware::answer(const Command &command, Reply reply, const ReplyQuirk &manner)
+void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &manner)
 {
     if (!command.waits())
         return;
 
-    const Operation *operation = find(command);
+    const Operation *operation = findOperation(command);
     const bool echoes = operation && operation->echoes && command.core == Core::N9;
     const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0}; // 0: the generic result
-    Event event{
-        .eid = eventFor(command.cid), .ext = manner.event.value_or(usual), .seq = command.seq, .core = command.core};
+    Event event{.eid = replyEventId(command.cid),
+                .ext = manner.event.value_or(usual),
+                .seq = command.seq,
+                .core = command.core};
     Block payload = unsetBytes(4).byte(0, reply.status);
     if (reply.own)
         payload = std::move(*reply.own);
@@ -157,8 +160,8 @@ void Firmware::answer(const Command &command, Reply reply, const ReplyQuirk &man
     const bool in_vain = counts && mute_in && --mute_in == 0;
     commands_with_reply += counts;
     if (!manner.mute && !in_vain)
-        later(kThinking + chip.settings.extra_delay_us + manner.late_us,
-              [this, buffer = frame(event, payload)] { chip.sendToHost(Up::Rx1, buffer, true); });
+        scheduleAction(kThinking + chip.settings.extra_delay_us + manner.late_us,
+                       [this, buffer = buildEventBuffer(event, payload)] { chip.sendToHost(Up::Rx1, buffer, true); });
 }
 
 } // namespace chip

@@ -51,19 +51,19 @@ class Firmware {
     std::array<std::array<u32, 4>, 32> waiting{}; // packets in the queues of each BSS: BK, BE, VI, VO
 
     // What it tells by itself.
-    void log(const std::string &, Core = Core::N9);
-    void dump(const std::string &); // lines of an assertion
+    void sendLogText(const std::string &, Core = Core::N9);
+    void sendAssertionText(const std::string &); // lines of an assertion
     void reportBeaconLoss(const Address &, u8 reason);
     void changeTemperature(s32 degrees); // with the report that the protection levels ask for
     void reportRecalibration();          // because of the temperature
-    void burst(u8 state);
+    void reportThroughputBurst(u8 state);
     void radar(u8 detector);
-    void radarOn(u8 channel);                         // by the detectors that run and hear it
+    void detectRadar(u8 channel);                     // by the detectors that run and hear it
     bool hasDetectorOn(u8 channel) const;             // one of them would
     void reportCacEnd(u8 detector);                   // the channel is free of radar
-    void suggestBlockAck(u8 station, u8 tid);         // suggests an agreement now and then, if the host wants that
+    void suggestBlockAckIfDue(u8 station, u8 tid);    // suggests an agreement now and then, if the host wants that
     void reportPowerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
-    void qam256(u8 station, bool supported);
+    void reportQam256Support(u8 station, bool supported);
 
     void setReplyQuirk(u8 cid, u8 ext, const ReplyQuirk &manner) { quirks[id(cid, ext)] = manner; }
     void setReplyQuirk(u8 ext, const ReplyQuirk &manner) { setReplyQuirk(kExtended, ext, manner); }
@@ -76,8 +76,8 @@ class Firmware {
     // --- for its own parts -----------------------------------------------------------------------------
     // An event that no command asked for.
     void report(u8 ext, std::span<const u8> payload, Core from = Core::N9);
-    void refuse(const std::string &why) { refusals.push_back(why); }
-    void later(u64 us, std::function<void()>); // unless the firmware restarts before
+    void recordRefusal(const std::string &why) { refusals.push_back(why); }
+    void scheduleAction(u64 us, std::function<void()>); // unless the firmware restarts before
 
     Chip &chip;
 
@@ -86,9 +86,9 @@ class Firmware {
         std::array<bool, 2> detectors, bands;
     };
     ChannelListeners listenersOn(u8 channel) const;
-    ReplyQuirk manner(const Command &);
+    ReplyQuirk takeReplyQuirk(const Command &);
     struct Reply runCommand(const Command &);
-    void answer(const Command &, struct Reply, const ReplyQuirk &);
+    void sendReply(const Command &, struct Reply, const ReplyQuirk &);
 
     Rom rom;
     Probe probe;

@@ -27,7 +27,7 @@ bool isShort(u8 eid) { return eid == 1 || eid == 2 || eid == 4 || eid == 0xEF; }
 
 } // namespace
 
-std::string text(const char *format, ...)
+std::string formatText(const char *format, ...)
 {
     char line[256];
     va_list arguments;
@@ -37,11 +37,11 @@ std::string text(const char *format, ...)
     return line;
 }
 
-std::string readCommand(View packet, Command &command)
+std::string parseCommand(View packet, Command &command)
 {
     const std::size_t size = packet.size();
     if (size < kHeaders)
-        return text("a packet of %zu bytes is no command", size);
+        return formatText("a packet of %zu bytes is no command", size);
 
     command = {.core = Core{packet.byte(42)},
                .cid = packet.byte(36),
@@ -52,30 +52,30 @@ std::string readCommand(View packet, Command &command)
     const Marks &marks = command.cid == kScatter ? kImage : kCommand;
 
     if (packet.word(0) != (marks.queue | size))
-        return text("descriptor word 0 is %08x for %zu bytes", packet.word(0), size);
+        return formatText("descriptor word 0 is %08x for %zu bytes", packet.word(0), size);
     if (packet.word(4) != marks.format || !isAllZero(packet.from(8, 24)))
-        return text("descriptor word 1 is %08x, or a later word is not 0", packet.word(4));
+        return formatText("descriptor word 1 is %08x, or a later word is not 0", packet.word(4));
     if (packet.half(32) != size - kDescriptor)
-        return text("the header counts %u bytes of %zu", packet.half(32), size - kDescriptor);
+        return formatText("the header counts %u bytes of %zu", packet.half(32), size - kDescriptor);
     if (packet.half(34) != marks.port_queue || packet.byte(37) != 0xA0)
-        return text("port and queue %04x, packet type %02x", packet.half(34), packet.byte(37));
+        return formatText("port and queue %04x, packet type %02x", packet.half(34), packet.byte(37));
     if (command.mode != 0 && command.mode != 1 && command.mode != 3)
-        return text("neither query nor set: %u", command.mode);
+        return formatText("neither query nor set: %u", command.mode);
     if (command.seq > 15)
-        return text("sequence number %u", command.seq);
+        return formatText("sequence number %u", command.seq);
     if (command.core != Core::N9 && command.core != Core::CR4)
-        return text("no processor %u", packet.byte(42));
+        return formatText("no processor %u", packet.byte(42));
     if (packet.byte(40) != 0 || !isAllZero(packet.from(44, 20)))
         return "reserved bytes are set";
 
     // Whoever waits for an extended command must have asked for its answer.
     const u8 wants_answer = packet.byte(43);
     if (command.cid == kExtended ? wants_answer > 1 || (command.waits() && !wants_answer) : wants_answer != 0)
-        return text("answer flag %u with sequence number %u", wants_answer, command.seq);
+        return formatText("answer flag %u with sequence number %u", wants_answer, command.seq);
     return {};
 }
 
-Block frame(const Event &event, std::span<const u8> payload)
+Block buildEventBuffer(const Event &event, std::span<const u8> payload)
 {
     const std::size_t header = isShort(event.eid) ? 8 : 12;
     const u32 length = static_cast<u32>(header + payload.size());

@@ -33,11 +33,11 @@ struct Event {
 };
 
 // What is wrong with the packet; empty when the command was read from it.
-std::string readCommand(View packet, Command &);
+std::string parseCommand(View packet, Command &);
 
 // The whole buffer for the host.
-Block frame(const Event &, std::span<const u8> payload);
+Block buildEventBuffer(const Event &, std::span<const u8> payload);
 
-std::string text(const char *format, ...) __attribute__((format(printf, 1, 2)));
+std::string formatText(const char *format, ...) __attribute__((format(printf, 1, 2)));
 
 } // namespace chip

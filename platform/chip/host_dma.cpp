@@ -46,11 +46,11 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
         up[i].base = 0x4400 + 0x10 * i;
         up[i].done = 1u << i;
     }
-    tx_event = {.run = [](void *self) { static_cast<HostDma *>(self)->transmit(); }, .owner = this};
-    rx_event = {.run = [](void *self) { static_cast<HostDma *>(self)->receive(); }, .owner = this};
+    tx_event = {.run = [](void *self) { static_cast<HostDma *>(self)->processTxRings(); }, .owner = this};
+    rx_event = {.run = [](void *self) { static_cast<HostDma *>(self)->fillRxRings(); }, .owner = this};
 
     const auto look = [this](u32, u32 written) {
-        wake(tx_event, VISIT_US);
+        scheduleVisit(tx_event, VISIT_US);
         return written;
     };
     const auto keep = [](u32 stored, u32) { return stored; };
@@ -63,14 +63,14 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
             // A ring in another place is another life: what the chip still held belonged to the former one.
             if (&ring <= &down[1]) {
                 chip.data->reset();
-                forgetTokens();
+                dropTokenEvents();
             }
             return written;
         });
     }
     for (RxRing &ring : up) {
         chip.onWrite(ring.base + RING_CPU, [this](u32, u32 written) {
-            wake(rx_event, VISIT_US);
+            scheduleVisit(rx_event, VISIT_US);
             return written;
         });
         chip.onWrite(ring.base + RING_DMA, keep);
@@ -80,15 +80,15 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
         });
     }
 
-    chip.onRead(CONFIG, [this](u32 stored) { return config(stored); });
+    chip.onRead(CONFIG, [this](u32 stored) { return readDmaConfig(stored); });
     chip.onWrite(CONFIG, [this](u32, u32 written) {
-        wake(tx_event, VISIT_US);
-        wake(rx_event, VISIT_US);
+        scheduleVisit(tx_event, VISIT_US);
+        scheduleVisit(rx_event, VISIT_US);
         return written & ~(TX_BUSY | RX_BUSY);
     });
     chip.onWrite(RESET_INDEX, [this](u32, u32 written) {
         if (written == 0xFFFFFFFF)
-            resetIndexes();
+            resetRings();
         return 0u;
     });
     chip.onRead(PROBE, [this](u32 selector) {
@@ -100,22 +100,22 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
     });
 }
 
-HostDma::~HostDma() { stop(); }
+HostDma::~HostDma() { stopEngines(); }
 
-void HostDma::stop()
+void HostDma::stopEngines()
 {
     kern::event_cancel(tx_event);
     kern::event_cancel(rx_event);
 }
 
-void HostDma::forget()
+void HostDma::dropWaitingBuffers()
 {
     for (RxRing &ring : up)
         ring.waiting.clear();
 }
 
 // Reports of returned tokens that never found a slot. Their numbers are given out anew.
-void HostDma::forgetTokens()
+void HostDma::dropTokenEvents()
 {
     for (RxRing &ring : up)
         std::erase_if(ring.waiting, [](const auto &buffer) { return buffer.size() > 3 && buffer[3] >> 5 == TX_FREE; });
@@ -132,10 +132,10 @@ bool HostDma::canReadHostMemory() const { return !is_held && !chip.gone() && chi
 
 std::size_t HostDma::waiting(Up ring) const { return up[u32(ring)].waiting.size(); }
 
-bool HostDma::idle(Down ring) const { return !hasNewDescriptors(down[u32(ring)]); }
+bool HostDma::isTxRingIdle(Down ring) const { return !hasNewDescriptors(down[u32(ring)]); }
 
 // Busy is what has work in hand; after a switch-off the visit that was under way still ends.
-u32 HostDma::config(u32 stored) const
+u32 HostDma::readDmaConfig(u32 stored) const
 {
     if (kern::event_pending(tx_event) || chip.settings.tx_stalled)
         stored |= TX_BUSY;
@@ -144,7 +144,7 @@ u32 HostDma::config(u32 stored) const
     return stored;
 }
 
-void HostDma::resetIndexes()
+void HostDma::resetRings()
 {
     for (TxRing &ring : down) {
         at(ring, RING_DMA) = 0;
@@ -158,12 +158,12 @@ void HostDma::resetIndexes()
     is_held = false;
 }
 
-void HostDma::pauseEngines(bool still) { is_held = still; }
+void HostDma::setEnginesPaused(bool still) { is_held = still; }
 
-void HostDma::wake(kern::Event &event, u64 us)
+void HostDma::scheduleVisit(kern::Event &event, u64 us)
 {
     if (!chip.gone() && !kern::event_pending(event))
-        kern::event_in(event, us);
+        kern::schedule_event_in(event, us);
 }
 
 // Now and then the source is raised once more, when the host has long taken what it told of: no rule says that there is
@@ -173,11 +173,11 @@ void HostDma::raiseDoneInterrupt(const Ring &ring)
     const u32 late_us = chip.settings.extra_delay_us / 8;
     const auto raiseInterruptSources = [this, source = ring.done] { chip.raiseInterruptSources(source); };
     if (late_us)
-        chip.later(late_us, raiseInterruptSources);
+        chip.scheduleAction(late_us, raiseInterruptSources);
     else
         raiseInterruptSources();
     if (++told % EMPTY_TELLING == 0)
-        chip.later(late_us + EMPTY_AFTER_US, raiseInterruptSources);
+        chip.scheduleAction(late_us + EMPTY_AFTER_US, raiseInterruptSources);
 }
 
 void HostDma::stopRing(Ring &ring, u32 sources, const std::string &why)
@@ -189,7 +189,7 @@ void HostDma::stopRing(Ring &ring, u32 sources, const std::string &why)
 
 // --- down: the TX engine ----------------------------------------------------------------------------------
 
-void HostDma::transmit()
+void HostDma::processTxRings()
 {
     if (!canReadHostMemory() || chip.settings.tx_stalled)
         return;
@@ -197,17 +197,17 @@ void HostDma::transmit()
     bool more = false;
     for (u32 i = 0; i < down.size(); i++) {
         for (u32 n = 0; n < BURST && hasNewDescriptors(down[i]); n++)
-            if (!take(Down(i), down[i]))
+            if (!takeDescriptor(Down(i), down[i]))
                 break;
         more |= hasNewDescriptors(down[i]);
     }
     if (more)
-        wake(tx_event, NEXT_VISIT_US);
-    chip.data->wake();
+        scheduleVisit(tx_event, NEXT_VISIT_US);
+    chip.data->scheduleSending();
 }
 
 // One descriptor, and with its last segment the packet that ends there.
-bool HostDma::take(Down kind, TxRing &ring)
+bool HostDma::takeDescriptor(Down kind, TxRing &ring)
 {
     const u32 index = at(ring, RING_DMA), count = at(ring, RING_COUNT);
     if (index >= count || at(ring, RING_CPU) >= count)
@@ -256,23 +256,23 @@ void HostDma::sendToHost(Up which, std::span<const u8> buffer, bool must_arrive)
     RxRing &ring = up[u32(which)];
     if (chip.gone() || buffer.empty())
         return;
-    if (!chip.isInRegisterAccess() && deliverWaiting(ring) && fillSlots(ring, buffer))
+    if (!chip.isInRegisterAccess() && deliverWaitingBuffers(ring) && fillSlots(ring, buffer))
         return;
     if (must_arrive) {
         ring.waiting.emplace_back(buffer.begin(), buffer.end());
-        wake(rx_event, VISIT_US);
+        scheduleVisit(rx_event, VISIT_US);
     } else {
-        chip.mac->count(0, 0x18, 1);
+        chip.mac->addToMibCounter(0, 0x18, 1);
     }
 }
 
-void HostDma::receive()
+void HostDma::fillRxRings()
 {
     for (RxRing &ring : up)
-        deliverWaiting(ring);
+        deliverWaitingBuffers(ring);
 }
 
-bool HostDma::deliverWaiting(RxRing &ring)
+bool HostDma::deliverWaitingBuffers(RxRing &ring)
 {
     while (!ring.waiting.empty()) {
         if (!fillSlots(ring, ring.waiting.front()))

@@ -16,12 +16,12 @@ class HostDma {
 
     void sendToHost(Up, std::span<const u8> buffer, bool must_arrive);
     bool canReadHostMemory() const; // may read the host's memory
-    void pauseEngines(bool);        // error recovery: both engines stand still
+    void setEnginesPaused(bool);    // error recovery: both engines stand still
     bool held() const { return is_held; }
-    void stop();   // the card is gone
-    void forget(); // what waits to go up, after a reset of the processors
+    void stopEngines();        // the card is gone
+    void dropWaitingBuffers(); // what waits to go up, after a reset of the processors
     std::size_t waiting(Up) const;
-    bool idle(Down) const; // everything that the host handed over was taken
+    bool isTxRingIdle(Down) const; // everything that the host handed over was taken
 
   private:
     struct Ring {
@@ -39,17 +39,17 @@ class HostDma {
 
     u32 &at(const Ring &, u32 offset) const;
     bool hasNewDescriptors(const Ring &) const;
-    void forgetTokens();
+    void dropTokenEvents();
     void raiseDoneInterrupt(const Ring &); // of a descriptor that is done
     void stopRing(Ring &, u32 sources, const std::string &why);
-    u32 config(u32 stored) const;
-    void resetIndexes();
-    void wake(kern::Event &, u64 us);
-    void transmit();
-    bool take(Down, TxRing &);
-    void receive();
+    u32 readDmaConfig(u32 stored) const;
+    void resetRings();
+    void scheduleVisit(kern::Event &, u64 us);
+    void processTxRings();
+    bool takeDescriptor(Down, TxRing &);
+    void fillRxRings();
     bool fillSlots(RxRing &, std::span<const u8>);
-    bool deliverWaiting(RxRing &);
+    bool deliverWaitingBuffers(RxRing &);
 
     Chip &chip;
     kern::Bus *&bus;

@@ -35,7 +35,7 @@ Block trailer(const Section &section, std::size_t length)
 {
     Block block(kTrailer);
     block.word(0, section.address).byte(4, section.chip).byte(5, section.features);
-    return block.copy(16, bytes(section.date)).word(32, static_cast<u32>(length - 4));
+    return block.overwriteBytes(16, bytes(section.date)).word(32, static_cast<u32>(length - 4));
 }
 
 } // namespace
@@ -64,8 +64,8 @@ bool isForRevision(std::span<const u8> section, u8 revision) { return !section[0
 Block romPatch(std::size_t length, u8 revision)
 {
     Block image(kPatchHeader);
-    image.copy(0, bytes("20250314115900a")).copy(16, bytes("QL52"));
-    image.copy(20, bytes("\x8a\x10\x8a\x10")).copy(24, bytes("\x01\x02\x03\x04"));
+    image.overwriteBytes(0, bytes("20250314115900a")).overwriteBytes(16, bytes("QL52"));
+    image.overwriteBytes(20, bytes("\x8a\x10\x8a\x10")).overwriteBytes(24, bytes("\x01\x02\x03\x04"));
     const Block data = filled(length - kPatchHeader, 1, revision);
     u16 sum = 0;
     for (u8 value : data)

@@ -59,7 +59,7 @@ MacTables::MacTables(Chip &c) : chip(c)
         for (u32 offset = 0x10; offset < MIB_SIZE; offset += 4) {
             const u32 counter = MIB + MIB_SIZE * band + offset;
             chip.poke(counter, anyStart(counter));
-            chip.clearsOnRead(counter);
+            chip.setClearOnRead(counter);
         }
     for (u32 band = 0; band < 2; band++)
         for (const u32 counter : {OTHERS_AIRTIME + 4 * band, PREAMBLES + PHY_SIZE * band, FRAMES + PHY_SIZE * band})
@@ -90,7 +90,7 @@ MacTables::MacTables(Chip &c) : chip(c)
     for (u32 gate = SET_GATES; gate < BAND_GATES + 8; gate += 4) {
         chip.poke(gate, gate < BAND_GATES ? 0x0F0F0F0F : 0x0F000F0F);
         chip.onWrite(gate, [this](u32, u32 written) {
-            chip.data->wake();
+            chip.data->scheduleSending();
             return written;
         });
     }
@@ -106,7 +106,7 @@ MacTables::MacTables(Chip &c) : chip(c)
     // The table of further own addresses: bits 24 to 29 name a place, and bit 16 clears when its address can be read.
     chip.onWrite(ADDRESS_ACCESS, [this](u32, u32 written) {
         if (written & 1u << 16)
-            chip.later(1, [this, written] {
+            chip.scheduleAction(1, [this, written] {
                 const auto &known = chip.firmware->asked.repeated;
                 const auto found = known.find(u8(written >> 24 & 0x3F));
                 const Address a = found == known.end() ? Address{} : found->second;
@@ -125,23 +125,23 @@ u32 &MacTables::wtbl(u32 entry, u32 word)
     return chip.word(WTBL + 4 * (WTBL_WORDS * std::min(entry, WTBL_ENTRIES - 1) + word % WTBL_WORDS));
 }
 
-u32 MacTables::field(u32 entry, u32 word, u32 lowest_bit, u32 bits)
+u32 MacTables::wtblField(u32 entry, u32 word, u32 lowest_bit, u32 bits)
 {
     return u32(wtbl(entry, word) >> lowest_bit & ((u64(1) << bits) - 1));
 }
 
-void MacTables::setField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 value)
+void MacTables::setWtblField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 value)
 {
     const u32 mask = u32((u64(1) << bits) - 1) << lowest_bit;
     u32 &stored = wtbl(entry, word);
     stored = (stored & ~mask) | (value << lowest_bit & mask);
 }
 
-void MacTables::clear(u32 entry)
+void MacTables::resetWtblEntry(u32 entry)
 {
     if (entry)
         readAndClearTxCount(entry);
-    updateSleepState(entry, false);
+    setStationQueuesPaused(entry, false);
     std::fill_n(&wtbl(entry, 0), WTBL_WORDS, 0u);
 }
 
@@ -151,13 +151,13 @@ MacTables::TxCount MacTables::readAndClearTxCount(u32 entry)
     return std::exchange(tx_counts[std::min(entry, WTBL_ENTRIES - 1)], {});
 }
 
-void MacTables::setAddress(u32 entry, const Address &a)
+void MacTables::setWtblAddress(u32 entry, const Address &a)
 {
-    setField(entry, 0, 0, 16, u32(a[4] | a[5] << 8));
+    setWtblField(entry, 0, 0, 16, u32(a[4] | a[5] << 8));
     wtbl(entry, 1) = a[0] | a[1] << 8 | a[2] << 16 | u32(a[3]) << 24;
 }
 
-Address MacTables::address(u32 entry)
+Address MacTables::readWtblAddress(u32 entry)
 {
     const u32 high = wtbl(entry, 0), low = wtbl(entry, 1);
     return {u8(low), u8(low >> 8), u8(low >> 16), u8(low >> 24), u8(high), u8(high >> 8)};
@@ -166,17 +166,17 @@ Address MacTables::address(u32 entry)
 void MacTables::storeRssi(u32 entry, const std::array<s8, 4> &dbm)
 {
     for (u32 chain = 0; chain < 4; chain++)
-        setField(entry, 28, 8 * chain, 8, u32(2 * dbm[chain] + 220));
+        setWtblField(entry, 28, 8 * chain, 8, u32(2 * dbm[chain] + 220));
 }
 
-void MacTables::updateSleepState(u32 entry, bool now)
+void MacTables::setStationQueuesPaused(u32 entry, bool now)
 {
     u32 &paused = chip.word(PAUSED_STATIONS + 4 * (entry / 32));
     paused = now ? paused | 1u << entry % 32 : paused & ~(1u << entry % 32);
 }
 
 // Twelve bits a TID, back to back from word 11 on.
-u16 MacTables::nextSequence(u32 entry, u32 tid)
+u16 MacTables::advanceSequenceNumber(u32 entry, u32 tid)
 {
     const u32 first = 12 * (tid & 7), word = 11 + first / 32, shift = first % 32;
     const u64 both = wtbl(entry, word) | u64(wtbl(entry, word + 1)) << 32;
@@ -195,44 +195,47 @@ void MacTables::countTxFrames(u32 entry, u32 frames, u32 failed, bool at_band_wi
         account->failed += failed;
         account->at_band_width += at_band_width ? frames : 0;
     }
-    setField(entry, 16, 0, 16, field(entry, 16, 0, 16) + frames);
-    setField(entry, 16, 16, 16, field(entry, 16, 16, 16) + failed);
+    setWtblField(entry, 16, 0, 16, wtblField(entry, 16, 0, 16) + frames);
+    setWtblField(entry, 16, 16, 16, wtblField(entry, 16, 16, 16) + failed);
 }
 
-u32 MacTables::widthOf(u32 band) const
+u32 MacTables::rateWidthOfBand(u32 band) const
 {
     const u8 width = chip.state.bands[band].bandwidth;
     return width < 4 ? width : width == 6 ? 3 : 0;
 }
 
-u32 MacTables::rateOf(u32 entry)
+u32 MacTables::stationRateWord(u32 entry)
 {
     constexpr u32 vht = 4, best_mcs = 9, not_at_20_mhz = 3; // but with so many streams
     const u32 own_mac = chip.state.stations[entry].own_mac;
     const u32 band = own_mac < chip.state.own_macs.size() ? chip.state.own_macs[own_mac].band : 0;
-    const u32 width = std::min(field(entry, 5, 12, 2), widthOf(band));
-    u32 code = field(entry, 6, 0, 12);
+    const u32 width = std::min(wtblField(entry, 5, 12, 2), rateWidthOfBand(band));
+    u32 code = wtblField(entry, 6, 0, 12);
     if (!width && (code & 0x3F) == best_mcs && (code >> 6 & 7) == vht && (code >> 9 & 3) + 1 != not_at_20_mhz)
         code--;
-    return width | code << 16 | field(entry, 5, 14, 1) << 29 | field(entry, 5, 8, 1) << 30;
+    return width | code << 16 | wtblField(entry, 5, 14, 1) << 29 | wtblField(entry, 5, 8, 1) << 30;
 }
 
 void MacTables::resetPacketNumber(u32 entry)
 {
     wtbl(entry, 9) = 0;
-    setField(entry, 10, 0, 16, 0);
+    setWtblField(entry, 10, 0, 16, 0);
 }
 
 u64 MacTables::advancePacketNumber(u32 entry)
 {
     if (!++wtbl(entry, 9))
-        setField(entry, 10, 0, 16, field(entry, 10, 0, 16) + 1);
-    return wtbl(entry, 9) | u64(field(entry, 10, 0, 16)) << 32;
+        setWtblField(entry, 10, 0, 16, wtblField(entry, 10, 0, 16) + 1);
+    return wtbl(entry, 9) | u64(wtblField(entry, 10, 0, 16)) << 32;
 }
 
-void MacTables::count(u32 band, u32 offset, u32 amount) { chip.word(MIB + MIB_SIZE * (band & 1) + offset) += amount; }
+void MacTables::addToMibCounter(u32 band, u32 offset, u32 amount)
+{
+    chip.word(MIB + MIB_SIZE * (band & 1) + offset) += amount;
+}
 
-void MacTables::countPreamble(u32 band)
+void MacTables::countPreambleAndFrame(u32 band)
 {
     chip.word(PREAMBLES + PHY_SIZE * (band & 1))++;
     chip.word(FRAMES + PHY_SIZE * (band & 1))++;

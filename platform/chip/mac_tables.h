@@ -14,16 +14,16 @@ struct MacTables {
 
     // Plain words, those that the host reads at 0x30000 + 256 * entry. An entry above 127 is entry 127.
     u32 &wtbl(u32 entry, u32 word);
-    u32 field(u32 entry, u32 word, u32 lowest_bit, u32 bits);
-    void setField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 value);
-    void clear(u32 entry); // all its words
-    void setAddress(u32 entry, const Address &);
-    Address address(u32 entry);
+    u32 wtblField(u32 entry, u32 word, u32 lowest_bit, u32 bits);
+    void setWtblField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 value);
+    void resetWtblEntry(u32 entry); // all its words
+    void setWtblAddress(u32 entry, const Address &);
+    Address readWtblAddress(u32 entry);
 
     // What a living station changes in its entry.
     void storeRssi(u32 entry, const std::array<s8, 4> &dbm);
-    void updateSleepState(u32 entry, bool now); // the queues of who sleeps stand still
-    u16 nextSequence(u32 entry, u32 tid);       // the one to send now; counts on
+    void setStationQueuesPaused(u32 entry, bool now); // the queues of who sleeps stand still
+    u16 advanceSequenceNumber(u32 entry, u32 tid);    // the one to send now; counts on
     void countTxFrames(u32 entry, u32 frames, u32 failed, bool at_band_width = true);
     void addAirtime(u32 entry, u32 tid, bool by_us, u32 us);
     struct TxCount {
@@ -33,16 +33,16 @@ struct MacTables {
     TxCount readAndClearTxCount(u32 entry);        // what it was
     // The rate at which frames for a station leave, as word 6 of a descriptor has it: the first one of its entry, no
     // wider than its band is now.
-    u32 rateOf(u32 entry);
-    u32 widthOf(u32 band) const;        // as rates count it: 80 + 80 MHz are 160
-    u64 advancePacketNumber(u32 entry); // the one to use now
-    void resetPacketNumber(u32 entry);  // under a new key
-    bool dozes(u32 entry) { return field(entry, 3, 30, 1); }
-    void setDozes(u32 entry, bool dozes) { setField(entry, 3, 30, 1, dozes); }
+    u32 stationRateWord(u32 entry);
+    u32 rateWidthOfBand(u32 band) const; // as rates count it: 80 + 80 MHz are 160
+    u64 advancePacketNumber(u32 entry);  // the one to use now
+    void resetPacketNumber(u32 entry);   // under a new key
+    bool dozes(u32 entry) { return wtblField(entry, 3, 30, 1); }
+    void setDozes(u32 entry, bool dozes) { setWtblField(entry, 3, 30, 1, dozes); }
 
     // Counters of a band: by offset in its block (0x24800, 0x24A00), cleared by reading.
-    void count(u32 band, u32 offset, u32 amount);
-    void countPreamble(u32 band); // a preamble, and the frame behind it
+    void addToMibCounter(u32 band, u32 offset, u32 amount);
+    void countPreambleAndFrame(u32 band); // a preamble, and the frame behind it
 
     // A closed gate holds its queues' frames. Queue: 4 * set + access category; others are never held.
     bool isTxGateOpen(u32 band, u32 queue) const;

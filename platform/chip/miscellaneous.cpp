@@ -8,28 +8,28 @@ namespace {
 
 constexpr u8 kLogText = 0x13, kQueues = 0x52;
 
-Reply log(Firmware &fw, const Command &command)
+Reply setLogEnabled(Firmware &fw, const Command &command)
 {
     if (command.byte(0))
-        fw.log("log on", command.core);
+        fw.sendLogText("log on", command.core);
     return {};
 }
 
-Reply installKey(Firmware &fw, const Command &command)
+Reply checkKeyCommand(Firmware &fw, const Command &command)
 {
     if (command.byte(2) >= fw.asked.stations.size() || command.byte(13) > 32)
-        return refuse(fw, command, text("%u bytes for station %u", command.byte(13), command.byte(2)));
+        return refuse(fw, command, formatText("%u bytes for station %u", command.byte(13), command.byte(2)));
     return own(unsetBytes(12).word(0, command.byte(2)).word(4, 0));
 }
 
 // What was sent to a station and what failed of it since the last question. Station 0 stands for all together, whose
 // count is one of its own.
-Reply readStatistics(Firmware &fw, const Command &command)
+Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
 {
     const u32 fields = command.word(0);
     const u8 station = command.byte(4);
     if (station >= WTBL_ENTRIES)
-        return refuse(fw, command, text("no station %u", station));
+        return refuse(fw, command, formatText("no station %u", station));
     Block answer = unsetBytes(36).word(0, fields);
     if (fields & 1) {
         const MacTables::TxCount sent = fw.chip.mac->readAndClearTxCount(station);
@@ -37,7 +37,7 @@ Reply readStatistics(Firmware &fw, const Command &command)
         answer.word(28, sent.at_band_width).word(32, sent.frames - sent.at_band_width);
     }
     if (fields & 4) { // the rate it is sent at
-        const u32 rate = fw.chip.mac->rateOf(station), code = rate >> 16 & 0xFFF, mode = code >> 6 & 7;
+        const u32 rate = fw.chip.mac->stationRateWord(station), code = rate >> 16 & 0xFFF, mode = code >> 6 & 7;
         const bool space_time = code >> 11; // one stream, sent by two antennas
         answer.byte(20, u8(mode)).byte(22, space_time).byte(23, u8(rate >> 30 & 1)).byte(24, u8(rate & 3));
         answer.byte(25, u8(rate >> 29 & 1)).byte(26, u8(code & (mode == 4 ? 0xF : 0x3F)));
@@ -47,7 +47,7 @@ Reply readStatistics(Firmware &fw, const Command &command)
 }
 
 // Airtime: the features come back as a whole, of the other records what they are about, with the result.
-Reply airtime(Firmware &fw, const Command &command)
+Reply handleAirtimeCommand(Firmware &fw, const Command &command)
 {
     fw.asked.airtime[{command.ext, command.word(0)}] = Block(command.payload);
     if (command.ext == 0x38)
@@ -64,20 +64,20 @@ Reply airtime(Firmware &fw, const Command &command)
 }
 
 // Groups of stations that get a multicast one by one.
-Reply joinGroup(Firmware &fw, const Command &command)
+Reply addMulticastMember(Firmware &fw, const Command &command)
 {
     if (command.byte(8) > 1)
-        return refuse(fw, command, text("%u members", command.byte(8)));
+        return refuse(fw, command, formatText("%u members", command.byte(8)));
     const Block name(command.payload.from(0, 7));
     fw.asked.groups[name].insert(command.byte(8) ? command.byte(18) : u8{255});
     return {};
 }
 
-Reply leaveGroup(Firmware &fw, const Command &command)
+Reply removeMulticastMember(Firmware &fw, const Command &command)
 {
     const auto group = fw.asked.groups.find(Block(command.payload.from(0, 7)));
     if (command.byte(7) > 1)
-        return refuse(fw, command, text("%u members", command.byte(7)));
+        return refuse(fw, command, formatText("%u members", command.byte(7)));
     if (group == fw.asked.groups.end())
         return {};
     group->second.erase(command.byte(7) ? command.byte(14) : u8{255});
@@ -94,7 +94,7 @@ Reply configureBlockAckSuggestion(Firmware &fw, const Command &command)
 }
 
 // Option 18 asks how much waits in the queues of some BSSs: BK, BE, VI and VO of each.
-Reply readQueueLengths(Firmware &fw, const Command &command)
+Reply reportQueueLengths(Firmware &fw, const Command &command)
 {
     if (command.word(0) != 18)
         return {};
@@ -105,33 +105,33 @@ Reply readQueueLengths(Firmware &fw, const Command &command)
             answer.append(Block(4).word(0, waiting));
     }
     if (answer.size() > 4)
-        fw.later(50, [&fw, answer] { fw.report(kQueues, answer, Core::CR4); });
+        fw.scheduleAction(50, [&fw, answer] { fw.report(kQueues, answer, Core::CR4); });
     return {};
 }
 
 constexpr Operation kRows[] = {
-    {.ext = 0x10, .length = {64}, .run = installKey},
-    {.ext = kLogText, .length = {4}, .run = log, .cores = Cores::Both},
+    {.ext = 0x10, .length = {64}, .run = checkKeyCommand},
+    {.ext = kLogText, .length = {4}, .run = setLogEnabled, .cores = Cores::Both},
     {.ext = 0x17, .length = {8}}, // LEDs
-    {.ext = 0x30, .length = {8}, .run = readStatistics},
-    {.ext = 0x36, .length = {20}, .run = airtime},
-    {.ext = 0x37, .length = {288}, .run = airtime},
-    {.ext = 0x38, .length = {40}, .run = airtime},
+    {.ext = 0x30, .length = {8}, .run = readAndClearTxStatistics},
+    {.ext = 0x36, .length = {20}, .run = handleAirtimeCommand},
+    {.ext = 0x37, .length = {288}, .run = handleAirtimeCommand},
+    {.ext = 0x38, .length = {40}, .run = handleAirtimeCommand},
     {.ext = 0x41, .length = {8}}, // error detection
-    {.ext = 0x4A, .length = {68}, .run = airtime},
-    {.ext = 0x4B, .length = {100}, .run = airtime},
+    {.ext = 0x4A, .length = {68}, .run = handleAirtimeCommand},
+    {.ext = 0x4B, .length = {100}, .run = handleAirtimeCommand},
     {.ext = 0x4C, .length = {2}},
     {.ext = 0x51, .length = {8}, .run = configureBlockAckSuggestion, .cores = Cores::CR4},
     {.ext = 0x52, .length = {4}, .cores = Cores::CR4},
-    {.ext = 0x53, .length = {20}, .run = joinGroup, .cores = Cores::CR4},
-    {.ext = 0x54, .length = {16}, .run = leaveGroup, .cores = Cores::CR4},
+    {.ext = 0x53, .length = {20}, .run = addMulticastMember, .cores = Cores::CR4},
+    {.ext = 0x54, .length = {16}, .run = removeMulticastMember, .cores = Cores::CR4},
     {.ext = 0x68, .length = {4}, .cores = Cores::Both}, // random early drop
     {.ext = 0x69, .length = {4}, .cores = Cores::Both},
     {.ext = 0x6A, .length = {4}, .cores = Cores::Both},
     {.ext = 0x6C, .length = {28}, .cores = Cores::CR4}, // packet budget
     {.ext = 0x6E, .length = {4}, .cores = Cores::Both},
     {.ext = 0x75, .length = {4}, .cores = Cores::Both},
-    {.ext = 0, .length = {12}, .run = readQueueLengths, .cores = Cores::CR4, .cid = 0xC4},
+    {.ext = 0, .length = {12}, .run = reportQueueLengths, .cores = Cores::CR4, .cid = 0xC4},
     {.ext = 1, .length = {12}, .cores = Cores::CR4, .cid = 0xC4},
     {.ext = 2, .length = {4}, .cores = Cores::CR4, .cid = 0xC4},
     {.ext = 3, .length = {4}, .cores = Cores::CR4, .cid = 0xC4},

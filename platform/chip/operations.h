@@ -35,7 +35,7 @@ extern const std::span<const Operation> kRecords, kStationTable, kRadio, kRegist
     kMiscellaneous;
 
 // A band's slot time and frame spaces: slot, SIFS, RIFS, EIFS in two bytes from the fifth on, and the band.
-Reply setTiming(Firmware &, const Command &, View times);
+Reply setSlotAndIfsTimes(Firmware &, const Command &, View times);
 
 // The failure of a command that does not fit, with its reason kept.
 Reply refuse(Firmware &, const Command &, const std::string &why, u32 status = kFailed);

@@ -20,18 +20,18 @@ Probe::Probe(Chip &its_chip) : chip(its_chip)
 {
     chip.onWriteAt(kCommand, [this](u32, u32 command) {
         if (!triggered(command))
-            chip.later(20, [this, command] { runProbeCommand(command); });
+            chip.scheduleAction(20, [this, command] { runProbeCommand(command); });
         return command;
     });
     chip.onWriteAt(kTrigger, [this](u32, u32 written) {
         const u32 command = chip.peekAt(kCommand);
         if (written & 1 && triggered(command))
-            chip.later(20, [this, command] { runProbeCommand(command); });
+            chip.scheduleAction(20, [this, command] { runProbeCommand(command); });
         return 0;
     });
     chip.onWriteAt(kCr4Doorbell, [this](u32, u32 written) {
         if (written == 16)
-            chip.later(100, [this] { chip.pokeAt(kCr4Result, readCr4Mailbox(chip.peekAt(kCr4Command))); });
+            chip.scheduleAction(100, [this] { chip.pokeAt(kCr4Result, answerCr4Command(chip.peekAt(kCr4Command))); });
         return 0;
     });
 }
@@ -64,7 +64,7 @@ void Probe::runProbeCommand(u32 command)
     chip.pokeAt(kStatus, (status & ~0xFu) | ((status + 1) & 0xF));
 }
 
-u32 Probe::readCr4Mailbox(u32 command) const
+u32 Probe::answerCr4Command(u32 command) const
 {
     return chip.settings.cr4_dead ? 0 : command == 0xFFFFFFFF ? 1 : command;
 }

@@ -13,7 +13,7 @@ class Probe {
 
   private:
     void runProbeCommand(u32 command);
-    u32 readCr4Mailbox(u32 command) const;
+    u32 answerCr4Command(u32 command) const;
 
     Chip &chip;
 };

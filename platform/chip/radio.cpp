@@ -12,11 +12,14 @@ namespace {
 constexpr u8 kScanVisit = 9;                            // reason of a channel switch
 constexpr u8 kPathAway = 6, kPathOn = 7, kPathBack = 8; // and of a setting of the antenna paths
 
-Reply noBand(Firmware &fw, const Command &command, u8 band) { return refuse(fw, command, text("no band %u", band)); }
+Reply noBand(Firmware &fw, const Command &command, u8 band)
+{
+    return refuse(fw, command, formatText("no band %u", band));
+}
 
 // --- power management: kind 5 switches a band's radio ----------------------------------------------------
 
-Reply setRadioPower(Firmware &fw, const Command &command)
+Reply setRadioEnabled(Firmware &fw, const Command &command)
 {
     constexpr u8 both = 2;
     const u8 kind = command.byte(0), wanted = command.byte(1), band = command.byte(20);
@@ -25,11 +28,11 @@ Reply setRadioPower(Firmware &fw, const Command &command)
     if (kind != 5)
         return {};
     if (wanted != 1 && wanted != 2)
-        return refuse(fw, command, text("radio state %u", wanted));
+        return refuse(fw, command, formatText("radio state %u", wanted));
     for (u8 i = 0; i < both; i++)
         if (band == i || band == both)
             fw.chip.state.bands[i].on = wanted == 2;
-    fw.chip.data->wake();
+    fw.chip.data->scheduleSending();
     return {};
 }
 
@@ -46,8 +49,8 @@ Asked::Tuning readTuning(const Command &command)
 std::string findChannelError(const Command &command)
 {
     if (command.byte(0) == 0 || command.byte(1) == 0 || command.byte(2) > 6 || command.byte(6) >= 2)
-        return text("channel %u, centre %u, width %u in band %u", command.byte(0), command.byte(1), command.byte(2),
-                    command.byte(6));
+        return formatText("channel %u, centre %u, width %u in band %u", command.byte(0), command.byte(1),
+                          command.byte(2), command.byte(6));
     return {};
 }
 
@@ -64,7 +67,7 @@ Reply switchChannel(Firmware &fw, const Command &command)
     band.rx_streams = command.byte(4);
     band.scanning = command.byte(5) == kScanVisit;
     band.tuned_at = fw.chip.now();
-    fw.chip.data->wake(); // what waited for the way back
+    fw.chip.data->scheduleSending(); // what waited for the way back
     fw.asked.bands[command.byte(6)].channel = readTuning(command);
     return {};
 }
@@ -96,15 +99,15 @@ void updateTxopRegister(Chip &chip, u32 queue, u16 txop) // those of the first t
     both = queue % 2 ? (both & 0xFFFF) | u32(txop) << 16 : (both & 0xFFFF0000) | txop;
 }
 
-Reply queues(Firmware &fw, const Command &command)
+Reply setEdcaParameters(Firmware &fw, const Command &command)
 {
     const u8 count = command.byte(0);
     if (command.payload.size() != 4 + 8u * count || (count > 1 && count != 4)) // a set, one queue, or none
-        return refuse(fw, command, text("%u entries", count));
+        return refuse(fw, command, formatText("%u entries", count));
     for (std::size_t at = 4; at < command.payload.size(); at += 8) {
         const View entry = command.payload.from(at, 8);
         if (entry.byte(0) >= fw.asked.queues.size())
-            return refuse(fw, command, text("queue %u", entry.byte(0)));
+            return refuse(fw, command, formatText("queue %u", entry.byte(0)));
         Asked::Queue &queue = fw.asked.queues[entry.byte(0)];
         const u8 marked = entry.byte(1);
         if (marked & 1)
@@ -119,13 +122,16 @@ Reply queues(Firmware &fw, const Command &command)
     return {};
 }
 
-Reply slotTime(Firmware &fw, const Command &command) { return setTiming(fw, command, command.payload); }
+Reply handleSlotTimeCommand(Firmware &fw, const Command &command)
+{
+    return setSlotAndIfsTimes(fw, command, command.payload);
+}
 
-Reply protection(Firmware &fw, const Command &command)
+Reply setRtsAndProtection(Firmware &fw, const Command &command)
 {
     const u8 kind = command.byte(0), band = command.byte(1);
     if (kind < 1 || kind > 2 || band >= 2)
-        return refuse(fw, command, text("kind %u in band %u", kind, band));
+        return refuse(fw, command, formatText("kind %u in band %u", kind, band));
     auto &kept = kind == 1 ? fw.asked.bands[band].rts : fw.asked.bands[band].protection;
     std::copy(command.payload.begin(), command.payload.end(), kept.begin());
     if (band == 0 && kind == 1)
@@ -141,14 +147,14 @@ Reply protection(Firmware &fw, const Command &command)
 }
 
 // 0 off, 1 on, 2: may send again after the radar's silence.
-Reply switchBandMac(Firmware &fw, const Command &command)
+Reply setBandMacEnabled(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 2 || command.byte(1) >= 2)
-        return refuse(fw, command, text("%u for band %u", command.byte(0), command.byte(1)));
+        return refuse(fw, command, formatText("%u for band %u", command.byte(0), command.byte(1)));
     fw.asked.bands[command.byte(1)].mac_enabled = command.byte(0) != 0;
     if (command.byte(0) == 2) {
         fw.asked.bands[command.byte(1)].silenced_by_radar = false;
-        fw.chip.data->wake();
+        fw.chip.data->scheduleSending();
     }
     return {};
 }
@@ -159,7 +165,7 @@ Reply switchBandMac(Firmware &fw, const Command &command)
 // each, and the second one holds that access point's address.
 constexpr u8 kProxies = 32, kOfProxy = 4; // the latter a type of the band list
 
-void addRepeaterAddress(Firmware &fw, u8 proxy)
+void updateRepeaterAddress(Firmware &fw, u8 proxy)
 {
     const auto address = fw.asked.repeated.find(u8(2 * proxy));
     const auto band = fw.asked.band_of.find({kOfProxy, proxy});
@@ -169,22 +175,22 @@ void addRepeaterAddress(Firmware &fw, u8 proxy)
     own.band = band == fw.asked.band_of.end() ? u8{0} : band->second;
 }
 
-Reply assignBands(Firmware &fw, const Command &command)
+Reply setOrReadBandAssignments(Firmware &fw, const Command &command)
 {
     const u8 count = command.byte(1);
     if (count > 64)
-        return refuse(fw, command, text("%u entries", count));
+        return refuse(fw, command, formatText("%u entries", count));
 
     Block answer = unsetBytes(4 * (count + 1u)).byte(0, fw.asked.dual_band).byte(1, count);
     for (std::size_t at = 4; at < 4 + 4u * count; at += 4) {
         const std::pair<u8, u8> what{command.byte(at), command.byte(at + 1)};
         const u8 band = command.byte(at + 2);
         if (what.first > 7 || band > 1)
-            return refuse(fw, command, text("type %u, index %u in band %u", what.first, what.second, band));
+            return refuse(fw, command, formatText("type %u, index %u in band %u", what.first, what.second, band));
         if (command.sets())
             fw.asked.band_of[what] = band;
         if (command.sets() && what.first == kOfProxy && what.second < kProxies)
-            addRepeaterAddress(fw, what.second);
+            updateRepeaterAddress(fw, what.second);
         const auto known = fw.asked.band_of.find(what);
         answer.byte(at, what.first).byte(at + 1, what.second);
         answer.byte(at + 2, known == fw.asked.band_of.end() ? 0 : known->second);
@@ -211,12 +217,12 @@ Reply readMacInformation(Firmware &fw, const Command &command)
         return own(unsetBytes(12).word(4, u32(mac.tsf())).word(8, u32(mac.tsf() >> 32)));
     case 4: {
         if (index > 24)
-            return refuse(fw, command, text("%u queues", index));
+            return refuse(fw, command, formatText("%u queues", index));
         Block answer = unsetBytes(8 * (index + 1u)).byte(4, index);
         for (std::size_t i = 0; i < index; i++) {
             const u32 number = command.word(8 + 4 * i);
             if (number >= fw.asked.queues.size())
-                return refuse(fw, command, text("queue %u", number));
+                return refuse(fw, command, formatText("queue %u", number));
             const Asked::Queue &queue = fw.asked.queues[number];
             answer.byte(8 + 8 * i, number).byte(10 + 8 * i, queue.aifsn).byte(11 + 8 * i, queue.cw_min);
             answer.half(12 + 8 * i, queue.cw_max).half(14 + 8 * i, queue.txop);
@@ -226,14 +232,14 @@ Reply readMacInformation(Firmware &fw, const Command &command)
     case 5: // interrupts so far, from any number on
         return own(unsetBytes(4 * (command.byte(5) + 2u)).half(0, kind).byte(4, command.byte(5)));
     default:
-        return refuse(fw, command, text("kind %u", kind));
+        return refuse(fw, command, formatText("kind %u", kind));
     }
 }
 
 // --- beacons that the firmware sends by itself -------------------------------------------------------------
 
 // Where the counts stand is told beside the template.
-const char *findTemplateError(const Command &command, View frame)
+const char *findBeaconError(const Command &command, View frame)
 {
     constexpr u8 kTim = 5, kChannelSwitch = 37, kQueues[] = {18, 22};
     const auto leadsTo = [&](u16 at, u8 element) { return at < frame.size() && frame.byte(at) == element; };
@@ -246,18 +252,18 @@ const char *findTemplateError(const Command &command, View frame)
     return nullptr;
 }
 
-Reply beacon(Firmware &fw, const Command &command)
+Reply updateBeacon(Firmware &fw, const Command &command)
 {
     const u8 own_mac = command.byte(0);
     const bool enabled = command.byte(1) != 0, tim = command.byte(4) != 0;
     const u16 length = command.half(8);
     if (own_mac >= fw.asked.beacons.size() || command.byte(3) >= 2 || length > 512)
-        return refuse(fw, command, text("%u bytes for own-MAC %u in band %u", length, own_mac, command.byte(3)));
+        return refuse(fw, command, formatText("%u bytes for own-MAC %u in band %u", length, own_mac, command.byte(3)));
 
     Asked::Beacon &beacon = fw.asked.beacons[own_mac];
     const Block frame(command.payload.from(12, length));
-    if (const char *wrong = enabled ? findTemplateError(command, frame) : nullptr)
-        fw.chip.reportViolation(text("beacon of own-MAC %u: %s", own_mac, wrong), false);
+    if (const char *wrong = enabled ? findBeaconError(command, frame) : nullptr)
+        fw.chip.reportViolation(formatText("beacon of own-MAC %u: %s", own_mac, wrong), false);
     if (tim) {
         beacon.tim = frame;
         return {};
@@ -278,7 +284,7 @@ Reply beacon(Firmware &fw, const Command &command)
 }
 
 // 1 starts a detector, 0 stops it. 4 silences a band while it waits for radar, 5 and 6 let it talk again.
-Reply radarControl(Firmware &fw, const Command &command)
+Reply controlRadarDetection(Firmware &fw, const Command &command)
 {
     const u8 wanted = command.byte(0), band = command.byte(1);
     if (band >= 2)
@@ -287,21 +293,21 @@ Reply radarControl(Firmware &fw, const Command &command)
         fw.asked.detectors[band] = wanted == 1;
     if (wanted >= 4 && wanted <= 6) {
         fw.beacons.setBandSilenced(band, wanted == 4);
-        fw.chip.data->wake();
+        fw.chip.data->scheduleSending();
     }
     return {};
 }
 
-Reply addresses(Firmware &fw, const Command &command)
+Reply setRepeaterAddresses(Firmware &fw, const Command &command)
 {
     if (command.payload.size() != 12 + 8u * command.byte(10))
-        return refuse(fw, command, text("%u addresses", command.byte(10)));
+        return refuse(fw, command, formatText("%u addresses", command.byte(10)));
     for (std::size_t at = 12; at < command.payload.size(); at += 8) {
         if (command.byte(at) >= 2 * kProxies)
-            return refuse(fw, command, text("place %u for an address", command.byte(at)));
+            return refuse(fw, command, formatText("place %u for an address", command.byte(at)));
         Address &address = fw.asked.repeated[command.byte(at)];
         std::copy_n(command.payload.begin() + static_cast<std::ptrdiff_t>(at) + 2, address.size(), address.begin());
-        addRepeaterAddress(fw, command.byte(at) / 2);
+        updateRepeaterAddress(fw, command.byte(at) / 2);
     }
     return {};
 }
@@ -310,7 +316,7 @@ Reply addresses(Firmware &fw, const Command &command)
 Reply setHeaderTranslation(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
-        return refuse(fw, command, text("kind %u", command.byte(0)));
+        return refuse(fw, command, formatText("kind %u", command.byte(0)));
     if (command.byte(0) == 0)
         fw.asked.translates = command.byte(1) != 0;
     else if (command.byte(5))
@@ -322,22 +328,22 @@ Reply setHeaderTranslation(Firmware &fw, const Command &command)
 
 constexpr Operation kRows[] = {
     {.ext = 0x06, .length = {4}}, // no reception
-    {.ext = 0x07, .length = {32}, .run = setRadioPower},
+    {.ext = 0x07, .length = {32}, .run = setRadioEnabled},
     {.ext = 0x08, .length = {76}, .run = switchChannel},
     {.ext = 0x1B, .length = {4}}, // power-management bit of a station
-    {.ext = 0x27, .length = {4, 36, 8}, .run = queues},
-    {.ext = 0x28, .length = {12}, .run = slotTime},
-    {.ext = 0x3A, .length = {4}, .run = radarControl},
+    {.ext = 0x27, .length = {4, 36, 8}, .run = setEdcaParameters},
+    {.ext = 0x28, .length = {12}, .run = handleSlotTimeCommand},
+    {.ext = 0x3A, .length = {4}, .run = controlRadarDetection},
     {.ext = 0x3C, .length = {104}, .run = readMacInformation},
-    {.ext = 0x3E, .length = {12}, .run = protection},
+    {.ext = 0x3E, .length = {12}, .run = setRtsAndProtection},
     {.ext = 0x3F, .length = {12}}, // reverse direction grants
     {.ext = 0x42, .length = {8}},  // sniffer
     {.ext = 0x43, .length = {8}},  // host interface
-    {.ext = 0x45, .length = {260}, .run = assignBands},
-    {.ext = 0x46, .length = {4}, .run = switchBandMac},
+    {.ext = 0x45, .length = {260}, .run = setOrReadBandAssignments},
+    {.ext = 0x46, .length = {4}, .run = setBandMacEnabled},
     {.ext = 0x47, .length = {8}, .run = setHeaderTranslation},
-    {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = addresses},
-    {.ext = 0x49, .length = {528}, .run = beacon},
+    {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = setRepeaterAddresses},
+    {.ext = 0x49, .length = {528}, .run = updateBeacon},
     {.ext = 0x4D, .length = {4}}, // background scan
     {.ext = 0x4E, .length = {76}, .run = setAntennaPath},
     {.ext = 0x70, .length = {4}}, // energy detection
@@ -346,7 +352,7 @@ constexpr Operation kRows[] = {
 
 } // namespace
 
-Reply setTiming(Firmware &fw, const Command &command, View times)
+Reply setSlotAndIfsTimes(Firmware &fw, const Command &command, View times)
 {
     const u8 idx = times.byte(6);
     if (idx >= 2)

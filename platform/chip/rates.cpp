@@ -15,7 +15,7 @@ struct Rate {
     bool short_gi, ldpc, stbc;
 };
 
-u32 code(const Rate &rate)
+u32 rateCode(const Rate &rate)
 {
     constexpr u8 kOfdm[] = {11, 15, 10, 14, 9, 13, 8, 12};
     const u32 streams = rate.mode == VHT                             ? rate.streams
@@ -27,16 +27,16 @@ u32 code(const Rate &rate)
 }
 
 // Eight rates, 12 bits each, one after the other: the rate itself and, with fall-back, the slower ones of its kind.
-void show(MacTables &mac, u32 station, Rate rate, bool fall_back)
+void writeRatesToWtbl(MacTables &mac, u32 station, Rate rate, bool fall_back)
 {
-    mac.setField(station, 5, 8, 4, rate.short_gi ? 0xF : 0);
-    mac.setField(station, 5, 12, 2, rate.width);
-    mac.setField(station, 5, 14, 2, rate.ldpc ? 3 : 0);
+    mac.setWtblField(station, 5, 8, 4, rate.short_gi ? 0xF : 0);
+    mac.setWtblField(station, 5, 12, 2, rate.width);
+    mac.setWtblField(station, 5, 14, 2, rate.ldpc ? 3 : 0);
     for (u32 bit = 0; bit < 96; bit += 12) {
-        const u32 value = code(rate), word = 6 + bit / 32, room = std::min(12u, 32 - bit % 32);
-        mac.setField(station, word, bit % 32, room, value & ((1u << room) - 1));
+        const u32 value = rateCode(rate), word = 6 + bit / 32, room = std::min(12u, 32 - bit % 32);
+        mac.setWtblField(station, word, bit % 32, room, value & ((1u << room) - 1));
         if (room < 12)
-            mac.setField(station, word + 1, 0, 12 - room, value >> room);
+            mac.setWtblField(station, word + 1, 0, 12 - room, value >> room);
         const u8 slowest = rate.mode == HT ? rate.mcs & ~7 : 0;
         if (fall_back && rate.mcs > slowest)
             rate.mcs--;
@@ -76,7 +76,7 @@ void chooseStationRates(MacTables &mac, u32 station, View announced)
     } else {
         best = {.mode = modes & 2 ? OFDM : CCK, .mcs = highest(announced.byte(modes & 2 ? 23 : 22))};
     }
-    show(mac, station, best, true);
+    writeRatesToWtbl(mac, station, best, true);
 }
 
 u32 groupRateCode(u16 word)
@@ -86,7 +86,7 @@ u32 groupRateCode(u16 word)
         rate.streams = rate.mcs / 16 + 1;
         rate.mcs &= 0xF;
     }
-    return code(rate) << 16 | rate.width;
+    return rateCode(rate) << 16 | rate.width;
 }
 
 void updateRate(MacTables &mac, u32 station, View change, Block &announced)
@@ -100,12 +100,12 @@ void updateRate(MacTables &mac, u32 station, View change, Block &announced)
                          .short_gi = change.byte(12) != 0,
                          .ldpc = change.byte(15) != 0,
                          .stbc = change.byte(14) != 0};
-        return show(mac, station, fixed, kind == 4);
+        return writeRatesToWtbl(mac, station, fixed, kind == 4);
     }
     if (announced.empty())
         return;
     if (kind == 1)
-        announced.copy(36, change.from(8, 4));
+        announced.overwriteBytes(36, change.from(8, 4));
     if (kind == 5)
         announced.byte(16, change.byte(23));
     chooseStationRates(mac, station, announced);

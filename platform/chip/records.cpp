@@ -29,30 +29,30 @@ Reply updateOwnMac(Firmware &fw, const Command &command)
 {
     constexpr u16 kLengths[] = {12};
     std::string wrong;
-    const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
+    const auto list = parseElements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
     const u8 index = command.byte(0);
     State &state = fw.chip.state;
 
     if (!wrong.empty())
         return refuse(fw, command, wrong);
     if (index >= state.own_macs.size())
-        return refuse(fw, command, text("no own-MAC %u", index));
+        return refuse(fw, command, formatText("no own-MAC %u", index));
     if (list.empty())
         return {};
 
     const OwnMac wanted{.active = list[0].byte(4) != 0, .band = list[0].byte(5), .address = address(list[0].from(6))};
     if (wanted.band >= state.bands.size())
-        return refuse(fw, command, text("own-MAC %u in band %u", index, wanted.band));
+        return refuse(fw, command, formatText("own-MAC %u in band %u", index, wanted.band));
     for (std::size_t bss = 0; bss < state.bsses.size(); bss++) {
         if (!wanted.active && state.bsses[bss].active && state.bsses[bss].own_mac == index)
-            return refuse(fw, command, text("own-MAC %u closes while BSS %zu is up", index, bss));
+            return refuse(fw, command, formatText("own-MAC %u closes while BSS %zu is up", index, bss));
     }
     state.own_macs[index] = wanted;
     return {};
 }
 
 // What the elements say of a BSS, the rest as it was.
-void describe(Bss &bss, Asked::Bss &asked, std::span<const Element> list)
+void applyBssElements(Bss &bss, Asked::Bss &asked, std::span<const Element> list)
 {
     for (const Element &e : list) {
         switch (e.tag()) {
@@ -91,28 +91,28 @@ void describe(Bss &bss, Asked::Bss &asked, std::span<const Element> list)
     }
 }
 
-Reply bss(Firmware &fw, const Command &command)
+Reply updateBss(Firmware &fw, const Command &command)
 {
     constexpr u16 kLengths[] = {16, 28, 8, 0, 12, 12, 0, 16, 16, 16};
     std::string wrong;
-    const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
+    const auto list = parseElements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
     const u8 index = command.byte(0);
     State &state = fw.chip.state;
 
     if (!wrong.empty())
         return refuse(fw, command, wrong);
     if (index >= state.bsses.size())
-        return refuse(fw, command, text("no BSS %u", index));
+        return refuse(fw, command, formatText("no BSS %u", index));
 
     Bss wanted = state.bsses[index];
     Asked::Bss asked = fw.asked.bsses[index];
-    describe(wanted, asked, list);
+    applyBssElements(wanted, asked, list);
     if (wanted.active) {
         if (wanted.own_mac >= state.own_macs.size() || !state.own_macs[wanted.own_mac].active)
-            return refuse(fw, command, text("BSS %u on own-MAC %u, which is not open", index, wanted.own_mac));
+            return refuse(fw, command, formatText("BSS %u on own-MAC %u, which is not open", index, wanted.own_mac));
         for (std::size_t other = 0; other < state.bsses.size(); other++) {
             if (other != index && state.bsses[other].active && state.bsses[other].own_mac == wanted.own_mac)
-                return refuse(fw, command, text("BSS %u on own-MAC %u of BSS %zu", index, wanted.own_mac, other));
+                return refuse(fw, command, formatText("BSS %u on own-MAC %u of BSS %zu", index, wanted.own_mac, other));
         }
     }
     state.bsses[index] = wanted;
@@ -120,18 +120,18 @@ Reply bss(Firmware &fw, const Command &command)
     return {};
 }
 
-Reply station(Firmware &fw, const Command &command)
+Reply updateStation(Firmware &fw, const Command &command)
 {
     constexpr u16 kLengths[] = {20, 52, 44, 24, 36, 8, 12, 0, 8, 8, 12, 12};
     std::string wrong;
-    const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
+    const auto list = parseElements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
     const u8 bss = command.byte(0), index = command.byte(1);
     State &state = fw.chip.state;
 
     if (!wrong.empty())
         return refuse(fw, command, wrong);
     if (index >= state.stations.size() || bss >= state.bsses.size())
-        return refuse(fw, command, text("no station %u of BSS %u", index, bss));
+        return refuse(fw, command, formatText("no station %u of BSS %u", index, bss));
 
     Station &known = state.stations[index];
     Asked::Peer &asked = fw.asked.stations[index];
@@ -139,9 +139,9 @@ Reply station(Firmware &fw, const Command &command)
         switch (e.tag()) {
         case 0:
             if (e.byte(8) > 2)
-                return refuse(fw, command, text("station %u in state %u", index, e.byte(8)));
+                return refuse(fw, command, formatText("station %u in state %u", index, e.byte(8)));
             if (e.byte(8) != 0 && !state.bsses[bss].active)
-                return refuse(fw, command, text("station %u joins BSS %u, which is down", index, bss));
+                return refuse(fw, command, formatText("station %u joins BSS %u, which is down", index, bss));
             if (!known.connected)
                 asked.delivers = asked.triggers = asked.period = 0;
             if (e.byte(18) & kNewStation)
@@ -155,14 +155,14 @@ Reply station(Firmware &fw, const Command &command)
             break;
         case 1:
             if (e.byte(44) == kVht && (e.byte(50) > 9 || !isStreamCount(e.byte(51))))
-                return refuse(fw, command, text("highest rate VHT MCS %u, %u streams", e.byte(50), e.byte(51)));
+                return refuse(fw, command, formatText("highest rate VHT MCS %u, %u streams", e.byte(50), e.byte(51)));
             asked.rates =
                 Block(e).byte(21, e.byte(21) & ~(asked.has_ht ? 0 : kHtRates) & ~(asked.has_vht ? 0 : kVhtRates));
             chooseStationRates(*fw.chip.mac, index, asked.rates);
             break;
         case 2:
             if (!isStreamCount(e.byte(7)) || !isStreamCount(e.byte(8)))
-                return refuse(fw, command, text("%u transmit and %u receive streams", e.byte(7), e.byte(8)));
+                return refuse(fw, command, formatText("%u transmit and %u receive streams", e.byte(7), e.byte(8)));
             break;
         case 3:
             updateRate(*fw.chip.mac, index, e, asked.rates);
@@ -172,7 +172,7 @@ Reply station(Firmware &fw, const Command &command)
             break;
         case 6:
             if (e.byte(4) > 7 || (e.byte(5) != 1 && e.byte(5) != 2))
-                return refuse(fw, command, text("agreement of TID %u, direction %u", e.byte(4), e.byte(5)));
+                return refuse(fw, command, formatText("agreement of TID %u, direction %u", e.byte(4), e.byte(5)));
             (e.byte(5) == 1 ? asked.sent_ba : asked.received_ba)[e.byte(4)] = e.byte(7) ? e.byte(10) : u8{0};
             break;
         case 9:
@@ -193,8 +193,8 @@ Reply station(Firmware &fw, const Command &command)
 
 constexpr Lengths kList{kHeader, kHeader + 304};
 constexpr Operation kRows[] = {
-    {.ext = 0x25, .length = kList, .run = station, .echoes = true},
-    {.ext = 0x26, .length = kList, .run = bss, .cores = Cores::Both, .echoes = true},
+    {.ext = 0x25, .length = kList, .run = updateStation, .echoes = true},
+    {.ext = 0x26, .length = kList, .run = updateBss, .cores = Cores::Both, .echoes = true},
     {.ext = 0x2A, .length = kList, .run = updateOwnMac, .echoes = true},
 };
 

@@ -35,7 +35,7 @@ void Recovery::reset()
     event = None;
     chip.word(STEP) = 0;
     chip.word(CAUSE) = 0;
-    chip.dma->pauseEngines(false);
+    chip.dma->setEnginesPaused(false);
 }
 
 // Each event stands alone: with bit 0 beside it, it would read as a notice of ownership.
@@ -53,9 +53,9 @@ u32 Recovery::handleHostAnswer(u32 answer)
     for (const Row &row : ROWS)
         if (row.told == event && row.answer == answer) {
             if (event == Stop)
-                chip.dma->pauseEngines(true);
+                chip.dma->setEnginesPaused(true);
             if (event != silent_after)
-                chip.later(row.after_us, [this, &row] {
+                chip.scheduleAction(row.after_us, [this, &row] {
                     if (event == row.told) // not cut off meanwhile
                         notifyHost(row.next);
                 });

@@ -13,16 +13,19 @@ Reply accessEfuseBlock(Firmware &fw, const Command &command)
 {
     const u32 address = command.word(0);
     if (address % 16 || address >= 0x400)
-        return refuse(fw, command, text("block %x", address));
+        return refuse(fw, command, formatText("block %x", address));
     Efuse::Block data;
     std::copy_n(command.payload.begin() + 8, data.size(), data.begin());
     const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
     if (!valid)
         data.fill(0xFF); // means nothing
-    return own(unsetBytes(24).word(0, address).word(4, valid).copy(8, data));
+    return own(unsetBytes(24).word(0, address).word(4, valid).overwriteBytes(8, data));
 }
 
-Reply freeBlocks(Firmware &fw, const Command &) { return own(unsetBytes(8).word(4, fw.chip.efuse->freeBlocks())); }
+Reply countFreeBlocks(Firmware &fw, const Command &)
+{
+    return own(unsetBytes(8).word(4, fw.chip.efuse->countFreeBlocks()));
+}
 
 // RF registers stand on their own: by part and offset.
 Reply accessRfRegister(Firmware &fw, const Command &command)
@@ -40,7 +43,7 @@ Reply accessRegisters(Firmware &fw, const Command &command)
     for (std::size_t at = 0; at < command.payload.size(); at += 12) {
         const u32 kind = command.word(at), address = command.word(at + 4);
         if ((kind & 0xFF) > 1)
-            return refuse(fw, command, text("register kind %x", kind));
+            return refuse(fw, command, formatText("register kind %x", kind));
         u32 value = command.word(at + 8);
         if (kind & 1) {
             u32 &stored = fw.asked.rf_registers[{kind >> 8, address}];
@@ -48,14 +51,14 @@ Reply accessRegisters(Firmware &fw, const Command &command)
         } else if (command.sets()) {
             fw.chip.pokeAt(address, value);
         } else {
-            value = fw.chip.readAt(address);
+            value = fw.chip.readAsProcessor(address);
         }
         answer.append(Block(12).word(0, kind).word(4, address).word(8, value));
     }
     return own(command.sets() ? unsetBytes(32).word(20, 0) : answer); // success
 }
 
-Reply accessMemory(Firmware &fw, const Command &command)
+Reply dumpMemory(Firmware &fw, const Command &command)
 {
     Block answer = unsetBytes(68).word(0, command.word(0));
     for (u32 i = 0; i < 64; i += 4)
@@ -66,15 +69,15 @@ Reply accessMemory(Firmware &fw, const Command &command)
 Reply readVersions(Firmware &, const Command &)
 {
     constexpr std::string_view kText = "20250314120000a\0001.0.0.0\0\0\0\0";
-    return own(unsetBytes(28).copy(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
+    return own(unsetBytes(28).overwriteBytes(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
 }
 
 // Where the firmware takes its calibration and power tables from: one-time memory, or what the host brings.
-Reply storePowerTables(Firmware &fw, const Command &command)
+Reply setEfuseBufferMode(Firmware &fw, const Command &command)
 {
     const u16 length = command.half(2);
     if (command.byte(0) > 1 || length > 908 || (command.byte(0) == 1) != (length != 0))
-        return refuse(fw, command, text("source %u with %u bytes", command.byte(0), length));
+        return refuse(fw, command, formatText("source %u with %u bytes", command.byte(0), length));
     const Block tables(command.payload.from(4, length));
     if (length && std::count(tables.begin(), tables.end(), 0) == length)
         return refuse(fw, command, "tables of zeros");
@@ -95,9 +98,9 @@ constexpr Operation kRows[] = {
     {.ext = 0x02, .length = {12}, .run = accessRfRegister},
     {.ext = 0x09, .length = {0}, .run = readVersions},
     {.ext = 0x0E, .length = {12, 12 * 300, 12}, .run = accessRegisters},
-    {.ext = 0x21, .length = {912}, .run = storePowerTables},
-    {.ext = 0x4F, .length = {4}, .run = freeBlocks},
-    {.ext = 0x57, .length = {68}, .run = accessMemory},
+    {.ext = 0x21, .length = {912}, .run = setEfuseBufferMode},
+    {.ext = 0x4F, .length = {4}, .run = countFreeBlocks},
+    {.ext = 0x57, .length = {68}, .run = dumpMemory},
     {.ext = 0, .length = {8}, .run = accessRegister, .cid = 0xC2},
 };
 

@@ -15,9 +15,9 @@ std::span<const u8> bytes(const std::string &text) { return {reinterpret_cast<co
 
 } // namespace
 
-void Firmware::log(const std::string &line, Core core) { report(kLog, bytes(line), core); }
+void Firmware::sendLogText(const std::string &line, Core core) { report(kLog, bytes(line), core); }
 
-void Firmware::dump(const std::string &line) { report(kDump, bytes(line)); }
+void Firmware::sendAssertionText(const std::string &line) { report(kDump, bytes(line)); }
 
 void Firmware::reportBeaconLoss(const Address &own_mac, u8 reason)
 {
@@ -45,7 +45,7 @@ void Firmware::changeTemperature(s32 degrees)
 
 void Firmware::reportRecalibration() { report(kThermal, Block{0, static_cast<u8>(temperature), 3}); }
 
-void Firmware::burst(u8 state) { report(kBurst, Block{state}); }
+void Firmware::reportThroughputBurst(u8 state) { report(kBurst, Block{state}); }
 
 void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
 
@@ -86,7 +86,7 @@ bool Firmware::hasDetectorOn(u8 channel) const
     return is_on && (ears.detectors[0] || ears.detectors[1]);
 }
 
-void Firmware::radarOn(u8 channel)
+void Firmware::detectRadar(u8 channel)
 {
     const ChannelListeners ears = listenersOn(channel);
     for (u8 detector = 0; detector < 2; detector++)
@@ -99,7 +99,7 @@ void Firmware::radarOn(u8 channel)
 
 void Firmware::reportCacEnd(u8 detector) { report(kSilenceOver, Block{detector}); }
 
-void Firmware::suggestBlockAck(u8 station, u8 tid)
+void Firmware::suggestBlockAckIfDue(u8 station, u8 tid)
 {
     if (!asked.suggests_block_ack || station >= asked.stations.size() || tid > 7)
         return;
@@ -112,6 +112,6 @@ void Firmware::suggestBlockAck(u8 station, u8 tid)
 
 void Firmware::reportPowerTable(std::span<const u8> bands) { report(kPower, unsetBytes(4).byte(0, 1).append(bands)); }
 
-void Firmware::qam256(u8 station, bool supported) { report(kQam256, Block{station, supported}); }
+void Firmware::reportQam256Support(u8 station, bool supported) { report(kQam256, Block{station, supported}); }
 
 } // namespace chip

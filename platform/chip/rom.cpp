@@ -26,20 +26,20 @@ Block Rom::status(u32 value) const { return unsetBytes(4).byte(0, value); }
 
 Block Rom::refuse(u32 value, const std::string &why) const
 {
-    fw.refuse("ROM: " + why);
+    fw.recordRefusal("ROM: " + why);
     return status(value);
 }
 
-u8 Rom::revision() const { return u8(fw.chip.peek(0x1004)); }
+u8 Rom::chipRevision() const { return u8(fw.chip.peek(0x1004)); }
 
-void Rom::take(View piece)
+void Rom::storeImagePiece(View piece)
 {
     if (sections.empty() || sections.back().data.size() + piece.size() > sections.back().length)
-        return fw.refuse(text("ROM: %zu bytes of an image that nobody announced", piece.size()));
+        return fw.recordRefusal(formatText("ROM: %zu bytes of an image that nobody announced", piece.size()));
     sections.back().data.append(piece);
 }
 
-std::optional<Block> Rom::run(const Command &command)
+std::optional<Block> Rom::runRomCommand(const Command &command)
 {
     struct Row {
         u8 cid;
@@ -48,14 +48,14 @@ std::optional<Block> Rom::run(const Command &command)
     constexpr Row kRows[] = {{0x01, 12}, {0x02, 8}, {0x03, 12}, {0x05, 12}, {0x07, 0}, {0x10, 4}, {0xEF, 0}};
     for (const Row &row : kRows) {
         if (row.cid == command.cid && row.length != command.payload.size())
-            return refuse(kInvalid, text("command %02x with %zu bytes", command.cid, command.payload.size()));
+            return refuse(kInvalid, formatText("command %02x with %zu bytes", command.cid, command.payload.size()));
     }
 
     switch (command.cid) {
     case 0x01:
         return startDownload(command, false);
     case 0x02:
-        return start(command);
+        return startProcessor(command);
     case 0x03:
         return accessMemoryWord(command);
     case 0x05:
@@ -63,12 +63,12 @@ std::optional<Block> Rom::run(const Command &command)
     case 0x07:
         return finishPatch();
     case 0x10:
-        return semaphore(command.word(0) == 1);
+        return handlePatchSemaphore(command.word(0) == 1);
     case 0x20: // a loop of the host interface; or a channel request, which nobody waits for
         return status(0);
     case 0xEF:
         // The answer still leaves; then the ROM code starts anew.
-        fw.later(2000, [this] { fw.reset(); });
+        fw.scheduleAction(2000, [this] { fw.reset(); });
         return status(0);
     default:
         return std::nullopt;
@@ -76,7 +76,7 @@ std::optional<Block> Rom::run(const Command &command)
 }
 
 // 0 taken already, 1 patch is there, 2 patch wanted; 3 given back.
-Block Rom::semaphore(bool get)
+Block Rom::handlePatchSemaphore(bool get)
 {
     if (!get) {
         semaphore_taken = false;
@@ -96,16 +96,16 @@ Block Rom::startDownload(const Command &command, bool patch)
     const u32 protection = section.isForCr4() ? n9_protection : (section.mode & 1) << 3;
 
     if (patch != (section.address == kPatchAddress))
-        return refuse(kInvalid, text("command %02x for address %08x", command.cid, section.address));
+        return refuse(kInvalid, formatText("command %02x for address %08x", command.cid, section.address));
     if (!sections.empty() && !sections.back().whole())
-        return refuse(kInvalid, text("a new section, %zu of %u bytes of the last one came", sections.back().data.size(),
-                                     sections.back().length));
+        return refuse(kInvalid, formatText("a new section, %zu of %u bytes of the last one came",
+                                           sections.back().data.size(), sections.back().length));
     if (patch && (!semaphore_taken || section.mode != 0x80000000))
-        return refuse(kInvalid, text("a patch with mode %08x, semaphore %d", section.mode, semaphore_taken));
+        return refuse(kInvalid, formatText("a patch with mode %08x, semaphore %d", section.mode, semaphore_taken));
     if (!patch && ((section.mode & ~0x17u) != (0x80000000 | protection)))
-        return refuse(kInvalid, text("a section with mode %08x", section.mode));
+        return refuse(kInvalid, formatText("a section with mode %08x", section.mode));
     if (section.isForCr4() ? cr4_runs : n9_runs)
-        return refuse(kInvalid, text("a section at %08x for a processor that runs", section.address));
+        return refuse(kInvalid, formatText("a section at %08x for a processor that runs", section.address));
 
     sections.push_back(section);
     return status(0);
@@ -118,45 +118,45 @@ Block Rom::finishPatch()
     const Section patch = std::move(sections.back());
     sections.pop_back();
     if (!patch.whole())
-        return refuse(kInvalid, text("%zu of %u bytes of the patch came", patch.data.size(), patch.length));
+        return refuse(kInvalid, formatText("%zu of %u bytes of the patch came", patch.data.size(), patch.length));
     if (!hasValidCrc(patch.data))
         return refuse(kWrongCrc, "the patch is damaged");
-    if (!isForRevision(patch.data, revision()))
-        return refuse(kInvalid, text("a patch for revision %02x", patch.data[0]));
+    if (!isForRevision(patch.data, chipRevision()))
+        return refuse(kInvalid, formatText("a patch for revision %02x", patch.data[0]));
     patched = true;
     return status(0);
 }
 
 // Option 1 starts the N9 with its two sections, option 4 the CR4 with its one.
-Block Rom::start(const Command &command)
+Block Rom::startProcessor(const Command &command)
 {
     const u32 option = command.word(0), address = command.word(4);
     const bool cr4 = option == 4;
     if (option != 1 && option != 4)
-        return refuse(kInvalid, text("a start with option %u", option));
+        return refuse(kInvalid, formatText("a start with option %u", option));
     if (cr4 ? !n9_runs || cr4_runs : n9_runs)
-        return refuse(kInvalid, text("a start with option %u while sync is %u", option, fw.chip.peek(kSync)));
+        return refuse(kInvalid, formatText("a start with option %u while sync is %u", option, fw.chip.peek(kSync)));
 
     std::size_t ready = 0;
     const u32 entry = cr4 || sections.empty() ? 0 : sections.front().address; // the N9 begins with its instructions
     for (const Section &section : sections) {
         if (section.isForCr4() != cr4 || !section.whole())
-            return refuse(kInvalid, text("a start with %zu of %u bytes at %08x", section.data.size(), section.length,
-                                         section.address));
+            return refuse(kInvalid, formatText("a start with %zu of %u bytes at %08x", section.data.size(),
+                                               section.length, section.address));
         if (!hasValidCrc(section.data))
-            return refuse(kWrongCrc, text("the section at %08x is damaged", section.address));
-        if (!cr4 && !isForRevision(section.data, revision()))
-            return refuse(kInvalid, text("a section for revision %02x", section.data[0]));
+            return refuse(kWrongCrc, formatText("the section at %08x is damaged", section.address));
+        if (!cr4 && !isForRevision(section.data, chipRevision()))
+            return refuse(kInvalid, formatText("a section for revision %02x", section.data[0]));
         ready++;
     }
     if (ready != (cr4 ? 1 : 2) || address != entry)
-        return refuse(kInvalid, text("a start at %08x with %zu sections", address, ready));
+        return refuse(kInvalid, formatText("a start at %08x with %zu sections", address, ready));
 
     if (!cr4)
         n9_protection = sections.front().mode & 8;
     sections.clear();
     n9_runs = true;
-    fw.later(cr4 ? 3000 : 300, [this, cr4] {
+    fw.scheduleAction(cr4 ? 3000 : 300, [this, cr4] {
         cr4_runs = cr4;
         fw.chip.poke(kSync, cr4 ? kBothRun : kN9Runs);
     });

@@ -16,8 +16,8 @@ class Rom {
     void reset();
     bool running() const { return cr4_runs; } // the firmware takes over
 
-    void take(View piece);                     // of the section that was announced last
-    std::optional<Block> run(const Command &); // payload of the answer; none: not a command of the ROM code
+    void storeImagePiece(View piece);                    // of the section that was announced last
+    std::optional<Block> runRomCommand(const Command &); // payload of the answer; none: not a command of the ROM code
 
   private:
     struct Section {
@@ -27,13 +27,13 @@ class Rom {
         bool whole() const { return data.size() == length; }
     };
 
-    u8 revision() const;
+    u8 chipRevision() const;
     Block status(u32 value) const;
     Block refuse(u32 status, const std::string &why) const;
-    Block semaphore(bool get);
+    Block handlePatchSemaphore(bool get);
     Block startDownload(const Command &, bool patch);
     Block finishPatch();
-    Block start(const Command &);
+    Block startProcessor(const Command &);
     Block accessMemoryWord(const Command &) const;
 
     Firmware &fw;

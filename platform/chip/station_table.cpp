@@ -45,8 +45,8 @@ struct Entry {
     // The station's record of command 25 has a life of its own.
     void reset()
     {
-        mac.clear(index);
-        fw.chip.data->forget(index);
+        mac.resetWtblEntry(index);
+        fw.chip.data->dropStationFrames(index);
         station.known = station.untranslated = false;
         station.unreceived = true;
         station.address = {};
@@ -57,7 +57,7 @@ struct Entry {
     void setGeneric(const Element &e)
     {
         std::copy_n(e.begin() + 4, 6, station.address.begin());
-        mac.setAddress(index, station.address);
+        mac.setWtblAddress(index, station.address);
         station.own_mac = e.byte(10);
         station.known = station.address != Address{} && !(station.address[0] & 1);
     }
@@ -66,10 +66,10 @@ struct Entry {
     {
         const u8 length = e.byte(9);
         if (e.byte(4) > 1 || length > 32)
-            return text("a key of %u bytes, add or remove %u", length, e.byte(4));
+            return formatText("a key of %u bytes, add or remove %u", length, e.byte(4));
         asked.key = {};
         if (e.byte(4) == 1) { // removed
-            mac.setField(index, 2, 4, 4, 0);
+            mac.setWtblField(index, 2, 4, 4, 0);
             return {};
         }
         asked.key = {.algorithm = e.byte(7), .id = e.byte(8), .length = length};
@@ -84,10 +84,10 @@ struct Entry {
     {
         const u8 tid = e.byte(4);
         if (tid > 7)
-            return text("an agreement of TID %u", tid);
+            return formatText("an agreement of TID %u", tid);
         if (e.byte(5) != 2) { // as originator
-            mac.setField(index, 4, 24 + tid, 1, e.byte(10));
-            mac.setField(index, 4, 3 * tid, 3, e.byte(11));
+            mac.setWtblField(index, 4, 24 + tid, 1, e.byte(10));
+            mac.setWtblField(index, 4, 3 * tid, 3, e.byte(11));
         }
         return {};
     }
@@ -95,9 +95,9 @@ struct Entry {
     // What does not fit; empty when the element was taken.
     std::string set(const Element &e)
     {
-        for (const Field &field : kFields) {
-            if (field.tag == e.tag())
-                mac.setField(index, field.word, field.lowest_bit, field.bits, e.byte(field.at));
+        for (const Field &wtblField : kFields) {
+            if (wtblField.tag == e.tag())
+                mac.setWtblField(index, wtblField.word, wtblField.lowest_bit, wtblField.bits, e.byte(wtblField.at));
         }
         switch (e.tag()) {
         case Generic:
@@ -115,7 +115,7 @@ struct Entry {
             return setBlockAck(e);
         case RawWord:
             if (e.byte(4) != 1 || e.byte(5) >= WTBL_WORDS)
-                return text("word %u of segment %u", e.byte(5), e.byte(4));
+                return formatText("word %u of segment %u", e.byte(5), e.byte(4));
             mac.wtbl(index, e.byte(5)) = (mac.wtbl(index, e.byte(5)) & e.word(8)) | e.word(12);
             return {};
         case Dump:
@@ -127,13 +127,13 @@ struct Entry {
 
     Block query(const Element &e)
     {
-        Block filled = unsetBytes(e.size()).copy(0, e.from(0, 4));
-        for (const Field &field : kFields) {
-            if (field.tag == e.tag())
-                filled.byte(field.at, mac.field(index, field.word, field.lowest_bit, field.bits));
+        Block filled = unsetBytes(e.size()).overwriteBytes(0, e.from(0, 4));
+        for (const Field &wtblField : kFields) {
+            if (wtblField.tag == e.tag())
+                filled.byte(wtblField.at, mac.wtblField(index, wtblField.word, wtblField.lowest_bit, wtblField.bits));
         }
         if (e.tag() == Generic)
-            filled.copy(4, mac.address(index));
+            filled.overwriteBytes(4, mac.readWtblAddress(index));
         if (e.tag() == RawWord)
             filled.word(12, mac.wtbl(index, e.byte(5)));
         for (u32 word = 0; e.tag() == Dump && word < WTBL_WORDS; word++)
@@ -142,19 +142,19 @@ struct Entry {
     }
 };
 
-Reply updateStationEntry(Firmware &fw, const Command &command)
+Reply handleStationTableCommand(Firmware &fw, const Command &command)
 {
     std::string wrong;
-    const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
+    const auto list = parseElements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
     const u8 index = command.byte(0), operation = command.byte(1);
     if (!wrong.empty())
         return refuse(fw, command, wrong);
     if (index >= WTBL_ENTRIES)
-        return refuse(fw, command, text("no entry %u", index));
+        return refuse(fw, command, formatText("no entry %u", index));
     const bool wants_list = operation == kSet || operation == kQuery;
     if (operation < kResetAndSet || operation > kResetAll || (wants_list && list.empty()) ||
         (operation == kResetAll && !list.empty()))
-        return refuse(fw, command, text("operation %u with %zu elements", operation, list.size()));
+        return refuse(fw, command, formatText("operation %u with %zu elements", operation, list.size()));
 
     Entry entry(fw, index);
     if (operation == kQuery) {
@@ -177,7 +177,7 @@ Reply updateStationEntry(Firmware &fw, const Command &command)
     return {};
 }
 
-constexpr Operation kRows[] = {{.ext = 0x32, .length = {kHeader, kHeader + 304}, .run = updateStationEntry}};
+constexpr Operation kRows[] = {{.ext = 0x32, .length = {kHeader, kHeader + 304}, .run = handleStationTableCommand}};
 
 } // namespace
 

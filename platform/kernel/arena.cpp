@@ -12,15 +12,15 @@
 
 namespace kern {
 
-std::string text(Origin origin)
+std::string to_text(Origin origin)
 {
-    std::string line = detail::symbol(origin.place);
+    std::string line = detail::format_symbol(origin.place);
     if (origin.caller)
-        line += " for " + detail::symbol(origin.caller);
+        line += " for " + detail::format_symbol(origin.caller);
     return line;
 }
 
-void Report::add(std::string line)
+void Report::addLine(std::string line)
 {
     auto same = std::find_if(lines.begin(), lines.end(), [&](const Line &l) { return l.text == line; });
     if (same == lines.end())
@@ -59,7 +59,7 @@ struct SizeClass {
 struct Arena {
     u8 *base;
     u32 slabs_used;
-    std::array<u32, 4> alive;
+    std::array<u32, 4> live_block_count;
     std::array<Slab, SLABS> slabs;
     std::array<SizeClass, CLASSES> classes;
 } it;
@@ -82,7 +82,7 @@ Slab *open_slab(u32 stride)
     u8 *start = it.base + std::size_t(it.slabs_used) * SLAB;
     auto *blocks = static_cast<Block *>(std::calloc(SLAB / stride, sizeof(Block)));
     if (!blocks || mprotect(start, SLAB, PROT_READ | PROT_WRITE) != 0)
-        fault("the machine has no memory left for the kernel's arena");
+        panic("the machine has no memory left for the kernel's arena");
 
     ASAN_POISON_MEMORY_REGION(start, SLAB);
     Slab &slab = it.slabs[it.slabs_used++];
@@ -90,7 +90,7 @@ Slab *open_slab(u32 stride)
     return &slab;
 }
 
-Block *cut_block(SizeClass &sizes, u32 stride)
+Block *allocate_block_from_slab(SizeClass &sizes, u32 stride)
 {
     if (!sizes.open || sizes.open->cut == SLAB / stride)
         sizes.open = open_slab(stride);
@@ -114,16 +114,16 @@ Block *find_block_at(std::size_t offset)
 
 } // namespace
 
-void open()
+void map_arena()
 {
     void *range =
         mmap(nullptr, std::size_t(SLABS) * SLAB, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (range == MAP_FAILED)
-        fault("the machine has no addresses left for the kernel's arena");
+        panic("the machine has no addresses left for the kernel's arena");
     it.base = static_cast<u8 *>(range);
 }
 
-void close()
+void unmap_arena()
 {
     // The sanitizer keeps its marks when the range goes, and whoever gets the addresses next would trip over them.
     ASAN_UNPOISON_MEMORY_REGION(it.base, std::size_t(it.slabs_used) * SLAB);
@@ -133,7 +133,7 @@ void close()
     std::memset(static_cast<void *>(&it), 0, sizeof it);
 }
 
-Block *take(Kind kind, std::size_t size, u32 trailer, Origin origin)
+Block *allocate_block(Kind kind, std::size_t size, u32 trailer, Origin origin)
 {
     if (size > SLAB - GAP - trailer - 8)
         return nullptr;
@@ -145,7 +145,7 @@ Block *take(Kind kind, std::size_t size, u32 trailer, Origin origin)
     SizeClass &sizes = it.classes[size_class];
     Block *block = sizes.free.pop(std::min(64u, SLAB / 2 / stride));
     if (!block)
-        block = cut_block(sizes, stride);
+        block = allocate_block_from_slab(sizes, stride);
     if (!block)
         block = sizes.free.pop(0);
     if (!block)
@@ -155,25 +155,25 @@ Block *take(Kind kind, std::size_t size, u32 trailer, Origin origin)
     block->users = 1;
     block->kind = kind;
     block->allocated = origin;
-    it.alive[u32(kind)]++;
+    it.live_block_count[u32(kind)]++;
     ASAN_UNPOISON_MEMORY_REGION(block->start, size);
     if (WATCHED)
         std::memset(block->start, 0xA5, size); // nobody may rely on zeros
     return block;
 }
 
-[[noreturn, gnu::cold]] static void report_mapped(const Block &block, Origin origin)
+[[noreturn, gnu::cold]] static void report_free_while_mapped(const Block &block, Origin origin)
 {
     const Mapping &m = *block.mappings;
-    fault("%s is freed by %s while a card may still reach it: %u bytes at bus address 0x%x, mapped by %s",
-          text(block).c_str(), kern::text(origin).c_str(), m.size, m.bus, kern::text(m.origin).c_str());
+    panic("%s is freed by %s while a card may still reach it: %u bytes at bus address 0x%x, mapped by %s",
+          to_text(block).c_str(), kern::to_text(origin).c_str(), m.size, m.bus, kern::to_text(m.origin).c_str());
 }
 
 void free_block(Block &block, Origin origin)
 {
     if (block.mappings)
-        report_mapped(block, origin);
-    it.alive[u32(block.kind)]--;
+        report_free_while_mapped(block, origin);
+    it.live_block_count[u32(block.kind)]--;
     block.kind = Kind::Free;
     block.users = 0;
     block.freed = origin;
@@ -181,23 +181,23 @@ void free_block(Block &block, Origin origin)
     it.classes[size_class_of(it.slabs[std::size_t(block.start - it.base) / SLAB].stride)].free.push(block);
 }
 
-Block *find(const void *inside) { return find_block_at(std::size_t(static_cast<const u8 *>(inside) - it.base)); }
-Block *find(u32 bus) { return find_block_at(u32(bus - FIRST_BUS_ADDRESS)); }
+Block *find_block(const void *inside) { return find_block_at(std::size_t(static_cast<const u8 *>(inside) - it.base)); }
+Block *find_block(u32 bus) { return find_block_at(u32(bus - FIRST_BUS_ADDRESS)); }
 u32 bus_address(const void *inside) { return FIRST_BUS_ADDRESS + u32(static_cast<const u8 *>(inside) - it.base); }
 
-u32 alive(Kind kind) { return it.alive[u32(kind)]; }
+u32 live_block_count(Kind kind) { return it.live_block_count[u32(kind)]; }
 
-std::string text(const Block &block)
+std::string to_text(const Block &block)
 {
     static constexpr const char *names[] = {"freed memory", "a fragment", "packet data", "a coherent block"};
-    std::string line =
-        names[u32(block.kind)] + (" of " + std::to_string(block.size)) + " bytes from " + kern::text(block.allocated);
+    std::string line = names[u32(block.kind)] + (" of " + std::to_string(block.size)) + " bytes from " +
+                       kern::to_text(block.allocated);
     if (block.kind == Kind::Free)
-        line += ", freed by " + kern::text(block.freed);
+        line += ", freed by " + kern::to_text(block.freed);
     return line;
 }
 
-void for_each_live(const std::function<void(const Block &)> &visit)
+void for_each_live_block(const std::function<void(const Block &)> &visit)
 {
     for (u32 i = 0; i < it.slabs_used; i++)
         for (u32 k = 0; k < it.slabs[i].cut; k++)
@@ -205,12 +205,12 @@ void for_each_live(const std::function<void(const Block &)> &visit)
                 visit(it.slabs[i].blocks[k]);
 }
 
-void describe(std::string &out, Kind kind)
+void describe_live_blocks(std::string &out, Kind kind)
 {
     Report report{out};
-    for_each_live([&](const Block &block) {
+    for_each_live_block([&](const Block &block) {
         if (block.kind == kind)
-            report.add(text(block));
+            report.addLine(to_text(block));
     });
 }
 

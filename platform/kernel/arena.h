@@ -25,7 +25,7 @@ constexpr bool WATCHED = false;
 struct Origin {
     const void *place, *caller;
 };
-std::string text(Origin);
+std::string to_text(Origin);
 
 // Of the function that calls this.
 [[gnu::always_inline]] inline Origin called_from()
@@ -96,21 +96,21 @@ struct Block {
     Block *next_free;
 };
 
-void open();
-void close();
+void map_arena();
+void unmap_arena();
 
-Block *take(Kind, std::size_t size, u32 trailer, Origin); // null when the arena is full
-void free_block(Block &, Origin);                         // a fault while it is mapped
+Block *allocate_block(Kind, std::size_t size, u32 trailer, Origin); // null when the arena is full
+void free_block(Block &, Origin);                                   // a fault while it is mapped
 
 // The block around an address, free or not. Null where there never was one.
-Block *find(const void *inside);
-Block *find(u32 bus);
+Block *find_block(const void *inside);
+Block *find_block(u32 bus);
 u32 bus_address(const void *inside);
 
-u32 alive(Kind);
-std::string text(const Block &);                                // what it is, and where it came from
-void for_each_live(const std::function<void(const Block &)> &); // live one
-void describe(std::string &, Kind);
+u32 live_block_count(Kind);
+std::string to_text(const Block &);                                   // what it is, and where it came from
+void for_each_live_block(const std::function<void(const Block &)> &); // live one
+void describe_live_blocks(std::string &, Kind);
 
 } // namespace arena
 
@@ -119,7 +119,7 @@ class Report {
   public:
     explicit Report(std::string &to) : out(to) {}
     ~Report();
-    void add(std::string line);
+    void addLine(std::string line);
 
   private:
     std::string &out;
@@ -131,8 +131,8 @@ class Report {
 };
 
 // packet.cpp's share of memory_part.
-void packets_close();
-u32 packets_alive();
-void packets_describe(std::string &);
+void free_packet_pool();
+u32 live_packet_count();
+void describe_live_packets(std::string &);
 
 } // namespace kern

@@ -33,7 +33,7 @@ struct Files {
 } state;
 
 // Up to 34 the numbers are the same everywhere.
-int target_error(int host)
+int convert_host_errno(int host)
 {
     switch (host) {
     case ENAMETOOLONG:
@@ -95,7 +95,7 @@ int resolve_path(std::string_view path, bool follow_last, std::string &host)
     return 0;
 }
 
-int host_flags(u32 flags)
+int host_open_flags(u32 flags)
 {
     int host = O_CLOEXEC | O_NOFOLLOW;
     host |= flags & T_O_RDWR ? O_RDWR : flags & T_O_WRONLY ? O_WRONLY : O_RDONLY;
@@ -105,13 +105,13 @@ int host_flags(u32 flags)
     return host;
 }
 
-int open_host(const char *path, u32 flags)
+int open_host_file(const char *path, u32 flags)
 {
     std::string host;
     if (const int refused = resolve_path(path, !(flags & T_O_NOFOLLOW), host))
         return refused;
-    const int fd = open(host.c_str(), host_flags(flags), 0600);
-    return fd < 0 ? target_error(errno) : fd;
+    const int fd = open(host.c_str(), host_open_flags(flags), 0600);
+    return fd < 0 ? convert_host_errno(errno) : fd;
 }
 
 u64 file_size_of(int fd)
@@ -130,7 +130,7 @@ File *file_open(const char *path, u32 flags, int *error)
         return nullptr;
     }
 
-    const int fd = open_host(path, flags);
+    const int fd = open_host_file(path, flags);
     *error = std::min(fd, 0);
     if (fd < 0)
         return nullptr;
@@ -144,7 +144,7 @@ s64 file_read(File *file, void *to, std::size_t length)
 
     const ssize_t n = pread(file->host, to, length, off_t(file->position));
     if (n < 0)
-        return target_error(errno);
+        return convert_host_errno(errno);
     file->position += u64(n);
     return n;
 }
@@ -157,7 +157,7 @@ s64 file_write(File *file, const void *from, std::size_t length)
 
     const ssize_t n = pwrite(file->host, from, length, off_t(file->position));
     if (n < 0)
-        return target_error(errno);
+        return convert_host_errno(errno);
     file->position += u64(n);
     return n;
 }
@@ -181,9 +181,9 @@ int file_close(File *file)
 
     const auto open = std::find_if(state.open.begin(), state.open.end(), [&](OpenFile &f) { return &f == file; });
     if (open == state.open.end())
-        fault("file_close: %p is no open file", static_cast<void *>(file));
+        panic("file_close: %p is no open file", static_cast<void *>(file));
 
-    const int result = close(file->host) ? target_error(errno) : 0;
+    const int result = close(file->host) ? convert_host_errno(errno) : 0;
     state.open.erase(open);
     return kernel().faults.file_close ? -T_EIO : result;
 }
@@ -193,13 +193,13 @@ int request_firmware(const Firmware **firmware, const char *name, Device *)
     might_sleep("request_firmware");
     *firmware = nullptr;
 
-    const int fd = open_host((std::string("/lib/firmware/") + name).c_str(), T_O_RDONLY);
+    const int fd = open_host_file((std::string("/lib/firmware/") + name).c_str(), T_O_RDONLY);
     if (fd < 0)
         return fd;
 
     Image image = {{}, name, __builtin_return_address(0), std::vector<u8>(file_size_of(fd))};
     const ssize_t n = pread(fd, image.bytes.data(), image.bytes.size(), 0);
-    const int error = n < 0 ? target_error(errno) : 0;
+    const int error = n < 0 ? convert_host_errno(errno) : 0;
     close(fd);
     if (error)
         return error;
@@ -217,7 +217,7 @@ int request_firmware(const Firmware **firmware, const char *name, Device *)
 void release_firmware(const Firmware *firmware)
 {
     if (firmware && !state.images.remove_if([&](const Image &image) { return &image == firmware; }))
-        fault("release_firmware: %p is no image of the loader", static_cast<const void *>(firmware));
+        panic("release_firmware: %p is no image of the loader", static_cast<const void *>(firmware));
 }
 
 namespace detail {
@@ -241,9 +241,9 @@ static void shutdown()
 static void describe(std::string &text)
 {
     for (const OpenFile &file : state.open)
-        text += "file " + file.path + ", opened by " + symbol(file.origin) + "\n";
+        text += "file " + file.path + ", opened by " + format_symbol(file.origin) + "\n";
     for (const Image &image : state.images)
-        text += "firmware image " + image.name + ", requested by " + symbol(image.origin) + "\n";
+        text += "firmware image " + image.name + ", requested by " + format_symbol(image.origin) + "\n";
 }
 
 const Part file_part = {

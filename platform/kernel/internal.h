@@ -33,20 +33,21 @@ bool in_thread_context();
 void run_for(u64 us);
 
 // pci: a plugged card's line, and what the driver core does with a module that comes and goes.
-void pci_probe_new(int slot);
+void pci_probe_slot(int slot);
 int pci_plug(Card &); // the slot's number
 void pci_unplug(int slot);
 
 // netdev: packets queued for the stack, delivered outside any driver lock when softirqs are served.
-void netdev_softirq();
+void run_netdev_softirq();
 bool netdev_softirq_pending();
-void netdev_free_stack(); // lets go of what the stack's side holds: queued packets, the board's own devices
+void free_stack_packets_and_devices(); // lets go of what the stack's side holds: queued packets, the board's own
+                                       // devices
 
 // wireless: an ioctl on a device, the network lock held. The record is the kernel's copy.
 int device_ioctl(NetDevice *, int command, iwreq &);
 
 // The caller's return address as "function+0x12", for %pS, reports and the ledger.
-std::string symbol(const void *address);
+std::string format_symbol(const void *address);
 
 // world: counts one use, and answers whether this one has to fail.
 bool should_fail(u64 Faults::*n_th, u64 Faults::*counter = nullptr);

@@ -45,7 +45,7 @@ struct Reader {
     const char *text;
     std::span<const Arg> args;
 
-    const Arg *next()
+    const Arg *next_argument()
     {
         if (args.empty())
             return nullptr;
@@ -54,8 +54,8 @@ struct Reader {
         return first;
     }
 
-    int number();
-    Directive directive(); // behind its "%"; leaves the text at a conversion that we don't know
+    int parse_width_or_precision();
+    Directive parse_directive(); // behind its "%"; leaves the text at a conversion that we don't know
 };
 
 void put_padded(Output &out, const Directive &d, std::string_view text)
@@ -89,7 +89,7 @@ void put_number(Output &out, const Directive &d, std::string_view sign, u64 valu
         out.fill(' ', room);
 }
 
-u64 bits_of(const Arg &a)
+u64 raw_value_of(const Arg &a)
 {
     return a.kind == Arg::Text ? reinterpret_cast<uptr>(a.text) : a.kind == Arg::Pointer ? uptr(a.pointer) : a.u;
 }
@@ -99,15 +99,15 @@ s64 signed_value_of(const Arg &a)
 {
     if (a.kind == Arg::Unsigned && a.bytes == 4)
         return s32(a.u);
-    return s64(bits_of(a));
+    return s64(raw_value_of(a));
 }
 
-u64 cut(u64 value, u32 bytes) { return bytes >= 8 ? value : value & ((u64(1) << (8 * bytes)) - 1); }
+u64 truncate_to_size(u64 value, u32 bytes) { return bytes >= 8 ? value : value & ((u64(1) << (8 * bytes)) - 1); }
 
 void put_text(Output &out, const Directive &d, const Arg &a)
 {
     if (a.kind != Arg::Text)
-        return put_number(out, d, "", bits_of(a), a.kind == Arg::Pointer ? 16 : 10, false);
+        return put_number(out, d, "", raw_value_of(a), a.kind == Arg::Pointer ? 16 : 10, false);
     if (!a.text)
         return put_padded(out, d, "(null)");
     put_padded(out, d, {a.text, d.precision < 0 ? std::strlen(a.text) : strnlen(a.text, std::size_t(d.precision))});
@@ -115,9 +115,9 @@ void put_text(Output &out, const Directive &d, const Arg &a)
 
 void put_pointer(Output &out, Directive d, const Arg &a)
 {
-    const u64 bits = bits_of(a);
+    const u64 bits = raw_value_of(a);
     if (d.as_symbol)
-        return put_padded(out, d, detail::symbol(reinterpret_cast<const void *>(bits)));
+        return put_padded(out, d, detail::format_symbol(reinterpret_cast<const void *>(bits)));
     if (!bits)
         return put_padded(out, d, "(null)");
     if (d.address) {
@@ -143,15 +143,15 @@ void put_argument(Output &out, const Directive &d, const Arg &a)
         return put_number(out, d, sign, value < 0 ? 0 - u64(value) : u64(value), 10, false);
     }
     case 'u':
-        return put_number(out, d, "", cut(bits_of(a), std::max<u32>(a.bytes, 4)), 10, false);
+        return put_number(out, d, "", truncate_to_size(raw_value_of(a), std::max<u32>(a.bytes, 4)), 10, false);
     case 'x':
-        return put_number(out, d, d.prefix ? "0x" : "", cut(bits_of(a), a.bytes), 16, false);
+        return put_number(out, d, d.prefix ? "0x" : "", truncate_to_size(raw_value_of(a), a.bytes), 16, false);
     case 'X':
-        return put_number(out, d, d.prefix ? "0X" : "", cut(bits_of(a), a.bytes), 16, true);
+        return put_number(out, d, d.prefix ? "0X" : "", truncate_to_size(raw_value_of(a), a.bytes), 16, true);
     case 'o':
-        return put_number(out, d, d.prefix ? "0" : "", cut(bits_of(a), a.bytes), 8, false);
+        return put_number(out, d, d.prefix ? "0" : "", truncate_to_size(raw_value_of(a), a.bytes), 8, false);
     case 'c': {
-        const char c = char(bits_of(a));
+        const char c = char(raw_value_of(a));
         return put_padded(out, d, {&c, 1});
     }
     case 's':
@@ -161,11 +161,11 @@ void put_argument(Output &out, const Directive &d, const Arg &a)
     }
 }
 
-int Reader::number()
+int Reader::parse_width_or_precision()
 {
     if (*text == '*') {
         text++;
-        const Arg *a = next();
+        const Arg *a = next_argument();
         return a ? int(signed_value_of(*a)) : 0;
     }
     int value = 0;
@@ -174,7 +174,7 @@ int Reader::number()
     return value;
 }
 
-Directive Reader::directive()
+Directive Reader::parse_directive()
 {
     Directive d{.precision = -1};
     for (; *text && std::strchr("-+ #0", *text); text++) {
@@ -184,14 +184,14 @@ Directive Reader::directive()
         d.prefix |= *text == '#';
         d.zeros |= *text == '0';
     }
-    d.width = number();
+    d.width = parse_width_or_precision();
     if (d.width < 0) {
         d.left = true;
         d.width = -d.width;
     }
     if (*text == '.') {
         text++;
-        d.precision = number();
+        d.precision = parse_width_or_precision();
     }
     while (*text && std::strchr("lhz", *text))
         text++;
@@ -224,12 +224,12 @@ std::size_t format(std::span<char> to, const char *text, std::span<const Arg> ar
         }
 
         const char *start = in.text++;
-        const Directive d = in.directive();
+        const Directive d = in.parse_directive();
         if (!d.conversion)
             out.put({start, in.text}); // shown as it stands
         else if (d.conversion == '%')
             out.put('%');
-        else if (const Arg *a = in.next())
+        else if (const Arg *a = in.next_argument())
             put_argument(out, d, *a);
         else
             out.put("(missing)");
@@ -275,7 +275,7 @@ void store_log_piece(std::string_view piece, u32 category, int level)
     }
 }
 
-void take(std::string_view piece, u32 category, int level)
+void output_log_piece(std::string_view piece, u32 category, int level)
 {
     if (!state.running) {
         std::fwrite(piece.data(), 1, piece.size(), stderr);
@@ -293,12 +293,12 @@ void log_write(u32 category, int level, const char *text, std::span<const Arg> a
     char piece[512];
     const std::size_t length = format(piece, text, args);
     if (length < sizeof piece)
-        return take({piece, length}, category, level);
+        return output_log_piece({piece, length}, category, level);
 
     std::string whole(length + 1, 0);
     format(whole, text, args);
     whole.pop_back();
-    take(whole, category, level);
+    output_log_piece(whole, category, level);
 }
 
 std::size_t Kernel::countLogged(std::string_view part) const

@@ -34,12 +34,12 @@ struct {
     u32 next_freed;
 } heap;
 
-std::string text(const HostBlock &block)
+std::string to_text(const HostBlock &block)
 {
-    return "a block of " + std::to_string(block.size) + " bytes from " + text(block.allocated);
+    return "a block of " + std::to_string(block.size) + " bytes from " + to_text(block.allocated);
 }
 
-void *take(std::size_t size, bool large, Origin origin)
+void *allocate_host_block(std::size_t size, bool large, Origin origin)
 {
     if (detail::should_fail(&Faults::allocation, &Faults::allocations) || size > (large ? LARGEST_VIRTUAL : LARGEST))
         return nullptr;
@@ -55,20 +55,20 @@ void *take(std::size_t size, bool large, Origin origin)
 
 [[noreturn]] void report_wrong_free(void *start, Origin origin)
 {
-    const std::string who = text(origin);
+    const std::string who = to_text(origin);
     for (auto &freed : heap.freed)
         if (freed.start == start)
-            fault("%s frees %p a second time: it was %s, freed by %s", who.c_str(), start, text(freed.was).c_str(),
-                  text(freed.freed).c_str());
+            panic("%s frees %p a second time: it was %s, freed by %s", who.c_str(), start, to_text(freed.was).c_str(),
+                  to_text(freed.freed).c_str());
     for (auto &[address, block] : heap.blocks)
         if (start > address && start < static_cast<u8 *>(address) + block.size)
-            fault("%s frees %p, which lies inside %s", who.c_str(), start, text(block).c_str());
-    if (const arena::Block *block = arena::find(start))
-        fault("%s frees %p as a block, but it is %s", who.c_str(), start, arena::text(*block).c_str());
-    fault("%s frees %p, which was never allocated", who.c_str(), start);
+            panic("%s frees %p, which lies inside %s", who.c_str(), start, to_text(block).c_str());
+    if (const arena::Block *block = arena::find_block(start))
+        panic("%s frees %p as a block, but it is %s", who.c_str(), start, arena::to_text(*block).c_str());
+    panic("%s frees %p, which was never allocated", who.c_str(), start);
 }
 
-void free_block(void *start, bool large, Origin origin)
+void free_host_block(void *start, bool large, Origin origin)
 {
     if (!start)
         return;
@@ -77,7 +77,7 @@ void free_block(void *start, bool large, Origin origin)
         report_wrong_free(start, origin);
     const HostBlock block = found->second;
     if (block.large != large)
-        fault("%s frees %s with the other allocator's function", text(origin).c_str(), text(block).c_str());
+        panic("%s frees %s with the other allocator's function", to_text(origin).c_str(), to_text(block).c_str());
 
     detail::check_freed_memory(start, block.size);
     heap.blocks.erase(found);
@@ -86,63 +86,63 @@ void free_block(void *start, bool large, Origin origin)
     std::free(start);
 }
 
-arena::Block &live_fragment(u8 *inside, const char *what, Origin origin)
+arena::Block &require_fragment(u8 *inside, const char *what, Origin origin)
 {
-    arena::Block *block = arena::find(inside);
+    arena::Block *block = arena::find_block(inside);
     if (!block)
-        fault("%s %s %p, which is no fragment", text(origin).c_str(), what, static_cast<void *>(inside));
+        panic("%s %s %p, which is no fragment", to_text(origin).c_str(), what, static_cast<void *>(inside));
     if (block->kind != arena::Kind::Fragment)
-        fault("%s %s %p as a fragment, but it is %s", text(origin).c_str(), what, static_cast<void *>(inside),
-              arena::text(*block).c_str());
+        panic("%s %s %p as a fragment, but it is %s", to_text(origin).c_str(), what, static_cast<void *>(inside),
+              arena::to_text(*block).c_str());
     return *block;
 }
 
 } // namespace
 
-void *alloc_atomic(std::size_t size) { return take(size, false, called_from()); }
+void *alloc_atomic(std::size_t size) { return allocate_host_block(size, false, called_from()); }
 
 void *alloc(std::size_t size)
 {
     might_sleep("alloc");
-    return take(size, false, called_from());
+    return allocate_host_block(size, false, called_from());
 }
 
-void free(void *start) { free_block(start, false, called_from()); }
+void free(void *start) { free_host_block(start, false, called_from()); }
 
 void *valloc(std::size_t size)
 {
     might_sleep("valloc");
-    return take(size, true, called_from());
+    return allocate_host_block(size, true, called_from());
 }
 
-void vfree(void *start) { free_block(start, true, called_from()); }
+void vfree(void *start) { free_host_block(start, true, called_from()); }
 
 u8 *frag_alloc(std::size_t size)
 {
     if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
-    const arena::Block *block = arena::take(arena::Kind::Fragment, size, 0, called_from());
+    const arena::Block *block = arena::allocate_block(arena::Kind::Fragment, size, 0, called_from());
     return block ? block->start : nullptr;
 }
 
-void frag_get(u8 *inside) { live_fragment(inside, "takes", called_from()).users++; }
+void frag_get(u8 *inside) { require_fragment(inside, "takes", called_from()).users++; }
 
 void frag_put(u8 *inside)
 {
-    arena::Block &block = live_fragment(inside, "releases", called_from());
+    arena::Block &block = require_fragment(inside, "releases", called_from());
     if (block.users == 1 && block.wrapped)
-        fault("%s releases %s, which belongs to the packet around it", text(called_from()).c_str(),
-              arena::text(block).c_str());
+        panic("%s releases %s, which belongs to the packet around it", to_text(called_from()).c_str(),
+              arena::to_text(block).c_str());
     if (--block.users == 0)
         arena::free_block(block, called_from());
 }
 
 const detail::Part detail::memory_part = {
-    .boot = [](const Options &) { arena::open(); },
+    .boot = [](const Options &) { arena::map_arena(); },
     .shutdown =
         [] {
-            packets_close();
-            arena::close();
+            free_packet_pool();
+            arena::unmap_arena();
             for (auto &[start, block] : heap.blocks)
                 std::free(start);
             heap = {};
@@ -151,18 +151,18 @@ const detail::Part detail::memory_part = {
         [](Ledger &ledger) {
             ledger.blocks = heap.blocks.size();
             ledger.bytes = heap.bytes;
-            ledger.fragments = arena::alive(arena::Kind::Fragment);
-            ledger.packets = packets_alive();
+            ledger.fragments = arena::live_block_count(arena::Kind::Fragment);
+            ledger.packets = live_packet_count();
         },
     .describe =
         [](std::string &out) {
             {
                 Report report{out};
                 for (auto &[start, block] : heap.blocks)
-                    report.add(text(block));
+                    report.addLine(to_text(block));
             }
-            arena::describe(out, arena::Kind::Fragment);
-            packets_describe(out);
+            arena::describe_live_blocks(out, arena::Kind::Fragment);
+            describe_live_packets(out);
         },
 };
 

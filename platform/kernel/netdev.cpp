@@ -66,9 +66,9 @@ struct Net {
     std::map<std::string, Traffic, std::less<>> received;
 } net;
 
-Interface &of(NetDevice *dev) { return *static_cast<Interface *>(dev); }
+Interface &interface_of(NetDevice *dev) { return *static_cast<Interface *>(dev); }
 
-Interface *find(std::string_view name)
+Interface *find_interface(std::string_view name)
 {
     for (Interface *i : net.registered)
         if (name == i->name)
@@ -79,7 +79,7 @@ Interface *find(std::string_view name)
 void require_rtnl_lock(const char *what)
 {
     if (!rtnl_held())
-        fault("%s without the network lock", what);
+        panic("%s without the network lock", what);
 }
 
 void free_queued_packets(PacketQueue &queue)
@@ -99,15 +99,15 @@ void transmit_queued_packets(Interface &i)
     i.transmitting = true;
     while (i.waiting.count && may_transmit(i)) {
         if (const int result = i.netdev_ops->start_xmit(i.waiting.pop(), &i))
-            fault("transmit of %s answered %d: a packet is always taken", i.name, result);
+            panic("transmit of %s answered %d: a packet is always taken", i.name, result);
     }
     i.transmitting = false;
     local_bh_enable();
 }
 
-void resume_queue(NetDevice *dev)
+void request_queue_transmit(NetDevice *dev)
 {
-    if (of(dev).waiting.count)
+    if (interface_of(dev).waiting.count)
         net.resume_queue = true;
 }
 
@@ -130,14 +130,14 @@ int open_net_device(Interface &i)
     return 0;
 }
 
-void deliver(Packet *p)
+void deliver_received_packet(Packet *p)
 {
     Traffic &traffic = net.received[p->dev->name];
     traffic.count++;
     if (kernel().onReceive) {
         kernel().onReceive(p);
     } else {
-        const u32 header = std::min<u32>(ETH_HLEN, packet_headroom(p)); // pulled by eth_type
+        const u32 header = std::min<u32>(ETH_HLEN, packet_headroom(p)); // pulled by eth_type_trans
         traffic.frames.emplace_back(p->data - header, p->tail);
     }
     packet_consume(p);
@@ -168,10 +168,10 @@ NetDevice *netdev_alloc(std::size_t private_size)
 void netdev_free(NetDevice *dev)
 {
     if (std::find(net.allocated.begin(), net.allocated.end(), dev) == net.allocated.end())
-        fault("netdev_free: %p is no device", static_cast<void *>(dev));
-    Interface &i = of(dev);
+        panic("netdev_free: %p is no device", static_cast<void *>(dev));
+    Interface &i = interface_of(dev);
     if (i.registered)
-        fault("netdev_free: %s is still registered", i.name);
+        panic("netdev_free: %s is still registered", i.name);
 
     std::erase(net.allocated, &i);
     detail::check_freed_memory(i.priv, i.private_size);
@@ -182,12 +182,12 @@ void netdev_free(NetDevice *dev)
 int netdev_register_locked(NetDevice *dev)
 {
     require_rtnl_lock("netdev_register_locked");
-    Interface &i = of(dev);
+    Interface &i = interface_of(dev);
     if (i.registered)
-        fault("%s is registered twice", i.name);
+        panic("%s is registered twice", i.name);
     if (!i.name[0] || std::strchr(i.name, '/') || !i.netdev_ops)
         return -T_EINVAL;
-    if (find(i.name))
+    if (find_interface(i.name))
         return -T_EEXIST;
     if (kernel().faults.register_netdev)
         return -T_ENOMEM;
@@ -210,7 +210,7 @@ int netdev_register(NetDevice *dev)
 void netdev_close_locked(NetDevice *dev)
 {
     require_rtnl_lock("netdev_close_locked");
-    Interface &i = of(dev);
+    Interface &i = interface_of(dev);
     if (!(i.flags & IFF_UP_))
         return;
 
@@ -225,9 +225,9 @@ void netdev_close_locked(NetDevice *dev)
 void netdev_unregister_locked(NetDevice *dev)
 {
     require_rtnl_lock("netdev_unregister_locked");
-    Interface &i = of(dev);
+    Interface &i = interface_of(dev);
     if (!i.registered)
-        fault("netdev_unregister: %s is not registered", i.name);
+        panic("netdev_unregister: %s is not registered", i.name);
 
     netdev_close_locked(&i);
     std::erase(net.registered, &i);
@@ -240,8 +240,8 @@ void netdev_unregister_locked(NetDevice *dev)
 
     for (int waited = 0; i.references; waited++) {
         if (waited == 600)
-            fault("%s can't go: %u references are left, the last one taken by %s", i.name, i.references,
-                  detail::symbol(i.looked_up).c_str());
+            panic("%s can't go: %u references are left, the last one taken by %s", i.name, i.references,
+                  detail::format_symbol(i.looked_up).c_str());
         msleep(100);
     }
 }
@@ -255,7 +255,7 @@ void netdev_unregister(NetDevice *dev)
 
 NetDevice *netdev_get_by_name(const char *name)
 {
-    Interface *i = find(name);
+    Interface *i = find_interface(name);
     if (i) {
         i->references++;
         i->looked_up = __builtin_return_address(0);
@@ -265,8 +265,8 @@ NetDevice *netdev_get_by_name(const char *name)
 
 void netdev_put(NetDevice *dev)
 {
-    if (of(dev).references-- == 0)
-        fault("netdev_put: nobody holds %s", dev->name);
+    if (interface_of(dev).references-- == 0)
+        panic("netdev_put: nobody holds %s", dev->name);
 }
 
 NetDevice *netdev_next(NetDevice *after)
@@ -282,7 +282,7 @@ NetDevice *netdev_next(NetDevice *after)
 void carrier_on(NetDevice *dev)
 {
     dev->state &= ~kNoCarrier;
-    resume_queue(dev);
+    request_queue_transmit(dev);
 }
 void carrier_off(NetDevice *dev) { dev->state |= kNoCarrier; }
 bool carrier_ok(const NetDevice *dev) { return !(dev->state & kNoCarrier); }
@@ -293,14 +293,14 @@ bool queue_stopped(const NetDevice *dev) { return dev->queue_state & kStopped; }
 void queue_wake(NetDevice *dev)
 {
     queue_start(dev);
-    resume_queue(dev);
+    request_queue_transmit(dev);
 }
 
-u16 eth_type(Packet *p, NetDevice *dev)
+u16 eth_type_trans(Packet *p, NetDevice *dev)
 {
     const u8 *header = p->data;
     if (!packet_pull(p, ETH_HLEN))
-        fault("eth_type: %u bytes hold no Ethernet header", p->len);
+        panic("eth_type: %u bytes hold no Ethernet header", p->len);
 
     p->dev = dev;
     if (std::memcmp(header, dev->dev_addr, ETH_ALEN) == 0)
@@ -321,7 +321,7 @@ u16 eth_type(Packet *p, NetDevice *dev)
 void netif_rx(Packet *p)
 {
     if (!p->dev)
-        fault("netif_rx: a packet of no device");
+        panic("netif_rx: a packet of no device");
     net.backlog.push(p);
 }
 
@@ -337,7 +337,7 @@ bool module_get()
 void module_put()
 {
     if (net.module_references-- == 0)
-        fault("module_put: nobody holds the module");
+        panic("module_put: nobody holds the module");
 }
 
 // --- from outside -------------------------------------------------------------------------------------------
@@ -347,7 +347,7 @@ int Kernel::ifUp(const std::string &name)
     if (!capable_net_admin())
         return -T_EPERM;
     rtnl_lock();
-    Interface *i = find(name);
+    Interface *i = find_interface(name);
     const int result = i ? open_net_device(*i) : -T_ENODEV;
     rtnl_unlock();
     return result;
@@ -358,14 +358,14 @@ int Kernel::ifDown(const std::string &name)
     if (!capable_net_admin())
         return -T_EPERM;
     rtnl_lock();
-    Interface *i = find(name);
+    Interface *i = find_interface(name);
     if (i)
         netdev_close_locked(i);
     rtnl_unlock();
     return i ? 0 : -T_ENODEV;
 }
 
-NetDevice *Kernel::device(const std::string &name) { return find(name); }
+NetDevice *Kernel::device(const std::string &name) { return find_interface(name); }
 
 NetDevice *Kernel::addDevice(const std::string &name)
 {
@@ -379,7 +379,7 @@ NetDevice *Kernel::addDevice(const std::string &name)
     NetDevice *dev = netdev_alloc(0);
     if (!dev)
         return nullptr;
-    of(dev).ours = true;
+    interface_of(dev).ours = true;
     name.copy(dev->name, sizeof dev->name - 1);
     dev->netdev_ops = &ops;
     if (netdev_register(dev) == 0)
@@ -390,7 +390,7 @@ NetDevice *Kernel::addDevice(const std::string &name)
 
 bool Kernel::send(const std::string &device, Packet *p)
 {
-    Interface *i = find(device);
+    Interface *i = find_interface(device);
     if (!i || !(i->flags & IFF_UP_) || !carrier_ok(i) || i->waiting.count >= i->tx_queue_len) {
         packet_free(p);
         return false;
@@ -413,7 +413,7 @@ bool Kernel::send(const std::string &device, std::span<const u8> frame)
     return send(device, p);
 }
 
-std::vector<std::vector<u8>> Kernel::received(const std::string &device)
+std::vector<std::vector<u8>> Kernel::takeReceivedFrames(const std::string &device)
 {
     const auto traffic = net.received.find(device);
     return traffic == net.received.end() ? std::vector<std::vector<u8>>{} : std::exchange(traffic->second.frames, {});
@@ -429,18 +429,18 @@ namespace detail {
 
 bool netdev_softirq_pending() { return net.backlog.count || net.resume_queue; }
 
-void netdev_softirq()
+void run_netdev_softirq()
 {
     // What arrives meanwhile waits for the next pass.
     for (u32 left = net.backlog.count; left && net.backlog.count; left--)
-        deliver(net.backlog.pop());
+        deliver_received_packet(net.backlog.pop());
 
     if (std::exchange(net.resume_queue, false))
         for (std::size_t i = 0; i < net.registered.size(); i++)
             transmit_queued_packets(*net.registered[i]);
 }
 
-void netdev_free_stack()
+void free_stack_packets_and_devices()
 {
     free_queued_packets(net.backlog);
     for (std::size_t i = net.allocated.size(); i-- > 0;) {
@@ -464,10 +464,10 @@ static void describe(std::string &text)
     for (const Interface *i : net.allocated)
         if (!i->ours)
             text += std::string(i->registered ? "registered" : "unregistered") + " network device " + i->name +
-                    ", allocated by " + symbol(i->origin) + "\n";
+                    ", allocated by " + format_symbol(i->origin) + "\n";
     if (net.module_references)
         text += std::to_string(net.module_references) + " references on the module, the last one taken by " +
-                symbol(net.module_user) + "\n";
+                format_symbol(net.module_user) + "\n";
 }
 
 const Part netdev_part = {

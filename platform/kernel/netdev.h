@@ -92,8 +92,8 @@ void queue_stop(NetDevice *);
 void queue_wake(NetDevice *); // allows transmit and lets the stack go on, never inside this call
 bool queue_stopped(const NetDevice *);
 
-u16 eth_type(Packet *, NetDevice *); // the protocol, network byte order; pulls the 14 bytes of the header
-void netif_rx(Packet *);             // only queues; the stack takes it later, outside any lock
+u16 eth_type_trans(Packet *, NetDevice *); // the protocol, network byte order; pulls the 14 bytes of the header
+void netif_rx(Packet *);                   // only queues; the stack takes it later, outside any lock
 
 bool module_get(); // a reference on the driver's module; refusable
 void module_put();
@@ -101,7 +101,7 @@ void module_put();
 void wireless_send_event(NetDevice *, u32 event, const iwreq_data *, const char *extra);
 
 // The bytes that could not be copied. A destination's rest is zeroed by copy_from_user.
-bool user_ok(const void *user, std::size_t length); // readable and writable by the caller
+bool is_user_memory_accessible(const void *user, std::size_t length); // readable and writable by the caller
 std::size_t copy_from_user(void *, const void *user, std::size_t length);
 std::size_t copy_to_user(void *user, const void *, std::size_t length);
 bool capable_net_admin(); // the calling process

@@ -47,33 +47,33 @@ __attribute__((no_sanitize("address"))) void write_trailer(const u8 *end, arena:
 }
 
 // Changes the count by that much.
-__attribute__((no_sanitize("address"))) PacketData trailer(const Packet *packet, s32 change = 0)
+__attribute__((no_sanitize("address"))) PacketData adjust_trailer_count(const Packet *packet, s32 change = 0)
 {
     PacketData *data = trailer_at(packet->end);
     data->packets += u32(change);
     return {data->mark, data->packets, data->block};
 }
 
-std::string text(const Header &header)
+std::string to_text(const Header &header)
 {
-    std::string line = "a packet from " + text(header.allocated);
+    std::string line = "a packet from " + to_text(header.allocated);
     if (header.state == Header::Freed)
-        line += ", freed by " + text(header.freed);
+        line += ", freed by " + to_text(header.freed);
     return line;
 }
 
 [[noreturn, gnu::cold]] void report_use_after_free(const Header &header, const char *what, Origin origin)
 {
     if (header.state == Header::Freed)
-        fault("%s %s %p, which is free already: %s", text(origin).c_str(), what, static_cast<const void *>(&header),
-              text(header).c_str());
-    fault("%s %s %p, which is no packet", text(origin).c_str(), what, static_cast<const void *>(&header));
+        panic("%s %s %p, which is free already: %s", to_text(origin).c_str(), what, static_cast<const void *>(&header),
+              to_text(header).c_str());
+    panic("%s %s %p, which is no packet", to_text(origin).c_str(), what, static_cast<const void *>(&header));
 }
 
 [[noreturn, gnu::cold]] void report_overrun(const Packet *packet, const char *what, u32 bytes, s64 room, Origin origin)
 {
-    fault("%s %s %u bytes of %s, which holds %u and has room for %d", text(origin).c_str(), what, bytes,
-          text(*reinterpret_cast<const Header *>(packet)).c_str(), packet->len, int(room));
+    panic("%s %s %u bytes of %s, which holds %u and has room for %d", to_text(origin).c_str(), what, bytes,
+          to_text(*reinterpret_cast<const Header *>(packet)).c_str(), packet->len, int(room));
 }
 
 inline Header &checked_header(const Packet *packet, const char *what, Origin origin)
@@ -122,16 +122,16 @@ Packet *wrap_block(arena::Block &block, u32 size, Origin origin)
     return &packet;
 }
 
-Packet *allocate(std::size_t size, Origin origin)
+Packet *allocate_packet(std::size_t size, Origin origin)
 {
     if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
-    arena::Block *block = arena::take(arena::Kind::PacketData, size, PACKET_TRAILER, origin);
+    arena::Block *block = arena::allocate_block(arena::Kind::PacketData, size, PACKET_TRAILER, origin);
     return block ? wrap_block(*block, u32(size), origin) : nullptr;
 }
 
 // The fragment is a plain one again.
-void release_wrapped_fragment(arena::Block &block)
+void unwrap_fragment(arena::Block &block)
 {
     block.wrapped = false;
     block.usable = block.size;
@@ -140,27 +140,27 @@ void release_wrapped_fragment(arena::Block &block)
 
 [[noreturn, gnu::cold]] void report_trailer_overwrite(const Header &header)
 {
-    fault("somebody wrote behind the end of %s", text(header).c_str());
+    panic("somebody wrote behind the end of %s", to_text(header).c_str());
 }
 
-PacketData checked_trailer(const Packet *packet, const Header &header, s32 change)
+PacketData adjust_and_check_trailer(const Packet *packet, const Header &header, s32 change)
 {
-    const PacketData data = trailer(packet, change);
+    const PacketData data = adjust_trailer_count(packet, change);
     if (data.mark != PacketData::INTACT)
         report_trailer_overwrite(header);
     return data;
 }
 
-void release(Packet *packet, Origin origin)
+void release_packet(Packet *packet, Origin origin)
 {
     Header &header = checked_header(packet, "frees", origin);
     if (packet->destructor)
         packet_orphan(packet);
 
-    const PacketData data = checked_trailer(packet, header, -1);
+    const PacketData data = adjust_and_check_trailer(packet, header, -1);
     if (data.packets == 0) {
         if (data.block->wrapped)
-            release_wrapped_fragment(*data.block);
+            unwrap_fragment(*data.block);
         if (--data.block->users == 0)
             arena::free_block(*data.block, origin);
     }
@@ -169,21 +169,21 @@ void release(Packet *packet, Origin origin)
 
 [[noreturn, gnu::cold]] void report_free_with_irqs_off(const Packet *packet, Origin origin)
 {
-    fault("%s frees %s with interrupts off, where only packet_free_irq may", text(origin).c_str(),
-          text(checked_header(packet, "frees", origin)).c_str());
+    panic("%s frees %s with interrupts off, where only packet_free_irq may", to_text(origin).c_str(),
+          to_text(checked_header(packet, "frees", origin)).c_str());
 }
 
 } // namespace
 
-Packet *packet_alloc(u32 size) { return allocate(size, called_from()); }
+Packet *packet_alloc(u32 size) { return allocate_packet(size, called_from()); }
 
 [[noreturn, gnu::cold]] static void report_invalid_wrap(u8 *fragment, u32 size, const arena::Block *block,
                                                         Origin origin)
 {
-    const std::string who = text(origin);
+    const std::string who = to_text(origin);
     if (!block || block->kind != arena::Kind::Fragment || block->start != fragment)
-        fault("%s wraps a packet around %p, where no fragment starts", who.c_str(), static_cast<void *>(fragment));
-    fault("%s wraps a packet of %u bytes around %s%s", who.c_str(), size, arena::text(*block).c_str(),
+        panic("%s wraps a packet around %p, where no fragment starts", who.c_str(), static_cast<void *>(fragment));
+    panic("%s wraps a packet of %u bytes around %s%s", who.c_str(), size, arena::to_text(*block).c_str(),
           block->wrapped    ? ", which has one already"
           : block->mappings ? ", which a card may still reach"
                             : "");
@@ -192,7 +192,7 @@ Packet *packet_alloc(u32 size) { return allocate(size, called_from()); }
 Packet *packet_wrap(u8 *fragment, u32 fragment_size)
 {
     const Origin origin = called_from();
-    arena::Block *block = arena::find(fragment);
+    arena::Block *block = arena::find_block(fragment);
     if (!block || block->kind != arena::Kind::Fragment || block->start != fragment || block->wrapped ||
         block->mappings || fragment_size > block->size || fragment_size < PACKET_TRAILER)
         report_invalid_wrap(fragment, fragment_size, block, origin);
@@ -210,14 +210,14 @@ void packet_unwrap(Packet *packet)
 {
     const Origin origin = called_from();
     Header &header = checked_header(packet, "unwraps", origin);
-    const PacketData data = checked_trailer(packet, header, 0);
+    const PacketData data = adjust_and_check_trailer(packet, header, 0);
     if (!data.block->wrapped)
-        fault("%s unwraps %s, which is around no fragment", text(origin).c_str(), text(header).c_str());
+        panic("%s unwraps %s, which is around no fragment", to_text(origin).c_str(), to_text(header).c_str());
     if (data.packets > 1)
-        fault("%s unwraps %s, whose bytes a clone still uses", text(origin).c_str(), text(header).c_str());
+        panic("%s unwraps %s, whose bytes a clone still uses", to_text(origin).c_str(), to_text(header).c_str());
 
     packet_orphan(packet);
-    release_wrapped_fragment(*data.block);
+    unwrap_fragment(*data.block);
     free_header(header, origin);
 }
 
@@ -225,16 +225,16 @@ void packet_free(Packet *packet)
 {
     if (irqs_disabled())
         report_free_with_irqs_off(packet, called_from());
-    release(packet, called_from());
+    release_packet(packet, called_from());
 }
 
-void packet_free_irq(Packet *packet) { release(packet, called_from()); }
+void packet_free_irq(Packet *packet) { release_packet(packet, called_from()); }
 
 void packet_consume(Packet *packet)
 {
     if (irqs_disabled())
         report_free_with_irqs_off(packet, called_from());
-    release(packet, called_from());
+    release_packet(packet, called_from());
 }
 
 u8 *packet_push(Packet *packet, u32 bytes)
@@ -296,7 +296,7 @@ Packet *packet_clone(Packet *packet)
     Header &header = checked_header(packet, "clones", origin);
     if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
-    checked_trailer(packet, header, 1);
+    adjust_and_check_trailer(packet, header, 1);
     packet->cloned = 1;
 
     Packet &clone = allocate_header(origin)->packet;
@@ -313,8 +313,9 @@ Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
     const Origin origin = called_from();
     Header &header = checked_header(packet, "copies", origin);
     if (packet->data < packet->head || packet->data > packet->end || packet->len > u32(packet->end - packet->data))
-        fault("%s copies %s, whose %u bytes leave its buffer", text(origin).c_str(), text(header).c_str(), packet->len);
-    Packet *copy = allocate(std::size_t(headroom) + packet->len + tailroom, origin);
+        panic("%s copies %s, whose %u bytes leave its buffer", to_text(origin).c_str(), to_text(header).c_str(),
+              packet->len);
+    Packet *copy = allocate_packet(std::size_t(headroom) + packet->len + tailroom, origin);
     if (!copy)
         return nullptr;
 
@@ -334,7 +335,7 @@ Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
 
 bool packet_shared(const Packet *packet)
 {
-    return checked_trailer(packet, checked_header(packet, "looks at", called_from()), 0).packets > 1;
+    return adjust_and_check_trailer(packet, checked_header(packet, "looks at", called_from()), 0).packets > 1;
 }
 
 void packet_orphan(Packet *packet)
@@ -346,22 +347,22 @@ void packet_orphan(Packet *packet)
     packet->socket = nullptr;
 }
 
-void packets_close()
+void free_packet_pool()
 {
     for (auto &chunk : pool.chunks)
         ASAN_UNPOISON_MEMORY_REGION(chunk.get(), sizeof(Header) * HEADERS_AT_ONCE);
     pool = {};
 }
 
-u32 packets_alive() { return pool.alive; }
+u32 live_packet_count() { return pool.alive; }
 
-void packets_describe(std::string &out)
+void describe_live_packets(std::string &out)
 {
     Report report{out};
     for (auto &chunk : pool.chunks)
         for (u32 i = 0; i < HEADERS_AT_ONCE; i++)
             if (chunk[i].state == Header::Live)
-                report.add(text(chunk[i]));
+                report.addLine(to_text(chunk[i]));
 }
 
 } // namespace kern

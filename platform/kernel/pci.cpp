@@ -49,14 +49,14 @@ struct Slot final : Bus {
 
     bool read(u32 bus_address, std::span<u8> to) override
     {
-        const u8 *from = reach(bus_address, to.size(), Dma::ToDevice);
+        const u8 *from = find_dma_memory(bus_address, to.size(), Dma::ToDevice);
         if (from)
             std::memcpy(to.data(), from, to.size());
         return from;
     }
     bool write(u32 bus_address, std::span<const u8> from) override
     {
-        u8 *to = reach(bus_address, from.size(), Dma::FromDevice);
+        u8 *to = find_dma_memory(bus_address, from.size(), Dma::FromDevice);
         if (to)
             std::memcpy(to, from.data(), from.size());
         return to;
@@ -67,7 +67,7 @@ struct Slot final : Bus {
             set_irq_line(dev.irq, raised);
     }
 
-    u8 *reach(u32 bus, std::size_t size, Dma direction) const;
+    u8 *find_dma_memory(u32 bus, std::size_t size, Dma direction) const;
     u32 config(u32 offset) const;
 };
 
@@ -86,9 +86,9 @@ struct {
 
 constexpr u32 MAPPINGS_AT_ONCE = 256;
 
-bool allows(const Mapping &m, Dma direction) { return m.direction == Dma::Both || m.direction == direction; }
+bool allows_direction(const Mapping &m, Dma direction) { return m.direction == Dma::Both || m.direction == direction; }
 
-void count_mapping(Dma direction, u32 change)
+void change_mapping_count(Dma direction, u32 change)
 {
     if (direction != Dma::FromDevice)
         pci.mapped_to += change;
@@ -101,12 +101,12 @@ const char *direction_name(Dma direction)
     return direction == Dma::Both ? "in both directions" : direction == Dma::ToDevice ? "to the card" : "from the card";
 }
 
-std::string text(const Mapping &m)
+std::string to_text(const Mapping &m)
 {
     char where[32];
     std::snprintf(where, sizeof where, "0x%x", m.bus);
     return std::to_string(m.size) + " bytes at bus address " + where + ", " + direction_name(m.direction) +
-           ", mapped by " + text(m.origin);
+           ", mapped by " + to_text(m.origin);
 }
 
 bool matches_pci_id(const Slot &slot, const PciDeviceId &id)
@@ -117,33 +117,33 @@ bool matches_pci_id(const Slot &slot, const PciDeviceId &id)
            fits(id.subdevice, sub >> 16) && ((id.class_id ^ kind) & id.class_mask) == 0;
 }
 
-void describe(std::string &out, const Slot &slot)
+void describe_slot(std::string &out, const Slot &slot)
 {
     if (slot.enabled)
-        out += slot.name + " is enabled by " + text(slot.enable_origin) + "\n";
+        out += slot.name + " is enabled by " + to_text(slot.enable_origin) + "\n";
     if (!slot.region_owner.empty())
-        out += slot.name + " is claimed as \"" + slot.region_owner + "\" by " + text(slot.region_origin) + "\n";
+        out += slot.name + " is claimed as \"" + slot.region_owner + "\" by " + to_text(slot.region_origin) + "\n";
     for (auto &window : slot.windows)
-        out += slot.name + " has a register window from " + text(window.origin) + "\n";
+        out += slot.name + " has a register window from " + to_text(window.origin) + "\n";
 }
 
 // The driver has let go of the card, or never took it.
-void check_driver_released(Slot &slot, const char *driver, const char *after)
+void finish_driver_release(Slot &slot, const char *driver, const char *after)
 {
     std::string left;
-    describe(left, slot);
+    describe_slot(left, slot);
     if (!left.empty())
-        fault("the %s of %s left something behind:\n%s", after, driver, left.c_str());
+        panic("the %s of %s left something behind:\n%s", after, driver, left.c_str());
     slot.dev.driver_data = nullptr;
 }
 
-bool probe(Slot &slot, const PciDriver *driver)
+bool bind_driver_if_matching(Slot &slot, const PciDriver *driver)
 {
     for (const PciDeviceId *id = driver->ids; id->vendor || id->subvendor || id->class_mask; id++) {
         if (!matches_pci_id(slot, *id))
             continue;
         if (driver->probe(&slot.dev, id) != 0) {
-            check_driver_released(slot, driver->name, "failed probe");
+            finish_driver_release(slot, driver->name, "failed probe");
             return false;
         }
         slot.driver = driver;
@@ -153,12 +153,12 @@ bool probe(Slot &slot, const PciDriver *driver)
     return false;
 }
 
-void remove(Slot &slot)
+void unbind_driver(Slot &slot)
 {
     const PciDriver *driver = slot.driver;
     driver->remove(&slot.dev);
     slot.driver = nullptr;
-    check_driver_released(slot, driver->name, "removal");
+    finish_driver_release(slot, driver->name, "removal");
 }
 
 Slot *slot_of_window(const u8 *address)
@@ -168,13 +168,13 @@ Slot *slot_of_window(const u8 *address)
 }
 
 // The card behind a register, or null when it doesn't answer.
-Card *card_of_register(const u8 *address, u32 ns, u32 &offset, Origin origin)
+Card *begin_register_access(const u8 *address, u32 ns, u32 &offset, Origin origin)
 {
     Slot *slot = slot_of_window(address);
     offset = u32(uptr(address) - uptr(pci.windows)) % BAR_SIZE;
     auto covers = [&](const Window &w) { return offset - w.offset < w.length; };
     if (!slot || offset % 4 || std::none_of(slot->windows.begin(), slot->windows.end(), covers))
-        fault("%s reaches for a register at %p, where no window is open", text(origin).c_str(),
+        panic("%s reaches for a register at %p, where no window is open", to_text(origin).c_str(),
               static_cast<const void *>(address));
     advance_time_ns(ns);
     return slot->command & COMMAND_MEMORY ? slot->card : nullptr;
@@ -198,9 +198,9 @@ int detail::pci_plug(Card &card)
 {
     const auto slot = std::find_if(pci.slots.begin(), pci.slots.end(), [](const Slot &s) { return !s.card; });
     if (slot == pci.slots.end())
-        fault("all %u slots hold a card", SLOTS);
+        panic("all %u slots hold a card", SLOTS);
     if (card.barSize() > BAR_SIZE)
-        fault("a card wants a register window of %u bytes, and a slot has %u", card.barSize(), BAR_SIZE);
+        panic("a card wants a register window of %u bytes, and a slot has %u", card.barSize(), BAR_SIZE);
 
     const u32 number = u32(slot - pci.slots.begin());
     const u64 start = FIRST_BAR + u64(number) * BAR_SIZE;
@@ -223,16 +223,16 @@ void detail::pci_unplug(int number)
 {
     Slot &slot = pci.slots.at(std::size_t(number));
     if (slot.driver)
-        remove(slot);
+        unbind_driver(slot);
     slot.interrupt(false);
     slot.card = nullptr;
 }
 
-void detail::pci_probe_new(int number)
+void detail::pci_probe_slot(int number)
 {
     Slot &slot = pci.slots.at(std::size_t(number));
     for (std::size_t i = 0; i < pci.drivers.size() && slot.card && !slot.driver; i++)
-        probe(slot, pci.drivers[i]);
+        bind_driver_if_matching(slot, pci.drivers[i]);
 }
 
 int pci_register_driver(const PciDriver *driver, const char *)
@@ -243,7 +243,7 @@ int pci_register_driver(const PciDriver *driver, const char *)
     pci.drivers.push_back(driver);
     for (Slot &slot : pci.slots)
         if (slot.card && !slot.driver)
-            probe(slot, driver);
+            bind_driver_if_matching(slot, driver);
     return 0;
 }
 
@@ -251,7 +251,7 @@ void pci_unregister_driver(const PciDriver *driver)
 {
     might_sleep("pci_unregister_driver");
     if (std::erase(pci.drivers, driver) == 0)
-        fault("%s unregisters the driver %s, which is not registered", text(called_from()).c_str(), driver->name);
+        panic("%s unregisters the driver %s, which is not registered", to_text(called_from()).c_str(), driver->name);
     for (;;) {
         Slot *last = nullptr;
         for (Slot &slot : pci.slots)
@@ -259,7 +259,7 @@ void pci_unregister_driver(const PciDriver *driver)
                 last = &slot;
         if (!last)
             return;
-        remove(*last);
+        unbind_driver(*last);
     }
 }
 
@@ -279,7 +279,7 @@ void pci_disable_device(PciDev *dev)
 {
     Slot &slot = *dev->slot;
     if (slot.enabled == 0)
-        fault("%s disables %s, which is not enabled", text(called_from()).c_str(), slot.name.c_str());
+        panic("%s disables %s, which is not enabled", to_text(called_from()).c_str(), slot.name.c_str());
     if (--slot.enabled == 0)
         slot.command &= ~COMMAND_MASTER;
 }
@@ -298,7 +298,8 @@ void pci_release_regions(PciDev *dev)
 {
     Slot &slot = *dev->slot;
     if (slot.region_owner.empty())
-        fault("%s releases the regions of %s, which are not claimed", text(called_from()).c_str(), slot.name.c_str());
+        panic("%s releases the regions of %s, which are not claimed", to_text(called_from()).c_str(),
+              slot.name.c_str());
     slot.region_owner.clear();
 }
 
@@ -347,31 +348,31 @@ void iounmap(u8 *address)
             return;
         }
     }
-    fault("%s closes a register window at %p, where none is open", text(called_from()).c_str(),
+    panic("%s closes a register window at %p, where none is open", to_text(called_from()).c_str(),
           static_cast<void *>(address));
 }
 
 u32 io_read32(const u8 *address)
 {
     u32 offset;
-    Card *card = card_of_register(address, READ_NS, offset, called_from());
+    Card *card = begin_register_access(address, READ_NS, offset, called_from());
     return card ? card->read(offset) : NOBODY;
 }
 
 void io_write32(u8 *address, u32 value)
 {
     u32 offset;
-    if (Card *card = card_of_register(address, WRITE_NS, offset, called_from()))
+    if (Card *card = begin_register_access(address, WRITE_NS, offset, called_from()))
         card->write(offset, value);
 }
 
 // --- DMA ------------------------------------------------------------------------------------------------
 
-u8 *Slot::reach(u32 bus, std::size_t size, Dma direction) const
+u8 *Slot::find_dma_memory(u32 bus, std::size_t size, Dma direction) const
 {
     if (!card || !(command & COMMAND_MASTER))
         return nullptr;
-    arena::Block *block = arena::find(bus);
+    arena::Block *block = arena::find_block(bus);
     if (!block)
         return nullptr;
 
@@ -379,7 +380,8 @@ u8 *Slot::reach(u32 bus, std::size_t size, Dma direction) const
     if (block->kind == arena::Kind::Coherent)
         return block->card == &dev && std::size_t(start - block->start) + size <= block->size ? start : nullptr;
     for (const Mapping *m = block->mappings; m; m = m->next)
-        if (m->card == &dev && allows(*m, direction) && bus >= m->bus && u64(bus) + size <= u64(m->bus) + m->size)
+        if (m->card == &dev && allows_direction(*m, direction) && bus >= m->bus &&
+            u64(bus) + size <= u64(m->bus) + m->size)
             return start;
     return nullptr;
 }
@@ -389,7 +391,7 @@ void *dma_alloc_coherent(PciDev *dev, std::size_t size, u32 *bus)
     might_sleep("dma_alloc_coherent");
     arena::Block *block = nullptr;
     if (!detail::should_fail(&Faults::allocation, &Faults::allocations))
-        block = arena::take(arena::Kind::Coherent, size, 0, called_from());
+        block = arena::allocate_block(arena::Kind::Coherent, size, 0, called_from());
     if (!block)
         return nullptr;
     block->card = dev;
@@ -402,12 +404,12 @@ void dma_free_coherent(PciDev *dev, std::size_t size, void *start, u32 bus)
 {
     const Origin origin = called_from();
     if (irqs_disabled())
-        fault("%s frees coherent memory with interrupts off", text(origin).c_str());
-    arena::Block *block = arena::find(start);
+        panic("%s frees coherent memory with interrupts off", to_text(origin).c_str());
+    arena::Block *block = arena::find_block(start);
     if (!block || block->kind != arena::Kind::Coherent || block->start != start || block->size != size ||
         block->card != dev || arena::bus_address(start) != bus)
-        fault("%s frees %zu coherent bytes at %p, bus address 0x%x, but there is %s", text(origin).c_str(), size, start,
-              bus, block ? arena::text(*block).c_str() : "nothing");
+        panic("%s frees %zu coherent bytes at %p, bus address 0x%x, but there is %s", to_text(origin).c_str(), size,
+              start, bus, block ? arena::to_text(*block).c_str() : "nothing");
     detail::check_freed_memory(start, size);
     arena::free_block(*block, origin);
 }
@@ -415,19 +417,19 @@ void dma_free_coherent(PciDev *dev, std::size_t size, void *start, u32 bus)
 [[noreturn, gnu::cold]] static void report_invalid_mapping(const arena::Block *block, u8 *start, std::size_t size,
                                                            Origin origin)
 {
-    const std::string who = text(origin);
+    const std::string who = to_text(origin);
     if (!block || block->kind == arena::Kind::Free || block->kind == arena::Kind::Coherent)
-        fault("%s maps %p for a card: only packets and fragments can be mapped, and this is %s", who.c_str(),
-              static_cast<void *>(start), block ? arena::text(*block).c_str() : "other memory");
-    fault("%s maps %zu bytes for a card, from byte %td of %s, which has %u", who.c_str(), size, start - block->start,
-          arena::text(*block).c_str(), block->usable);
+        panic("%s maps %p for a card: only packets and fragments can be mapped, and this is %s", who.c_str(),
+              static_cast<void *>(start), block ? arena::to_text(*block).c_str() : "other memory");
+    panic("%s maps %zu bytes for a card, from byte %td of %s, which has %u", who.c_str(), size, start - block->start,
+          arena::to_text(*block).c_str(), block->usable);
 }
 
 u32 dma_map(PciDev *dev, void *address, std::size_t size, Dma direction)
 {
     const Origin origin = called_from();
     auto *start = static_cast<u8 *>(address);
-    arena::Block *block = arena::find(start);
+    arena::Block *block = arena::find_block(start);
     if (!block || block->kind == arena::Kind::Free || block->kind == arena::Kind::Coherent || size == 0 ||
         std::size_t(start - block->start) + size > block->usable)
         report_invalid_mapping(block, start, size, origin);
@@ -442,33 +444,33 @@ u32 dma_map(PciDev *dev, void *address, std::size_t size, Dma direction)
                .direction = direction,
                .origin = origin};
     block->mappings = &mapping;
-    count_mapping(direction, 1);
+    change_mapping_count(direction, 1);
     return mapping.bus;
 }
 
-[[noreturn, gnu::cold]] static void report_unmap(const arena::Block *block, u32 bus, std::size_t size, Dma direction,
-                                                 Origin origin)
+[[noreturn, gnu::cold]] static void report_invalid_unmap(const arena::Block *block, u32 bus, std::size_t size,
+                                                         Dma direction, Origin origin)
 {
     std::string there;
     for (const Mapping *m = block ? block->mappings : nullptr; m; m = m->next)
-        there += "\n" + text(*m);
-    fault("%s unmaps %zu bytes at bus address 0x%x, %s, which are not mapped so. Mapped there:%s", text(origin).c_str(),
-          size, bus, direction_name(direction), there.empty() ? " nothing" : there.c_str());
+        there += "\n" + to_text(*m);
+    panic("%s unmaps %zu bytes at bus address 0x%x, %s, which are not mapped so. Mapped there:%s",
+          to_text(origin).c_str(), size, bus, direction_name(direction), there.empty() ? " nothing" : there.c_str());
 }
 
 void dma_unmap(PciDev *dev, u32 bus, std::size_t size, Dma direction)
 {
-    arena::Block *block = arena::find(bus);
+    arena::Block *block = arena::find_block(bus);
     for (Mapping **link = block ? &block->mappings : nullptr; link && *link; link = &(*link)->next) {
         Mapping &mapping = **link;
         if (mapping.bus != bus || mapping.size != size || mapping.direction != direction || mapping.card != dev)
             continue;
         *link = mapping.next;
         pci.free.push(mapping);
-        count_mapping(direction, -1u);
+        change_mapping_count(direction, -1u);
         return;
     }
-    report_unmap(block, bus, size, direction, called_from());
+    report_invalid_unmap(block, bus, size, direction, called_from());
 }
 
 bool dma_mapping_error(u32 bus) { return bus == MAPPING_ERROR; }
@@ -481,7 +483,7 @@ const detail::Part detail::pci_part = {
             void *range = mmap(nullptr, std::size_t(SLOTS) * BAR_SIZE, PROT_NONE,
                                MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
             if (range == MAP_FAILED)
-                fault("the machine has no addresses left for register windows");
+                panic("the machine has no addresses left for register windows");
             pci.windows = static_cast<u8 *>(range);
         },
     .shutdown =
@@ -491,7 +493,7 @@ const detail::Part detail::pci_part = {
         },
     .count =
         [](Ledger &ledger) {
-            ledger.coherent = arena::alive(arena::Kind::Coherent);
+            ledger.coherent = arena::live_block_count(arena::Kind::Coherent);
             ledger.mapped_to = pci.mapped_to;
             ledger.mapped_from = pci.mapped_from;
             ledger.regions = 0;
@@ -501,12 +503,12 @@ const detail::Part detail::pci_part = {
     .describe =
         [](std::string &out) {
             for (const Slot &slot : pci.slots)
-                kern::describe(out, slot);
-            arena::describe(out, arena::Kind::Coherent);
+                kern::describe_slot(out, slot);
+            arena::describe_live_blocks(out, arena::Kind::Coherent);
             Report report{out};
-            arena::for_each_live([&](const arena::Block &block) {
+            arena::for_each_live_block([&](const arena::Block &block) {
                 for (const Mapping *m = block.mappings; m; m = m->next)
-                    report.add(text(*m));
+                    report.addLine(to_text(*m));
             });
         },
 };

@@ -42,7 +42,7 @@ void next_random_block(Stream &s)
         s.input[13]++;
 }
 
-void take(Stream &s, std::span<u8> out)
+void draw_random_bytes(Stream &s, std::span<u8> out)
 {
     while (!out.empty()) {
         if (s.used == sizeof s.block)
@@ -76,12 +76,12 @@ void Kernel::seedRandom(u64 seed)
     plain = make_random_stream(key, 1); // of its own: who draws a dice doesn't move the keys of a repeated run
 }
 
-void random_bytes(std::span<u8> out) { take(strong, out); }
+void random_bytes(std::span<u8> out) { draw_random_bytes(strong, out); }
 
 u32 prandom_u32()
 {
     u32 value;
-    take(plain, {reinterpret_cast<u8 *>(&value), sizeof value});
+    draw_random_bytes(plain, {reinterpret_cast<u8 *>(&value), sizeof value});
     return value;
 }
 

@@ -39,7 +39,7 @@ struct Event {
     u64 sequence; // the kernel's
     s32 slot;     // the kernel's: place in the queue plus 1, 0 when not queued
 };
-void event_in(Event &, u64 us); // queued already: moved
+void schedule_event_in(Event &, u64 us); // queued already: moved
 void event_cancel(Event &);
 bool event_pending(const Event &);
 

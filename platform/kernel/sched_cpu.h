@@ -91,11 +91,11 @@ inline u64 pending_interrupts() { return (cpu.lines_raised | cpu.lines_fired) & 
 inline bool softirqs_due() { return cpu.tasklets > 0 || cpu.timers_due || netdev_softirq_pending(); }
 
 // Interrupts and softirqs that may come here and now, do.
-void serve_pending();
-inline void serve_pending_if_due()
+void serve_irqs_and_softirqs();
+inline void serve_irqs_and_softirqs_if_due()
 {
     if (!cpu.irq_off && (pending_interrupts() || (cpu.busy == 0 && softirqs_due())))
-        serve_pending();
+        serve_irqs_and_softirqs();
 }
 void serve_interrupts();
 void serve_softirqs();
@@ -110,12 +110,12 @@ inline void allow_random_interrupt()
 u32 random_below(u32 below); // by the seed
 
 // Time passes up to the next thing that happens, at most until then, and what comes of it is served.
-void step(u64 until_ns);
-void advance_clock(u64 until_ns);
-void event_at(Event &, u64 at_us);
+void advance_to_next_event(u64 until_ns);
+void advance_clock_and_run_events(u64 until_ns);
+void schedule_event_at(Event &, u64 at_us);
 
 // Runs a handler on top of whatever runs, and checks that it leaves the CPU as it found it.
-void check_lock_balance(u32 busy, u32 held, bool irq_off);
+void check_locks_and_irqs_restored(u32 busy, u32 held, bool irq_off);
 template <class Handler>
 void run_handler(Activity activity, Handler handler)
 {
@@ -124,34 +124,34 @@ void run_handler(Activity activity, Handler handler)
     const bool irq_off = cpu.irq_off;
     handler();
     if (cpu.busy != busy || cpu.held_count != held || cpu.irq_off != irq_off) [[unlikely]]
-        check_lock_balance(busy, held, irq_off);
+        check_locks_and_irqs_restored(busy, held, irq_off);
     cpu.activity = below;
 }
 
 // The current thread sleeps until somebody wakes the wait: true. False when the time came first.
-bool sleep_until_woken(Wait &, u64 until_us);
+bool sleep_until_woken_or_timeout(Wait &, u64 until_us);
 Thread *wake_first_waiter(const void *object); // of those who wait for it, in order of their coming
-void wake(Thread &);                           // marks it runnable; it looks at its condition again
+void wake_thread(Thread &);                    // marks it runnable; it looks at its condition again
 void schedule();                               // another thread's turn, or the same one's again
 
 std::string describe_wait(const Wait &);
-std::string where(const void *caller); // "in function+0x12"
-void report_deadlock(const Thread &);  // when the thread waits for itself in the end
+std::string describe_caller(const void *caller); // "in function+0x12"
+void check_for_deadlock(const Thread &);         // when the thread waits for itself in the end
 [[noreturn]] void report_endless_wait();
 const std::vector<Thread *> &all_threads();
 
-void time_shutdown();
-void irq_shutdown();
-void softirq_shutdown();
-void wait_shutdown();
-void thread_boot();
-void thread_shutdown();
+void clear_events();
+void clear_irq_handlers();
+void clear_softirqs();
+void clear_waits();
+void create_main_thread();
+void delete_or_abandon_threads();
 
-void count_irqs(Ledger &);
-void count_softirqs(Ledger &);
+void count_irq_handlers(Ledger &);
+void count_tasklets_and_timers(Ledger &);
 void count_threads(Ledger &);
-void describe_irqs(std::string &);
-void describe_softirqs(std::string &);
+void describe_irq_handlers(std::string &);
+void describe_tasklets_and_timers(std::string &);
 void describe_threads(std::string &);
 void check_softirqs_in_freed_memory(uptr start, uptr end);
 void check_waits_in_freed_memory(uptr start, uptr end);

@@ -24,10 +24,10 @@ struct Line {
 };
 static std::array<Line, IRQ_LINES> lines;
 
-static u64 bit(int line)
+static u64 irq_line_mask(int line)
 {
     if (line < 0 || line >= IRQ_LINES)
-        fault("there is no interrupt line %d", line);
+        panic("there is no interrupt line %d", line);
     return u64(1) << line;
 }
 
@@ -43,8 +43,8 @@ int request_irq(int line, IrqHandler function, bool shared, const char *name, vo
     l.shared = shared;
     l.runs_raised = 0;
     l.handlers.push_back({function, cookie, name, __builtin_return_address(0)});
-    cpu.lines_taken |= bit(line);
-    serve_pending_if_due();
+    cpu.lines_taken |= irq_line_mask(line);
+    serve_irqs_and_softirqs_if_due();
     return 0;
 }
 
@@ -52,11 +52,11 @@ int request_irq(int line, IrqHandler function, bool shared, const char *name, vo
 void free_irq(int line, void *cookie)
 {
     might_sleep("free_irq");
-    const u64 mask = bit(line);
+    const u64 mask = irq_line_mask(line);
     std::vector<Handler> &handlers = lines[std::size_t(line)].handlers;
     const auto found = std::ranges::find(handlers, cookie, &Handler::cookie);
     if (found == handlers.end())
-        fault("free_irq: nobody requested line %d with the cookie %p", line, cookie);
+        panic("free_irq: nobody requested line %d with the cookie %p", line, cookie);
 
     handlers.erase(found);
     if (handlers.empty())
@@ -65,31 +65,31 @@ void free_irq(int line, void *cookie)
 
 void synchronize_irq(int line)
 {
-    bit(line);
+    irq_line_mask(line);
     might_sleep("synchronize_irq");
 }
 
 void set_irq_line(int line, bool raised)
 {
     if (raised) {
-        cpu.lines_raised |= bit(line);
+        cpu.lines_raised |= irq_line_mask(line);
     } else {
-        cpu.lines_raised &= ~bit(line);
+        cpu.lines_raised &= ~irq_line_mask(line);
         lines[std::size_t(line)].runs_raised = 0;
     }
 }
 
 void fire_irq(int line)
 {
-    cpu.lines_fired |= bit(line);
-    serve_pending_if_due();
+    cpu.lines_fired |= irq_line_mask(line);
+    serve_irqs_and_softirqs_if_due();
 }
 
-static void run_handlers(int number)
+static void run_irq_handlers(int number)
 {
     Line &line = lines[std::size_t(number)];
-    cpu.lines_fired &= ~bit(number);
-    cpu.lines_running |= bit(number);
+    cpu.lines_fired &= ~irq_line_mask(number);
+    cpu.lines_running |= irq_line_mask(number);
     cpu.busy += HARD;
     for (const Handler &handler : line.handlers) {
         cpu.irq_off = true;
@@ -97,21 +97,21 @@ static void run_handlers(int number)
             std::exchange(cpu.activity, {"interrupt handler", reinterpret_cast<const void *>(handler.function)});
         const u32 busy = cpu.busy, held = cpu.held_count;
         handler.function(number, handler.cookie);
-        check_lock_balance(busy, held, cpu.irq_off); // it may have enabled interrupts
+        check_locks_and_irqs_restored(busy, held, cpu.irq_off); // it may have enabled interrupts
         cpu.activity = below;
     }
     cpu.busy -= HARD;
     cpu.irq_off = false;
-    cpu.lines_running &= ~bit(number);
-    if (!(cpu.lines_raised & bit(number)))
+    cpu.lines_running &= ~irq_line_mask(number);
+    if (!(cpu.lines_raised & irq_line_mask(number)))
         line.runs_raised = 0;
 }
 
 [[noreturn]] static void report_irq_storm(int number)
 {
     const Handler &handler = lines[std::size_t(number)].handlers.front();
-    fault("interrupt storm: line %d stays raised whatever its handlers do (\"%s\", %s)", number, handler.name.c_str(),
-          symbol(reinterpret_cast<const void *>(handler.function)).c_str());
+    panic("interrupt storm: line %d stays raised whatever its handlers do (\"%s\", %s)", number, handler.name.c_str(),
+          format_symbol(reinterpret_cast<const void *>(handler.function)).c_str());
 }
 
 static int choose_irq_line(u64 due)
@@ -130,11 +130,11 @@ void detail::serve_interrupts()
         const int number = choose_irq_line(due);
         if (++lines[std::size_t(number)].runs_raised > MAX_RUNS_RAISED || ++runs > MAX_RUNS_AT_ONCE)
             report_irq_storm(number);
-        run_handlers(number);
+        run_irq_handlers(number);
     }
 }
 
-void detail::serve_pending()
+void detail::serve_irqs_and_softirqs()
 {
     if (cpu.irq_off || cpu.in_event)
         return;
@@ -143,24 +143,24 @@ void detail::serve_pending()
         serve_softirqs();
 }
 
-void detail::irq_shutdown()
+void detail::clear_irq_handlers()
 {
     for (Line &line : lines)
         line = {};
 }
 
-void detail::count_irqs(Ledger &ledger)
+void detail::count_irq_handlers(Ledger &ledger)
 {
     for (const Line &line : lines)
         ledger.irqs += line.handlers.size();
 }
 
-void detail::describe_irqs(std::string &text)
+void detail::describe_irq_handlers(std::string &text)
 {
     for (int number = 0; number < IRQ_LINES; number++)
         for (const Handler &handler : lines[std::size_t(number)].handlers)
             text += "interrupt handler \"" + handler.name + "\" on line " + std::to_string(number) + ", requested " +
-                    where(handler.caller) + "\n";
+                    describe_caller(handler.caller) + "\n";
 }
 
 } // namespace kern

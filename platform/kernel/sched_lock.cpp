@@ -19,7 +19,7 @@ void local_irq_disable()
 void local_irq_enable()
 {
     cpu.irq_off = false;
-    serve_pending_if_due();
+    serve_irqs_and_softirqs_if_due();
 }
 
 u32 local_irq_save()
@@ -31,7 +31,7 @@ u32 local_irq_save()
 void local_irq_restore(u32 state)
 {
     cpu.irq_off = state != 0;
-    serve_pending_if_due();
+    serve_irqs_and_softirqs_if_due();
 }
 
 void local_bh_disable()
@@ -43,18 +43,18 @@ void local_bh_disable()
 void local_bh_enable()
 {
     if ((cpu.busy & (HARD - 1)) == 0)
-        fault("bottom halves are enabled more often than they were disabled");
+        panic("bottom halves are enabled more often than they were disabled");
     if (--cpu.busy == 0)
-        serve_pending_if_due();
+        serve_irqs_and_softirqs_if_due();
 }
 
 // --- locks --------------------------------------------------------------------------------------------
 
-static std::string owner(const Held &held)
+static std::string describe_lock_owner(const Held &held)
 {
-    std::string text = "taken " + where(held.caller) + " by \"" + held.thread->name + "\"";
+    std::string text = "taken " + describe_caller(held.caller) + " by \"" + held.thread->name + "\"";
     if (held.activity.kind)
-        text += std::string(", ") + held.activity.kind + " " + symbol(held.activity.function);
+        text += std::string(", ") + held.activity.kind + " " + format_symbol(held.activity.function);
     return text;
 }
 
@@ -62,17 +62,18 @@ static std::string owner(const Held &held)
 {
     for (const Held &held : std::span(cpu.held, cpu.held_count))
         if (held.lock == &lock)
-            fault("lock %p is taken twice: %s, while it is held, %s", static_cast<const void *>(&lock),
-                  where(caller).c_str(), owner(held).c_str());
-    fault("more than %u locks are held at once", MAX_HELD);
+            panic("lock %p is taken twice: %s, while it is held, %s", static_cast<const void *>(&lock),
+                  describe_caller(caller).c_str(), describe_lock_owner(held).c_str());
+    panic("more than %u locks are held at once", MAX_HELD);
 }
 
 [[noreturn, gnu::cold]] static void report_unlock_of_free_lock(const SpinLock &lock, const void *caller)
 {
-    fault("lock %p is released %s, but nobody holds it", static_cast<const void *>(&lock), where(caller).c_str());
+    panic("lock %p is released %s, but nobody holds it", static_cast<const void *>(&lock),
+          describe_caller(caller).c_str());
 }
 
-static void hold(const SpinLock &lock, const void *caller)
+static void record_held_lock(const SpinLock &lock, const void *caller)
 {
     const u32 count = cpu.held_count;
     for (u32 i = 0; i < count; i++)
@@ -99,7 +100,7 @@ static void release_held_lock(const SpinLock &lock, const void *caller)
 void spin_lock(SpinLock &lock)
 {
     allow_random_interrupt();
-    hold(lock, __builtin_return_address(0));
+    record_held_lock(lock, __builtin_return_address(0));
 }
 
 void spin_unlock(SpinLock &lock)
@@ -111,7 +112,7 @@ void spin_unlock(SpinLock &lock)
 void spin_lock_bh(SpinLock &lock)
 {
     local_bh_disable();
-    hold(lock, __builtin_return_address(0));
+    record_held_lock(lock, __builtin_return_address(0));
 }
 
 void spin_unlock_bh(SpinLock &lock)
@@ -123,7 +124,7 @@ void spin_unlock_bh(SpinLock &lock)
 u32 spin_lock_irqsave(SpinLock &lock)
 {
     const u32 state = local_irq_save();
-    hold(lock, __builtin_return_address(0));
+    record_held_lock(lock, __builtin_return_address(0));
     return state;
 }
 
@@ -138,7 +139,7 @@ void detail::check_locks_in_freed_memory(uptr start, uptr end)
     for (u32 i = 0; i < cpu.held_count; i++) {
         const uptr address = reinterpret_cast<uptr>(cpu.held[i].lock);
         if (address >= start && address < end)
-            fault("memory ends with a held lock in it, %s", owner(cpu.held[i]).c_str());
+            panic("memory ends with a held lock in it, %s", describe_lock_owner(cpu.held[i]).c_str());
     }
 }
 
@@ -149,22 +150,24 @@ void might_sleep(const char *what)
     if (cpu.busy == 0 && !cpu.irq_off && cpu.held_count == 0 && !cpu.in_event) [[likely]]
         return;
     if (cpu.activity.kind)
-        fault("%s may sleep, but is called in %s %s", what, cpu.activity.kind, symbol(cpu.activity.function).c_str());
+        panic("%s may sleep, but is called in %s %s", what, cpu.activity.kind,
+              format_symbol(cpu.activity.function).c_str());
     if (cpu.held_count > 0)
-        fault("%s may sleep, but a lock is held, %s", what, owner(cpu.held[cpu.held_count - 1]).c_str());
-    fault("%s may sleep, but %s are disabled", what, cpu.irq_off ? "interrupts" : "bottom halves");
+        panic("%s may sleep, but a lock is held, %s", what, describe_lock_owner(cpu.held[cpu.held_count - 1]).c_str());
+    panic("%s may sleep, but %s are disabled", what, cpu.irq_off ? "interrupts" : "bottom halves");
 }
 
-void detail::check_lock_balance(u32 busy, u32 held, bool irq_off)
+void detail::check_locks_and_irqs_restored(u32 busy, u32 held, bool irq_off)
 {
     if (cpu.held_count > held)
-        fault("a lock is still held at the end of its context, %s", owner(cpu.held[cpu.held_count - 1]).c_str());
+        panic("a lock is still held at the end of its context, %s",
+              describe_lock_owner(cpu.held[cpu.held_count - 1]).c_str());
     if (cpu.held_count < held)
-        fault("a lock was released that the code below holds");
+        panic("a lock was released that the code below holds");
     if (cpu.busy != busy)
-        fault("bottom halves are not as they were found: disabled %u times, before %u", cpu.busy % HARD, busy % HARD);
+        panic("bottom halves are not as they were found: disabled %u times, before %u", cpu.busy % HARD, busy % HARD);
     if (cpu.irq_off != irq_off)
-        fault("interrupts are left %s", cpu.irq_off ? "disabled" : "enabled");
+        panic("interrupts are left %s", cpu.irq_off ? "disabled" : "enabled");
 }
 
 } // namespace kern

@@ -17,27 +17,30 @@ constexpr int MAX_FRAMES = 64;
 
 // --- who waits for whom -------------------------------------------------------------------------------
 
-std::string detail::where(const void *caller) { return "in " + symbol(caller); }
+std::string detail::describe_caller(const void *caller) { return "in " + format_symbol(caller); }
 
 std::string detail::describe_wait(const Wait &wait)
 {
     std::string text = "\"" + wait.thread->name + "\" waits for " + wait.what;
     if (const Thread *keeper = wait.keeper ? *wait.keeper : nullptr)
         text += " \"" + keeper->name + "\"";
-    return text + " " + where(wait.caller);
+    return text + " " + describe_caller(wait.caller);
 }
 
-static bool is_kept(const Thread &thread) { return thread.wait && !thread.wait->woken && thread.wait->keeper; }
+static bool is_waiting_for_thread(const Thread &thread)
+{
+    return thread.wait && !thread.wait->woken && thread.wait->keeper;
+}
 
 // Follows who has to act first. Tells the whole chain when it leads back to the thread.
-void detail::report_deadlock(const Thread &first)
+void detail::check_for_deadlock(const Thread &first)
 {
     std::string chain;
-    for (const Thread *thread = &first; thread && is_kept(*thread);) {
+    for (const Thread *thread = &first; thread && is_waiting_for_thread(*thread);) {
         chain += (chain.empty() ? "" : "; ") + describe_wait(*thread->wait);
         thread = *thread->wait->keeper;
         if (thread == &first)
-            fault("a wait that can never end: %s", chain.c_str());
+            panic("a wait that can never end: %s", chain.c_str());
     }
 }
 
@@ -47,7 +50,7 @@ void detail::report_endless_wait()
     for (const Thread *thread : all_threads())
         if (thread->wait && thread->state == Thread::Asleep)
             text += (text.empty() ? "" : "; ") + describe_wait(*thread->wait);
-    fault("a wait that can never end, nothing is left to happen: %s", text.c_str());
+    panic("a wait that can never end, nothing is left to happen: %s", text.c_str());
 }
 
 // --- stacks -------------------------------------------------------------------------------------------
@@ -58,14 +61,14 @@ static void print_stack(int skip)
     void *frames[MAX_FRAMES];
     const int count = backtrace(frames, MAX_FRAMES);
     for (int i = skip; i < count; i++)
-        if (const std::string name = symbol(static_cast<const char *>(frames[i]) - 1); !name.starts_with("0x"))
+        if (const std::string name = format_symbol(static_cast<const char *>(frames[i]) - 1); !name.starts_with("0x"))
             std::fprintf(stderr, "    %s\n", name.c_str());
 }
 
 static sem_t printed;
 
 // A thread prints its own stack: only it can. False when it does not answer, as after a fork.
-static bool print_stack_of(const Thread &thread)
+static bool print_thread_stack(const Thread &thread)
 {
     if (pthread_kill(thread.os, SIGUSR2) != 0)
         return false;
@@ -78,7 +81,7 @@ static bool print_stack_of(const Thread &thread)
     return true;
 }
 
-static void print_threads()
+static void print_other_threads()
 {
     sem_init(&printed, 0, 0);
     struct sigaction action = {};
@@ -94,12 +97,12 @@ static void print_threads()
         const bool asleep = thread->state == Thread::Asleep && thread->wait;
         const std::string what = asleep ? describe_wait(*thread->wait) : "\"" + thread->name + "\" is runnable";
         std::fprintf(stderr, "  %s\n", what.c_str());
-        if (!print_stack_of(*thread))
+        if (!print_thread_stack(*thread))
             std::fprintf(stderr, "    (no stack: it does not answer)\n");
     }
 }
 
-void fault(const char *text, ...)
+void panic(const char *text, ...)
 {
     static bool again;
     if (std::exchange(again, true))
@@ -115,10 +118,11 @@ void fault(const char *text, ...)
     std::fprintf(stderr, "\n  %.6f s after boot, \"%s\" runs", double(now_us()) / 1e6,
                  cpu.current ? cpu.current->name.c_str() : "nobody");
     if (cpu.activity.kind)
-        std::fprintf(stderr, ", and on top of it %s %s", cpu.activity.kind, symbol(cpu.activity.function).c_str());
+        std::fprintf(stderr, ", and on top of it %s %s", cpu.activity.kind,
+                     format_symbol(cpu.activity.function).c_str());
     std::fprintf(stderr, "\n");
     print_stack(2);
-    print_threads();
+    print_other_threads();
     on_log_end(kernel().log, true);
     std::abort();
 }
@@ -148,8 +152,8 @@ void detail::serve_interrupts_at_random()
 {
     if (cpu.in_event || random_below(8) != 0)
         return;
-    advance_clock(cpu.now_ns + random_below(3000));
-    serve_pending_if_due();
+    advance_clock_and_run_events(cpu.now_ns + random_below(3000));
+    serve_irqs_and_softirqs_if_due();
 }
 
 void detail::check_freed_memory(const void *start, std::size_t size)
@@ -160,37 +164,37 @@ void detail::check_freed_memory(const void *start, std::size_t size)
     check_waits_in_freed_memory(from, from + size);
 }
 
-static void boot(const Options &options)
+static void boot_scheduler(const Options &options)
 {
     cpu.shuffle = options.shuffle;
     random_state = options.seed;
-    thread_boot();
+    create_main_thread();
 }
 
-static void shutdown()
+static void stop_scheduler()
 {
-    irq_shutdown();
-    softirq_shutdown();
-    wait_shutdown();
-    thread_shutdown();
-    time_shutdown();
+    clear_irq_handlers();
+    clear_softirqs();
+    clear_waits();
+    delete_or_abandon_threads();
+    clear_events();
     cpu = {};
 }
 
-static void count(Ledger &ledger)
+static void count_scheduler_objects(Ledger &ledger)
 {
     count_threads(ledger);
-    count_softirqs(ledger);
-    count_irqs(ledger);
+    count_tasklets_and_timers(ledger);
+    count_irq_handlers(ledger);
 }
 
-static void describe(std::string &text)
+static void describe_scheduler_objects(std::string &text)
 {
     describe_threads(text);
-    describe_softirqs(text);
-    describe_irqs(text);
+    describe_tasklets_and_timers(text);
+    describe_irq_handlers(text);
 }
 
-const Part detail::sched_part{boot, shutdown, count, describe};
+const Part detail::sched_part{boot_scheduler, stop_scheduler, count_scheduler_objects, describe_scheduler_objects};
 
 } // namespace kern

@@ -12,7 +12,7 @@ constexpr u32 MAX_PASSES = 10;
 constexpr u32 MAX_TASKLETS = 256; // queued at once
 constexpr u32 KILL_PASSES = 10'000;
 
-static const void *address_of(void (*function)(uptr)) { return reinterpret_cast<const void *>(function); }
+static const void *function_address(void (*function)(uptr)) { return reinterpret_cast<const void *>(function); }
 
 // --- tasklets -----------------------------------------------------------------------------------------
 
@@ -24,32 +24,32 @@ struct Queued {
 static std::array<Queued, MAX_TASKLETS> tasklets; // a ring: cpu.tasklets of them from "first_tasklet" on
 static u32 first_tasklet;
 
-static Queued &queued(u32 n) { return tasklets[(first_tasklet + n) % MAX_TASKLETS]; }
+static Queued &queued_tasklet(u32 n) { return tasklets[(first_tasklet + n) % MAX_TASKLETS]; }
 
-static const Queued *find(const Tasklet &tasklet)
+static const Queued *find_queued_tasklet(const Tasklet &tasklet)
 {
     for (u32 n = 0; n < cpu.tasklets; n++)
-        if (queued(n).tasklet == &tasklet)
-            return &queued(n);
+        if (queued_tasklet(n).tasklet == &tasklet)
+            return &queued_tasklet(n);
     return nullptr;
 }
 
 void tasklet_init(Tasklet &tasklet, void (*function)(uptr), uptr data)
 {
-    if (const Queued *q = find(tasklet))
-        fault("tasklet %s is initialised while it is queued, scheduled %s", symbol(address_of(q->function)).c_str(),
-              where(q->caller).c_str());
+    if (const Queued *q = find_queued_tasklet(tasklet))
+        panic("tasklet %s is initialised while it is queued, scheduled %s",
+              format_symbol(function_address(q->function)).c_str(), describe_caller(q->caller).c_str());
     tasklet = {function, data};
 }
 
 bool tasklet_schedule(Tasklet &tasklet)
 {
-    if (find(tasklet))
+    if (find_queued_tasklet(tasklet))
         return false;
     if (!tasklet.function || cpu.tasklets == MAX_TASKLETS) [[unlikely]]
-        fault("a tasklet is scheduled %s, but %s", where(__builtin_return_address(0)).c_str(),
+        panic("a tasklet is scheduled %s, but %s", describe_caller(__builtin_return_address(0)).c_str(),
               tasklet.function ? "too many are queued" : "was never initialised");
-    queued(cpu.tasklets) = {&tasklet, tasklet.function, __builtin_return_address(0)};
+    queued_tasklet(cpu.tasklets) = {&tasklet, tasklet.function, __builtin_return_address(0)};
     cpu.tasklets++;
     return true;
 }
@@ -57,10 +57,10 @@ bool tasklet_schedule(Tasklet &tasklet)
 void tasklet_kill(Tasklet &tasklet)
 {
     might_sleep("tasklet_kill");
-    for (u32 passes = 0; find(tasklet); passes++) {
+    for (u32 passes = 0; find_queued_tasklet(tasklet); passes++) {
         if (passes == KILL_PASSES)
-            fault("tasklet %s is killed, but schedules itself again and again",
-                  symbol(address_of(tasklet.function)).c_str());
+            panic("tasklet %s is killed, but schedules itself again and again",
+                  format_symbol(function_address(tasklet.function)).c_str());
         yield();
     }
 }
@@ -69,14 +69,14 @@ void tasklet_kill(Tasklet &tasklet)
 static void run_tasklets()
 {
     for (u32 left = cpu.tasklets; left > 0; left--) {
-        const Queued next = queued(0);
+        const Queued next = queued_tasklet(0);
         first_tasklet = (first_tasklet + 1) % MAX_TASKLETS;
         cpu.tasklets--;
         if (next.tasklet->function != next.function)
-            fault("tasklet %s was cleared while it was queued, scheduled %s", symbol(address_of(next.function)).c_str(),
-                  where(next.caller).c_str());
-        run_handler({"tasklet", address_of(next.function)}, [&] { next.function(next.tasklet->data); });
-        serve_pending_if_due();
+            panic("tasklet %s was cleared while it was queued, scheduled %s",
+                  format_symbol(function_address(next.function)).c_str(), describe_caller(next.caller).c_str());
+        run_handler({"tasklet", function_address(next.function)}, [&] { next.function(next.tasklet->data); });
+        serve_irqs_and_softirqs_if_due();
     }
 }
 
@@ -96,48 +96,48 @@ static std::map<Place, Timer *> due; // the same ones in the order of their time
 static u64 timers_armed;
 static Event clock_tick{[](void *) { cpu.timers_due = true; }, nullptr};
 
-static void arm_timer_clock()
+static void update_timer_clock()
 {
     if (due.empty())
         event_cancel(clock_tick);
     else if (const u64 at = due.begin()->first.tick * TICK_US; !event_pending(clock_tick) || clock_tick.at_us != at)
-        event_at(clock_tick, at);
+        schedule_event_at(clock_tick, at);
 }
 
-static void forget(std::map<const Timer *, Armed>::iterator timer)
+static void disarm_timer(std::map<const Timer *, Armed>::iterator timer)
 {
     due.erase(timer->second.place);
     armed.erase(timer);
 }
 
 // One that is due already comes with the next tick.
-static bool arm(Timer &timer, u32 expires, const void *caller)
+static bool arm_or_move_timer(Timer &timer, u32 expires, const void *caller)
 {
     if (!timer.function)
-        fault("a timer is armed %s, but was never initialised", where(caller).c_str());
+        panic("a timer is armed %s, but was never initialised", describe_caller(caller).c_str());
     const auto old = armed.find(&timer);
     const bool was_pending = old != armed.end();
     if (was_pending)
-        forget(old);
+        disarm_timer(old);
 
     timer.expires = expires;
     const s32 ticks = s32(expires - jiffies());
     const Place place{ticks_now() + u64(ticks > 0 ? ticks : 1), timers_armed++};
     armed[&timer] = {place, timer.function, caller};
     due[place] = &timer;
-    arm_timer_clock();
+    update_timer_clock();
     return was_pending;
 }
 
 static std::string describe_timer(const Armed &timer)
 {
-    return "timer " + symbol(address_of(timer.function)) + ", armed " + where(timer.caller);
+    return "timer " + format_symbol(function_address(timer.function)) + ", armed " + describe_caller(timer.caller);
 }
 
 void timer_init(Timer &timer, void (*function)(uptr), uptr data)
 {
     if (const auto old = armed.find(&timer); old != armed.end())
-        fault("%s, is initialised while it is pending", describe_timer(old->second).c_str());
+        panic("%s, is initialised while it is pending", describe_timer(old->second).c_str());
     timer.expires = 0; // member by member: records that hold timers are compared whole
     timer.function = function;
     timer.data = data;
@@ -148,20 +148,20 @@ bool timer_pending(const Timer &timer) { return armed.contains(&timer); }
 void timer_add(Timer &timer, u32 expires)
 {
     if (const auto old = armed.find(&timer); old != armed.end())
-        fault("%s, is armed again %s while it is pending", describe_timer(old->second).c_str(),
-              where(__builtin_return_address(0)).c_str());
-    arm(timer, expires, __builtin_return_address(0));
+        panic("%s, is armed again %s while it is pending", describe_timer(old->second).c_str(),
+              describe_caller(__builtin_return_address(0)).c_str());
+    arm_or_move_timer(timer, expires, __builtin_return_address(0));
 }
 
-bool timer_mod(Timer &timer, u32 expires) { return arm(timer, expires, __builtin_return_address(0)); }
+bool timer_mod(Timer &timer, u32 expires) { return arm_or_move_timer(timer, expires, __builtin_return_address(0)); }
 
 bool timer_del(Timer &timer)
 {
     const auto found = armed.find(&timer);
     if (found == armed.end())
         return false;
-    forget(found);
-    arm_timer_clock();
+    disarm_timer(found);
+    update_timer_clock();
     return true;
 }
 
@@ -173,13 +173,13 @@ static void run_timers()
         Timer &timer = *due.begin()->second;
         const auto found = armed.find(&timer);
         const Armed was = found->second;
-        forget(found);
+        disarm_timer(found);
         if (!timer.function)
-            fault("%s, was cleared while it was pending", describe_timer(was).c_str());
-        run_handler({"timer", address_of(timer.function)}, [&] { timer.function(timer.data); });
-        serve_pending_if_due();
+            panic("%s, was cleared while it was pending", describe_timer(was).c_str());
+        run_handler({"timer", function_address(timer.function)}, [&] { timer.function(timer.data); });
+        serve_irqs_and_softirqs_if_due();
     }
-    arm_timer_clock();
+    update_timer_clock();
 }
 
 // --- both ---------------------------------------------------------------------------------------------
@@ -190,14 +190,14 @@ void detail::serve_softirqs()
     for (u32 pass = 0; pass < MAX_PASSES && softirqs_due(); pass++) {
         cpu.busy++;
         if (pass > 0) {
-            advance_clock(cpu.now_ns + PASS_NS);
-            serve_pending_if_due();
+            advance_clock_and_run_events(cpu.now_ns + PASS_NS);
+            serve_irqs_and_softirqs_if_due();
         }
         run_tasklets();
         if (cpu.timers_due)
             run_timers();
         if (netdev_softirq_pending())
-            run_handler({"network softirq", reinterpret_cast<const void *>(netdev_softirq)}, netdev_softirq);
+            run_handler({"network softirq", reinterpret_cast<const void *>(run_netdev_softirq)}, run_netdev_softirq);
         cpu.busy--;
         serve_interrupts();
     }
@@ -206,16 +206,17 @@ void detail::serve_softirqs()
 void detail::check_softirqs_in_freed_memory(uptr start, uptr end)
 {
     for (u32 n = 0; n < cpu.tasklets; n++)
-        if (const uptr address = reinterpret_cast<uptr>(queued(n).tasklet); address >= start && address < end)
-            fault("memory ends with a queued tasklet in it: %s, scheduled %s",
-                  symbol(address_of(queued(n).function)).c_str(), where(queued(n).caller).c_str());
+        if (const uptr address = reinterpret_cast<uptr>(queued_tasklet(n).tasklet); address >= start && address < end)
+            panic("memory ends with a queued tasklet in it: %s, scheduled %s",
+                  format_symbol(function_address(queued_tasklet(n).function)).c_str(),
+                  describe_caller(queued_tasklet(n).caller).c_str());
 
     const auto timer = armed.lower_bound(reinterpret_cast<const Timer *>(start));
     if (timer != armed.end() && reinterpret_cast<uptr>(timer->first) < end)
-        fault("memory ends with a pending timer in it: %s", describe_timer(timer->second).c_str());
+        panic("memory ends with a pending timer in it: %s", describe_timer(timer->second).c_str());
 }
 
-void detail::softirq_shutdown()
+void detail::clear_softirqs()
 {
     first_tasklet = 0;
     armed.clear();
@@ -223,16 +224,17 @@ void detail::softirq_shutdown()
     timers_armed = 0;
 }
 
-void detail::count_softirqs(Ledger &ledger)
+void detail::count_tasklets_and_timers(Ledger &ledger)
 {
     ledger.tasklets += cpu.tasklets;
     ledger.timers += armed.size();
 }
 
-void detail::describe_softirqs(std::string &text)
+void detail::describe_tasklets_and_timers(std::string &text)
 {
     for (u32 n = 0; n < cpu.tasklets; n++)
-        text += "tasklet " + symbol(address_of(queued(n).function)) + ", scheduled " + where(queued(n).caller) + "\n";
+        text += "tasklet " + format_symbol(function_address(queued_tasklet(n).function)) + ", scheduled " +
+                describe_caller(queued_tasklet(n).caller) + "\n";
     for (const auto &[place, timer] : due)
         text += describe_timer(armed.at(timer)) + "\n";
 }

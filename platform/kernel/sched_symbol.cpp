@@ -46,7 +46,7 @@ static uptr own_load_address()
     return base;
 }
 
-static std::vector<Function> read_functions()
+static std::vector<Function> read_function_symbols()
 {
     std::vector<Function> functions;
     const std::span file = map_own_executable();
@@ -95,7 +95,7 @@ static std::size_t name_start(const std::string &name)
 }
 
 // The name alone, as the kernel shows its C functions.
-static std::string demangled_name(const char *mangled)
+static std::string short_function_name(const char *mangled)
 {
     char *readable = abi::__cxa_demangle(mangled, nullptr, nullptr, nullptr);
     std::string name = readable ? readable : mangled;
@@ -108,24 +108,24 @@ static std::string demangled_name(const char *mangled)
     return name.substr(name_start(name));
 }
 
-static std::string with_offset(const char *name, uptr offset)
+static std::string function_name_with_offset(const char *name, uptr offset)
 {
     char text[24];
     std::snprintf(text, sizeof text, "+0x%zx", std::size_t(offset));
-    return demangled_name(name) + text;
+    return short_function_name(name) + text;
 }
 
-std::string detail::symbol(const void *address)
+std::string detail::format_symbol(const void *address)
 {
-    static const std::vector<Function> functions = read_functions();
+    static const std::vector<Function> functions = read_function_symbols();
     const uptr wanted = reinterpret_cast<uptr>(address);
     auto found = std::ranges::upper_bound(functions, wanted, {}, &Function::start);
     if (found != functions.begin() && wanted < (--found)->end)
-        return with_offset(found->name, wanted - found->start);
+        return function_name_with_offset(found->name, wanted - found->start);
 
     Dl_info info;
     if (dladdr(address, &info) && info.dli_sname)
-        return with_offset(info.dli_sname, wanted - reinterpret_cast<uptr>(info.dli_saddr));
+        return function_name_with_offset(info.dli_sname, wanted - reinterpret_cast<uptr>(info.dli_saddr));
     char text[24];
     std::snprintf(text, sizeof text, "0x%zx", std::size_t(wanted));
     return text;

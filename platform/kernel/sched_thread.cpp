@@ -39,18 +39,18 @@ static void check_for_hung_threads()
         const Wait *wait = thread->wait;
         const bool has_reason = !wait || wait->until_us != NEVER || (wait->idle && thread->body);
         if (!has_reason && now_us() - wait->since_us > HUNG_US)
-            fault("a thread hangs for %d minutes: %s", int(HUNG_US / 60'000'000), describe_wait(*wait).c_str());
+            panic("a thread hangs for %d minutes: %s", int(HUNG_US / 60'000'000), describe_wait(*wait).c_str());
     }
 }
 
 // Whoever sleeps last serves the clock, interrupts and softirqs until somebody is runnable.
-static Thread &next_thread()
+static Thread &wait_for_runnable_thread()
 {
-    serve_pending_if_due();
+    serve_irqs_and_softirqs_if_due();
     while (ready.empty()) {
         if (cpu.next_event_ns == NEVER && !softirqs_due())
             report_endless_wait();
-        step(NEVER);
+        advance_to_next_event(NEVER);
         if (now_us() >= next_look_us)
             check_for_hung_threads();
     }
@@ -70,15 +70,15 @@ void detail::schedule()
 {
     Thread &self = *cpu.current;
     if (!pthread_equal(self.os, pthread_self()))
-        fault("the kernel is called by a thread that it doesn't know, while \"%s\" runs", self.name.c_str());
-    Thread &next = next_thread();
+        panic("the kernel is called by a thread that it doesn't know, while \"%s\" runs", self.name.c_str());
+    Thread &next = wait_for_runnable_thread();
     if (&next == &self)
         return;
     pass_cpu_to(next);
     wait_for_cpu(self);
 }
 
-void detail::wake(Thread &thread)
+void detail::wake_thread(Thread &thread)
 {
     if (thread.state != Thread::Asleep)
         return;
@@ -88,10 +88,10 @@ void detail::wake(Thread &thread)
 
 // --- life ---------------------------------------------------------------------------------------------
 
-static Thread *new_thread(const char *name, int (*body)(void *), void *argument, const void *caller)
+static Thread *allocate_thread(const char *name, int (*body)(void *), void *argument, const void *caller)
 {
     Thread *thread = new Thread{.name = name, .body = body, .argument = argument, .caller = caller};
-    thread->alarm = {[](void *sleeper) { wake(*static_cast<Thread *>(sleeper)); }, thread};
+    thread->alarm = {[](void *sleeper) { wake_thread(*static_cast<Thread *>(sleeper)); }, thread};
     sem_init(&thread->turn_semaphore, 0, 0);
     return thread;
 }
@@ -111,10 +111,10 @@ static void *run_thread(void *argument)
 
     might_sleep("the end of a thread");
     if (rtnl_held())
-        fault("thread \"%s\" ends with the network lock held", self.name.c_str());
+        panic("thread \"%s\" ends with the network lock held", self.name.c_str());
     self.state = Thread::Ended;
     wake_first_waiter(&self);
-    pass_cpu_to(next_thread());
+    pass_cpu_to(wait_for_runnable_thread());
     return nullptr;
 }
 
@@ -124,7 +124,7 @@ Thread *thread_run(int (*body)(void *), void *argument, const char *name)
     if (should_fail(&Faults::thread))
         return nullptr;
 
-    Thread *thread = new_thread(name, body, argument, __builtin_return_address(0));
+    Thread *thread = allocate_thread(name, body, argument, __builtin_return_address(0));
     if (pthread_create(&thread->os, nullptr, run_thread, thread) != 0) {
         delete_thread(thread);
         return nullptr;
@@ -132,7 +132,7 @@ Thread *thread_run(int (*body)(void *), void *argument, const char *name)
     pthread_setname_np(thread->os, thread->name.substr(0, 15).c_str());
     threads.push_back(thread);
     thread->state = Thread::Asleep;
-    wake(*thread);
+    wake_thread(*thread);
     return thread;
 }
 
@@ -140,13 +140,13 @@ int thread_stop(Thread *thread)
 {
     might_sleep("thread_stop");
     if (std::ranges::find(threads, thread) == threads.end() || !thread->body)
-        fault("thread_stop: there is no such thread, or it was stopped before");
+        panic("thread_stop: there is no such thread, or it was stopped before");
 
     thread->stop = true;
-    wake(*thread);
+    wake_thread(*thread);
     if (thread->state != Thread::Ended) {
         Wait wait{.object = thread, .what = "the end of", .caller = __builtin_return_address(0), .keeper = &thread};
-        sleep_until_woken(wait, NEVER);
+        sleep_until_woken_or_timeout(wait, NEVER);
     }
     pthread_join(thread->os, nullptr);
     const int result = thread->result;
@@ -163,7 +163,7 @@ void thread_signal(Thread *thread, bool pending)
 {
     thread->signal = pending;
     if (pending)
-        wake(*thread);
+        wake_thread(*thread);
 }
 
 // --- giving way ---------------------------------------------------------------------------------------
@@ -172,16 +172,16 @@ void yield()
 {
     might_sleep("yield");
     if (ready.empty())
-        step(cpu.now_ns + 1000);
+        advance_to_next_event(cpu.now_ns + 1000);
     cpu.current->state = Thread::Asleep;
-    wake(*cpu.current);
+    wake_thread(*cpu.current);
     schedule();
 }
 
 static void sleep_us(u64 us, const void *caller)
 {
     Wait wait{.what = "time", .caller = caller};
-    sleep_until_woken(wait, now_us() + us);
+    sleep_until_woken_or_timeout(wait, now_us() + us);
 }
 
 void msleep(u32 ms)
@@ -201,9 +201,9 @@ void detail::run_for(u64 us)
 
 // --- begin and end of the kernel ----------------------------------------------------------------------
 
-void detail::thread_boot()
+void detail::create_main_thread()
 {
-    Thread *process = new_thread("main", nullptr, nullptr, nullptr);
+    Thread *process = allocate_thread("main", nullptr, nullptr, nullptr);
     process->os = pthread_self();
     process->state = Thread::Running;
     threads.push_back(process);
@@ -212,7 +212,7 @@ void detail::thread_boot()
 }
 
 // A thread that is still alive can't be ended from outside: it never gets the baton again.
-void detail::thread_shutdown()
+void detail::delete_or_abandon_threads()
 {
     static std::vector<Thread *> abandoned;
     while (!threads.empty()) {
@@ -240,7 +240,7 @@ void detail::describe_threads(std::string &text)
 {
     for (const Thread *thread : threads)
         if (thread->body && thread->state != Thread::Ended)
-            text += "thread \"" + thread->name + "\", started " + where(thread->caller) + "\n";
+            text += "thread \"" + thread->name + "\", started " + describe_caller(thread->caller) + "\n";
 }
 
 } // namespace kern

@@ -44,19 +44,19 @@ static void sift_event_down(Event *event, std::size_t at)
     place_event(event, at);
 }
 
-static void note_first() { cpu.next_event_ns = events.empty() ? NEVER : events[0]->at_us * 1000; }
+static void update_next_event_time() { cpu.next_event_ns = events.empty() ? NEVER : events[0]->at_us * 1000; }
 
-void detail::event_at(Event &event, u64 at_us)
+void detail::schedule_event_at(Event &event, u64 at_us)
 {
     event_cancel(event);
     event.at_us = at_us;
     event.sequence = event_count++;
     events.push_back(&event);
     sift_event_up(&event, events.size() - 1);
-    note_first();
+    update_next_event_time();
 }
 
-void event_in(Event &event, u64 us) { event_at(event, now_us() + us); }
+void schedule_event_in(Event &event, u64 us) { schedule_event_at(event, now_us() + us); }
 bool event_pending(const Event &event) { return event.slot != 0; }
 
 void event_cancel(Event &event)
@@ -71,7 +71,7 @@ void event_cancel(Event &event)
         sift_event_up(last, hole);
     else if (last != &event)
         sift_event_down(last, hole);
-    note_first();
+    update_next_event_time();
 }
 
 static void run_event(Event &event)
@@ -85,27 +85,27 @@ static void run_event(Event &event)
 }
 
 // Each event sees its own time.
-void detail::advance_clock(u64 until_ns)
+void detail::advance_clock_and_run_events(u64 until_ns)
 {
     if (cpu.in_event)
-        fault("an event of the outside world reads a register or waits, as only driver code does");
+        panic("an event of the outside world reads a register or waits, as only driver code does");
 
     u32 at_once = 0;
     while (cpu.next_event_ns <= until_ns) {
         at_once = cpu.next_event_ns > cpu.now_ns ? 0 : at_once + 1;
         if (at_once > MAX_EVENTS_AT_ONCE)
-            fault("events without end at one moment: time stands still");
+            panic("events without end at one moment: time stands still");
         cpu.now_ns = std::max(cpu.now_ns, cpu.next_event_ns);
         run_event(*events[0]);
     }
     cpu.now_ns = std::max(cpu.now_ns, until_ns);
 }
 
-void detail::step(u64 until_ns)
+void detail::advance_to_next_event(u64 until_ns)
 {
     const bool softirqs_left = !cpu.irq_off && cpu.busy == 0 && softirqs_due();
-    advance_clock(std::min(until_ns, softirqs_left ? cpu.now_ns + PASS_NS : cpu.next_event_ns));
-    serve_pending_if_due();
+    advance_clock_and_run_events(std::min(until_ns, softirqs_left ? cpu.now_ns + PASS_NS : cpu.next_event_ns));
+    serve_irqs_and_softirqs_if_due();
 }
 
 void advance_time_ns(u32 ns)
@@ -114,23 +114,23 @@ void advance_time_ns(u32 ns)
     if (until < cpu.next_event_ns && !cpu.in_event) [[likely]]
         cpu.now_ns = until;
     else
-        advance_clock(until);
+        advance_clock_and_run_events(until);
     allow_random_interrupt();
 }
 
 void udelay(u32 us)
 {
     const u64 until = cpu.now_ns + u64(us) * 1000;
-    serve_pending_if_due();
+    serve_irqs_and_softirqs_if_due();
     while (cpu.now_ns < until)
-        step(until);
+        advance_to_next_event(until);
 }
 
 u64 now_us() { return cpu.now_ns / 1000; }
 u32 jiffies() { return FIRST_TICK + u32(ticks_now()); }
 
 // Whoever queued them may outlive the kernel, and cancels them then.
-void detail::time_shutdown()
+void detail::clear_events()
 {
     for (Event *event : events)
         event->slot = 0;

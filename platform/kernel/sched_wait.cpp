@@ -8,33 +8,33 @@ using namespace detail;
 
 static std::vector<Wait *> waits; // in the order of their coming
 
-static u64 after_ticks(u64 ticks) { return (ticks_now() + ticks) * TICK_US; }
+static u64 deadline_after_ticks(u64 ticks) { return (ticks_now() + ticks) * TICK_US; }
 
 // --- what all of them share ---------------------------------------------------------------------------
 
-static void sleep_until(Wait &wait, u64 until_us)
+static void suspend_current_thread(Wait &wait, u64 until_us)
 {
     Thread &self = *cpu.current;
     Wait *outer = std::exchange(self.wait, &wait);
     wait.since_us = now_us();
     wait.until_us = until_us;
     if (wait.keeper)
-        report_deadlock(self);
+        check_for_deadlock(self);
 
     self.state = Thread::Asleep;
     if (until_us != NEVER)
-        event_at(self.alarm, until_us);
+        schedule_event_at(self.alarm, until_us);
     schedule();
     event_cancel(self.alarm);
     self.wait = outer;
 }
 
-bool detail::sleep_until_woken(Wait &wait, u64 until_us)
+bool detail::sleep_until_woken_or_timeout(Wait &wait, u64 until_us)
 {
     wait.thread = cpu.current;
     waits.push_back(&wait);
     do
-        sleep_until(wait, until_us);
+        suspend_current_thread(wait, until_us);
     while (!wait.woken && now_us() < until_us);
     std::erase(waits, &wait);
     return wait.woken;
@@ -46,13 +46,13 @@ Thread *detail::wake_first_waiter(const void *object)
         if (wait->object != object || wait->woken)
             continue;
         wait->woken = true;
-        wake(*wait->thread);
+        wake_thread(*wait->thread);
         return wait->thread;
     }
     return nullptr;
 }
 
-static const Wait *find_waiter_in(uptr start, uptr end)
+static const Wait *find_waiter_in_memory(uptr start, uptr end)
 {
     for (const Wait *wait : waits)
         if (const uptr address = reinterpret_cast<uptr>(wait->object); address >= start && address < end)
@@ -62,15 +62,15 @@ static const Wait *find_waiter_in(uptr start, uptr end)
 
 void detail::check_waits_in_freed_memory(uptr start, uptr end)
 {
-    if (const Wait *wait = find_waiter_in(start, end))
-        fault("memory ends while a thread waits for something in it: %s", describe_wait(*wait).c_str());
+    if (const Wait *wait = find_waiter_in_memory(start, end))
+        panic("memory ends while a thread waits for something in it: %s", describe_wait(*wait).c_str());
 }
 
 static void check_no_waiter(const void *object)
 {
     const uptr start = reinterpret_cast<uptr>(object);
-    if (const Wait *wait = find_waiter_in(start, start + 1))
-        fault("initialised while a thread waits for it: %s", describe_wait(*wait).c_str());
+    if (const Wait *wait = find_waiter_in_memory(start, start + 1))
+        panic("initialised while a thread waits for it: %s", describe_wait(*wait).c_str());
 }
 
 // --- completions --------------------------------------------------------------------------------------
@@ -87,7 +87,7 @@ void complete(Completion &completion)
         completion.done++;
 }
 
-static bool wait_for(Completion &completion, u64 until_us, const void *caller)
+static bool wait_for_completion_until(Completion &completion, u64 until_us, const void *caller)
 {
     might_sleep("wait_for_completion");
     if (completion.done > 0) {
@@ -95,15 +95,18 @@ static bool wait_for(Completion &completion, u64 until_us, const void *caller)
         return true;
     }
     Wait wait{.object = &completion, .what = "a completion", .caller = caller};
-    return sleep_until_woken(wait, until_us);
+    return sleep_until_woken_or_timeout(wait, until_us);
 }
 
-void wait_for_completion(Completion &completion) { wait_for(completion, NEVER, __builtin_return_address(0)); }
+void wait_for_completion(Completion &completion)
+{
+    wait_for_completion_until(completion, NEVER, __builtin_return_address(0));
+}
 
 u32 wait_for_completion_timeout(Completion &completion, u32 ticks)
 {
     const u64 end = ticks_now() + ticks;
-    if (!wait_for(completion, end * TICK_US, __builtin_return_address(0)))
+    if (!wait_for_completion_until(completion, end * TICK_US, __builtin_return_address(0)))
         return 0;
     return end > ticks_now() ? u32(end - ticks_now()) : 1;
 }
@@ -122,7 +125,7 @@ void down(Semaphore &semaphore)
     if (down_trylock(semaphore))
         return;
     Wait wait{.object = &semaphore, .what = "a semaphore", .caller = __builtin_return_address(0)};
-    sleep_until_woken(wait, NEVER);
+    sleep_until_woken_or_timeout(wait, NEVER);
 }
 
 bool down_trylock(Semaphore &semaphore)
@@ -149,7 +152,7 @@ void wait_prepare(WaitQueue &queue)
     might_sleep("wait_prepare");
     Wait &wait = cpu.current->queue;
     if (wait.object)
-        fault("a thread prepares to wait on two queues: %s", describe_wait(wait).c_str());
+        panic("a thread prepares to wait on two queues: %s", describe_wait(wait).c_str());
     wait = {.object = &queue, .what = "a wake-up", .caller = __builtin_return_address(0), .idle = true};
     wait.thread = cpu.current;
     waits.push_back(&wait);
@@ -160,11 +163,11 @@ void wait_sleep(WaitQueue &queue, u32 ticks)
     might_sleep("wait_sleep");
     Wait &wait = cpu.current->queue;
     if (wait.object != &queue)
-        fault("wait_sleep without wait_prepare on the same queue");
+        panic("wait_sleep without wait_prepare on the same queue");
 
-    const u64 until = ticks ? after_ticks(ticks) : NEVER;
+    const u64 until = ticks ? deadline_after_ticks(ticks) : NEVER;
     while (!wait.woken && !signal_pending() && !thread_should_stop() && now_us() < until)
-        sleep_until(wait, until);
+        suspend_current_thread(wait, until);
 
     if (std::exchange(wait.woken, false)) // the others on the queue come first next time
         std::rotate(std::ranges::find(waits, &wait), std::ranges::find(waits, &wait) + 1, waits.end());
@@ -174,7 +177,7 @@ void wait_finish(WaitQueue &queue)
 {
     Wait &wait = cpu.current->queue;
     if (wait.object != &queue)
-        fault("wait_finish without wait_prepare on the same queue");
+        panic("wait_finish without wait_prepare on the same queue");
     std::erase(waits, &wait);
     wait = {};
 }
@@ -188,12 +191,12 @@ void rtnl_lock()
 {
     might_sleep("rtnl_lock");
     if (rtnl_owner == cpu.current)
-        fault("the network lock is taken twice: %s, while it is held, taken %s",
-              where(__builtin_return_address(0)).c_str(), where(rtnl_caller).c_str());
+        panic("the network lock is taken twice: %s, while it is held, taken %s",
+              describe_caller(__builtin_return_address(0)).c_str(), describe_caller(rtnl_caller).c_str());
     if (rtnl_owner) {
         Wait wait{.object = &rtnl_owner, .what = "the network lock held by", .caller = __builtin_return_address(0)};
         wait.keeper = &rtnl_owner;
-        sleep_until_woken(wait, NEVER);
+        sleep_until_woken_or_timeout(wait, NEVER);
     }
     rtnl_owner = cpu.current;
     rtnl_caller = __builtin_return_address(0);
@@ -202,14 +205,14 @@ void rtnl_lock()
 void rtnl_unlock()
 {
     if (!rtnl_held())
-        fault("the network lock is released %s by \"%s\", who does not hold it",
-              where(__builtin_return_address(0)).c_str(), cpu.current->name.c_str());
+        panic("the network lock is released %s by \"%s\", who does not hold it",
+              describe_caller(__builtin_return_address(0)).c_str(), cpu.current->name.c_str());
     rtnl_owner = wake_first_waiter(&rtnl_owner);
 }
 
 bool rtnl_held() { return rtnl_owner == cpu.current; }
 
-void detail::wait_shutdown()
+void detail::clear_waits()
 {
     waits.clear();
     rtnl_owner = nullptr;

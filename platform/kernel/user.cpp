@@ -28,7 +28,7 @@ struct Users {
 
 // While the kernel works for a process, only the copy functions reach the process's memory: a driver that
 // follows a user pointer itself is caught by the address sanitizer.
-void protect_user_memory(bool close)
+void set_user_memory_protected(bool close)
 {
     state.memory_closed = close;
     for (auto &[start, region] : state.memory) {
@@ -51,7 +51,7 @@ std::size_t accessible_bytes(const void *user, std::size_t Region::*limit)
     return offset < region.*limit ? region.*limit - offset : 0;
 }
 
-void move_user_bytes(void *to, const void *from, std::size_t length, const void *user)
+void copy_user_bytes(void *to, const void *from, std::size_t length, const void *user)
 {
     if (!length)
         return;
@@ -63,7 +63,7 @@ void move_user_bytes(void *to, const void *from, std::size_t length, const void 
 
 } // namespace
 
-bool user_ok(const void *user, std::size_t length)
+bool is_user_memory_accessible(const void *user, std::size_t length)
 {
     return std::min(accessible_bytes(user, &Region::readable), accessible_bytes(user, &Region::writable)) >= length;
 }
@@ -72,7 +72,7 @@ std::size_t copy_from_user(void *to, const void *user, std::size_t length)
 {
     might_sleep("copy_from_user");
     const std::size_t copied = std::min(length, accessible_bytes(user, &Region::readable));
-    move_user_bytes(to, user, copied, user);
+    copy_user_bytes(to, user, copied, user);
     if (copied < length)
         std::memset(static_cast<u8 *>(to) + copied, 0, length - copied);
     return length - copied;
@@ -82,11 +82,11 @@ std::size_t copy_to_user(void *user, const void *from, std::size_t length)
 {
     might_sleep("copy_to_user");
     const std::size_t copied = std::min(length, accessible_bytes(user, &Region::writable));
-    move_user_bytes(user, from, copied, user);
+    copy_user_bytes(user, from, copied, user);
     return length - copied;
 }
 
-u8 *Kernel::userMap(std::size_t size, std::size_t readable, std::size_t writable)
+u8 *Kernel::mapUserMemory(std::size_t size, std::size_t readable, std::size_t writable)
 {
     Region region = {std::vector<u8>(std::max<std::size_t>(size, 1)), std::min(readable, size),
                      std::min(writable, size)};
@@ -95,15 +95,15 @@ u8 *Kernel::userMap(std::size_t size, std::size_t readable, std::size_t writable
     return start;
 }
 
-void Kernel::userUnmap(u8 *start)
+void Kernel::unmapUserMemory(u8 *start)
 {
     if (!state.memory.erase(start))
-        fault("userUnmap: %p was not mapped", static_cast<void *>(start));
+        panic("userUnmap: %p was not mapped", static_cast<void *>(start));
 }
 
 bool capable_net_admin() { return !state.unprivileged || current() != state.unprivileged; }
 
-void Kernel::asUser(bool administrator, const std::function<void()> &what)
+void Kernel::runAsUser(bool administrator, const std::function<void()> &what)
 {
     Thread *const before = std::exchange(state.unprivileged, administrator ? nullptr : current());
     what();
@@ -118,9 +118,9 @@ int Kernel::ioctl(const std::string &name, int command, iwreq &request)
     int result = -T_ENODEV;
     if (dev) {
         std::memcpy(copy.ifr_name, dev->name, sizeof copy.ifr_name);
-        protect_user_memory(true);
+        set_user_memory_protected(true);
         result = detail::device_ioctl(dev, command, copy);
-        protect_user_memory(false);
+        set_user_memory_protected(false);
     }
     rtnl_unlock();
 

@@ -70,7 +70,7 @@ Payload private_payload(const WirelessHandlers &handlers, int command)
     return {};
 }
 
-int call_with_payload(NetDevice *dev, WirelessHandler handler, iwreq &request, const Payload &payload)
+int call_handler_with_payload(NetDevice *dev, WirelessHandler handler, iwreq &request, const Payload &payload)
 {
     iw_point &user = request.u.data;
     WirelessInfo info = {.cmd = u16(payload.command)};
@@ -100,25 +100,25 @@ int call_with_payload(NetDevice *dev, WirelessHandler handler, iwreq &request, c
     return copy_to_user(user.pointer, extra.data(), filled) ? -T_EFAULT : result;
 }
 
-int call_standard(NetDevice *dev, WirelessHandler handler, int command, iwreq &request)
+int call_standard_handler(NetDevice *dev, WirelessHandler handler, int command, iwreq &request)
 {
     for (const Payload &payload : kPayloads)
         if (payload.command == command)
-            return call_with_payload(dev, handler, request, payload);
+            return call_handler_with_payload(dev, handler, request, payload);
     WirelessInfo info = {.cmd = u16(command)};
     return handler(dev, &info, &request.u, nullptr);
 }
 
-int call_private(NetDevice *dev, WirelessHandler handler, int command, iwreq &request)
+int call_private_handler(NetDevice *dev, WirelessHandler handler, int command, iwreq &request)
 {
     const Payload payload = private_payload(*dev->wireless_handlers, command);
     if (payload.item && payload.at_most)
-        return call_with_payload(dev, handler, request, payload);
+        return call_handler_with_payload(dev, handler, request, payload);
     WirelessInfo info = {.cmd = u16(command)};
     return handler(dev, &info, &request.u, reinterpret_cast<char *>(&request.u));
 }
 
-int list_private(const WirelessHandlers &handlers, iw_point &user)
+int copy_private_command_table(const WirelessHandlers &handlers, iw_point &user)
 {
     const u32 room = user.length;
     user.length = handlers.num_private_args;
@@ -188,15 +188,15 @@ int detail::device_ioctl(NetDevice *dev, int command, iwreq &request)
         if (command == SIOCGIWSTATS)
             return copy_wireless_stats(dev, request.u.data);
         if (command == SIOCGIWPRIV && handlers)
-            return list_private(*handlers, request.u.data);
+            return copy_private_command_table(*handlers, request.u.data);
     }
     if (wireless && handlers) {
         const int slot = command - SIOCIWFIRST;
         const int private_slot = command - SIOCIWFIRSTPRIV;
         if (private_slot < 0 && slot < handlers->num_standard && handlers->standard[slot])
-            return call_standard(dev, handlers->standard[slot], command, request);
+            return call_standard_handler(dev, handlers->standard[slot], command, request);
         if (private_slot >= 0 && private_slot < handlers->num_private && handlers->priv[private_slot])
-            return call_private(dev, handlers->priv[private_slot], command, request);
+            return call_private_handler(dev, handlers->priv[private_slot], command, request);
     }
     return dev->netdev_ops->do_ioctl ? dev->netdev_ops->do_ioctl(dev, &request, command) : -T_EOPNOTSUPP;
 }

@@ -26,7 +26,7 @@ struct Loaded {
     std::multiset<std::string> alive_before; // a line for each thing
 } loaded;
 
-std::string describe_all()
+std::string describe_live_objects()
 {
     std::string text;
     for (const detail::Part *part : kParts)
@@ -78,10 +78,10 @@ void check_for_leaks(const std::string &module)
             text += std::string(count.name) + ": " + std::to_string(loaded.before.*count.value) + " before, " +
                     std::to_string(now.*count.value) + " now\n";
     std::vector<std::string> left;
-    std::ranges::set_difference(split_lines(describe_all()), loaded.alive_before, std::back_inserter(left));
+    std::ranges::set_difference(split_lines(describe_live_objects()), loaded.alive_before, std::back_inserter(left));
     for (const std::string &line : left)
         text += "  " + line + "\n";
-    fault("%s is gone and left something behind:\n%s", module.c_str(), text.c_str());
+    panic("%s is gone and left something behind:\n%s", module.c_str(), text.c_str());
 }
 
 } // namespace
@@ -89,16 +89,16 @@ void check_for_leaks(const std::string &module)
 Kernel &kernel()
 {
     if (!running)
-        fault("no kernel runs");
+        panic("no kernel runs");
     return *running;
 }
 
-bool is_running() { return running; }
+bool is_kernel_running() { return running; }
 
 Kernel::Kernel(Options options)
 {
     if (running)
-        fault("one kernel runs at a time");
+        panic("one kernel runs at a time");
     running = this;
     seedRandom(options.seed);
     for (const detail::Part *part : kParts)
@@ -114,13 +114,13 @@ Kernel::~Kernel()
         for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev))
             netdev_close_locked(dev);
         rtnl_unlock();
-        if (unload())
-            fault("the module is still in use:\n%s", describe_all().c_str());
+        if (unloadModule())
+            panic("the module is still in use:\n%s", describe_live_objects().c_str());
     }
 
-    detail::netdev_free_stack();
+    detail::free_stack_packets_and_devices();
     if (const Ledger left = ledger(); left != Ledger{})
-        fault("still alive at the end:\n%s", describe(left).c_str());
+        panic("still alive at the end:\n%s", describe(left).c_str());
     on_log_end(log, false);
     for (auto part = std::rbegin(kParts); part != std::rend(kParts); ++part)
         (*part)->shutdown();
@@ -130,18 +130,18 @@ Kernel::~Kernel()
 int Kernel::plug(Card &card)
 {
     const int slot = detail::pci_plug(card);
-    detail::pci_probe_new(slot);
+    detail::pci_probe_slot(slot);
     return slot;
 }
 
 void Kernel::unplug(int slot) { detail::pci_unplug(slot); }
 
-int Kernel::load(const Module &module)
+int Kernel::loadModule(const Module &module)
 {
     if (loaded.module)
         return -T_EEXIST;
 
-    loaded = {&module, ledger(), split_lines(describe_all())};
+    loaded = {&module, ledger(), split_lines(describe_live_objects())};
     const int result = module.init();
     if (result) {
         loaded.module = nullptr;
@@ -150,7 +150,7 @@ int Kernel::load(const Module &module)
     return result;
 }
 
-int Kernel::unload()
+int Kernel::unloadModule()
 {
     if (!loaded.module)
         return -T_ENOENT;
@@ -179,7 +179,7 @@ std::string Kernel::describe(const Ledger &ledger) const
     for (const Count &count : kCounts)
         if (ledger.*count.value)
             text += std::string(count.name) + ": " + std::to_string(ledger.*count.value) + "\n";
-    return text + describe_all();
+    return text + describe_live_objects();
 }
 
 void Kernel::run(u64 us) { detail::run_for(us); }

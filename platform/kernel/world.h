@@ -67,15 +67,15 @@ class Kernel {
     ~Kernel(); // reports what is still alive
     Kernel(const Kernel &) = delete;
 
-    int plug(Card &);         // the slot's number; before or after the driver is loaded
-    void unplug(int slot);    // removes it from its driver first
-    int load(const Module &); // its init's result
-    int unload();             // its exit, then the ledger must be as it was; -T_EBUSY while a device is up
+    int plug(Card &);               // the slot's number; before or after the driver is loaded
+    void unplug(int slot);          // removes it from its driver first
+    int loadModule(const Module &); // its init's result
+    int unloadModule();             // its exit, then the ledger must be as it was; -T_EBUSY while a device is up
     Ledger ledger() const;
     std::string describe(const Ledger &) const; // what is alive and where it came from; empty when nothing
 
     // A user's process: the caller itself, with the administrator's right unless told otherwise.
-    void asUser(bool administrator, const std::function<void()> &);
+    void runAsUser(bool administrator, const std::function<void()> &);
     int ifUp(const std::string &device); // 0 or -T_...
     int ifDown(const std::string &device);
     // The socket ioctl, through the wireless core where that serves it.
@@ -90,13 +90,13 @@ class Kernel {
     // device is down or has no carrier, or tx_queue_len others wait already.
     bool send(const std::string &device, std::span<const u8> frame);
     bool send(const std::string &device, Packet *);
-    std::vector<std::vector<u8>> received(const std::string &device); // taken out; 802.3 header put back
+    std::vector<std::vector<u8>> takeReceivedFrames(const std::string &device); // taken out; 802.3 header put back
     u64 receivedCount(const std::string &device) const;
     std::function<void(Packet *)> onReceive; // instead of keeping them; the packet is only lent
 
     // User memory that a caller hands to an ioctl. Only the marked bytes can be read or written.
-    u8 *userMap(std::size_t size, std::size_t readable, std::size_t writable);
-    void userUnmap(u8 *);
+    u8 *mapUserMemory(std::size_t size, std::size_t readable, std::size_t writable);
+    void unmapUserMemory(u8 *);
 
     std::vector<WirelessEvent> events; // since the test emptied it
     std::vector<LogLine> log;          // whole lines
@@ -110,9 +110,9 @@ class Kernel {
 
 // The running kernel.
 Kernel &kernel();
-bool is_running(); // there is one
+bool is_kernel_running(); // there is one
 
 // Ends the process with the stacks of all threads. For the platform's own checks.
-[[noreturn]] void fault(const char *text, ...) __attribute__((format(printf, 1, 2)));
+[[noreturn]] void panic(const char *text, ...) __attribute__((format(printf, 1, 2)));
 
 } // namespace kern

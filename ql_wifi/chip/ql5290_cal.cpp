@@ -44,8 +44,8 @@ constexpr u16 EEPROM_CAL_FLAGS = 0x52;
 constexpr u16 CAL_RESTORE_DPD = 0x1, CAL_RESTORE_DCOC = 0x2;
 constexpr u8 NO_CENTRE = 199;
 
-constexpr u32 freq_of(u8 channel) { return 5000 + 5 * channel; }
-constexpr bool is_split(u8 bw) { return bw == BW_160 || bw == BW_8080; }
+constexpr u32 freq_of_5g_channel(u8 channel) { return 5000 + 5 * channel; }
+constexpr bool has_two_segments(u8 bw) { return bw == BW_160 || bw == BW_8080; }
 constexpr u32 distance(u32 a, u32 b) { return a > b ? a - b : b - a; }
 
 s32 find_frequency_index(std::span<const u16> list, u32 freq)
@@ -79,7 +79,7 @@ struct DcocFreq {
     u32 freq;
     bool has_record;
 };
-DcocFreq dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
+DcocFreq dcoc_record_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 {
     const u8 centre = cfg.CentralChannel;
     if (!is_5g_channel(centre)) {
@@ -90,7 +90,7 @@ DcocFreq dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
             centre);
         return {0, false};
     }
-    const u32 freq = freq_of(is_split(cfg.Bw) ? segment_centre : centre);
+    const u32 freq = freq_of_5g_channel(has_two_segments(cfg.Bw) ? segment_centre : centre);
     switch (cfg.Bw) {
     case BW_20:
         if (centre == 161)
@@ -114,22 +114,22 @@ DcocFreq dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
     }
 }
 
-u32 dpd_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
+u32 dpd_record_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 {
-    const u8 centre = is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel;
+    const u8 centre = has_two_segments(cfg.Bw) ? segment_centre : cfg.CentralChannel;
     if (!is_5g_channel(cfg.CentralChannel))
         return centre <= 4 ? 2422 : centre <= 9 ? 2442 : 2462;
     if (cfg.Bw == BW_20)
-        return freq_of(centre);
+        return freq_of_5g_channel(centre);
 
     // The 20 MHz channel beside the centre that is calibrated together with it.
-    const u32 freq = freq_of(centre);
+    const u32 freq = freq_of_5g_channel(centre);
     const s32 group = ChannelFreqToGroup(freq), above = ChannelFreqToGroup(freq + 10);
     if (group == above)
-        return freq_of(centre + 2);
+        return freq_of_5g_channel(centre + 2);
     LOG(LOG_HW, LOG_TRACE, "==== Different Group Central %d @ group %d Central+10 @ group %d !! ", centre, group,
         above);
-    return freq_of(centre - 2);
+    return freq_of_5g_channel(centre - 2);
 }
 
 // What the restores of RX and TX say for a channel of two segments.
@@ -142,7 +142,7 @@ void log_160mhz_cal_restore(const char *caller, const CHANNEL_SWITCH_CFG &cfg, u
 CAL_TARGET cal_target_of(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary, u32 freq)
 {
     return {.Freq = u16(freq),
-            .CentralChannel = is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel,
+            .CentralChannel = has_two_segments(cfg.Bw) ? segment_centre : cfg.CentralChannel,
             .Bw = cfg.Bw,
             .Is5G = is_5g_channel(cfg.CentralChannel),
             .IsSecBW80 = is_secondary};
@@ -166,7 +166,7 @@ void for_each_segment(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, Restore 
             cfg.ControlChannel, cfg.ControlChannel2, cfg.CentralChannel, to_first, to_second, primary, secondary);
     }
     restore(pAd, cfg, primary, 0);
-    if (is_split(cfg.Bw))
+    if (has_two_segments(cfg.Bw))
         restore(pAd, cfg, secondary, 1);
 }
 
@@ -196,7 +196,7 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
 {
     if (!has_cal_store(pAd, __func__))
         return;
-    const auto [freq, has_record] = dcoc_freq(cfg, segment_centre);
+    const auto [freq, has_record] = dcoc_record_freq(cfg, segment_centre);
     const s32 index = has_record ? find_frequency_index(K_AllFreq, freq) : -1;
     CAL_TARGET target = cal_target_of(cfg, segment_centre, is_secondary, freq);
     DCOC_RESULT result{};
@@ -208,7 +208,7 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
     const u32 at = index < 0 ? 0 : sizeof(result.data) * index;
     target.Online = index < 0 || !pAd->bDCOCReloaded || is_uncalibrated({pAd->CalDcocBuffer + at, sizeof(result.data)});
     if (!target.Online) {
-        if (is_split(cfg.Bw))
+        if (has_two_segments(cfg.Bw))
             log_160mhz_cal_restore(__func__, cfg, segment_centre, freq, CAL_OFFSET + at);
         else
             LOG(LOG_HW, LOG_ERROR, "%s() : reload Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ",
@@ -216,7 +216,8 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
         os_move_mem(result.data, pAd->CalDcocBuffer + at, sizeof(result.data));
         ShowDCOCData(pAd, &result);
     }
-    may_fail(QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result)); // else the chip keeps what it measured itself
+    ignore_failure(
+        QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result)); // else the chip keeps what it measured itself
 }
 
 void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary)
@@ -229,7 +230,7 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
     }
 
     const bool illegal = is_5g_channel(cfg.CentralChannel) && ql5290_dpd_check_illegal(pAd, cfg, segment_centre);
-    const u32 freq = illegal ? 0 : dpd_freq(cfg, segment_centre);
+    const u32 freq = illegal ? 0 : dpd_record_freq(cfg, segment_centre);
     const s32 index = find_frequency_index(DPD_AllFreq, freq);
     CAL_TARGET target = cal_target_of(cfg, segment_centre, is_secondary, freq);
     DPD_RESULT result{};
@@ -243,7 +244,7 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
     target.Online = index < 0 || !pAd->bDPDReloaded || is_uncalibrated({records + at, sizeof(result.data)});
     if (!target.Online) {
         const u32 offset = sizeof(DCOC_RESULT::data) * (K_ALL_SIZE + 4) + sizeof(result.data) * index;
-        if (is_split(cfg.Bw))
+        if (has_two_segments(cfg.Bw))
             log_160mhz_cal_restore(__func__, cfg, segment_centre, freq, offset);
         else
             LOG(LOG_HW, LOG_ERROR, "%s() : reload Central CH [%d] BW [%d] from cetral freq [%d] i[%d] offset [%x] ",
@@ -251,12 +252,13 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
         os_move_mem(result.data, records + at, sizeof(result.data));
         ShowDPDData(pAd, &result);
     }
-    may_fail(QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result)); // else the chip keeps what it measured itself
+    ignore_failure(
+        QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result)); // else the chip keeps what it measured itself
 }
 
 int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 {
-    const u32 freq = freq_of(is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel);
+    const u32 freq = freq_of_5g_channel(has_two_segments(cfg.Bw) ? segment_centre : cfg.CentralChannel);
     bool legal = true;
     switch (cfg.Bw) {
     case BW_20:

@@ -100,10 +100,11 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
         return status;
     }
     if (!cfg.bScan)
-        may_fail(QlCmdSetTxRxPath(pAd, &cfg)); // the switch has set the same paths
+        ignore_failure(QlCmdSetTxRxPath(pAd, &cfg)); // the switch has set the same paths
     pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
     if (!ate_running(pAd))
-        may_fail(send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx])); // beamforming then stays below its limit
+        ignore_failure(
+            send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx])); // beamforming then stays below its limit
     return 0;
 }

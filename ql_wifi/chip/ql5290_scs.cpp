@@ -23,13 +23,13 @@ constexpr SMART_CARRIER_SENSE_CTRL kDefaults{
     .FixedOfdmBoundary = 368,
 };
 
-void write_cck_threshold(VSMP_ADAPTER *pAd, s32 threshold)
+void write_cck_cs_threshold(VSMP_ADAPTER *pAd, s32 threshold)
 {
     reg_update(pAd, 0x12310, 0x1FE, u32(threshold) << 1);
     reg_update(pAd, 0x12314, 0xFF000000, u32(threshold) << 24);
 }
 
-void write_ofdm_threshold(VSMP_ADAPTER *pAd, s32 threshold)
+void write_ofdm_cs_threshold(VSMP_ADAPTER *pAd, s32 threshold)
 {
     reg_update(pAd, 0x1229C, 0x1FF00000, u32(threshold) << 20);
 }
@@ -38,16 +38,16 @@ void restore_default_cs_thresholds(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *
 {
     if (ctrl->CckPdBlkTh != CCK_DEFAULT) {
         ctrl->CckPdBlkTh = CCK_DEFAULT;
-        write_cck_threshold(pAd, CCK_DEFAULT);
+        write_cck_cs_threshold(pAd, CCK_DEFAULT);
     }
     if (ctrl->OfdmPdBlkTh != OFDM_DEFAULT) {
         ctrl->OfdmPdBlkTh = OFDM_DEFAULT;
-        write_ofdm_threshold(pAd, OFDM_DEFAULT);
+        write_ofdm_cs_threshold(pAd, OFDM_DEFAULT);
     }
 }
 
 // The hardware BSS with the most retries counts for all.
-void read_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
+void update_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 {
     ctrl->RtsCount = ctrl->RtsRtyCount = 0;
     for (u32 reg = 0x24900; reg <= 0x24930; reg += 0x10) {
@@ -111,8 +111,8 @@ void ql5290_scs_set_defaults(VSMP_ADAPTER *pAd)
 
 void ql5290_scs_write_thresholds(VSMP_ADAPTER *pAd)
 {
-    write_cck_threshold(pAd, pAd->SCSCtrl[0].CckPdBlkTh);
-    write_ofdm_threshold(pAd, pAd->SCSCtrl[0].OfdmPdBlkTh);
+    write_cck_cs_threshold(pAd, pAd->SCSCtrl[0].CckPdBlkTh);
+    write_ofdm_cs_threshold(pAd, pAd->SCSCtrl[0].OfdmPdBlkTh);
 }
 
 void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
@@ -120,7 +120,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
     SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[0];
     const MIB_HALF_BUCKET &bucket = pAd->MibBucket;
     const u32 detected = bucket.PdCount[0][bucket.CurrIdx & 1], packets = bucket.MdrdyCount[0][bucket.CurrIdx & 1];
-    read_rts_counts(pAd, &ctrl);
+    update_rts_counts(pAd, &ctrl);
     ctrl.CckFalseCcaCount = false_alarms(u16(detected), u16(packets));
     ctrl.OfdmFalseCcaCount = false_alarms(u16(detected >> 16), u16(packets >> 16));
 
@@ -149,7 +149,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
     const s32 cck_threshold = adjusted_cs_threshold(cck, ctrl, ctrl.CckPdBlkTh);
     if (cck_threshold != ctrl.CckPdBlkTh) {
         ctrl.CckPdBlkTh = cck_threshold;
-        write_cck_threshold(pAd, cck_threshold);
+        write_cck_cs_threshold(pAd, cck_threshold);
     }
 
     const Receiver ofdm{.lowest = OFDM_DEFAULT,
@@ -162,7 +162,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
     const s32 ofdm_threshold = adjusted_cs_threshold(ofdm, ctrl, ctrl.OfdmPdBlkTh);
     if (ofdm_threshold != ctrl.OfdmPdBlkTh) {
         ctrl.OfdmPdBlkTh = ofdm_threshold;
-        write_ofdm_threshold(pAd, ofdm_threshold);
+        write_ofdm_cs_threshold(pAd, ofdm_threshold);
     }
 }
 
@@ -179,8 +179,8 @@ void ql5290_SetSCS(VSMP_ADAPTER *pAd, u8 band, u32 value)
     } else if (value == 0) {
         ctrl.SCSEnable = ctrl.SCSStatus = 0;
         if (band == 0) { // the other band's receivers are never changed
-            write_cck_threshold(pAd, CCK_DEFAULT);
-            write_ofdm_threshold(pAd, OFDM_DEFAULT);
+            write_cck_cs_threshold(pAd, CCK_DEFAULT);
+            write_ofdm_cs_threshold(pAd, OFDM_DEFAULT);
         }
     }
 }

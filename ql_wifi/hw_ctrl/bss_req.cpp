@@ -55,7 +55,8 @@ int HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 ty
 void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
 {
     const u8 bss = req.pWdev ? req.pWdev->bss_info_argument.BssIndex : 0xFF;
-    may_fail(QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type)); // else the default holds
+    ignore_failure(
+        QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type)); // else the default holds
 }
 
 // --- beacons ---------------------------------------------------------------------------------------------------------
@@ -69,7 +70,7 @@ static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
-            may_fail(send_changed_bss_record(pAd, &link.wdev)); // a refused record is sent again later
+            ignore_failure(send_bss_record_if_changed(pAd, &link.wdev)); // a refused record is sent again later
 }
 
 void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)

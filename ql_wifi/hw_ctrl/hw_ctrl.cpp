@@ -228,7 +228,7 @@ void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u3
         os_move_mem(req->pRspBuf, rsp, std::min(len, req->RspBufLen));
 }
 
-int refuse_short_request(const HWCTRL_REQ *req, u32 expected)
+int log_short_request(const HWCTRL_REQ *req, u32 expected)
 {
     LOG(LOG_HW, LOG_ERROR, "CMD %u Type %u has %u bytes of data, not %u", req->CmdId, req->CmdType, req->DataLen,
         expected);
@@ -320,7 +320,7 @@ static void handle_flags_and_requests(VSMP_ADAPTER *pAd)
 
 static int HwCtrlThread(void *task)
 {
-    mark_queue_running(static_cast<VSMP_OS_TASK *>(task)->owner->HwCtrl.Queue);
+    mark_queue_running_if_open(static_cast<VSMP_OS_TASK *>(task)->owner->HwCtrl.Queue);
     run_task_until_stopped(task, handle_flags_and_requests);
     LOG(LOG_HW, LOG_ERROR, "<---%s", __func__);
     return 0;

@@ -52,14 +52,14 @@ int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 // Writes the answer into the sender's buffer. Does nothing if the sender has stopped waiting, since its buffer is gone.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
-int refuse_short_request(const HWCTRL_REQ *, u32 expected);
+int log_short_request(const HWCTRL_REQ *, u32 expected);
 
 // Calls the handler with the record that the sender filled. A sender that waits gets the handler's answer.
 template <class Record, auto Handler>
 int handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     if (req->DataLen < sizeof(Record))
-        return refuse_short_request(req, sizeof(Record));
+        return log_short_request(req, sizeof(Record));
     const Record &record = *static_cast<const Record *>(req->pData);
     if constexpr (std::is_void_v<decltype(Handler(pAd, record))>) {
         Handler(pAd, record);
@@ -71,9 +71,9 @@ int handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
     }
 }
 template <class Answer, class Record>
-constexpr Record record_of(Answer (*)(VSMP_ADAPTER *, const Record &));
+constexpr Record record_type_of(Answer (*)(VSMP_ADAPTER *, const Record &));
 template <auto Handler>
-inline constexpr auto on_record = handle_record_request<decltype(record_of(Handler)), Handler>;
+inline constexpr auto on_record = handle_record_request<decltype(record_type_of(Handler)), Handler>;
 
 // The rows of all requests, each array beside its handlers and ended by a row of HWCMD_ID_END.
 extern HWCTRL_TABLE_ROW asic_requests[], key_requests[], led_requests[], wtbl_requests[], raw_counter_requests[],

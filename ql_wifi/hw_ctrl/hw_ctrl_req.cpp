@@ -36,9 +36,9 @@ HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_UPDATE_RAW_COUNTER, HwCtrlUpdateRawCounters},
     {HWCMD_ID_STA_ENTRY_ADD, on_record<add_sta_entry>},
     {HWCMD_ID_APCLI_BF_CAP_CONFIG, update_client_bf_cap},
-    {HWCMD_ID_APCLI_BF_REPEATER_CONFIG, on_record<free_cloned_bf_entry>},
+    {HWCMD_ID_APCLI_BF_REPEATER_CONFIG, on_record<convert_cloned_sta_to_normal>},
     {HWCMD_ID_STA_BF_SOUNDING_ADJUST, do_nothing},
-    {HWCMD_ID_AP_TXBF_TX_APPLY, on_record<switch_tx_beamforming>},
+    {HWCMD_ID_AP_TXBF_TX_APPLY, on_record<set_tx_beamforming_enabled>},
     {HWCMD_ID_TR_TABLE_INSERT, on_record<insert_tr_entry>},
     {HWCMD_ID_SET_BA_REC, on_record<HwCtrlSetBaRec>},
     {HWCMD_ID_UPDATE_BSSINFO, on_record<HwCtrlUpdateBssInfo>},
@@ -49,19 +49,19 @@ HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_SET_STA_DWRR, on_record<HwCtrlSetStaDWRR>},
     {HWCMD_ID_SET_STA_DWRR_QUANTUM, on_record<HwCtrlSetStaDWRRQuantum>},
     {HWCMD_ID_SET_UPDATE_RSSI, update_rssi},
-    {HWCMD_ID_GET_TEMPERATURE, get_temperature},
+    {HWCMD_ID_GET_TEMPERATURE, respond_with_temperature},
     {HWCMD_ID_SET_SLOTTIME, on_record<set_slot_time>},
     {HWCMD_ID_SET_BCN_OFFLOAD, on_record<HwCtrlSetBcnOffload>},
     {HWCMD_ID_ADD_REPT_ENTRY, on_record<add_rept_entry>, 0, uncount_pending_repeater_client},
     {HWCMD_ID_REMOVE_REPT_ENTRY, on_record<remove_rept_entry>},
     {HWCMD_ID_SET_THERMAL_RADIO_OFF, HwCtrlThermalProtRadioOff},
-    {HWCMD_ID_RADIO_ON_OFF_CTRL, on_record<switch_radio>},
-    {HWCMD_ID_GREENAP_ON_OFF_CTRL, on_record<switch_green_ap>},
+    {HWCMD_ID_RADIO_ON_OFF_CTRL, on_record<set_radio_enabled>},
+    {HWCMD_ID_GREENAP_ON_OFF_CTRL, on_record<set_green_ap_enabled>},
     {HWCMD_ID_END},
 };
 
 HWCTRL_TABLE_ROW key_requests[] = {
-    {HWCMD_ID_ADDREMOVE_KEYTABLE, on_record<change_key>},
+    {HWCMD_ID_ADDREMOVE_KEYTABLE, on_record<install_or_remove_key>},
     {HWCMD_ID_SET_WCID_SEC_INFO, do_nothing},
     {HWCMD_ID_UPDATE_WCID_ATTR, on_record<update_wcid_attr>},
     {HWCMD_ID_UPDATE_WCID_IVEIV, on_record<update_iveiv>},
@@ -75,7 +75,7 @@ HWCTRL_TABLE_ROW led_requests[] = {
 };
 
 HWCTRL_TABLE_ROW wtbl_requests[] = {
-    {HWCMD_ID_DEL_ASIC_WCID, on_record<delete_wcid>},
+    {HWCMD_ID_DEL_ASIC_WCID, on_record<delete_wcid_from_chip>},
     {HWCMD_ID_SET_ASIC_WCID_AAD_OM, on_record<set_aad_om>},
     {HWCMD_ID_END},
 };

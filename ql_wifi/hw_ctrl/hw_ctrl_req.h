@@ -16,8 +16,8 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add,
                                 u32 session_type); // BA_SESSION_*
 // Asks the firmware for a station's counts; sleeps. It counts from 0 after each answer, so the sums are kept here.
-[[nodiscard]] int query_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
-[[nodiscard]] int query_tx_totals(VSMP_ADAPTER *); // of all stations: TxSuccessCount and the counts beside it
+[[nodiscard]] int query_and_add_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
+[[nodiscard]] int update_tx_totals(VSMP_ADAPTER *); // of all stations: TxSuccessCount and the counts beside it
 [[nodiscard]] int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid); // adds up in StaTxCount
 
 // --- interfaces --------------------------------------------------------------------------------------------------
@@ -41,7 +41,7 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
 [[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable); // waits. 0: the chip took it
 // For handlers, at once: sets the burst that each link and station asks for, with priority 0.
-void set_link_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
+void set_wdev_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
 void release_edca_set(VSMP_ADAPTER *, WDEV *); // its bursts end, too
 
 // --- radio -------------------------------------------------------------------------------------------------------

@@ -24,9 +24,10 @@ int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_REPEATER_CONFIG, *entry);
 }
 
-void free_cloned_bf_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    may_fail(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx)); // else its entry stays a cloned one
+    ignore_failure(
+        AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx)); // else its entry stays a cloned one
 }
 
 int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
@@ -40,7 +41,7 @@ int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *pAd, u8 enable)
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_AP_TXBF_TX_APPLY, enable);
 }
 
-void switch_tx_beamforming(VSMP_ADAPTER *pAd, const u8 &enable) { BfSwitch(pAd, enable); }
+void set_tx_beamforming_enabled(VSMP_ADAPTER *pAd, const u8 &enable) { BfSwitch(pAd, enable); }
 
 static void change_pending_repeater_num(VSMP_ADAPTER *pAd, const WDEV *wdev, s32 change)
 {

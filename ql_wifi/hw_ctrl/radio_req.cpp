@@ -16,7 +16,7 @@ int VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
     return send_request_and_wait(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_RADIO_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
 }
 
-int switch_radio(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
+int set_radio_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
     const int refused = AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
     return refused ? HWCTRL_STATUS_FAIL : HWCTRL_STATUS_OK;
@@ -30,14 +30,17 @@ int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
     return status;
 }
 
-void switch_green_ap(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
+void set_green_ap_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
     const bool on = req.On == 1;
     if (AsicGreenAPOnOffCtrl(pAd, req.Band, on) != STATUS_OK)
         HcSetGreenAPActiveByBand(pAd, req.Band, !on); // the next station that joins or leaves asks again
 }
 
-int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd) { return queue_bare(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF); }
+int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
+{
+    return queue_request_without_data(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF);
+}
 
 // Leaves the work to the command thread: switching a radio off waits for requests to this thread.
 int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
@@ -49,21 +52,21 @@ int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
     return status;
 }
 
-static int thermal_radio_off(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+static int disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     u32 done = 0; // bands, a bit each
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !wdev->if_up_down_state || !HcIsRadioAcq(wdev))
             continue;
         const u32 band = 1u << HcGetBandByWdev(wdev);
-        if (!(done & band) && !switch_band_radio(pAd, wdev, FALSE))
-            LOG(LOG_HW, LOG_ERROR, "%s: the radio of wdev_idx %d stays on", __func__, wdev->wdev_idx);
+        if (!(done & band) && !set_band_radio_enabled(pAd, wdev, FALSE))
+            LOG(LOG_HW, LOG_ERROR, "thermal_radio_off: the radio of wdev_idx %d stays on", wdev->wdev_idx);
         done |= band;
     }
     return 0;
 }
 
-const CMD_HDLR_ROW hw_ctrl_commands[] = {{CMDTHREAD_THERMAL_RADIO_OFF, thermal_radio_off}, {CMDTHREAD_END}};
+const CMD_HDLR_ROW hw_ctrl_commands[] = {{CMDTHREAD_THERMAL_RADIO_OFF, disable_radios_on_overheat}, {CMDTHREAD_END}};
 
 int VSMP_GET_TEMPERATURE(VSMP_ADAPTER *pAd, u32 *temperature)
 {
@@ -75,7 +78,7 @@ int VSMP_GET_TEMPERATURE(VSMP_ADAPTER *pAd, u32 *temperature)
                                   .RspBufLen = sizeof *temperature});
 }
 
-int get_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+int respond_with_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     u32 temperature = 0;
     const int status = QlCmdGetThermalSensorResult(pAd, 0, &temperature);
@@ -106,7 +109,7 @@ int NICUpdateRawCountersNew(VSMP_ADAPTER *pAd)
 
 int update_raw_counters(VSMP_ADAPTER *pAd, HWCTRL_REQ *) { return NICUpdateRawCounters(pAd); }
 
-int VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { return queue_bare(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
+int VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { return queue_request_without_data(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
 
 int update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
@@ -123,7 +126,7 @@ int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 {
     LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.Group, req.Wcid);
-    may_fail(vow_set_client(pAd, req.Group, req.Wcid)); // else it shares its airtime with all others
+    ignore_failure(vow_set_client(pAd, req.Group, req.Wcid)); // else it shares its airtime with all others
 }
 
 int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)

@@ -16,7 +16,10 @@ int queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait
                                   .DataLen = sizeof record});
 }
 
-inline int queue_bare(VSMP_ADAPTER *pAd, u32 id) { return HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id}); }
+inline int queue_request_without_data(VSMP_ADAPTER *pAd, u32 id)
+{
+    return HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id});
+}
 
 // --- station_req.cpp -------------------------------------------------------------------------------------------------
 struct STA_ENTRY_REQ {
@@ -48,9 +51,9 @@ struct TX_STATISTIC_REQ {
     u8 Wcid;
 };
 void add_sta_entry(VSMP_ADAPTER *, const STA_ENTRY_REQ &);
-void delete_wcid(VSMP_ADAPTER *, const u32 &);
+void delete_wcid_from_chip(VSMP_ADAPTER *, const u32 &);
 int set_aad_om(VSMP_ADAPTER *, const AAD_OM_REQ &);
-void change_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &);
+void install_or_remove_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &);
 void update_iveiv(VSMP_ADAPTER *, const IVEIV_REQ &);
 void update_wcid_attr(VSMP_ADAPTER *, const WCID_ATTR_REQ &);
 void insert_tr_entry(VSMP_ADAPTER *, const TR_INSERT_REQ &);
@@ -102,10 +105,10 @@ int HwCtrlSetTxBurst(VSMP_ADAPTER *, const TX_BURST_REQ &);
 struct BAND_SWITCH_REQ {
     u8 Band, On;
 };
-int switch_radio(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
-void switch_green_ap(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
+int set_radio_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
+void set_green_ap_enabled(VSMP_ADAPTER *, const BAND_SWITCH_REQ &);
 int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *, HWCTRL_REQ *);
-int get_temperature(VSMP_ADAPTER *, HWCTRL_REQ *);
+int respond_with_temperature(VSMP_ADAPTER *, HWCTRL_REQ *);
 int HwCtrlUpdateRawCounters(VSMP_ADAPTER *, HWCTRL_REQ *);
 int update_raw_counters(VSMP_ADAPTER *, HWCTRL_REQ *);
 int update_rssi(VSMP_ADAPTER *, HWCTRL_REQ *);
@@ -127,8 +130,8 @@ struct REMOVE_REPT_REQ {
     u8 Link, CliIdx;
 };
 int update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
-void free_cloned_bf_entry(VSMP_ADAPTER *, const MAC_TABLE_ENTRY &);
-void switch_tx_beamforming(VSMP_ADAPTER *, const u8 &);
+void convert_cloned_sta_to_normal(VSMP_ADAPTER *, const MAC_TABLE_ENTRY &);
+void set_tx_beamforming_enabled(VSMP_ADAPTER *, const u8 &);
 void uncount_pending_repeater_client(VSMP_ADAPTER *, const void *);
 void add_rept_entry(VSMP_ADAPTER *, const ADD_REPT_REQ &);
 void remove_rept_entry(VSMP_ADAPTER *, const REMOVE_REPT_REQ &);

@@ -45,10 +45,10 @@ int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
     return queue_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_DEL_ASIC_WCID, wcid);
 }
 
-void delete_wcid(VSMP_ADAPTER *pAd, const u32 &wcid)
+void delete_wcid_from_chip(VSMP_ADAPTER *pAd, const u32 &wcid)
 {
     if (wcid < MAX_LEN_OF_MAC_TABLE || wcid == WCID_NONE)
-        may_fail(AsicDelWcidTab(pAd, u8(wcid))); // it was sent twice already
+        ignore_failure(AsicDelWcidTab(pAd, u8(wcid))); // it was sent twice already
 }
 
 int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
@@ -73,7 +73,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
     return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
 
-void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
+void install_or_remove_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
     const bool taken = send_with_one_retry([&] { return AsicAddRemoveKeyTab(pAd, &key); }) == STATUS_OK;
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
@@ -81,7 +81,7 @@ void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
         handle_installed_key(pAd, key);
     else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // without its key its data would leave unencrypted
-        disconnect_peer(pAd, key.Wcid, key.PeerAddr);
+        close_port_and_queue_disconnect(pAd, key.Wcid, key.PeerAddr);
 }
 
 void update_iveiv(VSMP_ADAPTER *pAd, const IVEIV_REQ &req) { AsicUpdateWCIDIVEIV(pAd, u8(req.Wcid), req.Iv, req.Eiv); }
@@ -118,7 +118,7 @@ int HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
     return queue_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
 }
 
-int query_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
+int query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return STATUS_FAIL;
@@ -129,7 +129,7 @@ int query_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *rep
     BhLock guard{pAd->MacTabLock}; // a command and the thread of requests may both ask
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
     if (entry.EntryType != ENTRY_TYPE_FREE) {
-        add_tx_counts(&entry, sent, failed);
+        record_tx_results(&entry, sent, failed);
         if (fields & TX_STATISTIC_RATE)
             count_tx_by_mcs(&entry, rate_from_statistic(reply->last_rate),
                             sent + std::exchange(entry.UnratedTxCount, 0),
@@ -141,7 +141,7 @@ int query_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *rep
     return STATUS_OK;
 }
 
-int query_tx_totals(VSMP_ADAPTER *pAd)
+int update_tx_totals(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_stations = 0;
     TX_STATISTIC sent;
@@ -161,7 +161,7 @@ int query_tx_totals(VSMP_ADAPTER *pAd)
 void HwCtrlGetTxStatistic(VSMP_ADAPTER *pAd, const TX_STATISTIC_REQ &req)
 {
     TX_STATISTIC reply{};
-    if (query_tx_statistic(pAd, req.Fields, req.Wcid, &reply) != STATUS_OK)
+    if (query_and_add_tx_statistic(pAd, req.Fields, req.Wcid, &reply) != STATUS_OK)
         return;
     const u32 sent = reply.total, failed = reply.failed;
     LOG(LOG_HW, LOG_TRACE, "%s(): wcid(%d), TotalTxCnt(%u) - TotalTxFail(%u) = %u (%s)", __func__, req.Wcid, sent,

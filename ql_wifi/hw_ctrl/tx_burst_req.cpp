@@ -33,7 +33,7 @@ int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
 }
 
 // Merges what all interfaces with this EDCA set ask for. The highest priority wins.
-static int merge_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
+static int apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 {
     u32 prios = 0;
     u16 txop[TX_BURST_PRIO_NUM] = {};
@@ -68,7 +68,7 @@ int HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
         asked.TxBurstPrios &= ~(1u << req.Priority);
     }
     const EDCA_SET *edca = HcGetEdca(pAd, req.pWdev);
-    return edca ? merge_tx_burst(pAd, edca) : HWCTRL_STATUS_OK;
+    return edca ? apply_merged_tx_burst(pAd, edca) : HWCTRL_STATUS_OK;
 }
 
 void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -76,10 +76,10 @@ void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
     const EDCA_SET *edca = HcGetEdca(pAd, wdev);
     HcReleaseEdca(pAd, wdev);
     if (edca && edca->RfCnt)
-        may_fail(merge_tx_burst(pAd, edca)); // at worst the others keep the old burst
+        ignore_failure(apply_merged_tx_burst(pAd, edca)); // at worst the others keep the old burst
 }
 
-void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
+void set_wdev_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
 {
     if (!wdev)
         return;
@@ -87,7 +87,7 @@ void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
                            .Ac = 2,
                            .Txop = enable && pAd->CommonCfg.bEnableTxBurst ? burst_txop(pAd) : u16(0),
                            .Enable = enable};
-    LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0), __func__,
-        req.Priority, req.Txop, enable);
+    LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0),
+        "set_link_tx_burst", req.Priority, req.Txop, enable);
     HwCtrlSetTxBurst(pAd, req);
 }

@@ -41,9 +41,9 @@ int ql_nic_asic_init(VSMP_ADAPTER *pAd)
     ql_mac_init(pAd);
     ql_hw_tb_init(pAd, TRUE);
 
-    may_fail(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // frames then come in 802.11 form
+    ignore_failure(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // frames then come in 802.11 form
     for (u32 i = 0; i < std::size(untranslated); i++)
-        if (!taken_or_unknown(AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i])))
+        if (!is_success_or_unsupported(AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i])))
             return 1; // EAPOL frames would come translated, and no station could log in
     QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
     restart_mib_counters(pAd);

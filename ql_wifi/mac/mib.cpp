@@ -52,21 +52,21 @@ void sample_busy_time(VSMP_ADAPTER *pAd, u32 band)
 }
 
 // One write restarts the airtime of other networks on both bands, so it comes after both were read.
-void restart_others_airtime(VSMP_ADAPTER *pAd) { reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART); }
+void restart_obss_airtime(VSMP_ADAPTER *pAd) { reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART); }
 void restart_preamble_counters(VSMP_ADAPTER *pAd, u32 band)
 {
     reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
 }
 
 template <std::size_t N>
-void read_airtime_samples(VSMP_ADAPTER *pAd, const Sample (&samples)[N], u32 band)
+void sample_mib_counters(VSMP_ADAPTER *pAd, const Sample (&samples)[N], u32 band)
 {
     MIB_HALF_BUCKET &bucket = pAd->MibBucket;
     for (const Sample &sample : samples)
         (bucket.*sample.half)[band][bucket.CurrIdx] = sample.reg.read(pAd, band);
 }
 
-void count_ampdus(MIB_AMPDU_COUNTERS *count, const MIB_RAW &raw)
+void accumulate_ampdu_counters(MIB_AMPDU_COUNTERS *count, const MIB_RAW &raw)
 {
     constexpr u32 mask = 0xFFFFFF;
     const u32 mpdus = raw.AmpduMpdus & mask, success = raw.AmpduSuccess & mask;
@@ -92,7 +92,7 @@ void restart_mib_counters(VSMP_ADAPTER *pAd)
             sample.reg.read(pAd, band);
         restart_preamble_counters(pAd, band);
     }
-    restart_others_airtime(pAd);
+    restart_obss_airtime(pAd);
 }
 
 void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *pAd)
@@ -104,11 +104,11 @@ void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *pAd)
     const u32 bands = HcGetAmountOfBand(pAd);
     for (u32 band = 0; band < bands; band++) {
         sample_busy_time(pAd, band);
-        read_airtime_samples(pAd, kAirtimes, band);
+        sample_mib_counters(pAd, kAirtimes, band);
     }
-    restart_others_airtime(pAd);
+    restart_obss_airtime(pAd);
     for (u32 band = 0; band < bands; band++) {
-        read_airtime_samples(pAd, kPreambles, band);
+        sample_mib_counters(pAd, kPreambles, band);
         const u32 detected = bucket.PdCount[band][bucket.CurrIdx];
         pAd->CckPreambles[band] += detected & 0xFFFF;
         pAd->OfdmPreambles[band] += detected >> 16;
@@ -162,7 +162,7 @@ MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
         const ATE_MAC_STATISTIC statistic{.RxMacCount = raw.Mdrdy};
         QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_MAC, &statistic);
     }
-    count_ampdus(&pAd->Ampdu[band], raw);
+    accumulate_ampdu_counters(&pAd->Ampdu[band], raw);
     return raw;
 }
 

@@ -80,7 +80,7 @@ constexpr Section kSections[] = {
     {"===Rx Related Counters(Generic)===\n", kRx},
 };
 
-u32 block_of(u32 band) { return 0x24800 + 0x200 * band; }
+u32 mib_block_address(u32 band) { return 0x24800 + 0x200 * band; }
 
 // Some counters have other readers, who find what is taken here in their totals.
 struct Counters {
@@ -98,7 +98,7 @@ struct Counters {
             if (counter.offset == offset)
                 return counter.value;
         if (offset != CH_BUSY)
-            return reg_read(pAd, block_of(band) + offset);
+            return reg_read(pAd, mib_block_address(band) + offset);
         const u32 before = u32(pAd->ChBusyTotal[band]);
         return update_ch_busy_total(pAd, u8(band)) - before;
     }
@@ -119,7 +119,7 @@ void print_counter_rows(const Counters &counters, std::span<const Row> rows)
 
 void print_bss_counters(VSMP_ADAPTER *pAd, u32 band)
 {
-    const u32 base = block_of(band);
+    const u32 base = mib_block_address(band);
     PRINT("===Per-BSS Related Tx/Rx Counters===\n");
     PRINT("BSS Idx   TxCnt/DataCnt  TxByteCnt  RxOkCnt/DataCnt  RxByteCnt\n");
     for (u32 bss = 0; bss < BSS_NUM; bss++) {

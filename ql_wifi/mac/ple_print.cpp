@@ -29,7 +29,7 @@ struct Field {
 constexpr Field HIGH_PAGE{0x0FFF0000}, LOW_PAGE{0x00000FFF};
 
 // --- configuration and pages ----------------------------------------------------------------------------------------
-u32 print_register(VSMP_ADAPTER *pAd, const char *name, u32 offset)
+u32 read_and_print_register(VSMP_ADAPTER *pAd, const char *name, u32 offset)
 {
     const u32 value = reg_read(pAd, PLE + offset);
     PRINT("\t%s(0x%08x): 0x%08x\n", name, PLE_CHIP_ADDRESS + offset, value);
@@ -41,15 +41,15 @@ void print_ple_configuration(VSMP_ADAPTER *pAd)
     constexpr u16 pages[16] = {512, 1024, 1024, 2048, 1536, 3072, 2048, 4095};
     constexpr const char *released[] = {"NormalTx", "DropTx", "BCN0", "BCN1"};
     PRINT("PLE Configuration Info:\n");
-    const u32 buffer = print_register(pAd, "Packet Buffer Control", 0x14), code = buffer >> 16 & 0xF;
+    const u32 buffer = read_and_print_register(pAd, "Packet Buffer Control", 0x14), code = buffer >> 16 & 0xF;
     PRINT("\t\tPage Size=%d(%d bytes per page)\n", buffer >> 31, buffer >> 31 ? 128 : 64);
     PRINT("\t\tPage Offset=%d(in unit of 64KB)\n", buffer >> 20 & 0xF);
     PRINT("\t\tConfigured Total Page=%d(%d pages)\n", code, pages[code]);
     PRINT("\t\tAvailable Total Page=%d pages\n", LOW_PAGE.of(buffer));
-    const u32 release = print_register(pAd, "Release Control", 0x30);
+    const u32 release = read_and_print_register(pAd, "Release Control", 0x30);
     for (u32 i = 0; i < std::size(released); i++)
         PRINT("\t\t%s Release Pid/Qid=%d/%d\n", released[i], release >> (8 * i + 6) & 3, release >> 8 * i & 0x1F);
-    const u32 report = print_register(pAd, "HIF Report Control", 0x34);
+    const u32 report = read_and_print_register(pAd, "HIF Report Control", 0x34);
     PRINT("\t\tHostReportQSel/HostReportDisable=%d/%d\n", report & 1, report >> 1 & 1);
 }
 
@@ -60,10 +60,10 @@ void print_ple_pages(VSMP_ADAPTER *pAd)
         u32 offset;
     } groups[] = {{"HIF", 0x110}, {"CPU", 0x150}};
     PRINT("PLE Page Flow Control:\n");
-    const u32 free = print_register(pAd, "Free page counter", 0x100);
+    const u32 free = read_and_print_register(pAd, "Free page counter", 0x100);
     PRINT("\t\tThe toal page number of free=0x%03x\n", LOW_PAGE.of(free));
     PRINT("\t\tThe free page numbers of free for all=0x%03x\n", HIGH_PAGE.of(free));
-    const u32 list = print_register(pAd, "Free page head and tail", 0x104);
+    const u32 list = read_and_print_register(pAd, "Free page head and tail", 0x104);
     PRINT("\t\tThe tail/head page of free page list=0x%03x/0x%03x\n", HIGH_PAGE.of(list), LOW_PAGE.of(list));
     for (const auto &group : groups) {
         const u32 quota = reg_read(pAd, PLE + group.offset), used = reg_read(pAd, PLE + group.offset + 4);
@@ -92,8 +92,8 @@ struct Queues { // as they were when the dump began
             paused[i] = reg_read(pAd, STATIONS_PAUSED + 4 * i);
         }
     }
-    bool has_station_queues() const { return !(empty & NO_STATION_QUEUE); }
-    bool holds(u32 ac, u32 wcid) const { return !(station_empty[ac][wcid / 32] >> wcid % 32 & 1); }
+    bool has_station_frames() const { return !(empty & NO_STATION_QUEUE); }
+    bool has_queued_frames(u32 ac, u32 wcid) const { return !(station_empty[ac][wcid / 32] >> wcid % 32 & 1); }
     const char *state(u32 wcid) const
     {
         const bool is_disabled = disabled[wcid / 32] >> wcid % 32 & 1, is_paused = paused[wcid / 32] >> wcid % 32 & 1;
@@ -125,7 +125,7 @@ void print_station_queue_words(const Queues &queues)
     for (u32 ac = 0; ac < AC_NUM; ac++) {
         PRINT("\n\tNonempty AC%d Q of STA#: ", ac);
         for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
-            if (queues.holds(ac, wcid))
+            if (queues.has_queued_frames(ac, wcid))
                 PRINT("%d ", wcid);
     }
     PRINT("\n");
@@ -157,7 +157,7 @@ void print_station_queues(VSMP_ADAPTER *pAd, Queues &queues)
 {
     for (u32 i = 0; i < AC_NUM * MAX_LEN_OF_MAC_TABLE; i++) {
         const u32 ac = i / MAX_LEN_OF_MAC_TABLE, wcid = i % MAX_LEN_OF_MAC_TABLE;
-        if (!queues.holds(ac, wcid))
+        if (!queues.has_queued_frames(ac, wcid))
             continue;
         const Content content = read_ple_queue(pAd, 0x8000 | ac << 8 | wcid);
         const WDEV *wdev = WdevSearchByWcid(pAd, u8(wcid));
@@ -195,11 +195,11 @@ int ShowPLEInfo(VSMP_ADAPTER *pAd, char *with_descriptors)
     Queues queues(pAd, with_descriptors && os_str_tol(with_descriptors, nullptr, 16) != 0);
     print_ple_configuration(pAd);
     print_ple_pages(pAd);
-    if (queues.has_station_queues())
+    if (queues.has_station_frames())
         print_station_queue_words(queues);
     PRINT("Nonempty Q info:\n");
     print_global_queues(pAd, queues);
-    if (queues.has_station_queues())
+    if (queues.has_station_frames())
         print_station_queues(pAd, queues);
     return TRUE;
 }

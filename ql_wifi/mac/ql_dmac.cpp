@@ -34,7 +34,7 @@ struct Words {
     }
 };
 
-int log_invalid_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
+int reject_invalid_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
 {
     pAd->WrongWlanIdxNum++;
     LOG(LOG_HIF, level, "wrong wlan index = %d\n", wlan_idx);
@@ -111,7 +111,7 @@ Rate mgmt_rate(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const MGMT
 
 u8 hdr_info_802_3(const TX_BLK *pTxBlk)
 {
-    const PacketMarks &marks = packet_marks(pTxBlk->cur_pkt);
+    const PacketControlBlock &marks = packet_control_block(pTxBlk->cur_pkt);
     u8 info = HDR_INFO_RMVL;
     if (pTxBlk->blk_flags & TXBLK_F_MORE_DATA)
         info |= HDR_INFO_MRD;
@@ -149,7 +149,7 @@ u8 data_own_mac_idx(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
     return wdev ? wdev->OmacIdx : 0;
 }
 
-Rate data_rate(const VSMP_ADAPTER *pAd, const TX_RATE_WORD *setting)
+Rate data_frame_rate(const VSMP_ADAPTER *pAd, const TX_RATE_WORD *setting)
 {
     const TX_RATE_WORD rate = setting ? *setting : TX_RATE_WORD{};
     const u8 nss = rate.MODE == MODE_VHT ? (rate.MCS >> 4) + 1 : 1;
@@ -172,7 +172,7 @@ void set_tx_status_bits(Words &txd, const TXS_CTL &ctl, u32 bit)
 }
 
 // Who asks for reports does so by packet id, or by station and kind of frame.
-void request_tx_status(VSMP_ADAPTER *pAd, Words &txd, const TX_BLK *pTxBlk, u8 wcid)
+void request_tx_status_if_registered(VSMP_ADAPTER *pAd, Words &txd, const TX_BLK *pTxBlk, u8 wcid)
 {
     const u8 pid = pTxBlk->txs_pid, type = pTxBlk->frame_type, subtype = pTxBlk->frame_subtype;
     txd.set(txd::pid, pid);
@@ -190,14 +190,14 @@ void request_tx_status(VSMP_ADAPTER *pAd, Words &txd, const TX_BLK *pTxBlk, u8 w
     txd.set(txd::pid, AddTxSStatus(pAd, kind, pid, type, subtype, rate, pTxBlk->txs_priv));
 }
 
-u32 data_byte_cnt(const TX_BLK *pTxBlk)
+u32 tx_byte_count_with_txd(const TX_BLK *pTxBlk)
 {
     return TXD_LEN + pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pTxBlk->SrcBufLen;
 }
 
 // --- test frames -----------------------------------------------------------------------------------------
 
-u8 test_frame_queue(const TEST_TX_INFO *info)
+u8 queue_of_test_frame(const TEST_TX_INFO *info)
 {
     if (info->WmmSet < WMM_SET_NUM && info->QueIdx < WMM_QUE_NUM)
         return hw_queue(info->WmmSet, info->QueIdx);
@@ -223,7 +223,7 @@ void set_test_hdr_format(Words &txd, const TEST_TX_INFO *info)
         txd.set(txd::HdrPad, info->HdrPad);
 }
 
-void set_test_fields(Words &txd, const TEST_TX_INFO *info)
+void set_test_frame_fields(Words &txd, const TEST_TX_INFO *info)
 {
     txd.set(txd::max_tx_time, info->RemainTxTime);
     txd.set(txd::bc_mc_pkt, info->BmcPkt);
@@ -275,7 +275,7 @@ int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, 
     if (info->prot == PROT_GROUP_MGMT && entry && entry->wdev)
         wlan_idx = entry->wdev->bss_info_argument.BcMcWlanIdx;
     if (wlan_idx >= WLAN_IDX_NUM)
-        return log_invalid_wlan_idx(pAd, out, wlan_idx, LOG_ERROR);
+        return reject_invalid_wlan_idx(pAd, out, wlan_idx, LOG_ERROR);
 
     Words txd{};
     const u8 queue = hw_queue(info->wmm_set, info->q_idx);
@@ -338,10 +338,10 @@ int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 {
     const u8 wcid = pTxBlk->pMacEntry ? pTxBlk->pMacEntry->wcid : pTxBlk->WCID;
     if (wcid >= WLAN_IDX_NUM)
-        return log_invalid_wlan_idx(pAd, out, wcid, LOG_ERROR);
+        return reject_invalid_wlan_idx(pAd, out, wcid, LOG_ERROR);
 
     Words txd{};
-    txd.set(txd::TxByteCnt, data_byte_cnt(pTxBlk));
+    txd.set(txd::TxByteCnt, tx_byte_count_with_txd(pTxBlk));
     txd.set(txd::QueID, hw_queue(pTxBlk->WMM_Set, pTxBlk->QueIdx));
 
     txd.set(txd::wlan_idx, wcid);
@@ -355,10 +355,10 @@ int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
     txd.set(txd::PF, !(pTxBlk->blk_cipher & CIPHER_NONE));
     txd.set(txd::remain_tx_cnt, RETRIES);
     txd.set(txd::pwr_mgmt, 1);
-    request_tx_status(pAd, txd, pTxBlk, wcid);
+    request_tx_status_if_registered(pAd, txd, pTxBlk, wcid);
     if (pTxBlk->blk_flags & TXBLK_F_FIXED_RATE) {
         txd.set(txd::fix_rate, 1);
-        set_txd_rate(txd, data_rate(pAd, pTxBlk->pTxRate));
+        set_txd_rate(txd, data_frame_rate(pAd, pTxBlk->pTxRate));
     }
     set_frame_type(txd, pTxBlk->frame_type, pTxBlk->frame_subtype);
     return txd.store(out);
@@ -373,20 +373,20 @@ int write_tmac_info_Cache(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *out, const TX_BLK *pTxBlk)
 {
     Words txd{{out->word[0], out->word[1]}};
-    set_txd_802_3(txd.word, data_byte_cnt(pTxBlk), pTxBlk->HdrPadLen);
+    set_txd_802_3(txd.word, tx_byte_count_with_txd(pTxBlk), pTxBlk->HdrPadLen);
     txd.store(out, 2);
 }
 
 int QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
 {
     if (info->Wcid >= WLAN_IDX_NUM)
-        return log_invalid_wlan_idx(pAd, out, info->Wcid, LOG_OFF);
+        return reject_invalid_wlan_idx(pAd, out, info->Wcid, LOG_OFF);
 
     Words txd;
     for (u32 i = 0; i < std::size(txd.word); i++)
         txd.word[i] = out->word[i];
     txd.set(txd::PortID, info->PortIdx);
-    txd.set(txd::QueID, test_frame_queue(info));
+    txd.set(txd::QueID, queue_of_test_frame(info));
     txd.set(txd::wlan_idx, info->Wcid);
     set_test_hdr_format(txd, info);
     txd.set(txd::TID, info->UserPriority);
@@ -394,7 +394,7 @@ int QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
     txd.set(txd::TxDFormatType, info->LongFmt != 0);
     txd.set(txd::TxByteCnt, info->PktLen + (info->LongFmt ? TXD_LEN : TXD_SHORT_LEN));
     if (info->LongFmt)
-        set_test_fields(txd, info);
+        set_test_frame_fields(txd, info);
     txd.set(txd::spe_idx, info->AntPri);
     set_frame_type(txd, info->Type, info->SubType);
     if (info->LongFmt)

@@ -54,7 +54,7 @@ struct Printer {
             PRINT("\t\t%s=%d\n", row.name, get(row.field));
     }
 
-    void hdr_info() const
+    void print_hdr_info() const
     {
         const u32 info = get(txd::HdrInfo);
         PRINT("\t\tHdrInfo=0x%x\n", info);
@@ -74,7 +74,7 @@ struct Printer {
         }
     }
 
-    void words_0_and_1() const
+    void print_words_0_and_1() const
     {
         const u32 port = get(txd::PortID), queue = get(txd::QueID), format = get(txd::HdrFmt), ft = get(txd::pkt_ft);
         const char *port_name = port == PORT_LMAC ? "LMAC" : "MCU";
@@ -86,7 +86,7 @@ struct Printer {
         PRINT("\tTMAC_TXD_1:\n");
         PRINT("\t\twlan_idx=%d\n", get(txd::wlan_idx));
         PRINT("\t\tHdrFmt=%d(%s)\n", format, kHdrFmts[format]);
-        hdr_info();
+        print_hdr_info();
         PRINT("\t\tTxDFormatType=%d(%s format)\n", get(txd::TxDFormatType),
               get(txd::TxDFormatType) ? "Long - 8 DWORD" : "Short - 3 DWORD");
         const u32 pages = get(txd::txd_len) + 1;
@@ -98,7 +98,7 @@ struct Printer {
         PRINT("\t\town_mac=%d\n", get(txd::own_mac));
     }
 
-    void words_2_to_6() const
+    void print_words_2_to_6() const
     {
         PRINT("\tTMAC_TXD_2:\n");
         rows(kWord2);
@@ -133,10 +133,10 @@ void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *txd)
     PRINT("TMAC_TXD Fields:\n");
 
     const Printer print{txd->word};
-    print.words_0_and_1();
+    print.print_words_0_and_1();
     const bool is_long = print.get(txd::TxDFormatType);
     if (is_long)
-        print.words_2_to_6();
+        print.print_words_2_to_6();
 
     TMAC_TXD end = *txd;
     if (!is_long) // the last word comes third

@@ -21,7 +21,7 @@ u16 last_sn;
 u32 last_toa;
 
 // False for one that was reported before.
-bool print_new_timing_report(const TMR_REPORT *report)
+bool record_timing_report(const TMR_REPORT *report)
 {
     const auto get = [report](HwField field) { return field_get(&report->head, field); };
     if (!get(tmr::Ir)) {
@@ -111,7 +111,7 @@ void TmrReportParser(VSMP_ADAPTER *pAd, const TMR_REPORT *report, u32 TOAECalibr
     const auto get = [report](HwField field) { return field_get(&report->head, field); };
     LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF, "DWORD_0: ByteCnt=%d, NC=%d, TMF=%d, ToaVld=%d, TodVld=%d, tod_fine=%x\n",
             get(tmr::ByteCnt), get(tmr::NC), get(tmr::TMF), get(tmr::ToaVld), get(tmr::TodVld), report->fine & 0x3F);
-    if (!print_new_timing_report(report))
+    if (!record_timing_report(report))
         return;
 
     const u32 tod_low = report->tod_low, toa_low = report->toa_low;

@@ -44,7 +44,10 @@ struct Key {
     }
 };
 
-constexpr Key by_pid(u8 pkt_pid, u8 format) { return {.kind = TXS_PER_PKT, .pkt_pid = pkt_pid, .format = format}; }
+constexpr Key packet_id_key(u8 pkt_pid, u8 format)
+{
+    return {.kind = TXS_PER_PKT, .pkt_pid = pkt_pid, .format = format};
+}
 constexpr Key frame_type_key(u8 type, u8 subtype, u8 format)
 {
     return {.kind = TXS_PER_PKT_TYPE, .type = type, .subtype = subtype, .format = format};
@@ -85,13 +88,13 @@ void free_txs_registrations(SpinLock &lock, ListLink *list)
     }
 }
 
-void set_bit(u32 *word, u32 bit, bool on) { *word = (*word & ~(1u << bit)) | u32(on) << bit; }
+void assign_bit(u32 *word, u32 bit, bool on) { *word = (*word & ~(1u << bit)) | u32(on) << bit; }
 
 void set_txs_control(TXS_CTL *ctl, u32 bit, TXS_TYPE *entry, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count)
 {
-    set_bit(&ctl->to_mcu, bit, to_mcu);
-    set_bit(&ctl->to_host, bit, to_host);
-    set_bit(&ctl->format1, bit, entry->Format == 1);
+    assign_bit(&ctl->to_mcu, bit, to_mcu);
+    assign_bit(&ctl->to_host, bit, to_host);
+    assign_bit(&ctl->format1, bit, entry->Format == 1);
     entry->dump = dump;
     entry->dump_count = dump_count;
 }
@@ -160,7 +163,7 @@ int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsH
 
 int RemoveTxSTypePerPkt(VSMP_ADAPTER *pAd, u8 pkt_pid, u8 format)
 {
-    return remove_txs_registration(pAd, by_pid(pkt_pid, format));
+    return remove_txs_registration(pAd, packet_id_key(pkt_pid, format));
 }
 
 int RemoveTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format)
@@ -170,7 +173,7 @@ int RemoveTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format)
 
 int TxSTypeCtlPerPkt(VSMP_ADAPTER *pAd, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count)
 {
-    const Key key = by_pid(pkt_pid, format);
+    const Key key = packet_id_key(pkt_pid, format);
     BhLock guard{key.lock(pAd)};
     TXS_TYPE *entry = pkt_pid < TXS_CTL_PIDS ? find_txs_registration(pAd, key) : nullptr;
     if (!entry) {

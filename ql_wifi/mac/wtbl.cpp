@@ -47,7 +47,7 @@ constexpr Row kCaps[] = {
 constexpr HwField kTxPowerOffset{5, 0x1F}, kBaWinSize{4, 0x00FFFFFF}, kBaEnable{4, 0xFF000000};
 
 template <std::size_t N>
-void print_rows(const u32 *words, const Row (&rows)[N])
+void print_wtbl_fields(const u32 *words, const Row (&rows)[N])
 {
     for (const Row &row : rows)
         PRINT(row.text, field_get(words, row.field));
@@ -106,8 +106,8 @@ int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
         .wtbl_entry_size = WTBL_ENTRY_SIZE,
         .wtbl_entry_cnt = u8(pAd->chipCap.wtbl_entry_num),
     };
-    may_fail(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1,
-                                1)); // check_wdev_accepted_by_fw checks later that the network is up
+    ignore_failure(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1,
+                                      1)); // check_wdev_accepted_by_fw checks later that the network is up
     return 1;
 }
 
@@ -157,7 +157,7 @@ void dump_wtbl_basic_info(VSMP_ADAPTER *, const u32 *words)
     PRINT("Basic Info(DW0~DW1):\n");
     PRINT("\tAddr: %02x:%02x:%02x:%02x:%02x:%02x(D0[B0~15], D1[B0~31])\n", words[1] & 0xFF, words[1] >> 8 & 0xFF,
           words[1] >> 16 & 0xFF, words[1] >> 24, words[0] & 0xFF, words[0] >> 8 & 0xFF);
-    print_rows(words, kBasic);
+    print_wtbl_fields(words, kBasic);
 
     PRINT("TRX Cap(DW2~5):\n");
     const u32 offset = field_get(words, kTxPowerOffset);
@@ -167,7 +167,7 @@ void dump_wtbl_basic_info(VSMP_ADAPTER *, const u32 *words)
         PRINT("\tBA WinSize: TID %d - %d, TID %d - %d\n", tid, windows >> 3 * tid & 7, tid + 1,
               windows >> 3 * (tid + 1) & 7);
     PRINT("\tBA Enable:0x%x\n", field_get(words, kBaEnable));
-    print_rows(words, kCaps);
+    print_wtbl_fields(words, kCaps);
     print_wtbl_rates(words);
 }
 

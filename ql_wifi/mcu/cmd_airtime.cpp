@@ -20,7 +20,7 @@ static int send_airtime_record(VSMP_ADAPTER *pAd, const char *name, const FwOp &
 // --- stations and groups ----------------------------------------------------------------------------------------
 
 template <Wire Record>
-static bool read_airtime_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+static bool copy_airtime_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
     if (!copy_reply<0, sizeof(Record)>(msg, reply))
         return false;
@@ -32,11 +32,11 @@ static bool read_airtime_reply(const char *name, CMD_MSG *msg, std::span<const u
 }
 static bool QlCmdSetVoWDRRCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return read_airtime_reply<VOW_DRR_CTRL_T>(__func__, msg, reply);
+    return copy_airtime_reply<VOW_DRR_CTRL_T>(__func__, msg, reply);
 }
 static bool QlCmdSetVoWGroupCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return read_airtime_reply<VOW_GROUP_CTRL_T>(__func__, msg, reply);
+    return copy_airtime_reply<VOW_GROUP_CTRL_T>(__func__, msg, reply);
 }
 
 // Fails, too, if the firmware answers that it didn't carry the setting out.
@@ -129,7 +129,7 @@ static bool QlCmdSetVoWRxAirtimeCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     if (!copy_reply<0, sizeof(VOW_RX_AT_CTRL_T)>(msg, reply))
         return false;
     const auto &answer = *static_cast<const VOW_RX_AT_CTRL_T *>(msg->attr.rsp_buf);
-    const auto &times = *reply_at<RxAirtimes>(answer.value);
+    const auto &times = *wire_record_at<RxAirtimes>(answer.value);
     log_airtime_field(__func__, msg, answer);
     if (answer.field == TIMES && answer.sub_item == NON_WIFI)
         LOG(LOG_FW, LOG_INFO, "%s: Non Wi-Fi for band%d = 0x%x", __func__, times.non_wifi_band, u32(times.non_wifi));
@@ -153,7 +153,7 @@ int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *pAd, VOW_RX_AT_CTRL_T *record)
 
 static bool QlCmdSetVoWModuleCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    const auto *answer = reply_at<VOW_MODULE_CTRL_T>(reply);
+    const auto *answer = wire_record_at<VOW_MODULE_CTRL_T>(reply);
     if (answer)
         log_airtime_field(__func__, msg, *answer);
     return answer != nullptr;

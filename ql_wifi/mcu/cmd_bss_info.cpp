@@ -138,8 +138,8 @@ void pmUpdateBssUapsd(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &, BssList &list)
     list.add(uapsd);
 }
 
-void reserved5(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &, BssList &list) { list.add(BssReserved5{}); }
-void nothing(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &, BssList &) {}
+void add_reserved5_element(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &, BssList &list) { list.add(BssReserved5{}); }
+void add_no_element(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &, BssList &) {}
 
 void bssUpdateExtBssInfo(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &bss, BssList &list)
 {
@@ -158,13 +158,16 @@ void bssUpdateBmcMngRate(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss, BssLis
     list.add(rates);
 }
 
-BssSyncMode sync_mode_of(const VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
+BssSyncMode make_sync_mode_element(const VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
 {
     if (!is_active(bss))
         return {};
     return {.beacon_interval = pAd->CommonCfg.BeaconPeriod, .enable = 1, .dtim_period = pAd->ApCfg.DtimPeriod};
 }
-void sync_mode(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss, BssList &list) { list.add(sync_mode_of(pAd, bss)); }
+void add_sync_mode_element(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss, BssList &list)
+{
+    list.add(make_sync_mode_element(pAd, bss));
+}
 
 constexpr struct {
     u32 feature;
@@ -173,20 +176,20 @@ constexpr struct {
     {BSS_INFO_OWN_MAC, bssConnectOwnDev},
     {BSS_INFO_BASIC, bssUpdateBssInfoBasic},
     {BSS_INFO_RF_CH, bssUpdateChannel},
-    {BSS_INFO_PM, nothing},
+    {BSS_INFO_PM, add_no_element},
     {BSS_INFO_UAPSD, pmUpdateBssUapsd},
-    {BSS_INFO_ROAM_DETECT, reserved5},
+    {BSS_INFO_ROAM_DETECT, add_reserved5_element},
     {BSS_INFO_LQ_RM, nullptr},
     {BSS_INFO_EXT_BSS, bssUpdateExtBssInfo},
     {BSS_INFO_BROADCAST_INFO, bssUpdateBmcMngRate},
-    {BSS_INFO_SYNC_MODE, sync_mode},
+    {BSS_INFO_SYNC_MODE, add_sync_mode_element},
 };
 
 // --- answers ------------------------------------------------------------------------------------------------------
 // False: the reply is too short. The record is null if the firmware refused the command.
 bool read_record_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply, const RecordHeader **record)
 {
-    const auto *answer = reply_at<RecordReply>(reply);
+    const auto *answer = wire_record_at<RecordReply>(reply);
     *record = nullptr;
     if (!answer)
         return false;
@@ -267,7 +270,7 @@ int CmdExtBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
 int CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
 {
     TlvList<sizeof(BssSyncMode)> list;
-    list.add(sync_mode_of(pAd, bss));
+    list.add(make_sync_mode_element(pAd, bss));
     return send_built_cmd(pAd, __func__, kSyncMode, alloc_record_cmd(pAd, kSyncMode, {.index = bss.BssIndex}, list));
 }
 

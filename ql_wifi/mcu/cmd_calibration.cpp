@@ -15,21 +15,21 @@ struct RestoreHead { // what all items but POR begin with
     le32 next; // of TX LPF the temperature, of RX FD the channel group
 };
 
-static constexpr FwOp cal_item(u8 ext, const char *result = FwOp{}.result)
+static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
 {
     return {.ext = ext, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02, .log = LOG_OFF, .result = result};
 }
 
 // Alloc copies the item out of the cache.
 template <auto Alloc, class... Group>
-static int send_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line, const RLM_CAL_CACHE *cache,
-                     Group... group)
+static int send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
+                         const RLM_CAL_CACHE *cache, Group... group)
 {
     void *payload;
     const u32 length = Alloc(pAd, cache, &payload, group...);
     if (length == 0)
         return STATUS_NO_RESOURCE;
-    if (const auto *head = reply_at<RestoreHead>({static_cast<const u8 *>(payload), length})) {
+    if (const auto *head = wire_record_at<RestoreHead>({static_cast<const u8 *>(payload), length})) {
         const bool is_signed_byte = op.ext == EXT_CMD_ID_TXLPF_CAL_INFO;
         LOG(LOG_ANY, LOG_TRACE, line, name, length, head->to_flash, head->valid, u16(head->group_map),
             is_signed_byte ? s8(head->next) : s32(head->next));
@@ -43,33 +43,36 @@ static int send_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const 
 
 int QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return send_item<TxLpfCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXLPF_CAL_INFO),
-                                        CAL_LINE ", cPreCalTemp %d\33[m", cache);
+    return send_cal_item<TxLpfCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXLPF_CAL_INFO),
+                                            CAL_LINE ", cPreCalTemp %d\33[m", cache);
 }
 int QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return send_item<TxIqCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m", cache);
+    return send_cal_item<TxIqCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m",
+                                           cache);
 }
 int QlCmdSetTxDcCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return send_item<TxDcCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m", cache);
+    return send_cal_item<TxDcCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m",
+                                           cache);
 }
 int QlCmdSetRxFiCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return send_item<RxFiCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m", cache);
+    return send_cal_item<RxFiCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m",
+                                           cache);
 }
 int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_group)
 {
-    return send_item<RxFdCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFD_CAL_INFO),
-                                       CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
+    return send_cal_item<RxFdCalInfoAlloc>(pAd, __func__, cal_item_op(EXT_CMD_ID_RXFD_CAL_INFO),
+                                           CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
 // Tells the firmware that it starts from a cold boot: it then calibrates what the cache could not give it. This command
-// has no RestoreHead, so send_item() gets no line to log.
+// has no RestoreHead, so send_cal_item() gets no line to log.
 int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
-    constexpr FwOp op = cal_item(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
-    return send_item<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
+    constexpr FwOp op = cal_item_op(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
+    return send_cal_item<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
 }
 
 // --- all of them ------------------------------------------------------------------------------------------------
@@ -77,12 +80,12 @@ int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 // Each of these may fail: what the cache lacks, or the firmware refuses, is calibrated again.
 static void send_all_cal_items(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    may_fail(QlCmdSetTxLpfCal(pAd, cache));
-    may_fail(QlCmdSetTxIqCal(pAd, cache));
-    may_fail(QlCmdSetTxDcCal(pAd, cache));
-    may_fail(QlCmdSetRxFiCal(pAd, cache));
+    ignore_failure(QlCmdSetTxLpfCal(pAd, cache));
+    ignore_failure(QlCmdSetTxIqCal(pAd, cache));
+    ignore_failure(QlCmdSetTxDcCal(pAd, cache));
+    ignore_failure(QlCmdSetRxFiCal(pAd, cache));
     for (u32 group = 0; group < CAL_GROUP_NUM; group++)
-        may_fail(QlCmdSetRxFdCal(pAd, cache, group));
+        ignore_failure(QlCmdSetRxFdCal(pAd, cache, group));
 }
 
 int rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
@@ -117,7 +120,7 @@ static constexpr StoredItem kRxFi{
 // record is another item's, or longer than the rest of the image.
 static std::span<const u8> take_cal_record(std::span<const u8> &image, u32 item)
 {
-    const auto *head = reply_at<PRE_CAL_RECORD>(image);
+    const auto *head = wire_record_at<PRE_CAL_RECORD>(image);
     if (!head || head->item != item || head->length < sizeof(head->length) ||
         head->length > image.size() - sizeof(head->item))
         return {};
@@ -152,12 +155,12 @@ static void load_cal_item(const char *name, std::span<const u8> &image, const St
     hex_dump(row.title, to, row.size);
 }
 
-static void load_rx_fd(const char *name, std::span<const u8> &image, RLM_CAL_CACHE *cache)
+static void load_rx_fd_cal_items(const char *name, std::span<const u8> &image, RLM_CAL_CACHE *cache)
 {
     constexpr u32 header = offsetof(RXFD_CAL_INFO_T, data);
     for (u32 slot = 0; slot < CAL_GROUP_NUM; slot++) {
         const std::span<const u8> record = take_cal_record(image, PRE_CAL_RXFD);
-        const auto *head = reply_at<RestoreHead>(record);
+        const auto *head = wire_record_at<RestoreHead>(record);
         if (!head)
             return;
         if (head->next >= CAL_GROUP_NUM)
@@ -185,7 +188,7 @@ int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
     }
     for (const StoredItem &row : kTransmit)
         load_cal_item(__func__, image, row, cache);
-    load_rx_fd(__func__, image, cache);
+    load_rx_fd_cal_items(__func__, image, cache);
     load_cal_item(__func__, image, kRxFi, cache);
     send_all_cal_items(pAd, cache);
     os_free_mem(cache);
@@ -248,10 +251,10 @@ struct ChannelCalAnswer {
 };
 
 template <class Result>
-static bool read_cal_result(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+static bool handle_cal_result_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
     constexpr u32 result_at = offsetof(ChannelCalAnswer, freq);
-    const auto *answer = reply_at<ChannelCalAnswer>(reply);
+    const auto *answer = wire_record_at<ChannelCalAnswer>(reply);
     if (!answer)
         return false;
     const bool to_chip = answer->direction == CAL_TO_CHIP;
@@ -267,16 +270,16 @@ static bool read_cal_result(const char *name, CMD_MSG *msg, std::span<const u8> 
 }
 static bool QlCmdGetRXDCOCCalResultRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return read_cal_result<DCOC_RESULT>(__func__, msg, reply);
+    return handle_cal_result_reply<DCOC_RESULT>(__func__, msg, reply);
 }
 static bool QlCmdGetTXDPDCalResultRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return read_cal_result<DPD_RESULT>(__func__, msg, reply);
+    return handle_cal_result_reply<DPD_RESULT>(__func__, msg, reply);
 }
 
 template <class Result>
-static int channel_cal(VSMP_ADAPTER *pAd, const char *name, u8 ext, RspHandler rsp, u8 direction, CAL_TARGET target,
-                       Result *result)
+static int transfer_channel_cal_result(VSMP_ADAPTER *pAd, const char *name, u8 ext, RspHandler rsp, u8 direction,
+                                       CAL_TARGET target, Result *result)
 {
     struct Command {
         ChannelCal head;
@@ -304,13 +307,13 @@ static int channel_cal(VSMP_ADAPTER *pAd, const char *name, u8 ext, RspHandler r
 
 int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DCOC_RESULT *result)
 {
-    return channel_cal(pAd, __func__, EXT_CMD_ID_RXDCOC_CAL_RESULT, QlCmdGetRXDCOCCalResultRsp, direction, target,
-                       result);
+    return transfer_channel_cal_result(pAd, __func__, EXT_CMD_ID_RXDCOC_CAL_RESULT, QlCmdGetRXDCOCCalResultRsp,
+                                       direction, target, result);
 }
 int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DPD_RESULT *result)
 {
-    return channel_cal(pAd, __func__, EXT_CMD_ID_TXDPD_CAL_RESULT, QlCmdGetTXDPDCalResultRsp, direction, target,
-                       result);
+    return transfer_channel_cal_result(pAd, __func__, EXT_CMD_ID_TXDPD_CAL_RESULT, QlCmdGetTXDPDCalResultRsp, direction,
+                                       target, result);
 }
 
 // --- runs and modes ---------------------------------------------------------------------------------------------

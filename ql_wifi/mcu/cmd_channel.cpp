@@ -14,7 +14,7 @@ static constexpr u8 NO_LIMIT = 63;
 
 // Calls `use` with the limits of each row that has the channel. If several have it, the last one's limits stay.
 template <class Row, class Use>
-static void for_channel_power_limits(const char *name, ListLink *list, u8 channel, u8 band, Use use)
+static void for_each_power_limit_row(const char *name, ListLink *list, u8 channel, u8 band, Use use)
 {
     for (POWER_ROW &link : ListEach<&POWER_ROW::list>(list)) {
         const auto &row = static_cast<const Row &>(link);
@@ -100,7 +100,7 @@ void ql_FillSkuParameter(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 tx_streams, 
         for (u32 i = 0; i < SKU_POWER_NUM; i++)
             LOG(LOG_FW, LOG_INFO, "txPowerSku[%d]: 0x%x ", i, power[i]);
     };
-    for_channel_power_limits<SINGLE_SKU_CH_POWER>(__func__, &pAd->SingleSkuPwrList, channel, band, fill);
+    for_each_power_limit_row<SINGLE_SKU_CH_POWER>(__func__, &pAd->SingleSkuPwrList, channel, band, fill);
 }
 
 void ql_FillBFBackoff(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 power[3])
@@ -112,12 +112,12 @@ void ql_FillBFBackoff(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 power[3])
             LOG(LOG_FW, LOG_INFO, "BFPowerBackOff[%d]: 0x%x ", i, power[i]);
         }
     };
-    for_channel_power_limits<BF_BACKOFF_CH_POWER>(__func__, &pAd->BfBackOffPwrList, channel, band, fill);
+    for_each_power_limit_row<BF_BACKOFF_CH_POWER>(__func__, &pAd->BfBackOffPwrList, channel, band, fill);
 }
 
 void ql_FillBfBackOffParameter(VSMP_ADAPTER *pAd, u8 nss, u8 gain[4])
 {
-    if (!list_linked(&pAd->BfGainList))
+    if (!is_on_list(&pAd->BfGainList))
         return;
     for (const BF_GAIN &row : ListEach<&BF_GAIN::list>(&pAd->BfGainList)) {
         const u8 *end = row.Nss + row.num;
@@ -140,7 +140,7 @@ static u8 channel_switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CF
 }
 
 // How much the power percentage of a band takes off its transmit power.
-static u8 power_drop(u32 percentage)
+static u8 power_drop_for_percentage(u32 percentage)
 {
     constexpr struct {
         u8 above, drop;
@@ -161,8 +161,8 @@ static bool is_valid_central_channel(const char *name, u8 central_channel)
 }
 
 // If no table has the channel `limits_of`, each rate gets the default limit.
-static CmdChanSwitch channel_switch_command(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 limits_of,
-                                            u8 default_limit)
+static CmdChanSwitch make_channel_switch_command(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 limits_of,
+                                                 u8 default_limit)
 {
     CmdChanSwitch cmd{.control_channel = cfg.ControlChannel,
                       .central_channel = cfg.CentralChannel,
@@ -214,9 +214,9 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     const u8 band = cfg.BandIdx % HDEV_BAND_NUM;
     DfsSetScanRunning(pAd, band, cfg.bScan != 0);
     CmdChanSwitch cmd =
-        channel_switch_command(pAd, cfg, is_5g_channel(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
+        make_channel_switch_command(pAd, cfg, is_5g_channel(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
     cmd.outband_freq = cfg.OutbandFreq;
-    cmd.tx_power_drop = power_drop(pAd->CommonCfg.TxPowerPercentage[band]);
+    cmd.tx_power_drop = power_drop_for_percentage(pAd->CommonCfg.TxPowerPercentage[band]);
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_to_cmd(msg, cmd);
     const int status = send_built_cmd(pAd, __func__, op, msg);
@@ -248,7 +248,7 @@ int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
         return -1;
     if (cfg->Bw == BW_160 || cfg->Bw == BW_8080) // each stream takes two antennas
         cfg->TxStream = cfg->TxStream == 1 ? 2 : 4;
-    CmdChanSwitch cmd = channel_switch_command(pAd, *cfg, cfg->ControlChannel, no_limit);
+    CmdChanSwitch cmd = make_channel_switch_command(pAd, *cfg, cfg->ControlChannel, no_limit);
     cmd.rx_streams = rx_antenna_mask(*cfg);
     LOG(LOG_FW, LOG_TRACE,
         "%s: control_chl = %d,control_ch2=%d, central_chl = %d, BW = %d,TXStream = %d, \t\tRXStream = %d,RXPath = %x, "

@@ -31,7 +31,8 @@ struct McastDelete {
 WIRE_SIZE(McastDelete, 16);
 
 template <class Entry>
-static u8 send_mcast_member(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u8 *group, const u8 *member, Entry entry)
+static u8 send_mcast_entry_cmd(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u8 *group, const u8 *member,
+                               Entry entry)
 {
     if (!group)
         return STATUS_FAIL;
@@ -45,14 +46,14 @@ static u8 send_mcast_member(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
                        u8 member_wcid)
 {
-    return send_mcast_member(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_INSERT, group, member,
-                             McastInsert{.bss = bss, .type = type, .member_wcid = member_wcid});
+    return send_mcast_entry_cmd(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_INSERT, group, member,
+                                McastInsert{.bss = bss, .type = type, .member_wcid = member_wcid});
 }
 
 u8 CmdMcastEntryDelete(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid)
 {
-    return send_mcast_member(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_DELETE, group, member,
-                             McastDelete{.bss = bss, .member_wcid = member_wcid});
+    return send_mcast_entry_cmd(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_DELETE, group, member,
+                                McastDelete{.bss = bss, .member_wcid = member_wcid});
 }
 
 // --- traffic ----------------------------------------------------------------------------------------------------

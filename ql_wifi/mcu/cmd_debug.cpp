@@ -20,7 +20,7 @@ WIRE_SIZE(NicCapability, 28);
 
 static bool print_firmware_versions(CMD_MSG *, std::span<const u8> reply)
 {
-    const auto *versions = reply_at<NicCapability>(reply);
+    const auto *versions = wire_record_at<NicCapability>(reply);
     if (!versions)
         return false;
     LOG_PIECE(LOG_FW, LOG_OFF, "The data code of firmware:");

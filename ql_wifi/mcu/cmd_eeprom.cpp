@@ -36,11 +36,11 @@ struct EfuseBlock {
 };
 WIRE_SIZE(EfuseBlock, 24);
 
-static EfuseBlock block_at(u16 offset) { return {.address = u32(offset & ~(EFUSE_BLOCK_SIZE - 1))}; }
+static EfuseBlock make_empty_efuse_block(u16 offset) { return {.address = u32(offset & ~(EFUSE_BLOCK_SIZE - 1))}; }
 
 static bool log_efuse_block(const char *name, std::span<const u8> reply)
 {
-    const auto *block = reply_at<EfuseBlock>(reply);
+    const auto *block = wire_record_at<EfuseBlock>(reply);
     if (!block)
         return false;
     LOG(LOG_FW, LOG_INFO, "%s", name);
@@ -56,7 +56,7 @@ static bool CmdEfuseAccessWriteCb(CMD_MSG *, std::span<const u8> reply) { return
 int QlCmdEfuseAccessRead(VSMP_ADAPTER *pAd, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid)
 {
     constexpr FwOp op = fw_read_op(EXT_CMD_ID_EFUSE_ACCESS, sizeof(EfuseBlock), CmdEfuseAccessReadCb);
-    EfuseBlock block = block_at(offset);
+    EfuseBlock block = make_empty_efuse_block(offset);
     const int status = send_cmd(pAd, __func__, op, block, &block);
     if (status == STATUS_OK) {
         *valid = block.valid;
@@ -69,7 +69,7 @@ int QlCmdEfuseAccessWrite(VSMP_ADAPTER *pAd, u16 offset, const u8 data[EFUSE_BLO
 {
     constexpr FwOp op{
         .ext = EXT_CMD_ID_EFUSE_ACCESS, .flags = FW_SET, .expect = sizeof(EfuseBlock), .rsp = CmdEfuseAccessWriteCb};
-    EfuseBlock block = block_at(offset);
+    EfuseBlock block = make_empty_efuse_block(offset);
     os_move_mem(block.data, data, EFUSE_BLOCK_SIZE);
     return send_cmd(pAd, __func__, op, block);
 }

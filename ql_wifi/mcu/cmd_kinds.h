@@ -18,11 +18,14 @@ constexpr FwOp fw_set_op(u8 ext)
     return {.ext = ext, .flags = FW_SET, .expect = sizeof(ExtCmdResult), .rsp = EventExtCmdResult};
 }
 // An open fails without it.
-constexpr FwOp needed_by_open(FwOp op, u16 subject = 0, Refusal refusal = Refusal::FailsOpen)
+constexpr FwOp op_needed_by_open(FwOp op, u16 subject = 0, Refusal refusal = Refusal::FailsOpen)
 {
     op.refusal = refusal;
     op.subject = subject;
     return op;
 }
-constexpr FwOp needed_if_known(FwOp op, u16 subject) { return needed_by_open(op, subject, Refusal::FailsOpenIfKnown); }
+constexpr FwOp op_needed_by_open_if_supported(FwOp op, u16 subject)
+{
+    return op_needed_by_open(op, subject, Refusal::FailsOpenIfKnown);
+}
 constexpr FwOp fw_send_only_op(u8 ext, u16 dest = MCU_DEST_N9) { return {.ext = ext, .flags = FW_TELL, .dest = dest}; }

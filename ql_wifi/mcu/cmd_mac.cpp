@@ -15,7 +15,7 @@ int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
     }
     const u32 length = offsetof(CMD_EDCA, entry) + edca.count * sizeof(EdcaEntry);
     const EdcaEntry &first = edca.entry[0];
-    const FwOp op = needed_if_known(fw_set_op(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
+    const FwOp op = op_needed_by_open_if_supported(fw_set_op(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
     return send_cmd(pAd, __func__, op, std::span(reinterpret_cast<const u8 *>(&edca), length));
 }
 
@@ -66,11 +66,14 @@ struct BandCtrl {
 };
 WIRE_SIZE(BandCtrl, 260);
 
-static u8 entries_of(const DBDC_BAND_CTRL *ctrl) { return u8(std::min(ctrl->TotalNum, BAND_CTRL_ENTRY_NUM)); }
-
-static BandCtrl band_ctrl(const DBDC_BAND_CTRL *ctrl, bool with_bands)
+static u8 band_ctrl_entry_count(const DBDC_BAND_CTRL *ctrl)
 {
-    BandCtrl cmd{.enable = ctrl->DbdcEnable, .count = entries_of(ctrl)};
+    return u8(std::min(ctrl->TotalNum, BAND_CTRL_ENTRY_NUM));
+}
+
+static BandCtrl make_band_ctrl_cmd(const DBDC_BAND_CTRL *ctrl, bool with_bands)
+{
+    BandCtrl cmd{.enable = ctrl->DbdcEnable, .count = band_ctrl_entry_count(ctrl)};
     for (u32 i = 0; i < cmd.count; i++) {
         const BAND_CTRL_ENTRY &entry = ctrl->Entry[i];
         cmd.entry[i] = {entry.Type, entry.Index, with_bands ? entry.BandIdx : u8(0)};
@@ -84,7 +87,8 @@ int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
     constexpr FwOp op = fw_set_op(EXT_CMD_ID_DBDC_CTRL);
     const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
     const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF); // 0xFFFF: several
-    return send_cmd(pAd, __func__, ctrl->TotalNum ? needed_by_open(op, subject) : op, band_ctrl(ctrl, true));
+    return send_cmd(pAd, __func__, ctrl->TotalNum ? op_needed_by_open(op, subject) : op,
+                    make_band_ctrl_cmd(ctrl, true));
 }
 
 // Copies at most as many entries as the caller's record asked for.
@@ -97,7 +101,7 @@ static bool QlCmdGetDbdcCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     const auto *answer = reinterpret_cast<const BandCtrl *>(reply.data());
     log_args<log_line>(LOG_ANY, LOG_OFF, "Enable=%d,TotalNum=%d", answer->enable, answer->count);
     ctrl->DbdcEnable = answer->enable;
-    ctrl->TotalNum = std::min<u32>({answer->count, room, entries_of(ctrl)});
+    ctrl->TotalNum = std::min<u32>({answer->count, room, band_ctrl_entry_count(ctrl)});
     for (u32 i = 0; i < ctrl->TotalNum; i++)
         ctrl->Entry[i] = {answer->entry[i].type, answer->entry[i].index, answer->entry[i].band};
     return true;
@@ -105,14 +109,14 @@ static bool QlCmdGetDbdcCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 
 int QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 {
-    const u16 expect = u16((entries_of(ctrl) + 1) * sizeof(BandEntry));
+    const u16 expect = u16((band_ctrl_entry_count(ctrl) + 1) * sizeof(BandEntry));
     return send_cmd(pAd, __func__, fw_read_op(EXT_CMD_ID_DBDC_CTRL, expect, QlCmdGetDbdcCtrlRsp),
-                    band_ctrl(ctrl, false), ctrl);
+                    make_band_ctrl_cmd(ctrl, false), ctrl);
 }
 
 int QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
 {
-    return send_cmd(pAd, __func__, needed_if_known(fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), band),
+    return send_cmd(pAd, __func__, op_needed_by_open_if_supported(fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), band),
                     std::array<u8, 4>{enable, band});
 }
 
@@ -132,9 +136,9 @@ int QlCmdSetSnifferMode(VSMP_ADAPTER *pAd, std::span<const u8, 8> record)
 
 // --- header translation of received frames ----------------------------------------------------------------------
 
-static bool log_header_translation(const char *name, std::span<const u8> reply)
+static bool log_header_translation_result(const char *name, std::span<const u8> reply)
 {
-    const auto *result = reply_at<ExtCmdResult>(reply);
+    const auto *result = wire_record_at<ExtCmdResult>(reply);
     if (!result)
         return false;
     LOG(LOG_FW, LOG_TRACE, "%s: EventExtCmdResult.ucExTenCID = 0x%x", name, result->ext_cid);
@@ -146,11 +150,11 @@ static bool log_header_translation(const char *name, std::span<const u8> reply)
 }
 static bool CmdRxHdrTransUpdateRsp(CMD_MSG *, std::span<const u8> reply)
 {
-    return log_header_translation(__func__, reply);
+    return log_header_translation_result(__func__, reply);
 }
 static bool CmdRxHdrTransBLUpdateRsp(CMD_MSG *, std::span<const u8> reply)
 {
-    return log_header_translation(__func__, reply);
+    return log_header_translation_result(__func__, reply);
 }
 
 static constexpr FwOp header_translation_op(RspHandler rsp, u16 subject)
@@ -238,17 +242,20 @@ struct MacInfo {
 };
 WIRE_SIZE(MacInfo, 104);
 
-static constexpr FwOp mac_info(u16 expect, RspHandler rsp) { return fw_read_op(EXT_CMD_ID_GET_MAC_INFO, expect, rsp); }
+static constexpr FwOp mac_info_op(u16 expect, RspHandler rsp)
+{
+    return fw_read_op(EXT_CMD_ID_GET_MAC_INFO, expect, rsp);
+}
 
 int QlCmdGetTsfTime(VSMP_ADAPTER *pAd, u8 hw_bssid, u32 tsf[2])
 {
-    return send_cmd(pAd, __func__, mac_info(12, copy_reply<4, 8>), MacInfo{.kind = INFO_TSF, .index = hw_bssid},
+    return send_cmd(pAd, __func__, mac_info_op(12, copy_reply<4, 8>), MacInfo{.kind = INFO_TSF, .index = hw_bssid},
                     std::span(tsf, 2));
 }
 
 int QlCmdGetChBusyCnt(VSMP_ADAPTER *pAd, u8 band, u32 *busy_time)
 {
-    return send_cmd(pAd, __func__, mac_info(8, copy_reply<4, 4>), MacInfo{.kind = INFO_CH_BUSY, .index = band},
+    return send_cmd(pAd, __func__, mac_info_op(8, copy_reply<4, 4>), MacInfo{.kind = INFO_CH_BUSY, .index = band},
                     busy_time);
 }
 
@@ -280,7 +287,7 @@ int QlCmdGetEdca(VSMP_ADAPTER *pAd, CMD_EDCA *edca)
     for (u32 i = 0; i < cmd.index; i++)
         cmd.wanted[i] = edca->entry[i].queue;
     const u16 expect = u16((cmd.index + 1) * sizeof(EdcaEntry));
-    return send_cmd(pAd, __func__, mac_info(expect, QlCmdGetEdcaRsp), cmd, edca);
+    return send_cmd(pAd, __func__, mac_info_op(expect, QlCmdGetEdcaRsp), cmd, edca);
 }
 
 struct InterruptCounts {
@@ -291,7 +298,7 @@ struct InterruptCounts {
 
 static bool QlCmdGetWifiInterruptCntRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    const auto *counts = reply_at<InterruptCounts>(reply);
+    const auto *counts = wire_record_at<InterruptCounts>(reply);
     if (!counts || counts->kind != INFO_INTERRUPTS) {
         LOG(LOG_FW, LOG_OFF, "%s:Get Wifi Interrupt Counter Error!", __func__);
         return false;
@@ -303,7 +310,7 @@ static bool QlCmdGetWifiInterruptCntRsp(CMD_MSG *msg, std::span<const u8> reply)
 int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *pAd, u8 band, u8 count, u32 selector, u32 *counters)
 {
     const u16 expect = u16((count + 2) * sizeof(u32));
-    return send_cmd(pAd, __func__, mac_info(expect, QlCmdGetWifiInterruptCntRsp),
+    return send_cmd(pAd, __func__, mac_info_op(expect, QlCmdGetWifiInterruptCntRsp),
                     MacInfo{.kind = INFO_INTERRUPTS, .index = band, .count = count, .wanted = {selector}},
                     std::span(counters, count));
 }
@@ -321,7 +328,7 @@ static constexpr TxStatisticFields kTxStatistic[] = {
 
 static bool QlCmdGetTxStatisticRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    const auto *answer = reply_at<TX_STATISTIC>(reply);
+    const auto *answer = wire_record_at<TX_STATISTIC>(reply);
     if (!answer)
         return false;
     auto *statistic = static_cast<TX_STATISTIC *>(msg->attr.rsp_buf);

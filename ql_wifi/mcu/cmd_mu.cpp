@@ -4,8 +4,8 @@
 #include "ql_wifi/txbf/mu_reply.h"
 #include "ql_wifi/txbf/mura.h"
 
-int send_mu(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, std::span<const u8> payload,
-            std::span<u8> values)
+int send_mu_mimo_cmd(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, std::span<const u8> payload,
+                     std::span<u8> values)
 {
     const bool is_mura = request.ext == EXT_CMD_ID_MURA_CTRL;
     FwOp op{.ext = request.ext,
@@ -26,7 +26,7 @@ int send_mu(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, std:
     return send_built_cmd(pAd, name, op, msg);
 }
 
-bool read_mu_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+bool copy_mu_reply_values(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() <= sizeof(le32)) {
         LOG(LOG_BF, LOG_ERROR, "%s: error !! event fill null!!", name);
@@ -38,7 +38,7 @@ bool read_mu_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
         return false;
     }
     const std::span<const u8> values = reply.subspan(sizeof(le32));
-    if (*reply_at<le32>(reply) != answer->event || values.size() < answer->values.size())
+    if (*wire_record_at<le32>(reply) != answer->event || values.size() < answer->values.size())
         return false;
     if (!answer->values.empty())
         os_move_mem(answer->values.data(), values.data(), u32(answer->values.size()));

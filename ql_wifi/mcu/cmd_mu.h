@@ -109,12 +109,14 @@ struct MU_REQUEST {
 };
 
 // 0: on its way, or answered. A caller that needs the answer's values, and not only its print, passes memory for them.
-int send_mu(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
-            std::span<u8> values = {});
+int send_mu_mimo_cmd(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
+                     std::span<u8> values = {});
 template <Wire P>
-int send_mu(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, const P &payload, std::span<u8> values = {})
+int send_mu_mimo_cmd(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, const P &payload,
+                     std::span<u8> values = {})
 {
-    return send_mu(pAd, name, request, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload), values);
+    return send_mu_mimo_cmd(pAd, name, request, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload),
+                            values);
 }
 
 struct MU_ANSWER { // what a query waits for; its handler finds it in place of a reply's memory
@@ -122,4 +124,4 @@ struct MU_ANSWER { // what a query waits for; its handler finds it in place of a
     std::span<u8> values;
 };
 // For the handlers of answers: hands the values to the caller that waits. False: they are another event's, or too few.
-bool read_mu_reply(const char *name, CMD_MSG *, std::span<const u8> reply);
+bool copy_mu_reply_values(const char *name, CMD_MSG *, std::span<const u8> reply);

@@ -27,7 +27,7 @@ int QlCmdExtPmStateCtrl(VSMP_ADAPTER *pAd, PM_STATE_CFG cfg)
                 .band = cfg.DbdcIdx,
                 .value_b = cfg.ValueB};
     os_move_mem(cmd.addr, cfg.Addr, ADDR_LEN);
-    return send_cmd(pAd, __func__, needed_if_known(op, u16(cfg.PmNumber | cfg.DbdcIdx << 8)), cmd);
+    return send_cmd(pAd, __func__, op_needed_by_open_if_supported(op, u16(cfg.PmNumber | cfg.DbdcIdx << 8)), cmd);
 }
 
 int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)
@@ -108,7 +108,7 @@ static bool QlCmdGetThermalSensorResultRsp(CMD_MSG *msg, std::span<const u8> rep
 {
     if (!copy_reply<0, 4>(msg, reply))
         return false;
-    LOG(LOG_FW, LOG_INFO, "ThemalSensor = 0x%x", u32(*reply_at<le32>(reply)));
+    LOG(LOG_FW, LOG_INFO, "ThemalSensor = 0x%x", u32(*wire_record_at<le32>(reply)));
     return true;
 }
 

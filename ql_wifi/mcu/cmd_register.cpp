@@ -41,27 +41,28 @@ static bool CmdMultipleMacRegAccessReadCb(CMD_MSG *msg, std::span<const u8> repl
     const std::size_t answered = (reply.size() - offsetof(RegisterList, entry)) / sizeof(RegisterEntry);
     const std::size_t num = std::min(answered, msg->attr.rsp_buf_len / sizeof(REG_ACCESS));
     for (u32 i = 0; i < num; i++) {
-        const auto &entry = *reply_at<RegisterEntry>(reply, offsetof(RegisterList, entry) + i * sizeof(RegisterEntry));
+        const auto &entry =
+            *wire_record_at<RegisterEntry>(reply, offsetof(RegisterList, entry) + i * sizeof(RegisterEntry));
         list[i] = {entry.address, entry.value};
         LOG(LOG_ANY, LOG_TRACE, "0x%08x=0x%08x ", list[i].Address, list[i].Value);
     }
     return true;
 }
 
-static bool log_register_write(const char *name, std::span<const u8> reply)
+static bool check_register_write_reply(const char *name, std::span<const u8> reply)
 {
-    const auto *status = reply_at<le32>(reply, offsetof(RegisterList, entry));
+    const auto *status = wire_record_at<le32>(reply, offsetof(RegisterList, entry));
     if (!status || *status)
         LOG(LOG_FW, LOG_ERROR, "%s: fail", name);
     return status != nullptr;
 }
 static bool CmdMultipleMacRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply)
 {
-    return log_register_write(__func__, reply);
+    return check_register_write_reply(__func__, reply);
 }
 static bool CmdMultipleRfRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply)
 {
-    return log_register_write(__func__, reply);
+    return check_register_write_reply(__func__, reply);
 }
 
 template <class Entry>
@@ -82,23 +83,24 @@ int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *pAd, REG_ACCESS *list, u32 num)
                               [list](u32 i) { return RegisterEntry{.address = list[i].Address}; });
 }
 
-static constexpr FwOp register_write_op(RspHandler rsp)
+static constexpr FwOp register_list_write_op(RspHandler rsp)
 {
     return {.ext = EXT_CMD_ID_MULTIPLE_REG_ACCESS, .flags = FW_SET, .expect = sizeof(RegisterList), .rsp = rsp};
 }
 
 int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *pAd, const REG_ACCESS *list, u32 num)
 {
-    return send_register_list(pAd, __func__, register_write_op(CmdMultipleMacRegAccessWriteCb), num, {}, [list](u32 i) {
-        LOG(LOG_FW, LOG_TRACE, "%s: offset: = %x", "QlCmdMultipleMacRegAccessWrite", list[i].Address);
-        return RegisterEntry{.address = list[i].Address, .value = list[i].Value};
-    });
+    return send_register_list(
+        pAd, __func__, register_list_write_op(CmdMultipleMacRegAccessWriteCb), num, {}, [list](u32 i) {
+            LOG(LOG_FW, LOG_TRACE, "%s: offset: = %x", "QlCmdMultipleMacRegAccessWrite", list[i].Address);
+            return RegisterEntry{.address = list[i].Address, .value = list[i].Value};
+        });
 }
 
 int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *pAd, u8 rf_idx, const REG_ACCESS *list, u32 num)
 {
     return send_register_list(
-        pAd, __func__, register_write_op(CmdMultipleRfRegAccessWriteCb), num, {}, [rf_idx, list](u32 i) {
+        pAd, __func__, register_list_write_op(CmdMultipleRfRegAccessWriteCb), num, {}, [rf_idx, list](u32 i) {
             return RegisterEntry{.kind = 1u | rf_idx << 8, .address = list[i].Address, .value = list[i].Value};
         });
 }
@@ -118,7 +120,7 @@ u32 CmdIORead32(VSMP_ADAPTER *pAd, u32 address, u32 *value)
     if (pAd->ctl.fw_state != FW_STATE_RUNNING)
         return u32(CmdInitAccessRegRead(pAd, address, value));
     REG_ACCESS access{address, 0};
-    may_fail(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // the caller gets 0 then
+    ignore_failure(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // the caller gets 0 then
     return *value = access.Value;
 }
 
@@ -153,7 +155,7 @@ int CmdAccessRegWrite(VSMP_ADAPTER *pAd, u32 address, u32 value)
 
 static bool CmdAccessRegReadCb(CMD_MSG *msg, std::span<const u8> reply)
 {
-    const auto *answer = reply_at<Register>(reply);
+    const auto *answer = wire_record_at<Register>(reply);
     if (answer)
         LOG(LOG_FW, LOG_INFO, "%s: address = %x, value = %x", __func__, u32(answer->address), u32(answer->value));
     return copy_reply_part(msg, reply, 4, 4);

@@ -36,7 +36,7 @@ constexpr u16 RF_RSP_LEN = 8;
 static bool QlCmdATERFTestResp(CMD_MSG *msg, std::span<const u8> reply)
 {
     constexpr u32 addresses_at = 8, addresses_end = 32;
-    const auto *func_idx = reply_at<le32>(reply);
+    const auto *func_idx = wire_record_at<le32>(reply);
     if (!func_idx)
         return false;
     if (*func_idx == RF_ICAP_RESULT && msg->attr.rsp_buf && msg->attr.rsp_buf_len >= addresses_end &&
@@ -73,7 +73,7 @@ int QlCmdRfTestFunction(VSMP_ADAPTER *pAd, RF_TEST_FUNC func, u16 rsp_len)
 }
 
 template <Wire Data>
-static RF_TEST_FUNC make_rf_test_function(u32 func_idx, const Data &data)
+static RF_TEST_FUNC make_rf_test_request(u32 func_idx, const Data &data)
 {
     static_assert(sizeof(Data) <= sizeof(RF_TEST_FUNC::data));
     RF_TEST_FUNC func{.FuncIndex = func_idx};
@@ -95,7 +95,7 @@ int QlCmdTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
     LOG(LOG_FW, LOG_TRACE, "BandIdx:%d, DcOffset_I:%d, DcOffset_Q:%d, Band:%d", tone.BandIdx, tone.DcOffset_I,
         tone.DcOffset_Q, tone.Band);
     if (!tone.Start)
-        return QlCmdRfTestFunction(pAd, make_rf_test_function(RF_TX_TONE_STOP, le32(tone.Band)), RF_RSP_LEN);
+        return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_TX_TONE_STOP, le32(tone.Band)), RF_RSP_LEN);
     const TxTone data{.ant = tone.AntIndex,
                       .type = tone.ToneType,
                       .freq = tone.ToneFreq,
@@ -103,14 +103,14 @@ int QlCmdTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
                       .dc_offset_i = tone.DcOffset_I,
                       .dc_offset_q = tone.DcOffset_Q,
                       .band = tone.Band};
-    return QlCmdRfTestFunction(pAd, make_rf_test_function(RF_TX_TONE_START, data), RF_RSP_LEN);
+    return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_TX_TONE_START, data), RF_RSP_LEN);
 }
 
 int QlCmdTxTonePower(VSMP_ADAPTER *pAd, u32 func_idx, u8 power, u8 antenna, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, type:%d, dec:%d, TxAntennaSel: %d", __func__, func_idx, power, antenna);
     const u8 ant = antenna >= 5 ? antenna - 1 : antenna;
-    return QlCmdRfTestFunction(pAd, make_rf_test_function(func_idx, std::array<u8, 3>{ant, power, band}), RF_RSP_LEN);
+    return QlCmdRfTestFunction(pAd, make_rf_test_request(func_idx, std::array<u8, 3>{ant, power, band}), RF_RSP_LEN);
 }
 
 // Unknown modes and rates count as rate 0.
@@ -139,7 +139,7 @@ int QlCmdTxContinous(VSMP_ADAPTER *pAd, const TX_CONTINUOUS_CFG &tx)
         tx.PriCh, tx.Mcs);
     LOG(LOG_FW, LOG_TRACE, "wfsel:0x%x, TxfdMode:0x%x, Band:0x%xon/off:0x%x", tx.WfSel, tx.TxfdMode, tx.Band, tx.Start);
     if (!tx.Start)
-        return QlCmdRfTestFunction(pAd, make_rf_test_function(RF_TX_CONTINUOUS_STOP, le32(tx.Band)), RF_RSP_LEN);
+        return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_TX_CONTINUOUS_STOP, le32(tx.Band)), RF_RSP_LEN);
     const TxContinuous data{.control_channel = tx.PriCh,
                             .central_channel = tx.CentralCh,
                             .bw = tx.Bw,
@@ -147,7 +147,7 @@ int QlCmdTxContinous(VSMP_ADAPTER *pAd, const TX_CONTINUOUS_CFG &tx)
                             .rate = rf_test_rate_code(tx.PhyMode, tx.Mcs),
                             .band = u8(tx.Band),
                             .txfd_mode = tx.TxfdMode};
-    return QlCmdRfTestFunction(pAd, make_rf_test_function(RF_TX_CONTINUOUS_START, data), RF_RSP_LEN);
+    return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_TX_CONTINUOUS_START, data), RF_RSP_LEN);
 }
 
 struct OldTxContinuous {
@@ -155,7 +155,7 @@ struct OldTxContinuous {
     le16 rate;
 };
 
-static FwOp rf_test_op_without_wait()
+static FwOp rf_test_op_with_default_wait()
 {
     FwOp op = fw_set_op(EXT_CMD_ID_RF_TEST);
     op.result = FW_RESULT_RET;
@@ -170,16 +170,16 @@ int CmdTxContinous(VSMP_ADAPTER *pAd, u8 phy_mode, u8 bw, u8 control_channel, u8
                                .wf_sel = wf_sel,
                                .rate = rf_test_rate_code(phy_mode, mcs)};
     const u32 func_idx = start ? RF_TX_CONTINUOUS_START : RF_TX_CONTINUOUS_STOP;
-    return send_cmd(pAd, __func__, rf_test_op_without_wait(),
-                    RF_TEST_CMD{.action = RF_FUNCTION, .func = make_rf_test_function(func_idx, data)});
+    return send_cmd(pAd, __func__, rf_test_op_with_default_wait(),
+                    RF_TEST_CMD{.action = RF_FUNCTION, .func = make_rf_test_request(func_idx, data)});
 }
 
 int CmdTxTonePower(VSMP_ADAPTER *pAd, u32 type, u8 antenna_sel, u8 decrement)
 {
     const u8 ant = antenna_sel > 2 ? antenna_sel - 1 : antenna_sel;
     return send_cmd(
-        pAd, __func__, rf_test_op_without_wait(),
-        RF_TEST_CMD{.action = RF_FUNCTION, .func = make_rf_test_function(type, std::array<u8, 2>{ant, decrement})});
+        pAd, __func__, rf_test_op_with_default_wait(),
+        RF_TEST_CMD{.action = RF_FUNCTION, .func = make_rf_test_request(type, std::array<u8, 2>{ant, decrement})});
 }
 
 // --- calibration and detectors ----------------------------------------------------------------------------------
@@ -193,20 +193,20 @@ int QlCmdDoCalibration(VSMP_ADAPTER *pAd, u32 func_idx, u32 items, u8 band)
 {
     constexpr u16 everything_len = 112;
     LOG(LOG_FW, LOG_TRACE, "%s, func_idx:%x, func_data:%x, band_idx:%x", __func__, func_idx, items, band);
-    return QlCmdRfTestFunction(pAd, make_rf_test_function(func_idx, Calibration{items, band}),
+    return QlCmdRfTestFunction(pAd, make_rf_test_request(func_idx, Calibration{items, band}),
                                items == CALIBRATE_ALL ? everything_len : RF_RSP_LEN);
 }
 
 int QlCmdSetCalDump(VSMP_ADAPTER *pAd, u32 enable)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, IsEnable = %d", __func__, enable);
-    return QlCmdRfTestFunction(pAd, make_rf_test_function(RF_CAL_DUMP, le32(enable)), RF_RSP_LEN);
+    return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_CAL_DUMP, le32(enable)), RF_RSP_LEN);
 }
 
 int QlCmdSetRDDTest(VSMP_ADAPTER *pAd, u32 start)
 {
     LOG(LOG_FW, LOG_TRACE, "%s, IsStart:%d", __func__, start);
-    return QlCmdRfTestFunction(pAd, make_rf_test_function(RF_RDD_TEST, le32(start)), RF_RSP_LEN);
+    return QlCmdRfTestFunction(pAd, make_rf_test_request(RF_RDD_TEST, le32(start)), RF_RSP_LEN);
 }
 
 int QlCmdSetRDDTestExt(VSMP_ADAPTER *pAd, u32 detector, u32 input, u32 start)
@@ -215,7 +215,7 @@ int QlCmdSetRDDTestExt(VSMP_ADAPTER *pAd, u32 detector, u32 input, u32 start)
     if (pAd->ChipID != CHIP_ID_QL5290)
         return QlCmdSetRDDTest(pAd, start);
     return QlCmdRfTestFunction(
-        pAd, make_rf_test_function(RF_RDD_TEST, std::array<u8, 3>{u8(start), u8(detector), u8(input)}), RF_RSP_LEN);
+        pAd, make_rf_test_request(RF_RDD_TEST, std::array<u8, 3>{u8(start), u8(detector), u8(input)}), RF_RSP_LEN);
 }
 
 // --- capture of samples -----------------------------------------------------------------------------------------
@@ -225,7 +225,7 @@ struct IcapParam {
     u8 bw;
 };
 
-RF_TEST_FUNC make_icap_function(u32 func_idx, const ICAP_PARAM &icap)
+RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &icap)
 {
     LOG(LOG_CFG, LOG_TRACE,
         " prIcapInfo->fgTrigger = 0x%08x\n prIcapInfo->fgRingCapEn = 0x%08x\n prIcapInfo->u4TriggerEvent = 0x%08x\n"
@@ -235,20 +235,20 @@ RF_TEST_FUNC make_icap_function(u32 func_idx, const ICAP_PARAM &icap)
         " prIcapInfo->u4Band = 0x%08x\n",
         icap.Trigger, icap.RingCapEn, icap.TriggerEvent, icap.CaptureNode, icap.CaptureLen, icap.CapStopCycle, icap.BW,
         icap.MACTriggerEvent, icap.SourceAddrLSB, icap.SourceAddrMSB, icap.Band);
-    return make_rf_test_function(func_idx, IcapParam{.trigger = icap.Trigger,
-                                                     .ring = icap.RingCapEn,
-                                                     .event = icap.TriggerEvent,
-                                                     .node = icap.CaptureNode,
-                                                     .len = icap.CaptureLen,
-                                                     .stop_cycle = icap.CapStopCycle,
-                                                     .mac_event = icap.MACTriggerEvent,
-                                                     .addr_lsb = icap.SourceAddrLSB,
-                                                     .addr_msb = icap.SourceAddrMSB,
-                                                     .band = icap.Band,
-                                                     .bw = icap.BW});
+    return make_rf_test_request(func_idx, IcapParam{.trigger = icap.Trigger,
+                                                    .ring = icap.RingCapEn,
+                                                    .event = icap.TriggerEvent,
+                                                    .node = icap.CaptureNode,
+                                                    .len = icap.CaptureLen,
+                                                    .stop_cycle = icap.CapStopCycle,
+                                                    .mac_event = icap.MACTriggerEvent,
+                                                    .addr_lsb = icap.SourceAddrLSB,
+                                                    .addr_msb = icap.SourceAddrMSB,
+                                                    .band = icap.Band,
+                                                    .bw = icap.BW});
 }
 
-static int run_icap_function(VSMP_ADAPTER *pAd, const char *name, const RF_TEST_FUNC &func)
+static int send_icap_request(VSMP_ADAPTER *pAd, const char *name, const RF_TEST_FUNC &func)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", name);
     const int ret = QlCmdRfTest(pAd, {.action = RF_FUNCTION, .func = func});
@@ -258,12 +258,12 @@ static int run_icap_function(VSMP_ADAPTER *pAd, const char *name, const RF_TEST_
 
 int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
 {
-    return run_icap_function(pAd, __func__, make_icap_function(RF_ICAP_PARAM, icap));
+    return send_icap_request(pAd, __func__, make_icap_request(RF_ICAP_PARAM, icap));
 }
 
 int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *pAd)
 {
-    return run_icap_function(pAd, __func__, RF_TEST_FUNC{.FuncIndex = RF_ICAP_RESULT});
+    return send_icap_request(pAd, __func__, RF_TEST_FUNC{.FuncIndex = RF_ICAP_RESULT});
 }
 
 // --- receiver tests ---------------------------------------------------------------------------------------------
@@ -286,7 +286,7 @@ int QlCmdRfTestSetADC(VSMP_ADAPTER *pAd, u32 channel_freq, u8 ant, u8 bw, u8 sx,
         __func__, channel_freq, ant, bw, sx, band, run_type, f_type);
     return QlCmdRfTest(
         pAd, {.action = RF_FUNCTION,
-              .func = make_rf_test_function(RF_ADC, AdcTest{channel_freq, ant, bw, sx, band, run_type, f_type})});
+              .func = make_rf_test_request(RF_ADC, AdcTest{channel_freq, ant, bw, sx, band, run_type, f_type})});
 }
 
 int QlCmdRfTestSetRxGain(VSMP_ADAPTER *pAd, u8 lpf_gain, u8 lna, u8 band, u8 ant)
@@ -296,7 +296,7 @@ int QlCmdRfTestSetRxGain(VSMP_ADAPTER *pAd, u8 lpf_gain, u8 lna, u8 band, u8 ant
                                     "\t\t\t\tAntIndex = %d \n\n",
         __func__, lpf_gain, lna, band, ant);
     return QlCmdRfTest(pAd, {.action = RF_FUNCTION,
-                             .func = make_rf_test_function(RF_RX_GAIN, std::array<u8, 4>{lpf_gain, lna, band, ant})});
+                             .func = make_rf_test_request(RF_RX_GAIN, std::array<u8, 4>{lpf_gain, lna, band, ant})});
 }
 
 struct ToneGenerator {
@@ -310,9 +310,9 @@ int QlCmdRfTestSetTTG(VSMP_ADAPTER *pAd, u32 channel_freq, u32 tone_freq, u8 pow
         CHECKING_LOG("<SetTTG>") "\t\t\t\tChannelFreq = %d \n\t\t\t\tToneFreq = %d \n\t\t\t\tTTGPwrIdx = %d \n"
                                  "\t\t\t\tDbdcIdx = %d \n\n",
         __func__, channel_freq, tone_freq, power_idx, band);
-    return QlCmdRfTest(
-        pAd, {.action = RF_FUNCTION,
-              .func = make_rf_test_function(RF_TTG, ToneGenerator{channel_freq, tone_freq, power_idx, band})});
+    return QlCmdRfTest(pAd,
+                       {.action = RF_FUNCTION,
+                        .func = make_rf_test_request(RF_TTG, ToneGenerator{channel_freq, tone_freq, power_idx, band})});
 }
 
 int QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *pAd, u8 enable, u8 band, u8 ant)
@@ -321,5 +321,5 @@ int QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *pAd, u8 enable, u8 band, u8 ant)
         CHECKING_LOG("<SetTTGOnOff>") "\t\t\t\tTTGEnable = %d \n\t\t\t\tDbdcIdx = %d \n\t\t\t\tAntIndex = %d \n\n",
         __func__, enable, band, ant);
     return QlCmdRfTest(pAd, {.action = RF_FUNCTION,
-                             .func = make_rf_test_function(RF_TTG_ON_OFF, std::array<u8, 3>{enable, band, ant})});
+                             .func = make_rf_test_request(RF_TTG_ON_OFF, std::array<u8, 3>{enable, band, ant})});
 }

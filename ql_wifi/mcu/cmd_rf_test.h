@@ -48,7 +48,7 @@ struct ICAP_PARAM {
     u8 BW;
     u32 MACTriggerEvent, SourceAddrLSB, SourceAddrMSB, Band;
 };
-RF_TEST_FUNC make_icap_function(u32 func_idx, const ICAP_PARAM &); // logs them as well
+RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &); // logs them as well
 [[nodiscard]] int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *, const ICAP_PARAM &);
 [[nodiscard]] int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // reported to the test mode
 

@@ -33,7 +33,7 @@ static int QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
 
 int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
 {
-    return QlCmdWifiSpectrum(pAd, make_icap_function(SPECTRUM_SET_PARAM, icap));
+    return QlCmdWifiSpectrum(pAd, make_icap_request(SPECTRUM_SET_PARAM, icap));
 }
 
 static int run_spectrum_step(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *))
@@ -133,7 +133,7 @@ static const SampleForm *sample_format_of(u32 node)
         {12, "%s : Dump 1-way RXIQC", "%+05d\t%+05d\n"},
     };
     for (const SampleForm &form : forms)
-        if (form.bits == sample_bits(node))
+        if (form.bits == sample_bit_width(node))
             return &form;
     return nullptr;
 }
@@ -152,8 +152,9 @@ static void write_capture_samples(SPECTRUM_CAPTURE &capture, const SampleForm &f
     LineWriter gains(capture.File[GAINS], &capture.WriteFailed);
     for (const u32 sample : packet.sample) {
         LOG(LOG_ANY, LOG_TRACE, form.title, name);
-        samples.add(form.line, signed_bits(sample, form.bits, form.bits), signed_bits(sample, 0, form.bits));
-        gains.add("%+04d\t%+04d\n", lna_index(sample), lpf_index(sample));
+        samples.buffer_line(form.line, extract_signed_bits(sample, form.bits, form.bits),
+                            extract_signed_bits(sample, 0, form.bits));
+        gains.buffer_line("%+04d\t%+04d\n", lna_index(sample), lpf_index(sample));
         LOG(LOG_ANY, LOG_TRACE, "%s : 0x%08x", name, sample);
     }
 }
@@ -187,7 +188,7 @@ static void store_sample_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
 void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, std::span<const u8> payload)
 {
     LOG(LOG_ANY, LOG_TRACE, "%s----------------->", __func__);
-    if (const auto *packet = reply_at<SamplePacket>(payload))
+    if (const auto *packet = wire_record_at<SamplePacket>(payload))
         store_sample_packet(pAd, *packet);
     LOG(LOG_ANY, LOG_TRACE, "%s<-----------------", __func__);
 }

@@ -212,7 +212,7 @@ void free_deleted_station_entry(VSMP_ADAPTER *pAd, u8 wlan_idx)
 
 bool CmdExtStaRecUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    const auto *answer = reply_at<RecordReply>(reply);
+    const auto *answer = wire_record_at<RecordReply>(reply);
     if (!answer)
         return false;
     LOG(LOG_FW, LOG_INFO, "%s::EventExtCmdResult.ucExTenCID = 0x%x", __func__, answer->result.ext_cid);
@@ -226,7 +226,7 @@ bool CmdExtStaRecUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
     LOG(LOG_FW, LOG_INFO, "%s::ucBssInfoIdx(%d), ucWlanIdx(%d), u2TotalElementNum(%d)", __func__, record.index,
         record.wlan_idx, u16(record.count));
 
-    const auto *first = reply_at<StaRecBasic>(reply, sizeof(RecordReply));
+    const auto *first = wire_record_at<StaRecBasic>(reply, sizeof(RecordReply));
     if (record.count > 0 && first && first->header.tag == StaRecBasic::TAG &&
         first->connection_state == STA_REC_STATE_DISCONNECT)
         free_deleted_station_entry(msg->pAd, record.wlan_idx);
@@ -246,7 +246,7 @@ struct RecordStatus {
 
 RecordStatus send_sta_rec_command(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
-    const FwOp op = cfg.ConnectionType == CONN_TYPE_INFRA_BMC ? needed_by_open(kStaRec, cfg.WlanIdx) : kStaRec;
+    const FwOp op = cfg.ConnectionType == CONN_TYPE_INFRA_BMC ? op_needed_by_open(kStaRec, cfg.WlanIdx) : kStaRec;
     StaRecList list;
     append_sta_rec_elements(pAd, cfg, list);
     CMD_MSG *msg =

@@ -31,7 +31,7 @@ using LongPowerAction = std::array<u8, 8>;
 int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
-    const FwOp op = enable ? needed_by_open(kFeature, band) : kFeature; // without the legal limits an open fails
+    const FwOp op = enable ? op_needed_by_open(kFeature, band) : kFeature; // without the legal limits an open fails
     return send_cmd(pAd, __func__, op, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
 }
 
@@ -111,15 +111,21 @@ int QlCmdTemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
 
 // --- external amplifiers and signal strength --------------------------------------------------------------------
 
-static int switch_tssi(VSMP_ADAPTER *pAd, const char *name, u8 what, u8 enable)
+static int set_tssi_feature_enabled(VSMP_ADAPTER *pAd, const char *name, u8 what, u8 enable)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgEnable: %d ", name, enable);
     return send_cmd(pAd, name, kFeature, PowerAction{TX_POWER_ACTION_TSSI, what, enable});
 }
 
-int QlATETSSITracking(VSMP_ADAPTER *pAd, u8 enable) { return switch_tssi(pAd, __func__, TSSI_TRACKING, enable); }
-int QlATEFCBWCfg(VSMP_ADAPTER *pAd, u8 enable) { return switch_tssi(pAd, __func__, TSSI_FCBW, enable); }
-int QlTSSICompBackup(VSMP_ADAPTER *pAd, u8 enable) { return switch_tssi(pAd, __func__, TSSI_BACKUP, enable); }
+int QlATETSSITracking(VSMP_ADAPTER *pAd, u8 enable)
+{
+    return set_tssi_feature_enabled(pAd, __func__, TSSI_TRACKING, enable);
+}
+int QlATEFCBWCfg(VSMP_ADAPTER *pAd, u8 enable) { return set_tssi_feature_enabled(pAd, __func__, TSSI_FCBW, enable); }
+int QlTSSICompBackup(VSMP_ADAPTER *pAd, u8 enable)
+{
+    return set_tssi_feature_enabled(pAd, __func__, TSSI_BACKUP, enable);
+}
 
 int QlEPAcheck(VSMP_ADAPTER *pAd)
 {

@@ -144,11 +144,11 @@ int CmdPfmuMemAllocMapRead(VSMP_ADAPTER *pAd)
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_PFMU_MEM_ALLOC_MAP_READ});
 }
 
-static void log_profile(const char *name, u8 pfmu_idx) { LOG(LOG_FW, LOG_TRACE, "%s: PFMU ID = %d", name, pfmu_idx); }
+static void log_pfmu_idx(const char *name, u8 pfmu_idx) { LOG(LOG_FW, LOG_TRACE, "%s: PFMU ID = %d", name, pfmu_idx); }
 
 int CmdETxBfPfmuProfileTagRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer)
 {
-    log_profile(__func__, pfmu_idx);
+    log_pfmu_idx(__func__, pfmu_idx);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_PFMU_TAG_READ, pfmu_idx, is_bfer});
 }
 
@@ -161,7 +161,7 @@ WIRE_SIZE(BfTags, 68);
 
 int CmdETxBfPfmuProfileTagWrite(VSMP_ADAPTER *pAd, const u8 tag1[16], const u8 tag2[12], u8 pfmu_idx)
 {
-    log_profile(__func__, pfmu_idx);
+    log_pfmu_idx(__func__, pfmu_idx);
     BfTags cmd{.action = BF_ACTION_PFMU_TAG_WRITE, .pfmu_idx = pfmu_idx};
     os_move_mem(cmd.tag1, tag1, sizeof cmd.tag1);
     os_move_mem(cmd.tag2, tag2, sizeof cmd.tag2);
@@ -176,7 +176,7 @@ WIRE_SIZE(BfDataQuery, 8);
 
 int CmdETxBfPfmuProfileDataRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer, u16 subcarrier)
 {
-    log_profile(__func__, pfmu_idx);
+    log_pfmu_idx(__func__, pfmu_idx);
     return send_cmd(
         pAd, __func__, kBfAction,
         BfDataQuery{
@@ -194,7 +194,7 @@ int CmdETxBfPfmuProfileDataWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u16 subcarrier,
 {
     constexpr const char *texts[] = {"Buf[0~3]= %x:%x:%x:%x", "Buf[4~7]= %x:%x:%x:%x", "Buf[8~11]= %x:%x:%x:%x",
                                      "Buf[12~15]= %x:%x:%x:%x"};
-    log_profile(__func__, pfmu_idx);
+    log_pfmu_idx(__func__, pfmu_idx);
     for (u32 i = 0; i < std::size(texts); i++)
         LOG(LOG_FW, LOG_TRACE, texts[i], data[4 * i], data[4 * i + 1], data[4 * i + 2], data[4 * i + 3]);
     BfData cmd{.action = BF_ACTION_PFMU_DATA_WRITE, .pfmu_idx = pfmu_idx, .subcarrier = subcarrier};
@@ -210,7 +210,7 @@ WIRE_SIZE(BfDataOf20M, 516);
 
 int CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *pAd, u8 pfmu_idx, const u8 data[512])
 {
-    log_profile(__func__, pfmu_idx);
+    log_pfmu_idx(__func__, pfmu_idx);
     BfDataOf20M cmd{.action = BF_ACTION_PFMU_DATA_WRITE_20M_ALL, .pfmu_idx = pfmu_idx};
     os_move_mem(cmd.data, data, sizeof cmd.data);
     return send_cmd(pAd, __func__, kBfAction, cmd);
@@ -218,7 +218,7 @@ int CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *pAd, u8 pfmu_idx, const u8 
 
 int CmdETxBfPfmuProfilePnRead(VSMP_ADAPTER *pAd, u8 pfmu_idx)
 {
-    log_profile(__func__, pfmu_idx);
+    log_pfmu_idx(__func__, pfmu_idx);
     return send_cmd(pAd, __func__, kBfAction, BfAction{BF_ACTION_PFMU_PN_READ, pfmu_idx});
 }
 
@@ -230,7 +230,7 @@ WIRE_SIZE(BfPn, 36);
 
 int CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const u8 *pn)
 {
-    log_profile(__func__, pfmu_idx);
+    log_pfmu_idx(__func__, pfmu_idx);
     if (bw > BW_160)
         return STATUS_FAIL;
     BfPn cmd{.action = BF_ACTION_PFMU_PN_WRITE, .pfmu_idx = pfmu_idx, .bw = bw};

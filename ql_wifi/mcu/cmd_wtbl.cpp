@@ -117,7 +117,7 @@ struct Summary {
 bool parse_wtbl_elements(const char *name, std::span<const u8> list, Summary *summary)
 {
     while (!list.empty()) {
-        const auto *header = reply_at<TLV_HEADER>(list);
+        const auto *header = wire_record_at<TLV_HEADER>(list);
         const u32 tag = header ? u16(header->tag) : 0, length = header ? u16(header->length) : 0;
         if (length < sizeof(TLV_HEADER) || length > list.size()) {
             LOG(LOG_FW, LOG_ERROR, "%s, fail to handle T(%d), L(%d)", name, tag, length);
@@ -153,7 +153,7 @@ void log_wtbl_update(const char *name, const UpdateHeader &update, u32 features,
     LOG(LOG_FW, LOG_INFO, "%s, ucRemainingTLVNumber = %d, u2RemainingTLVBufLen = %d", name, u16(update.count),
         list.size());
     while (!list.empty()) {
-        const u16 length = reply_at<TLV_HEADER>(list)->length;
+        const u16 length = wire_record_at<TLV_HEADER>(list)->length;
         log_wtbl_element(name, update.operation, list.first(length));
         list = list.subspan(length);
     }
@@ -203,7 +203,8 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
 // --- single words -------------------------------------------------------------------------------------------------
 int WtblDwSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value)
 {
-    return wtbl_set(pAd, wlan_idx, WtblRawDataRw{.segment = segment, .dw = dw, .keep_mask = keep_mask, .value = value});
+    return set_wtbl_element(pAd, wlan_idx,
+                            WtblRawDataRw{.segment = segment, .dw = dw, .keep_mask = keep_mask, .value = value});
 }
 
 u32 WtblDwQuery(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw)
@@ -211,7 +212,7 @@ u32 WtblDwQuery(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw)
     WtblList<sizeof(WtblRawDataRw)> list;
     list.add(WtblRawDataRw{.segment = segment, .dw = dw});
     list.send(pAd, wlan_idx, WTBL_QUERY);
-    return reply_at<WtblRawDataRw>(list.bytes)->value;
+    return wire_record_at<WtblRawDataRw>(list.bytes)->value;
 }
 
 int WtblResetAndDWsSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, std::span<const WTBL_DW> words)

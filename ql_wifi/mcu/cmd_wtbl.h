@@ -25,7 +25,7 @@ struct WtblList : TlvList<SIZE> {
 };
 
 template <class Element>
-int wtbl_set(VSMP_ADAPTER *pAd, u8 wlan_idx, const Element &element)
+int set_wtbl_element(VSMP_ADAPTER *pAd, u8 wlan_idx, const Element &element)
 {
     WtblList<sizeof(Element)> list;
     list.add(element);

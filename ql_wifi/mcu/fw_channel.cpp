@@ -16,7 +16,7 @@ static constexpr u32 PACKET_MAX = 0x3FFF; // what a ring's descriptor can hold
 static constexpr u8 SEQ_MAX = 15;
 static constexpr u32 DEFAULT_WAIT_MS = 3000;
 
-static bool waits(const CMD_MSG *msg) { return msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT; }
+static bool sender_waits_for_reply(const CMD_MSG *msg) { return msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT; }
 
 // --- a message --------------------------------------------------------------------------------------------------
 
@@ -67,7 +67,7 @@ void DuvozInitCmdMsg(CMD_MSG *msg, CMD_MSG_ATTR attr)
         attr.ext_cmd_type);
     msg->pq_id = GetRealPortQueueID(msg, attr.cmd_type);
     msg->attr = attr;
-    if (waits(msg))
+    if (sender_waits_for_reply(msg))
         completion_init(msg->ack_done);
 }
 
@@ -138,7 +138,7 @@ void DuvozUnlinkCmdMsg(CMD_MSG *msg, ListLink *list)
     if (!lock)
         return;
     BhLock guard{*lock};
-    if (list_linked(&msg->list))
+    if (is_on_list(&msg->list))
         list_del(&msg->list);
 }
 
@@ -169,7 +169,7 @@ u32 DuvozQueueLen(DUVOZ_CTRL *ctl, ListLink *list)
 
 void DuvozIncErrorCount(DUVOZ_CTRL *ctl, u32 type)
 {
-    if (!duvoz_ctrl_up(*ctl))
+    if (!is_fw_cmd_channel_up(*ctl))
         return;
     switch (type) {
     case CMD_MSG_KICKOUT_FAIL:
@@ -204,7 +204,7 @@ static const char *reason_not_to_send(const VSMP_ADAPTER *pAd)
 
 static bool may_send_cmd(const VSMP_ADAPTER *pAd, const CMD_MSG *msg)
 {
-    if (waits(msg) && in_interrupt()) {
+    if (sender_waits_for_reply(msg) && in_interrupt()) {
         LOG(LOG_FW, LOG_ERROR, "BUG: %s is called from invalid context", "DuvozSendCmdMsg");
         LOG(LOG_FW, LOG_ERROR, "%s: Command type = %x, Extension command type = %x", "DuvozSendCmdMsg",
             msg->attr.cmd_type, msg->attr.ext_cmd_type);
@@ -247,7 +247,7 @@ static int submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     if (reason_not_to_send(pAd)) // the card may have gone meanwhile
         return STATUS_FAIL;
-    if (waits(msg) && (msg->seq = take_free_cmd_seq(pAd->ctl)) == 0)
+    if (sender_waits_for_reply(msg) && (msg->seq = take_free_cmd_seq(pAd->ctl)) == 0)
         return STATUS_FAIL;
 
     pAd->chipOps.FillCmdHeader(msg, msg->net_pkt);
@@ -301,7 +301,7 @@ static void detect_removed_card(VSMP_ADAPTER *pAd)
 
 // Fails if no reply came in time. If the caller reads a buffer or a status, the reply must have filled it, too: else
 // old data would pass for the answer.
-static int cmd_reply_status(const CMD_MSG *msg, bool in_time)
+static int evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
 {
     const bool is_read = msg->attr.rsp_buf || msg->attr.returns_firmware_status;
     if (!in_time || (is_read && !msg->answered)) {
@@ -327,7 +327,7 @@ static int wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     }
 
     DuvozUnlinkCmdMsg(msg, &ctl.ackq);
-    const int status = cmd_reply_status(msg, in_time && !closed);
+    const int status = evaluate_cmd_reply(msg, in_time && !closed);
     if (closed) {
         DuvozFreeCmdMsg(msg);
         return status;
@@ -348,7 +348,8 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
     }
-    const bool sleeps = waits(msg); // asked now: a message that doesn't wait may be freed once it is on the ring
+    const bool sleeps =
+        sender_waits_for_reply(msg); // asked now: a message that doesn't wait may be freed once it is on the ring
     const int status = queue_and_send_cmd(pAd, msg);
     DuvozBhSchedule(pAd);
     return status || !sleeps ? status : wait_for_cmd_reply(pAd, msg);
@@ -361,7 +362,7 @@ int QlCmdSendMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg) { return DuvozSendCmdMsg(pAd, 
 void DuvozBhSchedule(VSMP_ADAPTER *pAd)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
-    if (duvoz_ctrl_up(ctl) && (!list_empty(&ctl.rx_doneq) || !list_empty(&ctl.tx_doneq)))
+    if (is_fw_cmd_channel_up(ctl) && (!list_empty(&ctl.rx_doneq) || !list_empty(&ctl.tx_doneq)))
         tasklet_schedule(ctl.msg_tasklet);
 }
 
@@ -373,7 +374,7 @@ static void DuvozRxProcessCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         AsicFillRxBlkAndPktProcess(pAd, &rx_blk, msg->net_pkt);
 }
 
-static void release_cmd_msg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static void process_and_free_cmd_msg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     switch (msg->state) {
     case CMD_MSG_RX_PROCESS:
@@ -396,13 +397,13 @@ static void DuvozCmdMsgBh(uptr data)
     DUVOZ_CTRL &ctl = pAd->ctl;
     for (ListLink *done : {&ctl.rx_doneq, &ctl.tx_doneq})
         while (CMD_MSG *msg = DuvozDequeueCmdMsg(&ctl, done))
-            release_cmd_msg(pAd, msg);
+            process_and_free_cmd_msg(pAd, msg);
     DuvozBhSchedule(pAd);
 }
 
 // --- the channel ------------------------------------------------------------------------------------------------
 
-static bool is_pci_device(const VSMP_ADAPTER *pAd)
+static bool has_pci_like_bus(const VSMP_ADAPTER *pAd)
 {
     return pAd->infType == INF_TYPE_PCI || pAd->infType == INF_TYPE_PCIE || pAd->infType == INF_TYPE_ON_CHIP;
 }
@@ -410,7 +411,7 @@ static bool is_pci_device(const VSMP_ADAPTER *pAd)
 int DuvozCtrlInit(VSMP_ADAPTER *pAd)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
-    if (duvoz_ctrl_up(ctl) || !is_pci_device(pAd))
+    if (is_fw_cmd_channel_up(ctl) || !has_pci_like_bus(pAd))
         return STATUS_OK;
 
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
@@ -445,7 +446,7 @@ static void DuvozCleanupCmdMsg(VSMP_ADAPTER *pAd, ListLink *list)
 void DuvozCtrlExit(VSMP_ADAPTER *pAd)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
-    if (!duvoz_ctrl_up(ctl))
+    if (!is_fw_cmd_channel_up(ctl))
         return;
 
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);

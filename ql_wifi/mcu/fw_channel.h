@@ -22,7 +22,7 @@ void DuvozCtrlExit(VSMP_ADAPTER *); // wakes all senders that wait for a reply
 // --- between the channel and its ring ---------------------------------------------------------------------------
 constexpr u32 INF_TYPE_ON_CHIP = 4; // a bus like the PCI ones
 constexpr u32 DUVOZ_CTRL_UP = 1;
-inline bool duvoz_ctrl_up(const DUVOZ_CTRL &ctl) { return ctl.state & DUVOZ_CTRL_UP; }
+inline bool is_fw_cmd_channel_up(const DUVOZ_CTRL &ctl) { return ctl.state & DUVOZ_CTRL_UP; }
 
 void DuvozQueueTailCmdMsg(ListLink *list, CMD_MSG *, u32 state);
 void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *, u32 state);

@@ -33,7 +33,7 @@ int send_built_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG 
     if (op.refusal == Refusal::FailsOpen)
         fw_open_record_cmd_result(pAd, {op.ext, op.subject}, status == STATUS_OK);
     if (op.refusal == Refusal::FailsOpenIfKnown)
-        fw_open_record_cmd_result(pAd, {op.ext, op.subject}, taken_or_unknown(status));
+        fw_open_record_cmd_result(pAd, {op.ext, op.subject}, is_success_or_unsupported(status));
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
     if (op.result && (status || !op.quiet))
         LOG(op.category, level, op.result, name, status);
@@ -57,7 +57,7 @@ bool copy_reply_part(CMD_MSG *msg, std::span<const u8> reply, u32 from, u32 leng
 
 bool log_ext_result(const char *name, u32 level, std::span<const u8> reply)
 {
-    const auto *result = reply_at<ExtCmdResult>(reply);
+    const auto *result = wire_record_at<ExtCmdResult>(reply);
     if (!result)
         return false;
     LOG(LOG_FW, level, "%s: EventExtCmdResult.ucExTenCID = 0x%x", name, result->ext_cid);
@@ -67,7 +67,7 @@ bool log_ext_result(const char *name, u32 level, std::span<const u8> reply)
 
 bool store_ext_result(CMD_MSG *msg, const char *name, u32 level, std::span<const u8> reply)
 {
-    const auto *result = reply_at<ExtCmdResult>(reply);
+    const auto *result = wire_record_at<ExtCmdResult>(reply);
     if (result && result->ext_cid == msg->attr.ext_cmd_type) // else the command has an answer of its own
         msg->result = result->status;
     return log_ext_result(name, level, reply);

@@ -23,7 +23,7 @@ enum class Refusal : u8 {
 
 // True: the firmware took the command, or does not know it. An open goes on in both cases.
 constexpr int FW_STATUS_UNKNOWN = 0xFE;
-constexpr bool taken_or_unknown(int status) { return status == STATUS_OK || status == FW_STATUS_UNKNOWN; }
+constexpr bool is_success_or_unsupported(int status) { return status == STATUS_OK || status == FW_STATUS_UNKNOWN; }
 
 struct FwOp {
     u8 ext;         // EXT_CMD_ID_*
@@ -95,7 +95,7 @@ template <class Send>
 // --- replies ----------------------------------------------------------------------------------------------------
 // A record within the reply, or null when the reply ends before it does.
 template <Wire T>
-const T *reply_at(std::span<const u8> reply, u32 offset = 0)
+const T *wire_record_at(std::span<const u8> reply, u32 offset = 0)
 {
     return reply.size() >= offset + sizeof(T) ? reinterpret_cast<const T *>(reply.data() + offset) : nullptr;
 }

@@ -104,7 +104,7 @@ static constexpr CR_NAME cr_mapping[] = {
     {"R0", 14}, {"R1", 15}, {"R2", 16}, {"R31", 17}, {"ITYPE", 31},
 };
 
-static u32 cr_number(const char *name)
+static u32 n9_register_number(const char *name)
 {
     for (const CR_NAME &cr : cr_mapping)
         if (name && std::strcmp(cr.name, name) == 0)
@@ -151,15 +151,18 @@ static u32 debug_probe_cmd(VSMP_ADAPTER *pAd, u32 code, u32 arg0 = 0, u32 arg1 =
     return cmd->results && !fdb.silent ? read_cr(pAd, PROBE_ARG_0) : 0;
 }
 
-static u32 get_cr(VSMP_ADAPTER *pAd, const char *name) { return debug_probe_cmd(pAd, DI_GET_CR, cr_number(name)); }
+static u32 read_n9_register(VSMP_ADAPTER *pAd, const char *name)
+{
+    return debug_probe_cmd(pAd, DI_GET_CR, n9_register_number(name));
+}
 
 u32 intern_debug_probe_cmd_call(VSMP_ADAPTER *pAd, u32 code, const char *arg0, const char *arg1)
 {
     const auto number = [](const char *text) { return text ? u32(os_str_tol(text, nullptr, 16)) : 0; };
     const bool by_name = code == DI_GET_CR || code == DI_SET_CR;
     fdb.silent = false;
-    const u32 result = debug_probe_cmd(pAd, code, by_name ? cr_number(arg0) : number(arg0), number(arg1));
-    return code == DI_SINGLE_STEP ? get_cr(pAd, "PC") : result;
+    const u32 result = debug_probe_cmd(pAd, code, by_name ? n9_register_number(arg0) : number(arg0), number(arg1));
+    return code == DI_SINGLE_STEP ? read_n9_register(pAd, "PC") : result;
 }
 
 void fdb_enable(VSMP_ADAPTER *pAd)
@@ -188,12 +191,12 @@ static void dump_call_trace(VSMP_ADAPTER *pAd)
                                      "R8",  "R9",  "R10", "R0",  "R1", "R2", "R31", "PSW", "PC"};
     constexpr u32 stack_words = 100;
     for (const char *name : names) {
-        const u32 value = get_cr(pAd, name);
+        const u32 value = read_n9_register(pAd, name);
         if (fdb.silent)
             return;
         PRINT("[T32] R.S %s 0x%x", name, value);
     }
-    const u32 stack = get_cr(pAd, "R31");
+    const u32 stack = read_n9_register(pAd, "R31");
     for (u32 i = 0; i < stack_words; i++) {
         const u32 address = stack + 4 * i, word = debug_probe_cmd(pAd, DI_READ_WORD, address);
         if (fdb.silent)
@@ -202,7 +205,7 @@ static void dump_call_trace(VSMP_ADAPTER *pAd)
     }
 }
 
-static void dump_exception(VSMP_ADAPTER *pAd, u32 status)
+static void stop_n9_and_dump_exception(VSMP_ADAPTER *pAd, u32 status)
 {
     const auto print = [pAd](const char *text, u32 code, u32 address) {
         const u32 value = debug_probe_cmd(pAd, code, address);
@@ -218,12 +221,12 @@ static void dump_exception(VSMP_ADAPTER *pAd, u32 status)
         print("exception_entry = 0x%x", DI_READ_WORD, 0x0209A460);
 }
 
-static void dump_program_counters(VSMP_ADAPTER *pAd)
+static void sample_n9_program_counter(VSMP_ADAPTER *pAd)
 {
     constexpr u32 idle = 0xA1C;
     PRINT("get PC 10 times");
     for (u32 i = 0; i < 10 && !fdb.silent; i++) {
-        const u32 pc = get_cr(pAd, "PC");
+        const u32 pc = read_n9_register(pAd, "PC");
         if (fdb.silent)
             return;
         PRINT("PC = 0x%x", pc);
@@ -257,10 +260,10 @@ void n9_dump(VSMP_ADAPTER *pAd, const char *)
     const u32 status = read_cr(pAd, PROBE_STATUS);
     fdb = {.cmd_done_cnt = status & STATUS_DONE_COUNT, .di_cmd_num = std::size(di_cmds), .silent = false};
     PRINT("============== N9 dump =============");
-    dump_exception(pAd, status);
+    stop_n9_and_dump_exception(pAd, status);
     PRINT("call trace:");
     dump_call_trace(pAd);
-    dump_program_counters(pAd);
+    sample_n9_program_counter(pAd);
     PRINT("============== N9 dump end =============");
     dump_error_recovery(pAd);
 }
@@ -392,7 +395,7 @@ static constexpr u32 PDMA_TX_RINGS = 4, PDMA_RX_RINGS = 2;
 struct RING_STATE {
     s32 max, cpu, dma;
 };
-static RING_STATE read_dma_ring(VSMP_ADAPTER *pAd, u32 rings, u32 number)
+static RING_STATE read_dma_ring_state(VSMP_ADAPTER *pAd, u32 rings, u32 number)
 {
     const auto word = [=](u32 at) { return s32(read_cr(pAd, rings + 16 * number + at)); };
     return {word(4), word(8), word(12)};
@@ -403,12 +406,12 @@ static void print_dma_rings(VSMP_ADAPTER *pAd, const PDMA &pdma)
     PRINT(pdma.info_title);
     PRINT("[PDMA Global Cfg]0x%x=0x%x", pdma.global_cfg, read_cr(pAd, pdma.global_cfg));
     for (u32 i = 0; i < PDMA_TX_RINGS; i++) {
-        const auto [max, cpu, dma] = read_dma_ring(pAd, pdma.tx_rings, i);
+        const auto [max, cpu, dma] = read_dma_ring_state(pAd, pdma.tx_rings, i);
         PRINT("[Tx Ring%d][M:%4d,C:%4d,D:%4d] Num = %d,Is full=%d", i, max, cpu, dma, PdmaGetTxRingNum(max, cpu, dma),
               PdmaIsTxRingFull(max, cpu, dma));
     }
     for (u32 i = 0; i < PDMA_RX_RINGS; i++) {
-        const auto [max, cpu, dma] = read_dma_ring(pAd, pdma.rx_rings, i);
+        const auto [max, cpu, dma] = read_dma_ring_state(pAd, pdma.rx_rings, i);
         PRINT("[Rx Ring%d][M:%4d,C:%4d,D:%4d] Num = %d,Is full=%d", i, max, cpu, dma, PdmaGetRxRingNum(max, cpu, dma),
               PdmaIsRxRingFull(max, cpu, dma));
     }
@@ -435,11 +438,11 @@ static void print_dma_debug_values(VSMP_ADAPTER *pAd)
 static void print_dma_ring_use(VSMP_ADAPTER *pAd, const PDMA &pdma)
 {
     for (u32 i = 0; i < PDMA_TX_RINGS; i++) {
-        const auto [max, cpu, dma] = read_dma_ring(pAd, pdma.tx_rings, i);
+        const auto [max, cpu, dma] = read_dma_ring_state(pAd, pdma.tx_rings, i);
         PRINT("Tx Ring[%d] Num = %d,Is full=%d", i, PdmaGetTxRingNum(max, cpu, dma), PdmaIsTxRingFull(max, cpu, dma));
     }
     for (u32 i = 0; i < PDMA_RX_RINGS; i++) {
-        const auto [max, cpu, dma] = read_dma_ring(pAd, pdma.rx_rings, i);
+        const auto [max, cpu, dma] = read_dma_ring_state(pAd, pdma.rx_rings, i);
         PRINT("Rx Ring[%d] Num = %d, Is full=%d", i, PdmaGetRxRingNum(max, cpu, dma), PdmaIsRxRingFull(max, cpu, dma));
     }
 }

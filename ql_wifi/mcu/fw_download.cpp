@@ -137,8 +137,8 @@ static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image,
                                  "load fw image from /lib/firmware/%s",
                                  "%s(%d), cap->fw_len(%d)"};
 
-// Empty: there is no image. One that was loaded from a file stays in memory until free_loaded_image.
-static std::span<const u8> find_firmware_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
+// Empty: there is no image. One that was loaded from a file stays in memory until free_image_from_file.
+static std::span<const u8> load_fw_or_patch_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
 {
     CHIP_CAP &cap = pAd->chipCap;
     if (cap.fw_from_file) {
@@ -159,7 +159,7 @@ static std::span<const u8> find_firmware_image(VSMP_ADAPTER *pAd, const IMAGE_PL
 }
 
 // Frees an image that was loaded from a file. A built-in one stays for the next attempt.
-static int free_loaded_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
+static int free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
 {
     u8 *&loaded = pAd->*place.loaded;
     if (!loaded)
@@ -170,11 +170,11 @@ static int free_loaded_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
     return STATUS_OK;
 }
 
-static int DuvozQLEraseFw(VSMP_ADAPTER *pAd) { return free_loaded_image(pAd, kN9); }
+static int DuvozQLEraseFw(VSMP_ADAPTER *pAd) { return free_image_from_file(pAd, kN9); }
 static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_FW, LOG_OFF, "%s", __func__);
-    return free_loaded_image(pAd, kRomPatch);
+    return free_image_from_file(pAd, kRomPatch);
 }
 
 // After a reset of the rings the first received buffers are dropped unread. This ends that, since the ROM code answers
@@ -261,7 +261,7 @@ static int send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &
 
 static int release_patch_semaphore(VSMP_ADAPTER *pAd)
 {
-    may_fail(QlCmdPatchSemGet(pAd, 0)); // patch_sem_status has the result
+    ignore_failure(QlCmdPatchSemGet(pAd, 0)); // patch_sem_status has the result
     const u8 answer = pAd->ctl.patch_sem_status;
     const bool released = answer == PATCH_SEM_RELEASED;
     LOG(LOG_FW, LOG_OFF,
@@ -286,7 +286,7 @@ static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
 
 static int DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
 {
-    const std::span<const u8> image = find_firmware_image(pAd, kRomPatch, __func__);
+    const std::span<const u8> image = load_fw_or_patch_image(pAd, kRomPatch, __func__);
     int status = STATUS_FAIL;
     if (image.size() >= sizeof(ROM_PATCH_HEADER)) {
         pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
@@ -361,37 +361,38 @@ static int send_section_address(VSMP_ADAPTER *pAd, const FW_SECTION &section, u3
     return QlCmdAddressLenReq(pAd, section.trailer->address, u32(section.data.size()), mode);
 }
 
-static bool log_download_failure(int ret, const char *text)
+static bool log_if_download_step_failed(int ret, const char *text)
 {
     if (ret)
         LOG(LOG_FW, LOG_ERROR, text, "DuvozQLLoadFwMethodFwDlRing", ret);
     return ret;
 }
 
-static int load_n9_firmware(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
+static int load_and_start_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
 {
-    return log_download_failure(send_section_address(pAd, ilm, download_data_mode(ilm, ilm)),
-                                "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
-           log_download_failure(QlCmdFwScatters(pAd, ilm.data),
-                                "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") ||
-           log_download_failure(send_section_address(pAd, dlm, download_data_mode(dlm, dlm)),
-                                "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
-           log_download_failure(QlCmdFwScatters(pAd, dlm.data),
-                                "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") ||
-           log_download_failure(QlCmdFwStartReq(pAd, 1, ilm.trailer->address),
-                                "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
+    return log_if_download_step_failed(send_section_address(pAd, ilm, download_data_mode(ilm, ilm)),
+                                       "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
+           log_if_download_step_failed(QlCmdFwScatters(pAd, ilm.data),
+                                       "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") ||
+           log_if_download_step_failed(send_section_address(pAd, dlm, download_data_mode(dlm, dlm)),
+                                       "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
+           log_if_download_step_failed(QlCmdFwScatters(pAd, dlm.data),
+                                       "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") ||
+           log_if_download_step_failed(QlCmdFwStartReq(pAd, 1, ilm.trailer->address),
+                                       "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
 }
 
-static int load_cr4_firmware(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
+static int load_and_start_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
 {
     log_image_section("CR4:", cr4);
-    return log_download_failure(send_section_address(pAd, cr4, download_data_mode(cr4, ilm) | CR4_MODE),
-                                "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") ||
-           log_download_failure(QlCmdFwScatters(pAd, cr4.data), "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") ||
-           log_download_failure(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
+    return log_if_download_step_failed(send_section_address(pAd, cr4, download_data_mode(cr4, ilm) | CR4_MODE),
+                                       "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") ||
+           log_if_download_step_failed(QlCmdFwScatters(pAd, cr4.data),
+                                       "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") ||
+           log_if_download_step_failed(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
 }
 
-static int wait_until_n9_and_cr4_run(VSMP_ADAPTER *pAd)
+static int finish_firmware_start(VSMP_ADAPTER *pAd)
 {
     const u32 sync = poll_fw_sync(pAd, SYNC_BOTH_RUN, SYNC_BOTH_RUN, POLLS);
     if ((sync & SYNC_BOTH_RUN) != SYNC_BOTH_RUN) {
@@ -411,13 +412,13 @@ static int load_and_start_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
     log_image_section("dLM:", fw.n9[N9_DLM]);
     pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
     stop_dropping_rx_buffers(pAd);
-    return DuvozRestartCheck(pAd) || load_n9_firmware(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
-           load_cr4_firmware(pAd, fw.cr4[0], fw.n9[N9_ILM]) || wait_until_n9_and_cr4_run(pAd);
+    return DuvozRestartCheck(pAd) || load_and_start_n9(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
+           load_and_start_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) || finish_firmware_start(pAd);
 }
 
 static int DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
 {
-    const std::span<const u8> n9 = find_firmware_image(pAd, kN9, __func__);
+    const std::span<const u8> n9 = load_fw_or_patch_image(pAd, kN9, __func__);
     const std::span<const u8> cr4{pAd->chipCap.cr4_fw_image, pAd->chipCap.cr4_fw_len};
     FIRMWARE fw;
     int status = STATUS_FAIL;

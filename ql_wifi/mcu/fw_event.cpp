@@ -30,7 +30,7 @@ static void log_cmd_result(const char *name, u32 level, u32 status, const char *
 
 static void EventGenericEventHandler(std::span<const u8> payload)
 {
-    const auto *result = reply_at<CmdResult>(payload);
+    const auto *result = wire_record_at<CmdResult>(payload);
     if (!result)
         return;
     LOG(LOG_FW, LOG_INFO, "%s: EventCmdResult.ucCID = 0x%x", __func__, result->cid);
@@ -39,7 +39,7 @@ static void EventGenericEventHandler(std::span<const u8> payload)
 
 static void EventExtGenericEventHandler(std::span<const u8> payload)
 {
-    const auto *result = reply_at<ExtCmdResult>(payload);
+    const auto *result = wire_record_at<ExtCmdResult>(payload);
     if (!result)
         return;
     LOG(LOG_FW, LOG_INFO, "%s: EventExtCmdResult.ucExTenCID = 0x%x", __func__, result->ext_cid);
@@ -87,17 +87,17 @@ static void CallEventHookHandlerOrDumpErrorMsg(const FW_EVENT &event, CMD_MSG *m
 }
 
 // What the firmware reports for most commands, or null: the event carries something else.
-static const ExtCmdResult *generic_result(const FW_EVENT &event)
+static const ExtCmdResult *parse_generic_result(const FW_EVENT &event)
 {
     const bool is_one = event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT &&
                         event.payload.size() == sizeof(ExtCmdResult);
-    return is_one ? reply_at<ExtCmdResult>(event.payload) : nullptr;
+    return is_one ? wire_record_at<ExtCmdResult>(event.payload) : nullptr;
 }
 
 // True: the firmware refuses a read. It answers with the generic result, which may have the length of the value.
 static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 {
-    return attr.rsp_buf && !attr.wants_generic_result && generic_result(event);
+    return attr.rsp_buf && !attr.wants_generic_result && parse_generic_result(event);
 }
 
 // Takes the short result, which no handler gets. A command of the firmware download passes the status to its caller, as
@@ -105,7 +105,7 @@ static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
-    const auto *result = reply_at<CmdResult>(event.payload);
+    const auto *result = wire_record_at<CmdResult>(event.payload);
     if (msg->attr.ctrl_flags & CMD_FLAG_NA) {
         msg->answered = copy_reply_part(msg, event.payload, offsetof(CmdResult, status), sizeof(CmdResult::status));
     } else if (result) {
@@ -117,7 +117,7 @@ static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
     msg->answered = msg->attr.expect_size == 0; // a command that expects no payload is answered by any event
-    if (const ExtCmdResult *result = generic_result(event))
+    if (const ExtCmdResult *result = parse_generic_result(event))
         msg->result = result->status;
     if (event.eid == EVENT_ID_CMD_RESULT)
         store_short_cmd_result(event, msg);
@@ -125,7 +125,7 @@ static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
         GenericEventHandler(event.eid, event.payload);
     else if (is_rom_code_reply(event.eid))
         msg->answered = msg->attr.rsp_handler && msg->attr.rsp_handler(msg, event.payload);
-    else if (reply_fits(event.eid, u32(event.payload.size()), msg->attr))
+    else if (is_expected_reply_len(event.eid, u32(event.payload.size()), msg->attr))
         CallEventHookHandlerOrDumpErrorMsg(event, msg);
     else
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
@@ -137,7 +137,7 @@ static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
 // their command.
 static bool is_reply_to_command(const FW_EVENT &event, const CMD_MSG &waiting)
 {
-    const ExtCmdResult *result = generic_result(event);
+    const ExtCmdResult *result = parse_generic_result(event);
     return !waiting.answered && (!result || result->ext_cid == waiting.attr.ext_cmd_type);
 }
 
@@ -245,7 +245,7 @@ static bool is_cmd_reply(const FW_EVENT &event)
 
 void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
 {
-    if (!duvoz_ctrl_up(pAd->ctl))
+    if (!is_fw_cmd_channel_up(pAd->ctl))
         return;
     const std::span<const u8> received = trim_event({data, pkt->data + pkt->len});
     if (received.empty()) {

@@ -38,7 +38,7 @@ void GenericEventHandler(u8 event_id, std::span<const u8> payload);
 
 // Whether a reply of this length is what its sender expects. An extended one may have exactly that length; any
 // other must be allowed to be longer, or to have any length.
-constexpr bool reply_fits(u8 eid, u32 length, const CMD_MSG_ATTR &attr)
+constexpr bool is_expected_reply_len(u8 eid, u32 length, const CMD_MSG_ATTR &attr)
 {
     const bool any = attr.expect_size == FW_ANY_LENGTH;
     if (length < attr.expect_size)

@@ -25,7 +25,7 @@ static void handle_command_result(VSMP_ADAPTER *, const FW_EVENT &event)
     log_ext_result("EventExtCmdResult", LOG_TRACE, event.payload);
 }
 
-static void handle_rf_test(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+static void handle_rf_test_event(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     QL_ATERFTestCB(pAd, event.payload.data(), u32(event.payload.size()));
 }
@@ -34,7 +34,7 @@ static void handle_rf_test(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 
 static const char *text_of(const FW_EVENT &event) { return reinterpret_cast<const char *>(event.payload.data()); }
 
-static const char *device_name(const VSMP_ADAPTER *pAd)
+static const char *net_dev_name_for_log(const VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest = 15;
     const char *name = pAd->net_dev ? VsmpOsGetNetDevName(pAd->net_dev) : nullptr;
@@ -50,7 +50,7 @@ static void ExtEventFwLog2HostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         text = pAd->KtoFlashDebug ? "(%s): %s" : "N9 LOG(%s): %s";
     else if (event.s2d_index == cr4)
         text = "CR4 LOG(%s): %s";
-    LOG(LOG_FW, LOG_OFF, text, device_name(pAd), text_of(event));
+    LOG(LOG_FW, LOG_OFF, text, net_dev_name_for_log(pAd), text_of(event));
 }
 
 // Prints what the firmware says after an assertion: the first 130 lines since the driver was loaded.
@@ -78,7 +78,7 @@ WIRE_SIZE(BeaconLost, 7);
 static void ExtEventBeaconLostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     enum : u8 { AP_DISABLED = 0x10, RECOVERY = 0x11, ERROR = 0x12 };
-    const auto &lost = *reply_at<BeaconLost>(event.payload);
+    const auto &lost = *wire_record_at<BeaconLost>(event.payload);
     LOG(LOG_FW, LOG_OFF, "%s::FW LOG, Beacon lost (%pM), Reason 0x%x", __func__, lost.own_mac, lost.reason);
     if (lost.reason == AP_DISABLED)
         LOG(LOG_FW, LOG_OFF, "  Beacon lost - AP disabled!!!");
@@ -99,7 +99,7 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         pAd->Thermal.CurrentTemp, reason);
     if (reason == RADIO_OFF) {
         pAd->Thermal.RadioOff = 1;
-        may_fail(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // the firmware has switched the radio off already
+        ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // the firmware has switched the radio off already
         LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
     }
     if (reason == RECALIBRATION)
@@ -123,8 +123,11 @@ static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     LOG(LOG_FW, LOG_TRACE, "%s::%d", __func__, state);
 }
 
-static void radar_found(VSMP_ADAPTER *pAd, const FW_EVENT &event) { WrapDfsRddReportHandle(pAd, event.payload[0]); }
-static void cac_end(VSMP_ADAPTER *pAd, const FW_EVENT &event) { DfsCacEndHandle(pAd, event.payload[0]); }
+static void handle_radar_detection(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    WrapDfsRddReportHandle(pAd, event.payload[0]);
+}
+static void handle_cac_end(VSMP_ADAPTER *pAd, const FW_EVENT &event) { DfsCacEndHandle(pAd, event.payload[0]); }
 
 // The firmware has counted a channel switch down in its beacons, so the driver's own countdown ends at once.
 static void handle_csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
@@ -142,7 +145,8 @@ static void handle_csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 static void handle_timing_report(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     constexpr u32 calibration_at = 48;
-    TmrReportParser(pAd, reply_at<TMR_REPORT>(event.payload), *reply_at<le32>(event.payload, calibration_at));
+    TmrReportParser(pAd, wire_record_at<TMR_REPORT>(event.payload),
+                    *wire_record_at<le32>(event.payload, calibration_at));
 }
 
 // --- stations ---------------------------------------------------------------------------------------------------
@@ -178,10 +182,10 @@ WIRE_SIZE(BssQueues, 16);
 static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     constexpr u32 bss_num = 24, be_threshold = 50;
-    const u32 map = *reply_at<le32>(event.payload);
+    const u32 map = *wire_record_at<le32>(event.payload);
     LOG(LOG_FW, LOG_INFO, "RX %s: u4BssMap=0x%08X", __func__, map);
     for (u32 bss = 0; bss < bss_num && map >> bss & 1; bss++) {
-        const auto *waiting = reply_at<BssQueues>(event.payload, sizeof(le32) + bss * sizeof(BssQueues));
+        const auto *waiting = wire_record_at<BssQueues>(event.payload, sizeof(le32) + bss * sizeof(BssQueues));
         if (!waiting)
             break;
         const u32 count = waiting->bk + waiting->vi + waiting->vo;
@@ -230,14 +234,14 @@ static void handle_calibration_result(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 
 static constexpr FW_EVENT_ROW kRows[] = {
     {EXT_EVENT_ID_CMD_RESULT, sizeof(ExtCmdResult), handle_command_result},
-    {EXT_EVENT_ID_RF_TEST, 4, handle_rf_test},
+    {EXT_EVENT_ID_RF_TEST, 4, handle_rf_test_event},
     {EXT_EVENT_ID_FW_LOG_2_HOST, 1, ExtEventFwLog2HostHandler},
     {EXT_EVENT_ID_BEACON_LOST, sizeof(BeaconLost), ExtEventBeaconLostHandler},
     {EXT_EVENT_ID_THERMAL_PROTECT, 3, EventThermalProtect},
     {EXT_EVENT_ID_FW_TEXT_DUMP, 1, handle_text_dump},
     {EXT_EVENT_ID_THROUGHPUT_BURST, 1, ExtEventThroughputBurst},
-    {EXT_EVENT_ID_RDD_REPORT, 1, radar_found},
-    {EXT_EVENT_ID_CAC_END, 1, cac_end},
+    {EXT_EVENT_ID_RDD_REPORT, 1, handle_radar_detection},
+    {EXT_EVENT_ID_CAC_END, 1, handle_cac_end},
     {EXT_EVENT_ID_BA_TRIGGER, 2, handle_ba_trigger},
     {EXT_EVENT_ID_CSA_COUNTDOWN, 2, handle_csa_countdown},
     {EXT_EVENT_ID_WIFI_SPECTRUM_DATA, 1036, handle_spectrum_data},

@@ -49,7 +49,7 @@ static u32 cal_blocks_to_store(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &he
 static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
 {
     const PreCalItem form = item < std::size(kPreCalItems) ? kPreCalItems[item] : PreCalItem{};
-    const auto *head = reply_at<PreCalHead>(payload);
+    const auto *head = wire_record_at<PreCalHead>(payload);
     const u32 blocks = item == PRE_CAL_RXFD ? 1 : CAL_GROUP_NUM;
     if (!head || payload.size() < form.header + blocks * form.block)
         return false;
@@ -86,7 +86,7 @@ static void store_pre_cal_results(VSMP_ADAPTER *pAd)
         pAd->E2pAccessMode == E2P_FLASH_MODE ||
         (pAd->E2pAccessMode == E2P_BIN_MODE &&
          vsmp_cal_write_to_bin(pAd, pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset) == STATUS_OK);
-    if (!stored || write_calibration_flags(pAd, E2P_CAL_PRECAL) != 0)
+    if (!stored || add_eeprom_calibration_flags(pAd, E2P_CAL_PRECAL) != 0)
         LOG(LOG_ANY, LOG_ERROR, "store_run: the store did not take it\n");
     pAd->PreCalWriteOffset = 0;
     pAd->PreCalRxFdCount = 0;
@@ -105,7 +105,7 @@ static void handle_pre_cal_result(VSMP_ADAPTER *pAd, const char *name, u32 item,
         LOG(LOG_ANY, LOG_ERROR, "\33[41m%s: item %d of %d bytes does not fit !!\33[m", name, item, payload.size());
         return;
     }
-    const auto &head = *reply_at<PreCalHead>(payload);
+    const auto &head = *wire_record_at<PreCalHead>(payload);
     LOG(LOG_ANY, LOG_TRACE, "\33[33m%s: EventID = %d, Bitmp = %x\33[m", name, item, u16(head.groups));
     if (item == PRE_CAL_RXFD)
         LOG(LOG_ANY, LOG_TRACE, "\33[33m%s: RXFD ChGroupId %d\33[m", name, head.group);
@@ -124,7 +124,7 @@ int ExtEventPreCalStoreProc(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> pay
 // --- the command thread's share ---------------------------------------------------------------------------------
 
 template <u32 Item>
-static int store_pre_cal(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int handle_pre_cal_cmd(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     return ExtEventPreCalStoreProc(pAd, Item, {cmd->data, cmd->data_len});
 }
@@ -137,11 +137,11 @@ static int WifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 
 const CMD_HDLR_ROW event_payload_commands[] = {
     {CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, WifiSpectrumRawDataDumpHandler},
-    {CMDTHREAD_PRECAL_TXLPF, store_pre_cal<PRE_CAL_TXLPF>},
-    {CMDTHREAD_PRECAL_TXIQ, store_pre_cal<PRE_CAL_TXIQ>},
-    {CMDTHREAD_PRECAL_TXDC, store_pre_cal<PRE_CAL_TXDC>},
-    {CMDTHREAD_PRECAL_RXFI, store_pre_cal<PRE_CAL_RXFI>},
-    {CMDTHREAD_PRECAL_RXFD, store_pre_cal<PRE_CAL_RXFD>},
+    {CMDTHREAD_PRECAL_TXLPF, handle_pre_cal_cmd<PRE_CAL_TXLPF>},
+    {CMDTHREAD_PRECAL_TXIQ, handle_pre_cal_cmd<PRE_CAL_TXIQ>},
+    {CMDTHREAD_PRECAL_TXDC, handle_pre_cal_cmd<PRE_CAL_TXDC>},
+    {CMDTHREAD_PRECAL_RXFI, handle_pre_cal_cmd<PRE_CAL_RXFI>},
+    {CMDTHREAD_PRECAL_RXFD, handle_pre_cal_cmd<PRE_CAL_RXFD>},
     {CMDTHREAD_END},
 };
 

@@ -32,7 +32,7 @@ static CMD_TXD make_hw_cmd_header(const CMD_MSG *msg, u32 length)
             .word1 = CMD_FRAME_LONG | (image ? PKT_FT_FW_DOWNLOAD : PKT_FT_CMD)};
 }
 
-static u8 set_or_query(u8 flags) { return flags & CMD_FLAG_NA ? 3 : flags & CMD_FLAG_SET ? 1 : 0; }
+static u8 set_or_query_code(u8 flags) { return flags & CMD_FLAG_NA ? 3 : flags & CMD_FLAG_SET ? 1 : 0; }
 
 static FW_TXD make_fw_cmd_header(const CMD_MSG *msg, u32 length)
 {
@@ -42,7 +42,7 @@ static FW_TXD make_fw_cmd_header(const CMD_MSG *msg, u32 length)
             .pq_id = msg->pq_id,
             .cid = attr.cmd_type,
             .pkt_type = FW_TXD_PKT_TYPE_CMD,
-            .set_query = set_or_query(attr.ctrl_flags),
+            .set_query = set_or_query_code(attr.ctrl_flags),
             .seq = msg->seq,
             .ext_cid = attr.ext_cmd_type,
             .s2d_index = attr.mcu_dest == MCU_DEST_N9 ? HOST2N9 : HOST2CR4,
@@ -66,7 +66,7 @@ void DuvozQLFillCmdHeader(CMD_MSG *msg, NDIS_PACKET *pkt)
 // --- onto a ring ------------------------------------------------------------------------------------------------
 
 // The ring owns the packet from here on, and frees it when the DMA engine has taken it.
-static void fill_ring_slot(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
+static void append_packet_to_ring(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
 {
     RING_CELL &cell = ring.Cell[ring.TxCpuIdx];
     cell.pNdisPacket = pkt;
@@ -74,7 +74,7 @@ static void fill_ring_slot(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
     cell.PacketPa = pa;
     cell.PacketLen = pkt->len;
     cell.AllocVa->SDPtr0 = pa;
-    cell.AllocVa->word1 = DESC_LASTSEC0 | field_set(0, DESC_SDLEN0, pkt->len);
+    cell.AllocVa->word1 = DESC_LASTSEC0 | word_with_field(0, DESC_SDLEN0, pkt->len);
     ring.TxCpuIdx = (ring.TxCpuIdx + 1) % CTRL_RING_SIZE;
 }
 
@@ -82,9 +82,9 @@ static int put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring,
 {
     BhLock guard{ring.lock};
     DUVOZ_CTRL &ctl = pAd->ctl;
-    if (!duvoz_ctrl_up(ctl))
+    if (!is_fw_cmd_channel_up(ctl))
         return STATUS_FAIL;
-    if (free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, CTRL_RING_SIZE) == 0) {
+    if (num_free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, CTRL_RING_SIZE) == 0) {
         LOG(LOG_FW, LOG_WARN, "%s FreeNum == 0 (TxCpuIdx = %d, TxDmaIdx = %d, TxSwFreeIdx = %d)", name, ring.TxCpuIdx,
             ring.TxDmaIdx, ring.TxSwFreeIdx);
         return STATUS_FAIL;
@@ -94,7 +94,7 @@ static int put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring,
     if (!pa)
         return STATUS_FAIL;
 
-    fill_ring_slot(ring, pkt, pa);
+    append_packet_to_ring(ring, pkt, pa);
     msg->net_pkt = nullptr;
     // The message is on its list before the chip learns of it: the answer may come at once.
     if (msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT) {

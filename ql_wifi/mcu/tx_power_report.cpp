@@ -46,7 +46,7 @@ static void print_report_title(const char *title)
 
 static void print_value(const char *name, u8 value) { LOG(LOG_FW, LOG_OFF, "| %-26s: 0x%02x%37s|", name, value, ""); }
 
-static void print_bands(const char *name, u8 band0, u8 band1)
+static void print_value_per_band(const char *name, u8 band0, u8 band1)
 {
     LOG(LOG_FW, LOG_OFF, "| Band0 %-20s: 0x%02x | Band1 %-20s: 0x%02x  |", name, band0, name, band1);
 }
@@ -54,17 +54,17 @@ static void print_bands(const char *name, u8 band0, u8 band1)
 static void print_tx_power_limits(const TxPowerState &state)
 {
     print_report_title("SKU Info");
-    print_bands("SKU Enable", state.sku_on[0], state.sku_on[1]);
+    print_value_per_band("SKU Enable", state.sku_on[0], state.sku_on[1]);
     for (u32 i = 0; i < TX_POWER_COMP_NUM; i++)
-        print_bands(kRates[i], state.sku[0].rate[i], state.sku[1].rate[i]);
+        print_value_per_band(kRates[i], state.sku[0].rate[i], state.sku[1].rate[i]);
     for (u32 i = 0; i < std::size(kStreams); i++)
-        print_bands(kStreams[i], state.sku[0].streams[i], state.sku[1].streams[i]);
+        print_value_per_band(kStreams[i], state.sku[0].streams[i], state.sku[1].streams[i]);
 }
 
 static void print_power_backoff(const TxPowerState &state)
 {
     print_report_title("BF Backoff Info");
-    print_bands("BF Backoff Enable", state.backoff_on[0], state.backoff_on[1]);
+    print_value_per_band("BF Backoff Enable", state.backoff_on[0], state.backoff_on[1]);
     const struct {
         const char *name;
         const u8 (*values)[10];
@@ -73,7 +73,7 @@ static void print_power_backoff(const TxPowerState &state)
                   {"BF Backoff CR", state.backoff_now}};
     for (const auto &table : tables)
         for (u32 i = 0; i < std::size(table.values[0]); i++)
-            print_bands(table.name, table.values[0][i], table.values[1][i]);
+            print_value_per_band(table.name, table.values[0][i], table.values[1][i]);
 }
 
 static void print_tmac_power(const char *title, const TxPowerState::Tmac &tmac)
@@ -95,8 +95,8 @@ static void EventTxPowerShowInfo(const TxPowerState &state)
     print_value("EPA_5G", state.epa_5g);
     print_tx_power_limits(state);
     print_report_title("Power Percentage Info");
-    print_bands("Percentage Enable", state.percent_on[0], state.percent_on[1]);
-    print_bands("Power Drop", state.power_drop[0], state.power_drop[1]);
+    print_value_per_band("Percentage Enable", state.percent_on[0], state.percent_on[1]);
+    print_value_per_band("Power Drop", state.power_drop[0], state.power_drop[1]);
     print_power_backoff(state);
     print_report_title("Power Upper Bound Info");
     print_value("Upper Bound Enable", state.bound_on);
@@ -122,10 +122,10 @@ void handle_tx_power_report(VSMP_ADAPTER *pAd, std::span<const u8> payload)
 {
     const u8 kind = payload.empty() ? u8(0xFF) : payload[0];
     if (kind == SHOW_INFO) {
-        if (const auto *state = reply_at<TxPowerState>(payload))
+        if (const auto *state = wire_record_at<TxPowerState>(payload))
             EventTxPowerShowInfo(*state);
     } else if (kind == COMP_TABLE) {
-        if (const auto *comp = reply_at<CompTables>(payload))
+        if (const auto *comp = wire_record_at<CompTables>(payload))
             os_move_mem(pAd->TxPowerCompTable, comp->tables, sizeof comp->tables);
     } else if (kind == EPA_INFO && payload.size() > 1) {
         pAd->EPAInfo = payload[1];

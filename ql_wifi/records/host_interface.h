@@ -96,7 +96,7 @@ struct RX_RING : RING_REGS {
     u8 CutThroughRx;
 };
 
-constexpr u32 free_ring_slots(u32 cpu_idx, u32 free_idx, u32 size)
+constexpr u32 num_free_ring_slots(u32 cpu_idx, u32 free_idx, u32 size)
 {
     return (cpu_idx < free_idx ? free_idx : free_idx + size) - cpu_idx - 1;
 }

@@ -10,7 +10,7 @@ struct ListLink {
 
 inline void list_init(ListLink *list) { list->next = list->prev = list; }
 inline bool list_empty(const ListLink *list) { return list->next == list; }
-inline bool list_linked(const ListLink *item) { return item->next != nullptr; }
+inline bool is_on_list(const ListLink *item) { return item->next != nullptr; }
 
 inline void list_add_tail(ListLink *list, ListLink *item)
 {
@@ -90,7 +90,7 @@ inline void packet_list_add_head(PacketList *list, NDIS_PACKET *pkt)
     list->Number++;
 }
 
-inline NDIS_PACKET *packet_list_take(PacketList *list) // null when empty
+inline NDIS_PACKET *packet_list_remove_head(PacketList *list) // null when empty
 {
     NDIS_PACKET *pkt = list->head;
     if (!pkt)

@@ -46,7 +46,7 @@ void ATEExit(VSMP_ADAPTER *pAd)
 {
     LoopBack_Exit(pAd);
     if (ate_running(pAd))
-        may_fail(ate_clean_up_test(pAd)); // the card goes
+        ignore_failure(ate_clean_up_test(pAd)); // the card goes
     mark_test_mode_off(pAd);
     QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
@@ -65,12 +65,12 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
 }
 
 // --- bands and interfaces ------------------------------------------------------------------------------------------
-u8 ate_band_num(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
-u32 ate_path_mask(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 0x3 : 0xF; }
+u8 ate_band_count(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
+u32 ate_path_mask_per_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 0x3 : 0xF; }
 
-ATE_BAND_INFO *ate_band(VSMP_ADAPTER *pAd, s32 band)
+ATE_BAND_INFO *find_ate_band(VSMP_ADAPTER *pAd, s32 band)
 {
-    return band >= 0 && band < ate_band_num(pAd) ? &pAd->ATECtrl.Band[band] : nullptr;
+    return band >= 0 && band < ate_band_count(pAd) ? &pAd->ATECtrl.Band[band] : nullptr;
 }
 
 WDEV *ate_wdev_of_band(VSMP_ADAPTER *pAd, u8 band)
@@ -79,7 +79,7 @@ WDEV *ate_wdev_of_band(VSMP_ADAPTER *pAd, u8 band)
     return info.TestBuf ? wdev_at(pAd, info.wdev_idx) : nullptr;
 }
 
-ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *pAd) { return ate_band(pAd, QL_ATEGetBandIdxByIf(pAd)); }
+ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *pAd) { return find_ate_band(pAd, QL_ATEGetBandIdxByIf(pAd)); }
 
 ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *pAd, u32 wcid)
 {
@@ -120,7 +120,7 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *pAd, s8 band)
 template <class Field, class Value>
 static int set_band_field(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value value)
 {
-    ATE_BAND_INFO *info = ate_band(pAd, band);
+    ATE_BAND_INFO *info = find_ate_band(pAd, band);
     if (!info)
         return STATUS_FAIL;
     info->*field = Field(value);
@@ -159,7 +159,7 @@ bool ate_decode_bandwidth(u32 code, u8 *bw)
     return code < std::size(codes);
 }
 
-u8 ate_frame_bandwidth(u8 bw) { return bw == BW_8080 ? u8(BW_160) : bw; }
+u8 ate_channel_to_frame_bw(u8 bw) { return bw == BW_8080 ? u8(BW_160) : bw; }
 
 void ate_set_bandwidths(ATE_BAND_INFO *band, const char *command, u32 code, u32 frame_code)
 {
@@ -167,5 +167,5 @@ void ate_set_bandwidths(ATE_BAND_INFO *band, const char *command, u32 code, u32 
     const bool frames_known = ate_decode_bandwidth(frame_code, &band->PerPktBW);
     if (!known || !frames_known)
         LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with param.sys_bw:%x\n", command, code);
-    band->PerPktBW = ate_frame_bandwidth(frames_known ? band->PerPktBW : band->BW);
+    band->PerPktBW = ate_channel_to_frame_bw(frames_known ? band->PerPktBW : band->BW);
 }

@@ -29,9 +29,9 @@ void ate_track_bss(VSMP_ADAPTER *, u8 bss_idx);
 void ate_track_station(VSMP_ADAPTER *, u8 wcid);
 
 // --- its bands -----------------------------------------------------------------------------------------------------
-u8 ate_band_num(const VSMP_ADAPTER *);
-u32 ate_path_mask(const VSMP_ADAPTER *);               // of a band, a bit each
-ATE_BAND_INFO *ate_band(VSMP_ADAPTER *, s32 band);     // null: the card has no such band
+u8 ate_band_count(const VSMP_ADAPTER *);
+u32 ate_path_mask_per_band(const VSMP_ADAPTER *);       // of a band, a bit each
+ATE_BAND_INFO *find_ate_band(VSMP_ADAPTER *, s32 band); // null: the card has no such band
 WDEV *ate_wdev_of_band(VSMP_ADAPTER *, u8 band);       // whose queues and address its frames use; null: none runs there
 ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);    // of the interface that was commanded, or null
 ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *, u32 wcid); // of WCID 1 for one that has no entry
@@ -47,7 +47,7 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band);   // band -1: the commanded
 
 // Bandwidths as tools number them.
 bool ate_decode_bandwidth(u32 code, u8 *bw); // false: there is no such one, and the code is taken as it is
-u8 ate_frame_bandwidth(u8 bw);               // of frames on such a channel: they know no gap in the middle
+u8 ate_channel_to_frame_bw(u8 bw);           // of frames on such a channel: they know no gap in the middle
 void ate_set_bandwidths(ATE_BAND_INFO *, const char *command, u32 code, u32 frame_code);
 
 void PQT_BF_INFO_CB(VSMP_ADAPTER *, const u8 *payload, u32 length);

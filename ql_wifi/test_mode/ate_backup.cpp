@@ -17,7 +17,7 @@ static constexpr u32 TYPE_MAC_LAST = 4, TYPE_UNKNOWN = 6;
 static constexpr int INVALID_TYPE = 2, BACKUP_FULL = 3;
 
 template <class Matches>
-static ATE_BK_CR *find_saved_register(VSMP_ADAPTER *pAd, const char *line, const char *caller, Matches matches)
+static ATE_BK_CR *find_backup_entry(VSMP_ADAPTER *pAd, const char *line, const char *caller, Matches matches)
 {
     for (ATE_BK_CR &entry : pAd->ATECtrl.BkCr)
         if (matches(entry)) {
@@ -36,11 +36,11 @@ int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
         return 0;
     }
     // What was saved first is from before the test, and stays.
-    if (find_saved_register(pAd, "%s:update bk entry %d\n", __func__,
-                            [=](const ATE_BK_CR &entry) { return entry.type == type && entry.offset == offset; }))
+    if (find_backup_entry(pAd, "%s:update bk entry %d\n", __func__,
+                          [=](const ATE_BK_CR &entry) { return entry.type == type && entry.offset == offset; }))
         return 0;
-    ATE_BK_CR *entry = find_saved_register(pAd, "%s:find emptyp bk entry %d\n", __func__,
-                                           [](const ATE_BK_CR &entry) { return entry.type == ATE_BK_TYPE_FREE; });
+    ATE_BK_CR *entry = find_backup_entry(pAd, "%s:find emptyp bk entry %d\n", __func__,
+                                         [](const ATE_BK_CR &entry) { return entry.type == ATE_BK_TYPE_FREE; });
     if (!entry)
         return BACKUP_FULL;
     if (type == ATE_BK_TYPE_HIF) {
@@ -56,7 +56,7 @@ int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
 
 int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
 {
-    ATE_BK_CR *entry = find_saved_register(pAd, "%s:find entry %d\n", __func__, [=](const ATE_BK_CR &entry) {
+    ATE_BK_CR *entry = find_backup_entry(pAd, "%s:find entry %d\n", __func__, [=](const ATE_BK_CR &entry) {
         return entry.type != ATE_BK_TYPE_FREE && entry.offset == offset;
     });
     if (!entry)
@@ -84,10 +84,10 @@ struct FUNCTION_ROW {
 };
 
 // The access point's start chooses streams of its own from all that there are.
-int enable_all_rx_paths(VSMP_ADAPTER *pAd, u8 band) { return QlATESetRxPath(pAd, ate_path_mask(pAd), band); }
+int enable_all_rx_paths(VSMP_ADAPTER *pAd, u8 band) { return QlATESetRxPath(pAd, ate_path_mask_per_band(pAd), band); }
 int enable_all_tx_streams(VSMP_ADAPTER *pAd, u8 band)
 {
-    return QlATESetTxStream(pAd, u32(std::popcount(ate_path_mask(pAd))), band);
+    return QlATESetTxStream(pAd, u32(std::popcount(ate_path_mask_per_band(pAd))), band);
 }
 
 constexpr FUNCTION_ROW kFunctions[] = {
@@ -106,7 +106,7 @@ constexpr FUNCTION_ROW kFunctions[] = {
 };
 static_assert(std::size(kFunctions) <= 8 * sizeof(ATE_BAND_INFO::ChangedFunctions));
 
-int restore_function_default(VSMP_ADAPTER *pAd, const FUNCTION_ROW &row, u8 band)
+int restore_fw_setting(VSMP_ADAPTER *pAd, const FUNCTION_ROW &row, u8 band)
 {
     if (row.restore)
         return row.restore(pAd, band);
@@ -118,7 +118,7 @@ int restore_function_default(VSMP_ADAPTER *pAd, const FUNCTION_ROW &row, u8 band
 
 } // namespace
 
-void ate_track_function(VSMP_ADAPTER *pAd, u8 function, std::span<const u8> param)
+void ate_track_fw_setting(VSMP_ADAPTER *pAd, u8 function, std::span<const u8> param)
 {
     const auto row = std::find_if(std::begin(kFunctions), std::end(kFunctions),
                                   [function](const FUNCTION_ROW &row) { return row.function == function; });
@@ -129,7 +129,7 @@ void ate_track_function(VSMP_ADAPTER *pAd, u8 function, std::span<const u8> para
         pAd->ATECtrl.Band[band].ChangedFunctions |= u16(1 << (row - kFunctions));
 }
 
-int ate_restore_functions(VSMP_ADAPTER *pAd)
+int ate_restore_fw_settings(VSMP_ADAPTER *pAd)
 {
     int status = 0;
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
@@ -137,7 +137,7 @@ int ate_restore_functions(VSMP_ADAPTER *pAd)
         for (u32 i = 0; i < std::size(kFunctions); i++)
             if (changed >> i & 1)
                 status = first_failure(
-                    status, send_with_one_retry([=] { return restore_function_default(pAd, kFunctions[i], band); }));
+                    status, send_with_one_retry([=] { return restore_fw_setting(pAd, kFunctions[i], band); }));
         changed = 0;
     }
     return status;

@@ -16,6 +16,6 @@ constexpr int ATE_BK_NOT_SAVED = 2;
 constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // the other end of a beamforming test writes it
 
 // --- functions of the firmware's test command -----------------------------------------------------------------------
-void ate_track_function(VSMP_ADAPTER *, u8 function, std::span<const u8> param); // during a test, before it is told
-constexpr u8 ATE_BK_CLOCKS = 0xFF;                       // the switching of clocks, a command of its own
-[[nodiscard]] int ate_restore_functions(VSMP_ADAPTER *); // tells the normal state of each that was noted
+void ate_track_fw_setting(VSMP_ADAPTER *, u8 function, std::span<const u8> param); // during a test, before it is told
+constexpr u8 ATE_BK_CLOCKS = 0xFF;                         // the switching of clocks, a command of its own
+[[nodiscard]] int ate_restore_fw_settings(VSMP_ADAPTER *); // tells the normal state of each that was noted

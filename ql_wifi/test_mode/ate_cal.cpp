@@ -44,8 +44,8 @@ constexpr CAL_GROUP kDpd[] = {
      "!!!!!!  G20 freq %d TX still failed after %d retries !!!!!!!!\n"},
 };
 
-u8 *dcoc_record(VSMP_ADAPTER *pAd, u32 idx) { return pAd->CalDcocBuffer + sizeof(DCOC_RESULT::data) * idx; }
-u8 *dpd_record(VSMP_ADAPTER *pAd, u32 idx)
+u8 *dcoc_result_at(VSMP_ADAPTER *pAd, u32 idx) { return pAd->CalDcocBuffer + sizeof(DCOC_RESULT::data) * idx; }
+u8 *dpd_result_at(VSMP_ADAPTER *pAd, u32 idx)
 {
     constexpr u32 size = sizeof(DPD_RESULT::data), first = CAL_DPD_1_SIZE / size;
     return idx < first ? pAd->CalDpdBuffer1 + size * idx : pAd->CalDpdBuffer2 + size * (idx - first);
@@ -69,7 +69,7 @@ constexpr CAL_KIND<DCOC_RESULT> kDcocKind{.name = "QlATE_DCOC_Cal_Store_Proc",
                                           .frequencies = dcoc_frequencies,
                                           .calibrate_channel = QlCmdGetRXDCOCCalResult,
                                           .show = ShowDCOCData,
-                                          .record = dcoc_record,
+                                          .record = dcoc_result_at,
                                           .offset = CAL_DCOC_OFFSET,
                                           .flags = 0x02};
 constexpr CAL_KIND<DPD_RESULT> kDpdKind{.name = "QlATE_DPD_Cal_Store_Proc",
@@ -79,7 +79,7 @@ constexpr CAL_KIND<DPD_RESULT> kDpdKind{.name = "QlATE_DPD_Cal_Store_Proc",
                                         .frequencies = dpd_frequencies,
                                         .calibrate_channel = QlCmdGetTXDPDCalResult,
                                         .show = ShowDPDData,
-                                        .record = dpd_record,
+                                        .record = dpd_result_at,
                                         .offset = CAL_DPD_OFFSET,
                                         .flags = 0x11};
 
@@ -158,14 +158,14 @@ void print_stored_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
 }
 
 template <class Result>
-bool calibrate_all_channels(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
+bool calibrate_bands_and_write_results(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
     for (const CAL_GROUP &group : kind.groups)
         for (u32 i = 0; i < group.num; i++)
             if (const bool wanted = bands > ATE_CAL_5G || bands == group.is_5g;
                 wanted && !calibrate_channel(pAd, kind, group, group.first + i))
                 return false;
-    if (!write_calibration_buffers(pAd, kind) || write_calibration_flags(pAd, kind.flags))
+    if (!write_calibration_buffers(pAd, kind) || add_eeprom_calibration_flags(pAd, kind.flags))
         return false;
     if (pAd->KtoFlashDebug)
         print_stored_calibration(pAd, kind);
@@ -187,7 +187,7 @@ int calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 ban
     if (!can_store_calibration(pAd, kind.name))
         return STATUS_FAIL;
     const bool has_memory = pAd->CalDcocBuffer && pAd->CalDpdBuffer1 && pAd->CalDpdBuffer2;
-    const bool passed = has_memory && calibrate_all_channels(pAd, kind, bands);
+    const bool passed = has_memory && calibrate_bands_and_write_results(pAd, kind, bands);
     LOG(LOG_BF, LOG_OFF, "==================== \n");
     LOG(LOG_BF, LOG_OFF, kind.verdict, passed ? "PASS" : "FAIL");
     LOG(LOG_BF, LOG_OFF, "==================== \n");
@@ -247,7 +247,7 @@ std::span<const WORD_PAIR> word_pairs_of_event(std::span<const u8> event, u32 at
     return {reinterpret_cast<const WORD_PAIR *>(event.data() + at), std::min(room, claimed) / u32(sizeof(WORD_PAIR))};
 }
 
-void reset_recal(ATE_CTRL *ate)
+void end_recal_report(ATE_CTRL *ate)
 {
     if (ate->RecalFunction == RF_RECAL)
         LOG(LOG_BF, LOG_INFO, "[Recal][%08x][END]\n", ate->RecalId);
@@ -256,7 +256,7 @@ void reset_recal(ATE_CTRL *ate)
 
 void complete_capture_status_query(ATE_CTRL *ate, std::span<const u8> event)
 {
-    const auto *status = reply_at<ICAP_STATUS>(event);
+    const auto *status = wire_record_at<ICAP_STATUS>(event);
     if (!status)
         return;
     ate->IcapStatus = *status;
@@ -310,7 +310,7 @@ void log_recalibration(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<c
             QL_ATEInsertLog(pAd, &entry, ATE_LOG_RE_CAL, sizeof entry);
     }
     if (head.id == all && ate.RecalBytes == all_bytes)
-        reset_recal(&ate);
+        end_recal_report(&ate);
 }
 
 } // namespace
@@ -321,8 +321,8 @@ int QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
     const std::span<const u8> event{data, len};
     ATE_CTRL &ate = pAd->ATECtrl;
     if (len == answer_len)
-        reset_recal(&ate);
-    const auto *head = reply_at<RF_TEST_EVENT>(event);
+        end_recal_report(&ate);
+    const auto *head = wire_record_at<RF_TEST_EVENT>(event);
     if (len == answer_len || !head || !(ate.Band[0].Mode & ATE_MODE_BIT_RFTEST))
         return 0;
     ate.RecalFunction = head->function;

@@ -60,14 +60,14 @@ u32 legacy_rate(const ATE_BAND_INFO &band) // 100 kbit/s
     return rate_of_mcs(cck, band.Mcs >= 9 && band.Mcs <= 11 ? band.Mcs - 8 : band.Mcs);
 }
 
-u32 with_short_gi(u32 rate, const ATE_BAND_INFO &band) { return band.Sgi ? rate / 9 * 10 : rate; }
+u32 adjust_rate_for_gi(u32 rate, const ATE_BAND_INFO &band) { return band.Sgi ? rate / 9 * 10 : rate; }
 
 u32 ht_rate(const ATE_BAND_INFO &band) // kbit/s
 {
     constexpr u16 rates[] = {6500, 13000, 19500, 26000, 39000, 52000, 58500, 65000};
     if (band.Mcs == 32)
-        return with_short_gi(6000, band);
-    return with_short_gi(rates[band.Mcs % 8] * (band.BW == BW_40 ? 2 : 1) * (band.Mcs / 8 + 1), band);
+        return adjust_rate_for_gi(6000, band);
+    return adjust_rate_for_gi(rates[band.Mcs % 8] * (band.BW == BW_40 ? 2 : 1) * (band.Mcs / 8 + 1), band);
 }
 
 u32 vht_rate(const ATE_BAND_INFO &band) // 100 kbit/s
@@ -78,7 +78,7 @@ u32 vht_rate(const ATE_BAND_INFO &band) // 100 kbit/s
         {293, 585, 878, 1170, 1755, 2340, 2633, 2925, 3510, 3900},
         {585, 1170, 1755, 2340, 3510, 4680, 5265, 5850, 7020, 7800},
     };
-    return with_short_gi(rate_of_mcs(rates[band.BW <= BW_160 ? band.BW : u8(BW_20)], band.Mcs), band);
+    return adjust_rate_for_gi(rate_of_mcs(rates[band.BW <= BW_160 ? band.BW : u8(BW_20)], band.Mcs), band);
 }
 
 struct PPDU_LIMIT { // PPDU, by mode
@@ -356,7 +356,7 @@ int ql_ate_mcs32_handle(VSMP_ADAPTER *pAd, u8 wcid, u8 bw)
 
 int QL_ATEGenPkt(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band || !band->TestBuf) {
         LOG(LOG_BF, LOG_ERROR, "%s(): NULL buf, band_idx:%u\n", __func__, band_idx);
         return STATUS_FAIL;

@@ -82,7 +82,7 @@ int allocate_log_buffer(ATE_LOG_CB *cb, u32 size)
     return 0;
 }
 
-void restart_log(ATE_LOG_CB *cb, const LOG_KIND &kind)
+void reset_log_position(ATE_LOG_CB *cb, const LOG_KIND &kind)
 {
     BhLock guard{cb->lock};
     cb->overwritable = kind.overwritable;
@@ -90,12 +90,12 @@ void restart_log(ATE_LOG_CB *cb, const LOG_KIND &kind)
     cb->idx = 0;
 }
 
-bool is_last_log_entry(const ATE_LOG_CB &cb) { return cb.idx + 1 == cb.len; }
+bool is_at_last_log_slot(const ATE_LOG_CB &cb) { return cb.idx + 1 == cb.len; }
 
-bool has_log_room(const ATE_LOG_CB &cb) { return cb.entry && (!is_last_log_entry(cb) || cb.overwritable); }
+bool has_log_room(const ATE_LOG_CB &cb) { return cb.entry && (!is_at_last_log_slot(cb) || cb.overwritable); }
 
 // Marks the buffer while it is printed: QL_ATEInsertLog then refuses new entries. False: it is being printed already.
-bool set_log_dumping(ATE_LOG_CB *cb, u8 on)
+bool try_set_log_dumping(ATE_LOG_CB *cb, u8 on)
 {
     BhLock guard{cb->lock};
     if (on && cb->is_dumping)
@@ -105,7 +105,7 @@ bool set_log_dumping(ATE_LOG_CB *cb, u8 on)
 }
 
 // Ends at the place of the next entry, or in a piece of a long log.
-void print_log_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KIND &kind)
+void print_new_log_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KIND &kind)
 {
     constexpr u32 piece = 1724;
     u32 at = cb->is_overwritten ? cb->idx : pAd->SegmentedLogDump ? cb->dump_pos : 0;
@@ -153,7 +153,7 @@ int QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 lengt
             cb->overwritable, log_type);
         return REFUSED;
     }
-    if (is_last_log_entry(*cb))
+    if (is_at_last_log_slot(*cb))
         cb->is_overwritten = 1;
     ATE_LOG_ENTRY &entry = cb->entry[cb->idx];
     entry.log_type = log_type;
@@ -181,7 +181,7 @@ int QL_ATELogOnOff(VSMP_ADAPTER *pAd, u32 type, u32 control, u32 size)
             return -1;
         }
         if (cb)
-            restart_log(cb, *kind);
+            reset_log_position(cb, *kind);
         ate.en_log |= kind->bit;
         break;
     case ATE_LOG_OFF:
@@ -210,10 +210,10 @@ int QL_ATEDumpLog(VSMP_ADAPTER *pAd, u32 type)
         LOG(LOG_BF, LOG_ERROR, "%s, Unknown log type %08x\n", __func__, type);
         return -1;
     }
-    if (!cb->entry || !set_log_dumping(cb, TRUE))
+    if (!cb->entry || !try_set_log_dumping(cb, TRUE))
         return -1;
-    print_log_entries(pAd, cb, *kind);
-    set_log_dumping(cb, FALSE);
+    print_new_log_entries(pAd, cb, *kind);
+    try_set_log_dumping(cb, FALSE);
     return 0;
 }
 

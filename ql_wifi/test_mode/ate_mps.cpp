@@ -86,7 +86,7 @@ void apply_mps_item(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &g
 
 int QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u32> values)
 {
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     const u32 count = u32(values.size());
     if (type >= std::size(kFields) || !kFields[type].word) {
         LOG(LOG_BF, LOG_ERROR, "%s, unknown setting type\n", __func__);
@@ -114,7 +114,7 @@ int QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u32>
 
 int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    const ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     LOG(LOG_BF, LOG_OFF, "%s-band[%u]::\n", __func__, band_idx);
     if (!band || !band->Mps.mps_setting)
         return -1;
@@ -126,7 +126,7 @@ int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
 // No command while the lock is held, and the item may be gone once one was waited for.
 int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
         return -1;
     MPS_CB &cb = band->Mps;
@@ -196,12 +196,12 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
         LOG(LOG_BF, LOG_TRACE, "%s, MPS All Finished idx:%d mps_cnt:%d\n", __func__, band.Mps.ref_idx,
             band.Mps.mps_cnt);
     if (all || QL_ATEMPSLoadSetting(pAd, band_idx))
-        may_fail(QL_MPSTxStop(pAd, band_idx)); // each start sets the paths again
+        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // each start sets the paths again
 }
 
 int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    if (const int refused = ate_check_start(pAd, band_idx, ATE_START_FRAMES))
+    if (const int refused = ate_check_start_allowed(pAd, band_idx, ATE_START_FRAMES))
         return refused;
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     MPS_CB &cb = band->Mps;
@@ -213,23 +213,23 @@ int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     band->Mode |= ATE_MODE_BIT_MPS;
     cb.ref_idx = 1;
-    may_fail(QL_SetATEMPSDump(pAd, band_idx)); // there are items
+    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // there are items
     int status = QL_ATEMPSLoadSetting(pAd, band_idx);
     if (status == 0)
         status = ate_start_mps_frames(pAd, band_idx);
     if (status)
-        may_fail(QL_MPSTxStop(pAd, band_idx)); // the start has failed already
+        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // the start has failed already
     return status;
 }
 
 int QL_MPSTxStop(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    const ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, Mode:%x, setting_addr:%p\n", __func__, band_idx, band->Mode,
         band->Mps.mps_setting);
-    const int status = ate_stop_frames(pAd, band_idx);
+    const int status = ate_stop_frames_and_mps(pAd, band_idx);
     end_and_free_mps_sequence(pAd, band_idx); // also one that was only described
     return status;
 }

@@ -120,7 +120,7 @@ int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bs
 int QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, ARB Rx On:%x\n", __func__, start);
-    for (u8 band = 0; band < ate_band_num(pAd); band++) {
+    for (u8 band = 0; band < ate_band_count(pAd); band++) {
         const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME; // also after the detector stops
         if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
             return status;
@@ -164,20 +164,20 @@ static int update_register(VSMP_ADAPTER *pAd, u32 reg, u32 mask, u32 value)
     REG_ACCESS access{reg, 0};
     if (const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
         return status;
-    return CmdIOWrite32(pAd, reg, field_set(access.Value, mask, value));
+    return CmdIOWrite32(pAd, reg, word_with_field(access.Value, mask, value));
 }
 
-static int update_rf_register(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
+static int set_rf_path_register(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
 {
     constexpr u32 reg = 0x48, mask = 0x3FF00000;
     u32 word = 0;
     if (const int status = QlCmdRFRegAccessRead(pAd, antenna, reg, &word))
         return status;
-    return QlCmdRFRegAccessWrite(pAd, antenna, reg, field_set(word, mask, value));
+    return QlCmdRFRegAccessWrite(pAd, antenna, reg, word_with_field(word, mask, value));
 }
 
 // The antennas' registers, a bit each. The first failure.
-static int switch_antenna_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
+static int set_antenna_paths_enabled(VSMP_ADAPTER *pAd, u32 antennas, bool on)
 {
     int status = 0;
     const auto keep = [&status](int result) { status = first_failure(status, result); };
@@ -186,35 +186,35 @@ static int switch_antenna_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
             keep(update_register(pAd, field.reg, field.mask, on ? field.on : field.off));
     for (u32 antenna = 0; antenna < 4; antenna++)
         if (antennas >> antenna & 1)
-            keep(update_rf_register(pAd, antenna, on ? 0x003 : 0x288));
+            keep(set_rf_path_register(pAd, antenna, on ? 0x003 : 0x288));
     return status;
 }
 
-static u32 antenna_mask_of_band(const VSMP_ADAPTER *pAd, u8 band) { return ate_path_mask(pAd) << 2 * band; }
+static u32 antenna_mask_of_band(const VSMP_ADAPTER *pAd, u8 band) { return ate_path_mask_per_band(pAd) << 2 * band; }
 
 int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 {
     const u32 antennas = antenna_mask_of_band(pAd, band);
     LOG(LOG_BF, LOG_TRACE, "%s Reset WF_%d\n", __func__, __builtin_ctz(antennas));
-    return switch_antenna_paths(pAd, antennas, true);
+    return set_antenna_paths_enabled(pAd, antennas, true);
 }
 
 int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
-    const u32 chosen = u32(selection) & ate_path_mask(pAd);
+    const u32 chosen = u32(selection) & ate_path_mask_per_band(pAd);
     if (selection <= 0 || !chosen) // all antennas, or a spatial extension, which needs them
         return 0;
     const u32 off = antenna_mask_of_band(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)
         if (off >> antenna & 1)
             LOG(LOG_BF, LOG_TRACE, "%s Disable WF_%d, TxSel=%x\n", __func__, antenna, selection);
-    return switch_antenna_paths(pAd, off, false);
+    return set_antenna_paths_enabled(pAd, off, false);
 }
 
 int QL_ATESetRxAntenna(VSMP_ADAPTER *pAd, u32 selection, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Ant = 0x%x, band_idx = %d \n", __func__, selection, band);
-    ATE_BAND_INFO *info = ate_band(pAd, band);
+    ATE_BAND_INFO *info = find_ate_band(pAd, band);
     if (!info)
         return STATUS_FAIL;
     info->RxAntennaSel = selection;
@@ -230,15 +230,15 @@ int QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8
 
 // --- the channel ---------------------------------------------------------------------------------------------------
 // How many 20 MHz channels a segment has, of which one is the control channel; 1: nothing to choose.
-static u32 num_control_channels(u8 bw)
+static u32 num_control_channel_positions(u8 bw)
 {
     constexpr u8 by_bw[] = {1, 2, 4, 8, 1, 1, 8};
     return bw < std::size(by_bw) ? by_bw[bw] : 1;
 }
 
-static s32 control_channel(const ATE_BAND_INFO &info, u32 pri_sel) // -1: there is none
+static s32 find_control_channel(const ATE_BAND_INFO &info, u32 pri_sel) // -1: there is none
 {
-    const u32 num = num_control_channels(info.BW);
+    const u32 num = num_control_channel_positions(info.BW);
     if (num == 1)
         return info.Channel;
     if (pri_sel >= num) {
@@ -268,7 +268,7 @@ static u8 num_tx_streams(const ATE_BAND_INFO &info, u32 most)
 static u8 num_rx_streams(const ATE_BAND_INFO &info, u32 most)
 {
     const u32 paths = info.RxAntennaSel & 0xF; // a split channel takes two of them for a stream
-    return clamp_streams(u32(std::popcount(ate_is_split(info.BW) ? paths & paths >> 2 : paths)), most);
+    return clamp_streams(u32(std::popcount(ate_has_two_segments(info.BW) ? paths & paths >> 2 : paths)), most);
 }
 
 // The answer is an event of its own.
@@ -312,7 +312,7 @@ static void wait_for_last_frames(const ATE_BAND_INFO &info)
 static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
 {
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    int status = ate_stop_frames(pAd, band); // those of the test
+    int status = ate_stop_frames_and_mps(pAd, band); // those of the test
     const auto keep = [&status](int result) { status = first_failure(status, result); };
     wait_for_last_frames(info);
     const u32 done = info.TxDoneCount, count = std::exchange(info.TxCount, ATE_TX_ENDLESS);
@@ -335,8 +335,8 @@ static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
 
 int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
 {
-    ATE_BAND_INFO *info = ate_band(pAd, band);
-    const s32 control = info ? control_channel(*info, pri_sel) : -1;
+    ATE_BAND_INFO *info = find_ate_band(pAd, band);
+    const s32 control = info ? find_control_channel(*info, pri_sel) : -1;
     if (control < 0 || !ate_running(pAd)) // outside a test, the access point would lose its channel
         return -1;
     info->ControlChannel = u8(control);
@@ -364,7 +364,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
         return status;
     pAd->TunedChannel[band] = info->Channel;
 
-    if (ate_is_split(info->BW) && !query_external_amplifiers(pAd))
+    if (ate_has_two_segments(info->BW) && !query_external_amplifiers(pAd))
         status = train_tssi(pAd, band);
     send_bf_backoff(pAd, cfg, info->BFBackoffEn);
     return status;
@@ -373,7 +373,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
 // --- power ---------------------------------------------------------------------------------------------------------
 int QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
 {
-    const ATE_BAND_INFO *info = ate_band(pAd, power.Band);
+    const ATE_BAND_INFO *info = find_ate_band(pAd, power.Band);
     if (!info)
         return STATUS_FAIL;
     const u32 channel = power.Channel ? power.Channel : info->Channel;
@@ -460,10 +460,10 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 }
 
 // --- without a frame -----------------------------------------------------------------------------------------------
-[[nodiscard]] static int switch_continuous_tx(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
+[[nodiscard]] static int set_continuous_tx_enabled(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
 {
-    ATE_BAND_INFO *info = ate_band(pAd, band);
-    if (!info || (start && ate_check_start(pAd, band, ATE_START_CARRIER)))
+    ATE_BAND_INFO *info = find_ate_band(pAd, band);
+    if (!info || (start && ate_check_start_allowed(pAd, band, ATE_START_CARRIER)))
         return STATUS_FAIL;
     u8 bw = info->BW;
     if (start) // also when the answer gets lost
@@ -484,25 +484,25 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
     if (status == 0 && !start)
         info->Mode &= ~ATE_MODE_BIT_TXCONT;
     if (status && start)
-        may_fail(switch_continuous_tx(pAd, band, tx_mode, false)); // the end of the test tries again
+        ignore_failure(set_continuous_tx_enabled(pAd, band, tx_mode, false)); // the end of the test tries again
     return status;
 }
 
 int QL_ATEStartContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 {
-    return switch_continuous_tx(pAd, band, tx_mode, true);
+    return set_continuous_tx_enabled(pAd, band, tx_mode, true);
 }
 
 int QL_ATEStopContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    return switch_continuous_tx(pAd, band, tx_mode, false);
+    return set_continuous_tx_enabled(pAd, band, tx_mode, false);
 }
 
 int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
 {
-    ATE_BAND_INFO *info = ate_band(pAd, s32(tone.Band));
-    if (!info || (tone.Start && ate_check_start(pAd, s32(tone.Band), ATE_START_CARRIER)))
+    ATE_BAND_INFO *info = find_ate_band(pAd, s32(tone.Band));
+    if (!info || (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER)))
         return STATUS_FAIL;
     if (tone.Start) // also when the answer gets lost
         info->ToneRuns = TRUE;
@@ -510,7 +510,7 @@ int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
     if (status == 0)
         info->ToneRuns = tone.Start;
     else if (tone.Start)
-        may_fail(QL_ATEDBDCTxTone(pAd, {.Band = tone.Band})); // the end of the test tries again
+        ignore_failure(QL_ATEDBDCTxTone(pAd, {.Band = tone.Band})); // the end of the test tries again
     return status;
 }
 

@@ -9,7 +9,7 @@
 struct VSMP_ADAPTER;
 
 // True: the channel of this width has two segments of 80 MHz.
-constexpr bool ate_is_split(u8 bw) { return bw == BW_160 || bw == BW_8080; }
+constexpr bool ate_has_two_segments(u8 bw) { return bw == BW_160 || bw == BW_8080; }
 
 // --- channel and power -----------------------------------------------------------------------------------------
 // As the band is set. -1: there is no such control channel, or no test. Another status: the radio did not take it.

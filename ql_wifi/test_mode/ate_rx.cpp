@@ -18,7 +18,7 @@
 #include <algorithm>
 
 // --- start and stop ------------------------------------------------------------------------------------------------
-static void clear_rx_counts(VSMP_ADAPTER *pAd)
+static void clear_rx_counts_not_read_by_tool(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     if (!ate.ToolOpened) // the tool reads and clears them itself
@@ -28,7 +28,7 @@ static void clear_rx_counts(VSMP_ADAPTER *pAd)
 
 static int clear_phy_counters(VSMP_ADAPTER *pAd)
 {
-    for (u8 band = 0; band < ate_band_num(pAd); band++)
+    for (u8 band = 0; band < ate_band_count(pAd); band++)
         for (const u8 control : {0, 1})
             if (const int status = QlCmdSetPhyCounter(pAd, control, band))
                 return status;
@@ -38,7 +38,7 @@ static int clear_phy_counters(VSMP_ADAPTER *pAd)
 int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u32 settle_ms = 30;
-    if (const int refused = ate_check_start(pAd, band_idx, ATE_START_RX))
+    if (const int refused = ate_check_start_allowed(pAd, band_idx, ATE_START_RX))
         return refused;
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     if (band->Mode & ATE_MODE_BIT_RXFRAME)
@@ -46,7 +46,7 @@ int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
     int status = ate_quiesce_band(pAd, band_idx, true);
     if (status == 0 && band->TxPending)
         status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
-    clear_rx_counts(pAd);
+    clear_rx_counts_not_read_by_tool(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     if (status == 0)
         status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band_idx);
@@ -61,7 +61,7 @@ int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
 
 int QL_ATEStopRx(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
     const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band_idx);
@@ -74,7 +74,7 @@ int QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     if (const u32 groups = field_get(pRxBlk->rmac_info->word, rxd::GroupValid); groups & RXD_GROUP_3)
-        store_rx_signal(pRxBlk, rxd_vector(pRxBlk->rmac_info, groups)); // a data frame comes without
+        store_rx_signal_and_rate(pRxBlk, rxd_vector(pRxBlk->rmac_info, groups)); // a data frame comes without
     const u8 channel = u8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency));
     const u32 paths = std::min<u32>(pAd->Antenna >> 4 & 0xF, std::size(stat.LastRssi));
     for (u8 path = 0; path < paths; path++) {
@@ -148,7 +148,7 @@ u32 frequency_offset(const RXV_ENTRY &entry)
     return field_get(entry.word, rxv::FreqCount) * (2u << field_get(entry.word, rxv::Bw)) * 10000 >> 15;
 }
 
-void update_stats_from_vector(VSMP_ADAPTER *pAd, const RXV_ENTRY &entry)
+void update_stats_and_log_rx_vector(VSMP_ADAPTER *pAd, const RXV_ENTRY &entry)
 {
     constexpr u32 group_last = 62;
     const auto get = [&entry](HwField field) { return field_get(entry.word, field); };
@@ -185,7 +185,7 @@ u32 QL_ATEUpdateRxStatistic(VSMP_ADAPTER *pAd, u32 request, const void *record)
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     switch (request) {
     case ATE_RX_STAT_VECTOR:
-        update_stats_from_vector(pAd, *static_cast<const RXV_ENTRY *>(record));
+        update_stats_and_log_rx_vector(pAd, *static_cast<const RXV_ENTRY *>(record));
         return 0;
     case 1:
         return 2;

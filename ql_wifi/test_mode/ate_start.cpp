@@ -103,13 +103,13 @@ void save_and_set_registers(VSMP_ADAPTER *pAd)
     if (!is_ql5290(pAd))
         return;
     for (const TEST_REGISTER &reg : kRegisters) {
-        may_fail(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC)); // there is room for all of them
+        ignore_failure(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC)); // there is room for all of them
         if (reg.keep != ~0u)
             reg_write(pAd, reg.offset, (reg_read(pAd, reg.offset) & reg.keep) | reg.value);
     }
 }
 
-int restore_frequency(VSMP_ADAPTER *pAd)
+int restore_frequency_registers(VSMP_ADAPTER *pAd)
 {
     int status = 0;
     if (!pAd->ATECtrl.ManualFreqSet)
@@ -126,9 +126,9 @@ int restore_frequency(VSMP_ADAPTER *pAd)
 int restore_registers(VSMP_ADAPTER *pAd)
 {
     for (const TEST_REGISTER &reg : kRegisters)
-        may_fail(QlTestModeRestoreCr(pAd, reg.offset)); // it was not saved, nor changed
-    may_fail(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
-    return restore_frequency(pAd);
+        ignore_failure(QlTestModeRestoreCr(pAd, reg.offset)); // it was not saved, nor changed
+    ignore_failure(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
+    return restore_frequency_registers(pAd);
 }
 
 // --- bands ---------------------------------------------------------------------------------------------------------
@@ -136,13 +136,13 @@ template <class Action>
 int run_on_each_band(VSMP_ADAPTER *pAd, Action action) // the first failure
 {
     int status = 0;
-    for (u8 band = 0; band < ate_band_num(pAd); band++)
+    for (u8 band = 0; band < ate_band_count(pAd); band++)
         status = first_failure(status, action(band));
     return status;
 }
 
 // The second band begins anew with each test, the first one keeps what it was told.
-void reset_second_band(VSMP_ADAPTER *pAd)
+void reset_second_band_settings(VSMP_ADAPTER *pAd)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xBA, 0x2D, 0x11};
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[1];
@@ -155,7 +155,7 @@ void reset_second_band(VSMP_ADAPTER *pAd)
         os_move_mem(addr, nobody, ADDR_LEN);
 }
 
-int prepare_band(VSMP_ADAPTER *pAd, u8 band)
+int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr struct {
         u8 channel, queue;
@@ -212,7 +212,7 @@ int acquire_radio(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // A radio that is off, by its owner's will or by heat, would send nothing and hear nothing.
-int switch_radio_on(VSMP_ADAPTER *pAd, u8 band)
+int enable_radio_for_test(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !HcIsRadioOff(pAd, wdev))
@@ -221,7 +221,7 @@ int switch_radio_on(VSMP_ADAPTER *pAd, u8 band)
     return MlmeRadioOn(pAd, wdev);
 }
 
-int restore_radio_off(VSMP_ADAPTER *pAd, u8 band)
+int restore_radio_state(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
     const bool was_off = std::exchange(pAd->ATECtrl.Band[band].RadioWasOff, FALSE);
@@ -238,7 +238,7 @@ int release_radio(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // --- what the firmware is told -------------------------------------------------------------------------------------
-int switch_firmware_test_mode(VSMP_ADAPTER *pAd, bool test)
+int set_firmware_test_mode_enabled(VSMP_ADAPTER *pAd, bool test)
 {
     const int status = send_with_one_retry([=] { return QlCmdATEModeCtrl(pAd, test); });
     return first_failure(status, send_with_one_retry([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); }));
@@ -253,14 +253,14 @@ int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 
 // Ends a running check for radar: the firmware would hold the band back for good. The radio is off meanwhile, since the
 // frames that the firmware kept back would leave on the unchecked channel. The access point's start begins a new check.
-int end_radar_check(VSMP_ADAPTER *pAd)
+int end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_5g(pAd);
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     if (is_silent)
-        may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
+        ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
     if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
-        LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
+        LOG(LOG_BF, LOG_ERROR, "end_radar_check: the check of the channel goes on\n");
     pAd->DfsParameter.CacRefused = FALSE;
     if (!is_silent)
         return 0;
@@ -273,8 +273,8 @@ int end_radar_check(VSMP_ADAPTER *pAd)
 int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    reset_second_band(pAd);
-    if (const int status = run_on_each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
+    reset_second_band_settings(pAd);
+    if (const int status = run_on_each_band(pAd, [pAd](u8 band) { return init_band_settings_and_buffer(pAd, band); }))
         return status;
     if (const int status = send_with_one_retry([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
         return status;
@@ -289,10 +289,10 @@ int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
     os_zero_mem(ate.Peer, sizeof ate.Peer);
     for (const u32 counter : {9, 10}) // reading clears them
         QlAsicGetRxStat(pAd, counter);
-    return start_tx_thread(pAd);
+    return start_ate_tx_thread(pAd);
 }
 
-int stop_access_point(VSMP_ADAPTER *pAd)
+int stop_access_point_for_test(VSMP_ADAPTER *pAd)
 {
     run_on_each_band(pAd, [pAd](u8 band) { // its stations hear nothing on the way to another channel
         if (const WDEV *wdev = ate_wdev_of_band(pAd, band))
@@ -310,12 +310,12 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     APStop(pAd);
     status = first_failure(status, HW_WAIT_FOR_REQUESTS(pAd));
-    status = first_failure(status, end_radar_check(pAd));
+    status = first_failure(status, end_running_cac(pAd));
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
     const int woken = run_on_each_band(pAd, [pAd](u8 band) {
         const int taken = acquire_radio(pAd, band);
-        return taken ? taken : switch_radio_on(pAd, band);
+        return taken ? taken : enable_radio_for_test(pAd, band);
     });
     return first_failure(status, woken);
 }
@@ -384,7 +384,7 @@ int read_and_send_eeprom_image(VSMP_ADAPTER *pAd)
     const int status = NICReadEEPROMParameters(pAd, module_param_mac);
     const int told = send_with_one_retry([=] {
         const int sent = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
-        return taken_or_unknown(sent) ? STATUS_OK : sent;
+        return is_success_or_unsupported(sent) ? STATUS_OK : sent;
     });
     NICInitAsicFromEEPROM(pAd);
     return first_failure(status, told);
@@ -396,7 +396,7 @@ void resume_tx_queues(VSMP_ADAPTER *pAd)
     for_each_bss_device<queue_wake>(pAd);
 }
 
-int start_access_point(VSMP_ADAPTER *pAd)
+int restart_access_point_after_test(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
     int status = read_and_send_eeprom_image(pAd);
@@ -408,27 +408,27 @@ int start_access_point(VSMP_ADAPTER *pAd)
     status = first_failure(status, opened);
     APStartUp(pAd);
     resume_tx_queues(pAd);
-    status = first_failure(status, switch_firmware_test_mode(pAd, false));
+    status = first_failure(status, set_firmware_test_mode_enabled(pAd, false));
     MlmePeriodicStart(pAd);
     start_beamforming(pAd);
     MlmeWakeUp(pAd);
-    return first_failure(status, have_bsses_started(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
+    return first_failure(status, are_bsses_accepted_by_fw(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
 }
 
 // Whatever was begun: nothing of it is left, and the access point is there.
 void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
 {
     if (stopped) {
-        may_fail(ate_clean_up_test(pAd)); // the command has failed already
+        ignore_failure(ate_clean_up_test(pAd)); // the command has failed already
         mark_test_mode_off(pAd);
-        may_fail(start_access_point(pAd));
+        ignore_failure(restart_access_point_after_test(pAd));
         return;
     }
-    may_fail(restore_registers(pAd)); // the radios and the stations are the access point's
+    ignore_failure(restore_registers(pAd)); // the radios and the stations are the access point's
     for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
         free_band_buffers(pAd, &band);
     mark_test_mode_off(pAd);
-    may_fail(switch_firmware_test_mode(pAd, false));
+    ignore_failure(set_firmware_test_mode_enabled(pAd, false));
     start_beamforming(pAd);
 }
 
@@ -459,7 +459,7 @@ static constexpr END_STEP kEndCardSteps[] = {
          return ate_running(pAd) ? run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_tx_and_rx(pAd, band); }) : 0;
      }},
     {"restore registers", [](VSMP_ADAPTER *pAd, u8) { return restore_registers(pAd); }},
-    {"restore functions", [](VSMP_ADAPTER *pAd, u8) { return ate_restore_functions(pAd); }},
+    {"restore functions", [](VSMP_ADAPTER *pAd, u8) { return ate_restore_fw_settings(pAd); }},
     {"restore receive filters",
      [](VSMP_ADAPTER *pAd, u8) {
          return run_on_each_band(pAd, [pAd](u8 band) { return set_rx_filter(pAd, band, FALSE); });
@@ -467,7 +467,7 @@ static constexpr END_STEP kEndCardSteps[] = {
     {"close stations and BSSs", [](VSMP_ADAPTER *pAd, u8) { return close_test_stations_and_bsses(pAd); }},
 };
 static constexpr END_STEP kEndBandSteps[] = {
-    {"switch the radio off", restore_radio_off},
+    {"switch the radio off", restore_radio_state},
     {"release the radio", release_radio},
 };
 
@@ -486,9 +486,9 @@ static int run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 
 
 int ate_clean_up_test(VSMP_ADAPTER *pAd)
 {
-    stop_tx_thread(pAd); // it may stand in the middle of what goes now
+    stop_ate_tx_thread(pAd); // it may stand in the middle of what goes now
     int status = is_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : 0;
-    fast_path_drop_mgmt_frames(pAd, PKT_KIND_TEST);
+    fast_path_drop_mgmt_frames_of_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_and_free_mps_sequence(pAd, band);
@@ -509,19 +509,19 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     }
     int status = QL_ATELowPower(pAd, FALSE); // a test may have left it there
     if (status == 0)
-        status = switch_firmware_test_mode(pAd, true);
+        status = set_firmware_test_mode_enabled(pAd, true);
     // A refusal does no harm: the access point's stations are gone when the test begins, and there is none to sound.
-    may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
+    ignore_failure(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
     if (ate_running(pAd)) {
         status = first_failure(status, run_on_each_band(pAd, [pAd](u8 each) { return ate_stop_tx_and_rx(pAd, each); }));
-        fast_path_drop_mgmt_frames(pAd, PKT_KIND_TEST);
-        status = first_failure(status, restore_frequency(pAd));
+        fast_path_drop_mgmt_frames_of_kind(pAd, PKT_KIND_TEST);
+        status = first_failure(status, restore_frequency_registers(pAd));
     } else {
         if (status == 0)
             status = init_test_and_tx_thread(pAd);
         const bool stops = status == 0;
         if (stops)
-            status = stop_access_point(pAd);
+            status = stop_access_point_for_test(pAd);
         if (status) {
             LOG(LOG_BF, LOG_ERROR, "%s initial value fail, ret:%d\n", __func__, status);
             undo_failed_start(pAd, stops);
@@ -554,7 +554,7 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     status = ate_clean_up_test(pAd);
     mark_test_mode_off(pAd);
     resume_recovery(pAd);
-    status = first_failure(status, start_access_point(pAd));
+    status = first_failure(status, restart_access_point_after_test(pAd));
     if (status)
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
     return status;

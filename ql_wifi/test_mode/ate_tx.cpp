@@ -28,7 +28,7 @@ static constexpr u8 HT_DUPLICATE_MCS = 32;     // MCS that sends the same on bot
 static const char *start_refusal_reason(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
 {
     constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
-    const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    const ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     const WDEV *wdev = band ? ate_wdev_of_band(pAd, u8(band_idx)) : nullptr;
     if (!wdev)
         return "no interface runs there";
@@ -41,7 +41,7 @@ static const char *start_refusal_reason(VSMP_ADAPTER *pAd, s32 band_idx, ATE_STA
     return nullptr;
 }
 
-int ate_check_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
+int ate_check_start_allowed(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
 {
     const char *why = start_refusal_reason(pAd, band, what);
     if (!why)
@@ -50,7 +50,7 @@ int ate_check_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
     return STATUS_FAIL;
 }
 
-bool ate_lacks_40mhz(const ATE_BAND_INFO &band, u8 mcs)
+bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &band, u8 mcs)
 {
     return mcs == HT_DUPLICATE_MCS && band.PerPktBW != BW_40 && band.BW != BW_40;
 }
@@ -80,7 +80,7 @@ static int make_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 
 int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band || !band->TestBuf || !band->FrameLen) {
         LOG(LOG_BF, LOG_ERROR, "%s(): invalid pate_pkt(%p)\n", __func__, band ? band->TestBuf : nullptr);
         return STATUS_FAIL;
@@ -99,7 +99,7 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
         LOG(LOG_BF, LOG_ERROR, "%s(): clone pakcet fail\n", __func__);
         return STATUS_NO_RESOURCE;
     }
-    packet_marks(copy) = {.wcid = band->FrameWcid, .wdev_idx = band->wdev_idx, .kind = PKT_KIND_TEST};
+    packet_control_block(copy) = {.wcid = band->FrameWcid, .wdev_idx = band->wdev_idx, .kind = PKT_KIND_TEST};
     LOG(LOG_BF, LOG_LOUD, "%s():: allocate pkt, wdev_idx=%d, q_idx:%x, pkt_va:%p, VA:%p, Len:%u\n", __func__,
         band->wdev_idx, band->QueIdx, copy, copy->data, copy->len);
     VsmpPCIMgmtKickOut(pAd, u8(band->QueIdx), copy, copy->data);
@@ -130,12 +130,13 @@ static bool consume_tx_request(VSMP_ADAPTER *pAd, u32 band)
 // Frees sent descriptors if the ring is full. False: there is still no room for another frame.
 static bool ensure_tx_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
 {
-    if (!tx_ring_free_slots(pAd, ring))
+    if (!count_free_tx_slots(pAd, ring))
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    if (!tx_ring_free_slots(pAd, ring))
+    if (!count_free_tx_slots(pAd, ring))
         return false;
-    return !band.PktTxTime || (pAd->FPTxElementFreeNum > RESERVED_TX_NODES && has_tx_tokens(pAd->PktTokenCtrl) &&
-                               pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
+    return !band.PktTxTime ||
+           (pAd->FPTxElementFreeNum > RESERVED_TX_NODES && is_tx_token_list_ready(pAd->PktTokenCtrl) &&
+            pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
 }
 
 // Hands frames over until the band has sent its count, or there is no room. Each one that comes back asks again.
@@ -161,7 +162,7 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
             pAd->ATECtrl.TxThread.ServiceBits);
     LOG(LOG_BF, LOG_LOUD, "%s():: band_idx:%u, tx_cnt:%u, txed_cnt:%u, deque:%d, multi_user:%u, free:%lu\n", __func__,
         band_idx, band.TxCount, band.TxedCount, passes, pAd->ATECtrl.TxThread.ServiceBits,
-        tx_ring_free_slots(pAd, ring));
+        count_free_tx_slots(pAd, ring));
     return 0;
 }
 
@@ -195,10 +196,10 @@ static int TestMode_TxThread(void *argument)
     return 0;
 }
 
-int start_tx_thread(VSMP_ADAPTER *pAd)
+int start_ate_tx_thread(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    stop_tx_thread(pAd);
+    stop_ate_tx_thread(pAd);
     ate.TxThread.ServiceBits = 0;
     ate.TxThread.DequeueCount = 1;
     completion_init(ate.CmdDone);
@@ -206,11 +207,11 @@ int start_tx_thread(VSMP_ADAPTER *pAd)
         wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
         return 0;
     LOG(LOG_BF, LOG_ERROR, "%s,tx thread create fail\n", "TESTMODE_TXTHREAD_INIT");
-    stop_tx_thread(pAd);
+    stop_ate_tx_thread(pAd);
     return STATUS_FAIL;
 }
 
-void stop_tx_thread(VSMP_ADAPTER *pAd)
+void stop_ate_tx_thread(VSMP_ADAPTER *pAd)
 {
     if (stop_task(&pAd->ATECtrl.TxThread.Task) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "kill ATE Tx task failed!\n");
@@ -223,7 +224,7 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
     if (ate.TxDoneMode != ATE_TX_DONE_NORMAL)
         return 0;
     if (pkt) {
-        const PacketMarks &marks = packet_marks(pkt);
+        const PacketControlBlock &marks = packet_control_block(pkt);
         if (!(marks.kind & PKT_KIND_TEST)) // the access point's last ones
             return 0;
         const WDEV *wdev = wdev_at(pAd, marks.wdev_idx);
@@ -274,7 +275,7 @@ int ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 // They leave together: the MAC is silent meanwhile.
 static int queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
 {
-    may_fail(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band)); // then the first ones leave earlier
+    ignore_failure(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band)); // then the first ones leave earlier
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     while (count && QL_ATETxPkt(pAd, band) == 0)
         count--;
@@ -299,7 +300,7 @@ static int queue_first_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, 
     return 0;
 }
 
-static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
+static int start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
 {
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     LOG(LOG_BF, LOG_TRACE, "%s(): band_idx:%u, ch:%x, cntl_ch:%x, wdev_idx:%x\n", name, band_idx, band->Channel,
@@ -319,29 +320,29 @@ static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead
     }
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
-        may_fail(ate_stop_frames(pAd, band_idx)); // the start has failed already
+        ignore_failure(ate_stop_frames_and_mps(pAd, band_idx)); // the start has failed already
     }
     return status;
 }
 
 int QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)
 {
-    const int refused = ate_check_start(pAd, band, ATE_START_FRAMES);
-    return refused ? refused : start_tx(pAd, __func__, band, false);
+    const int refused = ate_check_start_allowed(pAd, band, ATE_START_FRAMES);
+    return refused ? refused : start_test_frames(pAd, __func__, band, false);
 }
 
 int QL_ATEStartTxSKB(VSMP_ADAPTER *pAd, u8 band)
 {
-    const int refused = ate_check_start(pAd, band, ATE_START_FRAMES);
-    return refused ? refused : start_tx(pAd, __func__, band, true);
+    const int refused = ate_check_start_allowed(pAd, band, ATE_START_FRAMES);
+    return refused ? refused : start_test_frames(pAd, __func__, band, true);
 }
 
-int ate_start_mps_frames(VSMP_ADAPTER *pAd, u8 band) { return start_tx(pAd, __func__, band, false); }
+int ate_start_mps_frames(VSMP_ADAPTER *pAd, u8 band) { return start_test_frames(pAd, __func__, band, false); }
 
-int ate_stop_frames(VSMP_ADAPTER *pAd, u8 band_idx)
+int ate_stop_frames_and_mps(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u32 ended = ATE_MODE_BIT_TXFRAME | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
     AsicSetWPDMA(pAd, PDMA_TX_RX, FALSE);
@@ -356,7 +357,7 @@ int ate_stop_frames(VSMP_ADAPTER *pAd, u8 band_idx)
 
 int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    const ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
     int status = 0;
@@ -373,5 +374,5 @@ int QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, band:%u\n", __func__, band);
     const int status = ate_stop_continuous_tx_and_tone(pAd, band);
-    return first_failure(status, ate_stop_frames(pAd, band));
+    return first_failure(status, ate_stop_frames_and_mps(pAd, band));
 }

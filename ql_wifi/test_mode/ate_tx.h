@@ -13,15 +13,16 @@ enum ATE_START : u8 {
     ATE_START_CARRIER, // a carrier or tone, which replaces one that runs. Refused also while frames are still to leave
     ATE_START_FRAMES,  // test frames. Refused also while a carrier or tone runs
 };
-[[nodiscard]] int ate_check_start(VSMP_ADAPTER *, s32 band, ATE_START);
+[[nodiscard]] int ate_check_start_allowed(VSMP_ADAPTER *, s32 band, ATE_START);
 
 // True: frames of this MCS need 40 MHz, which neither the band's channel nor its frames have.
-bool ate_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
+bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 
 [[nodiscard]] int QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
 [[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // what is queued ahead leaves in one burst
 [[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // frames, sequence, carrier and tone
-[[nodiscard]] int ate_stop_frames(VSMP_ADAPTER *, u8 band); // frames, and the sequence that runs. Then all paths are on
+[[nodiscard]] int ate_stop_frames_and_mps(VSMP_ADAPTER *,
+                                          u8 band); // frames, and the sequence that runs. Then all paths are on
 [[nodiscard]] int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *, u8 band); // carriers and tones
 [[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // one frame, now
 
@@ -29,9 +30,9 @@ bool ate_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
 [[nodiscard]] int ate_quiesce_band(VSMP_ADAPTER *, u8 band,
-                                   bool stop_dma); // nothing comes or goes until the caller lets it
-[[nodiscard]] int start_tx_thread(VSMP_ADAPTER *); // 0 once it runs
-void stop_tx_thread(VSMP_ADAPTER *);
+                                   bool stop_dma);     // nothing comes or goes until the caller lets it
+[[nodiscard]] int start_ate_tx_thread(VSMP_ADAPTER *); // 0 once it runs
+void stop_ate_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
 // --- sequences -------------------------------------------------------------------------------------------------

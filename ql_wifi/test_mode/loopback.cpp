@@ -33,7 +33,10 @@ static void set_waiting_for_rx(ATE_LOOPBACK *loop, u8 on)
     loop->WaitRx = on;
 }
 
-static bool is_run_active(const ATE_LOOPBACK &loop) { return loop.IsRunning && loop.Result.Status == LOOPBACK_RUNNING; }
+static bool is_loopback_active(const ATE_LOOPBACK &loop)
+{
+    return loop.IsRunning && loop.Result.Status == LOOPBACK_RUNNING;
+}
 
 // --- the firmware steps aside --------------------------------------------------------------------------------------
 static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
@@ -106,7 +109,7 @@ static void send_loopback_packets(VSMP_ADAPTER *pAd, ATE_LOOPBACK *loop)
             return;
         }
         LOG(LOG_BF, LOG_TRACE, "%s, Length =  %d\n", name, length);
-        if (!is_run_active(*loop))
+        if (!is_loopback_active(*loop))
             return;
         set_waiting_for_rx(loop, TRUE);
         LoopBack_Run(loop->IsDefaultPattern ? length : loop->ExpectTxLen);
@@ -123,10 +126,10 @@ static int LoopBack_TxThread(void *argument)
     ATE_LOOPBACK &loop = loopback_of(pAd);
     const u32 times = loop.Setting.RepeatTimes;
     LOG(LOG_BF, LOG_TRACE, "%s, Repeat:%u\n", __func__, times);
-    for (u32 i = 0; (!times || i < times) && is_run_active(loop); i++)
+    for (u32 i = 0; (!times || i < times) && is_loopback_active(loop); i++)
         send_loopback_packets(pAd, &loop);
     if (loop.IsRunning)
-        may_fail(LoopBack_Stop(pAd)); // the result tells how it ended
+        ignore_failure(LoopBack_Stop(pAd)); // the result tells how it ended
     LOG(LOG_BF, LOG_INFO, "+ + + + Control Thread Terminated + + + + \n");
     return 0;
 }
@@ -242,7 +245,7 @@ u32 LoopBack_RawData(VSMP_ADAPTER *pAd, u32 length, bool sent, u8 *dest)
     return copied;
 }
 
-static int store_expected_data(VSMP_ADAPTER *pAd, const char *name, u32 length, const u8 *data, bool sent)
+static int store_loopback_pattern(VSMP_ADAPTER *pAd, const char *name, u32 length, const u8 *data, bool sent)
 {
     constexpr u32 words_shown = 20;
     ATE_LOOPBACK &loop = loopback_of(pAd);
@@ -261,9 +264,9 @@ static int store_expected_data(VSMP_ADAPTER *pAd, const char *name, u32 length, 
 }
 int LoopBack_ExpectTx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
 {
-    return store_expected_data(pAd, __func__, length, data, true);
+    return store_loopback_pattern(pAd, __func__, length, data, true);
 }
 int LoopBack_ExpectRx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
 {
-    return store_expected_data(pAd, __func__, length, data, false);
+    return store_loopback_pattern(pAd, __func__, length, data, false);
 }

@@ -25,7 +25,7 @@ namespace {
 constexpr bool is_valid_wcid(u8 wlan_idx) { return wlan_idx < MAX_LEN_OF_MAC_TABLE; }
 
 template <u32 NUM, class Run>
-int run_with_bytes(const char *text, Run run) // exactly so many
+int parse_bytes_and_run(const char *text, Run run) // exactly so many
 {
     u8 bytes[NUM];
     const char *rest = text ? parse_colon_bytes(text, bytes) : nullptr;
@@ -56,13 +56,13 @@ bool parse_hex_words(const char *text, u32 length, std::span<u16> words)
 int Set_InvTxBfTag_Proc(VSMP_ADAPTER *, char *) { return TRUE; }
 
 template <VALUE_LINE NAME, s32 MOST>
-int check_unsupported_setting(VSMP_ADAPTER *pAd, char *text)
+int check_chip_and_value_range(VSMP_ADAPTER *pAd, char *text)
 {
     if (pAd->chipCap.hif_type == HIF_QL) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): Not support for HIF_QL yet!\n", NAME.text);
         return FALSE;
     }
-    if (number(text) >= 0 && number(text) <= MOST)
+    if (parse_number(text) >= 0 && parse_number(text) <= MOST)
         return TRUE;
     LOG(LOG_CFG, LOG_ERROR, "%s: value > %d!\n", NAME.text, MOST);
     return FALSE;
@@ -70,7 +70,7 @@ int check_unsupported_setting(VSMP_ADAPTER *pAd, char *text)
 
 int Set_ETxBfNoncompress_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    const s32 value = number(text);
+    const s32 value = parse_number(text);
     if (value < 0 || value > 1) {
         LOG(LOG_CFG, LOG_ERROR, "Set_ETxBfNoncompress_Proc: value > 1!\n");
         return FALSE;
@@ -81,7 +81,7 @@ int Set_ETxBfNoncompress_Proc(VSMP_ADAPTER *pAd, char *text)
 
 int Set_ETxBfIncapable_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    const s32 value = number(text);
+    const s32 value = parse_number(text);
     WDEV *wdev = wdev_of_request(pAd);
     if (value < 0 || value > 1 || !wdev)
         return FALSE;
@@ -102,7 +102,7 @@ bool has_stations(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // What the interface can do by itself decides for all its stations.
-int switch_beamforming_of_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
+int set_beamforming_of_all_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
 {
     if (value < 0 || value > 1)
         return FALSE;
@@ -127,11 +127,11 @@ int switch_beamforming_of_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG
 }
 int Set_ETxBfEnCond_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return switch_beamforming_of_stations(pAd, number(text), &TXBF_CAP_CFG::ETxBfEn);
+    return set_beamforming_of_all_stations(pAd, parse_number(text), &TXBF_CAP_CFG::ETxBfEn);
 }
 int Set_ITxBfEn_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return switch_beamforming_of_stations(pAd, number(text), &TXBF_CAP_CFG::ITxBfEn);
+    return set_beamforming_of_all_stations(pAd, parse_number(text), &TXBF_CAP_CFG::ITxBfEn);
 }
 
 // With the MAC at rest.
@@ -151,7 +151,7 @@ int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
         VsmpusecDelay(1);
     }
     if (rests)
-        pAd->chipOps.ITxBfDivCal(pAd, number(text), 0, 0);
+        pAd->chipOps.ITxBfDivCal(pAd, parse_number(text), 0, 0);
     else
         LOG(LOG_CFG, LOG_OFF, "%s:: Wait until MAC 0x1200 bit0 and BBP 0x2130 become 0 > 300 times\n", __func__);
     reg_write(pAd, REG_MAC_CTRL, before);
@@ -162,7 +162,7 @@ template <u8 TXBF_STATE::*FIELD>
 int set_txbf_field_of_stations(VSMP_ADAPTER *pAd, char *text)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++)
-        pAd->MacTab.Content[wcid].TxBf.*FIELD = u8(number(text));
+        pAd->MacTab.Content[wcid].TxBf.*FIELD = u8(parse_number(text));
     return TRUE;
 }
 
@@ -171,14 +171,14 @@ int set_txbf_field_of_stations(VSMP_ADAPTER *pAd, char *text)
 // --- who is beamformed ----------------------------------------------------------------------------------------------
 int Set_TxBfTxApply(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<5>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<5>(text, [pAd](const u8 *b) {
         return is_valid_wcid(b[0]) && CmdTxBfTxApplyCtrl(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
     });
 }
 
 int Set_Trigger_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<7>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<7>(text, [pAd](const u8 *b) {
         const u8 type = b[0], mode = b[1], interval = b[2];
         return (pAd->Antenna >> 4 & 0xF) >= 2 &&
                ql_Trigger_Sounding_Packet(pAd, TRUE, interval << 2 & 0xFC, type, mode, b + 3) == STATUS_OK;
@@ -194,29 +194,29 @@ int Set_Stop_Sounding_Proc(VSMP_ADAPTER *pAd, char *)
 template <int (*Command)(VSMP_ADAPTER *, u8)>
 static int run_bf_command_for_wcid(VSMP_ADAPTER *pAd, char *text)
 {
-    return Command(pAd, u8(number(text))) == STATUS_OK;
+    return Command(pAd, u8(parse_number(text))) == STATUS_OK;
 }
 int Set_StaRecBfRead(VSMP_ADAPTER *pAd, char *text)
 {
-    return is_valid_wcid(u8(number(text))) && run_bf_command_for_wcid<CmdETxBfStaRecRead>(pAd, text);
+    return is_valid_wcid(u8(parse_number(text))) && run_bf_command_for_wcid<CmdETxBfStaRecRead>(pAd, text);
 }
 
 static int Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
 {
-    const u8 on = u8(number(text));
+    const u8 on = u8(parse_number(text));
     return on <= 1 && CmdTxBfAwareCtrl(pAd, on) == STATUS_OK;
 }
 
 static int Set_TxBfPfmuMemAlloc(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<2>(
+    return parse_bytes_and_run<2>(
         text, [pAd](const u8 *b) { return is_valid_wcid(b[1]) && CmdPfmuMemAlloc(pAd, b[0], b[1]) == STATUS_OK; });
 }
 static int Set_TxBfPfmuMemAllocMapRead(VSMP_ADAPTER *pAd, char *) { return CmdPfmuMemAllocMapRead(pAd) == STATUS_OK; }
 
 static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<1 + 2 * BF_BACKOFF_NUM>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<1 + 2 * BF_BACKOFF_NUM>(text, [pAd](const u8 *b) {
         return CmdTxBfTxPwrBackOff(pAd, b[0], b + 1, b + 1 + BF_BACKOFF_NUM) == STATUS_OK;
     });
 }
@@ -224,7 +224,7 @@ static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
 // --- single records of the firmware ---------------------------------------------------------------------------------
 int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<23>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<23>(text, [pAd](const u8 *b) {
         if (!is_valid_wcid(b[0]))
             return false;
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
@@ -261,7 +261,7 @@ int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
 
 int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<9>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<9>(text, [pAd](const u8 *b) {
         if (!is_valid_wcid(b[0]))
             return false;
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
@@ -279,7 +279,7 @@ int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
 
 int Set_BssInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<8>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) {
         BSS_INFO_ARGUMENT info{.State = BSS_INFO_STATE_ACTIVE,
                                .OwnMacIdx = b[0],
                                .BssIndex = b[1],
@@ -293,7 +293,7 @@ int Set_BssInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 
 int Set_DevInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<8>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) {
         return AsicDevInfoUpdate(pAd, b[0], b + 1, b[7], TRUE, DEVINFO_ACTIVE_FEATURE) == STATUS_OK;
     });
 }
@@ -307,7 +307,7 @@ static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
     u8 a[ADDR_LEN];
     if (!text || std::strlen(text) <= address_len + 1 || !(rest = parse_colon_mac(text, a)) || *rest != '-')
         return FALSE;
-    LOG(LOG_CFG, LOG_TRACE, "\n%pM-%02x\n", a, number(rest + 1));
+    LOG(LOG_CFG, LOG_TRACE, "\n%pM-%02x\n", a, parse_number(rest + 1));
     if (MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a))
         trigger_vht_ndpa(pAd, entry);
     return TRUE;
@@ -315,61 +315,67 @@ static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
 
 // --- profiles -------------------------------------------------------------------------------------------------------
 template <auto Setter>
-static int set_tag1_field(VSMP_ADAPTER *pAd, const char *text)
+static int set_pfmu_tag1_field(VSMP_ADAPTER *pAd, const char *text)
 {
-    Setter(&pAd->rPfmuTag1, u8(number(text)));
+    Setter(&pAd->rPfmuTag1, u8(parse_number(text)));
     return TRUE;
 }
 template <auto Setter>
-static int set_tag2_field(VSMP_ADAPTER *pAd, const char *text)
+static int set_pfmu_tag2_field(VSMP_ADAPTER *pAd, const char *text)
 {
-    Setter(&pAd->rPfmuTag2, u16(number(text)));
+    Setter(&pAd->rPfmuTag2, u16(parse_number(text)));
     return TRUE;
 }
 
 int Set_TxBfProfileTag_PfmuIdx(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag1_field<TxBfProfileTag_PfmuIdx>(pAd, text);
+    return set_pfmu_tag1_field<TxBfProfileTag_PfmuIdx>(pAd, text);
 }
 int Set_TxBfProfileTag_BfType(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag1_field<TxBfProfileTag_TxBfType>(pAd, text);
+    return set_pfmu_tag1_field<TxBfProfileTag_TxBfType>(pAd, text);
 }
-int Set_TxBfProfileTag_DBW(VSMP_ADAPTER *pAd, char *text) { return set_tag1_field<TxBfProfileTag_DBW>(pAd, text); }
-int Set_TxBfProfileTag_SuMu(VSMP_ADAPTER *pAd, char *text) { return set_tag1_field<TxBfProfileTag_SuMu>(pAd, text); }
+int Set_TxBfProfileTag_DBW(VSMP_ADAPTER *pAd, char *text) { return set_pfmu_tag1_field<TxBfProfileTag_DBW>(pAd, text); }
+int Set_TxBfProfileTag_SuMu(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_pfmu_tag1_field<TxBfProfileTag_SuMu>(pAd, text);
+}
 int Set_TxBfProfileTag_InValid(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag1_field<TxBfProfileTag_InValid>(pAd, text);
+    return set_pfmu_tag1_field<TxBfProfileTag_InValid>(pAd, text);
 }
 int Set_TxBfProfileTag_SmartAnt(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag2_field<TxBfProfileTag_SmtAnt>(pAd, text);
+    return set_pfmu_tag2_field<TxBfProfileTag_SmtAnt>(pAd, text);
 }
-int Set_TxBfProfileTag_SeIdx(VSMP_ADAPTER *pAd, char *text) { return set_tag2_field<TxBfProfileTag_SeIdx>(pAd, text); }
+int Set_TxBfProfileTag_SeIdx(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_pfmu_tag2_field<TxBfProfileTag_SeIdx>(pAd, text);
+}
 int Set_TxBfProfileTag_RmsdThrd(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag2_field<TxBfProfileTag_RmsdThd>(pAd, text);
+    return set_pfmu_tag2_field<TxBfProfileTag_RmsdThd>(pAd, text);
 }
 int Set_TxBfProfileTag_TimeOut(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag2_field<TxBfProfileTag_TimeOut>(pAd, text);
+    return set_pfmu_tag2_field<TxBfProfileTag_TimeOut>(pAd, text);
 }
 int Set_TxBfProfileTag_DesiredBW(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag2_field<TxBfProfileTag_DesiredBW>(pAd, text);
+    return set_pfmu_tag2_field<TxBfProfileTag_DesiredBW>(pAd, text);
 }
 int Set_TxBfProfileTag_DesiredNc(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag2_field<TxBfProfileTag_DesiredNc>(pAd, text);
+    return set_pfmu_tag2_field<TxBfProfileTag_DesiredNc>(pAd, text);
 }
 int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_tag2_field<TxBfProfileTag_DesiredNr>(pAd, text);
+    return set_pfmu_tag2_field<TxBfProfileTag_DesiredNr>(pAd, text);
 }
 
 int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<8>(text, [pAd](const u8 *b) { // column and row of each place
+    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) { // column and row of each place
         const u8 columns[] = {b[0], b[2], b[4], b[6]}, rows[] = {b[1], b[3], b[5], b[7]};
         TxBfProfileTag_Mem(&pAd->rPfmuTag1, columns, rows);
         return true;
@@ -377,21 +383,21 @@ int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
 }
 int Set_TxBfProfileTag_Matrix(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<6>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<6>(text, [pAd](const u8 *b) {
         TxBfProfileTag_Matrix(&pAd->rPfmuTag1, b[0], b[1], b[2], b[3], b[4], b[5]);
         return true;
     });
 }
 int Set_TxBfProfileTag_SNR(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<4>(text, [pAd](const u8 *b) {
+    return parse_bytes_and_run<4>(text, [pAd](const u8 *b) {
         TxBfProfileTag_SNR(&pAd->rPfmuTag1, b[0], b[1], b[2], b[3]);
         return true;
     });
 }
 int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<6>(text, [pAd](const u8 *b) { // two for each number of streams
+    return parse_bytes_and_run<6>(text, [pAd](const u8 *b) { // two for each number of streams
         const u8 l[] = {b[0], b[2], b[4]}, s[] = {b[1], b[3], b[5]};
         TxBfProfileTag_McsThd(&pAd->rPfmuTag2, l, s);
         return true;
@@ -400,21 +406,21 @@ int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
 
 int Set_TxBfProfileTagRead(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<2>(text, [pAd](const u8 *b) { return TxBfProfileTagRead(pAd, b[0], b[1]); });
+    return parse_bytes_and_run<2>(text, [pAd](const u8 *b) { return TxBfProfileTagRead(pAd, b[0], b[1]); });
 }
 int Set_TxBfProfileTagWrite(VSMP_ADAPTER *pAd, char *text)
 {
-    return TxBfProfileTagWrite(pAd, &pAd->rPfmuTag1, &pAd->rPfmuTag2, u8(number(text)));
+    return TxBfProfileTagWrite(pAd, &pAd->rPfmuTag1, &pAd->rPfmuTag2, u8(parse_number(text)));
 }
 int Set_TxBfProfileDataRead(VSMP_ADAPTER *pAd, char *text)
 {
-    return run_with_bytes<4>(
+    return parse_bytes_and_run<4>(
         text, [pAd](const u8 *b) { return TxBfProfileDataRead(pAd, b[0], b[1], u16(b[2] << 8 | b[3])); });
 }
 
 // Index, what it is about, and the fields of a record.
 template <const auto &FIELDS, class Record>
-static Record build_record(std::span<const u16> values)
+static Record build_pfmu_record(std::span<const u16> values)
 {
     Record record{};
     for (u32 i = 0; i < values.size(); i++)
@@ -427,11 +433,14 @@ int Set_TxBfProfileDataWrite(VSMP_ADAPTER *pAd, char *text)
     u16 w[2 + std::size(kPfmuData.width)];
     if (!parse_hex_words(text, 60, w))
         return FALSE;
-    const auto data = build_record<kPfmuData, PFMU_PROFILE_DATA>(std::span(w).subspan(2));
+    const auto data = build_pfmu_record<kPfmuData, PFMU_PROFILE_DATA>(std::span(w).subspan(2));
     return TxBfProfileDataWrite(pAd, u8(w[0]), w[1], &data);
 }
 
-static int Set_TxBfProfilePnRead(VSMP_ADAPTER *pAd, char *text) { return TxBfProfilePnRead(pAd, u8(number(text))); }
+static int Set_TxBfProfilePnRead(VSMP_ADAPTER *pAd, char *text)
+{
+    return TxBfProfilePnRead(pAd, u8(parse_number(text)));
+}
 
 static int Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
 {
@@ -441,7 +450,7 @@ static int Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     const u8 bw = u8(w[1]);
     const std::span<const u16> values = std::span(w).subspan(2);
-    const auto pn = build_record<kPfmuPn, PFMU_PROFILE_PN>(bw == PN_BW_NUM - 1 ? values.first(of_160m) : values);
+    const auto pn = build_pfmu_record<kPfmuPn, PFMU_PROFILE_PN>(bw == PN_BW_NUM - 1 ? values.first(of_160m) : values);
     return TxBfProfilePnWrite(pAd, u8(w[0]), bw, &pn);
 }
 
@@ -499,9 +508,9 @@ static int Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"InvTxBfTag", Set_InvTxBfTag_Proc},
-    {"ETxBfCodebook", check_unsupported_setting<"Set_ETxBfCodebook_Proc", 3>},
-    {"ETxBfCoefficient", check_unsupported_setting<"Set_ETxBfCoefficient_Proc", 3>},
-    {"ETxBfGrouping", check_unsupported_setting<"Set_ETxBfGrouping_Proc", 2>},
+    {"ETxBfCodebook", check_chip_and_value_range<"Set_ETxBfCodebook_Proc", 3>},
+    {"ETxBfCoefficient", check_chip_and_value_range<"Set_ETxBfCoefficient_Proc", 3>},
+    {"ETxBfGrouping", check_chip_and_value_range<"Set_ETxBfGrouping_Proc", 2>},
     {"ETxBfNoncompress", Set_ETxBfNoncompress_Proc},
     {"ETxBfIncapable", Set_ETxBfIncapable_Proc},
     {"ETxBfEnCond", Set_ETxBfEnCond_Proc},

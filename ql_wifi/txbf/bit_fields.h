@@ -25,7 +25,7 @@ template <u32 NUM>
 struct BIT_FIELDS {
     u8 width[NUM];
 
-    constexpr u32 at(u32 field) const
+    constexpr u32 bit_offset(u32 field) const
     {
         u32 bits = 0;
         for (u32 i = 0; i < field; i++)
@@ -35,11 +35,11 @@ struct BIT_FIELDS {
     template <Wire Record>
     u32 get(const Record &record, u32 field) const
     {
-        return get_bits(reinterpret_cast<const u8 *>(&record), at(field), width[field]);
+        return get_bits(reinterpret_cast<const u8 *>(&record), bit_offset(field), width[field]);
     }
     template <Wire Record>
     void set(Record &record, u32 field, u32 value) const // what is wider than the field is cut
     {
-        put_bits(reinterpret_cast<u8 *>(&record), at(field), width[field], value);
+        put_bits(reinterpret_cast<u8 *>(&record), bit_offset(field), width[field], value);
     }
 };

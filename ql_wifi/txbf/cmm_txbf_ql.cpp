@@ -119,14 +119,14 @@ struct SoundingLimits {
     u8 explicit_; // the station reports what it hears
 };
 
-u8 ht_streams(const u8 *mcs_set) { return mcs_set[2] ? 2 : mcs_set[1] ? 1 : 0; }
-u8 ht_tx_streams(const u8 *mcs_set) // when it sends others than it receives
+u8 ht_streams_minus_one(const u8 *mcs_set) { return mcs_set[2] ? 2 : mcs_set[1] ? 1 : 0; }
+u8 ht_tx_streams_minus_one(const u8 *mcs_set) // when it sends others than it receives
 {
     constexpr u8 defined = 0x01, unequal = 0x02, streams = 0x0C;
     const u8 how = mcs_set[12];
-    return how & defined && how & unequal ? u8(field_get(how, streams)) : ht_streams(mcs_set);
+    return how & defined && how & unequal ? u8(field_get(how, streams)) : ht_streams_minus_one(mcs_set);
 }
-u8 vht_streams(u16 mcs_map)
+u8 vht_streams_minus_one(u16 mcs_map)
 {
     u8 streams = 3;
     while (streams && (mcs_map >> 2 * streams & 3) == 3)
@@ -134,7 +134,8 @@ u8 vht_streams(u16 mcs_map)
     return streams;
 }
 
-void fill_explicit_fields(TXBF_STAREC &record, const SoundingLimits &shape, u32 antennas, u32 own_antennas, u8 streams)
+void fill_explicit_bf_fields(TXBF_STAREC &record, const SoundingLimits &shape, u32 antennas, u32 own_antennas,
+                             u8 streams)
 {
     record.ucNr = u8(std::min({antennas, own_antennas, u32(shape.most)}));
     record.ucNc = std::min(streams, record.ucNr);
@@ -142,7 +143,7 @@ void fill_explicit_fields(TXBF_STAREC &record, const SoundingLimits &shape, u32 
     record.uciBfTimeOut = IMPLICIT_TIMEOUT;
 }
 
-void fill_implicit_fields(TXBF_STAREC &record, const SoundingLimits &shape, u8 streams)
+void fill_implicit_bf_fields(TXBF_STAREC &record, const SoundingLimits &shape, u8 streams)
 {
     record.ucNr = shape.most;
     record.ucNc = std::min(streams, record.ucNr);
@@ -150,22 +151,22 @@ void fill_implicit_fields(TXBF_STAREC &record, const SoundingLimits &shape, u8 s
     record.uciBfTimeOut = shape.bw <= BW_40 && record.ucNc == 0 ? IMPLICIT_TIMEOUT_NARROW : IMPLICIT_TIMEOUT;
 }
 
-void fill_ht_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, SoundingLimits shape, TXBF_STAREC &record)
+void fill_ht_bf_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, SoundingLimits shape, TXBF_STAREC &record)
 {
     const le32 cap = entry.HtTxBfCap;
     record.ucTxMode = TX_HT;
     record.fgETxBfCap = u8(pAd->chipOps.ClientSupportsETxBF(pAd, cap.byte) & pAd->CommonCfg.ETxBfEnCond);
     if (!record.fgETxBfCap)
-        return fill_implicit_fields(record, shape, ht_tx_streams(entry.HtMcsSet));
+        return fill_implicit_bf_fields(record, shape, ht_tx_streams_minus_one(entry.HtMcsSet));
     le32 own = 0;
     ql_WrapSetETxBFCap(pAd, entry.wdev, pAd->CommonCfg.ETxBfEnCond, &own);
     record.fgSU_MU = 0;
-    fill_explicit_fields(record, shape, field_get(cap, HT_BF_COMPRESSED_ANTENNAS),
-                         field_get(own, HT_BF_CHANNEL_ESTIMATION), ht_streams(entry.HtMcsSet));
+    fill_explicit_bf_fields(record, shape, field_get(cap, HT_BF_COMPRESSED_ANTENNAS),
+                            field_get(own, HT_BF_CHANNEL_ESTIMATION), ht_streams_minus_one(entry.HtMcsSet));
     record.ucNdpRate = u8(8 * record.ucNr);
 }
 
-void fill_vht_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, SoundingLimits shape, TXBF_STAREC &record)
+void fill_vht_bf_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, SoundingLimits shape, TXBF_STAREC &record)
 {
     constexpr u8 slow = 9, ndp_for_many = 7;
     const le32 cap = entry.VhtCapInfo;
@@ -173,18 +174,18 @@ void fill_vht_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, SoundingLi
     record.fgSU_MU = 0;
     record.fgETxBfCap = u8(pAd->chipOps.ClientSupportsVhtETxBF(pAd, cap.byte) & pAd->CommonCfg.ETxBfEnCond);
     if (!record.fgETxBfCap)
-        return fill_implicit_fields(record, shape, vht_streams(entry.VhtTxMcsMap));
+        return fill_implicit_bf_fields(record, shape, vht_streams_minus_one(entry.VhtTxMcsMap));
     le32 own = 0;
     ql_WrapSetVHTETxBFCap(pAd, entry.wdev, pAd->CommonCfg.ETxBfEnCond, &own);
     record.fgSU_MU = own & VHT_BF_MU_BEAMFORMER && cap & VHT_BF_MU_BEAMFORMEE;
     record.ucSoundingPhy = 1;
     record.ucNdpaRate = record.ucReptPollRate = slow;
     record.ucNdpRate = record.fgSU_MU ? ndp_for_many : u8(0);
-    fill_explicit_fields(record, shape, field_get(cap, VHT_BF_BEAMFORMEE_STS),
-                         field_get(own, VHT_BF_SOUNDING_DIMENSIONS), vht_streams(entry.VhtRxMcsMap));
+    fill_explicit_bf_fields(record, shape, field_get(cap, VHT_BF_BEAMFORMEE_STS),
+                            field_get(own, VHT_BF_SOUNDING_DIMENSIONS), vht_streams_minus_one(entry.VhtRxMcsMap));
 }
 
-void set_pfmu_memory_size(const SoundingLimits &shape, TXBF_STAREC &record)
+void fill_pfmu_memory_fields(const SoundingLimits &shape, TXBF_STAREC &record)
 {
     constexpr u8 g_ru2PfmuMemReq[4][4] = {{}, {1, 1}, {2, 4, 4}, {3, 5, 6}}, g_aPfmuTimeOfMem20M[4] = {0, 1, 2, 2};
     const u8 rows = record.fgETxBfCap == 1 ? shape.most : record.ucNr;
@@ -226,7 +227,7 @@ constexpr RECORD_LINE kImplicitLines[] = {
     {"uciBfNrow       = %d", &TXBF_STAREC::uciBfNrow},
 };
 
-void print_fields(const TXBF_STAREC &record, std::span<const RECORD_LINE> lines, const char *prefix = "")
+void print_bf_record_fields(const TXBF_STAREC &record, std::span<const RECORD_LINE> lines, const char *prefix = "")
 {
     for (const RECORD_LINE &line : lines) {
         LOG_PIECE(LOG_BF, LOG_TRACE, "%s", prefix);
@@ -246,23 +247,23 @@ int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *, u8, u8 wcid)
     const u8 hears = entry.RaEntry.fgRaValid ? entry.RaEntry.OpModeChannelWidth : u8(setting.BW);
     const SoundingLimits shape{.most = u8(tx_paths_of(pAd, entry.wdev) - 1), .bw = std::min(u8(setting.BW), hears)};
     if (setting.MODE == MODE_VHT)
-        fill_vht_record(pAd, entry, shape, record);
+        fill_vht_bf_record(pAd, entry, shape, record);
     else if (setting.MODE >= MODE_HTMIX)
-        fill_ht_record(pAd, entry, shape, record);
+        fill_ht_bf_record(pAd, entry, shape, record);
     else {
         record.ucTxMode = TX_LEGACY;
         record.fgETxBfCap = 0;
-        fill_implicit_fields(record, shape, 0);
+        fill_implicit_bf_fields(record, shape, 0);
         record.uciBfTimeOut = IMPLICIT_TIMEOUT;
     }
     record.uciBfNrow = shape.most;
     record.ucCBW = record.uciBfDBW = shape.bw;
-    set_pfmu_memory_size(shape, record);
+    fill_pfmu_memory_fields(shape, record);
 
     LOG(LOG_BF, LOG_TRACE, "====================== BF StaRec Info =====================\n");
-    print_fields(record, kLines);
+    print_bf_record_fields(record, kLines);
     if (!record.fgETxBfCap)
-        print_fields(record, kImplicitLines);
+        print_bf_record_fields(record, kImplicitLines);
     LOG(LOG_BF, LOG_TRACE, "===========================================================\n");
     return TRUE;
 }
@@ -294,7 +295,7 @@ void stop_beamforming_on_band(VSMP_ADAPTER *pAd, u8 band)
         const bool has_record = entry.EntryType != ENTRY_TYPE_FREE && entry.wdev && entry.rStaRecBf.ucTxMode;
         if (!has_record || HcGetBandByWdev(entry.wdev) != band)
             continue;
-        may_fail(CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE)); // it has no beam in any case
+        ignore_failure(CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE)); // it has no beam in any case
         ql_AsicBfStaRecRelease(pAd, entry.wdev->bss_info_argument.BssIndex, u8(wcid));
     }
 }
@@ -317,11 +318,11 @@ void StaRecBfRead(VSMP_ADAPTER *pAd, const u8 *bytes)
     os_move_mem(&record, bytes, sizeof record);
     LOG(LOG_BF, LOG_TRACE, "====================================== BF StaRec ============================\n");
     LOG(LOG_BF, LOG_TRACE, "rStaRecBf.u2PfmuId      = %d", u16(record.u2PfmuId));
-    print_fields(record, kLines, prefix);
+    print_bf_record_fields(record, kLines, prefix);
     LOG(LOG_BF, LOG_TRACE, "rStaRecBf.ucSoundingPhy   = %d", record.ucSoundingPhy);
     LOG(LOG_BF, LOG_TRACE, "rStaRecBf.u2SmartAnt      = 0x%x", u16(record.u2SmartAnt));
     LOG(LOG_BF, LOG_TRACE, "rStaRecBf.ucSEIdx         = %d", record.ucSEIdx);
-    print_fields(record, kImplicitLines, prefix);
+    print_bf_record_fields(record, kImplicitLines, prefix);
     LOG(LOG_BF, LOG_TRACE, "=============================================================================\n");
 }
 
@@ -334,7 +335,8 @@ bool is_mu_capable(VSMP_ADAPTER *pAd, u8 wcid)
 void ql_AsicClientBfCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     if (pAd->ApClientClusterEn == 1)
-        may_fail(AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx)); // each has a beam of its own
+        ignore_failure(
+            AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx)); // each has a beam of its own
 }
 
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)

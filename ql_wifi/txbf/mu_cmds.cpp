@@ -6,7 +6,7 @@
 
 // --- numbers ------------------------------------------------------------------------------------------------------
 
-bool read_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex)
+bool parse_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex)
 {
     for (u32 i = 0; i < numbers.size(); i++) {
         char *end = nullptr;
@@ -20,13 +20,13 @@ bool read_mu_numbers(const char *text, char separator, std::span<u32> numbers, u
     return true;
 }
 
-bool pack_mu_numbers(const MU_NUMBERS &row, const char *text, MU_PAYLOAD *payload)
+bool parse_mu_payload(const MU_NUMBERS &row, const char *text, MU_PAYLOAD *payload)
 {
     u32 given = 0;
     for (const u8 width : row.widths)
         given += width && !(width & MU_ZERO);
     u32 numbers[MU_VALUE_NUM], values[MU_VALUE_NUM] = {};
-    if (!read_mu_numbers(text, row.separator, {numbers, given}, row.hex))
+    if (!parse_mu_numbers(text, row.separator, {numbers, given}, row.hex))
         return false;
 
     const u32 *number = numbers;
@@ -54,8 +54,8 @@ int run_command_row(VSMP_ADAPTER *pAd, const MU_COMMAND &row, char *text)
     if (row.handler)
         return row.handler(pAd, text);
     MU_PAYLOAD payload;
-    return pack_mu_numbers(row.numbers, text, &payload) &&
-           send_mu(pAd, row.name, row.request, {payload.bytes, payload.length}) == STATUS_OK;
+    return parse_mu_payload(row.numbers, text, &payload) &&
+           send_mu_mimo_cmd(pAd, row.name, row.request, {payload.bytes, payload.length}) == STATUS_OK;
 }
 
 static bool swap_first_two_values(u32 *values)
@@ -81,7 +81,7 @@ static bool convert_user_count_to_index(u32 *values)
 }
 
 template <u32 MOST>
-static bool is_at_most(u32 *values)
+static bool is_first_value_at_most(u32 *values)
 {
     return values[0] <= MOST;
 }
@@ -93,8 +93,8 @@ static int SetTriggerMuTxProc(VSMP_ADAPTER *pAd, char *text)
     MD_SET_TRIGGER_MU_TX_FRAME frame{};
     u32 numbers[head + 2 * std::size(frame.aucWlanIndexArray)];
     const u32 &stations = numbers[2];
-    if (!read_mu_numbers(text, '_', {numbers, head}) || stations > std::size(frame.aucWlanIndexArray) ||
-        !read_mu_numbers(text, '_', {numbers, head + 2 * stations}))
+    if (!parse_mu_numbers(text, '_', {numbers, head}) || stations > std::size(frame.aucWlanIndexArray) ||
+        !parse_mu_numbers(text, '_', {numbers, head + 2 * stations}))
         return FALSE;
 
     frame.ucAcIndex = u8(numbers[0]);
@@ -105,7 +105,7 @@ static int SetTriggerMuTxProc(VSMP_ADAPTER *pAd, char *text)
         frame.aucWlanIndexArray[i] = u8(numbers[head + i]);
         frame.au4PayloadLength[i] = numbers[head + stations + i];
     }
-    return send_mu(pAd, __func__, {CMD_MU_SET_TRIGGER_MU_TX}, frame) == STATUS_OK;
+    return send_mu_mimo_cmd(pAd, __func__, {CMD_MU_SET_TRIGGER_MU_TX}, frame) == STATUS_OK;
 }
 
 static constexpr MU_COMMAND kEnable{"set_mu_enable", "SetMuEnableProc", {CMD_MU_SET_ENABLE}, {{8}}};
@@ -125,7 +125,7 @@ static constexpr MU_COMMAND kSet[] = {
     {"set_mu_groupnssthreshold", "SetGroupNssThresholdProc", {CMD_MU_SET_GROUP_NSS_THRESHOLD}, {{8, 8}}},
     {"set_mu_txreqmintime", "SetTxReqMinTimeProc", {CMD_MU_SET_TXREQ_MIN_TIME}, {.widths = {16}, .hex = 0x01}},
     {"set_mu_calcinitmcs", "SetCalculateInitMCSProc", {CMD_MU_SET_CALC_INIT_MCS, 8, MU_EVENT_STATUS}, {{32}}},
-    {"set_mu_sunsscheck", "SetSuNssCheckProc", {CMD_MU_SET_SU_NSS_CHECK}, {.widths = {8}, .adjust = is_at_most<1>}},
+    {"set_mu_sunsscheck", "SetSuNssCheckProc", {CMD_MU_SET_SU_NSS_CHECK}, {.widths = {8}, .adjust = is_first_value_at_most<1>}},
     {"set_mu_txopdefault", "SetTxopDefaultProc", {CMD_MU_SET_TXOP_DEFAULT}, {{32}}},
     {"set_mu_sulossthreshold", "SetSuLossThresholdProc", {CMD_MU_SET_SU_LOSS_THRESHOLD}, {{16}}},
     {"set_mu_mugainthreshold", "SetMuGainThresholdProc", {CMD_MU_SET_MU_GAIN_THRESHOLD}, {{16}}},
@@ -137,7 +137,7 @@ static constexpr MU_COMMAND kSet[] = {
     {"set_mu_trigger_degroup", "SetTriggerDegroupProc", {CMD_MU_SET_TRIGGER_DEGROUP}, {{8}}},
     {"set_mu_trigger_group", "SetTriggerGroupProc",
      {CMD_MU_SET_TRIGGER_GROUP}, {.widths = {8}, .adjust = convert_user_count_to_index}},
-    {"set_mu_trigger_bbp", "SetTriggerBbpProc", {CMD_MU_SET_TRIGGER_BBP}, {.widths = {16}, .adjust = is_at_most<2048>}},
+    {"set_mu_trigger_bbp", "SetTriggerBbpProc", {CMD_MU_SET_TRIGGER_BBP}, {.widths = {16}, .adjust = is_first_value_at_most<2048>}},
     {"set_mu_trigger_sounding", "SetTriggerSndProc", {CMD_MU_SET_TRIGGER_SND}, {{MU_ZERO | 16}}},
 };
 static constexpr MU_COMMAND kShow[] = {

@@ -19,7 +19,7 @@ WIRE_SIZE(MD_SET_TRIGGER_MU_TX_FRAME, 32);
 // --- numbers ------------------------------------------------------------------------------------------------------
 
 // False: one is missing. More than asked for are no error. Bit n of "hex": number n has hexadecimal digits.
-bool read_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex = 0);
+bool parse_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex = 0);
 
 constexpr u8 MU_ZERO = 0x80; // with a width: bits that no number of the text fills
 constexpr u32 MU_VALUE_NUM = 22;
@@ -35,7 +35,7 @@ struct MU_PAYLOAD {
     u8 bytes[32];
     u32 length;
 };
-bool pack_mu_numbers(const MU_NUMBERS &, const char *text, MU_PAYLOAD *);
+bool parse_mu_payload(const MU_NUMBERS &, const char *text, MU_PAYLOAD *);
 
 // --- commands -----------------------------------------------------------------------------------------------------
 

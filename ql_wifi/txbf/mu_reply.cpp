@@ -145,7 +145,7 @@ static void show_mu_reply(const MU_EVENT_ROW &row, std::span<const u8> reply)
 // A status may come in place of any answer. It is shown, and the query has failed.
 bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 {
-    const auto *event = reply_at<le32>(reply);
+    const auto *event = wire_record_at<le32>(reply);
     const MU_EVENT_ROW *row = event ? find_mu_event(*event) : nullptr;
     if (event)
         PRINT("%s: u4EventId = %u, len = %u", __func__, u32(*event), reply.size());
@@ -154,7 +154,7 @@ bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 
     PRINT(row->line, __func__);
     const bool is_status = row->event == MU_EVENT_STATUS || row->event == MU_EVENT_PQT_STATUS;
-    const bool taken = read_mu_reply(row->callback, msg, reply);
+    const bool taken = copy_mu_reply_values(row->callback, msg, reply);
     if (!has_all_fields(reply.subspan(sizeof *event), row->fields))
         return false;
     if (taken || is_status)

@@ -53,7 +53,7 @@ static void show_slot_values(const char *title, const Value (&list)[SLOT_NUM])
 }
 
 // The colour tells how many users an entry has.
-static void show_candidate(const u8 (&groups)[GROUP_NUM])
+static void show_candidate_groups(const u8 (&groups)[GROUP_NUM])
 {
     constexpr u32 in_a_line = 20, first_red = 28, first_green = 63;
     for (u32 i = 0; i < GROUP_NUM; i++) {
@@ -87,7 +87,7 @@ static void show_mura_state(const MuraState &state)
     PRINT("MU-RGA Group Entry Candidate List :");
     for (u32 i = 0; i < SLOT_NUM; i++)
         if (state.candidate[i] != none)
-            show_candidate(state.groups[i]);
+            show_candidate_groups(state.groups[i]);
     for (u32 i = 0; i < std::size(titles); i++) {
         show_slot_values(titles[i][0], state.users_of[i].sent);
         show_slot_values(titles[i][1], state.users_of[i].failed);
@@ -118,7 +118,7 @@ static void show_mura_group(const MuraGroup &group)
         PRINT("No Valid Group Entry");
 }
 
-static void show_fallback(const MuraFallback &state)
+static void show_rate_fallback(const MuraFallback &state)
 {
     PRINT("MU-RGA Hardware fallback Information :");
     PRINT(" MCS DnEn DnThres DnValue UpEn UpThres UpValue 20BSamp 40BSamp 80BSamp");
@@ -133,10 +133,10 @@ static void show_fallback(const MuraFallback &state)
 // --- answers ------------------------------------------------------------------------------------------------------
 
 template <class State, void (*Show)(const State &)>
-static bool print_state_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+static bool read_and_print_mura_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
-    const auto *state = reply_at<State>(reply);
-    if (!read_mu_reply(name, msg, reply) || !state)
+    const auto *state = wire_record_at<State>(reply);
+    if (!copy_mu_reply_values(name, msg, reply) || !state)
         return false;
     Show(*state);
     return true;
@@ -144,17 +144,18 @@ static bool print_state_reply(const char *name, CMD_MSG *msg, std::span<const u8
 
 bool MuraEventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 {
-    const auto *event = reply_at<le32>(reply);
+    const auto *event = wire_record_at<le32>(reply);
     if (!event)
         return false;
     PRINT("%s: u4EventId = %u, len = %u", __func__, u32(*event), reply.size());
     switch (*event) {
     case MURA_EVENT_GET_ALGORITHM_STATE:
-        return print_state_reply<MuraState, show_mura_state>("mura_algorithm_state_callback", msg, reply);
+        return read_and_print_mura_reply<MuraState, show_mura_state>("mura_algorithm_state_callback", msg, reply);
     case MURA_EVENT_GET_ALGORITHM_GROUP_STATE:
-        return print_state_reply<MuraGroup, show_mura_group>("mura_algorithm_group_state_callback", msg, reply);
+        return read_and_print_mura_reply<MuraGroup, show_mura_group>("mura_algorithm_group_state_callback", msg, reply);
     case MURA_EVENT_GET_ALGORITHM_HWFB_STATE:
-        return print_state_reply<MuraFallback, show_fallback>("mura_algorithm_hwfb_state_callback", msg, reply);
+        return read_and_print_mura_reply<MuraFallback, show_rate_fallback>("mura_algorithm_hwfb_state_callback", msg,
+                                                                           reply);
     default:
         return false;
     }
@@ -170,7 +171,7 @@ static constexpr MU_REQUEST mura_request(u8 id, u16 reply = 0, u8 event = 0)
 void SetMuraPlatformTypeProc(VSMP_ADAPTER *pAd)
 {
     constexpr u8 access_point[sizeof(le32)] = {};
-    send_mu(pAd, __func__, mura_request(CMD_MURA_SET_PLATFORM_TYPE), access_point);
+    send_mu_mimo_cmd(pAd, __func__, mura_request(CMD_MURA_SET_PLATFORM_TYPE), access_point);
 }
 
 static constexpr MU_COMMAND kTest{
@@ -180,7 +181,7 @@ static int SetMuraTestAlgorithmInit(VSMP_ADAPTER *pAd, char *text)
 {
     char first[] = "1";
     u32 number;
-    if (!read_mu_numbers(text, '-', {&number, 1}))
+    if (!parse_mu_numbers(text, '-', {&number, 1}))
         return FALSE;
     return number == 0 ? run_command_row(pAd, kTest, first) : TRUE;
 }
@@ -191,10 +192,10 @@ static int SetMuraFixedGroupRateProc(VSMP_ADAPTER *pAd, char *text)
     constexpr u32 head = 2, most_users = 4, rate_offset = 10;
     u32 numbers[head + 2 * most_users];
     const u32 &users = numbers[0];
-    if (!read_mu_numbers(text, '-', {numbers, head}) || users == 0 || users > most_users)
+    if (!parse_mu_numbers(text, '-', {numbers, head}) || users == 0 || users > most_users)
         return FALSE;
     const u32 described = users == 1 ? 0 : users;
-    if (!read_mu_numbers(text, '-', {numbers, head + 2 * described}))
+    if (!parse_mu_numbers(text, '-', {numbers, head + 2 * described}))
         return FALSE;
 
     u8 payload[7] = {u8((users - 1) | (numbers[1] & 3) << 2)};
@@ -205,7 +206,7 @@ static int SetMuraFixedGroupRateProc(VSMP_ADAPTER *pAd, char *text)
         payload[1 + i] = u8(wlan);
         payload[5 + i / 2] |= u8(((is_high ? rate - rate_offset : rate) & 15) << 4 * (i % 2));
     }
-    return send_mu(pAd, __func__, mura_request(CMD_MURA_SET_FIXED_GROUP_RATE), payload) == STATUS_OK;
+    return send_mu_mimo_cmd(pAd, __func__, mura_request(CMD_MURA_SET_FIXED_GROUP_RATE), payload) == STATUS_OK;
 }
 
 static bool set_flag_if_next_is_zero(u32 *values)
@@ -224,16 +225,16 @@ static int GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
                                 fallback = mura_request(CMD_MURA_GET_ALGORITHM_HWFB_STATE, sizeof(MuraFallback),
                                                         MURA_EVENT_GET_ALGORITHM_HWFB_STATE);
     u32 numbers[2];
-    if (!read_mu_numbers(text, '-', {numbers, 1}))
+    if (!parse_mu_numbers(text, '-', {numbers, 1}))
         return FALSE;
     switch (numbers[0]) {
     case 1:
-        return send_mu(pAd, __func__, state) == STATUS_OK;
+        return send_mu_mimo_cmd(pAd, __func__, state) == STATUS_OK;
     case 2:
-        return read_mu_numbers(text, '-', numbers) && numbers[1] < GROUP_NUM &&
-               send_mu(pAd, __func__, group, le32(numbers[1])) == STATUS_OK;
+        return parse_mu_numbers(text, '-', numbers) && numbers[1] < GROUP_NUM &&
+               send_mu_mimo_cmd(pAd, __func__, group, le32(numbers[1])) == STATUS_OK;
     case 3:
-        return send_mu(pAd, __func__, fallback) == STATUS_OK;
+        return send_mu_mimo_cmd(pAd, __func__, fallback) == STATUS_OK;
     default:
         return TRUE;
     }

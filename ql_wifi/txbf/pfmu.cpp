@@ -13,23 +13,26 @@ static constexpr char RULE[] = "================================================
 
 // --- fields of tags -------------------------------------------------------------------------------------------------
 template <const auto &FIELDS, class Tag>
-static u32 set(Tag *tag, u32 field, u32 value)
+static u32 set_tag_field(Tag *tag, u32 field, u32 value)
 {
     FIELDS.set(*tag, field, value);
-    return tag->dw[FIELDS.at(field) / 32];
+    return tag->dw[FIELDS.bit_offset(field) / 32];
 }
 
-u32 TxBfProfileTag_PfmuIdx(PFMU_PROFILE_TAG1 *tag, u8 idx) { return set<kTag1>(tag, TAG1_PFMU_ID, idx); }
-u32 TxBfProfileTag_TxBfType(PFMU_PROFILE_TAG1 *tag, u8 type) { return set<kTag1>(tag, TAG1_TXBF_TYPE, type); }
-u32 TxBfProfileTag_DBW(PFMU_PROFILE_TAG1 *tag, u8 bw) { return set<kTag1>(tag, TAG1_DBW, bw); }
-u32 TxBfProfileTag_SuMu(PFMU_PROFILE_TAG1 *tag, u8 mu) { return set<kTag1>(tag, TAG1_SU_MU, mu); }
-u32 TxBfProfileTag_InValid(PFMU_PROFILE_TAG1 *tag, u8 invalid) { return set<kTag1>(tag, TAG1_INVALID, invalid); }
+u32 TxBfProfileTag_PfmuIdx(PFMU_PROFILE_TAG1 *tag, u8 idx) { return set_tag_field<kTag1>(tag, TAG1_PFMU_ID, idx); }
+u32 TxBfProfileTag_TxBfType(PFMU_PROFILE_TAG1 *tag, u8 type) { return set_tag_field<kTag1>(tag, TAG1_TXBF_TYPE, type); }
+u32 TxBfProfileTag_DBW(PFMU_PROFILE_TAG1 *tag, u8 bw) { return set_tag_field<kTag1>(tag, TAG1_DBW, bw); }
+u32 TxBfProfileTag_SuMu(PFMU_PROFILE_TAG1 *tag, u8 mu) { return set_tag_field<kTag1>(tag, TAG1_SU_MU, mu); }
+u32 TxBfProfileTag_InValid(PFMU_PROFILE_TAG1 *tag, u8 invalid)
+{
+    return set_tag_field<kTag1>(tag, TAG1_INVALID, invalid);
+}
 
 u32 TxBfProfileTag_Mem(PFMU_PROFILE_TAG1 *tag, const u8 columns[4], const u8 rows[4])
 {
     for (u32 pair = 0; pair < 4; pair++) {
-        set<kTag1>(tag, TAG1_COL1 + 2 * pair, columns[pair]);
-        set<kTag1>(tag, TAG1_ROW1 + 2 * pair, rows[pair]);
+        set_tag_field<kTag1>(tag, TAG1_COL1 + 2 * pair, columns[pair]);
+        set_tag_field<kTag1>(tag, TAG1_ROW1 + 2 * pair, rows[pair]);
     }
     return tag->dw[1];
 }
@@ -38,7 +41,7 @@ u32 TxBfProfileTag_Matrix(PFMU_PROFILE_TAG1 *tag, u8 nrow, u8 ncol, u8 ng, u8 lm
 {
     u32 field = TAG1_NROW;
     for (const u8 value : {nrow, ncol, ng, lm, codebook, htc_exist})
-        set<kTag1>(tag, field++, value);
+        set_tag_field<kTag1>(tag, field++, value);
     return tag->dw[1];
 }
 
@@ -46,30 +49,39 @@ u32 TxBfProfileTag_SNR(PFMU_PROFILE_TAG1 *tag, u8 sts0, u8 sts1, u8 sts2, u8 sts
 {
     u32 field = TAG1_SNR0;
     for (const u8 value : {sts0, sts1, sts2, sts3})
-        set<kTag1>(tag, field++, value);
+        set_tag_field<kTag1>(tag, field++, value);
     return tag->dw[2];
 }
 
-u32 TxBfProfileTag_SmtAnt(PFMU_PROFILE_TAG2 *tag, u16 id) { return set<kTag2>(tag, TAG2_SMART_ANT, id); }
-u32 TxBfProfileTag_SeIdx(PFMU_PROFILE_TAG2 *tag, u8 idx) { return set<kTag2>(tag, TAG2_SE_IDX, idx); }
-u32 TxBfProfileTag_RmsdThd(PFMU_PROFILE_TAG2 *tag, u8 threshold) { return set<kTag2>(tag, TAG2_RMSD_THD, threshold); }
+u32 TxBfProfileTag_SmtAnt(PFMU_PROFILE_TAG2 *tag, u16 id) { return set_tag_field<kTag2>(tag, TAG2_SMART_ANT, id); }
+u32 TxBfProfileTag_SeIdx(PFMU_PROFILE_TAG2 *tag, u8 idx) { return set_tag_field<kTag2>(tag, TAG2_SE_IDX, idx); }
+u32 TxBfProfileTag_RmsdThd(PFMU_PROFILE_TAG2 *tag, u8 threshold)
+{
+    return set_tag_field<kTag2>(tag, TAG2_RMSD_THD, threshold);
+}
 
 u32 TxBfProfileTag_McsThd(PFMU_PROFILE_TAG2 *tag, const u8 l[3], const u8 s[3])
 {
     for (u32 streams = 0; streams < 3; streams++) {
-        set<kTag2>(tag, TAG2_L1SS + 2 * streams, l[streams]);
-        set<kTag2>(tag, TAG2_S1SS + 2 * streams, s[streams]);
+        set_tag_field<kTag2>(tag, TAG2_L1SS + 2 * streams, l[streams]);
+        set_tag_field<kTag2>(tag, TAG2_S1SS + 2 * streams, s[streams]);
     }
     return tag->dw[1];
 }
 
-u32 TxBfProfileTag_TimeOut(PFMU_PROFILE_TAG2 *tag, u8 time) { return set<kTag2>(tag, TAG2_TIMEOUT, time); }
-u32 TxBfProfileTag_DesiredBW(PFMU_PROFILE_TAG2 *tag, u8 bw) { return set<kTag2>(tag, TAG2_DESIRED_BW, bw); }
-u32 TxBfProfileTag_DesiredNc(PFMU_PROFILE_TAG2 *tag, u8 ncol) { return set<kTag2>(tag, TAG2_DESIRED_NCOL, ncol); }
-u32 TxBfProfileTag_DesiredNr(PFMU_PROFILE_TAG2 *tag, u8 nrow) { return set<kTag2>(tag, TAG2_DESIRED_NROW, nrow); }
+u32 TxBfProfileTag_TimeOut(PFMU_PROFILE_TAG2 *tag, u8 time) { return set_tag_field<kTag2>(tag, TAG2_TIMEOUT, time); }
+u32 TxBfProfileTag_DesiredBW(PFMU_PROFILE_TAG2 *tag, u8 bw) { return set_tag_field<kTag2>(tag, TAG2_DESIRED_BW, bw); }
+u32 TxBfProfileTag_DesiredNc(PFMU_PROFILE_TAG2 *tag, u8 ncol)
+{
+    return set_tag_field<kTag2>(tag, TAG2_DESIRED_NCOL, ncol);
+}
+u32 TxBfProfileTag_DesiredNr(PFMU_PROFILE_TAG2 *tag, u8 nrow)
+{
+    return set_tag_field<kTag2>(tag, TAG2_DESIRED_NROW, nrow);
+}
 
 // --- as text --------------------------------------------------------------------------------------------------------
-static void print_tag1(const PFMU_PROFILE_TAG1 &tag)
+static void print_pfmu_tag1(const PFMU_PROFILE_TAG1 &tag)
 {
     const auto f = [&tag](u32 field) { return kTag1.get(tag, field); };
     PRINT("================ TxBf profile Tage1 Info ========================\n");
@@ -92,7 +104,7 @@ static void print_tag1(const PFMU_PROFILE_TAG1 &tag)
     PRINT(RULE);
 }
 
-static void print_tag2(const PFMU_PROFILE_TAG2 &tag)
+static void print_pfmu_tag2(const PFMU_PROFILE_TAG2 &tag)
 {
     const auto f = [&tag](u32 field) { return kTag2.get(tag, field); };
     PRINT("================ TxBf profile Tage2 Info ========================\n");
@@ -112,9 +124,9 @@ void TxBfProfileTagPrint(VSMP_ADAPTER *pAd, u8 with_tag2, const u8 *tags)
 {
     os_move_mem(&pAd->rPfmuTag1, tags, sizeof pAd->rPfmuTag1);
     os_move_mem(&pAd->rPfmuTag2, tags + sizeof pAd->rPfmuTag1, sizeof pAd->rPfmuTag2);
-    print_tag1(pAd->rPfmuTag1);
+    print_pfmu_tag1(pAd->rPfmuTag1);
     if (with_tag2 == 1)
-        print_tag2(pAd->rPfmuTag2);
+        print_pfmu_tag2(pAd->rPfmuTag2);
 }
 
 void TxBfProfileDataPrint(VSMP_ADAPTER *pAd, u16 subcarrier, const u8 *data)
@@ -137,7 +149,7 @@ void TxBfProfilePnPrint(u8 bw, const u8 *pn)
     constexpr const char *widths[PN_BW_NUM] = {"20M", "40M", "80M", "80M"};
     if (bw >= PN_BW_NUM)
         return;
-    const auto value = [pn](u32 i) { return get_bits(pn, kPfmuPn.at(i), kPfmuPn.width[i]); };
+    const auto value = [pn](u32 i) { return get_bits(pn, kPfmuPn.bit_offset(i), kPfmuPn.width[i]); };
     PRINT("================ TxBf profile PN Info %s ================\n", widths[bw]);
     for (u32 sts = 1; sts <= 2 && bw == PN_BW_NUM - 1; sts++)
         PRINT("%dSTS_TX0 = 0x%x, %dSTS_TX1 = 0x%x", sts, value(2 * sts - 2), sts, value(2 * sts - 1));
@@ -172,8 +184,8 @@ int TxBfProfileTagWrite(VSMP_ADAPTER *pAd, const PFMU_PROFILE_TAG1 *tag1, const 
 {
     const int status = CmdETxBfPfmuProfileTagWrite(pAd, reinterpret_cast<const u8 *>(tag1),
                                                    reinterpret_cast<const u8 *>(tag2), pfmu_idx);
-    print_tag1(*tag1);
-    print_tag2(*tag2);
+    print_pfmu_tag1(*tag1);
+    print_pfmu_tag2(*tag2);
     return status == STATUS_OK;
 }
 

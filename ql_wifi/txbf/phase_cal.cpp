@@ -102,34 +102,36 @@ void iBFPhaseCalReport(VSMP_ADAPTER *pAd, u8 group_l_m_h, u8 group, u8 sx2, u8 s
 struct EEPROM_RANGE { // bytes that lie together in the image and in IBF_PHASES
     u16 offset, length, at;
 };
-constexpr u16 offset_of_group(u32 group)
+constexpr u16 offset_of_group_phases(u32 group)
 {
     return u16(offsetof(IBF_PHASES, Groups) + (group - 1) * std::size(kPhases));
 }
 static constexpr EEPROM_RANGE kGroupRanges[] = {
     // Group 2 has room for 26 phases: its last four are not kept.
     {0x220, 21, 0},
-    {0x235, 30, offset_of_group(1)},
-    {0x253, 26, offset_of_group(2)},
-    {0x26D, 30, offset_of_group(3)},
-    {0x28B, 30, offset_of_group(4)},
-    {0x2A9, 30, offset_of_group(5)},
-    {0x2C7, 30, offset_of_group(6)},
-    {0x2E5, 30, offset_of_group(7)},
-    {0x340, 30, offset_of_group(8)},
+    {0x235, 30, offset_of_group_phases(1)},
+    {0x253, 26, offset_of_group_phases(2)},
+    {0x26D, 30, offset_of_group_phases(3)},
+    {0x28B, 30, offset_of_group_phases(4)},
+    {0x2A9, 30, offset_of_group_phases(5)},
+    {0x2C7, 30, offset_of_group_phases(6)},
+    {0x2E5, 30, offset_of_group_phases(7)},
+    {0x340, 30, offset_of_group_phases(8)},
 };
 static_assert(std::size(kGroupRanges) == GROUP_NUM);
-static constexpr EEPROM_RANGE kAllRanges[] = {
-    {0x220, 51, 0}, {0x253, 26, offset_of_group(2)}, {0x26D, 150, offset_of_group(3)}, {0x340, 30, offset_of_group(8)}};
+static constexpr EEPROM_RANGE kAllRanges[] = {{0x220, 51, 0},
+                                              {0x253, 26, offset_of_group_phases(2)},
+                                              {0x26D, 150, offset_of_group_phases(3)},
+                                              {0x340, 30, offset_of_group_phases(8)}};
 static constexpr EEPROM_RANGE kClearedRanges[] = {
-    {0x220, 21, 0}, {0x235, 206, offset_of_group(1)}, {0x340, 30, offset_of_group(8)}};
+    {0x220, 21, 0}, {0x235, 206, offset_of_group_phases(1)}, {0x340, 30, offset_of_group_phases(8)}};
 
 static u8 *phases_in_range(VSMP_ADAPTER *pAd, const EEPROM_RANGE &run)
 {
     return reinterpret_cast<u8 *>(&pAd->IBfPhases) + run.at;
 }
 
-static int write_phase_ranges(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> runs)
+static int write_phase_ranges_to_eeprom(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> runs)
 {
     const auto write = pAd->chipOps.eewrite_with_range;
     int done = write ? TRUE : FALSE; // other stores than the flash have no room for them
@@ -143,7 +145,7 @@ static int write_phase_group_to_eeprom(VSMP_ADAPTER *pAd, u8 group)
 {
     if (group >= GROUP_NUM)
         return FALSE;
-    const int done = write_phase_ranges(pAd, {&kGroupRanges[group], 1});
+    const int done = write_phase_ranges_to_eeprom(pAd, {&kGroupRanges[group], 1});
     for_each_phase(pAd->IBfPhases, group,
                    [group](const PHASE &phase, u32, u8 kept) { PRINT(phase.line, group, kept); });
     return done;
@@ -154,7 +156,7 @@ static int write_phases_if_all_passed(VSMP_ADAPTER *pAd)
     const IBF_PHASES &phases = pAd->IBfPhases;
     if (!phases.AnyFailed) {
         PRINT("All of groups can pass criterion and calibrated phases can be written into EEPROM");
-        return write_phase_ranges(pAd, kAllRanges);
+        return write_phase_ranges_to_eeprom(pAd, kAllRanges);
     }
     PRINT("Calibrated phases can't be written into EEPROM because some groups can't pass criterion!!!");
     for (u32 group = 0; group < GROUP_NUM; group++)
@@ -162,11 +164,11 @@ static int write_phases_if_all_passed(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-static int clear_phases_in_eeprom(VSMP_ADAPTER *pAd)
+static int clear_phases_in_ram_and_eeprom(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(pAd->IBfPhases.Group0, sizeof pAd->IBfPhases.Group0);
     os_zero_mem(pAd->IBfPhases.Groups, sizeof pAd->IBfPhases.Groups);
-    return write_phase_ranges(pAd, kClearedRanges);
+    return write_phase_ranges_to_eeprom(pAd, kClearedRanges);
 }
 
 int iBFPhaseCalE2PInit(VSMP_ADAPTER *pAd)
@@ -187,7 +189,7 @@ int iBFPhaseCalE2PUpdate(VSMP_ADAPTER *pAd, u8 group, u8, u8 type)
     case IBF_STORE_ALL:
         return write_phases_if_all_passed(pAd);
     case IBF_CLEAR:
-        return clear_phases_in_eeprom(pAd);
+        return clear_phases_in_ram_and_eeprom(pAd);
     case IBF_RELOAD:
         return iBFPhaseCalE2PInit(pAd);
     default:

@@ -12,11 +12,11 @@
 template <Wire P>
 static int send_pqt_command(VSMP_ADAPTER *pAd, const char *name, u8 request, const P &payload)
 {
-    return send_mu(pAd, name, {request}, payload) == STATUS_OK ? STATUS_OK : STATUS_FAIL;
+    return send_mu_mimo_cmd(pAd, name, {request}, payload) == STATUS_OK ? STATUS_OK : STATUS_FAIL;
 }
 
 template <Wire P>
-static void show_record(const char *title, const char *name, std::span<const MU_FIELDS> fields, const P &record)
+static void show_mu_record(const char *title, const char *name, std::span<const MU_FIELDS> fields, const P &record)
 {
     PRINT(title, name);
     show_mu_fields(fields, reinterpret_cast<const u8 *>(&record));
@@ -25,7 +25,7 @@ static void show_record(const char *title, const char *name, std::span<const MU_
 int pqt_wifi_test_mu_set_sta_gid_and_up(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_STA_PARAM *station)
 {
     constexpr MU_FIELDS fields[] = {{32, 2, "gid[%u] = %u"}, {32, 4, "up[%u] = %u"}};
-    show_record("%s: MU_STRUCT_MU_STA_PARAM", __func__, fields, *station);
+    show_mu_record("%s: MU_STRUCT_MU_STA_PARAM", __func__, fields, *station);
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_STA_GID_AND_UP, *station);
 }
 
@@ -66,7 +66,7 @@ int pqt_wifi_test_mu_group_set(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_GROUP *grou
         {32, 1, "groupId = %u"},       {32, 4, "user%uUP = %u"},  {32, 4, "user%uMuPfId = %u"},
         {32, 4, "user%uInitMCS = %u"},
     };
-    show_record("%s: MU_STRUCT_MU_GROUP Content ", __func__, fields, *group);
+    show_mu_record("%s: MU_STRUCT_MU_GROUP Content ", __func__, fields, *group);
 
     PqtGroup cmd{.group_index = group->groupIndex,
                  .num_of_user = u8(group->numOfUser),
@@ -93,7 +93,7 @@ static constexpr METRIC_KIND kMetrics[] = {
     {CMD_PQT_SET_MU_TABLE, MU_METRIC_SIZE, 8, "mu_metric_table:", "length(%u) error!!should < mu_metric_tbl(%zu)"},
 };
 
-static void show_metrics(const METRIC_KIND &kind, const u8 *table)
+static void show_metric_table(const METRIC_KIND &kind, const u8 *table)
 {
     PRINT(kind.title);
     for (u32 i = 0; i < kind.size; i++)
@@ -116,8 +116,8 @@ int pqt_wifi_test_mu_table_set(VSMP_ADAPTER *pAd, const MU_METRIC_TABLE *given)
         return STATUS_FAIL;
     os_zero_mem(table, kind.size);
     os_move_mem(table, given->data, given->length);
-    show_metrics(kind, table);
-    const int status = send_mu(pAd, __func__, {kind.request}, std::span<const u8>(table, kind.size));
+    show_metric_table(kind, table);
+    const int status = send_mu_mimo_cmd(pAd, __func__, {kind.request}, std::span<const u8>(table, kind.size));
     os_free_mem(table);
     return status == STATUS_OK ? STATUS_OK : STATUS_FAIL;
 }
@@ -142,7 +142,7 @@ int pqt_wifi_test_mu_trigger_mu_tx(VSMP_ADAPTER *pAd, const MU_STRUCT_TRIGGER_MU
                                      .u4Round = given->rounds,
                                      .aucWlanIndexArray = {1, 2, 3, 4}};
     os_move_mem(frame.au4PayloadLength, given->payload_length, sizeof frame.au4PayloadLength);
-    show_record("%s:MD_SET_TRIGGER_MU_TX_FRAME", __func__, fields, frame);
+    show_mu_record("%s:MD_SET_TRIGGER_MU_TX_FRAME", __func__, fields, frame);
     return send_pqt_command(pAd, __func__, CMD_MU_SET_TRIGGER_MU_TX, frame);
 }
 
@@ -166,19 +166,19 @@ static constexpr MU_FIELDS kSuLq[] = {
 
 int pqt_wifi_test_mu_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_LQ *users)
 {
-    show_record("%s: CMD_PQT_SET_MU_CALC_LQ", __func__, kMuLq, *users);
+    show_mu_record("%s: CMD_PQT_SET_MU_CALC_LQ", __func__, kMuLq, *users);
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_MU_CALC_LQ, *users);
 }
 
 int pqt_wifi_test_mu_cal_init_mcs(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_LQ *users)
 {
-    show_record("%s: CMD_PQT_SET_MU_CALC_INIT_MCS", __func__, kMuLq, *users);
+    show_mu_record("%s: CMD_PQT_SET_MU_CALC_INIT_MCS", __func__, kMuLq, *users);
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_MU_CALC_INIT_MCS, *users);
 }
 
 int pqt_wifi_test_su_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_SU_LQ *user)
 {
-    show_record("%s: CMD_PQT_SET_SU_CALC_LQ", __func__, kSuLq, *user);
+    show_mu_record("%s: CMD_PQT_SET_SU_CALC_LQ", __func__, kSuLq, *user);
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_SU_CALC_LQ, *user);
 }
 
@@ -190,7 +190,7 @@ static int request_pqt_report(VSMP_ADAPTER *pAd, const char *name, u8 request, u
 {
     const MU_REQUEST query{request, sizeof(le32) + sizeof *report, event};
     const std::span memory{reinterpret_cast<u8 *>(report), sizeof *report};
-    return send_mu(pAd, name, query, payload, memory) == STATUS_OK ? STATUS_OK : STATUS_FAIL;
+    return send_mu_mimo_cmd(pAd, name, query, payload, memory) == STATUS_OK ? STATUS_OK : STATUS_FAIL;
 }
 
 int pqt_wifi_test_mu_get_lq(VSMP_ADAPTER *pAd, MU_STRUCT_LQ_REPORT *report)
@@ -227,7 +227,7 @@ struct PQT_COMMAND {
 static int run_command_row(VSMP_ADAPTER *pAd, const PQT_COMMAND &row, char *text)
 {
     MU_PAYLOAD values;
-    const bool valid = pack_mu_numbers(row.numbers, text, &values);
+    const bool valid = parse_mu_payload(row.numbers, text, &values);
     if (!valid)
         LOG(LOG_CFG, LOG_ERROR, "%s: Invalid parameters", row.keyword);
     const bool done = valid && row.run(pAd, values.bytes) == STATUS_OK;
@@ -236,17 +236,17 @@ static int run_command_row(VSMP_ADAPTER *pAd, const PQT_COMMAND &row, char *text
 }
 
 template <class Record, int (*Send)(VSMP_ADAPTER *, const Record *)>
-static int send_record(VSMP_ADAPTER *pAd, const u8 *values)
+static int call_with_record(VSMP_ADAPTER *pAd, const u8 *values)
 {
     return Send(pAd, reinterpret_cast<const Record *>(values));
 }
 template <int (*Send)(VSMP_ADAPTER *, u8)>
-static int send_value(VSMP_ADAPTER *pAd, const u8 *values)
+static int call_with_first_value(VSMP_ADAPTER *pAd, const u8 *values)
 {
     return Send(pAd, values[0]);
 }
 
-static int enable_mu(VSMP_ADAPTER *pAd, const u8 *values)
+static int set_mu_enabled(VSMP_ADAPTER *pAd, const u8 *values)
 {
     LOG(LOG_CFG, LOG_ERROR, "%s,MU is %s", "pqt_mu_set_enable", values[0] == 1 ? "Enable" : "Disable");
     return pqt_wifi_test_mu_set_enable(pAd, values[0]);
@@ -276,21 +276,21 @@ static int set_example_group(VSMP_ADAPTER *pAd, const u8 *)
     return pqt_wifi_test_mu_group_set(pAd, &group);
 }
 
-static int show_lq(VSMP_ADAPTER *pAd, const u8 *)
+static int show_mu_link_quality(VSMP_ADAPTER *pAd, const u8 *)
 {
     MU_STRUCT_LQ_REPORT report{};
     const int status = pqt_wifi_test_mu_get_lq(pAd, &report);
     if (status == STATUS_OK)
-        show_record("%s:MU_STRUCT_LQ_REPORT", "pqt_mu_get_lq", kLqReport, report);
+        show_mu_record("%s:MU_STRUCT_LQ_REPORT", "pqt_mu_get_lq", kLqReport, report);
     return status;
 }
 
-static int show_su_lq(VSMP_ADAPTER *pAd, const u8 *)
+static int show_su_link_quality(VSMP_ADAPTER *pAd, const u8 *)
 {
     SU_STRUCT_LQ_REPORT report{};
     const int status = pqt_wifi_test_su_get_lq(pAd, &report);
     if (status == STATUS_OK)
-        show_record("%s:SU_STRUCT_LQ_REPORT", "pqt_su_get_lq", kSuLqReport, report);
+        show_mu_record("%s:SU_STRUCT_LQ_REPORT", "pqt_su_get_lq", kSuLqReport, report);
     return status;
 }
 
@@ -305,12 +305,12 @@ static int show_init_mcs(VSMP_ADAPTER *pAd, const le32 *group_index)
     return status;
 }
 
-static int show_qd(VSMP_ADAPTER *pAd, u8 subcarrier)
+static int show_qd_report(VSMP_ADAPTER *pAd, u8 subcarrier)
 {
     MU_STRUCT_MU_QD report{};
     const int status = pqt_wifi_test_mu_get_qd(pAd, subcarrier, &report);
     if (status == STATUS_OK)
-        show_record("%s:MU_STRUCT_MU_QD", "pqt_mu_get_qd", kQdReport, report);
+        show_mu_record("%s:MU_STRUCT_MU_QD", "pqt_mu_get_qd", kQdReport, report);
     return status;
 }
 
@@ -318,28 +318,30 @@ static constexpr MU_NUMBERS kNone{}, kByte{.widths = {8}, .separator = ':'},
     kMuUsers{.widths = {8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, MU_ZERO | 8, 32}, .separator = ':'};
 
 static constexpr PQT_COMMAND kSet[] = {
-    {"pqt_mu_cal_init_mcs", kMuUsers, send_record<MU_STRUCT_MU_LQ, pqt_wifi_test_mu_cal_init_mcs>},
-    {"pqt_mu_cal_lq", kMuUsers, send_record<MU_STRUCT_MU_LQ, pqt_wifi_test_mu_cal_lq>},
+    {"pqt_mu_cal_init_mcs", kMuUsers, call_with_record<MU_STRUCT_MU_LQ, pqt_wifi_test_mu_cal_init_mcs>},
+    {"pqt_mu_cal_lq", kMuUsers, call_with_record<MU_STRUCT_MU_LQ, pqt_wifi_test_mu_cal_lq>},
     {"pqt_su_cal_lq",
      {.widths = {8, 8, 8, 8, 8, MU_ZERO | 24, 32}, .separator = ':'},
-     send_record<MU_STRUCT_SU_LQ, pqt_wifi_test_su_cal_lq>},
-    {"pqt_mu_set_snr_offset", kByte, send_value<pqt_wifi_test_snr_offset_set>},
-    {"pqt_mu_set_zero_nss", kByte, send_value<pqt_wifi_test_mu_set_zero_nss>},
-    {"pqt_mu_set_speedup_lq", kByte, send_value<pqt_wifi_test_mu_speed_up_lq>},
-    {"pqt_mu_set_mu_tbl", {.widths = {32, 8}, .separator = ':'}, send_record<MetricFill, fill_and_send_metric_table>},
+     call_with_record<MU_STRUCT_SU_LQ, pqt_wifi_test_su_cal_lq>},
+    {"pqt_mu_set_snr_offset", kByte, call_with_first_value<pqt_wifi_test_snr_offset_set>},
+    {"pqt_mu_set_zero_nss", kByte, call_with_first_value<pqt_wifi_test_mu_set_zero_nss>},
+    {"pqt_mu_set_speedup_lq", kByte, call_with_first_value<pqt_wifi_test_mu_speed_up_lq>},
+    {"pqt_mu_set_mu_tbl",
+     {.widths = {32, 8}, .separator = ':'},
+     call_with_record<MetricFill, fill_and_send_metric_table>},
     {"pqt_mu_set_group", kNone, set_example_group},
-    {"pqt_mu_set_enable", kByte, enable_mu},
+    {"pqt_mu_set_enable", kByte, set_mu_enabled},
     {"pqt_mu_set_gid_up",
      {.widths = {32, 32, 32, 32, 32, 32}, .separator = ':'},
-     send_record<MU_STRUCT_MU_STA_PARAM, pqt_wifi_test_mu_set_sta_gid_and_up>},
+     call_with_record<MU_STRUCT_MU_STA_PARAM, pqt_wifi_test_mu_set_sta_gid_and_up>},
     {"pqt_mu_set_trigger_mu_tx",
      {.widths = {8, 32, 32, 32, 32, 32, 32}, .separator = ':'},
-     send_record<MU_STRUCT_TRIGGER_MU_TX, pqt_wifi_test_mu_trigger_mu_tx>},
+     call_with_record<MU_STRUCT_TRIGGER_MU_TX, pqt_wifi_test_mu_trigger_mu_tx>},
 };
 static constexpr PQT_COMMAND kShow[] = {
-    {"pqt_mu_get_init_mcs", {.widths = {32}, .separator = ':'}, send_record<le32, show_init_mcs>},
-    {"pqt_mu_get_lq", kNone, show_lq},
-    {"pqt_su_get_lq", kNone, show_su_lq},
-    {"pqt_mu_get_qd", kByte, send_value<show_qd>},
+    {"pqt_mu_get_init_mcs", {.widths = {32}, .separator = ':'}, call_with_record<le32, show_init_mcs>},
+    {"pqt_mu_get_lq", kNone, show_mu_link_quality},
+    {"pqt_su_get_lq", kNone, show_su_link_quality},
+    {"pqt_mu_get_qd", kByte, call_with_first_value<show_qd_report>},
 };
 const COMMAND_FILE pqt_mu_cmds{.set = commands_of<kSet>, .show = commands_of<kShow>};

@@ -108,7 +108,7 @@ struct Rig {
             air::Bytes &frame = from.*which;
             frame[22] = u8(from.number << 4), frame[23] = u8(from.number >> 4);
             from.number = (from.number + 1) & 0xFFF;
-            chip.data->receive(1, frame, {.mode = 2, .mcs = 7});
+            chip.data->receiveFromAir(1, frame, {.mode = 2, .mcs = 7});
         }
         waitForFrames(n);
     }
@@ -120,7 +120,7 @@ struct Rig {
         air::Station station(air, name, its);
         if (!station.join("ci"))
             fail("can't join", name);
-        station.startBlockAck(TID);
+        station.sendAddbaRequest(TID);
         board.kernel.run(10'000);
         if (!station.granted.contains(TID) || station.granted[TID].status)
             fail("has no agreement", name);
@@ -128,7 +128,7 @@ struct Rig {
         air::Address neighbour = its;
         neighbour[5] = number ? u8(number) : u8(2);
         const auto frame = [&](const air::Address &to, const air::Address &from, char letter) {
-            return air::ethernet(to, from, std::string(FRAME - 14, letter));
+            return air::buildEthernetFrame(to, from, std::string(FRAME - 14, letter));
         };
         const auto on_air = [&](const air::Address &to, u16 control, const air::Bytes &body) {
             air::Bytes bytes = {air::QOS_DATA, air::TO_DS, 0, 0};
@@ -168,7 +168,7 @@ struct Rig {
 };
 
 template <void (Rig::*Way)(u32)>
-void frames(benchmark::State &state)
+void measureFrames(benchmark::State &state)
 {
     Rig rig(u32(state.range(1)));
     const u32 burst = u32(state.range(0));
@@ -183,11 +183,11 @@ void frames(benchmark::State &state)
     state.counters["allocations/frame"] = double(rig.allocations() - allocations) / count;
     state.counters["registers/frame"] = double(rig.accesses() - accesses) / count;
 }
-BENCHMARK(frames<&Rig::down>)->Name("down, burst and stations")->ArgsProduct({{1, 64, 1000}, {1, MAX_STATIONS}});
-BENCHMARK(frames<&Rig::up>)->Name("up, burst and stations")->ArgsProduct({{1, 64, 400}, {1, MAX_STATIONS}});
-BENCHMARK(frames<&Rig::across>)->Name("from station to station, burst and stations")->Args({64, 2});
-BENCHMARK(frames<&Rig::parts>)->Name("A-MSDU parts up, burst and stations")->Args({64, 1});
-BENCHMARK(frames<&Rig::sendToGroup>)->Name("to a group, burst and stations")->Args({64, 1});
+BENCHMARK(measureFrames<&Rig::down>)->Name("down, burst and stations")->ArgsProduct({{1, 64, 1000}, {1, MAX_STATIONS}});
+BENCHMARK(measureFrames<&Rig::up>)->Name("up, burst and stations")->ArgsProduct({{1, 64, 400}, {1, MAX_STATIONS}});
+BENCHMARK(measureFrames<&Rig::across>)->Name("from station to station, burst and stations")->Args({64, 2});
+BENCHMARK(measureFrames<&Rig::parts>)->Name("A-MSDU parts up, burst and stations")->Args({64, 1});
+BENCHMARK(measureFrames<&Rig::sendToGroup>)->Name("to a group, burst and stations")->Args({64, 1});
 
 constexpr struct {
     const char *name;
@@ -198,7 +198,7 @@ constexpr struct {
 };
 
 // Under callgrind, which counts from here on.
-[[gnu::noinline]] void counted(Rig &rig, void (Rig::*way)(u32), u32 bursts, u32 burst)
+[[gnu::noinline]] void run_counted_bursts(Rig &rig, void (Rig::*way)(u32), u32 bursts, u32 burst)
 {
     while (bursts--)
         (rig.*way)(burst);
@@ -218,7 +218,7 @@ int main(int argc, char **argv)
         const u32 burst = u32(std::atoi(argv[3]));
         Rig rig(u32(std::atoi(argv[4])));
         rig.warmUp(way, burst);
-        counted(rig, way, 2000 / burst, burst);
+        run_counted_bursts(rig, way, 2000 / burst, burst);
         return 0;
     }
     benchmark::Initialize(&argc, argv);

@@ -91,7 +91,7 @@ TEST_F(ShellTest, EachCommandPrintsItsResultOrError)
     EXPECT_TRUE(shell.failed());
 }
 
-TEST_F(ShellTest, ScriptCommandsRunInOrder)
+TEST_F(ShellTest, ScriptRunsUntilExit)
 {
     const u64 start = now_us();
     std::istringstream file("insmod\r\nwait 1.5s\niwpriv vn0 show stainfo\ndmesg\nexit\nnonsense\n");
@@ -149,7 +149,7 @@ TEST(ShellWithDriver, CommandPrintsTheDriversReply)
     EXPECT_NE(std::string::npos, answers.str().find("ATESTART")) << answers.str();
 }
 
-TEST(ShellWithDriver, MistypedSettingGetsASuggestion)
+TEST(ShellWithDriver, InvalidSettingGetsAHint)
 {
     air::Medium air;
     Board board;

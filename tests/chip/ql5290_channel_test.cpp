@@ -87,7 +87,7 @@ struct ChannelTuning : testing::Test {
     const chip::Asked::Tuning &tuning = firmware.asked.bands[0].channel;
     std::vector<u8> dcoc = std::vector<u8>(64 * 1024, 0x5C), dpd = std::vector<u8>(64 * 1024, 0x5D);
 
-    void open(const std::string &limits)
+    void openWithPowerLimits(const std::string &limits)
     {
         const std::string folder = card.root + "/etc/wireless/ql5290";
         std::filesystem::create_directories(folder);
@@ -112,9 +112,9 @@ struct ChannelTuning : testing::Test {
 
 TEST_F(ChannelTuning, SwitchSendsWidthPowerLimitsAndCalibration)
 {
-    open("Ch6 17 18 19\n"
-         "Band: 5\n"
-         "Ch36 20 21 22\n");
+    openWithPowerLimits("Ch6 17 18 19\n"
+                        "Band: 5\n"
+                        "Ch36 20 21 22\n");
     pAd->CalDcocBuffer = dcoc.data();
     pAd->CalDpdBuffer1 = pAd->CalDpdBuffer2 = dpd.data();
     pAd->bDCOCReloaded = pAd->bDPDReloaded = 1;
@@ -149,9 +149,9 @@ TEST_F(ChannelTuning, SwitchSendsWidthPowerLimitsAndCalibration)
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 
-TEST_F(ChannelTuning, SwitchSucceedsWithoutLimitsFileAndAfterARefusal)
+TEST_F(ChannelTuning, SwitchSucceedsWithoutPowerLimitsOrAfterRefusedSwitch)
 {
-    open("");
+    openWithPowerLimits("");
     QlAsicSwitchChannel(pAd, {.ControlChannel = 181, .CentralChannel = 181, .TxStream = 4, .RxStream = 4});
     EXPECT_TRUE(firmware.asked.calibration.contains({0x59, 5905})) << "a channel without a record of its own";
     QlAsicSwitchChannel(pAd, {.ControlChannel = 40, .CentralChannel = 40, .TxStream = 4, .RxStream = 4});
@@ -170,9 +170,9 @@ TEST_F(ChannelTuning, SwitchSucceedsWithoutLimitsFileAndAfterARefusal)
 }
 
 // Two threads that switch at once, and the first answer comes late: both sides must end on the same channel.
-TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndMacOnOneChannel)
+TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndDriverOnOneChannel)
 {
-    open("");
+    openWithPowerLimits("");
     pAd->ApCfg.MBSSID[0].wdev.channel = 48; // else its band would be brought back to where it belongs
     constexpr u8 channel_switch = 0x08;
     static VSMP_ADAPTER *adapter;

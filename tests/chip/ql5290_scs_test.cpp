@@ -81,7 +81,7 @@ TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
     for (const bool sends : {true, false}) {
         for (u32 i = 0; i < 50; i++) {
             testbed.qchip.poke(detected, 2000 | 2000 << 16);
-            testbed.qchip.mac->count(0, rts_sent, 100 | 10 << 16); // 10 of them retried
+            testbed.qchip.mac->addToMibCounter(0, rts_sent, 100 | 10 << 16); // 10 of them retried
             phone.sendMessage(lan.address(), "up");
             if (sends)
                 lan.send(phone.address(), "down");

@@ -39,7 +39,7 @@ TEST(Ql5290, FirmwareImageMatchesTheRevision)
         Board board({.load_driver = false});
         board.chip().poke(0x1000, 0x52900000 | revision);
         board.chip().poke(0x1004, 0x52900000 | revision);
-        board.kernel.load(ql5290_module);
+        board.kernel.loadModule(ql5290_module);
         EXPECT_EQ(0, board.open("vn0")) << revision;
         EXPECT_TRUE(board.chip().firmware->running()) << revision;
     }
@@ -47,7 +47,7 @@ TEST(Ql5290, FirmwareImageMatchesTheRevision)
 
 static u16 antenna_word, shares_word;
 
-TEST(Ql5290, AntennaPathsFromTheEepromAreLimitedToTheChips)
+TEST(Ql5290, EepromAntennaPathsAreLimitedToChipPaths)
 {
     const struct {
         u16 antenna, shares;

@@ -8,8 +8,8 @@ struct DataTestbed : FuzzNetworks {
     void startBlockAckSessions()
     {
         for (u8 tid = 0; tid < 4; tid++) {
-            friendly.startBlockAck(tid, 8);
-            guest.startBlockAck(tid, 64);
+            friendly.sendAddbaRequest(tid, 8);
+            guest.sendAddbaRequest(tid, 64);
         }
         board.kernel.run(10'000);
     }

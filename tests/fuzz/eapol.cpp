@@ -23,7 +23,7 @@ class HandshakeTestbed : public FuzzTestbed {
     {
         for (air::Station *station : {&newcomer, &guest}) {
             station->managementFrames.clear();
-            station->received();
+            station->takeReceivedFrames();
         }
         guest.sendMessage(air::BROADCAST_ADDRESS, "here"); // whoever is silent for long is sent away
         auto &wpa = static_cast<air::Passphrase &>(*guest.supplicant);
@@ -33,7 +33,7 @@ class HandshakeTestbed : public FuzzTestbed {
     }
 
     // Up to a message that it does not answer, with an element of its own if there is one.
-    void join(const FuzzStep &step, std::span<const u8> element)
+    void joinUpToChosenMessage(const FuzzStep &step, std::span<const u8> element)
     {
         constexpr u8 silences[] = {1, 3, 5, 0xFF};
         const u32 network = step.kind % 3;
@@ -66,29 +66,29 @@ class HandshakeTestbed : public FuzzTestbed {
         key.resize(20);
         key[16] = 32;
         key.insert(key.end(), 32, 1);
-        sendRequest(add_key, key);
-        sendRequest(send_frame, air::ethernet(newcomer.address(), bss(LOGIN), air::EAPOL,
-                                              std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4}));
+        sendIoctl(add_key, key);
+        sendIoctl(send_frame, air::buildEthernetFrame(newcomer.address(), bssidOf(LOGIN), air::EAPOL,
+                                                      std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4}));
     }
-    void sendRequest(u16 code, const air::Bytes &payload)
+    void sendIoctl(u16 code, const air::Bytes &payload)
     {
-        u8 *user = board.kernel.userMap(payload.size(), payload.size(), payload.size());
+        u8 *user = board.kernel.mapUserMemory(payload.size(), payload.size(), payload.size());
         std::copy(payload.begin(), payload.end(), user);
         iwreq request = {};
         request.u.data = {.pointer = user, .length = u16(payload.size()), .flags = code};
         check(board.kernel.ioctl(devices[LOGIN], SIOCIWFIRSTPRIV + 1, request) == 0);
-        board.kernel.userUnmap(user);
+        board.kernel.unmapUserMemory(user);
     }
     void sendMessage(air::Station &station, std::span<const u8> packet, bool in_clear)
     {
         const air::Key key = station.pairwise;
         if (in_clear)
             station.pairwise = {};
-        station.send(air::ethernet(station.accessPoint(), station.address(), air::EAPOL, packet));
+        station.send(air::buildEthernetFrame(station.accessPoint(), station.address(), air::EAPOL, packet));
         station.pairwise = key;
     }
     // As the station's supplicant would say it, with its counter and MIC.
-    static air::Bytes message(const air::Station &station, const FuzzStep &step, std::span<const u8> data)
+    static air::Bytes buildEapolKeyMessage(const air::Station &station, const FuzzStep &step, std::span<const u8> data)
     {
         return static_cast<const air::Passphrase &>(*station.supplicant)
             .message(step.kind % 7, u16(step.sequence[0] << 8 | step.sequence[1]), data);
@@ -111,11 +111,12 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
             switch (step.who & 7) {
             case 0:
             case 1:
-                door.join(step, content.first(std::min<std::size_t>(content.size(), 600)));
+                door.joinUpToChosenMessage(step, content.first(std::min<std::size_t>(content.size(), 600)));
                 break;
             case 2:
             case 3:
-                door.sendMessage(door.newcomer, HandshakeTestbed::message(door.newcomer, step, content), in_clear);
+                door.sendMessage(door.newcomer, HandshakeTestbed::buildEapolKeyMessage(door.newcomer, step, content),
+                                 in_clear);
                 break;
             case 4:
                 door.sendMessage(door.newcomer, content, in_clear);
@@ -124,11 +125,11 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                 door.sendMessage(door.guest, content, true);
                 break;
             case 6:
-                door.sendMessage(door.guest, HandshakeTestbed::message(door.guest, step, content), true);
+                door.sendMessage(door.guest, HandshakeTestbed::buildEapolKeyMessage(door.guest, step, content), true);
                 forged = false;
                 break;
             case 7:
-                door.sendMessage(door.guest, HandshakeTestbed::message(door.guest, step, content), false);
+                door.sendMessage(door.guest, HandshakeTestbed::buildEapolKeyMessage(door.guest, step, content), false);
                 forged = false;
                 break;
             }

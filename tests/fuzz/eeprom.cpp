@@ -20,19 +20,19 @@ static void check(bool sound)
         __builtin_trap();
 }
 
-static void store(const Board &board, const char *path, std::span<const u8> content)
+static void write_board_file(const Board &board, const char *path, std::span<const u8> content)
 {
     std::ofstream(board.root + path, std::ios::binary)
         .write(reinterpret_cast<const char *>(content.data()), long(content.size()));
 }
 
-static void fill_stores(Board &board, const std::vector<u8> &content, u32 length)
+static void fill_eeprom_stores(Board &board, const std::vector<u8> &content, u32 length)
 {
     const std::span<const u8> all(content), file = all.first(length);
-    store(board, "/lib/firmware/ql5290.1.eeprom.bin", file);
-    store(board, "/lib/firmware/ql5290.2.eeprom.bin", file.subspan(std::min<u32>(length, 0x4000)));
-    store(board, "/etc/wlan/QL5290E_EEPROM1.bin", file.first(std::min<u32>(length, 1500)));
-    store(board, "/etc/wireless/VS5460/CALDATA1.bin", file);
+    write_board_file(board, "/lib/firmware/ql5290.1.eeprom.bin", file);
+    write_board_file(board, "/lib/firmware/ql5290.2.eeprom.bin", file.subspan(std::min<u32>(length, 0x4000)));
+    write_board_file(board, "/etc/wlan/QL5290E_EEPROM1.bin", file.first(std::min<u32>(length, 1500)));
+    write_board_file(board, "/etc/wireless/VS5460/CALDATA1.bin", file);
     chip::Chip &chip = board.chip();
     chip.efuse = std::make_unique<chip::Efuse>(chip, chip::Options{.efuse_blank = true});
     for (u32 i = 0; i < 256; i++)
@@ -63,7 +63,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     std::vector<u8> content(CAL_PRECAL_OFFSET + CAL_PRECAL_SIZE);
     for (std::size_t i = 0; i < content.size(); i++)
         content[i] = data[HEAD + i % (size - HEAD)];
-    fill_stores(*board, content, u32(data[1] << 8 | data[2]) % (content.size() + 1));
+    fill_eeprom_stores(*board, content, u32(data[1] << 8 | data[2]) % (content.size() + 1));
 
     pAd->E2pAccessMode = data[0] % 6;
     check(VsmpChipOpsEepromHook(pAd, pAd->infType, 0) == 0);

@@ -23,10 +23,10 @@ static std::unique_ptr<Board> open_board()
     return board;
 }
 
-static std::vector<u8> buffer_of(const u8 *head, std::span<const u8> content)
+static std::vector<u8> build_rx_buffer(const u8 *head, std::span<const u8> content)
 {
     if (head[0] & 2) {
-        const auto event = chip::frame(
+        const auto event = chip::buildEventBuffer(
             {.eid = head[3], .ext = head[4], .seq = head[5], .core = head[6] % 2 ? chip::Core::CR4 : chip::Core::N9},
             content);
         return {event.begin(), event.end()};
@@ -51,7 +51,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         const u8 *head = input.data();
         input = input.subspan(HEAD);
         const std::size_t length = std::min<std::size_t>((head[1] | head[2] << 8) % LONGEST + 1, input.size());
-        const std::vector<u8> buffer = buffer_of(head, input.first(length));
+        const std::vector<u8> buffer = build_rx_buffer(head, input.first(length));
         board->chip().sendToHost(head[0] & 1 ? chip::Up::Rx1 : chip::Up::Rx0, buffer, false);
         input = input.subspan(length);
     }
@@ -66,6 +66,6 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     check(board->kernel.ledger().packets == before.packets);
     board->kernel.log.clear();
     board->kernel.events.clear();
-    board->kernel.received("vn0");
+    board->kernel.takeReceivedFrames("vn0");
     return 0;
 }

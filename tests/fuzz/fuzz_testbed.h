@@ -42,7 +42,8 @@ constexpr std::size_t kLongest = 2300;
 class FuzzTestbed {
   public:
     FuzzTestbed(const std::string &profile, std::vector<std::string> its_devices)
-        : board({.profile = profile, .debug = level ? std::atoi(level) : 0, .console = level ? tell : nullptr}),
+        : board(
+              {.profile = profile, .debug = level ? std::atoi(level) : 0, .console = level ? printToStderr : nullptr}),
           devices(std::move(its_devices))
     {
         air.watcher.watches = false; // others speak in its stations' names
@@ -52,7 +53,7 @@ class FuzzTestbed {
             check(board.open(device) == 0);
     }
 
-    air::Address bss(u32 which) const
+    air::Address bssidOf(u32 which) const
     {
         air::Address address;
         std::copy_n(pAd->ApCfg.MBSSID[which].wdev.bssid, address.size(), address.begin());
@@ -84,11 +85,11 @@ class FuzzTestbed {
         board.kernel.log.clear();
         board.kernel.events.clear();
         for (const std::string &device : devices)
-            board.kernel.received(device);
+            board.kernel.takeReceivedFrames(device);
     }
 
     static inline const char *const level = std::getenv("QL_LOG");
-    static void tell(std::string_view piece) { std::fwrite(piece.data(), 1, piece.size(), stderr); }
+    static void printToStderr(std::string_view piece) { std::fwrite(piece.data(), 1, piece.size(), stderr); }
     air::Medium air;
     Board board;
     const std::vector<std::string> devices;
@@ -122,7 +123,7 @@ class FuzzNetworks : public FuzzTestbed {
     {
         for (air::Station *station : {&friendly, &guest, &half, &old}) {
             station->managementFrames.clear();
-            station->received();
+            station->takeReceivedFrames();
             if (station->joined()) // whoever is silent for long is sent away
                 station->sendMessage(air::BROADCAST_ADDRESS, "here");
         }
@@ -138,7 +139,7 @@ class FuzzNetworks : public FuzzTestbed {
     void send(const FuzzStep &step, std::span<const u8> content)
     {
         const bool safe = step.where & 1;
-        const air::Address own = bss(step.where & 0x40 ? 2 : safe), other = bss(!safe);
+        const air::Address own = bssidOf(step.where & 0x40 ? 2 : safe), other = bssidOf(!safe);
         const air::Address senders[16] = {
             friendly.address(),
             guest.address(),
@@ -182,7 +183,7 @@ class FuzzNetworks : public FuzzTestbed {
         air.send(stranger, std::move(frame));
     }
     enum : u8 { UNDER_ITS_KEY = 9, UNDER_WEP = 10 }; // the guest and the old one themselves
-    static bool saysItself(const FuzzStep &step) { return step.who % 16 == UNDER_ITS_KEY; }
+    static bool isSentByGuest(const FuzzStep &step) { return step.who % 16 == UNDER_ITS_KEY; }
 
     air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
         half{air, "half", {2, 0, 0, 0, 0, 3}}, old{air, "old", {2, 0, 0, 0, 0, 4}};
@@ -193,7 +194,7 @@ class FuzzNetworks : public FuzzTestbed {
 class InputLog {
   public:
     // Beside what the fuzzer finds. Without such a place this run repeats an older one.
-    void begin(int argc, char **argv)
+    void setPathFromArguments(int argc, char **argv)
     {
         for (int i = 1; i < argc; i++)
             if (const std::string argument = argv[i]; argument.starts_with("-artifact_prefix="))
@@ -204,13 +205,13 @@ class InputLog {
         if (!path.empty())
             std::remove(path.c_str());
     }
-    void forget()
+    void restartFile()
     {
         if (file)
             std::fclose(file);
         file = path.empty() ? nullptr : std::fopen(path.c_str(), "wb");
     }
-    void tell(std::span<const u8> step)
+    void appendToFile(std::span<const u8> step)
     {
         if (!file)
             return;
@@ -233,7 +234,7 @@ void runSteps(std::span<const u8> input, u32 deeds_a_life, const Act &act)
     while (input.size() >= sizeof(FuzzStep)) {
         if (!place || age++ == deeds_a_life) {
             delete place;
-            input_log.forget();
+            input_log.restartFile();
             place = std::make_unique<Place>().release();
             age = 1;
         }
@@ -244,14 +245,14 @@ void runSteps(std::span<const u8> input, u32 deeds_a_life, const Act &act)
             input.first(std::min({std::size_t(step.length[0] | step.length[1] << 8), kLongest, input.size()}));
         input = input.subspan(content.size());
         step.length[0] = u8(content.size()), step.length[1] = u8(content.size() >> 8);
-        input_log.tell({reinterpret_cast<const u8 *>(&step), sizeof step});
-        input_log.tell(content);
+        input_log.appendToFile({reinterpret_cast<const u8 *>(&step), sizeof step});
+        input_log.appendToFile(content);
         act(*place, step, content);
     }
 }
 
 extern "C" int LLVMFuzzerInitialize(int *argc, char ***argv)
 {
-    input_log.begin(*argc, *argv);
+    input_log.setPathFromArguments(*argc, *argv);
     return 0;
 }

@@ -11,13 +11,13 @@
 constexpr int kSet = SIOCIWFIRSTPRIV + 0x02, kShow = SIOCIWFIRSTPRIV + 0x11;
 
 // Row n of all tables, as it is typed.
-static std::string keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, u32 n)
+static std::string nth_keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, u32 n)
 {
     u32 all = 0;
-    for (const COMMAND_FILE *file : all_commands())
+    for (const COMMAND_FILE *file : all_command_files())
         all += u32((file->*rows).size());
     n %= all;
-    for (const COMMAND_FILE *file : all_commands()) {
+    for (const COMMAND_FILE *file : all_command_files()) {
         if (n < (file->*rows).size())
             return (file->*rows)[n].keyword;
         n -= u32((file->*rows).size());
@@ -25,13 +25,13 @@ static std::string keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, 
     return {};
 }
 
-static void sendRequest(FuzzTestbed &testbed, const std::string &device, int number, const FuzzStep &step,
-                        std::span<const u8> content)
+static void sendIoctl(FuzzTestbed &testbed, const std::string &device, int number, const FuzzStep &step,
+                      std::span<const u8> content)
 {
     kern::Kernel &kernel = testbed.board.kernel;
     const u16 declared = step.where & 0x40 ? u16(step.sequence[0] | step.sequence[1] << 8) : u16(content.size());
     const std::size_t room = std::max<std::size_t>(content.size(), step.where & 0x20 ? 0x2000 : 0);
-    u8 *user = kernel.userMap(room, room, step.where & 0x10 ? room / 2 : room);
+    u8 *user = kernel.mapUserMemory(room, room, step.where & 0x10 ? room / 2 : room);
     std::copy(content.begin(), content.end(), user);
     iwreq request = {};
     if (step.where & 0x80) // a value in the record itself
@@ -39,7 +39,7 @@ static void sendRequest(FuzzTestbed &testbed, const std::string &device, int num
     else
         request.u.data = {.pointer = user, .length = declared, .flags = u16(step.flags | step.kind << 8)};
     kernel.ioctl(device, number, request);
-    kernel.userUnmap(user);
+    kernel.unmapUserMemory(user);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
@@ -49,7 +49,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         const bool set = step.who & 2, typed = step.who & 4;
         std::string text;
         if (typed) {
-            text = keyword(set ? &COMMAND_FILE::set : &COMMAND_FILE::show, step.sequence[0] | step.sequence[1] << 8);
+            text =
+                nth_keyword(set ? &COMMAND_FILE::set : &COMMAND_FILE::show, step.sequence[0] | step.sequence[1] << 8);
             step.where &= 0x3F;
             if (set || !content.empty())
                 text += '=';
@@ -58,15 +59,16 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         const int standard = SIOCIWFIRST + (step.where & 2 ? 32 : 0);
         const int number =
             typed ? (set ? kSet : kShow) : (step.where & 8 ? standard : SIOCIWFIRSTPRIV) + (step.who >> 3);
-        testbed.board.kernel.asUser(!(step.who & 1), [&] {
-            sendRequest(testbed, device, number, step, {reinterpret_cast<const u8 *>(text.data()), text.size()});
+        testbed.board.kernel.runAsUser(!(step.who & 1), [&] {
+            sendIoctl(testbed, device, number, step, {reinterpret_cast<const u8 *>(text.data()), text.size()});
         });
         DebugLevel = 0; // with a log that a command has opened, every line of it would count as new
         // Whether they arrive is the settings' business.
         const air::Bytes body(700, 0x55);
         for (air::Station *station : {&testbed.friendly, &testbed.guest}) {
             station->sendMessage(air::BROADCAST_ADDRESS, "here");
-            testbed.board.kernel.send(device, air::ethernet(station->address(), {2, 0, 0, 0, 0, 8}, 0x88B5, body));
+            testbed.board.kernel.send(device,
+                                      air::buildEthernetFrame(station->address(), {2, 0, 0, 0, 0, 8}, 0x88B5, body));
         }
         testbed.wait(step.wait);
     });

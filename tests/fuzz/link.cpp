@@ -23,7 +23,7 @@ class LinkTestbed : public FuzzTestbed {
         return link.CtrlState == APCLI_LINK_CONNECTED &&
                pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
     }
-    air::Address own(u32 which) const // of a link; behind these, of its repeater's first client
+    air::Address linkAddress(u32 which) const // of a link; behind these, of its repeater's first client
     {
         air::Address address;
         const u8 *from = pAd->ApCfg.ApCliTab[which & 1].wdev.if_addr;
@@ -37,16 +37,16 @@ class LinkTestbed : public FuzzTestbed {
     }
 
     // Both ways, and what is for all.
-    bool talks(u32 which)
+    bool exchangeTestFrames(u32 which)
     {
         air::RootAp &root = *roots[which];
         const std::string device = which ? "apcli1" : "apcli0";
-        root.receivedMessages(), board.kernel.received(device);
-        board.kernel.send(device, air::ethernet(root.address(), own(which), "up"));
-        root.sendMessage(own(which), "down");
+        root.receivedMessages(), board.kernel.takeReceivedFrames(device);
+        board.kernel.send(device, air::buildEthernetFrame(root.address(), linkAddress(which), "up"));
+        root.sendMessage(linkAddress(which), "down");
         root.sendMessage(air::BROADCAST_ADDRESS, "to all");
         board.kernel.run(20'000);
-        return !root.receivedMessages().empty() && board.kernel.received(device).size() >= 2;
+        return !root.receivedMessages().empty() && board.kernel.takeReceivedFrames(device).size() >= 2;
     }
     // Where a link's band has gone, its access point goes, too. Then it is back soon, whatever has happened. Holds: the
     // guarded one was never gone.
@@ -59,26 +59,27 @@ class LinkTestbed : public FuzzTestbed {
             if (!sound_beacons[i].empty())
                 root.beacon = std::exchange(sound_beacons[i], {});
             root.managementFrames.clear(), root.refused.clear();
-            for (u32 s = 0; !isUp(i) || !talks(i); s++) {
+            for (u32 s = 0; !isUp(i) || !exchangeTestFrames(i); s++) {
                 if (s == 200)
                     std::fprintf(stderr, "link %u: state %u, channel %u, its access point %u\n", i,
                                  u32(pAd->ApCfg.ApCliTab[i].CtrlState), pAd->ApCfg.ApCliTab[i].wdev.channel,
                                  root.channel);
                 check(s < 200);
                 check(i == 0 || s || !holds);
-                root.move(pAd->ApCfg.ApCliTab[i].wdev.channel, 0, false); // with a beacon as it should be
-                if (s % 20 == 10)                                         // they may disagree about their keys
-                    root.deauth(own(i)), root.forget();
+                root.scheduleChannelSwitch(pAd->ApCfg.ApCliTab[i].wdev.channel, 0,
+                                           false); // with a beacon as it should be
+                if (s % 20 == 10)                  // they may disagree about their keys
+                    root.deauth(linkAddress(i)), root.removeAllClients();
                 board.kernel.run(1'000'000);
             }
         }
     }
 
     // What the access point does of its own accord.
-    void runStep(const FuzzStep &step, std::span<const u8> content)
+    void runRootApStep(const FuzzStep &step, std::span<const u8> content)
     {
         air::RootAp &root = *roots[step.where & 1];
-        const air::Address to = own(step.where);
+        const air::Address to = linkAddress(step.where);
         root.quirks.silent_from = step.flags & 1 ? 1 + step.flags % 5 : 0xFF;
         root.quirks.wrong_mic_in = step.flags & 8 ? 3 : 0;
         root.quirks.refuses_authentication = step.flags & 0x10 ? step.sequence[0] : 0;
@@ -88,15 +89,15 @@ class LinkTestbed : public FuzzTestbed {
         case 0:
             return root.deauth(to);
         case 1:
-            return root.forget();
+            return root.removeAllClients();
         case 2:
             return root.changeGroupKey();
         case 3:
-            return root.reauthenticate(to);
+            return root.restartFourWayHandshake(to);
         case 4:
             return root.startSaQuery(to);
         case 5:
-            return void(root.startBlockAck(to, step.sequence[0] % 8));
+            return void(root.sendAddbaRequest(to, step.sequence[0] % 8));
         case 6:
             root.silent = true;
             return;
@@ -111,10 +112,11 @@ class LinkTestbed : public FuzzTestbed {
     void send(const FuzzStep &step, std::span<const u8> content, bool by_key)
     {
         air::RootAp &root = *roots[step.where & 1];
-        const air::Address senders[4] = {root.address(), stranger.address(), own(step.where), bss(step.where & 1)};
+        const air::Address senders[4] = {root.address(), stranger.address(), linkAddress(step.where),
+                                         bssidOf(step.where & 1)};
         const air::Address thirds[4] = {
-            root.address(), {2, 0, 0, 0, 1, 1}, air::BROADCAST_ADDRESS, own(step.where ^ 2)};
-        const air::Address to = step.where & 4 ? air::BROADCAST_ADDRESS : own(step.where);
+            root.address(), {2, 0, 0, 0, 1, 1}, air::BROADCAST_ADDRESS, linkAddress(step.where ^ 2)};
+        const air::Address to = step.where & 4 ? air::BROADCAST_ADDRESS : linkAddress(step.where);
         air::Frame frame{.bytes = {step.kind, step.flags, 0, 0}, .channel = root.channel};
         air::add(frame.bytes, to);
         air::add(frame.bytes, senders[by_key ? 0 : step.where >> 3 & 3]);
@@ -122,7 +124,7 @@ class LinkTestbed : public FuzzTestbed {
         air::add(frame.bytes, step.sequence);
         air::add(frame.bytes, content);
         if (by_key)
-            root.sendProtectedFrame(to, std::move(frame));
+            root.sendCraftedFrame(to, std::move(frame));
         else
             air.send(stranger, std::move(frame));
     }
@@ -146,14 +148,14 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         const u32 what = step.who % 8;
         switch (what) {
         case HAPPENS:
-            lane.runStep(step, content);
+            lane.runRootApStep(step, content);
             break;
         case BY_KEY:
             lane.send(step, content, true);
             break;
         case NEW_KEYS:
-            lane.roots[1]->sendKeyFrame(lane.own(step.where | 1), u16(step.kind << 8 | step.flags),
-                                        {content.begin(), content.end()});
+            lane.roots[1]->sendCraftedKeyFrame(lane.linkAddress(step.where | 1), u16(step.kind << 8 | step.flags),
+                                               {content.begin(), content.end()});
             break;
         case FROM_BEHIND:
             lane.board.kernel.send(step.where & 1 ? "apcli1" : "apcli0", content);

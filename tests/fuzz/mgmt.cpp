@@ -18,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         // Its management is guarded: nobody else sends it away. Only an access point that is on another channel does
         // not hear that it is still there.
         const bool can_answer = testbed.board.chip().now() > testbed.away_until;
-        check(testbed.isAuthorized(testbed.guest) || FuzzNetworks::saysItself(step) || !can_answer);
+        check(testbed.isAuthorized(testbed.guest) || FuzzNetworks::isSentByGuest(step) || !can_answer);
         testbed.restoreConnections();
     });
     return 0;

@@ -13,7 +13,7 @@
 
 #include <algorithm>
 
-static VSMP_ADAPTER *open_board()
+static VSMP_ADAPTER *open_board_adapter()
 {
     static Board *const board = std::make_unique<Board>(BoardOptions{.debug = 0}).release(); // its end is the process's
     if (board->open("vn0"))
@@ -22,7 +22,7 @@ static VSMP_ADAPTER *open_board()
 }
 
 // With the keys of zeros that the peer has.
-static std::vector<u8> frame_with(std::span<const u8> data, bool wrapped)
+static std::vector<u8> build_eapol_key_frame(std::span<const u8> data, bool wrapped)
 {
     constexpr u8 keys[LEN_PTK] = {};
     constexpr u16 aes = 2;
@@ -45,7 +45,7 @@ static std::vector<u8> frame_with(std::span<const u8> data, bool wrapped)
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    static VSMP_ADAPTER *const pAd = open_board();
+    static VSMP_ADAPTER *const pAd = open_board_adapter();
     if (!size)
         return 0;
     const std::span<const u8> input(data + 1, std::min<std::size_t>(size - 1, 1500));
@@ -76,7 +76,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         std::vector<u8> packet(input.begin(), input.end());
         WpaMessageSanity(pAd, packet, message, &sec, entry.get());
     } else {
-        std::vector<u8> packet = frame_with(input.first(std::min<std::size_t>(input.size(), 240)), data[0] & 32);
+        std::vector<u8> packet =
+            build_eapol_key_frame(input.first(std::min<std::size_t>(input.size(), 240)), data[0] & 32);
         WpaMessageSanity(pAd, packet, message, &sec, entry.get());
     }
     return 0;

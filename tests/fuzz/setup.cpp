@@ -24,15 +24,15 @@ class WpsFuzzTestbed : public FuzzTestbed {
     void restoreConnections()
     {
         newcomer.managementFrames.clear();
-        newcomer.received();
+        newcomer.takeReceivedFrames();
         guest.managementFrames.clear();
-        guest.received();
+        guest.takeReceivedFrames();
         guest.sendMessage(air::BROADCAST_ADDRESS, "here");
         connectStation(guest, "safe");
     }
 
     // A run begins, and the newcomer goes as far as the deed has it.
-    void join(const FuzzStep &step)
+    void startWpsExchange(const FuzzStep &step)
     {
         constexpr const char *pin = "12345670";
         const bool by_button = step.kind & 1, is_registrar = step.kind & 2;
@@ -61,7 +61,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
 
     void sendMessage(air::Station &station, std::span<const u8> packet)
     {
-        station.send(air::ethernet(station.accessPoint(), station.address(), air::EAPOL, packet));
+        station.send(air::buildEthernetFrame(station.accessPoint(), station.address(), air::EAPOL, packet));
     }
     void sendWpsMessage(u8 op_code, u8 flags, std::span<const u8> data)
     {
@@ -97,22 +97,22 @@ class WpsFuzzTestbed : public FuzzTestbed {
         AppendWSCTLV(&out, WSC_ID_AUTHENTICATOR, code, 8);
         sendWpsMessage(4, 0, out.written());
     }
-    void sendRequest(u16 code, std::span<const u8> payload) // as the daemon does
+    void sendIoctl(u16 code, std::span<const u8> payload) // as the daemon does
     {
-        u8 *user = board.kernel.userMap(4096, 4096, 4096);
+        u8 *user = board.kernel.mapUserMemory(4096, 4096, 4096);
         std::copy(payload.begin(), payload.end(), user);
         iwreq request = {};
         request.u.data = {.pointer = user, .length = u16(payload.size()), .flags = code};
         board.kernel.ioctl("vn0", SIOCIWFIRSTPRIV + 1, request);
-        board.kernel.userUnmap(user);
+        board.kernel.unmapUserMemory(user);
     }
     void sendAsWpsDaemon(const FuzzStep &step, std::span<const u8> content)
     {
         air::Bytes payload = {step.flags, 0, 0, 0};
-        air::add(payload, bss(0));
+        air::add(payload, bssidOf(0));
         payload.resize(41);
         air::add(payload, content);
-        sendRequest(0x8755, payload);
+        sendIoctl(0x8755, payload);
     }
 
     // Whoever is served has a time at which he is given up. Whom the daemon has named is only waited for, by the clock.
@@ -136,7 +136,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                                  switch (step.who & 7) {
                                  case 0:
                                  case 1:
-                                     porch.join(step);
+                                     porch.startWpsExchange(step);
                                      break;
                                  case 2:
                                      porch.sendWpsMessage(step.kind % 8, step.flags & 3, content);
@@ -152,7 +152,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                                      porch.sendAsWpsDaemon(step, content);
                                      break;
                                  case 7: // a registrar is ready
-                                     porch.sendRequest(0x8754, content);
+                                     porch.sendIoctl(0x8754, content);
                                      break;
                                  }
                                  porch.wait(step.wait);

@@ -26,14 +26,14 @@ static void check(bool sound)
         __builtin_trap();
 }
 
-static std::unique_ptr<Board> open_board()
+static std::unique_ptr<Board> create_closed_board()
 {
     auto board = std::make_unique<Board>(BoardOptions{.profile = "MACRepeaterEn=1\n", .debug = 0});
     check(board->open("vn0") == 0 && board->close("vn0") == 0); // nobody else is at work while time passes
     return board;
 }
 
-static void add_client(VSMP_ADAPTER *pAd)
+static void add_repeater_client(VSMP_ADAPTER *pAd)
 {
     REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[0];
     client.CliInUse = client.bValid = TRUE;
@@ -47,11 +47,11 @@ static void add_client(VSMP_ADAPTER *pAd)
     root.ReptCliIdx = 0;
 }
 
-static void pass(VSMP_ADAPTER *pAd, u8 how, std::span<const u8> frame)
+static void translate_frame(VSMP_ADAPTER *pAd, u8 how, std::span<const u8> frame)
 {
     NDIS_PACKET *pkt = kern::packet_alloc(u32(frame.size()) + (how & WITH_ROOM ? 64 : 0));
     std::ranges::copy(frame, packet_put(pkt, u32(frame.size())));
-    packet_marks(pkt).wcid = how & OF_CLIENT ? ROOT_OF_CLIENT : 0;
+    packet_control_block(pkt).wcid = how & OF_CLIENT ? ROOT_OF_CLIENT : 0;
     NDIS_PACKET *other = how & SHARED && !(how & DOWN) ? kern::packet_clone(pkt) : nullptr;
     if (how & DOWN) {
         MATEngineRxHandle(pAd, pkt);
@@ -69,20 +69,20 @@ static void pass(VSMP_ADAPTER *pAd, u8 how, std::span<const u8> frame)
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    static const auto board = open_board();
+    static const auto board = create_closed_board();
     static VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board->kernel.device("vn0"));
-    add_client(pAd);
+    add_repeater_client(pAd);
     MATEngineInit(pAd);
 
     FrameView rest{{data, size}};
     while (rest.has(3)) {
         const u8 how = rest.byte(0);
         const u32 len = std::min<u32>(rest.get_be16(1), rest.size() - 3);
-        rest.take(3);
+        rest.consume_bytes(3);
         if (how & LATER)
             board->kernel.run(600'000'000);
         pAd->CommonCfg.DhcpUcEnable = how & DHCP_UNICAST ? 1 : 0;
-        pass(pAd, how, rest.take(len));
+        translate_frame(pAd, how, rest.consume_bytes(len));
     }
     for (const auto dump : {dumpIPMacTb, dumpIPv6MacTb, dumpSesMacTb, dumpUidMacTb})
         dump(&pAd->MatCfg, -1);

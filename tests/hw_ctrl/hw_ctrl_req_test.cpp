@@ -50,7 +50,7 @@ struct HwCtrlReq : testing::Test {
         chip_calls.clear();
     }
     ~HwCtrlReq() override { HwCtrlExit(pAd); }
-    std::string run()
+    std::string runAndTakeChipCalls()
     {
         board.kernel.run(1000);
         return std::exchange(chip_calls, {});
@@ -84,8 +84,8 @@ TEST_F(HwCtrlReq, HighestPriorityRequestOfAWmmSetDecidesTheTxBurst)
         {0, 2, 0, FALSE, "set 0 ac 1 txop 0 "},
     };
     for (const auto &r : requests) {
-        may_fail(HW_SET_TX_BURST(pAd, wdev(r.slot), 2, r.priority, r.txop, r.enable));
-        EXPECT_EQ(r.chip_calls, run());
+        ignore_failure(HW_SET_TX_BURST(pAd, wdev(r.slot), 2, r.priority, r.txop, r.enable));
+        EXPECT_EQ(r.chip_calls, runAndTakeChipCalls());
     }
 }
 
@@ -111,7 +111,7 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
             wdev(slot)->asked.ProtectModes = c.modes[slot];
         pAd->CommonCfg.dbdc_mode = c.dual_band;
         HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
-        EXPECT_EQ(c.chip_calls, run());
+        EXPECT_EQ(c.chip_calls, runAndTakeChipCalls());
     }
 }
 
@@ -124,15 +124,15 @@ TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
         return 0;
     };
     for (const u32 wcid : {127, 128, 254, 255, 256})
-        may_fail(HW_SET_DEL_ASIC_WCID(pAd, wcid));
-    EXPECT_EQ("del 127 del 255 ", run());
+        ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, wcid));
+    EXPECT_EQ("del 127 del 255 ", runAndTakeChipCalls());
 
     const u8 addr[ADDR_LEN]{};
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
     for (const u32 wcid : {3, 4, 128, 129}) {
         EXPECT_EQ(0, VSMP_STA_ENTRY_ADD(pAd, wcid, addr, 0, 1));
         EXPECT_EQ(wcid == 3 ? "add 3 " : "", std::exchange(chip_calls, {})); // a known peer's is waited for
-        EXPECT_EQ(wcid == 4 ? "add 4 " : wcid == 128 ? "add 128 " : "", run());
+        EXPECT_EQ(wcid == 4 ? "add 4 " : wcid == 128 ? "add 128 " : "", runAndTakeChipCalls());
     }
 }
 
@@ -150,16 +150,16 @@ TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsLogged)
 }
 
 // 2 means off: taken for "not 0", it would switch the radio on.
-TEST_F(HwCtrlReq, RadioIsSwitchedByRequestAndOffByOverheating)
+TEST_F(HwCtrlReq, RequestsAndOverheatingControlRadioState)
 {
-    may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF));
+    ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOff"));
-    may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_ON));
+    ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_ON));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOn"));
 
     VSInitializeCmdQ(&pAd->CmdQ); // a hot chip's radio goes off from a thread that may wait for this one
-    may_fail(VSMP_SET_THERMAL_RADIO_OFF(pAd));
-    run();
+    ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd));
+    runAndTakeChipCalls();
     ASSERT_TRUE(pAd->CmdQ.head);
     EXPECT_EQ(CMDTHREAD_THERMAL_RADIO_OFF, pAd->CmdQ.head->command);
     CMDHandler(pAd);
@@ -186,8 +186,8 @@ TEST_F(HwCtrlReq, InvalidBeaconTemplateIsRefused)
     };
     for (const auto &c : cases) {
         board.kernel.log.clear();
-        may_fail(HW_SET_BCN_OFFLOAD(pAd, c.slot, c.len, c.enable, c.is_tim, 60, 0));
-        run();
+        ignore_failure(HW_SET_BCN_OFFLOAD(pAd, c.slot, c.len, c.enable, c.is_tim, 60, 0));
+        runAndTakeChipCalls();
         EXPECT_EQ(c.refusal != nullptr, board.kernel.logged(c.refusal ? c.refusal : "HwCtrlSetBcnOffload()")) << c.len;
     }
     VSMPFreeNdisPacket(pAd, packet);
@@ -198,14 +198,14 @@ TEST_F(HwCtrlReq, PendingRepeaterClientsAreCountedUntilHandled)
 {
     const u8 addr[ADDR_LEN]{};
     const u32 &pending = pAd->ReptInsertPending[0];
-    may_fail(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
+    ignore_failure(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
     EXPECT_EQ(1u, pending);
-    run();
+    runAndTakeChipCalls();
     EXPECT_EQ(0u, pending);
-    may_fail(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
+    ignore_failure(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
     HwCtrlExit(pAd);
     EXPECT_EQ(0u, pending);
-    may_fail(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
+    ignore_failure(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
     EXPECT_EQ(0u, pending);
 }
 
@@ -228,7 +228,7 @@ TEST(HwCtrlReqOnBoard, TemperatureAndTxStatisticsReachTheCaller)
     } readings[] = {{100, 1, 0}, {8, 2, 6}, {3, 3, 6}, {0, 0, 6}, {5, 0, 11}}; // the first one is of who knows when
     for (const auto &r : readings) {
         card.qchip.mac->countTxFrames(5, r.sent, r.failed);
-        may_fail(HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5));
+        ignore_failure(HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5));
         card.kernel.run(1000);
         EXPECT_EQ(r.successes, card.pAd->StaTxCount[5].SuccessCnt) << r.sent;
     }

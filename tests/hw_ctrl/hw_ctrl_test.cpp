@@ -11,7 +11,7 @@
 static u32 ran, released, sleep_ms;
 static std::vector<u8> seen; // first byte of each request's data
 
-static int handleRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+static int countAndAnswerRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     ran++;
     if (req->DataLen)
@@ -22,20 +22,20 @@ static int handleRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
     HwCtrlRespond(pAd, req, &answer, sizeof answer);
     return 0;
 }
-static void release(VSMP_ADAPTER *, const void *) { released++; }
+static void countRelease(VSMP_ADAPTER *, const void *) { released++; }
 
 struct HwCtrl : testing::Test {
     HwCtrl()
     {
-        led_requests[0].CmdHdlr = handleRequest;
-        led_requests[0].Release = release;
+        led_requests[0].CmdHdlr = countAndAnswerRequest;
+        led_requests[0].Release = countRelease;
         pAd->Flags = fVSMP_ADAPTER_START_UP;
         pAd->chipCap.hif_type = HIF_QL;
         pAd->net_dev = board.kernel.addDevice("vn0");
     }
     ~HwCtrl() override { HwCtrlExit(pAd); }
 
-    int queue(std::vector<u8> data = {1}, HWCTRL_REQ_DESC desc = {})
+    int enqueueLedRequest(std::vector<u8> data = {1}, HWCTRL_REQ_DESC desc = {})
     {
         desc.CmdType = HWCMD_TYPE_LED;
         desc.pData = data.data();
@@ -53,7 +53,7 @@ TEST_F(HwCtrl, TimedOutCallersBufferIsNotWritten)
     ASSERT_EQ(0, HwCtrlInit(pAd));
     for (sleep_ms = 80; sleep_ms <= 120; sleep_ms += 2) { // also ends in the very tick of the time-out
         u32 answer = 7;
-        const int status = queue({1}, {.NeedWait = 1, .pRspBuf = &answer, .RspBufLen = sizeof answer});
+        const int status = enqueueLedRequest({1}, {.NeedWait = 1, .pRspBuf = &answer, .RspBufLen = sizeof answer});
         EXPECT_EQ(status == 0 ? 42u : 7u, answer) << sleep_ms;
         board.kernel.run(200'000);
         EXPECT_EQ(status == 0 ? 42u : 7u, answer) << sleep_ms;
@@ -64,7 +64,7 @@ TEST_F(HwCtrl, TimedOutCallersBufferIsNotWritten)
     EXPECT_EQ(21u, ran);
     EXPECT_TRUE(board.kernel.logged("HwCtrlEnqueueCmd(): HwCtrl CmdTimeout, TYPE:2,ID:0!!"));
 
-    EXPECT_EQ(0, queue({1}, {.NeedWait = 1, .WaitTimeMs = 2000}));
+    EXPECT_EQ(0, enqueueLedRequest({1}, {.NeedWait = 1, .WaitTimeMs = 2000}));
     EXPECT_EQ(0u, released);
 }
 
@@ -76,11 +76,12 @@ TEST_F(HwCtrl, ExitReleasesQueuedRequestsWithoutRunningThem)
     static HwCtrl *test;
     static int waited;
     test = this;
-    EXPECT_EQ(0, queue({1}));
+    EXPECT_EQ(0, enqueueLedRequest({1}));
     kern::Thread *waiter = kern::thread_run(
-        [](void *) { return waited = test->queue({2}, {.NeedWait = 1, .WaitTimeMs = 2000}); }, nullptr, "waiter");
+        [](void *) { return waited = test->enqueueLedRequest({2}, {.NeedWait = 1, .WaitTimeMs = 2000}); }, nullptr,
+        "waiter");
     board.kernel.run(10'000);
-    EXPECT_EQ(0, queue({3}));
+    EXPECT_EQ(0, enqueueLedRequest({3}));
 
     HwCtrlExit(pAd);
     kern::thread_stop(waiter);
@@ -89,7 +90,7 @@ TEST_F(HwCtrl, ExitReleasesQueuedRequestsWithoutRunningThem)
     EXPECT_EQ(2u, released);
     EXPECT_TRUE(pAd->Flags & fVSMP_ADAPTER_HALT_IN_PROGRESS);
 
-    EXPECT_EQ(1, queue({4})); // refused, and given back as well
+    EXPECT_EQ(1, enqueueLedRequest({4})); // refused, and given back as well
     EXPECT_EQ(3u, released);
 }
 
@@ -112,9 +113,9 @@ TEST_F(HwCtrl, UnknownRequestsAndRequestsToAStoppedChipFail)
     }
 
     pAd->Flags = 0; // the chip is not up yet
-    EXPECT_EQ(1, queue({1}, {.NeedWait = 1}));
+    EXPECT_EQ(1, enqueueLedRequest({1}, {.NeedWait = 1}));
     pAd->Flags = fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_NIC_NOT_EXIST;
-    EXPECT_EQ(1, queue());
+    EXPECT_EQ(1, enqueueLedRequest());
     EXPECT_EQ(0u, ran);
     EXPECT_EQ(2u, released);
 }
@@ -124,7 +125,7 @@ TEST_F(HwCtrl, ReservedRequestsAreUsedWhenAllocationFails)
 {
     const auto queue_without_memory = [&](u32 size) {
         board.kernel.faults.allocation = 1;
-        return queue(std::vector<u8>(size, 5));
+        return enqueueLedRequest(std::vector<u8>(size, 5));
     };
     ASSERT_EQ(0, HwCtrlInit(pAd));
     for (u32 turn = 0; turn < 2; turn++) { // what was used is there again
@@ -141,11 +142,11 @@ TEST_F(HwCtrl, ReservedRequestsAreUsedWhenAllocationFails)
     for (const u64 n : {1, 128}) {
         board.kernel.faults.allocation = n;
         EXPECT_EQ(1, HwCtrlInit(pAd));
-        EXPECT_EQ(1, queue());
+        EXPECT_EQ(1, enqueueLedRequest());
     }
     board.kernel.faults.thread = 1;
     EXPECT_EQ(1, HwCtrlInit(pAd));
-    EXPECT_EQ(1, queue());
+    EXPECT_EQ(1, enqueueLedRequest());
 }
 
 TEST_F(HwCtrl, RequestFlagSetTwiceRunsItsHandlerOnce)

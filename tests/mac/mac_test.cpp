@@ -14,7 +14,7 @@ struct MacRegisters : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     chip::MacTables &mac = *card.qchip.mac;
-    std::size_t logged(const char *text) { return card.kernel.countLogged(text); }
+    std::size_t countLogged(const char *text) { return card.kernel.countLogged(text); }
 };
 
 TEST_F(MacRegisters, AirtimeIsCompleteDespiteOtherCounterReaders)
@@ -30,14 +30,14 @@ TEST_F(MacRegisters, AirtimeIsCompleteDespiteOtherCounterReaders)
     EXPECT_EQ(0u, pAd->OneSecMibBucket.PdCount[1]);
 
     card.qchip.poke(0x215D8, 30), card.qchip.poke(0x215DC, 40); // other networks, by band
-    mac.count(0, 0x48, 300);
-    mac.count(0, 0x98, 100);
+    mac.addToMibCounter(0, 0x48, 300);
+    mac.addToMibCounter(0, 0x98, 100);
     Update_Mib_Bucket_500Ms(pAd);
-    mac.count(0, 0x48, 50);
+    mac.addToMibCounter(0, 0x48, 50);
     update_ch_busy_total(pAd, 0); // other readers come in between
-    mac.count(0, 0x48, 20);
+    mac.addToMibCounter(0, 0x48, 20);
     dump_dmac_mib_info(pAd, "0");
-    mac.count(0, 0x98, 7);
+    mac.addToMibCounter(0, 0x98, 7);
     Update_Mib_Bucket_500Ms(pAd);
     Update_Mib_Bucket_One_Sec(pAd);
     EXPECT_EQ(370u, pAd->OneSecMibBucket.ChannelBusyTime[0]);
@@ -46,7 +46,7 @@ TEST_F(MacRegisters, AirtimeIsCompleteDespiteOtherCounterReaders)
     EXPECT_EQ(40u, pAd->OneSecMibBucket.OBSSAirtime[1]) << "one write restarts the counters of both bands";
 
     pAd->MibBucket.Enabled = 0;
-    mac.count(0, 0x98, 1000);
+    mac.addToMibCounter(0, 0x98, 1000);
     Update_Mib_Bucket_500Ms(pAd);
     Update_Mib_Bucket_One_Sec(pAd);
     EXPECT_EQ(107u, pAd->OneSecMibBucket.MyTxAirtime[0]);
@@ -55,12 +55,12 @@ TEST_F(MacRegisters, AirtimeIsCompleteDespiteOtherCounterReaders)
 TEST_F(MacRegisters, FrameCountersAccumulateForAllReaders)
 {
     restart_mib_counters(pAd);
-    mac.count(0, 0x14, 4);
-    mac.count(0, 0x40, 10);
-    mac.count(0, 0x44, 7);
-    mac.count(0, 0xAC, 5 << 16 | 2);
+    mac.addToMibCounter(0, 0x14, 4);
+    mac.addToMibCounter(0, 0x40, 10);
+    mac.addToMibCounter(0, 0x44, 7);
+    mac.addToMibCounter(0, 0xAC, 5 << 16 | 2);
     NICUpdateRawCounters(pAd);
-    mac.count(0, 0x44, 3); // heard of before the frames were counted
+    mac.addToMibCounter(0, 0x44, 3); // heard of before the frames were counted
     NICUpdateRawCounters(pAd);
     EXPECT_EQ(8u, pAd->OneSecRxFcsErrCnt);
     EXPECT_EQ(4u, pAd->RealFcsErrCount);
@@ -69,15 +69,15 @@ TEST_F(MacRegisters, FrameCountersAccumulateForAllReaders)
     EXPECT_EQ(2u, pAd->Ampdu[0].Range[2]);
     EXPECT_EQ(5u, pAd->Ampdu[0].Range[3]);
 
-    mac.count(0, 0x14, 2);
+    mac.addToMibCounter(0, 0x14, 2);
     dump_dmac_mib_info(pAd, "0");
-    EXPECT_EQ(1u, logged("RxFCSErrCnt=0x2"));
+    EXPECT_EQ(1u, countLogged("RxFCSErrCnt=0x2"));
     EXPECT_EQ(6u, pAd->RealFcsErrCount) << "whoever reads them";
     card.kernel.log.clear();
     dump_dmac_mib_info(pAd, "1");
-    EXPECT_EQ(0u, logged("Band 0 MIB"));
+    EXPECT_EQ(0u, countLogged("Band 0 MIB"));
     dump_dmac_mib_info(pAd, nullptr);
-    EXPECT_EQ(2u, logged("Band 1 MIB"));
+    EXPECT_EQ(2u, countLogged("Band 1 MIB"));
 }
 
 // After each start of the firmware, the chip's counters hold any number.
@@ -119,22 +119,22 @@ TEST_F(MacRegisters, StationTableEntriesAreDecodedAndPrinted)
     mac.wtbl(5, 7) = 0xC;
     mac.wtbl(5, 8) = 0x319u << 20;
     dump_wtbl_info(pAd, 5);
-    EXPECT_EQ(1u, logged("Addr: 11:22:33:44:55:66("));
-    EXPECT_EQ(1u, logged("MUAR_Idx(D0[B16~21]):3"));
-    EXPECT_EQ(1u, logged("Rate1(0x4b):TxMode=1(OFDM), TxRate=11(6M), Nsts=1, STBC=0"));
-    EXPECT_EQ(1u, logged("Rate3(0xc1f):"));
-    EXPECT_EQ(1u, logged("Rate8(0x319):TxMode=4(VHT), TxRate=25(MCS), Nsts=2, STBC=0"));
+    EXPECT_EQ(1u, countLogged("Addr: 11:22:33:44:55:66("));
+    EXPECT_EQ(1u, countLogged("MUAR_Idx(D0[B16~21]):3"));
+    EXPECT_EQ(1u, countLogged("Rate1(0x4b):TxMode=1(OFDM), TxRate=11(6M), Nsts=1, STBC=0"));
+    EXPECT_EQ(1u, countLogged("Rate3(0xc1f):"));
+    EXPECT_EQ(1u, countLogged("Rate8(0x319):TxMode=4(VHT), TxRate=25(MCS), Nsts=2, STBC=0"));
     dump_wtbl_info(pAd, 128);
-    EXPECT_EQ(1u, logged("Invalid WTBL index(128)"));
+    EXPECT_EQ(1u, countLogged("Invalid WTBL index(128)"));
     dump_wtbl_info(pAd, 255);
-    EXPECT_EQ(129u, logged("Dump WTBL SW Entry["));
+    EXPECT_EQ(129u, countLogged("Dump WTBL SW Entry["));
 }
 
 TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
 {
     TMR_REPORT report{.sn = 9, .tod_low = 1000, .toa_low = 400};
     TmrReportParser(pAd, &report, 0);
-    EXPECT_EQ(0u, logged("TMR RAW data")) << "it is off";
+    EXPECT_EQ(0u, countLogged("TMR RAW data")) << "it is off";
 
     pAd->archOps.archSetTmrCR = [](VSMP_ADAPTER *, u8, u8) { return 0; }; // there is no firmware
     EXPECT_EQ(0, TmrCtrl(pAd, TMR_INITIATOR));
@@ -142,12 +142,12 @@ TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
     EXPECT_EQ(TMR_RESPONDER, pAd->pTmrCtrlStruct->role);
     TmrReportParser(pAd, &report, 0);
     TmrReportParser(pAd, &report, 0); // the same arrival again
-    EXPECT_EQ(2u, logged("TMR RAW data"));
-    EXPECT_EQ(1u, logged("TMR Report: ir = 0, delta_high = 0, delta_low = -600"));
+    EXPECT_EQ(2u, countLogged("TMR RAW data"));
+    EXPECT_EQ(1u, countLogged("TMR Report: ir = 0, delta_high = 0, delta_low = -600"));
 
     report.head = 1u << 28;
     TmrReportParser(pAd, &report, 0);
-    EXPECT_EQ(1u, logged("TMR Report: ir = 1, delta_high = 0, delta_low = 600"));
+    EXPECT_EQ(1u, countLogged("TMR Report: ir = 1, delta_high = 0, delta_low = 600"));
     TmrCtrl(pAd, TMR_DISABLE);
     EXPECT_EQ(nullptr, pAd->pTmrCtrlStruct);
 }
@@ -157,8 +157,8 @@ TEST_F(MacRegisters, PseDumpEndsWithTheLastLinkedFrame)
     card.qchip.poke(0xC028, 0x123); // behind every frame
     card.qchip.onRead(0xC028, [left = 1](u32 stored) mutable { return left-- > 0 ? stored : stored | 0xFFF; });
     dump_dmac_pse_data(pAd, 7, 5);
-    EXPECT_EQ(1u, logged("FID:0x7"));
-    EXPECT_LE(logged("FID:0x"), 2u);
+    EXPECT_EQ(1u, countLogged("FID:0x7"));
+    EXPECT_LE(countLogged("FID:0x"), 2u);
     dump_dmac_pse_info(pAd);
-    EXPECT_EQ(1u, logged("Free page counter(0x82068100)"));
+    EXPECT_EQ(1u, countLogged("Free page counter(0x82068100)"));
 }

@@ -12,7 +12,7 @@
 // Descriptors as the chip reads them, byte by byte.
 using Bytes = std::array<u8, TXD_LEN>;
 
-static Bytes bytes(const TMAC_TXD &txd)
+static Bytes descriptorBytes(const TMAC_TXD &txd)
 {
     Bytes all;
     std::memcpy(all.data(), &txd, all.size());
@@ -46,7 +46,7 @@ struct TxDescriptor : testing::Test {
     }
 
     TX_BLK block;
-    TX_BLK *dataBlock()
+    TX_BLK *resetDataBlock()
     {
         block = {};
         block.cur_pkt = pkt;
@@ -71,20 +71,20 @@ TEST_F(TxDescriptor, ManagementAndBeaconDescriptorsMatchHardwareLayout)
     EXPECT_EQ(0, write_tmac_info(pAd, &txd, &probe_response, ofdm));
     EXPECT_EQ((Bytes{0x84, 0, 0, 0x24, 5, 0xCC, 0, 0x0C, 0, 0, 0,    0xA0, 0, 0x38, 0, 0,
                      0,    0, 0, 0,    0, 0,    0, 0,    4, 0, 0x4B, 0,    0, 0,    5, 0}),
-              bytes(txd));
+              descriptorBytes(txd));
 
     pAd->chipCap.bcn_offload = 1;
     EXPECT_EQ(0, ql_write_tmac_info_beacon(pAd, &wdev, &txd, cck, 200));
     EXPECT_EQ((Bytes{0xE8, 0, 0, 0x48, 0, 0xCC, 0, 0x0B, 8, 4, 0, 0xA0, 1, 0xF8, 0, 0,
                      0,    0, 0, 0,    0, 0,    0, 0,    4, 0, 0, 0,    0, 0,    0, 0}),
-              bytes(txd));
+              descriptorBytes(txd));
 }
 
 TEST_F(TxDescriptor, DataDescriptorHoldsTheHeaderFormat)
 {
-    TX_BLK *block = dataBlock();
-    packet_marks(pkt).kind = PKT_KIND_VLAN;
-    packet_marks(pkt).ether_type[1] = 8;
+    TX_BLK *block = resetDataBlock();
+    packet_control_block(pkt).kind = PKT_KIND_VLAN;
+    packet_control_block(pkt).ether_type[1] = 8;
     block->QueIdx = QID_VO;
     block->WMM_Set = 1;
     block->frame_subtype = 8;
@@ -93,14 +93,14 @@ TEST_F(TxDescriptor, DataDescriptorHoldsTheHeaderFormat)
     EXPECT_EQ(0, write_tmac_info_Data(pAd, &txd, block));
     EXPECT_EQ((Bytes{0x0A, 6, 0, 0x1C, 7, 0x9D, 0, 8, 0, 0, 0, 0, 2, 0x38, 0,    0,
                      0,    0, 0, 0,    0, 0x20, 0, 0, 0, 0, 0, 0, 0, 0,    0x28, 0}),
-              bytes(txd));
+              descriptorBytes(txd));
 
-    packet_marks(pkt).kind = PKT_KIND_LLC_SNAP;
+    packet_control_block(pkt).kind = PKT_KIND_LLC_SNAP;
     EXPECT_EQ(0, write_tmac_info_Data(pAd, &txd, block));
     EXPECT_EQ(HDR_INFO_MRD | HDR_INFO_RMVL, field_get(txd.word, txd::HdrInfo)) << "a length stands before the type";
 
     const TX_RATE_WORD vht{.MCS = 0x19, .ldpc = 1, .BW = BW_80, .ShortGI = 1, .MODE = MODE_VHT};
-    block = dataBlock();
+    block = resetDataBlock();
     block->QueIdx = QID_BK;
     block->pTxRate = &vht;
     block->MpduHeaderLen = 34;
@@ -114,20 +114,20 @@ TEST_F(TxDescriptor, DataDescriptorHoldsTheHeaderFormat)
     EXPECT_EQ(0, write_tmac_info_Data(pAd, &txd, block));
     EXPECT_EQ((Bytes{0xA8, 0, 0, 0, 7, 0xCD, 0xA2, 8, 0, 0x40, 0,    0x80, 1, 0x38, 0,    0,
                      0,    0, 0, 0, 0, 0x20, 0,    0, 6, 0,    0x19, 0x63, 0, 0,    0x20, 0}),
-              bytes(txd));
+              descriptorBytes(txd));
 }
 
 TEST_F(TxDescriptor, CutThroughFrameChangesOnlyItsOwnDescriptorFields)
 {
     std::memset(&txd, 0xFF, sizeof txd);
-    TX_BLK *block = dataBlock();
+    TX_BLK *block = resetDataBlock();
     block->SrcBufLen = 60;
     write_tmac_info_ct(pAd, &txd, block);
     Bytes expected;
     expected.fill(0xFF);
     const u8 changed[] = {92, 0, 0xFF, 0x03, 0xFF, 0x80, 0xFE, 0xFC};
     std::copy(std::begin(changed), std::end(changed), expected.begin());
-    EXPECT_EQ(expected, bytes(txd));
+    EXPECT_EQ(expected, descriptorBytes(txd));
 }
 
 TEST_F(TxDescriptor, TestFramesHaveAShortAndALongFormat)
@@ -145,7 +145,7 @@ TEST_F(TxDescriptor, TestFramesHaveAShortAndALongFormat)
                       .Type = 2,
                       .SubType = 0};
     EXPECT_EQ(0, QlWriteTMacInfo(pAd, &txd, &info));
-    EXPECT_EQ((Bytes{62, 0, 0, 0x38, 1, 0x4C, 0, 0, 0, 0x10, 0x20}), bytes(txd)) << "three words";
+    EXPECT_EQ((Bytes{62, 0, 0, 0x38, 1, 0x4C, 0, 0, 0, 0x10, 0x20}), descriptorBytes(txd)) << "three words";
 
     txd = {};
     info.LongFmt = 1;
@@ -155,7 +155,7 @@ TEST_F(TxDescriptor, TestFramesHaveAShortAndALongFormat)
                      0x20, 0, 0,    0x9F, 1, 0,    0,    0, // an offset of 5 bits does not spill
                      0,    0, 0,    0,    0, 0x20, 0,    0,
                      0x24, 0, 0x4C, 0,    0, 0x10, 0x20, 0}),
-              bytes(txd));
+              descriptorBytes(txd));
 }
 
 TEST_F(TxDescriptor, StationInStaticSmPowerSaveGetsOneStream)
@@ -182,10 +182,10 @@ TEST_F(TxDescriptor, StationInStaticSmPowerSaveGetsOneStream)
 TEST_F(TxDescriptor, InvalidWcidIsRefused)
 {
     std::memset(&txd, 0x55, sizeof txd);
-    const Bytes before = bytes(txd);
+    const Bytes before = descriptorBytes(txd);
     const MGMT_TX_INFO mgmt{.wcid = 128};
     const TEST_TX_INFO test{.Wcid = 128};
-    TX_BLK *data = dataBlock();
+    TX_BLK *data = resetDataBlock();
     data->pMacEntry = nullptr;
     data->WCID = 128;
     EXPECT_EQ(1, write_tmac_info(pAd, &txd, &mgmt, {}));
@@ -196,7 +196,7 @@ TEST_F(TxDescriptor, InvalidWcidIsRefused)
     wdev.bss_info_argument.BcMcWlanIdx = 255;
     const MGMT_TX_INFO group{.wcid = 7, .prot = PROT_GROUP_MGMT};
     EXPECT_EQ(1, write_tmac_info(pAd, &txd, &group, {}));
-    EXPECT_EQ(before, bytes(txd));
+    EXPECT_EQ(before, descriptorBytes(txd));
     EXPECT_EQ(4u, card.kernel.countLogged("wrong wlan index"));
     EXPECT_EQ(4u, pAd->WrongWlanIdxNum);
 }
@@ -212,7 +212,7 @@ TEST_F(TxDescriptor, TxStatusIsRequestedForRegisteredFrameTypes)
     EXPECT_EQ(0, TxSTypeCtlPerPktType(pAd, 2, 11, 7, 1, 0, 1, 0, 0));
 
     const auto word5 = [&](u8 type, u8 subtype, u8 pid) {
-        TX_BLK *block = dataBlock();
+        TX_BLK *block = resetDataBlock();
         block->frame_type = type, block->frame_subtype = subtype, block->txs_pid = pid;
         write_tmac_info_Data(pAd, &txd, block);
         return u32(txd.word[5]);

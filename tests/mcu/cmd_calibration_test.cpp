@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-TEST_F(FirmwareCommands, CalibrationCacheIsSentOnlyIfCompleteAndOnTwoBands)
+TEST_F(FirmwareCommands, CompleteCalibrationItemsAreSentInDualBandMode)
 {
     const auto given_back = [this] {
         std::string list;
@@ -27,7 +27,7 @@ TEST_F(FirmwareCommands, CalibrationCacheIsSentOnlyIfCompleteAndOnTwoBands)
     EXPECT_EQ("65 66 66 66 66 66 66 66 66 66 67 ", given_back()); // none of the TX items is there
     cache.done = CAL_DONE_TXLPF | CAL_DONE_RXFI;
     EXPECT_EQ("67 ", given_back());
-    EXPECT_EQ("01", sent(EXT_CMD_ID_POR_CAL_INFO));
+    EXPECT_EQ("01", lastPayloadAsHex(EXT_CMD_ID_POR_CAL_INFO));
     EXPECT_EQ(3, QlCmdSetTxIqCal(pAd, &cache));
     EXPECT_EQ(0, QlCmdSetTxLpfCal(pAd, &cache));
 }
@@ -83,7 +83,7 @@ TEST_F(FirmwareCommands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
     EXPECT_EQ("", restored(Image()));
 }
 
-TEST_F(FirmwareCommands, ChannelCalibrationIsNotReadWithoutAnEepromFile)
+TEST_F(FirmwareCommands, ChannelCalibrationIsReadAndWrittenInEepromFileMode)
 {
     const CAL_TARGET target{.Freq = 5190, .CentralChannel = 38, .Bw = BW_40, .Is5G = 1};
     DCOC_RESULT result{}, nothing{};
@@ -109,13 +109,14 @@ TEST_F(FirmwareCommands, CalibrationPayloadsMatchFirmwareLayout)
         *value = offset;
         return 0;
     };
-    check(EXT_CMD_ID_PA_TRIM_RESTORE, {{"00 00 00 00 10 00 00 00 38 03 3a 03 3c 03 3e 03 b3 03 b5 03 b7 03 b9 03",
-                                        SEND(QlCmdCalReStoreFromFileProc(pAd, 0))},
-                                       {nullptr, SEND(QlCmdCalReStoreFromFileProc(pAd, 1)), 1}});
-    check(EXT_CMD_ID_THERMAL_RECAL_MODE, {{"02", SEND(QlCmdThermalReCalMode(pAd, 2))}});
-    check(EXT_CMD_ID_RDCE, {{"00 01 02 03", SEND(QlCmdRDCE(pAd, 1, 2, 3))}});
+    expectPayloads(EXT_CMD_ID_PA_TRIM_RESTORE,
+                   {{"00 00 00 00 10 00 00 00 38 03 3a 03 3c 03 3e 03 b3 03 b5 03 b7 03 b9 03",
+                     SEND(QlCmdCalReStoreFromFileProc(pAd, 0))},
+                    {nullptr, SEND(QlCmdCalReStoreFromFileProc(pAd, 1)), 1}});
+    expectPayloads(EXT_CMD_ID_THERMAL_RECAL_MODE, {{"02", SEND(QlCmdThermalReCalMode(pAd, 2))}});
+    expectPayloads(EXT_CMD_ID_RDCE, {{"00 01 02 03", SEND(QlCmdRDCE(pAd, 1, 2, 3))}});
     EXPECT_TRUE(board.kernel.logged("QlCmdRDCERsp:(ret = 1) RDCE VERIFY [PASS]"));
     pAd->e2p_buffer[0x54] = 0xAB;
-    check(EXT_CMD_ID_THERMO_CAL,
-          {{"01 02 03 04 05 fa 07 00 53 00 00 00 54 00 ab 00 55", SEND(QlCmdThermoCal(pAd, {1, 2, 3, 4, 5, -6, 7}))}});
+    expectPayloads(EXT_CMD_ID_THERMO_CAL, {{"01 02 03 04 05 fa 07 00 53 00 00 00 54 00 ab 00 55",
+                                            SEND(QlCmdThermoCal(pAd, {1, 2, 3, 4, 5, -6, 7}))}});
 }

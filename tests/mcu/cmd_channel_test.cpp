@@ -4,7 +4,7 @@
 #include <cstring>
 
 // A table row for some channels of one band, its limits counting up from the first one.
-static SINGLE_SKU_CH_POWER limits_of(u8 channel, u8 band, u8 first)
+static SINGLE_SKU_CH_POWER make_power_limits(u8 channel, u8 band, u8 first)
 {
     SINGLE_SKU_CH_POWER row{};
     row.Channel[0] = channel;
@@ -18,7 +18,8 @@ static SINGLE_SKU_CH_POWER limits_of(u8 channel, u8 band, u8 first)
 
 TEST_F(FirmwareCommands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
 {
-    SINGLE_SKU_CH_POWER centre = limits_of(8, 0, 20), other_band = limits_of(8, 1, 90), control = limits_of(6, 0, 0);
+    SINGLE_SKU_CH_POWER centre = make_power_limits(8, 0, 20), other_band = make_power_limits(8, 1, 90),
+                        control = make_power_limits(6, 0, 0);
     for (SINGLE_SKU_CH_POWER *row : {&centre, &other_band, &control})
         list_add_tail(&pAd->SingleSkuPwrList, &row->list);
     pAd->Antenna = 0x33; // three streams may send 55 more
@@ -52,7 +53,7 @@ TEST_F(FirmwareCommands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
 
 TEST_F(FirmwareCommands, PowerLimitWrapsAtEightBits)
 {
-    SINGLE_SKU_CH_POWER row = limits_of(36, 1, 0);
+    SINGLE_SKU_CH_POWER row = make_power_limits(36, 1, 0);
     row.limits.CCK[0] = 250;
     row.limits.PwrTxStreamDelta[2] = 10;
     list_add_tail(&pAd->SingleSkuPwrList, &row.list);
@@ -62,7 +63,7 @@ TEST_F(FirmwareCommands, PowerLimitWrapsAtEightBits)
     EXPECT_EQ(63, power[1]);
 }
 
-TEST_F(FirmwareCommands, ChannelSwitchCarriesReasonPowerDropAndRxPath)
+TEST_F(FirmwareCommands, ChannelCommandsCarryReasonPowerDropAndRxPath)
 {
     const struct {
         u8 scan, dfs;
@@ -99,8 +100,8 @@ TEST_F(FirmwareCommands, BackgroundScanPayloadsMatchFirmwareLayout)
     std::string limits = "24 2a 00 04 0f 01 01 00 00 00 00 00 00 00 00 00 00 00 00 00"; // the width has no code
     for (u32 rate = 0; rate < 49; rate++)
         limits += " ff";
-    check(EXT_CMD_ID_SET_RX_PATH, {{limits.c_str(), SEND(QlCmdBgndScan(pAd, 0x04072A24, 0x01010F))},
-                                   {nullptr, SEND(QlCmdBgndScan(pAd, 0x04070024, 0x01010F)), -1}});
-    check(EXT_CMD_ID_BGND_SCAN_NOTIFY, {{"02 01", SEND(QlCmdBgndScanNotify(pAd, 0x0102))}});
-    check(EXT_CMD_ID_CHANNEL_SWITCH, {{nullptr, SEND(QlCmdChannelSwitch(pAd, {.ControlChannel = 36})), -1}});
+    expectPayloads(EXT_CMD_ID_SET_RX_PATH, {{limits.c_str(), SEND(QlCmdBgndScan(pAd, 0x04072A24, 0x01010F))},
+                                            {nullptr, SEND(QlCmdBgndScan(pAd, 0x04070024, 0x01010F)), -1}});
+    expectPayloads(EXT_CMD_ID_BGND_SCAN_NOTIFY, {{"02 01", SEND(QlCmdBgndScanNotify(pAd, 0x0102))}});
+    expectPayloads(EXT_CMD_ID_CHANNEL_SWITCH, {{nullptr, SEND(QlCmdChannelSwitch(pAd, {.ControlChannel = 36})), -1}});
 }

@@ -6,32 +6,36 @@
 
 TEST_F(FirmwareCommands, MacCommandPayloadsMatchFirmwareLayout)
 {
-    check(EXT_CMD_ID_EDCA_SET,
-          {{"01 00 00 00 02 08 00 00 00 00 5e",
-            SEND(QlCmdEdcaParameterSet(pAd, {.count = 1, .entry = {{.queue = 2, .valid = EDCA_TXOP, .txop = 94}}}))},
-           {nullptr, SEND(QlCmdEdcaParameterSet(pAd, {.count = 25})), 1}});
-    check(EXT_CMD_ID_SLOT_TIME_SET, {{"09 10 02 00 68 01 01", SEND(QlCmdSlotTimeSet(pAd, 9, 16, 2, 360, 1))}});
-    check(EXT_CMD_ID_MAC_ENABLE_CTRL,
-          {{"01 01", SEND(QlCmdSetMacTxRx(pAd, 1, 1))}, {"02 01", SEND(QlCmdSetDfsTxStart(pAd, 1))}});
-    check(EXT_CMD_ID_RX_HDR_TRANS, {{"00 01 00 00 01 01", SEND(CmdRxHdrTransUpdate(pAd, 1, 0, 0, 1, 0))},
-                                    {"00 01", SEND(CmdRxHdrTransUpdate(pAd, 1, 0, 0, 0, 1))},
-                                    {"01 01 00 00 02 01 0d 89", SEND(CmdRxHdrTransBLUpdate(pAd, 2, 1, 0x890D))}});
-    check(EXT_CMD_ID_MUAR_CONFIG,
-          {{"01 00 00 00 00 00 00 00 00 00 02 01 04 00 00 00 00 00 00 00 05", [](VSMP_ADAPTER *pAd) {
-                const CMD_MUAR muar{.mode = 1, .count = 2, .access_mode = 1, .entry = {{.index = 4}, {.index = 5}}};
-                return QlCmdMuarConfigSet(pAd, &muar);
-            }}});
-    check(EXT_CMD_ID_RDG_CTRL, {{"01", SEND(QlCmdSetRdg(pAd, std::array<u8, 12>{1}))}});
-    check(EXT_CMD_ID_SNIFFER_MODE, {{"01", SEND(QlCmdSetSnifferMode(pAd, std::array<u8, 8>{1}))}});
-    check(EXT_CMD_ID_SEC_KEY, {{"01 00 07 00 00 00 00 00 00 00 00 00 00 20 00 00 00 00 00 00 00 00 00 00 00 00 00 00 "
-                                "00 00 00 00 aa",
-                                [](VSMP_ADAPTER *pAd) { // no longer than its room
-                                    const std::array<u8, 40> key{0xAA};
-                                    return QlCmdSecKeyReq(pAd, {.Add = 1, .WlanIdx = 7, .Key = key});
-                                }}});
+    expectPayloads(
+        EXT_CMD_ID_EDCA_SET,
+        {{"01 00 00 00 02 08 00 00 00 00 5e",
+          SEND(QlCmdEdcaParameterSet(pAd, {.count = 1, .entry = {{.queue = 2, .valid = EDCA_TXOP, .txop = 94}}}))},
+         {nullptr, SEND(QlCmdEdcaParameterSet(pAd, {.count = 25})), 1}});
+    expectPayloads(EXT_CMD_ID_SLOT_TIME_SET, {{"09 10 02 00 68 01 01", SEND(QlCmdSlotTimeSet(pAd, 9, 16, 2, 360, 1))}});
+    expectPayloads(EXT_CMD_ID_MAC_ENABLE_CTRL,
+                   {{"01 01", SEND(QlCmdSetMacTxRx(pAd, 1, 1))}, {"02 01", SEND(QlCmdSetDfsTxStart(pAd, 1))}});
+    expectPayloads(EXT_CMD_ID_RX_HDR_TRANS,
+                   {{"00 01 00 00 01 01", SEND(CmdRxHdrTransUpdate(pAd, 1, 0, 0, 1, 0))},
+                    {"00 01", SEND(CmdRxHdrTransUpdate(pAd, 1, 0, 0, 0, 1))},
+                    {"01 01 00 00 02 01 0d 89", SEND(CmdRxHdrTransBLUpdate(pAd, 2, 1, 0x890D))}});
+    expectPayloads(
+        EXT_CMD_ID_MUAR_CONFIG,
+        {{"01 00 00 00 00 00 00 00 00 00 02 01 04 00 00 00 00 00 00 00 05", [](VSMP_ADAPTER *pAd) {
+              const CMD_MUAR muar{.mode = 1, .count = 2, .access_mode = 1, .entry = {{.index = 4}, {.index = 5}}};
+              return QlCmdMuarConfigSet(pAd, &muar);
+          }}});
+    expectPayloads(EXT_CMD_ID_RDG_CTRL, {{"01", SEND(QlCmdSetRdg(pAd, std::array<u8, 12>{1}))}});
+    expectPayloads(EXT_CMD_ID_SNIFFER_MODE, {{"01", SEND(QlCmdSetSnifferMode(pAd, std::array<u8, 8>{1}))}});
+    expectPayloads(EXT_CMD_ID_SEC_KEY,
+                   {{"01 00 07 00 00 00 00 00 00 00 00 00 00 20 00 00 00 00 00 00 00 00 00 00 00 00 00 00 "
+                     "00 00 00 00 aa",
+                     [](VSMP_ADAPTER *pAd) { // no longer than its room
+                         const std::array<u8, 40> key{0xAA};
+                         return QlCmdSecKeyReq(pAd, {.Add = 1, .WlanIdx = 7, .Key = key});
+                     }}});
 }
 
-TEST_F(FirmwareCommands, MacQueriesWriteOnlyTheRequestedEntries)
+TEST_F(FirmwareCommands, MacQueriesReturnOnlyTheRequestedValues)
 {
     CMD_EDCA edca{.count = 2,
                   .entry = {{.queue = 1, .valid = EDCA_ALL, .aifsn = 3, .cwmin = 4, .cwmax = 10, .txop = 5}}};
@@ -73,34 +77,36 @@ TEST_F(FirmwareCommands, MacQueriesWriteOnlyTheRequestedEntries)
 
 TEST_F(FirmwareCommands, Cr4CommandPayloadsMatchFirmwareLayout)
 {
-    check(EXT_CMD_ID_MCAST_CLONE, {{"01 03", SEND(CmdMcastCloneEnable(pAd, 1, 3))}});
-    check(EXT_CMD_ID_MCAST_ENTRY_INSERT,
-          {{"01 00 5e 00 00 01 02 01 01 00 00 00 02 03 04 05 06 07 09",
-            SEND(CmdMcastEntryInsert(pAd, (const u8 *)"\1\0\x5e\0\0\1", 2, 1, (const u8 *)"\2\3\4\5\6\7", nullptr, 9))},
-           {"01 00 5e 00 00 01 02 01", // the group itself
-            SEND(CmdMcastEntryInsert(pAd, (const u8 *)"\1\0\x5e\0\0\1", 2, 1, nullptr, nullptr, 0))},
-           {nullptr, SEND(CmdMcastEntryInsert(pAd, nullptr, 2, 1, nullptr, nullptr, 0)), 1}});
-    check(EXT_CMD_ID_MCAST_ENTRY_DELETE,
-          {{"01 00 5e 00 00 01 02 01 02 03 04 05 06 07 09",
-            SEND(CmdMcastEntryDelete(pAd, (const u8 *)"\1\0\x5e\0\0\1", 2, (const u8 *)"\2\3\4\5\6\7", nullptr, 9))}});
-    check(EXT_CMD_ID_AUTO_BA_TRIGGER, {{"01 00 00 00 e8 03", SEND(CmdAutoBATrigger(pAd, 1, 1000))}});
+    expectPayloads(EXT_CMD_ID_MCAST_CLONE, {{"01 03", SEND(CmdMcastCloneEnable(pAd, 1, 3))}});
+    expectPayloads(
+        EXT_CMD_ID_MCAST_ENTRY_INSERT,
+        {{"01 00 5e 00 00 01 02 01 01 00 00 00 02 03 04 05 06 07 09",
+          SEND(CmdMcastEntryInsert(pAd, (const u8 *)"\1\0\x5e\0\0\1", 2, 1, (const u8 *)"\2\3\4\5\6\7", nullptr, 9))},
+         {"01 00 5e 00 00 01 02 01", // the group itself
+          SEND(CmdMcastEntryInsert(pAd, (const u8 *)"\1\0\x5e\0\0\1", 2, 1, nullptr, nullptr, 0))},
+         {nullptr, SEND(CmdMcastEntryInsert(pAd, nullptr, 2, 1, nullptr, nullptr, 0)), 1}});
+    expectPayloads(
+        EXT_CMD_ID_MCAST_ENTRY_DELETE,
+        {{"01 00 5e 00 00 01 02 01 02 03 04 05 06 07 09",
+          SEND(CmdMcastEntryDelete(pAd, (const u8 *)"\1\0\x5e\0\0\1", 2, (const u8 *)"\2\3\4\5\6\7", nullptr, 9))}});
+    expectPayloads(EXT_CMD_ID_AUTO_BA_TRIGGER, {{"01 00 00 00 e8 03", SEND(CmdAutoBATrigger(pAd, 1, 1000))}});
     pAd->PbcUpBound[4] = 32;
-    check(EXT_CMD_ID_PKT_BUDGET_CTRL,
-          {{"02 05 07 00 00 00 00 00 ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff",
-            SEND(QlCmdPktBudgetCtrl(pAd, 2, 7, 0))},
-           {"02 05 07 00 00 00 00 00 ff ff 00 00 ff ff 00 00 ff ff 00 00 ff ff 00 00 ff ff 20",
-            SEND(QlCmdPktBudgetCtrl(pAd, 2, 7, 1))},
-           {nullptr, SEND(QlCmdPktBudgetCtrl(pAd, 2, 7, 2))}});
-    check(0,
-          {{"01 00 00 00 02 00 00 00 03", SEND(QlCmdCr4Query(pAd, 1, 2, 3))},
-           {"12 00 00 00 03", SEND(QlCmdCr4QueryBssAcQPktNum(pAd, 3))}},
-          CMD_ID_CR4_CTRL);
-    check(1, {{"0d 00 00 00 ff 00 00 00 04", SEND(QlCmdCr4Set(pAd, 0xD, 0xFF, 4))}}, CMD_ID_CR4_CTRL);
-    check(2, {{"05", SEND(QlCmdCr4Capability(pAd, 5))}}, CMD_ID_CR4_CTRL);
-    check(3, {{"06", SEND(QlCmdCr4Debug(pAd, 6))}}, CMD_ID_CR4_CTRL);
+    expectPayloads(EXT_CMD_ID_PKT_BUDGET_CTRL,
+                   {{"02 05 07 00 00 00 00 00 ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff ff",
+                     SEND(QlCmdPktBudgetCtrl(pAd, 2, 7, 0))},
+                    {"02 05 07 00 00 00 00 00 ff ff 00 00 ff ff 00 00 ff ff 00 00 ff ff 00 00 ff ff 20",
+                     SEND(QlCmdPktBudgetCtrl(pAd, 2, 7, 1))},
+                    {nullptr, SEND(QlCmdPktBudgetCtrl(pAd, 2, 7, 2))}});
+    expectPayloads(0,
+                   {{"01 00 00 00 02 00 00 00 03", SEND(QlCmdCr4Query(pAd, 1, 2, 3))},
+                    {"12 00 00 00 03", SEND(QlCmdCr4QueryBssAcQPktNum(pAd, 3))}},
+                   CMD_ID_CR4_CTRL);
+    expectPayloads(1, {{"0d 00 00 00 ff 00 00 00 04", SEND(QlCmdCr4Set(pAd, 0xD, 0xFF, 4))}}, CMD_ID_CR4_CTRL);
+    expectPayloads(2, {{"05", SEND(QlCmdCr4Capability(pAd, 5))}}, CMD_ID_CR4_CTRL);
+    expectPayloads(3, {{"06", SEND(QlCmdCr4Debug(pAd, 6))}}, CMD_ID_CR4_CTRL);
 
     std::vector<u8> to;
     firmware.watcher = [&](const chip::Command &command) { to.push_back(u8(command.core)); };
-    check(EXT_CMD_ID_BWF_LWC_ENABLE, {{"01", SEND(QlCmdSetBWFEnable(pAd, 1))}});
+    expectPayloads(EXT_CMD_ID_BWF_LWC_ENABLE, {{"01", SEND(QlCmdSetBWFEnable(pAd, 1))}});
     EXPECT_EQ((std::vector<u8>{u8(chip::Core::N9), u8(chip::Core::CR4)}), to);
 }

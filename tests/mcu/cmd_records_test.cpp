@@ -13,7 +13,7 @@
 namespace {
 
 // The header, then a line for each element: "tag/length content".
-std::string text(chip::View payload)
+std::string describeRecord(chip::View payload)
 {
     std::string list;
     const auto add = [&list](chip::View bytes) {
@@ -58,7 +58,7 @@ struct FirmwareRecords : testing::Test {
             firmware.setReplyQuirk(command.ext, {.times = 1, .length = 8});
         answers.erase(0, 1);
     }
-    std::string last(u8 ext) { return text(firmware.last[chip::Firmware::id(CMD_ID_EXT_CMD, ext)]); }
+    std::string last(u8 ext) { return describeRecord(firmware.last[chip::Firmware::id(CMD_ID_EXT_CMD, ext)]); }
 
     std::string answers, sent; // the firmware writes here until the card is closed
     OneCard card;
@@ -121,7 +121,7 @@ TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
 }
 
 // A station that was accepted must not be thrown out, nor one that was refused be taken for accepted.
-TEST_F(FirmwareRecords, RefusedStationRecordIsSentAgain)
+TEST_F(FirmwareRecords, StationRecordIsRetriedOnlyAfterARefusal)
 {
     const struct {
         const char *answers, *sent;
@@ -153,7 +153,7 @@ TEST_F(FirmwareRecords, RefusedStationRecordIsSentAgain)
     }
 }
 
-TEST_F(FirmwareRecords, AcceptedDisconnectFreesTheStationEntry)
+TEST_F(FirmwareRecords, StationEntryIsFreedOnlyByAnAcceptedDisconnect)
 {
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[5];
     const struct {
@@ -170,7 +170,8 @@ TEST_F(FirmwareRecords, AcceptedDisconnectFreesTheStationEntry)
     for (const auto &c : cases) {
         entry = {.EntryType = c.type, .InUse = 1};
         answers = c.answer;
-        may_fail(CmdExtStaRecUpdate(pAd, {.WlanIdx = 5, .ConnectionState = c.state, .EnableFeature = STA_REC_BASIC}));
+        ignore_failure(
+            CmdExtStaRecUpdate(pAd, {.WlanIdx = 5, .ConnectionState = c.state, .EnableFeature = STA_REC_BASIC}));
         EXPECT_EQ(c.in_use, entry.InUse) << c.type << ' ' << int(c.state) << c.answer;
     }
     entry = {};
@@ -196,7 +197,7 @@ TEST_F(FirmwareRecords, BlockAckRecordHoldsItsDirection)
     EXPECT_EQ("", sent);
 }
 
-TEST_F(FirmwareRecords, BssRecordCountsTheElementsThatItHolds)
+TEST_F(FirmwareRecords, BssRecordHoldsTheRequestedElements)
 {
     pAd->CommonCfg.BeaconPeriod = 100;
     pAd->ApCfg.DtimPeriod = 3;
@@ -240,7 +241,7 @@ TEST_F(FirmwareRecords, BssRecordCountsTheElementsThatItHolds)
 }
 
 // Frames are received for a BSS that is up: its state must be what the firmware has.
-TEST_F(FirmwareRecords, AcceptedBssRecordChangesTheBssState)
+TEST_F(FirmwareRecords, BssStateChangesOnlyIfItsRecordIsAccepted)
 {
     BSS_INFO_ARGUMENT &bss = wdev.bss_info_argument;
     const struct {

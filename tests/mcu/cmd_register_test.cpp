@@ -9,7 +9,7 @@ TEST_F(FirmwareCommands, RegistersAreAccessibleBeforeAndAfterFirmwareStart)
 {
     u32 value = 0;
     EXPECT_EQ(0, CmdIOWrite32(pAd, ANY_REGISTER, 0x1234));
-    EXPECT_EQ("00 00 00 00 b8 00 0c 81 34 12", sent(EXT_CMD_ID_MULTIPLE_REG_ACCESS));
+    EXPECT_EQ("00 00 00 00 b8 00 0c 81 34 12", lastPayloadAsHex(EXT_CMD_ID_MULTIPLE_REG_ACCESS));
     EXPECT_EQ(0x1234u, CmdIORead32(pAd, ANY_REGISTER, &value)); // not a status
     EXPECT_EQ(0x1234u, value);
     firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
@@ -21,12 +21,12 @@ TEST_F(FirmwareCommands, RegistersAreAccessibleBeforeAndAfterFirmwareStart)
 
     pAd->ctl.fw_state = FW_STATE_IDLE;
     EXPECT_EQ(0, CmdIOWrite32(pAd, ANY_REGISTER, 0x99));
-    EXPECT_EQ("01 00 00 00 b8 00 0c 81 99", sent(0, CMD_ID_INIT_ACCESS_REG));
+    EXPECT_EQ("01 00 00 00 b8 00 0c 81 99", lastPayloadAsHex(0, CMD_ID_INIT_ACCESS_REG));
     EXPECT_EQ(0u, CmdIORead32(pAd, ANY_REGISTER, &value));
     EXPECT_EQ(0x99u, value);
 }
 
-TEST_F(FirmwareCommands, MultipleRegisterReadKeepsTheRequestedOrder)
+TEST_F(FirmwareCommands, WrittenRegistersAreReadBackInRequestedOrder)
 {
     const REG_ACCESS written[] = {{ANY_REGISTER, 1}, {ANY_REGISTER + 4, 2}, {ANY_REGISTER + 8, 3}};
     REG_ACCESS list[] = {{ANY_REGISTER + 8, 9}, {ANY_REGISTER, 9}, {1, 9}};
@@ -55,11 +55,12 @@ TEST_F(FirmwareCommands, MultipleRegisterReadKeepsTheRequestedOrder)
 TEST_F(FirmwareCommands, EepromImageIsSentInBufferModeOnly)
 {
     pAd->e2p_buffer[52] = 0xAB;
-    check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"01 00 8c 03 ab", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))},
-                                         {"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_OWN))},
-                                         {nullptr, SEND(QlCmdEfusBufferModeSet(pAd, 3)), 1}});
+    expectPayloads(EXT_CMD_ID_EFUSE_BUFFER_MODE,
+                   {{"01 00 8c 03 ab", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))},
+                    {"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_OWN))},
+                    {nullptr, SEND(QlCmdEfusBufferModeSet(pAd, 3)), 1}});
     pAd->chipOps.FillEfuseBufferMode = nullptr;
-    check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))}});
+    expectPayloads(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))}});
 }
 
 TEST_F(FirmwareCommands, EfuseIsReadAndWrittenByBlocks)
@@ -71,7 +72,7 @@ TEST_F(FirmwareCommands, EfuseIsReadAndWrittenByBlocks)
     EXPECT_EQ(0, QlCmdEfuseFreeBlockCount(pAd, 0, &after));
     EXPECT_EQ(before - 1, after);
     EXPECT_EQ(0, QlCmdEfuseAccessRead(pAd, 0x1FF, read, &valid));
-    EXPECT_EQ("f0 01", sent(EXT_CMD_ID_EFUSE_ACCESS));
+    EXPECT_EQ("f0 01", lastPayloadAsHex(EXT_CMD_ID_EFUSE_ACCESS));
     EXPECT_EQ(1u, valid);
     EXPECT_EQ(3, read[2]);
 
@@ -83,16 +84,16 @@ TEST_F(FirmwareCommands, EfuseIsReadAndWrittenByBlocks)
 
 TEST_F(FirmwareCommands, DebugCommandPayloadsMatchFirmwareLayout)
 {
-    check(EXT_CMD_ID_FW_LOG_2_HOST, {{"02", SEND(QlCmdFwLog2Host(pAd, 2, 2))}});
+    expectPayloads(EXT_CMD_ID_FW_LOG_2_HOST, {{"02", SEND(QlCmdFwLog2Host(pAd, 2, 2))}});
     EXPECT_TRUE(board.kernel.logged("CR4 LOG(vn0): log on"));
-    check(EXT_CMD_ID_GENERAL_TEST, {{"01 01 00 00 01", SEND(CmdExtGeneralTestOn(pAd, 1))},
-                                    {"01 02 00 00 03 04", SEND(CmdExtGeneralTestMode(pAd, 3, 4))},
-                                    {"02 05", SEND(CmdExtGeneralTestAPPWS(pAd, 5))}});
+    expectPayloads(EXT_CMD_ID_GENERAL_TEST, {{"01 01 00 00 01", SEND(CmdExtGeneralTestOn(pAd, 1))},
+                                             {"01 02 00 00 03 04", SEND(CmdExtGeneralTestMode(pAd, 3, 4))},
+                                             {"02 05", SEND(CmdExtGeneralTestAPPWS(pAd, 5))}});
     firmware.setReplyQuirk(EXT_CMD_ID_GENERAL_TEST, {.times = 1, .event = EXT_CMD_ID_GENERAL_TEST});
     EXPECT_EQ(0, CmdExtGeneralTestOn(pAd, 0)) << "an event of its own answers as well";
     EXPECT_EQ(0, CmdNicCapability(pAd));
     EXPECT_TRUE(board.kernel.logged("The data code of firmware:20250314120000a"));
-    check(0, {{"34 12 01", SEND(CmdHIFLoopbackReq(pAd, 0x1234, 1))}}, CMD_ID_CH_PRIVILEGE);
+    expectPayloads(0, {{"34 12 01", SEND(CmdHIFLoopbackReq(pAd, 0x1234, 1))}}, CMD_ID_CH_PRIVILEGE);
 
     const std::array<u8, 4> question{1};
     EXPECT_EQ(0, QlCmdSendRaw(pAd, EXT_CMD_ID_GET_THERMAL_SENSOR, question, FALSE));

@@ -12,7 +12,7 @@ constexpr u16 WTBL = chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_WTBL_UPDATE);
 struct WtblCommand : testing::Test {
     WtblCommand()
     {
-        board.start();
+        board.startFirmware();
         board.firmware.watcher = [this](const chip::Command &command) { operations += char('0' + command.byte(1)); };
     }
     ~WtblCommand() override { EXPECT_EQ(std::vector<std::string>{}, board.firmware.refusals); }
@@ -25,7 +25,7 @@ struct WtblCommand : testing::Test {
 } // namespace
 
 // A list that does not hold what it says is read beyond its end, by the driver and by the firmware.
-TEST_F(WtblCommand, InvalidElementListIsNotSent)
+TEST_F(WtblCommand, OnlyValidElementListsAreSent)
 {
     using List = std::vector<u8>;
     const List smps{13, 0, 8, 0, 1, 0, 0, 0};
@@ -102,7 +102,7 @@ TEST_F(WtblCommand, KeyIsNotLogged)
     DebugLevel = LOG_INFO;
     WtblSecurityKey key{.rkv = 1, .algorithm = WTBL_CIPHER_CCMP128, .key_id = 2, .key_len = 16};
     std::fill_n(key.key, 16, 0xA7);
-    EXPECT_EQ(0, wtbl_set(pAd, 3, key));
+    EXPECT_EQ(0, set_wtbl_element(pAd, 3, key));
     std::string told;
     for (const kern::LogLine &line : board.kernel.log)
         told += line.text.starts_with("CmdExtWtblUpdate(") ? line.text : "";

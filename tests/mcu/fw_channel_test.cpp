@@ -18,13 +18,13 @@ constexpr u32 DEGREES = 40;
 struct FwChannel : testing::Test {
     FwChannel()
     {
-        board.start();
+        board.startFirmware();
         firmware.watcher = [this](const chip::Command &command) { numbers.push_back(command.seq); };
     }
     ~FwChannel() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }
 
     // The wait counts whole ticks: 10 ms.
-    u64 milliseconds(const std::function<void()> &action)
+    u64 measureMilliseconds(const std::function<void()> &action)
     {
         const u64 start = kern::now_us();
         action();
@@ -47,7 +47,7 @@ int setSlotTime(VSMP_ADAPTER *pAd) // does not wait
 } // namespace
 
 // A reply that is taken with the wrong length is read beyond its end; one that is refused costs its caller the value.
-TEST(FwReplies, ReplyOfWrongLengthOrEventIdIsRefused)
+TEST(FwReplies, ReplyIsMatchedByEventIdLengthAndFlags)
 {
     constexpr u8 ext = EVENT_ID_EXT_EVENT, other = 0xC2, longer = CMD_FLAG_RSP_LEN_GE;
     struct Case {
@@ -71,7 +71,7 @@ TEST(FwReplies, ReplyOfWrongLengthOrEventIdIsRefused)
              {other, 0, 0, 8, false},
              {other, 0, FW_ANY_LENGTH, 8, true},
          })
-        EXPECT_EQ(c.taken, reply_fits(c.eid, c.length, {.ctrl_flags = c.flags, .expect_size = c.expect}))
+        EXPECT_EQ(c.taken, is_expected_reply_len(c.eid, c.length, {.ctrl_flags = c.flags, .expect_size = c.expect}))
             << int(c.eid) << " flags " << int(c.flags) << " expected " << c.expect << " came " << c.length;
 }
 
@@ -94,7 +94,7 @@ TEST_F(FwChannel, ReadWithoutAValidReplyFails)
          }) {
         firmware.setReplyQuirk(TEMPERATURE, c.manner);
         FwBoard::Read read;
-        const u64 took = milliseconds([&] { read = board.read(); });
+        const u64 took = measureMilliseconds([&] { read = board.read(); });
         EXPECT_EQ(c.status, read.status) << c.name;
         EXPECT_EQ(c.value, read.value) << c.name;
         EXPECT_TRUE(took >= c.from_ms && took <= c.to_ms) << c.name << " " << took;
@@ -120,7 +120,7 @@ TEST_F(FwChannel, EachSenderGetsItsOwnReply)
 {
     FwBoard::Read slow, quick;
     firmware.setReplyQuirk(TEMPERATURE, {.times = 1, .late_us = 50'000});
-    board.readInThread(slow);
+    board.readTemperatureInThread(slow);
     board.kernel.run(1000);
     firmware.temperature = 70;
 
@@ -131,7 +131,7 @@ TEST_F(FwChannel, EachSenderGetsItsOwnReply)
         uptr(pAd));
     from_bottom_half = -1;
     kern::tasklet_schedule(tasklet);
-    board.readInThread(quick);
+    board.readTemperatureInThread(quick);
     board.kernel.run(1000);
     EXPECT_EQ(0, from_bottom_half);
     EXPECT_EQ(0, quick.status);
@@ -175,7 +175,7 @@ TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
     for (const auto &c : cases) {
         firmware.setReplyQuirk(TEMPERATURE, {.times = 1, .mute = true});
         FwBoard::Read read;
-        board.readInThread(read);
+        board.readTemperatureInThread(read);
         board.kernel.run(1000);
         receive(c.eid, c.ext_eid, c.payload);
         if (c.confirmed)
@@ -204,12 +204,12 @@ TEST_F(FwChannel, SixteenthWaitingCommandIsRefused)
     firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
     std::array<FwBoard::Read, 15> reads;
     for (FwBoard::Read &read : reads)
-        board.readInThread(read);
+        board.readTemperatureInThread(read);
     board.kernel.run(10'000);
     std::ranges::sort(numbers);
     EXPECT_EQ((std::vector<u32>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}), numbers);
 
-    EXPECT_EQ(0u, milliseconds([&] { EXPECT_EQ(1, board.read().status); }));
+    EXPECT_EQ(0u, measureMilliseconds([&] { EXPECT_EQ(1, board.read().status); }));
     EXPECT_EQ(0, setSlotTime(pAd)); // needs no number
 
     board.kernel.run(4'000'000);
@@ -219,11 +219,11 @@ TEST_F(FwChannel, SixteenthWaitingCommandIsRefused)
     EXPECT_EQ(0, board.read().status);
 }
 
-TEST_F(FwChannel, CloseWakesWaitingSenders)
+TEST_F(FwChannel, ShutdownFailsWaitingCommands)
 {
     firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
     FwBoard::Read read;
-    board.readInThread(read);
+    board.readTemperatureInThread(read);
     board.kernel.run(1000);
     MCUSysExit(pAd);
     board.kernel.run(1000);
@@ -232,7 +232,7 @@ TEST_F(FwChannel, CloseWakesWaitingSenders)
 }
 
 // A refused message is freed with its packet, at once.
-TEST_F(FwChannel, CommandToAStoppedChipIsRefusedAndFreed)
+TEST_F(FwChannel, UnsendableCommandIsRefusedAndFreed)
 {
     const auto refused = [&](const char *why) {
         board.kernel.log.clear();
@@ -262,7 +262,7 @@ TEST_F(FwChannel, CommandToAStoppedChipIsRefusedAndFreed)
     EXPECT_EQ(3, send_cmd(pAd, "long", kSlotTime, long_payload));
 }
 
-TEST_F(FwChannel, FailedAllocationLeaksNothing)
+TEST_F(FwChannel, ReadNeedsMemoryForItsCommandOnly)
 {
     board.kernel.faults.mapping = 1;
     EXPECT_EQ(1, board.read().status);

@@ -8,7 +8,7 @@
 TEST(FwDebugger, DumpEndsInTimeIfTheN9IsDead)
 {
     FwBoard board;
-    board.start();
+    board.startFirmware();
     kern::Kernel &kernel = board.kernel;
     constexpr u32 status = 0x8206C064, asserted = 1 << 10;
 
@@ -39,7 +39,7 @@ TEST(FwDebugger, DumpEndsInTimeIfTheN9IsDead)
 TEST(FwDebugger, DumpsTheCr4AndTheDmaEngines)
 {
     FwBoard board;
-    board.start();
+    board.startFirmware();
     show_fdb_cr4_log(board.pAd, nullptr);
     EXPECT_EQ(3u, board.kernel.countLogged("cmd = 0x226, return = 0x226"));
     EXPECT_TRUE(board.kernel.logged("0x50000304 = 0x"));

@@ -14,7 +14,7 @@
 namespace {
 
 struct FwDownload : testing::Test {
-    int reset() { return pAd->chipOps.ResetMcuViaWdt(pAd); }
+    int resetMcu() { return pAd->chipOps.ResetMcuViaWdt(pAd); }
     void expectRunning(const std::string &when)
     {
         EXPECT_EQ(7u, QlAsicGetFwSyncValue(pAd)) << when;
@@ -41,7 +41,7 @@ struct FwDownload : testing::Test {
 TEST_F(FwDownload, FirmwareCanBeLoadedRepeatedly)
 {
     for (int open = 1; open <= 3; open++) {
-        EXPECT_EQ(0, board.download());
+        EXPECT_EQ(0, board.downloadFirmware());
         expectRunning("open " + std::to_string(open));
         NICRestartFirmware(pAd);
         EXPECT_EQ(1u, QlAsicGetFwSyncValue(pAd));
@@ -52,7 +52,7 @@ TEST_F(FwDownload, FirmwareCanBeLoadedRepeatedly)
 
 // Each of the nine steps that wait for an answer gets a refusal, then silence. A step whose failure goes unnoticed
 // leaves the access point with half a firmware.
-TEST_F(FwDownload, FailedStepFailsTheDownloadAndTheNextOneSucceeds)
+TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
 {
     for (const chip::ReplyQuirk &manner :
          {chip::ReplyQuirk{.times = 1, .status = 1}, chip::ReplyQuirk{.times = 1, .mute = true}}) {
@@ -66,54 +66,55 @@ TEST_F(FwDownload, FailedStepFailsTheDownloadAndTheNextOneSucceeds)
                 firmware.watcher = [&](const chip::Command &) {
                     firmware.setReplyQuirk(0x10, 0, {.times = 1, .status = 0});
                 };
-            EXPECT_NE(0, board.download()) << what;
+            EXPECT_NE(0, board.downloadFirmware()) << what;
             firmware.watcher = nullptr;
             firmware.setReplyQuirk(0x10, 0, {});
 
-            EXPECT_EQ(0, reset()) << what;
-            EXPECT_EQ(0, board.download()) << what;
+            EXPECT_EQ(0, resetMcu()) << what;
+            EXPECT_EQ(0, board.downloadFirmware()) << what;
             expectRunning(what);
-            EXPECT_EQ(0, reset()) << what;
+            EXPECT_EQ(0, resetMcu()) << what;
         }
     }
 }
 
 // The ROM code may answer with a command's generic result, too.
-TEST_F(FwDownload, GenericCommandResultIsAccepted)
+TEST_F(FwDownload, DownloadReturnsTheGenericCommandResult)
 {
     for (u8 status : {0, 1}) {
         firmware.watcher = [&](const chip::Command &command) {
             if (command.cid != CMD_ID_PATCH_FINISH_REQ)
                 return;
             firmware.setReplyQuirk(command.cid, 0, {.times = 1, .mute = true});
-            board.qchip.sendToHost(
-                chip::Up::Rx1,
-                chip::frame({.eid = EVENT_ID_CMD_RESULT, .seq = command.seq}, chip::Block{status, command.cid}), true);
+            board.qchip.sendToHost(chip::Up::Rx1,
+                                   chip::buildEventBuffer({.eid = EVENT_ID_CMD_RESULT, .seq = command.seq},
+                                                          chip::Block{status, command.cid}),
+                                   true);
         };
-        EXPECT_EQ(status, board.download());
-        EXPECT_EQ(0, reset());
+        EXPECT_EQ(status, board.downloadFirmware());
+        EXPECT_EQ(0, resetMcu());
     }
 }
 
 // The driver died without stopping the chip, which then runs both processors, or the first one alone.
-TEST_F(FwDownload, SecondDownloadSucceedsAfterAnUncleanStop)
+TEST_F(FwDownload, UncleanStopIsRepairedByDownloadOrReset)
 {
-    board.start();
-    EXPECT_EQ(0, board.download()); // asked to stop, and loaded anew
+    board.startFirmware();
+    EXPECT_EQ(0, board.downloadFirmware()); // asked to stop, and loaded anew
     expectRunning("both ran");
 
-    EXPECT_EQ(0, reset());
+    EXPECT_EQ(0, resetMcu());
     firmware.watcher = [&](const chip::Command &command) {
         if (command.cid == CMD_ID_FW_START_REQ && command.word(0) == 4)
             firmware.setReplyQuirk(command.cid, 0, {.times = 1, .status = 1});
     };
-    EXPECT_EQ(1, board.download());
+    EXPECT_EQ(1, board.downloadFirmware());
     board.kernel.run(1000);
     EXPECT_EQ(3u, QlAsicGetFwSyncValue(pAd));
     firmware.watcher = nullptr;
-    EXPECT_EQ(1, board.download());
-    EXPECT_EQ(0, reset());
-    EXPECT_EQ(0, board.download());
+    EXPECT_EQ(1, board.downloadFirmware());
+    EXPECT_EQ(0, resetMcu());
+    EXPECT_EQ(0, board.downloadFirmware());
     expectRunning("the N9 ran");
 }
 
@@ -122,7 +123,7 @@ TEST_F(FwDownload, ImagesLongerThanTheTxRingAreLoaded)
 {
     const chip::Block patch = chip::romPatch(11150), n9 = chip::n9Image(459960), cr4 = chip::cr4Image(116516);
     useImages(patch, n9, cr4);
-    EXPECT_EQ(0, board.download());
+    EXPECT_EQ(0, board.downloadFirmware());
     expectRunning("real sizes");
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }

@@ -19,7 +19,7 @@ struct FwEventPayload : testing::Test {
 
     std::filesystem::path path(const char *name) const { return card.root + "/tmp/WifiSpectrum_" + name + ".txt"; }
     // How many lines, and the second one.
-    std::pair<u32, std::string> file(const char *name) const
+    std::pair<u32, std::string> lineCountAndSecondLine(const char *name) const
     {
         std::ifstream in(path(name));
         std::string line, second;
@@ -43,8 +43,8 @@ TEST_F(FwEventPayload, SpectrumFilesHaveTheFormatOfTheCaptureNode)
     for (const auto &n : nodes) {
         card.qchip.poke(NODE, n.node);
         EXPECT_EQ(0, QlCmdWifiSpectrumRawDataProc(pAd));
-        EXPECT_EQ(std::pair(n.lines, std::string(n.sample)), file("IQ"));
-        EXPECT_EQ(std::pair(n.lines, std::string(n.lines ? "+000\t+001" : "")), file("LNA_LPF"));
+        EXPECT_EQ(std::pair(n.lines, std::string(n.sample)), lineCountAndSecondLine("IQ"));
+        EXPECT_EQ(std::pair(n.lines, std::string(n.lines ? "+000\t+001" : "")), lineCountAndSecondLine("LNA_LPF"));
     }
 }
 
@@ -89,7 +89,7 @@ TEST_F(FwEventPayload, SpectrumCaptureEndsWhenItsStatusIsDone)
 
 // --- factory calibration ----------------------------------------------------------------------------------------
 
-TEST_F(FwEventPayload, StoredPreCalibrationIsRestoredUnchanged)
+TEST_F(FwEventPayload, PreCalibrationIsStoredAndRestoredByGroup)
 {
     static u16 flags;
     pAd->E2pAccessMode = E2P_BIN_MODE;
@@ -133,7 +133,7 @@ TEST_F(FwEventPayload, StoredPreCalibrationIsRestoredUnchanged)
     pAd->PreCalStoreBuffer = nullptr;
 }
 
-TEST_F(FirmwareCommands, PreCalibrationResultOfWrongSizeIsNotStored)
+TEST_F(FirmwareCommands, OnlyValidPreCalibrationResultsAreStored)
 {
     std::vector<u8> event(1352, 7);
     const auto store = [&](u32 item, u16 groups, u32 length) {

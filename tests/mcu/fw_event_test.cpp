@@ -8,7 +8,7 @@
 namespace {
 
 struct FwEvents : testing::Test {
-    FwEvents() { board.start(); }
+    FwEvents() { board.startFirmware(); }
 
     // What the driver logs because of it.
     std::vector<std::string> loggedLines(const std::function<void()> &happens)
@@ -37,10 +37,10 @@ struct FwEvents : testing::Test {
 TEST_F(FwEvents, FirmwareMessagesAreLogged)
 {
     using Lines = std::vector<std::string>;
-    EXPECT_EQ(Lines{"N9 LOG(vn0): idle"}, loggedLines([&] { firmware.log("idle"); }));
-    EXPECT_EQ(Lines{"CR4 LOG(vn0): idle"}, loggedLines([&] { firmware.log("idle", chip::Core::CR4); }));
+    EXPECT_EQ(Lines{"N9 LOG(vn0): idle"}, loggedLines([&] { firmware.sendLogText("idle"); }));
+    EXPECT_EQ(Lines{"CR4 LOG(vn0): idle"}, loggedLines([&] { firmware.sendLogText("idle", chip::Core::CR4); }));
     pAd->KtoFlashDebug = 1;
-    EXPECT_EQ(Lines{"(vn0): idle"}, loggedLines([&] { firmware.log("idle"); }));
+    EXPECT_EQ(Lines{"(vn0): idle"}, loggedLines([&] { firmware.sendLogText("idle"); }));
     EXPECT_EQ((Lines{"ExtEventBeaconLostHandler::FW LOG, Beacon lost (02:00:00:00:00:01), Reason 0x12",
                      "  Beacon lost - Error!!! Re-issue BCN_OFFLOAD cmd"}),
               loggedLines([&] {
@@ -50,7 +50,7 @@ TEST_F(FwEvents, FirmwareMessagesAreLogged)
     // An assertion may go on for ever; its first 130 lines are enough.
     const Lines dump = loggedLines([&] {
         for (int i = 0; i < 140; i++)
-            firmware.dump("r0 = 1");
+            firmware.sendAssertionText("r0 = 1");
     });
     EXPECT_EQ(132u, dump.size());
     EXPECT_EQ(std::string(50, '*'), dump.front());
@@ -62,7 +62,7 @@ TEST_F(FwEvents, EventsTakeEffectWhenAllocationFails)
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
     board.kernel.faults.consecutive_failures = 100;
     board.kernel.faults.allocation = 1;
-    firmware.log("idle");
+    firmware.sendLogText("idle");
     report(EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, {3, 1});
     EXPECT_EQ(1, pAd->MacTab.Content[3].Support256QamOn24G);
 

@@ -14,7 +14,7 @@ struct FwOpen : testing::Test {
     VSMP_ADAPTER *pAd = card.pAd;
     chip::Firmware &firmware = *card.qchip.firmware;
 
-    bool open(u8 ext, const chip::ReplyQuirk &manner)
+    bool openWithReplyQuirk(u8 ext, const chip::ReplyQuirk &manner)
     {
         firmware.setReplyQuirk(ext, manner);
         const bool opened = card.open("vn0") == 0;
@@ -45,18 +45,18 @@ TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
     };
     for (const auto &c : commands) {
         SCOPED_TRACE(testing::Message() << std::hex << int(c.ext));
-        EXPECT_EQ(c.need == No, open(c.ext, refused));
-        EXPECT_EQ(c.need == No, open(c.ext, briefly));
-        EXPECT_EQ(c.need == No, open(c.ext, lost));
-        EXPECT_EQ(c.need != Yes, open(c.ext, {.status = 0xFE})) << "unknown";
+        EXPECT_EQ(c.need == No, openWithReplyQuirk(c.ext, refused));
+        EXPECT_EQ(c.need == No, openWithReplyQuirk(c.ext, briefly));
+        EXPECT_EQ(c.need == No, openWithReplyQuirk(c.ext, lost));
+        EXPECT_EQ(c.need != Yes, openWithReplyQuirk(c.ext, {.status = 0xFE})) << "unknown";
     }
-    EXPECT_TRUE(open(0, {}));
+    EXPECT_TRUE(openWithReplyQuirk(0, {}));
 }
 
-TEST_F(FwOpen, OpenWaitsWhileTheFirmwareReadsTheEepromImage)
+TEST_F(FwOpen, OpenSucceedsIfTheEepromImageIsReadSlowly)
 {
     firmware.setReplyQuirk(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true}); // it answers nothing else meanwhile
-    EXPECT_TRUE(open(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
+    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
 }
 
 // A firmware may confirm its settings by the short result.
@@ -75,12 +75,12 @@ TEST(FwOpenOfTwoBands, OpenFailsIfTheBandAssignmentIsRefused)
     EXPECT_EQ(-1, card.open("vn0"));
 }
 
-TEST_F(FwOpen, OpenSucceedsIfARepeatedCommandSucceeds)
+TEST_F(FwOpen, OpenSucceedsIfARetriedCommandSucceeds)
 {
-    EXPECT_TRUE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .mute = true})) << "told again";
-    EXPECT_TRUE(open(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1})) << "sent again";
-    EXPECT_TRUE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1})) << "sent again";
-    EXPECT_FALSE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1}));
+    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .mute = true})) << "told again";
+    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1})) << "sent again";
+    EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1})) << "sent again";
+    EXPECT_FALSE(openWithReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1}));
 }
 
 TEST_F(FwOpen, OpenFailsIfTheChannelIsNotSet)
@@ -91,7 +91,7 @@ TEST_F(FwOpen, OpenFailsIfTheChannelIsNotSet)
     pAd->archOps.archSwitchChannel = nullptr;
     EXPECT_EQ(-1, card.open("vn0")) << "the channel of the last open counts for nothing";
     pAd->archOps.archSwitchChannel = switch_channel;
-    EXPECT_TRUE(open(0, {}));
+    EXPECT_TRUE(openWithReplyQuirk(0, {}));
 }
 
 // Without memory for the command the card would send on as loud as it can.
@@ -149,7 +149,7 @@ TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
         for (const auto &[cid, ext] : silenced)
             firmware.setReplyQuirk(cid, ext, {});
         silenced.clear();
-        EXPECT_TRUE(open(0, {})) << n;
+        EXPECT_TRUE(openWithReplyQuirk(0, {})) << n;
     }
 }
 

@@ -15,7 +15,7 @@
 namespace {
 
 // What is open, up or connected in the firmware's eyes, and what it refused.
-std::string firmwareRecords(const chip::Chip &chip)
+std::string describeFirmwareRecords(const chip::Chip &chip)
 {
     std::string list;
     char line[64];
@@ -44,12 +44,12 @@ struct CardWithAllInterfaces : OneCard, Interfaces {
     {
         open("vn0");
         WDEV *main = wdev(0);
-        may_fail(WifiSysApLinkDown(pAd, main));
-        may_fail(WifiSysClose(pAd, main));
+        ignore_failure(WifiSysApLinkDown(pAd, main));
+        ignore_failure(WifiSysClose(pAd, main));
         ApCli_Remove(pAd); // the driver's own link
         pAd->ApCfg.BssidNum = MAX_MBSSID_NUM;
         registerInterfaces();
-        start(TRUE);
+        initRadioResources(TRUE);
     }
     ~CardWithAllInterfaces()
     {
@@ -73,7 +73,7 @@ TEST(FirmwareRecordsOnBoard, FirmwareHoldsRecordsOfTheOpenInterfaceOnly)
     EXPECT_EQ("own-MAC 0 on band 0\n"
               "BSS 0 of own-MAC 0, group entry 127\n"
               "station 127 of BSS 0, own-MAC 14\n",
-              firmwareRecords(board.qchip));
+              describeFirmwareRecords(board.qchip));
     const WDEV &wdev = board.pAd->ApCfg.MBSSID[0].wdev;
     EXPECT_EQ(std::to_array(wdev.if_addr), board.qchip.state.own_macs[0].address);
     EXPECT_NE(chip::Address{}, board.qchip.state.own_macs[0].address);
@@ -81,7 +81,7 @@ TEST(FirmwareRecordsOnBoard, FirmwareHoldsRecordsOfTheOpenInterfaceOnly)
     EXPECT_EQ(BSS_INFO_STATE_ACTIVE_ACKED, wdev.bss_info_argument.State);
 
     board.close("vn0");
-    EXPECT_EQ("", firmwareRecords(board.qchip));
+    EXPECT_EQ("", describeFirmwareRecords(board.qchip));
 }
 
 // The firmware refuses nothing, however late the chip's thread is, and both ends hold nothing when all are closed.
@@ -90,7 +90,7 @@ TEST(FirmwareRecordsOnBoard, RandomScenariosLeaveNoRecordsInTheFirmware)
     CardWithAllInterfaces card;
     for (u32 seed = 1; seed <= 100; seed++) {
         card.openAndCloseAtRandom(seed, [&] { card.kernel.run(1000); });
-        ASSERT_EQ("", firmwareRecords(card.qchip)) << "seed " << seed;
+        ASSERT_EQ("", describeFirmwareRecords(card.qchip)) << "seed " << seed;
         ASSERT_EQ("", card.describeUsedResources()) << "seed " << seed;
     }
 }
@@ -105,7 +105,7 @@ TEST(FirmwareRecordsOnBoard, EachBssSendsItsOwnBeacon)
     } cases[] = {{0, 0, 0}, {9, 0x19, 1}};
     for (const auto &c : cases) {
         WDEV *wdev = card.wdev(c.slot);
-        may_fail(WifiSysOpen(card.pAd, wdev));
+        ignore_failure(WifiSysOpen(card.pAd, wdev));
         WifiSysApLinkUp(card.pAd, wdev);
         NDIS_PACKET *packet;
         ASSERT_EQ(0, VSMPAllocateNdisPacket(card.pAd, &packet, nullptr, 0, nullptr, 636));
@@ -137,7 +137,7 @@ TEST(FirmwareRecordsOnBoard, EachBssSendsItsOwnBeacon)
         EXPECT_FALSE(beacon.enabled);
         wdev->bcn_buf = before;
         VSMPFreeNdisPacket(card.pAd, packet);
-        may_fail(WifiSysApLinkDown(card.pAd, wdev));
-        may_fail(WifiSysClose(card.pAd, wdev));
+        ignore_failure(WifiSysApLinkDown(card.pAd, wdev));
+        ignore_failure(WifiSysClose(card.pAd, wdev));
     }
 }

@@ -34,15 +34,15 @@ class BandwidthScenario : public Testbed {
         for (const char *device : kLinks)
             EXPECT_EQ(0, open(device));
         wait(5000);
-        const std::string before = describeFrameWidths();
+        const std::string before = measureAndCheckFrameWidths();
         EXPECT_EQ("a 1 1 b 1 1 c 2 1 d 2 1 apcli0 1 apcli1 2 ", before);
         for (u32 i = 0; i < DEEDS && !failed_since_fork(); i++) {
             runRandomAction();
             wait(1500);
-            describeFrameWidths();
+            measureAndCheckFrameWidths();
         }
         restoreBandwidths();
-        EXPECT_EQ(before, describeFrameWidths()) << done;
+        EXPECT_EQ(before, measureAndCheckFrameWidths()) << done;
         air.watcher.violations.clear();
     }
 
@@ -55,7 +55,7 @@ class BandwidthScenario : public Testbed {
 
     u32 randomBelow(u32 sides) { return u32(random() % sides); }
     Station &phone(u32 i) { return station(std::string("phone of ") + kNames[i]); }
-    void type(const char *device, const std::string &command)
+    void logAndRunCommand(const char *device, const std::string &command)
     {
         done += std::string(device) + ' ' + command + '\n';
         set(device, command);
@@ -66,13 +66,13 @@ class BandwidthScenario : public Testbed {
         const std::string value = std::to_string(randomBelow(2));
         switch (randomBelow(11)) {
         case 0:
-            return type(kBss[i], "HtBw=" + value);
+            return logAndRunCommand(kBss[i], "HtBw=" + value);
         case 1:
-            return type(kBss[i], "VhtBw=" + value);
+            return logAndRunCommand(kBss[i], "VhtBw=" + value);
         case 2:
-            return type(kBss[i], "HtExtcha=" + value);
+            return logAndRunCommand(kBss[i], "HtExtcha=" + value);
         case 3:
-            return type(kBss[i], std::string("SSID=") + kNames[i]); // restarts the band
+            return logAndRunCommand(kBss[i], std::string("SSID=") + kNames[i]); // restarts the band
         case 4:
             done += std::string(kBss[i]) + " opens anew\n";
             close(kBss[i]);
@@ -84,14 +84,14 @@ class BandwidthScenario : public Testbed {
             open(kLinks[band]);
             return;
         case 6:
-            return type(kBss[i], std::string("WirelessMode=") + (randomBelow(2) ? band ? "2" : "0"
-                                                                 : band         ? "14"
-                                                                                : "9"));
+            return logAndRunCommand(kBss[i], std::string("WirelessMode=") + (randomBelow(2) ? band ? "2" : "0"
+                                                                             : band         ? "14"
+                                                                                            : "9"));
         case 7:
-            return type(kLinks[band], "HtBw=" + value);
+            return logAndRunCommand(kLinks[band], "HtBw=" + value);
         case 8:
         case 9:
-            return changeNetwork(band, u8(randomBelow(band + 2)));
+            return setRootApWidth(band, u8(randomBelow(band + 2)));
         default:
             if (!phone(i).joined())
                 return;
@@ -100,22 +100,22 @@ class BandwidthScenario : public Testbed {
             phone(i).action(band ? Bytes{21, 2, u8(0x10 | said[i])} : Bytes{7, 0, u8(said[i] != 0)});
         }
     }
-    void changeNetwork(u32 band, u8 width)
+    void setRootApWidth(u32 band, u8 width)
     {
         done += std::string(band ? "high" : "low") + " is " + std::to_string(width) + '\n';
         (band ? high : low).changeNetwork({.ssid = band ? "high" : "low", .bandwidth = width});
     }
     void restoreBandwidths()
     {
-        changeNetwork(0, 1);
-        changeNetwork(1, 2);
+        setRootApWidth(0, 1);
+        setRootApWidth(1, 2);
         for (u32 i = 0; i < NETWORKS; i++) {
-            type(kBss[i], band_of(i) ? "WirelessMode=14" : "WirelessMode=9");
-            type(kBss[i], "HtBw=1");
-            type(kBss[i], "HtExtcha=1");
+            logAndRunCommand(kBss[i], band_of(i) ? "WirelessMode=14" : "WirelessMode=9");
+            logAndRunCommand(kBss[i], "HtBw=1");
+            logAndRunCommand(kBss[i], "HtExtcha=1");
             if (band_of(i))
-                type(kBss[i], "VhtBw=1");
-            phone(i).vanish();
+                logAndRunCommand(kBss[i], "VhtBw=1");
+            phone(i).leaveSilently();
         }
         for (const char *device : kLinks) {
             close(device);
@@ -125,7 +125,7 @@ class BandwidthScenario : public Testbed {
     }
 
     // How wide each is sent its frames.
-    std::string describeFrameWidths()
+    std::string measureAndCheckFrameWidths()
     {
         for (u32 i = 0; i < NETWORKS; i++)
             if (!phone(i).joined()) {
@@ -137,8 +137,8 @@ class BandwidthScenario : public Testbed {
         air.tap = [&](const Frame &frame) {
             if (frame.kind() == BEACON) {
                 const auto elements = std::span(frame.bytes).subspan(36);
-                announced[frame.address(2)] = announcedWidth(frame.channel, element(elements, HT_OPERATION_ID),
-                                                             element(elements, VHT_OPERATION_ID))
+                announced[frame.address(2)] = announcedWidth(frame.channel, findElementBody(elements, HT_OPERATION_ID),
+                                                             findElementBody(elements, VHT_OPERATION_ID))
                                                   .bandwidth;
             } else if (frame.carriesData()) {
                 u32 &widest = sent[frame.isGroupFrame() ? frame.address(2) : frame.address(1)];
@@ -157,7 +157,7 @@ class BandwidthScenario : public Testbed {
             all += std::string(kNames[i]) + ' ' + std::to_string(sent[to]) + ' ' + std::to_string(sent[bssid]) + ' ';
         }
         for (u32 band = 0; band < 2; band++) {
-            for (u32 s = 0; s < 200 && !talks(band); s++)
+            for (u32 s = 0; s < 200 && !isLinkAuthorized(band); s++)
                 wait(100);
             sent.clear();
             stack(kLinks[band]).send(kRoots[band], "hello");
@@ -165,14 +165,15 @@ class BandwidthScenario : public Testbed {
             EXPECT_LE(sent[kRoots[band]], (band ? high : low).network().bandwidth) << kLinks[band] << '\n' << done;
             const RootAp::Client *link = (band ? high : low).client(stack(kLinks[band]).address());
             EXPECT_TRUE(link) << kLinks[band] << '\n' << done;
-            const bool hears_40 = link && !element(link->elements, 45).empty() && element(link->elements, 45)[0] & 0x02;
+            const bool hears_40 =
+                link && !findElementBody(link->elements, 45).empty() && findElementBody(link->elements, 45)[0] & 0x02;
             EXPECT_LE(hears_40, qchip.state.bands[band].bandwidth > 0) << kLinks[band] << " promises it\n" << done;
             all += std::string(kLinks[band]) + ' ' + std::to_string(sent[kRoots[band]]) + ' ';
         }
         air.tap = nullptr;
         return all;
     }
-    bool talks(u32 band)
+    bool isLinkAuthorized(u32 band)
     {
         const RootAp::Client *link = (band ? high : low).client(stack(kLinks[band]).address());
         return link && link->talks;
@@ -183,5 +184,5 @@ class BandwidthScenario : public Testbed {
 
 TEST(SweepBandwidth, FramesAreNeverWiderThanTheReceiverSupports)
 {
-    sweep(300, 3, [](u64 seed) { const BandwidthScenario testbed(seed); });
+    runScenarioSweep(300, 3, [](u64 seed) { const BandwidthScenario testbed(seed); });
 }

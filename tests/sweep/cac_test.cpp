@@ -14,7 +14,7 @@ namespace {
 
 constexpr bool has_two_bands(u64 seed) { return seed % 4 == 3; }
 
-std::string profile(u64 seed)
+std::string makeProfile(u64 seed)
 {
     const std::string link = seed % 3 ? "next door\n" : "nowhere\n";
     const std::string rules = "IEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegion=1\nCountryRegionABand=7\n"
@@ -33,13 +33,13 @@ std::string profile(u64 seed)
 class CacScenario : public RadarTestbed {
   public:
     explicit CacScenario(u64 seed)
-        : RadarTestbed(profile(seed), has_two_bands(seed), {.seed = seed}), band(has_two_bands(seed)),
+        : RadarTestbed(makeProfile(seed), has_two_bands(seed), {.seed = seed}), band(has_two_bands(seed)),
           devices(band ? std::vector<std::string>{"vn1", "vn2", "apcli1", "vn0"}
                        : std::vector<std::string>{"vn0", "vn1", "apcli0"}),
           random(seed)
     {
         EXPECT_EQ(0, open("vn0")); // it brings the others
-        openAll();
+        openAllInterfaces();
         waitSeconds(randomBelow(100));
     }
 
@@ -51,12 +51,12 @@ class CacScenario : public RadarTestbed {
         }
     }
     // In a minute or two: it may be about to move once more.
-    void expectAllServing()
+    void expectBssesAcceptStations()
     {
-        openAll();
+        openAllInterfaces();
         for (std::size_t i = 0; i < 2; i++) {
             u32 tries = 0;
-            while (!(isBeaconing() && station(devices[i]).join(i ? "b" : "a")) && ++tries < 200) {}
+            while (!(beaconsAfterOneSecond() && station(devices[i]).join(i ? "b" : "a")) && ++tries < 200) {}
             EXPECT_LT(tries, 200u) << devices[i] << " " << event_log;
         }
         EXPECT_EQ("", wrong.substr(0, 300)) << event_log;
@@ -66,14 +66,14 @@ class CacScenario : public RadarTestbed {
   private:
     u32 randomBelow(u32 sides) { return u32(random() % sides); }
     bool isOpen(const std::string &device) { return kernel.device(device)->flags & kern::IFF_UP_; }
-    void openAll()
+    void openAllInterfaces()
     {
         for (const std::string &device : devices)
             if (!isOpen(device)) {
                 EXPECT_EQ(0, open(device)) << event_log;
             }
     }
-    int type(const std::string &device, const std::string &command)
+    int logAndRunCommand(const std::string &device, const std::string &command)
     {
         event_log += device + ":" + command + " ";
         return set(device, command);
@@ -83,24 +83,24 @@ class CacScenario : public RadarTestbed {
         constexpr const char *pauses[][2] = {
             {"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
         const auto &[off, on] = pauses[randomBelow(std::size(pauses))];
-        if (type(device, off) != 0) // it is closed
+        if (logAndRunCommand(device, off) != 0) // it is closed
             return;
         waitSeconds(randomBelow(2) ? 1 : 100);
-        type(device, on);
+        logAndRunCommand(device, on);
     }
-    u8 checked() // 0: none is, but a scan may visit some
+    u8 backgroundCacChannel() // 0: none is, but a scan may visit some
     {
         const bool is_checked = pAd->Mlme.BgndScanMachine.CurrState == BGND_SCAN_STATE_ZERO_WAIT;
         return is_checked ? qchip.firmware->asked.background.channel : u8(0);
     }
-    u8 second_half() // of the widest radios; or where it is
+    u8 randomSecondSegmentChannel() // of the widest radios; or where it is
     {
         const auto &radio = qchip.state.bands[band];
         const int own = channel() - (channel() - 36) % 16 + 6;
         const int other = radio.central_channel2 ? radio.central_channel2 : 2 * radio.central_channel - own;
         return radio.bandwidth < 3 ? channel() : u8(other - 6 + 4 * int(randomBelow(4)));
     }
-    void triggerRadar(u8 where)
+    void triggerRadarUnlessScanning(u8 where)
     {
         if (!where || pAd->ApScanRunning || qchip.state.bands[band].scanning)
             return;
@@ -112,7 +112,7 @@ class CacScenario : public RadarTestbed {
         constexpr u8 channels[] = {36, 44, 149, 157}; // without radar: its beacon would end a check
         if (randomBelow(2))
             return next_door.changeNetwork({.ssid = "next door", .bandwidth = u8(randomBelow(3))});
-        next_door.move(channels[randomBelow(std::size(channels))]);
+        next_door.scheduleChannelSwitch(channels[randomBelow(std::size(channels))]);
     }
     void openOrClose(const std::string &device)
     {
@@ -133,11 +133,11 @@ class CacScenario : public RadarTestbed {
         const std::string &device = devices[randomBelow(u32(devices.size()))];
         switch (randomBelow(13)) {
         case 0:
-            return triggerRadar(channel());
+            return triggerRadarUnlessScanning(channel());
         case 1:
-            return triggerRadar(checked());
+            return triggerRadarUnlessScanning(backgroundCacChannel());
         case 2:
-            return triggerRadar(second_half());
+            return triggerRadarUnlessScanning(randomSecondSegmentChannel());
         case 3:
             return pauseRadio(device);
         case 4:
@@ -145,10 +145,10 @@ class CacScenario : public RadarTestbed {
         case 5:
             return changeRootAp();
         case 6:
-            type(device, randomBelow(2) ? "CountryRegionABand=0" : "CountryRegionABand=7");
+            logAndRunCommand(device, randomBelow(2) ? "CountryRegionABand=0" : "CountryRegionABand=7");
             return;
         default:
-            type(devices[randomBelow(3)], commands[randomBelow(std::size(commands))]); // those of 5 GHz
+            logAndRunCommand(devices[randomBelow(3)], commands[randomBelow(std::size(commands))]); // those of 5 GHz
         }
     }
 
@@ -163,9 +163,9 @@ class CacScenario : public RadarTestbed {
 
 TEST(Sweep, NoTransmissionWithoutCac)
 {
-    sweep(10'000, 20, [](u64 seed) {
+    runScenarioSweep(10'000, 20, [](u64 seed) {
         CacScenario testbed(seed);
         testbed.runRandomEvents(12);
-        testbed.expectAllServing();
+        testbed.expectBssesAcceptStations();
     });
 }

@@ -11,14 +11,14 @@
 
 namespace {
 
-void runWithFault(const kern::Ledger &closed, const std::function<void(CardScenario &)> &harm)
+void expectCardRecoversFromFault(const kern::Ledger &closed, const std::function<void(CardScenario &)> &harm)
 {
     CardScenario scenario;
     harm(scenario);
-    scenario.whole();
+    scenario.runCardLifecycle();
     scenario.chip().violations.clear(); // of what the fault led to
-    scenario.expectNextOpenWorks(closed);
-    scenario.expectNothingLeft();
+    scenario.expectOpenAndCloseWithoutFault(closed);
+    scenario.unloadDriverAndExpectNoLeaks();
 }
 
 } // namespace
@@ -47,16 +47,16 @@ TEST(InterfaceUp, LogsItsStagesInOrder)
 TEST(InterfaceUp, RepeatedUpAndDownLeaksNothing)
 {
     CardScenario scenario;
-    ASSERT_TRUE(scenario.load());
+    ASSERT_TRUE(scenario.loadDriver());
     const auto once = [&] {
         // What is done periodically falls on the same moments then.
         scenario.kernel.run(1'000'000 - scenario.chip().now() % 1'000'000);
         const u64 commands = scenario.chip().firmware->commands_with_reply, start = scenario.chip().now();
         scenario.kernel.faults = {};
         EXPECT_TRUE(scenario.open());
-        EXPECT_TRUE(scenario.onAir());
+        EXPECT_TRUE(scenario.testBssUnlessCardGone());
         const kern::Ledger open = scenario.kernel.ledger();
-        scenario.exchangeFrames();
+        scenario.exchangeFramesAndShowEeprom();
         scenario.close();
         return std::tuple{open,
                           scenario.kernel.ledger(),
@@ -69,31 +69,32 @@ TEST(InterfaceUp, RepeatedUpAndDownLeaksNothing)
     const auto second = once();
     for (int n = 3; n <= 10; n++)
         EXPECT_EQ(second, once()) << n;
-    scenario.expectNothingLeft();
+    scenario.unloadDriverAndExpectNoLeaks();
 }
 
 TEST(Sweep, InterfaceComesUpAfterAFailedAllocation)
 {
-    const Counts counts = countWithoutFault();
-    sweep(counts.allocations, 30, [&](u64 n) {
-        runWithFault(counts.closed, [&](CardScenario &scenario) { scenario.kernel.faults.allocation = n; });
+    const Counts counts = countOperationsWithoutFault();
+    runScenarioSweep(counts.allocations, 30, [&](u64 n) {
+        expectCardRecoversFromFault(counts.closed,
+                                    [&](CardScenario &scenario) { scenario.kernel.faults.allocation = n; });
     });
 }
 
 TEST(Sweep, InterfaceComesUpAfterAFailedDmaMapping)
 {
-    const Counts counts = countWithoutFault();
-    sweep(counts.mappings, 20, [&](u64 n) {
-        runWithFault(counts.closed, [&](CardScenario &scenario) { scenario.kernel.faults.mapping = n; });
+    const Counts counts = countOperationsWithoutFault();
+    runScenarioSweep(counts.mappings, 20, [&](u64 n) {
+        expectCardRecoversFromFault(counts.closed, [&](CardScenario &scenario) { scenario.kernel.faults.mapping = n; });
     });
 }
 
 TEST(Sweep, InterfaceComesUpAfterALateWrongOrMissingReply)
 {
-    const Counts counts = countWithoutFault();
+    const Counts counts = countOperationsWithoutFault();
     const u64 kinds = quirks.size();
-    sweep(counts.commands * kinds, 35, [&](u64 n) {
-        runWithFault(counts.closed, [&](CardScenario &scenario) {
+    runScenarioSweep(counts.commands * kinds, 35, [&](u64 n) {
+        expectCardRecoversFromFault(counts.closed, [&](CardScenario &scenario) {
             set_nth_reply_quirk(*scenario.chip().firmware, (n + kinds - 1) / kinds, quirks[n % kinds]);
         });
     });
@@ -102,8 +103,8 @@ TEST(Sweep, InterfaceComesUpAfterALateWrongOrMissingReply)
 // What each fault alone does not show. The moment is the seed that chose them.
 TEST(Sweep, InterfaceComesUpAfterTwoFaults)
 {
-    const Counts counts = countWithoutFault();
-    sweep(10'000, 40, [&](u64 seed) {
+    const Counts counts = countOperationsWithoutFault();
+    runScenarioSweep(10'000, 40, [&](u64 seed) {
         std::mt19937_64 random(seed);
         const auto moment = [&](u64 last) { return 1 + random() % last; };
         std::string what = "seed " + std::to_string(seed);
@@ -120,7 +121,7 @@ TEST(Sweep, InterfaceComesUpAfterTwoFaults)
                 set_nth_reply_quirk(*scenario.chip().firmware, n, quirks[manner]);
         };
         const u64 first = random() % 4;
-        runWithFault(counts.closed, [&](CardScenario &scenario) {
+        expectCardRecoversFromFault(counts.closed, [&](CardScenario &scenario) {
             harm(scenario, first);
             harm(scenario, first < 2 ? first + 1 : random() % 4); // each kind of memory fails once
         });
@@ -134,27 +135,27 @@ TEST(Sweep, CardRemovalAtAnyMomentLeaksNothing)
     constexpr u64 probe = 12; // accesses of it, and each of them counts
     const auto gone = [](u64 n) {
         CardScenario scenario;
-        scenario.chip().vanishAfter(n);
-        scenario.whole();
+        scenario.chip().vanishAfterAccesses(n);
+        scenario.runCardLifecycle();
         scenario.chip().violations.clear();
-        scenario.expectNothingLeft();
+        scenario.unloadDriverAndExpectNoLeaks();
     };
-    sweep(probe, probe, gone);
-    sweep(countWithoutFault().accesses, 40, gone);
+    runScenarioSweep(probe, probe, gone);
+    runScenarioSweep(countOperationsWithoutFault().accesses, 40, gone);
 }
 
 TEST(Sweep, FramesPassWithInterruptsAtRandomMoments)
 {
-    const Counts counts = countWithoutFault();
-    sweep(100, 20, [&](u64 seed) {
+    const Counts counts = countOperationsWithoutFault();
+    runScenarioSweep(100, 20, [&](u64 seed) {
         CardScenario scenario(true, seed);
-        ASSERT_TRUE(scenario.load());
+        ASSERT_TRUE(scenario.loadDriver());
         ASSERT_TRUE(scenario.open());
-        EXPECT_TRUE(scenario.onAir());
-        scenario.exchangeFrames();
+        EXPECT_TRUE(scenario.testBssUnlessCardGone());
+        scenario.exchangeFramesAndShowEeprom();
         EXPECT_EQ(std::vector<std::string>{}, scenario.chip().firmware->refusals);
         scenario.close();
-        scenario.expectNextOpenWorks(counts.closed);
-        scenario.expectNothingLeft();
+        scenario.expectOpenAndCloseWithoutFault(counts.closed);
+        scenario.unloadDriverAndExpectNoLeaks();
     });
 }

@@ -38,10 +38,10 @@ class RoamingScenario : public Testbed {
         while (steps--) {
             runRandomEvent(randomBelow(2));
             wait(1u << randomBelow(13));
-            stack("apcli0").received(), stack("apcli1").received();
+            stack("apcli0").takeReceivedFrames(), stack("apcli1").takeReceivedFrames();
         }
     }
-    void expectAllConnected()
+    void expectHostsReconnect()
     {
         for (const char *device : kDevices)
             EXPECT_EQ(0, open(device)) << device << "\n" << event_log;
@@ -55,10 +55,10 @@ class RoamingScenario : public Testbed {
             EXPECT_TRUE(joinOwnNetwork(phone, false)) << phone.home << "\n" << event_log;
         for (u32 i = 0; i < 2; i++) {
             for (const Endpoint &host : neighbours[i].hosts)
-                expectAnswers(i, host);
+                expectArpReplyToHost(i, host);
             for (const Phone &phone : phones)
                 if (phone.home == i)
-                    expectAnswers(i, endpointOf(phone));
+                    expectArpReplyToHost(i, endpointOf(phone));
         }
     }
 
@@ -77,17 +77,17 @@ class RoamingScenario : public Testbed {
     bool joinOwnNetwork(Phone &phone, bool to_guests)
     {
         const std::string band = phone.home ? "high" : "low";
-        phone.station->vanish();
+        phone.station->leaveSilently();
         phone.station->supplicant = nullptr;
         return phone.station->join(to_guests ? band + " guests" : band);
     }
     void joinRootAp(Phone &phone)
     {
-        phone.station->vanish();
+        phone.station->leaveSilently();
         phone.station->supplicant = phone.home ? std::make_unique<Passphrase>(kSecret) : nullptr;
         phone.station->join(phone.home ? "south" : "north");
     }
-    bool talks(u32 band, const Endpoint &host)
+    bool testArpExchange(u32 band, const Endpoint &host)
     {
         neighbours[band].arpReplyReceivers(*this);
         neighbours[band].sendArpRequest(*this, host);
@@ -96,15 +96,15 @@ class RoamingScenario : public Testbed {
         EXPECT_EQ(arpReplyReceivers.size(), std::ranges::count(arpReplyReceivers, host.address)) << event_log;
         return !arpReplyReceivers.empty();
     }
-    void expectAnswers(u32 band, const Endpoint &host)
+    void expectArpReplyToHost(u32 band, const Endpoint &host)
     {
         u32 tries = 0;
-        while (!talks(band, host) && ++tries < 60)
+        while (!testArpExchange(band, host) && ++tries < 60)
             wait(1000);
         EXPECT_LT(tries, 60u) << name(host.address) << " over " << neighbours[band].device << "\n" << event_log;
     }
     // Anybody's frame under anybody's address, to a network or to whoever speaks over the link.
-    void forge(u32 band)
+    void sendForgedFrame(u32 band)
     {
         const RootApWithHosts &there = neighbours[band];
         const Phone &phone = phones[randomBelow(u32(phones.size()))];
@@ -155,7 +155,7 @@ class RoamingScenario : public Testbed {
         case 6:
             return there.ap.deauth(randomBelow(2) ? BROADCAST_ADDRESS : stack(there.device).address());
         case 7:
-            return there.ap.forget();
+            return there.ap.removeAllClients();
         case 8: { // a restart of one of the two networks, or of the link
             const char *device = kDevices[2 * randomBelow(3) + band];
             kernel.ifDown(device);
@@ -171,7 +171,7 @@ class RoamingScenario : public Testbed {
         case 10:
         case 11:
         case 12:
-            return forge(band);
+            return sendForgedFrame(band);
         default:
             for (const Endpoint &host : there.hosts)
                 there.sendArpRequest(*this, host);
@@ -195,9 +195,9 @@ class RoamingScenario : public Testbed {
 
 TEST(Sweep, RepeaterClientsReconnectDespiteForgedFrames)
 {
-    sweep(10'000, 20, [](u64 seed) {
+    runScenarioSweep(10'000, 20, [](u64 seed) {
         RoamingScenario scenario(seed);
         scenario.runRandomEvents(60);
-        scenario.expectAllConnected();
+        scenario.expectHostsReconnect();
     });
 }

@@ -25,7 +25,7 @@ struct OtherRouter {
     OtherRouter(Medium &air, u8 channel, const std::string &ssid, const std::string &pin)
         : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, pin, {.ssid = ssid, .key = "open sesame"}),
           root(air, {2, 0, 0, 0, u8(pin.size()), channel}, channel,
-               {.ssid = ssid, .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)})
+               {.ssid = ssid, .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)})
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
     }
@@ -93,7 +93,7 @@ class RandomScenario : public Testbed {
 
   private:
     u32 randomBelow(u32 sides_of_die) { return u32(random() % sides_of_die); }
-    void type(const Side &side, std::initializer_list<std::string> commands)
+    void runLinkCommands(const Side &side, std::initializer_list<std::string> commands)
     {
         for (const std::string &command : commands)
             set(side.device, command);
@@ -104,14 +104,14 @@ class RandomScenario : public Testbed {
         event_log += side.device + ":" + std::to_string(what) + " ";
         switch (what) {
         case 0 ... 2:
-            return type(side, {"ApCliWscScanMode=" + std::to_string(randomBelow(2)), "WscMode=2", "WscConfMode=1",
-                               "WscGetConf=1"});
+            return runLinkCommands(side, {"ApCliWscScanMode=" + std::to_string(randomBelow(2)), "WscMode=2",
+                                          "WscConfMode=1", "WscGetConf=1"});
         case 3 ... 4:
-            return type(side,
-                        {std::string("WscVendorPinCode=") + PIN, "ApCliWscSsid=" + side.by_pin.root.network().ssid,
-                         "WscMode=1", "WscConfMode=1", "WscGetConf=1"});
+            return runLinkCommands(side, {std::string("WscVendorPinCode=") + PIN,
+                                          "ApCliWscSsid=" + side.by_pin.root.network().ssid, "WscMode=1",
+                                          "WscConfMode=1", "WscGetConf=1"});
         case 5:
-            return type(side, {randomBelow(2) ? "WscStop=1" : "WscConfMode=0"});
+            return runLinkCommands(side, {randomBelow(2) ? "WscStop=1" : "WscConfMode=0"});
         case 6:
             kernel.ifDown(side.device);
             return;
@@ -144,9 +144,9 @@ class RandomScenario : public Testbed {
 
 } // namespace
 
-TEST(Sweep, LinkWpsSucceedsBesideAForeignAccessPoint)
+TEST(Sweep, LinksReconnectAfterRandomWpsEvents)
 {
-    sweep(10'000, 12, [](u64 seed) {
+    runScenarioSweep(10'000, 12, [](u64 seed) {
         RandomScenario scenario(seed);
         scenario.expectLinksConnected();
         for (u32 i = 0; i < 3 && !failed_since_fork(); i++) {

@@ -40,9 +40,9 @@ class RandomScenario : public RandomTestbed {
   private:
     void runRandomEvents() override
     {
-        setFrameLoss(true);
+        setImpairmentsEnabled(true);
         for (u32 i = 0; i < kActions && !failed_since_fork(); i++) {
-            wait(randomBelow(10) ? randomBelow(50) : randomBelow(2000));
+            waitAndCheck(randomBelow(10) ? randomBelow(50) : randomBelow(2000));
             runRandomAction(randomStation());
         }
     }
@@ -58,21 +58,21 @@ class RandomScenario : public RandomTestbed {
         case 12 ... 13:
             return guest.wants = false, station.deauthenticate();
         case 14 ... 15:
-            return guest.wants = false, station.vanish();
+            return guest.wants = false, station.leaveSilently();
         case 16 ... 19:
-            return roam(guest);
+            return roamBetweenSafeNetworks(guest);
         case 20 ... 27:
             return station.joined() ? togglePowerSave(station) : void();
         case 28:
             return toggleNetwork(randomBelow(u32(networks.size())));
         case 29 ... 32:
-            return reauthenticate(guest);
+            return restartFourWayHandshake(guest);
         default:
             return sendTexts(guest, what % 4, randomBelow(8) ? 1 : 20);
         }
     }
 
-    void roam(ScenarioStation &guest)
+    void roamBetweenSafeNetworks(ScenarioStation &guest)
     {
         if (guest.at == 1 || guest.at == 2)
             RandomTestbed::roam(guest, 3 - guest.at);
@@ -83,5 +83,5 @@ class RandomScenario : public RandomTestbed {
 
 TEST(Sweep, StationsJoinAndRoamAtRandomWithFrameLoss)
 {
-    sweep(1000, 4, [](u64 seed) { RandomScenario(seed).runScenario(); });
+    runScenarioSweep(1000, 4, [](u64 seed) { RandomScenario(seed).runScenario(); });
 }

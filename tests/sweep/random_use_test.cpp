@@ -85,23 +85,23 @@ class RouterScenario : public RandomTestbed {
             guests.push_back({station});
         }
         EXPECT_EQ(0, open(next_door.device));
-        restartLinkTimer();
+        restartArpReplyTimers();
         expectHostsAnswered();
     }
 
   private:
     void runRandomEvents() override
     {
-        setFrameLoss(true);
+        setImpairmentsEnabled(true);
         const u64 begin = now();
         for (ScenarioStation &guest : guests)
             joinNetwork(guest, randomNetwork(guest));
-        wait(2000);
+        waitAndCheck(2000);
         while (now() - begin < plan.length && !failed_since_fork()) {
             const bool busy = now() - begin < plan.busy_until;
             if (plan.slow_chip)
-                slowDown();
-            wait(busy ? 10 : randomBelow(100));
+                setRandomChipDelays();
+            waitAndCheck(busy ? 10 : randomBelow(100));
             const u32 frames = busy ? plan.frames_a_second / 100 : 1;
             for (u32 said = 0; said < frames;) {
                 const u32 times = std::min(1 + randomBelow(40), frames - said);
@@ -111,9 +111,9 @@ class RouterScenario : public RandomTestbed {
             if (!randomBelow(busy ? 20 : 4))
                 runRandomAction(randomStation());
             if (!randomBelow(busy ? 500 : 100))
-                changeEnvironment();
+                runRandomRouterEvent();
             if (!randomBelow(busy ? 10 : 1))
-                sendHostRequests();
+                checkHostRepliesAndSendArp();
             continueWps();
         }
         neighbours.clear();
@@ -122,39 +122,39 @@ class RouterScenario : public RandomTestbed {
         chip().data->air_us = 20;
     }
 
-    void expectAllConnected() override
+    void reconnectAllAndCheck() override
     {
-        endWps();
-        RandomTestbed::expectAllConnected();
+        endWpsAndRejoin();
+        RandomTestbed::reconnectAllAndCheck();
         if (!link_up)
             toggleLink();
-        restartLinkTimer();
+        restartArpReplyTimers();
         expectHostsAnswered();
     }
 
-    void disconnectAll() override
+    void disconnectAllAndCheck() override
     {
         if (link_up)
             toggleLink();
-        RandomTestbed::disconnectAll();
+        RandomTestbed::disconnectAllAndCheck();
     }
 
-    void readNetworksFromProfile() override
+    void updateNetworksFromProfile() override
     {
-        RandomTestbed::readNetworksFromProfile();
-        next_door.ap.move(kChannelOf2G, 0, false);
-        restartLinkTimer();
+        RandomTestbed::updateNetworksFromProfile();
+        next_door.ap.scheduleChannelSwitch(kChannelOf2G, 0, false);
+        restartArpReplyTimers();
     }
 
     // Each command takes 1 to 3 ms, and interrupts are late. So are tokens, since frames take as long to the air.
-    void slowDown()
+    void setRandomChipDelays()
     {
         chip().settings.extra_delay_us = 1000 + randomBelow(2000);
         chip().data->air_us = 1000 + randomBelow(2000);
     }
 
     // --- the link next door ----------------------------------------------------------------------------------------
-    void restartLinkTimer()
+    void restartArpReplyTimers()
     {
         for (Answers &its : answers)
             its.wanted_since = now();
@@ -164,7 +164,7 @@ class RouterScenario : public RandomTestbed {
     {
         const auto is_served = [](const Answers &its) { return its.last > its.wanted_since; };
         for (const u64 begin = now(); now() - begin < kLink && !std::ranges::all_of(answers, is_served);
-             sendHostRequests())
+             checkHostRepliesAndSendArp())
             Testbed::wait(50);
         for (const Answers &its : answers)
             EXPECT_TRUE(is_served(its)) << "host " << &its - answers.data() << " behind the link";
@@ -175,12 +175,12 @@ class RouterScenario : public RandomTestbed {
         link_up = !link_up;
         logEvent(link_up ? "the link opens" : "the link closes");
         if (!pAd->VirtualIfCnt)
-            readNetworksFromProfile();
+            updateNetworksFromProfile();
         EXPECT_EQ(0, link_up ? open(next_door.device) : close(next_door.device));
-        restartLinkTimer();
+        restartArpReplyTimers();
     }
 
-    void sendHostRequests()
+    void checkHostRepliesAndSendArp()
     {
         constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
         for (const air::Address &who : next_door.arpReplyReceivers(*this)) {
@@ -202,7 +202,7 @@ class RouterScenario : public RandomTestbed {
             next_door.sendArpRequest(*this, next_door.hosts[randomBelow(u32(next_door.hosts.size()))]);
     }
 
-    void changeRootAp()
+    void runRandomLinkEvent()
     {
         const auto &clients = next_door.ap.clients;
         const auto client = std::next(clients.begin(), clients.empty() ? 0 : randomBelow(u32(clients.size())));
@@ -211,17 +211,17 @@ class RouterScenario : public RandomTestbed {
         logEvent("next door: " + std::to_string(what));
         switch (what) {
         case 0:
-            return restartLinkTimer(), next_door.ap.forget();
+            return restartArpReplyTimers(), next_door.ap.removeAllClients();
         case 1:
-            return restartLinkTimer(), next_door.ap.deauth(who);
+            return restartArpReplyTimers(), next_door.ap.deauth(who);
         case 2:
             return next_door.ap.changeGroupKey();
         case 3:
-            return restartLinkTimer(), toggleLink();
+            return restartArpReplyTimers(), toggleLink();
         case 4:
-            return restartLinkTimer(), void(set("vn0", randomBelow(2) ? "MACRepeaterEn=1" : "MACRepeaterEn=0"));
+            return restartArpReplyTimers(), void(set("vn0", randomBelow(2) ? "MACRepeaterEn=1" : "MACRepeaterEn=0"));
         default:
-            return next_door.ap.client(who) ? next_door.ap.reauthenticate(who) : void();
+            return next_door.ap.client(who) ? next_door.ap.restartFourWayHandshake(who) : void();
         }
     }
 
@@ -245,7 +245,7 @@ class RouterScenario : public RandomTestbed {
                             .key = "a key " + std::to_string(100 + randomBelow(900))};
         if (guest.station.joined())
             guest.station.deauthenticate();
-        checkReceivedTexts();
+        processReceivedFrames();
         startWpsAttempt();
     }
 
@@ -276,32 +276,32 @@ class RouterScenario : public RandomTestbed {
 
     void continueWps()
     {
-        checkWpsRename();
+        recordWpsCredentialIfApplied();
         if (!setup.guest)
             return;
         const Network &network = networks[kSafe];
         if (setup.partner->finished) {
             constexpr u64 a_moment = 500; // for its last word, which may get lost
             if (!setup.finished_at)
-                finishWps();
+                recordWpsSuccess();
             if (!onAir(network) || now() - setup.finished_at > a_moment)
-                endWps();
+                endWpsAndRejoin();
             return;
         }
         if (!onAir(network))
-            return endWps();
+            return endWpsAndRejoin();
         // Done, though one of the two did not hear the other's last word.
         const bool is_done = setup.how == 2 ? setup.brings.ssid.empty() : setup.partner->learned.has_value();
         if (now() > setup.until && !is_done) {
             ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
                           << setup.partner->error << ", heard " << setup.partner->receivedMessages.size()
                           << " messages";
-            return endWps();
+            return endWpsAndRejoin();
         }
         if (setup.guest->station.state() != Station::State::Away)
             return;
         if (is_done)
-            return endWps();
+            return endWpsAndRejoin();
         // A PIN that was told in part counts no more, and the run is over once the key has left, though it was lost.
         if (const std::vector<u8> &receivedMessages = setup.partner->receivedMessages;
             !receivedMessages.empty() && receivedMessages.back() >= 4)
@@ -309,7 +309,7 @@ class RouterScenario : public RandomTestbed {
         startWpsAttempt();
     }
 
-    void finishWps()
+    void recordWpsSuccess()
     {
         const Network &network = networks[kSafe];
         setup.finished_at = now();
@@ -320,18 +320,18 @@ class RouterScenario : public RandomTestbed {
             EXPECT_EQ(network.key, learned.key);
         }
         if (setup.how == 2)
-            applyWpsCredential();
+            recordWpsCredential();
     }
 
     // The access point may know it before its registrar does, whose last message was lost.
-    void checkWpsRename()
+    void recordWpsCredentialIfApplied()
     {
         if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
-            applyWpsCredential();
+            recordWpsCredential();
     }
     bool hasKeyOf(const air::Credential &it) const { return pAd->ApCfg.MBSSID[kSafe].wdev.SecConfig.PSK == it.key; }
 
-    void applyWpsCredential()
+    void recordWpsCredential()
     {
         const air::Credential fresh = std::exchange(setup.brings, {});
         if (fresh.ssid.empty())
@@ -342,7 +342,7 @@ class RouterScenario : public RandomTestbed {
             guest.since = now();
     }
 
-    void endWps()
+    void endWpsAndRejoin()
     {
         if (!setup.guest)
             return;
@@ -352,7 +352,7 @@ class RouterScenario : public RandomTestbed {
             pushed_until = now() + kWalkTime;
         if (!setup.finished_at) // the run outlives a close of its network
             set(networks[kSafe].device, "WscStop=1");
-        checkWpsRename();
+        recordWpsCredentialIfApplied();
         if (guest.station.state() != Station::State::Away)
             guest.station.leave();
         joinNetwork(guest, kSafe);
@@ -366,10 +366,10 @@ class RouterScenario : public RandomTestbed {
         const auto open_one = std::ranges::find(networks, true, &Network::up);
         logEvent("to the factory");
         EXPECT_EQ(0, set(open_one->device, "ATE=ATESTART"));
-        wait(1 + randomBelow(3000));
+        waitAndCheck(1 + randomBelow(3000));
         EXPECT_EQ(0, set(open_one->device, "ATE=ATESTOP"));
         logEvent("back from the factory");
-        restartLinkTimer();
+        restartArpReplyTimers();
         for (ScenarioStation &guest : guests)
             guest.since = now();
     }
@@ -390,21 +390,21 @@ class RouterScenario : public RandomTestbed {
         case 1:
             return guest.wants = false, station.deauthenticate();
         case 2:
-            return guest.wants = false, station.vanish();
+            return guest.wants = false, station.leaveSilently();
         case 3:
             return turnRadioOff(guest, randomBelow(4) ? randomBelow(5'000) : randomBelow(600'000));
         case 4:
-            return randomBelow(4) ? sendTexts(guest, 1) : changeAddress(guest);
+            return randomBelow(4) ? sendTexts(guest, 1) : changeMacAddressAndRejoin(guest);
         case 5:
             return station.joined() && !guest.silent_until ? togglePowerSave(station) : void();
         case 6:
-            return station.joined() && !guest.silent_until ? void(station.startBlockAck(u8(randomBelow(8)))) : void();
+            return station.joined() && !guest.silent_until ? void(station.sendAddbaRequest(u8(randomBelow(8))))
+                                                           : void();
         case 7:
-            return station.joined() && !guest.silent_until
-                       ? void(station.endBlockAck(u8(randomBelow(8)), randomBelow(2)))
-                       : void();
+            return station.joined() && !guest.silent_until ? void(station.sendDelba(u8(randomBelow(8)), randomBelow(2)))
+                                                           : void();
         case 8:
-            return reauthenticate(guest);
+            return restartFourWayHandshake(guest);
         case 9:
             return randomBelow(8) ? joinNetwork(guest, randomNetwork(guest)) : startWps(guest);
         default:
@@ -412,26 +412,26 @@ class RouterScenario : public RandomTestbed {
         }
     }
 
-    void changeAddress(ScenarioStation &guest)
+    void changeMacAddressAndRejoin(ScenarioStation &guest)
     {
         const auto low = u16(++addresses);
         const std::size_t where = guest.at;
-        checkReceivedTexts();
+        processReceivedFrames();
         guest.station.changeMacAddress({0x06, 0x57, 0xA0, 1, u8(low >> 8), u8(low)});
         joinNetwork(guest, where);
     }
 
     // Strangers, the sky, and the shell.
-    void changeEnvironment()
+    void runRandomRouterEvent()
     {
         switch (randomBelow(12)) {
         case 0:
         case 1:
-            return toggleNeighbourAp();
+            return addOrRemoveNeighbourAp();
         case 6:
         case 7:
         case 8:
-            return changeRootAp();
+            return runRandomLinkEvent();
         case 9:
             return visitTestMode();
         case 2:
@@ -447,7 +447,7 @@ class RouterScenario : public RandomTestbed {
         }
     }
 
-    void toggleNeighbourAp()
+    void addOrRemoveNeighbourAp()
     {
         constexpr u8 channels[] = {1, 6, 11, 36, 44, 52, 100, 149};
         if (neighbours.size() > randomBelow(4))
@@ -490,8 +490,8 @@ class RouterScenario : public RandomTestbed {
         EXPECT_TRUE(set(network.device, command) == 0 || radar_may_forbid) << network.device << " " << command;
         if (!on_5g && what < 2) { // the neighbour's router finds the same one best
             const auto channel = u8(std::stoul(command.substr(sizeof "Channel")));
-            next_door.ap.move(channel, 0, false);
-            restartLinkTimer();
+            next_door.ap.scheduleChannelSwitch(channel, 0, false);
+            restartArpReplyTimers();
         }
         const bool owners_word = at == kSafe && name + key != network.name + network.key;
         if (owners_word) {
@@ -501,7 +501,7 @@ class RouterScenario : public RandomTestbed {
         }
         network.name = name, network.key = key;
         if (owners_word && setup.how == 2) // the registrar would go on, and replace the owner's name and key
-            endWps();
+            endWpsAndRejoin();
         for (ScenarioStation &guest : guests) // its old key may not fit any more
             guest.since = now();
     }
@@ -509,7 +509,7 @@ class RouterScenario : public RandomTestbed {
     void runRandomQuery()
     {
         const Network &network = networks[randomBelow(u32(networks.size()))];
-        const COMMAND_FILES files = all_commands();
+        const COMMAND_FILES files = all_command_files();
         const COMMAND_FILE &file = *files[randomBelow(u32(files.size()))];
         if (file.show.empty())
             return void(iwpriv(kernel, network.device, "stat", ""));
@@ -541,17 +541,17 @@ class RouterScenario : public RandomTestbed {
 } // namespace
 
 // On request the first seeds live for an hour each.
-TEST(Sweep, StationsStayConnectedDuringRandomCommandsAndRadar)
+TEST(Sweep, StationsReconnectAfterRandomCommandsAndRadar)
 {
     constexpr u64 hours = 16;
     const bool on_request = std::getenv("SWEEP");
     const auto runScenario = [&](u64 seed) {
         RouterScenario(seed, on_request && seed <= hours ? kHour : kShort).runScenario();
     };
-    sweep(1000, 1, runScenario, on_request ? 1200 : kSeconds);
+    runScenarioSweep(1000, 1, runScenario, on_request ? 1200 : kSeconds);
 }
 
-TEST(Sweep, StationsStayConnectedOnASlowChip)
+TEST(Sweep, StationsReconnectAfterRandomCommandsOnASlowChip)
 {
-    sweep(100, 1, [](u64 seed) { RouterScenario(seed, kSlow).runScenario(); });
+    runScenarioSweep(100, 1, [](u64 seed) { RouterScenario(seed, kSlow).runScenario(); });
 }

@@ -40,10 +40,10 @@ class RepeaterScenario : public Testbed {
         while (steps--) {
             runRandomEvent(neighbours[randomBelow(2)]);
             wait(1u << randomBelow(13));
-            stack("apcli0").received(), stack("apcli1").received();
+            stack("apcli0").takeReceivedFrames(), stack("apcli1").takeReceivedFrames();
         }
     }
-    void expectAllConnected()
+    void expectHostsReconnect()
     {
         kernel.faults = {};
         chip().firmware->watcher = nullptr;
@@ -55,7 +55,7 @@ class RepeaterScenario : public Testbed {
         for (RootApWithHosts &there : neighbours)
             for (const Endpoint &host : there.hosts) {
                 u32 tries = 0;
-                while (!talks(there, host) && ++tries < 60)
+                while (!testArpExchange(there, host) && ++tries < 60)
                     wait(1000);
                 EXPECT_LT(tries, 60u) << name(host.address) << " over " << there.device << "\n" << event_log;
             }
@@ -63,7 +63,7 @@ class RepeaterScenario : public Testbed {
 
   private:
     u32 randomBelow(u32 sides) { return u32(random() % sides); }
-    bool talks(RootApWithHosts &there, const Endpoint &host)
+    bool testArpExchange(RootApWithHosts &there, const Endpoint &host)
     {
         there.arpReplyReceivers(*this);
         there.sendArpRequest(*this, host);
@@ -84,7 +84,7 @@ class RepeaterScenario : public Testbed {
         event_log += there.device + ":" + std::to_string(what) + " ";
         switch (what) {
         case 0:
-            return there.ap.forget();
+            return there.ap.removeAllClients();
         case 1:
             return there.ap.deauth(BROADCAST_ADDRESS);
         case 2:
@@ -93,7 +93,7 @@ class RepeaterScenario : public Testbed {
             return there.ap.changeGroupKey();
         case 4:
             if (const Address who = somebody(); who != BROADCAST_ADDRESS && there.ap.client(who))
-                there.ap.reauthenticate(who);
+                there.ap.restartFourWayHandshake(who);
             return;
         case 5:
             set("vn0", randomBelow(2) ? "MACRepeaterEn=1" : "MACRepeaterEn=0");
@@ -126,8 +126,8 @@ class RepeaterScenario : public Testbed {
             return;
         default:
             for (const Endpoint &one : there.hosts)
-                stack(there.device).send(arp(1, one, there.server));
-            talks(there, host);
+                stack(there.device).send(buildArpFrame(1, one, there.server));
+            testArpExchange(there, host);
         }
     }
 
@@ -143,11 +143,11 @@ class RepeaterScenario : public Testbed {
 
 TEST(Sweep, RepeaterClientsReconnectAfterRandomEvents)
 {
-    sweep(10'000, 20, [](u64 seed) {
+    runScenarioSweep(10'000, 20, [](u64 seed) {
         RepeaterScenario scenario(seed);
-        scenario.expectAllConnected();
+        scenario.expectHostsReconnect();
         scenario.runRandomEvents(60);
-        scenario.expectAllConnected();
+        scenario.expectHostsReconnect();
         for (const char *device : {"apcli1", "vn0", "apcli0", "vn1"})
             scenario.kernel.ifDown(device);
         EXPECT_EQ(0, scenario.pAd->ApCfg.ReptCliCount);

@@ -80,26 +80,26 @@ class RepeaterScenarios : public RepeaterNetwork {
         }
         wire.ports.push_back([this](const Bytes &frame) { receivedMessages.push_back(frame); });
         for (u32 i = 0; i < relays.size(); i++)
-            begin(i);
+            openRepeaterDevices(i);
     }
 
-    void begin(u32 i)
+    void openRepeaterDevices(u32 i)
     {
         for (const std::string &device : plan.who[i]->devices)
-            open(i, device);
+            requestOpen(i, device);
         wait(400);
     }
-    void silenceRouter(bool is)
+    void setRouterSilent(bool is)
     {
         for (RootAp *radio : {&low, &router})
-            radio->silent = is, radio->forget();
+            radio->silent = is, radio->removeAllClients();
     }
 
     // A repeater that starts looks for the router on its profile's channel.
     void restoreRouterChannel()
     {
         if (router.channel != 36)
-            router.move(36, 5), exchangeArpFor(10'000);
+            router.scheduleChannelSwitch(36, 5), exchangeArpFor(10'000);
     }
 
     std::string runRandomEvent()
@@ -107,25 +107,25 @@ class RepeaterScenarios : public RepeaterNetwork {
         const u32 i = plan.randomBelow(u32(relays.size()));
         switch (plan.randomBelow(5)) {
         case 0:
-            silenceRouter(true), exchangeArpFor(1000 * (20 + plan.randomBelow(70))), silenceRouter(false);
+            setRouterSilent(true), exchangeArpFor(1000 * (20 + plan.randomBelow(70))), setRouterSilent(false);
             return "the router restarts";
         case 1:
-            restoreRouterChannel(), cut(i), exchangeArpFor(30'000), begin(i);
+            restoreRouterChannel(), requestPowerCut(i), exchangeArpFor(30'000), openRepeaterDevices(i);
             return std::to_string(i) + " loses its power";
         case 2:
-            restoreRouterChannel(), silenceRouter(true);
+            restoreRouterChannel(), setRouterSilent(true);
             for (u32 each = 0; each < relays.size(); each++)
-                cut(each);
+                requestPowerCut(each);
             for (u32 each = 0; each < relays.size(); each++)
-                begin(each);
-            exchangeArpFor(60'000), silenceRouter(false);
+                openRepeaterDevices(each);
+            exchangeArpFor(60'000), setRouterSilent(false);
             return "all lose their power, and the router is slow";
         case 3:
-            type(i, plan.who[i]->devices.back(), "ApCliEnable=0"), exchangeArpFor(20'000);
-            type(i, plan.who[i]->devices.back(), "ApCliEnable=1");
+            requestCommand(i, plan.who[i]->devices.back(), "ApCliEnable=0"), exchangeArpFor(20'000);
+            requestCommand(i, plan.who[i]->devices.back(), "ApCliEnable=1");
             return "a link of " + std::to_string(i) + " is off for a while";
         default:
-            router.move(router.channel == 36 ? 44 : 36, 5);
+            router.scheduleChannelSwitch(router.channel == 36 ? 44 : 36, 5);
             return "the router moves";
         }
     }
@@ -140,7 +140,7 @@ class RepeaterScenarios : public RepeaterNetwork {
     }
 
     // This one's host asks for the router's, which answers. What was wrong; empty: each heard it once.
-    std::string sendArpRequest(u32 asker)
+    std::string checkArpForwarding(u32 asker)
     {
         const Endpoint host = hostOf(asker);
         std::string wrong;
@@ -151,7 +151,7 @@ class RepeaterScenarios : public RepeaterNetwork {
         receivedMessages.clear();
         for (auto &repeater : repeaters)
             repeater->receivedMessages.clear();
-        sendMessage(asker, arp(1, host, server));
+        requestHostFrame(asker, buildArpFrame(1, host, server));
         wait(300);
         const auto number = [](auto &frames, u16 operation, const Endpoint &from) {
             return std::size_t(std::ranges::count_if(frames, [&](auto &f) { return isArp(f, operation, from); }));
@@ -164,7 +164,7 @@ class RepeaterScenarios : public RepeaterNetwork {
             if (isArp(frame, 1, host)) {
                 Endpoint as = host;
                 std::copy_n(frame.begin() + 6, 6, as.address.begin());
-                wire.forwardFrame(2, arp(2, server, as));
+                wire.forwardFrame(2, buildArpFrame(2, server, as));
             }
         wait(200);
         expect(number(repeaters[asker]->receivedMessages, 2, server), 1, " is answered ");
@@ -176,7 +176,7 @@ class RepeaterScenarios : public RepeaterNetwork {
         std::vector<std::string> wrong(relays.size());
         for (u64 turn = 0; turn < ms / 2000; turn++) {
             const u32 asker = u32(turn % relays.size());
-            wrong[asker] = sendArpRequest(asker);
+            wrong[asker] = checkArpForwarding(asker);
             wait(1500);
         }
         return std::accumulate(wrong.begin(), wrong.end(), std::string());
@@ -200,7 +200,7 @@ class RepeaterScenarios : public RepeaterNetwork {
 
 } // namespace
 
-TEST(SweepRepeaters, RepeatersReconnectAfterRootApRestart)
+TEST(SweepRepeaters, RepeatersReconnectAfterRandomEvents)
 {
-    sweep(150, 2, [](u64 seed) { RepeaterScenarios(seed).runRandomEvents(); });
+    runScenarioSweep(150, 2, [](u64 seed) { RepeaterScenarios(seed).runRandomEvents(); });
 }

@@ -25,7 +25,7 @@ struct Side {
     u64 changed = 0; // µs: when it last became narrower
     Endpoint caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
 
-    Address root() const { return there.ap.address(); }
+    Address rootApAddress() const { return there.ap.address(); }
 };
 
 class RootApScenario : public Testbed {
@@ -38,12 +38,12 @@ class RootApScenario : public Testbed {
                   "ApCliWPAPSK=open sesame\nApCliWPAPSK1=open barley\n"),
           random(seed)
     {
-        air.tap = [this](const Frame &frame) { checkFrame(frame); };
+        air.tap = [this](const Frame &frame) { checkFrameWidth(frame); };
         for (const char *device : {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"})
             EXPECT_EQ(0, open(device));
         for (Side &side : sides)
             side.phone.behaviour.follows = true;
-        expectAllReachable(10);
+        expectRootApReachable(10);
     }
 
     ~RootApScenario() { air.tap = nullptr; }
@@ -55,9 +55,9 @@ class RootApScenario : public Testbed {
             deeds.emplace_back(i % 2, i / 2 % DEEDS);
         std::ranges::shuffle(deeds, random);
         for (const auto &[band, deed] : deeds) {
-            const u64 check_s = runRandomEvent(sides[band], deed);
+            const u64 check_s = runRootApEvent(sides[band], deed);
             wait(random() % 2 ? 100 : 3000);
-            expectAllReachable(30 + check_s);
+            expectRootApReachable(30 + check_s);
             if (failed_since_fork())
                 return;
         }
@@ -66,7 +66,7 @@ class RootApScenario : public Testbed {
   private:
     static constexpr u32 DEEDS = 10;
 
-    void changeNetwork(Side &side, u8 width)
+    void setRootApWidth(Side &side, u8 width)
     {
         Network next = side.there.ap.network();
         if (width < next.bandwidth)
@@ -76,14 +76,14 @@ class RootApScenario : public Testbed {
         side.there.ap.changeNetwork(next);
     }
     // How long it may not send there, in seconds.
-    u64 move(Side &side)
+    u64 moveRootAp(Side &side)
     {
         RootAp &ap = side.there.ap;
         u8 to = ap.channel;
         while (to == ap.channel)
             to = side.channels[random() % side.channels.size()];
         event_log += "moves to " + std::to_string(to);
-        ap.move(to, 5);
+        ap.scheduleChannelSwitch(to, 5);
         if (to < 52 || to > 144)
             return 0;
         wait(1000);
@@ -92,29 +92,29 @@ class RootApScenario : public Testbed {
         ap.silent = false;
         return 10;
     }
-    u64 runRandomEvent(Side &side, u32 deed)
+    u64 runRootApEvent(Side &side, u32 deed)
     {
         RootAp &ap = side.there.ap;
         event_log += std::string("\n") + side.there.device + ": ";
         switch (deed) {
         case 0:
-            changeNetwork(side, 0);
+            setRootApWidth(side, 0);
             return 0;
         case 1:
-            changeNetwork(side, 1);
+            setRootApWidth(side, 1);
             return 0;
         case 2:
-            changeNetwork(side, side.width);
+            setRootApWidth(side, side.width);
             return 0;
         case 3:
         case 4:
-            return move(side);
+            return moveRootAp(side);
         case 5: {
             const u8 here = ap.channel;
             event_log += "takes a move back";
-            ap.move(side.channels[here == side.channels[0]], 5);
+            ap.scheduleChannelSwitch(side.channels[here == side.channels[0]], 5);
             wait(250);
-            ap.move(here, 0, false);
+            ap.scheduleChannelSwitch(here, 0, false);
             return 80; // the house believes it, and listens there for radar: a narrow neighbour spares it nothing
         }
         case 6:
@@ -125,7 +125,7 @@ class RootApScenario : public Testbed {
             return 0;
         case 7:
             event_log += "forgets all";
-            ap.forget();
+            ap.removeAllClients();
             return 0;
         case 8:
             event_log += "has a new group key";
@@ -135,21 +135,21 @@ class RootApScenario : public Testbed {
             event_log += "has new keys for all";
             for (const auto &[who, client] : std::map(ap.clients))
                 if (client.talks)
-                    ap.reauthenticate(who);
+                    ap.restartFourWayHandshake(who);
             return 0;
         }
     }
 
-    void checkFrame(const Frame &frame)
+    void checkFrameWidth(const Frame &frame)
     {
         const Address to = frame.address(1), from = frame.address(2);
         if (!frame.tuned) // not ours
             return;
         if (frame.kind() == BEACON) {
             const auto elements = std::span(frame.bytes).subspan(36);
-            announced[from] =
-                announcedWidth(frame.channel, element(elements, HT_OPERATION_ID), element(elements, VHT_OPERATION_ID))
-                    .bandwidth;
+            announced[from] = announcedWidth(frame.channel, findElementBody(elements, HT_OPERATION_ID),
+                                             findElementBody(elements, VHT_OPERATION_ID))
+                                  .bandwidth;
             EXPECT_LE(announced[from], frame.tuned.bandwidth) << name(from) << " promises it" << event_log;
         }
         if (!frame.carriesData())
@@ -158,7 +158,7 @@ class RootApScenario : public Testbed {
         if (announced.contains(from))
             hears = announced[from];
         for (const Side &side : sides)
-            if (to == side.root() && kern::now_us() - side.changed > 300'000) // its next beacons tell it
+            if (to == side.rootApAddress() && kern::now_us() - side.changed > 300'000) // its next beacons tell it
                 hears = side.there.ap.network().bandwidth;
         EXPECT_LE(frame.rate.bandwidth, hears) << name(from) << " to " << name(to) << event_log;
     }
@@ -170,23 +170,24 @@ class RootApScenario : public Testbed {
         Stack link = stack(there.device), bss = stack(side.bss);
         if (!side.phone.joined())
             side.phone.startJoin(side.ssid);
-        there.ap.receivedMessages(), link.received(), bss.received(), side.phone.received();
+        there.ap.receivedMessages(), link.takeReceivedFrames(), bss.takeReceivedFrames(),
+            side.phone.takeReceivedFrames();
 
-        link.send(side.root(), "hello");
+        link.send(side.rootApAddress(), "hello");
         there.sendArpRequest(*this, there.hosts[0]);
-        side.phone.send(arp(1, side.caller, there.server));
+        side.phone.send(buildArpFrame(1, side.caller, there.server));
         std::string mute;
         bool host_hears = false, phone_hears = false;
         for (u32 i = 0; i < 3; i++) {
             wait(5);
-            for (const Bytes &frame : bss.received())
+            for (const Bytes &frame : bss.takeReceivedFrames())
                 link.send(frame);
-            for (const Bytes &frame : link.received()) {
+            for (const Bytes &frame : link.takeReceivedFrames()) {
                 host_hears |= std::equal(frame.begin(), frame.begin() + 6, there.hosts[0].address.begin());
                 bss.send(frame);
             }
         }
-        for (const Bytes &frame : side.phone.received())
+        for (const Bytes &frame : side.phone.takeReceivedFrames())
             phone_hears |= getNet16(frame, 12) == ARP && frame[0] == side.caller.address[0];
         const Texts receivedMessages = there.ap.receivedMessages();
         if (std::ranges::find(receivedMessages, "hello") == receivedMessages.end())
@@ -197,7 +198,7 @@ class RootApScenario : public Testbed {
             mute += " phone";
         return mute;
     }
-    void expectAllReachable(u64 patience_s)
+    void expectRootApReachable(u64 patience_s)
     {
         for (Side &side : sides) {
             std::string mute = findUnreachable(side);
@@ -207,7 +208,7 @@ class RootApScenario : public Testbed {
             }
             EXPECT_EQ("", mute) << "over " << side.there.device << event_log;
             const RootAp::Client *link = side.there.ap.client(stack(side.there.device).address());
-            const auto ht = link ? element(link->elements, HT_CAPABILITIES_ID) : std::span<const u8>{};
+            const auto ht = link ? findElementBody(link->elements, HT_CAPABILITIES_ID) : std::span<const u8>{};
             const u32 band = &side != sides;
             EXPECT_LE(!ht.empty() && ht[0] & 0x02, qchip.state.bands[band].bandwidth > 0)
                 << side.there.device << " promises it" << event_log;
@@ -235,5 +236,5 @@ class RootApScenario : public Testbed {
 
 TEST(SweepLinks, LinkRecoversAfterRootApChanges)
 {
-    sweep(300, 3, [](u64 seed) { RootApScenario(seed).runRandomEvents(1); });
+    runScenarioSweep(300, 3, [](u64 seed) { RootApScenario(seed).runRandomEvents(1); });
 }

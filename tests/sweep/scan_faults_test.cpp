@@ -61,18 +61,18 @@ class ScanScenario : public Testbed {
         kernel.runUntil([this] { return !beacons.empty(); }, 80 * SECOND); // radar is listened for
         EXPECT_TRUE(!scene.joined || phone.join("ci"));
         wait(1000);
-        before = tuned();
-        qchip.firmware->watcher = [this](const chip::Command &command) { observeCommand(command); };
+        before = radioChannelAndWidth();
+        qchip.firmware->watcher = [this](const chip::Command &command) { countCommandAndInjectFault(command); };
     }
 
-    bool begin()
+    bool startScan()
     {
         kernel.faults = {};
         visits = commands = 0;
         return set("vn0", scene.command) == 0;
     }
-    void failAllocation(u64 n) { kernel.faults.allocation = n; }
-    void failCommand(u64 n, const chip::ReplyQuirk &how)
+    void failNthAllocation(u64 n) { kernel.faults.allocation = n; }
+    void setNthCommandQuirk(u64 n, const chip::ReplyQuirk &how)
     {
         ill = n;
         manner = how;
@@ -87,7 +87,7 @@ class ScanScenario : public Testbed {
         wait(scene.chooses ? 1000 : 300);
     }
 
-    void expectConsistentState()
+    void expectBssBackOnItsChannel()
     {
         const WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
         const chip::Band &band = qchip.state.bands[0];
@@ -99,7 +99,7 @@ class ScanScenario : public Testbed {
         EXPECT_EQ(pAd->TunedChannel[0], band.central_channel);
         EXPECT_FALSE(band.scanning);
         EXPECT_FALSE(pAd->ApScanRunning);
-        EXPECT_TRUE(scene.chooses || before == tuned());
+        EXPECT_TRUE(scene.chooses || before == radioChannelAndWidth());
     }
 
     void expectStationConnected()
@@ -120,18 +120,18 @@ class ScanScenario : public Testbed {
         EXPECT_EQ(0, set("vn0", "SiteSurvey="));
         wait(3000);
         EXPECT_EQ(1, pAd->ScanTab.BssNr);
-        expectConsistentState();
+        expectBssBackOnItsChannel();
     }
 
     u64 visits = 0, commands = 0; // since its beginning
 
   private:
-    std::tuple<u8, u8, u8> tuned() const
+    std::tuple<u8, u8, u8> radioChannelAndWidth() const
     {
         const chip::Band &band = qchip.state.bands[0];
         return {band.control_channel, band.central_channel, band.bandwidth};
     }
-    void observeCommand(const chip::Command &command)
+    void countCommandAndInjectFault(const chip::Command &command)
     {
         constexpr u8 channel_switch = 0x08, scan_visit = 9;
         visits += command.ext == channel_switch && command.byte(5) == scan_visit;
@@ -155,35 +155,35 @@ struct Moments {
     u64 all() const { return allocations + commands * std::size(kReplyQuirks); }
 };
 
-Moments countMoments(const ScanCase &scene)
+Moments countFaultMoments(const ScanCase &scene)
 {
     ScanScenario scan_scenario(scene);
-    EXPECT_TRUE(scan_scenario.begin());
+    EXPECT_TRUE(scan_scenario.startScan());
     scan_scenario.waitForBeacons();
     return {scan_scenario.kernel.faults.allocations, scan_scenario.commands};
 }
 
-void runWithFault(const ScanCase &scene, const Moments &moments, u64 moment)
+void expectBssRecoversFromScanFault(const ScanCase &scene, const Moments &moments, u64 moment)
 {
     ScanScenario scan_scenario(scene);
     std::string what = std::string(scene.command) + " on " + (scene.profile == ON_2G ? "2.4" : "5") + " GHz, ";
     if (moment <= moments.allocations) {
         what += "allocation " + std::to_string(moment);
-        scan_scenario.failAllocation(moment);
+        scan_scenario.failNthAllocation(moment);
     } else {
         const u64 n = moment - moments.allocations - 1, kinds = std::size(kReplyQuirks);
         what += "command " + std::to_string(n / kinds + 1) + " in manner " + std::to_string(n % kinds);
-        scan_scenario.failCommand(n / kinds + 1, kReplyQuirks[n % kinds]);
+        scan_scenario.setNthCommandQuirk(n / kinds + 1, kReplyQuirks[n % kinds]);
     }
     SCOPED_TRACE(what);
-    const bool begun = scan_scenario.begin();
+    const bool begun = scan_scenario.startScan();
     scan_scenario.wait(20'000); // also for an answer that never comes
     EXPECT_TRUE(!begun || scan_scenario.visits) << "it was said to have begun";
     scan_scenario.kernel.faults = {};
     scan_scenario.qchip.violations.clear(); // of what the fault led to
     if (scene.chooses)                      // a move that went wrong is noticed after some seconds
         scan_scenario.air.watcher.violations.clear();
-    scan_scenario.expectConsistentState();
+    scan_scenario.expectBssBackOnItsChannel();
     scan_scenario.expectStationConnected();
     scan_scenario.expectNeighbourFound();
 }
@@ -193,12 +193,12 @@ void sweepScanCases(std::span<const ScanCase> scenes, u64 some)
     std::vector<Moments> moments;
     u64 all = 0;
     for (const ScanCase &scene : scenes)
-        all += moments.emplace_back(countMoments(scene)).all();
-    sweep(all, some, [&](u64 moment) {
+        all += moments.emplace_back(countFaultMoments(scene)).all();
+    runScenarioSweep(all, some, [&](u64 moment) {
         std::size_t i = 0;
         for (; i + 1 < scenes.size() && moment > moments[i].all(); i++)
             moment -= moments[i].all();
-        runWithFault(scenes[i], moments[i], moment);
+        expectBssRecoversFromScanFault(scenes[i], moments[i], moment);
     });
 }
 

@@ -46,12 +46,12 @@ class ServiceTestbed : public Testbed {
     }
 
     // Who is not served, and which rules of the air were broken.
-    std::string findStationsWithoutData()
+    std::string findServiceFailures()
     {
         std::string who;
         for (u32 i = 0; i < NETWORKS; i++)
             for (Station *guest : guests[i])
-                if (!talks(*guest, i))
+                if (!joinAndExchangeData(*guest, i))
                     who += guest->name() + "; ";
         for (const std::string &complaint : std::exchange(air.watcher.violations, {}))
             who += complaint + "; ";
@@ -59,7 +59,7 @@ class ServiceTestbed : public Testbed {
     }
 
   private:
-    bool talks(Station &guest, u32 network)
+    bool joinAndExchangeData(Station &guest, u32 network)
     {
         Stack lan = stack(kDevices[network]);
         const auto hears = [](const Texts &texts, const char *what) { return std::ranges::count(texts, what) == 1; };
@@ -103,18 +103,18 @@ bool mayBlockStations(const std::string &text)
 constexpr const char *kValues[] = {"0", "1", "2", "4", "100", "1-1-1", "1:1:1:1"};
 
 // A card in the factory or with a rewritten memory serves nobody.
-bool isForTheFactory(const std::string &keyword)
+bool isFactoryKeyword(const std::string &keyword)
 {
     return keyword.starts_with("ATE") || keyword.starts_with("efuse") || keyword == "bufferWriteBack" ||
            keyword == "Icap_WifiSpec_Switch";
 }
 
-std::vector<std::string> commands()
+std::vector<std::string> listTestedCommands()
 {
     std::vector<std::string> all;
-    for (const COMMAND_FILE *file : all_commands())
+    for (const COMMAND_FILE *file : all_command_files())
         for (const PRIV_CMD_ENTRY &row : file->set)
-            if (!isForTheFactory(row.keyword))
+            if (!isFactoryKeyword(row.keyword))
                 all.push_back(row.keyword);
     return all;
 }
@@ -124,12 +124,12 @@ std::vector<std::string> commands()
 // One value after the other, until one is too much for somebody.
 TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
 {
-    const std::vector<std::string> all = commands();
-    sweep(2 * all.size(), 12, [&](u64 moment) {
+    const std::vector<std::string> all = listTestedCommands();
+    runScenarioSweep(2 * all.size(), 12, [&](u64 moment) {
         const std::string &command = all[(moment - 1) / 2];
         const char *device = kDevices[moment % 2 ? 0 : 3];
         ServiceTestbed testbed;
-        EXPECT_EQ("", testbed.findStationsWithoutData());
+        EXPECT_EQ("", testbed.findServiceFailures());
         for (const char *value : kValues) {
             const std::string wish = command + "=" + value;
             if (mayBlockStations(wish))
@@ -137,13 +137,13 @@ TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
             SCOPED_TRACE(device + (" " + wish));
             const bool done = testbed.set(device, wish) == 0;
             testbed.wait(1000);
-            EXPECT_EQ("", testbed.findStationsWithoutData()) << (done ? "done" : "refused");
+            EXPECT_EQ("", testbed.findServiceFailures()) << (done ? "done" : "refused");
             if (done) {
                 testbed.close(device);
                 EXPECT_EQ(0, testbed.open(device));
                 testbed.wait(2000);
                 testbed.air.watcher.violations.clear(); // of a channel that the others had to leave with it
-                EXPECT_EQ("", testbed.findStationsWithoutData()) << "after a restart";
+                EXPECT_EQ("", testbed.findServiceFailures()) << "after a restart";
             }
             if (failed_since_fork())
                 break;
@@ -153,7 +153,7 @@ TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
 }
 
 // As the files of the profile's rows name them.
-std::set<std::string> keys()
+std::set<std::string> readProfileKeys()
 {
     namespace fs = std::filesystem;
     const fs::path embedded = fs::path(__FILE__).parent_path() / "../../ql_wifi/embedded";
@@ -175,21 +175,21 @@ std::set<std::string> keys()
 TEST(SweepSettings, StationsExchangeDataWithEachProfileKey)
 {
     std::vector<std::string> all;
-    for (const std::string &key : keys())
+    for (const std::string &key : readProfileKeys())
         for (const char *value : {"0", "1", "2", "4", "100"})
             if (const std::string line = key + "=" + value; !mayBlockStations(line))
                 all.push_back(line + ";" + value + ";" + value + ";" + value);
     ASSERT_GT(all.size(), 1000u);
-    sweep(all.size(), 16, [&](u64 moment) {
+    runScenarioSweep(all.size(), 16, [&](u64 moment) {
         const std::string &line = all[moment - 1];
         SCOPED_TRACE(line);
         ServiceTestbed testbed(line + "\n");
-        EXPECT_EQ("", testbed.findStationsWithoutData());
+        EXPECT_EQ("", testbed.findServiceFailures());
         for (const char *device : {"vn0", "vn3"}) {
             testbed.close(device);
             EXPECT_EQ(0, testbed.open(device)) << device;
         }
-        EXPECT_EQ("", testbed.findStationsWithoutData()) << "after a restart";
+        EXPECT_EQ("", testbed.findServiceFailures()) << "after a restart";
         testbed.qchip.firmware->refusals.clear();
     });
 }

@@ -56,7 +56,7 @@ class RandomScenario : public Testbed {
               "ApCliEnable=1\nApCliSsid=next door\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open rye\n",
               {.seed = seed})
     {
-        secure(laptop);
+        setStationPassphrase(laptop);
         if (harm)
             harm(*this);
         for (const char *device : kDevices)
@@ -71,61 +71,61 @@ class RandomScenario : public Testbed {
     }
 
     // What may go wrong: nobody insists that a step succeeds, only that all are in and hear each other after it.
-    void visit()
+    void runStationLifecycle()
     {
         phone.station.startJoin(phone.network);
         laptop.station.startJoin(laptop.network);
-        expectAllConnected();
-        phone.station.startBlockAck(0);
-        laptop.station.startBlockAck(0);
-        expectAllConnected();
+        expectStationsAndHostConnect();
+        phone.station.sendAddbaRequest(0);
+        laptop.station.sendAddbaRequest(0);
+        expectStationsAndHostConnect();
         phone.station.join(phone.network, kPatience); // without a farewell
-        laptop.station.rejoin(laptop.station.accessPoint(), laptop.station.channel());
-        expectAllConnected();
+        laptop.station.startReassociation(laptop.station.accessPoint(), laptop.station.channel());
+        expectStationsAndHostConnect();
         wait(11'000); // a new group key
-        expectAllConnected();
+        expectStationsAndHostConnect();
         for (const char *device : {"vn2", "vn3"}) {
             close(device);
             if (open(device) != 0)
                 closed.push_back(device);
         }
-        expectAllConnected();
+        expectStationsAndHostConnect();
         if (set("vn1", "WscMode=1") == 0 && set("vn1", "WscPinCode=12345670") == 0 && set("vn1", "WscGetConf=1") == 0)
-            setUp(station("tablet"), "safe", "12345670");
+            joinByWps(station("tablet"), "safe", "12345670");
         station("tablet").deauthenticate();
         if (set("vn0", "ATE=ATESTART") == 0)
             wait(100);
         if (set("vn0", "ATE=ATESTOP") != 0)
             set("vn0", "ATE=ATESTOP"); // as whoever is told that it failed would do
-        expectAllConnected();
+        expectStationsAndHostConnect();
         phone.station.leave();
         set("vn1", "DisConnectSta=" + air::name(laptop.station.address()));
         wait(100);
     }
 
-    void expectAllConnected()
+    void expectStationsAndHostConnect()
     {
         for (ScenarioStation *guest : {&phone, &laptop}) {
-            expectConnected(*guest);
+            expectStationConnects(*guest);
             const bool served = kernel.runUntil(
-                [&] { return chip().gone() || !isAuthorized(*guest) || serves(*guest); }, 1000 * kSilence);
+                [&] { return chip().gone() || !isAuthorized(*guest) || chipServesStation(*guest); }, 1000 * kSilence);
             EXPECT_TRUE(served) << guest->station.name() << " is in, but the chip has another account of him";
         }
         if (std::ranges::count(closed, next_door.device.c_str()) || chip().gone())
             return;
         u32 tries = 0;
-        while (!hostIsAnswered() && ++tries < 60)
+        while (!testArpReplyToHost() && ++tries < 60)
             wait(1000);
         EXPECT_LT(tries, 60u) << "the host behind the link is alone";
     }
-    bool hostIsAnswered()
+    bool testArpReplyToHost()
     {
         next_door.sendArpRequest(*this, next_door.hosts[0]);
         wait(10);
         return !next_door.arpReplyReceivers(*this).empty() || chip().gone();
     }
 
-    void disconnectAll()
+    void disconnectStationsAndLink()
     {
         for (ScenarioStation *guest : {&phone, &laptop})
             guest->station.deauthenticate();
@@ -134,11 +134,11 @@ class RandomScenario : public Testbed {
         wait(3000);
     }
 
-    void recover()
+    void clearFaultsAndReopen()
     {
         kernel.faults = {};
         chip().firmware->watcher = nullptr;
-        chip().afterAccesses(0, nullptr);
+        chip().runAfterAccesses(0, nullptr);
         chip().violations.clear();
         chip().firmware->refusals.clear(); // commands that followed from the injected fault
         if (std::ranges::any_of(closed, [this](const char *device) { return !kernel.device(device); })) {
@@ -155,7 +155,7 @@ class RandomScenario : public Testbed {
     ResourceCounts countResources()
     {
         for (const char *device : {"vn0", "vn1"})
-            stack(device).received();
+            stack(device).takeReceivedFrames();
         const kern::Ledger all = kernel.ledger();
         ResourceCounts now{all.packets, all.timers, all.blocks, all.mapped_to, all.mapped_from};
         now.tokens = pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum;
@@ -171,15 +171,15 @@ class RandomScenario : public Testbed {
     std::vector<const char *> closed; // that did not open
     ScenarioStation phone{station("phone"), "vn0", "open"}, laptop{station("laptop"), "vn1", "safe"};
 
-    static void secure(ScenarioStation &guest)
+    static void setStationPassphrase(ScenarioStation &guest)
     {
         guest.station.supplicant = std::make_unique<air::Passphrase>("open sesame");
     }
 
-    void expectConnected(ScenarioStation &guest)
+    void expectStationConnects(ScenarioStation &guest)
     {
         const u64 start = now();
-        while (!chip().gone() && !talks(guest)) {
+        while (!chip().gone() && !testDataExchange(guest)) {
             if (now() - start > kLongest) {
                 ADD_FAILURE() << guest.station.name() << " does not get in: state " << int(guest.station.state())
                               << ", status " << guest.station.status << ", farewell " << guest.station.deauth
@@ -195,7 +195,7 @@ class RandomScenario : public Testbed {
 
   private:
     // The chip knows him, and holds what the agreements promise him.
-    bool serves(const ScenarioStation &guest)
+    bool chipServesStation(const ScenarioStation &guest)
     {
         constexpr u8 port_open = 2;
         const auto &stations = chip().state.stations;
@@ -223,7 +223,7 @@ class RandomScenario : public Testbed {
     }
 
     // A frame may be lost to what goes wrong. Nobody may stay deaf or mute who is said to be in.
-    bool talks(ScenarioStation &guest)
+    bool testDataExchange(ScenarioStation &guest)
     {
         Stack lan = stack(guest.device);
         bool down = false, up = false, group = false;
@@ -271,20 +271,20 @@ class RandomScenario : public Testbed {
     u32 said = 0;
 };
 
-void runWithFault(const std::function<void(RandomScenario &)> &harm)
+void expectStationsRecoverFromFault(const std::function<void(RandomScenario &)> &harm)
 {
     RandomScenario scenario;
     scenario.kernel.faults = {};
-    scenario.expectAllConnected();
-    scenario.disconnectAll();
+    scenario.expectStationsAndHostConnect();
+    scenario.disconnectStationsAndLink();
     const ResourceCounts before = scenario.countResources();
     EXPECT_EQ(0, scenario.open(scenario.next_door.device));
     harm(scenario);
-    scenario.visit();
-    scenario.recover();
+    scenario.runStationLifecycle();
+    scenario.clearFaultsAndReopen();
     if (!scenario.chip().gone()) {
-        scenario.expectAllConnected();
-        scenario.disconnectAll();
+        scenario.expectStationsAndHostConnect();
+        scenario.disconnectStationsAndLink();
         ResourceCounts after = scenario.countResources();
         constexpr u32 translated = 2; // the host and the server: their addresses are known for some minutes
         EXPECT_GE(before.blocks + translated, after.blocks) << scenario.kernel.describe(scenario.kernel.ledger());
@@ -296,27 +296,27 @@ void runWithFault(const std::function<void(RandomScenario &)> &harm)
         for (const char *device : kDevices)
             EXPECT_EQ(0, scenario.open(device));
         ScenarioStation tablet{scenario.station("tablet"), "vn1", "safe"};
-        RandomScenario::secure(tablet);
-        scenario.expectConnected(tablet);
+        RandomScenario::setStationPassphrase(tablet);
+        scenario.expectStationConnects(tablet);
     }
     for (const char *device : kDevices)
         scenario.close(device);
     scenario.close(scenario.next_door.device);
-    scenario.kernel.unload();
+    scenario.kernel.unloadModule();
     EXPECT_EQ(kern::Ledger{}, scenario.kernel.ledger()) << scenario.kernel.describe(scenario.kernel.ledger());
     if (scenario.chip().gone())
         scenario.air.watcher.violations.clear();
 }
 
-Counts countVisitCalls()
+Counts countStationLifecycleOperations()
 {
-    return countInChild([] {
+    return countOperationsInChild([] {
         RandomScenario scenario;
         scenario.kernel.faults = {};
         const u64 accesses = scenario.chip().accesses();
         u64 commands = 0;
         scenario.chip().firmware->watcher = [&](const chip::Command &command) { commands += command.waits(); };
-        scenario.visit();
+        scenario.runStationLifecycle();
         const kern::Faults &seen = scenario.kernel.faults;
         return Counts{seen.allocations, seen.mappings, commands, scenario.chip().accesses() - accesses, {}};
     });
@@ -330,7 +330,7 @@ struct FaultKind {
 
 constexpr u64 kStride = 10; // accesses come in bursts, and one is much like the next
 
-std::vector<FaultKind> faultKinds(const Counts &visit)
+std::vector<FaultKind> listFaultKinds(const Counts &visit)
 {
     return {{visit.allocations, [](RandomScenario &e, u64 n) { e.kernel.faults.allocation = n; }},
             {visit.mappings, [](RandomScenario &e, u64 n) { e.kernel.faults.mapping = n; }},
@@ -341,17 +341,18 @@ std::vector<FaultKind> faultKinds(const Counts &visit)
             {visit.accesses / kStride,
              [](RandomScenario &e, u64 n) {
                  chip::Chip &chip = e.chip();
-                 chip.afterAccesses(n * kStride, [&chip] { chip.later(0, [&chip] { chip.recovery->start(); }); });
+                 chip.runAfterAccesses(n * kStride,
+                                       [&chip] { chip.scheduleAction(0, [&chip] { chip.recovery->start(); }); });
              }},
             {visit.accesses / kStride,
              [](RandomScenario &e, u64 n) { // and once more while it recovers
                  chip::Chip &chip = e.chip();
-                 chip.afterAccesses(n * kStride, [&chip, n] {
-                     chip.later(0, [&chip] { chip.recovery->start(); });
-                     chip.later(1 + n * 3'701 % 116'000, [&chip] { chip.recovery->start(); });
+                 chip.runAfterAccesses(n * kStride, [&chip, n] {
+                     chip.scheduleAction(0, [&chip] { chip.recovery->start(); });
+                     chip.scheduleAction(1 + n * 3'701 % 116'000, [&chip] { chip.recovery->start(); });
                  });
              }},
-            {visit.accesses / kStride, [](RandomScenario &e, u64 n) { e.chip().vanishAfter(n * kStride); }}};
+            {visit.accesses / kStride, [](RandomScenario &e, u64 n) { e.chip().vanishAfterAccesses(n * kStride); }}};
 }
 
 u64 countAllMoments(const std::vector<FaultKind> &all)
@@ -375,31 +376,32 @@ void injectFault(RandomScenario &scenario, const std::vector<FaultKind> &all, u6
 
 TEST(SweepStations, ResourcesAreFreedAfterAllStationsLeave)
 {
-    runWithFault([](RandomScenario &) {});
+    expectStationsRecoverFromFault([](RandomScenario &) {});
 }
 
 TEST(SweepStations, StationsReconnectAfterAFault)
 {
-    const std::vector<FaultKind> all = faultKinds(countVisitCalls());
-    sweep(countAllMoments(all), 12,
-          [&](u64 n) { runWithFault([&](RandomScenario &scenario) { injectFault(scenario, all, n); }); });
+    const std::vector<FaultKind> all = listFaultKinds(countStationLifecycleOperations());
+    runScenarioSweep(countAllMoments(all), 12, [&](u64 n) {
+        expectStationsRecoverFromFault([&](RandomScenario &scenario) { injectFault(scenario, all, n); });
+    });
 }
 
 TEST(SweepStations, StationsConnectToABssStartedDuringAFault)
 {
-    const Counts opening = countInChild([] {
+    const Counts opening = countOperationsInChild([] {
         RandomScenario scenario;
         const kern::Faults &seen = scenario.kernel.faults;
         return Counts{seen.allocations, seen.mappings, scenario.chip().firmware->commands_with_reply, 0, {}};
     });
-    for (const FaultKind &harm : faultKinds(opening)) {
+    for (const FaultKind &harm : listFaultKinds(opening)) {
         if (!harm.moments)
             continue;
-        sweep(harm.moments, 3, [&](u64 n) {
+        runScenarioSweep(harm.moments, 3, [&](u64 n) {
             RandomScenario scenario(1, [&](RandomScenario &its) { harm.happens(its, n); });
-            scenario.recover();
-            scenario.expectAllConnected();
-            scenario.disconnectAll();
+            scenario.clearFaultsAndReopen();
+            scenario.expectStationsAndHostConnect();
+            scenario.disconnectStationsAndLink();
             for (const char *device : kDevices)
                 EXPECT_EQ(0, scenario.close(device));
         });
@@ -409,10 +411,10 @@ TEST(SweepStations, StationsConnectToABssStartedDuringAFault)
 // The moment is the seed that chose them.
 TEST(SweepStations, StationsReconnectAfterTwoFaults)
 {
-    const std::vector<FaultKind> all = faultKinds(countVisitCalls());
-    sweep(2'000, 4, [&](u64 seed) {
+    const std::vector<FaultKind> all = listFaultKinds(countStationLifecycleOperations());
+    runScenarioSweep(2'000, 4, [&](u64 seed) {
         std::mt19937_64 random(seed);
-        runWithFault([&](RandomScenario &scenario) {
+        expectStationsRecoverFromFault([&](RandomScenario &scenario) {
             for (int i = 0; i < 2; i++)
                 injectFault(scenario, all, 1 + random() % countAllMoments(all));
         });

@@ -39,19 +39,19 @@ constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
 // end() reports the moments of all failed scenarios as one failure of the test.
 class ScenarioRunner {
   public:
-    void start(u64 moment, const std::function<void(u64)> &scenario, unsigned seconds = kSeconds)
+    void startScenario(u64 moment, const std::function<void(u64)> &scenario, unsigned seconds = kSeconds)
     {
         std::FILE *output = std::tmpfile();
         const pid_t child = start_child([&] {
             dup2(fileno(output), STDOUT_FILENO);
             dup2(fileno(output), STDERR_FILENO);
-            limitTime(seconds);
+            limitProcessTime(seconds);
             scenario(moment);
         });
         running[child] = {moment, output};
     }
 
-    void waitForChild()
+    void reportNextEndedChild()
     {
         int status = 0;
         const auto ended = running.find(wait(&status));
@@ -69,10 +69,10 @@ class ScenarioRunner {
         running.erase(ended);
     }
 
-    void end()
+    void waitAndReportFailures()
     {
         while (!running.empty())
-            waitForChild();
+            reportNextEndedChild();
         if (!failures.empty())
             ADD_FAILURE() << "moments" << failures;
     }
@@ -81,7 +81,7 @@ class ScenarioRunner {
 
   private:
     // Of the processor's time, so that a busy machine fails no life; whoever sleeps for ever ends as well.
-    static void limitTime(unsigned seconds)
+    static void limitProcessTime(unsigned seconds)
     {
         const rlimit limit{seconds, seconds + 1};
         setrlimit(RLIMIT_CPU, &limit);
@@ -101,7 +101,7 @@ class ScenarioRunner {
 };
 
 // The driver goes without some of what it could not have when it was loaded.
-bool uses_no_more_memory(const kern::Ledger &left, const kern::Ledger &usual)
+bool has_no_more_resources(const kern::Ledger &left, const kern::Ledger &usual)
 {
     using Fields = std::array<std::size_t, sizeof(kern::Ledger) / sizeof(std::size_t)>;
     const auto a = std::bit_cast<Fields>(left), b = std::bit_cast<Fields>(usual);
@@ -110,7 +110,7 @@ bool uses_no_more_memory(const kern::Ledger &left, const kern::Ledger &usual)
 
 } // namespace
 
-void sweep(u64 last, u64 some, const std::function<void(u64)> &scenario, unsigned seconds)
+void runScenarioSweep(u64 last, u64 some, const std::function<void(u64)> &scenario, unsigned seconds)
 {
     const char *wish = std::getenv("SWEEP");
     const bool whole = wish && std::string_view(wish) == "whole";
@@ -124,30 +124,30 @@ void sweep(u64 last, u64 some, const std::function<void(u64)> &scenario, unsigne
     const u64 count = whole ? last : std::min(some, last);
     ScenarioRunner lives;
     for (u64 i = 1; i <= count; i++) {
-        lives.start(i * last / count, scenario, seconds);
+        lives.startScenario(i * last / count, scenario, seconds);
         if (lives.size() >= (whole ? std::max(4u, std::thread::hardware_concurrency()) : 2))
-            lives.waitForChild();
+            lives.reportNextEndedChild();
     }
-    lives.end();
+    lives.waitAndReportFailures();
 }
 
-Counts countInChild(const std::function<Counts()> &scenario)
+Counts countOperationsInChild(const std::function<Counts()> &scenario)
 {
     void *shared = mmap(nullptr, sizeof(Counts), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     Counts &counts = *static_cast<Counts *>(shared);
     ScenarioRunner lives;
-    lives.start(0, [&](u64) { counts = scenario(); });
-    lives.end();
+    lives.startScenario(0, [&](u64) { counts = scenario(); });
+    lives.waitAndReportFailures();
     const Counts result = counts;
     munmap(shared, sizeof(Counts));
     return result;
 }
 
-Counts countWithoutFault()
+Counts countOperationsWithoutFault()
 {
-    return countInChild([] {
+    return countOperationsInChild([] {
         CardScenario scenario;
-        scenario.whole();
+        scenario.runCardLifecycle();
         const kern::Faults &seen = scenario.kernel.faults;
         return Counts{seen.allocations, seen.mappings, scenario.chip().firmware->commands_with_reply,
                       scenario.chip().accesses(), scenario.kernel.ledger()};
@@ -172,9 +172,9 @@ void set_nth_reply_quirk(chip::Firmware &firmware, u64 n, const chip::ReplyQuirk
 
 CardScenario::CardScenario(bool shuffle, u64 seed) : Board({.seed = seed, .shuffle = shuffle, .load_driver = false}) {}
 
-bool CardScenario::load()
+bool CardScenario::loadDriver()
 {
-    kernel.load(ql5290_module);
+    kernel.loadModule(ql5290_module);
     return kernel.device("vn0");
 }
 
@@ -185,7 +185,7 @@ bool CardScenario::open()
     return opened;
 }
 
-void CardScenario::exchangeFrames()
+void CardScenario::exchangeFramesAndShowEeprom()
 {
     add_test_station(VsmpOsGetNetDevPriv(kernel.device("vn0")));
     const std::vector<u8> frame = station_frame(1000);
@@ -198,16 +198,16 @@ void CardScenario::exchangeFrames()
 
 void CardScenario::close() { Board::close("vn0"); }
 
-void CardScenario::whole()
+void CardScenario::runCardLifecycle()
 {
-    if (!load() || !open())
+    if (!loadDriver() || !open())
         return;
-    EXPECT_TRUE(onAir()) << "an open that reports success";
-    exchangeFrames();
+    EXPECT_TRUE(testBssUnlessCardGone()) << "an open that reports success";
+    exchangeFramesAndShowEeprom();
     close();
 }
 
-bool CardScenario::forwardsAllFrames(std::size_t frames)
+bool CardScenario::testFrameForwarding(std::size_t frames)
 {
     const kern::Faults armed = std::exchange(kernel.faults, {}); // a frame may be lost to one of them, and that is fine
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(kernel.device("vn0"));
@@ -215,43 +215,43 @@ bool CardScenario::forwardsAllFrames(std::size_t frames)
     add_test_station(pAd);
     const std::vector<u8> frame = station_frame(600);
     const std::size_t sent = chip().data->sent.size();
-    kernel.received("vn0");
+    kernel.takeReceivedFrames("vn0");
     for (std::size_t i = 0; i < frames; i++) {
         kernel.send("vn0", frame);
         chip().data->receiveEthernet(1, frame);
     }
     kernel.run(50'000);
     kernel.faults = armed;
-    return chip().data->sent.size() - sent == frames && kernel.received("vn0").size() == frames;
+    return chip().data->sent.size() - sent == frames && kernel.takeReceivedFrames("vn0").size() == frames;
 }
 
-bool CardScenario::onAir()
+bool CardScenario::testBssUnlessCardGone()
 {
     const chip::State &now = chip().state;
     const u8 band = now.own_macs[0].band;
     const bool tuned = now.bands[band].on && now.bands[band].control_channel == kChannel &&
                        (chip().peek(0x21230 + 0x100 * band) & 0xFF) == kChannel;
-    const bool good = now.own_macs[0].active && now.bsses[0].active && tuned && forwardsAllFrames(20);
+    const bool good = now.own_macs[0].active && now.bsses[0].active && tuned && testFrameForwarding(20);
     return good || chip().gone();
 }
 
-void CardScenario::expectNextOpenWorks(const kern::Ledger &closed)
+void CardScenario::expectOpenAndCloseWithoutFault(const kern::Ledger &closed)
 {
     kernel.faults = {};
     chip().firmware->watcher = nullptr; // a fault that did not come yet
     if (!kernel.device("vn0")) {
-        kernel.unload();
-        ASSERT_TRUE(load());
+        kernel.unloadModule();
+        ASSERT_TRUE(loadDriver());
     }
     EXPECT_TRUE(open());
-    EXPECT_TRUE(onAir());
+    EXPECT_TRUE(testBssUnlessCardGone());
     close();
-    EXPECT_TRUE(uses_no_more_memory(kernel.ledger(), closed)) << kernel.describe(kernel.ledger());
+    EXPECT_TRUE(has_no_more_resources(kernel.ledger(), closed)) << kernel.describe(kernel.ledger());
 }
 
-void CardScenario::expectNothingLeft()
+void CardScenario::unloadDriverAndExpectNoLeaks()
 {
-    kernel.unload();
+    kernel.unloadModule();
     EXPECT_EQ(kern::Ledger{}, kernel.ledger()) << kernel.describe({});
     EXPECT_LT(chip().now(), kClock);
 }

@@ -11,15 +11,15 @@ constexpr unsigned kSeconds = 50; // of the processor's time that a life may tak
 // One life for each moment from 1 to `last`, each in a process of its own: the driver is freshly loaded, and a report
 // of the kernel's watch ends only that one. `some` of them, spread over all, unless the environment says SWEEP=whole;
 // SWEEP=17 is that moment alone, for as long as it takes.
-void sweep(u64 last, u64 some, const std::function<void(u64 moment)> &scenario, unsigned seconds = kSeconds);
+void runScenarioSweep(u64 last, u64 some, const std::function<void(u64 moment)> &scenario, unsigned seconds = kSeconds);
 
 // What a healthy life counts, to know how many moments there are, and what is alive after its close.
 struct Counts {
     u64 allocations, mappings, commands, accesses;
     kern::Ledger closed;
 };
-Counts countWithoutFault();
-Counts countInChild(const std::function<Counts()> &scenario); // by one in a process of its own
+Counts countOperationsWithoutFault();
+Counts countOperationsInChild(const std::function<Counts()> &scenario); // by one in a process of its own
 
 // How the firmware treats a command that waits for an answer: not in time, wrongly, or not at all.
 extern const std::vector<chip::ReplyQuirk> quirks;
@@ -29,15 +29,15 @@ void set_nth_reply_quirk(chip::Firmware &, u64 n, const chip::ReplyQuirk &); // 
 struct CardScenario : Board {
     explicit CardScenario(bool shuffle = false, u64 seed = 1);
 
-    bool load(); // the driver serves the card
+    bool loadDriver(); // the driver serves the card
     bool open();
-    void exchangeFrames(); // a burst of frames both ways, and a command
+    void exchangeFramesAndShowEeprom(); // a burst of frames both ways, and a command
     void close();
-    void whole(); // all of them
-    bool
-    onAir(); // the firmware knows its address and its BSS, both sides stand on the channel, and frames pass both ways
-    bool forwardsAllFrames(std::size_t frames);
-    void expectNextOpenWorks(
-        const kern::Ledger &closed); // without a fault: the next open does, and its close leaves no more than this
-    void expectNothingLeft();        // nothing is left, and it did not take for ever
+    void runCardLifecycle();      // all of them
+    bool testBssUnlessCardGone(); // the firmware knows its address and its BSS, both sides stand on the channel, and
+                                  // frames pass both ways
+    bool testFrameForwarding(std::size_t frames);
+    void expectOpenAndCloseWithoutFault(
+        const kern::Ledger &closed);     // without a fault: the next open does, and its close leaves no more than this
+    void unloadDriverAndExpectNoLeaks(); // nothing is left, and it did not take for ever
 };

@@ -50,16 +50,16 @@ struct TwoBandTestbed : Testbed {
         wait(2500);
     }
 
-    void rest() // while somebody surveys, his radio is elsewhere
+    void waitForScanEnd() // while somebody surveys, his radio is elsewhere
     {
         wait(100);
         for (u32 i = 0; i < 200 && pAd->ApScanRunning; i++)
             wait(100);
     }
-    void restart(u32 band)
+    void restartBand(u32 band)
     {
         set(kDevices[2 * band], std::string("SSID=") + (band ? "c" : "a"));
-        rest();
+        waitForScanEnd();
     }
 
     // What its owner set and its stations see.
@@ -89,19 +89,19 @@ struct TwoBandTestbed : Testbed {
     }
 };
 
-void runEveryCommand(u64 moment)
+void expectCommandsKeepOtherBand(u64 moment)
 {
     const u64 open_ones = 1 + (moment - 1) % OPEN_ONES;
     const std::string value = kValues[(moment - 1) / OPEN_ONES];
     TwoBandTestbed testbed(open_ones);
     std::set<std::string> meddlers;
-    for (const COMMAND_FILE *file : all_commands())
+    for (const COMMAND_FILE *file : all_command_files())
         for (const PRIV_CMD_ENTRY &row : file->set)
             for (u32 band = 0; band < 2; band++) {
                 const std::string command = row.keyword;
                 if (kCardWideCommands.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
                     continue;
-                testbed.restart(!band); // its own last command is in force
+                testbed.restartBand(!band); // its own last command is in force
                 const std::string before = testbed.describeBandState(!band);
                 const auto compare = [&](const char *when) {
                     if (const std::string after = testbed.describeBandState(!band); after != before) {
@@ -114,9 +114,9 @@ void runEveryCommand(u64 moment)
                     testbed.set(device, command + '=' + value);
                     testbed.wait(100);
                 }
-                testbed.rest();
+                testbed.waitForScanEnd();
                 compare("");
-                testbed.restart(!band);
+                testbed.restartBand(!band);
                 compare(", and a restart");
             }
     EXPECT_EQ(std::set<std::string>{}, meddlers) << "open: " << open_ones << ", value " << value;
@@ -128,5 +128,5 @@ void runEveryCommand(u64 moment)
 
 TEST(SweepBands, CommandForOneBandLeavesTheOtherUnchanged)
 {
-    sweep(OPEN_ONES * std::size(kValues), 3, runEveryCommand);
+    runScenarioSweep(OPEN_ONES * std::size(kValues), 3, expectCommandsKeepOtherBand);
 }

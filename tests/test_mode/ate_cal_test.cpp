@@ -28,9 +28,9 @@ struct CalibrationStorage : AteTestbed, testing::Test {
         all.resize(std::max<std::size_t>(all.size(), offset + length));
         return {all.begin() + offset, all.begin() + offset + length};
     }
-    Bytes dcoc(u32 record) const { return storedBytes(CAL_DCOC_OFFSET + 256 * record, 256); }
-    Bytes dpd(u32 record) const { return storedBytes(CAL_DPD_OFFSET + 216 * record, 216); }
-    u16 flags() const
+    Bytes storedDcocRecord(u32 record) const { return storedBytes(CAL_DCOC_OFFSET + 256 * record, 256); }
+    Bytes storedDpdRecord(u32 record) const { return storedBytes(CAL_DPD_OFFSET + 216 * record, 216); }
+    u16 calibrationFlags() const
     {
         u16 word = 0;
         vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &word);
@@ -44,21 +44,21 @@ const Bytes kNoDcoc(256), kNoDpd(216);
 TEST_F(CalibrationStorage, StoringOneBandKeepsTheOtherBand)
 {
     ASSERT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
-    const Bytes low = dcoc(30), last = dcoc(33);
+    const Bytes low = storedDcocRecord(30), last = storedDcocRecord(33);
     EXPECT_NE(kNoDcoc, low);
     EXPECT_NE(low, last);
-    EXPECT_EQ(kNoDcoc, dcoc(0));
-    EXPECT_EQ(2, flags() & 0x13);
+    EXPECT_EQ(kNoDcoc, storedDcocRecord(0));
+    EXPECT_EQ(2, calibrationFlags() & 0x13);
     ASSERT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_5G));
-    EXPECT_NE(kNoDcoc, dcoc(0));
-    EXPECT_EQ(std::pair(low, last), std::pair(dcoc(30), dcoc(33)));
+    EXPECT_NE(kNoDcoc, storedDcocRecord(0));
+    EXPECT_EQ(std::pair(low, last), std::pair(storedDcocRecord(30), storedDcocRecord(33)));
 
     EXPECT_EQ(0, set("vn0", "ktoflash_debug=1"));
     ASSERT_EQ(0, QlATE_DPD_Cal_Store_Proc(pAd, ATE_CAL_2G));
     EXPECT_TRUE(kernel.logged("freq [2462]")) << "as the store has it";
-    EXPECT_EQ(std::pair(kNoDpd, kNoDpd), std::pair(dpd(0), dpd(43)));
-    EXPECT_NE(kNoDpd, dpd(46));
-    EXPECT_EQ(0x13, flags() & 0x13);
+    EXPECT_EQ(std::pair(kNoDpd, kNoDpd), std::pair(storedDpdRecord(0), storedDpdRecord(43)));
+    EXPECT_NE(kNoDpd, storedDpdRecord(46));
+    EXPECT_EQ(0x13, calibrationFlags() & 0x13);
 
     // On 5 GHz, where nothing is stored yet, the firmware has to measure: zeros would be refused.
     ASSERT_EQ(0, QL_ATEStop(pAd));
@@ -73,7 +73,7 @@ TEST_F(CalibrationStorage, FailsIfFirmwareOrFileWriteFails)
     EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
     qchip.firmware->setReplyQuirk(EXT_CMD_ID_TXDPD_CAL_RESULT, {.length = 4});
     EXPECT_NE(0, QlATE_DPD_Cal_Store_Proc(pAd, ATE_CAL_2G));
-    EXPECT_EQ(0, flags() & 0x13);
+    EXPECT_EQ(0, calibrationFlags() & 0x13);
     EXPECT_NE(0, QlATE_Pre_Cal_Proc(pAd, 0, 2)) << "there is no such group";
 }
 
@@ -83,12 +83,12 @@ TEST_F(CalibrationStorage, StoresPaTrimAndPreCalibration)
     ASSERT_EQ(0, QlATE_PA_Trim_Proc(pAd, words));
     const u8 *image = pAd->e2p_buffer;
     EXPECT_EQ(std::tuple(0x11, 0x22, 0x55, 0x88), std::tuple(image[824], image[826], image[947], image[954]));
-    EXPECT_TRUE(flags() & E2P_CAL_PA_TRIM);
+    EXPECT_TRUE(calibrationFlags() & E2P_CAL_PA_TRIM);
 
     for (int twice = 0; twice < 2; twice++) {
         ASSERT_EQ(0, QlATE_Pre_Cal_Proc(pAd, 0, 1));
         wait(100);
-        EXPECT_TRUE(flags() & E2P_CAL_PRECAL);
+        EXPECT_TRUE(calibrationFlags() & E2P_CAL_PRECAL);
     }
 }
 
@@ -113,7 +113,7 @@ TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
     ASSERT_EQ(0, open("vn0"));
     qchip.firmware->watcher = nullptr;
     EXPECT_NE(tested, pAd->e2p_buffer[power]);
-    EXPECT_EQ(2 | E2P_CAL_PRECAL, flags() & (2 | E2P_CAL_PRECAL));
+    EXPECT_EQ(2 | E2P_CAL_PRECAL, calibrationFlags() & (2 | E2P_CAL_PRECAL));
     EXPECT_LT(0u, restored);
 }
 

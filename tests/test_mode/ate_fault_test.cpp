@@ -17,9 +17,9 @@ namespace {
 struct AteScenario : CardScenario {
     VSMP_ADAPTER *adapter() { return VsmpOsGetNetDevPriv(kernel.device("vn0")); }
 
-    bool loadAndOpen() // and forgets what that took: moments count from here on
+    bool openAndResetFaultCounters() // and forgets what that took: moments count from here on
     {
-        if (!load() || !open())
+        if (!loadDriver() || !open())
             return false;
         kernel.faults = {};
         return true;
@@ -32,18 +32,18 @@ struct AteScenario : CardScenario {
         pAd->OS_Handle->ioctl_if_type = IOCTL_IF_TYPE_MAIN;
         const u32 lengths[] = {100, 200}, counts[] = {3, 3};
         const bool started = QL_ATEStart(pAd) == 0;
-        EXPECT_TRUE(started || onAir()) << "a test that did not begin";
+        EXPECT_TRUE(started || testBssUnlessCardGone()) << "a test that did not begin";
         if (started) { // one of these meets the fault
             pAd->ATECtrl.Band[0].TxCount = 50;
-            may_fail(QL_ATESetChannel(pAd, 0, 0, 0));
-            may_fail(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 10));
-            may_fail(QL_ATEStartTx(pAd, 0));
+            ignore_failure(QL_ATESetChannel(pAd, 0, 0, 0));
+            ignore_failure(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 10));
+            ignore_failure(QL_ATEStartTx(pAd, 0));
             kernel.run(20'000);
-            may_fail(QL_ATEStopTx(pAd, 0));
-            may_fail(QL_ATEStartRx(pAd, 0));
-            may_fail(QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, 0, lengths));
-            may_fail(QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, 0, counts));
-            may_fail(QL_MPSTxStart(pAd, 0));
+            ignore_failure(QL_ATEStopTx(pAd, 0));
+            ignore_failure(QL_ATEStartRx(pAd, 0));
+            ignore_failure(QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, 0, lengths));
+            ignore_failure(QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, 0, counts));
+            ignore_failure(QL_MPSTxStart(pAd, 0));
             kernel.run(1'000);
         }
         return QL_ATEStop(pAd) == 0 && started;
@@ -52,12 +52,12 @@ struct AteScenario : CardScenario {
 
 Counts count_test_operations()
 {
-    return countInChild([] {
+    return countOperationsInChild([] {
         AteScenario life;
-        EXPECT_TRUE(life.loadAndOpen());
+        EXPECT_TRUE(life.openAndResetFaultCounters());
         const u64 commands = life.chip().firmware->commands_with_reply, accesses = life.chip().accesses();
         EXPECT_TRUE(life.runTest());
-        EXPECT_TRUE(life.onAir());
+        EXPECT_TRUE(life.testBssUnlessCardGone());
         const kern::Faults seen = life.kernel.faults;
         const u64 commands_with_reply = life.chip().firmware->commands_with_reply - commands,
                   accessed = life.chip().accesses() - accesses;
@@ -69,22 +69,22 @@ Counts count_test_operations()
 void expect_recovery_from_fault(const kern::Ledger &closed, const std::function<void(CardScenario &)> &harm)
 {
     AteScenario life;
-    ASSERT_TRUE(life.loadAndOpen());
+    ASSERT_TRUE(life.openAndResetFaultCounters());
     harm(life);
     if (life.runTest()) {
-        EXPECT_TRUE(life.onAir()) << "a stop that reports success";
+        EXPECT_TRUE(life.testBssUnlessCardGone()) << "a stop that reports success";
     }
     if (!life.chip().gone()) {
         life.kernel.faults = {};
         life.chip().firmware->watcher = nullptr;
         EXPECT_TRUE(life.runTest()) << "the next one, without a fault";
-        EXPECT_TRUE(life.onAir());
+        EXPECT_TRUE(life.testBssUnlessCardGone());
     }
     life.close();
     life.chip().violations.clear(); // of what the fault led to
     if (!life.chip().gone())
-        life.expectNextOpenWorks(closed);
-    life.expectNothingLeft();
+        life.expectOpenAndCloseWithoutFault(closed);
+    life.unloadDriverAndExpectNoLeaks();
 }
 
 } // namespace
@@ -92,10 +92,10 @@ void expect_recovery_from_fault(const kern::Ledger &closed, const std::function<
 TEST(AteFaults, ApRunsAgainAfterFailedAllocationOrMapping)
 {
     const Counts counts = count_test_operations();
-    sweep(counts.allocations, 20, [&](u64 n) {
+    runScenarioSweep(counts.allocations, 20, [&](u64 n) {
         expect_recovery_from_fault(counts.closed, [&](CardScenario &life) { life.kernel.faults.allocation = n; });
     });
-    sweep(counts.mappings, 10, [&](u64 n) {
+    runScenarioSweep(counts.mappings, 10, [&](u64 n) {
         expect_recovery_from_fault(counts.closed, [&](CardScenario &life) { life.kernel.faults.mapping = n; });
     });
 }
@@ -104,17 +104,17 @@ TEST(AteFaults, ApRunsAgainAfterLateWrongOrMissingCommandResponse)
 {
     const Counts counts = count_test_operations();
     const u64 kinds = quirks.size();
-    sweep(counts.commands * kinds, 30, [&](u64 n) {
+    runScenarioSweep(counts.commands * kinds, 30, [&](u64 n) {
         expect_recovery_from_fault(counts.closed, [&](CardScenario &life) {
             set_nth_reply_quirk(*life.chip().firmware, (n + kinds - 1) / kinds, quirks[n % kinds]);
         });
     });
 }
 
-TEST(AteFaults, SurvivesCardRemoval)
+TEST(AteFaults, CardRemovalDuringTestLeaksNothing)
 {
     const Counts counts = count_test_operations();
-    sweep(counts.accesses, 20, [&](u64 n) {
-        expect_recovery_from_fault(counts.closed, [&](CardScenario &life) { life.chip().vanishAfter(n); });
+    runScenarioSweep(counts.accesses, 20, [&](u64 n) {
+        expect_recovery_from_fault(counts.closed, [&](CardScenario &life) { life.chip().vanishAfterAccesses(n); });
     });
 }

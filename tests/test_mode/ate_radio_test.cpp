@@ -15,7 +15,7 @@ struct AteRadio : AteTestbed, testing::Test {
 
 } // namespace
 
-TEST_F(AteRadio, SetsRequestedControlChannel)
+TEST_F(AteRadio, OnlyValidChannelsAreSet)
 {
     struct Row {
         u8 bw, channel, channel2;
@@ -43,7 +43,7 @@ TEST_F(AteRadio, SetsRequestedControlChannel)
     EXPECT_EQ(155, pAd->TunedChannel[0]);
 }
 
-TEST_F(AteRadio, FailsIfFirmwareRefusesChannel)
+TEST_F(AteRadio, ChannelSwitchFailsIfFirmwareRefuses)
 {
     band().Channel = 11;
     qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1});

@@ -18,7 +18,7 @@ struct RadioState {
 };
 
 template <class... Parts>
-std::string name(const Parts &...parts)
+std::string join_as_hex(const Parts &...parts)
 {
     std::ostringstream text;
     text << std::hex;
@@ -60,22 +60,22 @@ struct RadioStateTestbed : QaToolTestbed {
     {
         qchip.firmware->watcher = [this](const chip::Command &c) {
             if (c.cid == chip::kExtended && c.ext == TEST)
-                recordFunction(c.byte(1), c.payload.from(4));
+                recordTestFunction(c.byte(1), c.payload.from(4));
             if (c.cid == chip::kExtended && c.ext == CLOCKS)
-                recordFunction(CLOCKS, c.payload);
+                recordTestFunction(CLOCKS, c.payload);
         };
     }
     ~RadioStateTestbed() { qchip.firmware->watcher = nullptr; }
 
     // What the firmware does by itself. Others are the access point's start to tell, or have no normal state.
-    void recordFunction(u8 function, chip::View told)
+    void recordTestFunction(u8 function, chip::View told)
     {
         constexpr u8 of_band[] = {2, 4, 5, 6, 8}, of_card[] = {10, 18, 21, CLOCKS};
         const auto is = [function](u8 each) { return each == function; };
         if (std::any_of(std::begin(of_band), std::end(of_band), is))
-            functions[name("function", function, "of band", told[1])] = {told[0]};
+            functions[join_as_hex("function", function, "of band", told[1])] = {told[0]};
         if (std::any_of(std::begin(of_card), std::end(of_card), is))
-            functions[name("function", function)] = {told.word(0)};
+            functions[join_as_hex("function", function)] = {told.word(0)};
     }
     std::map<std::string, std::vector<u64>> functions;
 
@@ -89,35 +89,35 @@ struct RadioStateTestbed : QaToolTestbed {
         for (u8 i = 0; i < 2; i++) {
             const auto &band = asked.bands[i];
             const auto &test = band.test;
-            add(name("MAC of band", i), test.sends, test.hears, test.vectors, test.for_others, test.only_length,
+            add(join_as_hex("MAC of band", i), test.sends, test.hears, test.vectors, test.for_others, test.only_length,
                 test.tone, test.carrier);
-            add(name("corrections of band", i), test.corrects[0], test.corrects[1], test.corrects[2]);
-            add(name("timing of band", i), band.slot_time, band.sifs, band.rifs, band.eifs);
+            add(join_as_hex("corrections of band", i), test.corrects[0], test.corrects[1], test.corrects[2]);
+            add(join_as_hex("timing of band", i), band.slot_time, band.sifs, band.rifs, band.eifs);
             const chip::Band &tuned = state.bands[i];
-            add(name("radio of band", i), tuned.on, tuned.control_channel, tuned.central_channel, tuned.bandwidth,
-                tuned.tx_streams, tuned.rx_streams);
+            add(join_as_hex("radio of band", i), tuned.on, tuned.control_channel, tuned.central_channel,
+                tuned.bandwidth, tuned.tx_streams, tuned.rx_streams);
         }
         for (u32 i = 0; i < asked.queues.size(); i++)
-            add(name("queue", i), asked.queues[i].aifsn, asked.queues[i].cw_min, asked.queues[i].cw_max,
+            add(join_as_hex("queue", i), asked.queues[i].aifsn, asked.queues[i].cw_min, asked.queues[i].cw_max,
                 asked.queues[i].txop);
         for (const auto &[switched, on] : asked.power)
-            add(name("power rule", switched.first, switched.second), on);
+            add(join_as_hex("power rule", switched.first, switched.second), on);
         for (const auto &[at, value] : asked.rf_registers)
-            add(name("RF register", at.first, at.second), value);
+            add(join_as_hex("RF register", at.first, at.second), value);
         for (u32 i = 0; i < state.own_macs.size(); i++)
             if (const chip::OwnMac &own = state.own_macs[i]; own.active)
-                add(name("own-MAC", i), own.band, own.address[5]);
+                add(join_as_hex("own-MAC", i), own.band, own.address[5]);
         for (u32 i = 0; i < state.bsses.size(); i++)
             if (const chip::Bss &bss = state.bsses[i]; bss.active)
-                add(name("BSS", i), bss.own_mac, bss.bssid[5]);
+                add(join_as_hex("BSS", i), bss.own_mac, bss.bssid[5]);
         for (u32 station = 0; station < 128; station++)
             for (u32 word = 0; word < 9; word++)
-                all.parts[name("station", station)].push_back(qchip.mac->wtbl(station, word));
+                all.parts[join_as_hex("station", station)].push_back(qchip.mac->wtbl(station, word));
         for (u32 at = 0; at < 0x40000; at += 4)
             all.registers.push_back(qchip.peek(at));
         for (const u32 at : {0x810600CCu, 0x810600D0u, 0x810600D4u, 0x810600DCu, 0x810600E0u, 0x810600E4u, 0x81021234u,
                              0x81021238u, 0x82070280u})
-            add(name("register", at), qchip.peekAt(at));
+            add(join_as_hex("register", at), qchip.peekAt(at));
         return all;
     }
 };
@@ -261,32 +261,32 @@ TEST(AteMode, StopRestoresRegistersAndFirmwareState)
 {
     RadioStateTestbed radio;
     EXPECT_EQ(0, radio.tool.sendRequest(0x1107, {33}).status) << "told without a test, a frequency offset lasts";
-    ASSERT_TRUE(radio.type(0, "ATE=ATESTART"));
+    ASSERT_TRUE(radio.runCommands(0, "ATE=ATESTART"));
     for (const u8 band : {0, 1}) {
-        EXPECT_TRUE(radio.type(band, "ATERXSTREAM=3,ATETXSTREAM=2"));
+        EXPECT_TRUE(radio.runCommands(band, "ATERXSTREAM=3,ATETXSTREAM=2"));
         for (const u32 type : {0, 1, 3, 5})
             EXPECT_EQ(0, radio.tool.sendRequest(0x130E, {type, 1, band}).status);
     }
     EXPECT_EQ(0, radio.tool.sendRequest(0x1014, {0}).status);
     EXPECT_EQ(0, radio.tool.sendRequest(0x1015, {0, 1, 2, 3}).status);
-    ASSERT_TRUE(radio.type(0, "ATE=ATESTOP"));
+    ASSERT_TRUE(radio.runCommands(0, "ATE=ATESTOP"));
     radio.wait(1000); // the clock's work has begun to count airtime
     const RadioState before = radio.readState();
     const auto test = [&](const std::string &what, const auto &on_band) {
-        ASSERT_TRUE(radio.type(0, "ATE=ATESTART")) << what;
+        ASSERT_TRUE(radio.runCommands(0, "ATE=ATESTART")) << what;
         on_band(0);
         on_band(1);
-        ASSERT_TRUE(radio.type(0, "ATE=ATESTOP")) << what;
+        ASSERT_TRUE(radio.runCommands(0, "ATE=ATESTOP")) << what;
         EXPECT_EQ("", describe_state_difference(before, radio.readState())) << what;
     };
     for (const std::string typed : kTypedCommands)
         test(typed, [&](u8 band) {
             std::string commands = typed;
             std::replace(commands.begin(), commands.end(), '#', char('0' + band));
-            EXPECT_TRUE(radio.type(band, commands)) << commands << " on " << int(band);
+            EXPECT_TRUE(radio.runCommands(band, commands)) << commands << " on " << int(band);
         });
     for (const Request &request : kQaRequests)
-        test(name(request.id, request.parameters.empty() ? 0 : request.parameters[0]), [&](u8 band) {
+        test(join_as_hex(request.id, request.parameters.empty() ? 0 : request.parameters[0]), [&](u8 band) {
             std::vector<u32> parameters = request.parameters;
             std::replace(parameters.begin(), parameters.end(), BAND, u32(band));
             QaTool &tool = band ? radio.second : radio.tool;

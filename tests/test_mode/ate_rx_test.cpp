@@ -15,10 +15,10 @@ struct AteRx : AteTestbed, testing::Test {
         air::Bytes frame(60);
         frame[0] = 0x08;
         frame[4] = 0x02;
-        qchip.data->receive(n, frame, radio);
+        qchip.data->receiveFromAir(n, frame, radio);
         wait(5);
     }
-    u32 dumpedVectors() // how many vectors the next dump prints
+    u32 dumpAndCountVectors() // how many vectors the next dump prints
     {
         kernel.log.clear();
         EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
@@ -50,7 +50,7 @@ TEST_F(AteRx, CountsFramesAndMeasuresRssi)
     EXPECT_EQ(std::tuple(-48, -40, -48), std::tuple(stat.LastRssi[0], stat.MaxRssi[0], stat.MinRssi[0]));
     EXPECT_EQ(std::tuple(-42, -42, -50), std::tuple(stat.LastRssi[1], stat.MaxRssi[1], stat.MinRssi[1]));
     EXPECT_EQ(2u, stat.MuCount);
-    EXPECT_EQ(0u, stack("vn0").received().size());
+    EXPECT_EQ(0u, stack("vn0").takeReceivedFrames().size());
 
     receiveFrames(
         1, {.mode = 4, .mcs = 7, .bandwidth = 3, .in_band = -44, .wide_band = -45, .frequency = 0x800, .snr = 120});
@@ -74,7 +74,7 @@ TEST_F(AteRx, LongVectorLogIsPrintedInPieces)
     ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
     receiveFrames(2000);
     u32 pieces = 0, all = 0;
-    for (u32 vectors; (vectors = dumpedVectors()); all += vectors) {
+    for (u32 vectors; (vectors = dumpAndCountVectors()); all += vectors) {
         pieces++;
         // Printing the radar log does not move the read position of the vector log.
         EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD));
@@ -88,7 +88,7 @@ TEST_F(AteRx, VectorLogThatWrapsPrintsOnlyNewVectors)
     ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
     for (const u32 frames : {6, 4}) {
         receiveFrames(frames);
-        EXPECT_EQ(frames, dumpedVectors());
+        EXPECT_EQ(frames, dumpAndCountVectors());
     }
 }
 

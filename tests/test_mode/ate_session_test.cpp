@@ -9,7 +9,7 @@
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/test_mode/ate_backup.h"
 
-TEST(AteSession, SendsFramesAndStopRestoresAp)
+TEST(AteSession, ApServesStationsAfterTestFrames)
 {
     AteTestbed testbed;
     Station &phone = testbed.station("phone");
@@ -128,7 +128,7 @@ TEST(AteSession, InterfaceDownEndsTest)
         EXPECT_FALSE(ate_running(testbed.pAd));
         ASSERT_EQ(0, testbed.open("vn0")) << run.what;
         ASSERT_EQ(0, testbed.open("vn1"));
-        testbed.command();
+        testbed.selectCommandInterface();
     }
     EXPECT_TRUE(testbed.station("phone").join("ci"));
     EXPECT_TRUE(testbed.station("tv").join("low"));
@@ -152,14 +152,14 @@ TEST(AteSession, BssStartsOnlyAfterTestStops)
     testbed.wait(100);
     EXPECT_EQ(0, up());
     EXPECT_TRUE(ate_running(testbed.pAd));
-    testbed.command();
+    testbed.selectCommandInterface();
     ASSERT_EQ(0, QL_ATEStop(testbed.pAd));
     EXPECT_EQ(2, up());
     EXPECT_TRUE(testbed.station("phone").join("home"));
     EXPECT_TRUE(testbed.station("tv").join("guests"));
 }
 
-TEST(AteSession, StartFailsWithoutInterface)
+TEST(AteSession, StartFailsForUnknownInterfaceType)
 {
     AteTestbed testbed;
     testbed.pAd->OS_Handle->ioctl_if_type = 0x800;
@@ -211,7 +211,7 @@ TEST(AteSession, StopRestoresBothBandsIfDmaMappingFails)
     for (u64 n = 1; n <= mappings; n += 10) {
         ASSERT_EQ(0, QL_ATEStart(testbed.pAd)) << n;
         faults = {.mapping = n, .consecutive_failures = 12};
-        may_fail(QL_ATEStop(testbed.pAd)); // it may say so
+        ignore_failure(QL_ATEStop(testbed.pAd)); // it may say so
         mappings = faults.mappings;
         faults = {};
         testbed.wait(20'000);
@@ -222,7 +222,7 @@ TEST(AteSession, StopRestoresBothBandsIfDmaMappingFails)
 }
 
 // The firmware keeps the band silent while its channel is checked. That ends with the access point, and begins anew.
-TEST(AteSession, StartInterruptsCacAndStopRepeatsIt)
+TEST(AteSession, CacIsRestartedAfterTest)
 {
     AteTestbed testbed(
         "SSID=ci\nWirelessMode=14\nChannel=60\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
@@ -369,7 +369,7 @@ TEST(AteSession, StopFailsWhileContinuousTxCannotBeStopped)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-TEST(AteSession, StopEndsContinuousTxAfterLostCommand)
+TEST(AteSession, LostContinuousTxStopIsRetried)
 {
     AteTestbed testbed;
     ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
@@ -381,7 +381,7 @@ TEST(AteSession, StopEndsContinuousTxAfterLostCommand)
 }
 
 // The card opens with such a firmware, so a test on it has to end without a failure, too.
-TEST(AteSession, StopsIfFirmwareDoesNotKnowEepromImageCommand)
+TEST(AteSession, StopSucceedsWithoutEepromImageCommand)
 {
     AteTestbed card;
     card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.status = FW_STATUS_UNKNOWN});

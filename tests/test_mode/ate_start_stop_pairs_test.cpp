@@ -18,36 +18,36 @@ struct StartStopTestbed : AteTestbed {
     StartStopTestbed(u8 its_band, const std::string &profile, const std::vector<std::string> &devices)
         : AteTestbed(profile, devices), device(its_band ? "vn1" : "vn0"), tool(kernel, device), idx(its_band)
     {
-        EXPECT_EQ(0, type("ATE=ATESTART"));
+        EXPECT_EQ(0, commandsFail("ATE=ATESTART"));
     }
-    ~StartStopTestbed() { EXPECT_EQ(0, type("ATE=ATESTOP")); }
+    ~StartStopTestbed() { EXPECT_EQ(0, commandsFail("ATE=ATESTOP")); }
 
     const std::string device;
     QaTool tool;
     const u8 idx;
 
     ATE_BAND_INFO &band() { return AteTestbed::band(idx); }
-    bool type(const std::string &commands) { return set(device, commands); }
-    bool sendRequest(u16 id, const std::vector<u32> &parameters = {})
+    bool commandsFail(const std::string &commands) { return set(device, commands); }
+    bool requestFails(u16 id, const std::vector<u32> &parameters = {})
     {
         return tool.sendRequest(id, parameters).status;
     }
 };
 
-bool send_by_tool(StartStopTestbed &b, u32 frames) { return b.sendRequest(0x1002, {frames, 100 << 16}); }
-bool send_by_extended_qa_command(StartStopTestbed &b, u32 frames)
+bool tx_start_fails(StartStopTestbed &b, u32 frames) { return b.requestFails(0x1002, {frames, 100 << 16}); }
+bool extended_tx_start_fails(StartStopTestbed &b, u32 frames)
 {
-    return b.sendRequest(0x1600, {3, 13, b.idx, frames, 1, 7, 0, 0, 0, 0, 0, 1, 9, 0, 1, 1});
+    return b.requestFails(0x1600, {3, 13, b.idx, frames, 1, 7, 0, 0, 0, 0, 0, 1, 9, 0, 1, 1});
 }
 template <u32 ON>
-bool toggle_continuous_tx(StartStopTestbed &b, u32)
+bool continuous_tx_request_fails(StartStopTestbed &b, u32)
 {
-    return b.sendRequest(0x1311, {b.idx, ON, 1, 1, 0, 6, 7, 6, 3});
+    return b.requestFails(0x1311, {b.idx, ON, 1, 1, 0, 6, 7, 6, 3});
 }
 template <u32 ON>
-bool switch_tone(StartStopTestbed &b, u32)
+bool tone_request_fails(StartStopTestbed &b, u32)
 {
-    return b.sendRequest(0x1310, {b.idx, ON, 0, 0, 0, 0, 0, b.idx, 1, 1});
+    return b.requestFails(0x1310, {b.idx, ON, 0, 0, 0, 0, 0, b.idx, 1, 1});
 }
 
 struct Step {
@@ -63,7 +63,7 @@ struct Step {
         std::string commands;
         for (const char *c = name; *c; c++)
             commands += *c == '#' ? std::to_string(bench.idx) : *c == '*' ? std::to_string(frames) : std::string(1, *c);
-        return bench.type(commands);
+        return bench.commandsFail(commands);
     }
 };
 
@@ -71,42 +71,42 @@ const Step kStarts[] = {
     {"ATETXCNT=*,ATE=TXFRAME", FRAMES},
     {"ATETXCNT=*,ATE=TXFRAMESKB", FRAMES},
     {"ATESTARTTXEXT=#:*:1:7:0:0:0:0:0:1:9:0:1:1", FRAMES},
-    {"1002", FRAMES, send_by_tool},
-    {"1600/3", FRAMES, send_by_extended_qa_command},
+    {"1002", FRAMES, tx_start_fails},
+    {"1600/3", FRAMES, extended_tx_start_fails},
     {"ATEMPSPHY=1:1,ATEMPSLEN=1:100,ATEMPSTXCNT=1:*,ATEMPSTXSTART=1", FRAMES},
     {"1519", FRAMES,
      [](StartStopTestbed &b, u32 n) {
-         return b.type("ATEMPSTXCNT=1:" + std::to_string(n)) || b.sendRequest(0x1519, {b.idx});
+         return b.commandsFail("ATEMPSTXCNT=1:" + std::to_string(n)) || b.requestFails(0x1519, {b.idx});
      }},
     {"ATE=TXCONT", CARRIER},
-    {"1311", CARRIER, toggle_continuous_tx<1>},
+    {"1311", CARRIER, continuous_tx_request_fails<1>},
     {"1501", CARRIER,
      [](StartStopTestbed &b, u32) {
-         return b.sendRequest(0x1501, {1, 0, 6, 7, 0});
+         return b.requestFails(0x1501, {1, 0, 6, 7, 0});
      },
      true},
-    {"1310", TONE, switch_tone<1>},
+    {"1310", TONE, tone_request_fails<1>},
     {"ATE=TXCARR", LOGGED_TONE},
     {"ATE=TXCARRSUPP", LOGGED_TONE},
     {"ATE=RXFRAME", RECEPTION},
-    {"1006", RECEPTION, [](StartStopTestbed &b, u32) { return b.sendRequest(0x1006); }},
+    {"1006", RECEPTION, [](StartStopTestbed &b, u32) { return b.requestFails(0x1006); }},
 };
 const Step kStops[] = {
     {"ATE=TXSTOP", ALL},
     {"1600/5", ALL,
      [](StartStopTestbed &b, u32) {
-         return b.sendRequest(0x1600, {5, 1, b.idx});
+         return b.requestFails(0x1600, {5, 1, b.idx});
      }},
     {"ATE=ATESTART", ALL | RECEPTION},
-    {"1007", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.sendRequest(0x1007); }},
+    {"1007", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.requestFails(0x1007); }},
     {"ATEMPSTXSTART=0", FRAMES | LOGGED_TONE},
-    {"151A", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.sendRequest(0x151A, {b.idx}); }},
+    {"151A", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.requestFails(0x151A, {b.idx}); }},
     {"ATE=TXCONTSTOP", CARRIER},
-    {"1311 off", CARRIER, toggle_continuous_tx<0>},
-    {"1008", CARRIER, [](StartStopTestbed &b, u32) { return b.sendRequest(0x1008); }, true},
-    {"1310 off", TONE, switch_tone<0>},
+    {"1311 off", CARRIER, continuous_tx_request_fails<0>},
+    {"1008", CARRIER, [](StartStopTestbed &b, u32) { return b.requestFails(0x1008); }, true},
+    {"1310 off", TONE, tone_request_fails<0>},
     {"ATE=RXSTOP", RECEPTION},
-    {"100A", RECEPTION, [](StartStopTestbed &b, u32) { return b.sendRequest(0x100A); }},
+    {"100A", RECEPTION, [](StartStopTestbed &b, u32) { return b.requestFails(0x100A); }},
 };
 
 void check_start_stop_pair(StartStopTestbed &bench, const Step &start, const Step &stop, bool all_are_sent)
@@ -124,9 +124,9 @@ void check_start_stop_pair(StartStopTestbed &bench, const Step &start, const Ste
     bench.sent.clear();
     const ATE_BAND_INFO &band = bench.band();
     const std::tuple before(band.TxCount, band.TxLength, band.TxMode, band.Mcs);
-    EXPECT_EQ(left != 0, send_by_tool(bench, more));
+    EXPECT_EQ(left != 0, tx_start_fails(bench, more));
     if (left) {
-        EXPECT_TRUE(send_by_extended_qa_command(bench, more));
+        EXPECT_TRUE(extended_tx_start_fails(bench, more));
         EXPECT_EQ(before, std::tuple(band.TxCount, band.TxLength, band.TxMode, band.Mcs));
     }
     bench.wait(2);
@@ -136,10 +136,10 @@ void check_start_stop_pair(StartStopTestbed &bench, const Step &start, const Ste
         EXPECT_EQ(left ? 0 : more, bench.sent.size());
     }
     EXPECT_EQ((start.what & ~stop.what & RECEPTION) != 0, air.vectors) << "received frames have their signal levels";
-    EXPECT_FALSE(bench.type("ATE=ATESTART"));
+    EXPECT_FALSE(bench.commandsFail("ATE=ATESTART"));
 }
 
-void check_all_pairs(StartStopTestbed &bench)
+void check_all_start_stop_pairs(StartStopTestbed &bench)
 {
     for (const Step &start : kStarts)
         for (const Step &stop : kStops) {
@@ -156,14 +156,14 @@ void check_all_pairs(StartStopTestbed &bench)
 TEST(AteStartStopPairs, StopEndsMatchingTxOrRxOnSingleBandCard)
 {
     StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});
-    check_all_pairs(bench);
+    check_all_start_stop_pairs(bench);
 }
 
 TEST(AteStartStopPairs, StopEndsMatchingTxOrRxOnEachBandOfDbdcCard)
 {
     for (const u8 band : {0, 1}) {
         StartStopTestbed bench(band, DBDC_PROFILE, {"vn0", "vn1"});
-        check_all_pairs(bench);
+        check_all_start_stop_pairs(bench);
     }
 }
 
@@ -173,14 +173,14 @@ TEST(AteStartStopPairs, StartFailsIfRadioIsOff)
     for (const char *off : {"RadioOn=0", "low power"}) {
         StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});
         const bool sleeps = off[0] == 'l';
-        EXPECT_FALSE(sleeps ? bench.sendRequest(0x110B, {1}) : bench.type(off));
+        EXPECT_FALSE(sleeps ? bench.requestFails(0x110B, {1}) : bench.commandsFail(off));
         const u64 asked = bench.qchip.now();
         for (const Step &start : kStarts)
             EXPECT_TRUE(start(bench, 3)) << start.name << ", " << off;
-        EXPECT_TRUE(bench.sendRequest(0x1006)) << off;
+        EXPECT_TRUE(bench.requestFails(0x1006)) << off;
         EXPECT_GT(asked + 1'000'000, bench.qchip.now()) << "it waits for a firmware that sleeps";
-        EXPECT_FALSE(sleeps ? bench.sendRequest(0x110B, {0}) : bench.type("RadioOn=1"));
-        EXPECT_FALSE(send_by_tool(bench, 3));
+        EXPECT_FALSE(sleeps ? bench.requestFails(0x110B, {0}) : bench.commandsFail("RadioOn=1"));
+        EXPECT_FALSE(tx_start_fails(bench, 3));
         bench.wait(20);
         EXPECT_EQ(3u, bench.sent.size()) << off;
     }
@@ -193,6 +193,6 @@ TEST(AteStartStopPairs, StartFailsOnMissingBand)
     EXPECT_EQ(2, bench.tool.sendRequest(0x1310, {1, 1, 0, 0, 0, 0, 0, 1, 5, 5}).status);
     EXPECT_EQ(2, bench.tool.sendRequest(0x1311, {1, 1, 1, 1, 0, 36, 7, 36, 3}).status);
     EXPECT_EQ(2, bench.tool.sendRequest(0x1600, {1, 10, 1, 36, 0, 0, 0, 0, 0, 1, 0}).status);
-    EXPECT_TRUE(bench.type("ATESTARTTXEXT=1:10:1:7:0:0:0:0:0:1:9:0:1:1"));
+    EXPECT_TRUE(bench.commandsFail("ATESTARTTXEXT=1:10:1:7:0:0:0:0:0:1:9:0:1:1"));
     EXPECT_FALSE(bench.radio_of_band(1).test.tone || bench.radio_of_band(1).test.carrier);
 }

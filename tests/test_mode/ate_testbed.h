@@ -21,7 +21,7 @@ struct AteTestbed : Testbed {
     {
         for (const std::string &device : devices)
             EXPECT_EQ(0, open(device));
-        command();
+        selectCommandInterface();
         qchip.data->onAir = [this](const chip::Sent &how, std::span<const u8> bytes) {
             if (ate_running(pAd))
                 sent.push_back({how, {bytes.begin(), bytes.end()}});
@@ -29,7 +29,7 @@ struct AteTestbed : Testbed {
     }
 
     // The next operations are for this interface.
-    void command(u8 bss = 0)
+    void selectCommandInterface(u8 bss = 0)
     {
         pAd->OS_Handle->ioctl_if_type = bss ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN;
         pAd->OS_Handle->ioctl_if = bss;

@@ -12,7 +12,7 @@ struct AteTx : AteTestbed, testing::Test {
     AteTx() : AteTestbed(DBDC_PROFILE, {"vn0", "vn1"}) { EXPECT_EQ(0, QL_ATEStart(pAd)); }
     ~AteTx() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
 
-    const std::vector<Frame> &sendOn(u8 idx)
+    const std::vector<Frame> &sendTestFramesOnBand(u8 idx)
     {
         sent.clear();
         EXPECT_EQ(0, QL_ATEStartTx(pAd, idx));
@@ -48,7 +48,7 @@ TEST_F(AteTx, FramesUseRateAndAntennaOfTheirBand)
             info.TxMode = c.mode, info.Mcs = c.mcs, info.Nss = c.nss, info.BW = info.PerPktBW = c.bw;
             info.TxAntennaSel = c.antenna, info.PktTxTime = c.time_us;
             info.TxCount = 3, info.TxLength = 200;
-            ASSERT_EQ(3u, sendOn(idx).size()) << int(c.mode);
+            ASSERT_EQ(3u, sendTestFramesOnBand(idx).size()) << int(c.mode);
             EXPECT_EQ(c.rate, sent[0].how.rate) << int(c.mode) << ", " << int(c.mcs);
             EXPECT_EQ(c.length, sent[0].bytes.size());
             EXPECT_EQ(idx ? 20 : 16, sent[0].how.queue);
@@ -68,13 +68,13 @@ TEST_F(AteTx, FramesCarryConfiguredAddressesAndPayload)
     constexpr u8 expected[] = {0x88, 0,    0,    0,    0,    2,    4,    6,    8,    10,   0x20, 0x21,
                                0x22, 0x23, 0x24, 0x25, 0x30, 0x31, 0x32, 0x33, 0x34, 0x35, 0,    0,
                                0x10, 0x11, 0x12, 0x10, 0x11, 0x12, 0x10, 0x11, 0x12, 0x10};
-    ASSERT_EQ(1u, sendOn(0).size());
+    ASSERT_EQ(1u, sendTestFramesOnBand(0).size());
     EXPECT_EQ((air::Bytes{std::begin(expected), std::end(expected)}), sent[0].bytes);
 
     info.ETxBf = 1; // a peer's address goes in front, and there are four of them
     pAd->ATECtrl.Wcid = 7;
     pAd->ATECtrl.Peer[1].Addr[5] = 0x77;
-    ASSERT_EQ(1u, sendOn(0).size());
+    ASSERT_EQ(1u, sendTestFramesOnBand(0).size());
     EXPECT_EQ(0x77, sent[0].bytes[9]);
     EXPECT_EQ(1, pAd->ATECtrl.Wcid);
 
@@ -95,7 +95,7 @@ TEST_F(AteTx, LongTxTimeIsFilledWithAmpdu)
         info.Channel = 42;
         ASSERT_EQ(0, QL_ATESetChannel(pAd, idx, 0, 1));
         EXPECT_EQ(48750u, ql_ate_get_txlen_by_pkt_tx_time(info));
-        EXPECT_EQ(8u, sendOn(idx).size());
+        EXPECT_EQ(8u, sendTestFramesOnBand(idx).size());
         EXPECT_EQ(6600u, sent[0].bytes.size());
         EXPECT_EQ(0x01090002u, sent[0].how.rate) << "as the station table has it";
         const WDEV *wdev = pAd->wdev_list[info.wdev_idx];
@@ -159,9 +159,9 @@ TEST_F(AteTx, AmpdusUseRateOfTheirBand)
 TEST_F(AteTx, SecondTestStartsWithDefaultSettings)
 {
     ASSERT_EQ(0, set("vn0", "ATETXCNT=1"));
-    const Frame first = sendOn(0).at(0);
+    const Frame first = sendTestFramesOnBand(0).at(0);
     ASSERT_EQ(0, set("vn0", "ATETXEBF=1,ATETXBW=2,ATE=ATESTOP,ATE=ATESTART,ATECHANNEL=11,ATETXCNT=1"));
-    const Frame second = sendOn(0).at(0);
+    const Frame second = sendTestFramesOnBand(0).at(0);
     EXPECT_EQ(first.bytes, second.bytes);
     EXPECT_EQ(first.how.rate, second.how.rate);
     EXPECT_EQ(11, qchip.state.bands[0].control_channel);

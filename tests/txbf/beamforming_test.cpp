@@ -19,7 +19,7 @@ struct BeamformingTestbed : Testbed {
     {
     }
     // What the chip was told of a station: {explicit, serves many, columns, rows, memory, time-out, rate of NDPs}.
-    std::vector<int> stationRecord(const Station &station)
+    std::vector<int> beamformingRecord(const Station &station)
     {
         const u8 wcid = u8(MacTableLookup(pAd, station.address().data())->wcid);
         const chip::Block &record = qchip.firmware->asked.profiles[{0xFF, wcid}];
@@ -58,7 +58,7 @@ TEST(Beamforming, StationRecordMatchesCapabilitiesOfBothSides)
         const char *profile;
         u32 beamforming;
         u16 map;
-        std::vector<int> stationRecord;
+        std::vector<int> beamformingRecord;
     } cases[] = {
         {"ETxBfEnCond=1\nMUTxRxEnable=3\n", BEAMFORMEE, 0xFFFA, {1, 1, 1, 3, 10, 24, 7}},
         {"ETxBfEnCond=1\nMUTxRxEnable=3\n", BEAMFORMEE, 0xFFAA, {1, 1, 3, 3, 0, 24, 7}},
@@ -72,7 +72,7 @@ TEST(Beamforming, StationRecordMatchesCapabilitiesOfBothSides)
         Station &phone = testbed.station("phone");
         phone.behaviour.vht = vht(c.beamforming, c.map);
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_EQ(c.stationRecord, testbed.stationRecord(phone)) << c.profile;
+        EXPECT_EQ(c.beamformingRecord, testbed.beamformingRecord(phone)) << c.profile;
     }
 }
 
@@ -83,7 +83,7 @@ TEST(Beamforming, HtStationIsSoundedOnlyWithCompressedFeedback)
         const char *profile;
         u32 beamforming;
         u8 sends; // how many streams, if others than it receives
-        std::vector<int> stationRecord;
+        std::vector<int> beamformingRecord;
     } cases[] = {
         {"ETxBfEnCond=1\n", takes_ndps | compressed | two_antennas, 0, {1, 0, 1, 1, 5, 24, 8}},
         {"ETxBfEnCond=1\n", compressed | two_antennas, 0, {0, 0, 1, 3, 5, 24, 0}},
@@ -99,7 +99,7 @@ TEST(Beamforming, HtStationIsSoundedOnlyWithCompressedFeedback)
         for (u32 i = 0; i < 4; i++)
             phone.behaviour.ht[21 + i] = u8(c.beamforming >> 8 * i);
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_EQ(c.stationRecord, testbed.stationRecord(phone)) << c.profile << c.beamforming;
+        EXPECT_EQ(c.beamformingRecord, testbed.beamformingRecord(phone)) << c.profile << c.beamforming;
     }
 }
 

@@ -19,18 +19,18 @@ struct MuMimoCommands : FirmwareCommands {
         for (const Case &c : cases) {
             firmware.last.erase(id);
             EXPECT_EQ(c.payload != nullptr, set(c.command)) << c.command;
-            const std::string payload = sent(ext);
+            const std::string payload = lastPayloadAsHex(ext);
             EXPECT_EQ(c.payload != nullptr, !firmware.last[id].empty()) << c.command;
             EXPECT_EQ(c.payload ? c.payload : "", payload) << c.command;
         }
     }
-    bool set(std::string text) { return run_set_commands(pAd, all_commands(), text.data()) == 0; }
+    bool set(std::string text) { return run_set_commands(pAd, all_command_files(), text.data()) == 0; }
     bool show(std::string text)
     {
         board.kernel.log.clear();
-        return run_show_commands(pAd, all_commands(), text.data()) == 0;
+        return run_show_commands(pAd, all_command_files(), text.data()) == 0;
     }
-    bool shown(std::string_view text) const // over line ends, too
+    bool isLogged(std::string_view text) const // over line ends, too
     {
         std::string all;
         for (const kern::LogLine &line : board.kernel.log)
@@ -104,9 +104,9 @@ TEST_F(MuMimoCommands, SetCommandsAreEncodedForFirmware)
                   });
     firmware.last.clear();
     EXPECT_TRUE(set("mura_algorithm_init=5"));
-    EXPECT_EQ("", sent(EXT_CMD_ID_MURA_CTRL));
+    EXPECT_EQ("", lastPayloadAsHex(EXT_CMD_ID_MURA_CTRL));
     SetMuraPlatformTypeProc(pAd);
-    EXPECT_EQ("08", sent(EXT_CMD_ID_MURA_CTRL));
+    EXPECT_EQ("08", lastPayloadAsHex(EXT_CMD_ID_MURA_CTRL));
 
     firmware.setReplyQuirk(EXT_CMD_ID_MU_CTRL, {.times = 1, .mute = true});
     EXPECT_FALSE(set("set_mu_calcinitmcs=7"));
@@ -136,7 +136,7 @@ TEST_F(MuMimoCommands, ShowCommandsPrintValuesThatWereSet)
     for (const auto &c : cases) {
         EXPECT_TRUE(set(c.set)) << c.set;
         EXPECT_TRUE(show(c.show)) << c.show;
-        EXPECT_TRUE(shown(c.line)) << c.line;
+        EXPECT_TRUE(isLogged(c.line)) << c.line;
     }
     EXPECT_FALSE(show("get_mu_profile")); // which one?
 
@@ -145,8 +145,8 @@ TEST_F(MuMimoCommands, ShowCommandsPrintValuesThatWereSet)
     counters[30] = 0x99;
     setReply(EXT_CMD_ID_MU_CTRL, CMD_MU_GET_MUPROFILE_TX_STS_CNT, counters);
     EXPECT_TRUE(show("get_mu_txstatus=7"));
-    EXPECT_TRUE(shown("mu profile index: 7"));
-    EXPECT_TRUE(shown("c(n,4) tx succes count: 99"));
+    EXPECT_TRUE(isLogged("mu profile index: 7"));
+    EXPECT_TRUE(isLogged("c(n,4) tx succes count: 99"));
 }
 
 // A status comes in place of what was asked for, or nothing does.
@@ -157,13 +157,13 @@ TEST_F(MuMimoCommands, InvalidFirmwareResponseIsNotPrinted)
     for (const chip::ReplyQuirk &manner : quirks) {
         firmware.setReplyQuirk(EXT_CMD_ID_MU_CTRL, manner);
         EXPECT_FALSE(show("get_mu_enable"));
-        EXPECT_FALSE(shown("MU enable"));
+        EXPECT_FALSE(isLogged("MU enable"));
         firmware.setReplyQuirk(EXT_CMD_ID_MU_CTRL, manner);
         EXPECT_FALSE(show("pqt_mu_get_qd=3"));
-        EXPECT_FALSE(shown("qd_report"));
+        EXPECT_FALSE(isLogged("qd_report"));
         firmware.setReplyQuirk(EXT_CMD_ID_MURA_CTRL, manner);
         EXPECT_FALSE(show("mura_algorithm_monitor=3"));
-        EXPECT_FALSE(shown("Hardware fallback"));
+        EXPECT_FALSE(isLogged("Hardware fallback"));
     }
 
     // Another query's answer, and longer than the memory for this one.
@@ -211,7 +211,7 @@ TEST_F(MuMimoCommands, PqtCommandsAreEncodedForFirmware)
     const u8 data[61] = {1, 2};
     const MU_METRIC_TABLE fits{METRIC_TABLE_SU, 60, data}, too_long{METRIC_TABLE_SU, 61, data}, unknown{2, 1, data};
     EXPECT_EQ(0, pqt_wifi_test_mu_table_set(pAd, &fits));
-    EXPECT_EQ("4c 00 00 00 01 02", sent(EXT_CMD_ID_MU_CTRL));
+    EXPECT_EQ("4c 00 00 00 01 02", lastPayloadAsHex(EXT_CMD_ID_MU_CTRL));
     EXPECT_EQ(1, pqt_wifi_test_mu_table_set(pAd, &too_long));
     EXPECT_EQ(1, pqt_wifi_test_mu_table_set(pAd, &unknown));
 }
@@ -234,7 +234,7 @@ TEST_F(MuMimoCommands, PqtReportsArePrinted)
     for (const auto &c : cases) {
         setReply(EXT_CMD_ID_MU_CTRL, c.request, {words.begin(), words.begin() + c.length});
         EXPECT_TRUE(show(c.command)) << c.command;
-        EXPECT_TRUE(shown(c.line)) << c.line;
+        EXPECT_TRUE(isLogged(c.line)) << c.line;
     }
     MU_STRUCT_LQ_REPORT report{};
     EXPECT_EQ(0, pqt_wifi_test_mu_get_lq(pAd, &report));
@@ -268,7 +268,7 @@ TEST_F(MuMimoCommands, MuraMonitorPrintsAlgorithmState)
          {"Number of Totally MUser :  5", "MU-RGA Cn2 Tx Succ Counter :\n  21", "MU-RGA Cn4 Tx Fail Counter :\n  22",
           "MU-RGA Cn4 Total Tx PER :\n  23", "MU-RGA Sounding Candidate WLAN ID List :\n  24", "\33[32m  99\33[m\n",
           "MU-RGA MU Fail Sounding Counter :\n  25", " Sounding Period : 20 ms", " Group Period : 256 ms"})
-        EXPECT_TRUE(shown(line)) << line;
+        EXPECT_TRUE(isLogged(line)) << line;
 
     // Group 5 of stations 1, 2, 3 and 4; the second one's rate is 3 + 10.
     const u32 low = 1u << 9 | 3u << 14 | 1u << 16 | 2u << 21 | 3u << 26, high = 4 | 5u << 5;
@@ -279,7 +279,7 @@ TEST_F(MuMimoCommands, MuraMonitorPrintsAlgorithmState)
     EXPECT_TRUE(show("mura_algorithm_monitor=2-67"));
     for (const char *line :
          {"    5    3\n", "      1      2      3      4\n", "     2    13     0     0\n", "No Valid Group Entry"})
-        EXPECT_TRUE(shown(line)) << line;
+        EXPECT_TRUE(isLogged(line)) << line;
     EXPECT_FALSE(show("mura_algorithm_monitor=2-68"));
     EXPECT_FALSE(show("mura_algorithm_monitor=2"));
 
@@ -295,9 +295,9 @@ TEST_F(MuMimoCommands, MuraMonitorPrintsAlgorithmState)
                    {96, 10}});
     setReply(EXT_CMD_ID_MURA_CTRL, CMD_MURA_GET_ALGORITHM_HWFB_STATE, fallback);
     EXPECT_TRUE(show("mura_algorithm_monitor=3"));
-    EXPECT_TRUE(shown("   9    1       3       5    2       4       6     700       0      80"));
+    EXPECT_TRUE(isLogged("   9    1       3       5    2       4       6     700       0      80"));
 
     firmware.last.clear();
     EXPECT_TRUE(show("mura_algorithm_monitor=4"));
-    EXPECT_EQ("", sent(EXT_CMD_ID_MURA_CTRL));
+    EXPECT_EQ("", lastPayloadAsHex(EXT_CMD_ID_MURA_CTRL));
 }

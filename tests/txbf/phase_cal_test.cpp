@@ -26,14 +26,14 @@ struct PhaseCalibration : testing::Test, OneCard {
                     EXPECT_EQ(0, CmdITxBfPhaseCal(pAd, group, part, sx2, 1, 0));
         kernel.run(10'000);
     }
-    void reportCheck(u8 group, u8 status, u8 kind = 2)
+    void reportPhaseCheckResult(u8 group, u8 status, u8 kind = 2)
     {
         const u8 head[] = {21, 0, group, 0, status, kind};
-        qchip.firmware->report(EXT_EVENT_ID_BF_STATUS_READ, chip::Block(8 + 42).copy(0, head));
+        qchip.firmware->report(EXT_EVENT_ID_BF_STATUS_READ, chip::Block(8 + 42).overwriteBytes(0, head));
         kernel.run(1000);
     }
-    int update(u8 type, u8 group = 0) { return iBFPhaseCalE2PUpdate(pAd, group, 0, type); }
-    std::vector<u8> image() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
+    int updateEepromPhases(u8 type, u8 group = 0) { return iBFPhaseCalE2PUpdate(pAd, group, 0, type); }
+    std::vector<u8> copyEepromImage() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 };
 
 // The firmware's n-th phase of group g is 12 + n + 16 * g. Group 0 has none of a second synthesiser: 12 to 17, 21, 25
@@ -48,33 +48,33 @@ u8 expected_phase(u32 group, u32 place)
 
 TEST_F(PhaseCalibration, PhasesAreStoredInEepromImageAndReloaded)
 {
-    const std::vector<u8> before = image();
+    const std::vector<u8> before = copyEepromImage();
     measureAllPhases();
-    EXPECT_EQ(before, image());
-    EXPECT_TRUE(update(IBF_STORE_ALL));
+    EXPECT_EQ(before, copyEepromImage());
+    EXPECT_TRUE(updateEepromPhases(IBF_STORE_ALL));
 
     std::vector<u8> expected = before;
     for (u32 group = 0; group < std::size(kOffsets); group++)
         for (u32 i = 0; i < (group == 0 ? 21u : group == 2 ? 26u : 30u); i++)
             expected[kOffsets[group] + i] = expected_phase(group, i);
-    EXPECT_EQ(expected, image());
+    EXPECT_EQ(expected, copyEepromImage());
 
     const IBF_PHASES measured = pAd->IBfPhases;
     pAd->IBfPhases = {};
-    EXPECT_TRUE(update(IBF_RELOAD));
+    EXPECT_TRUE(updateEepromPhases(IBF_RELOAD));
     EXPECT_EQ(0, memcmp(measured.Groups[7], pAd->IBfPhases.Groups[7], 30));
-    EXPECT_TRUE(update(IBF_STORE_ALL));
-    EXPECT_EQ(expected, image());
+    EXPECT_TRUE(updateEepromPhases(IBF_STORE_ALL));
+    EXPECT_EQ(expected, copyEepromImage());
 
-    EXPECT_TRUE(update(IBF_CLEAR));
+    EXPECT_TRUE(updateEepromPhases(IBF_CLEAR));
     for (u32 group = 0; group < std::size(kOffsets); group++)
         std::fill_n(expected.begin() + kOffsets[group], group == 0 ? 21 : group == 2 ? 26 : 30, 0);
-    EXPECT_EQ(expected, image());
+    EXPECT_EQ(expected, copyEepromImage());
     EXPECT_EQ(0, pAd->IBfPhases.Groups[1][29]);
 
     measureAllPhases();
     for (u8 group = 0; group < std::size(kOffsets); group++) {
-        EXPECT_TRUE(update(IBF_STORE_GROUP, group));
+        EXPECT_TRUE(updateEepromPhases(IBF_STORE_GROUP, group));
         EXPECT_EQ(expected_phase(group, 20), pAd->e2p_buffer[kOffsets[group] + 20]) << int(group);
     }
 }
@@ -82,33 +82,33 @@ TEST_F(PhaseCalibration, PhasesAreStoredInEepromImageAndReloaded)
 TEST_F(PhaseCalibration, FailedGroupPreventsStoringAllGroups)
 {
     measureAllPhases();
-    reportCheck(4, 2);
-    reportCheck(4, 1);
-    reportCheck(5, 0, 4);
-    const std::vector<u8> before = image();
-    EXPECT_FALSE(update(IBF_STORE_ALL));
-    EXPECT_EQ(before, image());
+    reportPhaseCheckResult(4, 2);
+    reportPhaseCheckResult(4, 1);
+    reportPhaseCheckResult(5, 0, 4);
+    const std::vector<u8> before = copyEepromImage();
+    EXPECT_FALSE(updateEepromPhases(IBF_STORE_ALL));
+    EXPECT_EQ(before, copyEepromImage());
     EXPECT_TRUE(kernel.logged("Group4 = PASS"));
     EXPECT_TRUE(kernel.logged("Group5 = FAIL"));
-    EXPECT_TRUE(update(IBF_STORE_GROUP, 5));
-    EXPECT_NE(before, image());
+    EXPECT_TRUE(updateEepromPhases(IBF_STORE_GROUP, 5));
+    EXPECT_NE(before, copyEepromImage());
 
-    EXPECT_TRUE(update(IBF_RELOAD));
-    reportCheck(9, 0); // there is no such group
+    EXPECT_TRUE(updateEepromPhases(IBF_RELOAD));
+    reportPhaseCheckResult(9, 0); // there is no such group
     EXPECT_EQ(0, pAd->IBfPhases.AnyFailed);
-    EXPECT_FALSE(update(IBF_STORE_GROUP, 9));
-    EXPECT_FALSE(update(4));
-    EXPECT_TRUE(update(IBF_STORE_ALL));
+    EXPECT_FALSE(updateEepromPhases(IBF_STORE_GROUP, 9));
+    EXPECT_FALSE(updateEepromPhases(4));
+    EXPECT_TRUE(updateEepromPhases(IBF_STORE_ALL));
 }
 
 struct PhaseCalibrationWithoutFlash : PhaseCalibration {
     PhaseCalibrationWithoutFlash() : PhaseCalibration("4") {}
 };
-TEST_F(PhaseCalibrationWithoutFlash, StoringFails)
+TEST_F(PhaseCalibrationWithoutFlash, EveryEepromUpdateFails)
 {
     measureAllPhases();
-    const std::vector<u8> before = image();
+    const std::vector<u8> before = copyEepromImage();
     for (const u8 type : {IBF_STORE_GROUP, IBF_STORE_ALL, IBF_RELOAD, IBF_CLEAR})
-        EXPECT_FALSE(update(type)) << int(type);
-    EXPECT_EQ(before, image());
+        EXPECT_FALSE(updateEepromPhases(type)) << int(type);
+    EXPECT_EQ(before, copyEepromImage());
 }

@@ -78,7 +78,7 @@ static u16 initial_capability_info(const VSMP_ADAPTER *pAd, const MBSS_ENTRY *mb
     return u16(info);
 }
 
-void switch_wps_by_security(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+void update_wps_availability(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 {
     constexpr u32 weak = CIPHER_WEP | CIPHER_TKIP;
     const u32 cipher = mbss->wdev.SecConfig.PairwiseCipher;
@@ -109,7 +109,7 @@ static void run_coex_scan_if_enabled(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
 }
 
-static void update_tx_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void set_rdg_and_tx_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (pAd->CommonCfg.HtRdg) {
         AsicSetRDG(pAd, WCID_NONE, 0, 0, 0);
@@ -128,7 +128,7 @@ static void apply_tx_power_limits(VSMP_ADAPTER *pAd, u8 band)
     TxPowerBfBackoffCtrl(pAd, pAd->BfBackOffOn[band], band);
 }
 
-static void start_radar_detection(VSMP_ADAPTER *pAd, u8 channel)
+static void start_radar_detection_or_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 zero_wait_channel = pAd->BgndScanCtrl.ZeroWaitCh;
@@ -156,13 +156,13 @@ static void update_greenap(VSMP_ADAPTER *pAd)
         greenap_check_peer_connection_status(pAd, 1, FALSE, pAd->GreenAp.greenap_allow);
 }
 
-void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (is_about_to_switch_channel(pAd, wdev)) // radar was heard meanwhile: the end of the switch starts the radio
         return;
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g) {
-        leave_channel_in_nop(pAd);
+        leave_channel_if_in_nop(pAd);
         update_5g_bandwidths(pAd); // before the radar check, which has to cover the whole width
     }
     if (!is_5g || !is_covered_by_detectors(pAd, wdev))
@@ -173,7 +173,7 @@ void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
     if (is_5g)
         restart_detectors(pAd);
-    start_radar_detection(pAd, wdev->channel);
+    start_radar_detection_or_zero_wait(pAd, wdev->channel);
 }
 
 int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
@@ -188,15 +188,15 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
         MgmtTableSetMcastEntry(pAd, 0);
     APSecInit(pAd, wdev);
     mbss->CapabilityInfo = initial_capability_info(pAd, mbss);
-    switch_wps_by_security(pAd, mbss);
+    update_wps_availability(pAd, mbss);
     ensure_valid_edca(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     run_coex_scan_if_enabled(pAd, wdev); // leaves the radio on another channel
-    update_tx_rates(pAd, wdev);
+    set_rdg_and_tx_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
     ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel);
-    start_radio(pAd, wdev); // tunes it back
+    set_up_radio_and_dfs(pAd, wdev); // tunes it back
     pAd->DfsParameter.MbssOpening = FALSE;
 
     vow_mbss_init(pAd, wdev);
@@ -205,7 +205,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 }
 
 // --- what all BSSs share ---------------------------------------------------------------------------------------------
-static void set_burst_and_preamble(VSMP_ADAPTER *pAd)
+static void apply_common_mac_settings(VSMP_ADAPTER *pAd)
 {
     AsicSetVesnorBurstMode(pAd, pAd->CommonCfg.RaBurstMode);
     AsicSetPiggyBack(pAd, pAd->CommonCfg.bPiggyBackCapable);
@@ -214,7 +214,7 @@ static void set_burst_and_preamble(VSMP_ADAPTER *pAd)
     AsicUpdateProtect(pAd);
 }
 
-static void indicate_ap_up(VSMP_ADAPTER *pAd)
+static void set_link_up_and_ps_lifetime(VSMP_ADAPTER *pAd)
 {
     constexpr u16 seconds = 5;
     VSMPSetLED(pAd, LED_STATUS_LINK_UP);
@@ -230,7 +230,7 @@ static void start_beacon_timing(VSMP_ADAPTER *pAd)
     AsicSetPreTbtt(pAd, TRUE, main_bssid);
 }
 
-static void log_start(const VSMP_ADAPTER *pAd, const char *caller)
+static void log_main_bssid(const VSMP_ADAPTER *pAd, const char *caller)
 {
     const u8 *bssid = pAd->ApCfg.MBSSID[0].wdev.bssid;
     LOG(LOG_SEC, LOG_OFF, "Main bssid = %pM\n", bssid);
@@ -238,11 +238,11 @@ static void log_start(const VSMP_ADAPTER *pAd, const char *caller)
 }
 
 // --- the main BSS ---------------------------------------------------------------------------------------------------
-static void ap_hw_tb_init(VSMP_ADAPTER *pAd)
+static void reset_wcid_table(VSMP_ADAPTER *pAd)
 {
-    LOG(LOG_SEC, LOG_TRACE, "%s():Reset WCID Table\n", __func__);
-    may_fail(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // each entry is reset again when a station gets it
-    LOG(LOG_SEC, LOG_TRACE, "%s():Reset Sec Table\n", __func__);
+    LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset WCID Table\n");
+    ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // each entry is reset again when a station gets it
+    LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset Sec Table\n");
 }
 
 void APStartUpForMain(VSMP_ADAPTER *pAd)
@@ -250,25 +250,25 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[0];
     LOG(LOG_SEC, LOG_TRACE, "===> %s()\n", __func__);
     AsicDisableSync(pAd, 0);
-    ap_hw_tb_init(pAd);
+    reset_wcid_table(pAd);
     mbss->mbss_idx = 0;
     APStartUpForMbss(pAd, mbss);
 
-    set_burst_and_preamble(pAd);
+    apply_common_mac_settings(pAd);
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
-    indicate_ap_up(pAd);
+    set_link_up_and_ps_lifetime(pAd);
     pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0; // not at a band's restart: the other band uses them
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     APStartRekeyTimer(pAd, &mbss->wdev);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     start_beacon_timing(pAd);
     enable_interrupts(pAd);
-    log_start(pAd, __func__);
+    log_main_bssid(pAd, __func__);
 }
 
 // --- a band ---------------------------------------------------------------------------------------------------------
-static bool uses_band(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
+static bool has_phy_mode_on_band(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
 bool is_band_unavailable(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
@@ -294,11 +294,11 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
             started |= 1u << HcGetBandByWdev(&mbss.wdev);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const u32 band = 1u << HcGetBandByWdev(&link.wdev);
-        if (!uses_band(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band ||
+        if (!has_phy_mode_on_band(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band ||
             is_band_unavailable(pAd, link.wdev))
             continue;
         clear_dfs_stop_on_5g(pAd, link.wdev);
-        start_radio(pAd, &link.wdev);
+        set_up_radio_and_dfs(pAd, &link.wdev);
         started |= band;
     }
 }
@@ -314,38 +314,38 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     }
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
     if (rf & RF_CAP_5G)
-        switch_channel_for_zero_wait(pAd);
+        set_band_channel_for_zero_wait(pAd);
     AsicDisableSync(pAd, 0);
-    set_burst_and_preamble(pAd);
+    apply_common_mac_settings(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // A BSS with modes of both bands may have started with the other band.
-        if (!uses_band(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
+        if (!has_phy_mode_on_band(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || is_band_unavailable(pAd, mbss.wdev) ||
             is_about_to_switch_channel(pAd, &mbss.wdev))
             continue;
         clear_dfs_stop_on_5g(pAd, mbss.wdev);
-        may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open already, or the beacon watch starts it anew
+        ignore_failure(WifiSysOpen(pAd, &mbss.wdev)); // it is open already, or the beacon watch starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
         APStartUpForMbss(pAd, &mbss);
         APUpdateOperationMode(pAd, &mbss.wdev);
     }
     start_client_link_radios(pAd, rf);
-    indicate_ap_up(pAd);
+    set_link_up_and_ps_lifetime(pAd);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
-        if (uses_band(mbss.wdev, rf))
+        if (has_phy_mode_on_band(mbss.wdev, rf))
             APStartRekeyTimer(pAd, &mbss.wdev);
     start_beacon_timing(pAd);
     enable_interrupts(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
-    log_start(pAd, __func__);
+    log_main_bssid(pAd, __func__);
 }
 
-int have_bsses_started(VSMP_ADAPTER *pAd, u8 rf)
+int are_bsses_accepted_by_fw(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
-        if (uses_band(mbss.wdev, rf) && check_wdev_accepted_by_fw(pAd, &mbss.wdev) != STATUS_OK)
+        if (has_phy_mode_on_band(mbss.wdev, rf) && check_wdev_accepted_by_fw(pAd, &mbss.wdev) != STATUS_OK)
             return FALSE;
     return TRUE;
 }
@@ -353,7 +353,7 @@ int have_bsses_started(VSMP_ADAPTER *pAd, u8 rf)
 static void disconnect_client_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        if (uses_band(link.wdev, rf) && link.Enable)
+        if (has_phy_mode_on_band(link.wdev, rf) && link.Enable)
             const ScopedLinkDisconnect it_joins_again(pAd, link);
     }
 }
@@ -362,14 +362,14 @@ static void disconnect_client_links(VSMP_ADAPTER *pAd, u8 rf)
 static void end_scan_and_block_assoc(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
-        if (!uses_band(mbss.wdev, rf))
+        if (!has_phy_mode_on_band(mbss.wdev, rf))
             continue;
         ApCancelScanAndWait(pAd, &mbss.wdev);
         mbss.wdev.bss_ready = FALSE;
     }
 }
 
-static void disconnect_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void disconnect_stations_and_exit_greenap(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     MacTableResetWdev(pAd, wdev);
     if (pAd->GreenAp.greenap_cap && pAd->GreenAp.greenap_allow)
@@ -380,7 +380,7 @@ static u32 interface_mask_of_band(const VSMP_ADAPTER *pAd, u8 rf)
 {
     u32 interfaces = 0;
     for (const WDEV *wdev : pAd->wdev_list)
-        interfaces |= wdev && uses_band(*wdev, rf) ? interface_bit(wdev) : 0;
+        interfaces |= wdev && has_phy_mode_on_band(*wdev, rf) ? interface_bit(wdev) : 0;
     return interfaces;
 }
 
@@ -400,8 +400,8 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
     end_scan_and_block_assoc(pAd, rf);
     disconnect_client_links(pAd, rf);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
-        if (uses_band(mbss.wdev, rf))
-            disconnect_stations(pAd, &mbss.wdev);
+        if (has_phy_mode_on_band(mbss.wdev, rf))
+            disconnect_stations_and_exit_greenap(pAd, &mbss.wdev);
     wait_for_tx_of_closing_wdevs(
         pAd, interface_mask_of_band(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
     if (!is_current(pAd->CmdQ.task))           // a command of that queue may stop a band: later ones wait for it
@@ -413,11 +413,11 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         VSMPSetLED(pAd, LED_STATUS_LINK_DOWN);
     }
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
-        if (!uses_band(mbss.wdev, rf))
+        if (!has_phy_mode_on_band(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
-        may_fail(WifiSysApLinkDown(pAd, &mbss.wdev)); // refused: it counts as closed, too
-        may_fail(WifiSysClose(pAd, &mbss.wdev));
+        ignore_failure(WifiSysApLinkDown(pAd, &mbss.wdev)); // refused: it counts as closed, too
+        ignore_failure(WifiSysClose(pAd, &mbss.wdev));
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
     end_counter_measures(pAd);
@@ -437,12 +437,12 @@ void APStartUp(VSMP_ADAPTER *pAd)
     if (pAd->chipCap.phy_feature_flags & PHY_CAP_24G)
         APStartUpByRf(pAd, RF_CAP_2G);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
-    log_start(pAd, __func__);
+    log_main_bssid(pAd, __func__);
 }
 
 // Waits until a restart that a command began has ended, 10 s at most: it would start again what is stopped here, and it
 // sets the flag at its end.
-static void finish_and_block_restarts(VSMP_ADAPTER *pAd)
+static void wait_for_and_block_restarts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 10'000, step_ms = 10;
     for (u32 ms = 0; pAd->ApCfg.IsRestarting && !is_current(pAd->CmdQ.task) && ms < longest_ms; ms += step_ms)
@@ -453,7 +453,7 @@ static void finish_and_block_restarts(VSMP_ADAPTER *pAd)
 void APStop(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStop !!!\n");
-    finish_and_block_restarts(pAd);
+    wait_for_and_block_restarts(pAd);
     PartialScanInit(pAd);
     if (pAd->chipCap.phy_feature_flags & PHY_CAP_5G)
         APStopByRf(pAd, RF_CAP_5G);

@@ -17,14 +17,15 @@ void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf); // RF_CAP_* of the bands
 void APStopByRf(VSMP_ADAPTER *, u8 rf);
-int have_bsses_started(VSMP_ADAPTER *, u8 rf); // FALSE: the firmware did not take all that a start asked for. May sleep
+int are_bsses_accepted_by_fw(VSMP_ADAPTER *,
+                             u8 rf); // FALSE: the firmware did not take all that a start asked for. May sleep
 
 void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
 // Sets up the radio for an interface that starts: a radar check where needed, power limits, width, channel, detectors.
-void start_radio(VSMP_ADAPTER *, const WDEV *);
+void set_up_radio_and_dfs(VSMP_ADAPTER *, const WDEV *);
 // Switches protected setup off with WEP or TKIP alone, and for a hidden network.
-void switch_wps_by_security(VSMP_ADAPTER *, MBSS_ENTRY *);
+void update_wps_availability(VSMP_ADAPTER *, MBSS_ENTRY *);
 // True: its band is off or has no free channel, and the BSS starts later with the band.
 bool is_band_unavailable(VSMP_ADAPTER *, const WDEV &);
 

@@ -30,7 +30,7 @@ struct ParsedFrame {
     FrameView payload;
 };
 
-bool skip_llc_snap(ParsedFrame *frame, PacketMarks &marks)
+bool parse_llc_snap(ParsedFrame *frame, PacketControlBlock &marks)
 {
     const FrameView &llc = frame->payload;
     if (!llc.has(LLC_SNAP_LEN) || llc.left[0] != 0xAA || llc.left[1] != 0xAA || llc.left[2] != 3)
@@ -40,7 +40,7 @@ bool skip_llc_snap(ParsedFrame *frame, PacketMarks &marks)
     return true;
 }
 
-bool skip_vlan_tag(ParsedFrame *frame, const WDEV *wdev, PacketMarks &marks, u8 *priority)
+bool parse_and_check_vlan_tag(ParsedFrame *frame, const WDEV *wdev, PacketControlBlock &marks, u8 *priority)
 {
     const FrameView &tagged = frame->payload;
     if (!tagged.has(VLAN_TAG_LEN))
@@ -79,7 +79,7 @@ bool is_dhcp(const FrameView &ip)
     return (from == client && to == server) || (from == server && to == client);
 }
 
-void mark_protocol(const ParsedFrame &frame, u32 len, PacketMarks &marks)
+void mark_protocol(const ParsedFrame &frame, u32 len, PacketControlBlock &marks)
 {
     u8 kind = 0;
     if (frame.type == ETHER_IPV4) {
@@ -144,16 +144,16 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
     if (!pkt->data || linear < ETH_HEADER_LEN)
         return FALSE;
 
-    PacketMarks &marks = packet_marks(pkt);
+    PacketControlBlock &marks = packet_control_block(pkt);
     marks.kind = 0;
     const FrameView whole{{pkt->data, linear}};
     ParsedFrame frame{whole.get_be16(12), whole.from(ETH_HEADER_LEN)};
-    if (frame.type <= ETHER_LENGTH_MAX && !skip_llc_snap(&frame, marks))
+    if (frame.type <= ETHER_LENGTH_MAX && !parse_llc_snap(&frame, marks))
         return FALSE;
     u8 priority;
     if (frame.type != ETHER_VLAN)
         priority = ip_priority(frame);
-    else if (!skip_vlan_tag(&frame, wdev, marks, &priority))
+    else if (!parse_and_check_vlan_tag(&frame, wdev, marks, &priority))
         return FALSE;
     mark_protocol(frame, pkt->len, marks);
 
@@ -172,7 +172,7 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *pTxBlk)
     NDIS_PACKET *pkt = pTxBlk->cur_pkt;
     if (!pkt)
         return 0;
-    const PacketMarks &marks = packet_marks(pkt);
+    const PacketControlBlock &marks = packet_control_block(pkt);
     pTxBlk->pSrcBufHeader = pTxBlk->pSrcBufData = pkt->data;
     pTxBlk->SrcBufLen = pkt->len;
     pTxBlk->wdev_idx = marks.wdev_idx;
@@ -204,9 +204,9 @@ u8 fragments_needed(const WDEV *wdev, const NDIS_PACKET *pkt)
     return len < room ? 1 : u8(len / room + 1);
 }
 
-u8 classify_tx_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx)
+u8 check_and_classify_tx_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx)
 {
-    PacketMarks &marks = packet_marks(pkt);
+    PacketControlBlock &marks = packet_control_block(pkt);
     if (!pkt->data || pkt->len <= ETH_HEADER_LEN)
         return DROP_TOO_SHORT;
     if (marks.wcid >= MAX_LEN_OF_TR_TABLE)
@@ -236,9 +236,9 @@ u8 classify_tx_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx)
 
 int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
-    const u8 wcid = packet_marks(pkt).wcid;
+    const u8 wcid = packet_control_block(pkt).wcid;
     u8 que_idx;
-    u8 reason = classify_tx_packet(pAd, pkt, &que_idx);
+    u8 reason = check_and_classify_tx_packet(pAd, pkt, &que_idx);
     bool freed = false;
     if (reason == DROP_NOT) {
         TR_ENTRY *receiver = &pAd->MacTab.tr_entry[wcid];
@@ -261,7 +261,7 @@ int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 
 static int drop_tx_packets(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
-    while (NDIS_PACKET *pkt = packet_list_take(&pTxBlk->TxPacketList))
+    while (NDIS_PACKET *pkt = packet_list_remove_head(&pTxBlk->TxPacketList))
         VSMPFreeNdisPacket(pAd, pkt);
     return 1;
 }
@@ -281,7 +281,7 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     u8 dest[ADDR_LEN];
     os_move_mem(dest, pTxBlk->pSrcBufHeader, ADDR_LEN);
     CutThroughPktTx(pAd, pTxBlk);
-    count_tx_frame(pAd, pTxBlk, dest);
+    count_tx_frame_or_drop(pAd, pTxBlk, dest);
 }
 
 int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
@@ -291,7 +291,7 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         return drop_tx_packets(pAd, pTxBlk);
     // Without this mark the frame keeps its VLAN tag: over a client link, for a BSS with tags, and if it isn't
     // fragmented, as in the fast path.
-    PacketMarks &marks = packet_marks(pTxBlk->cur_pkt);
+    PacketControlBlock &marks = packet_control_block(pTxBlk->cur_pkt);
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (marks.fragments < 2 || !bss || bss->VLAN_Tag)
         marks.kind &= u8(~PKT_KIND_VLAN);

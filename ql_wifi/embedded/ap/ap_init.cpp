@@ -55,7 +55,7 @@ static void select_and_set_channel(VSMP_ADAPTER *pAd, u8 is_5g)
 }
 
 // Chooses one channel for each band that has a BSS with an automatic channel.
-static void select_channel_of_each_band(VSMP_ADAPTER *pAd)
+static void select_and_set_auto_channels(VSMP_ADAPTER *pAd)
 {
     bool done[2]{};
     for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
@@ -81,7 +81,7 @@ static void ApAutoChannelAtBootUp(VSMP_ADAPTER *pAd)
         ap.AutoChannelMask);
     if (ap.AutoChannelAtBootup && ap.AutoChannelMask) {
         VSMPEnableRxTx(pAd);
-        select_channel_of_each_band(pAd);
+        select_and_set_auto_channels(pAd);
         ap.AutoChannelAtBootup = FALSE;
         ap.AutoChannelMask = 0;
     }
@@ -89,7 +89,7 @@ static void ApAutoChannelAtBootUp(VSMP_ADAPTER *pAd)
 }
 
 // --- radar checks beside the traffic: meanwhile the BSSs use another channel ----------------------------------------
-static void update_off_channel_support(VSMP_ADAPTER *pAd)
+static void update_off_channel_and_zero_wait_support(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     scan.BgndScanSupport = can_receive_off_channel(pAd);
@@ -97,7 +97,7 @@ static void update_off_channel_support(VSMP_ADAPTER *pAd)
         pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
 }
 
-static void set_interim_channel(VSMP_ADAPTER *pAd, u8 channel)
+static void leave_dfs_channel_for_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
 {
     constexpr u32 by_busy_time = 3;
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -124,9 +124,9 @@ static void init_zero_wait(VSMP_ADAPTER *pAd)
     const u8 supported = pAd->DfsParameter.DfsZeroWaitSupport, channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     LOG(LOG_OS, LOG_ERROR, "Current Channel is %d. DfsZeroWaitSupport=%d\n", channel, supported);
     if (channel && supported && pAd->BgndScanCtrl.BgndScanSupport && RadarChannelCheck(pAd, channel))
-        set_interim_channel(pAd, channel);
+        leave_dfs_channel_for_zero_wait(pAd, channel);
     else if (supported)
-        clear_zero_wait_channel(pAd);
+        clear_zero_wait_request(pAd);
 }
 
 // --- what all BSSs share --------------------------------------------------------------------------------------------
@@ -135,13 +135,13 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     set_band_modes(pAd);
     LOG(LOG_SEC, LOG_TRACE, "---> APOneShotSettingInitialize\n");
-    VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer<CMTimerExec>, pAd, FALSE);
+    VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer_callback<CMTimerExec>, pAd, FALSE);
     MulticastFilterTableInit(pAd);
     BuildChannelList(pAd);
-    may_fail(WifiSysOpen(pAd, wdev)); // the card's open asks check_wdev_accepted_by_fw
+    ignore_failure(WifiSysOpen(pAd, wdev)); // the card's open asks check_wdev_accepted_by_fw
     ApAutoChannelAtBootUp(pAd);
-    leave_channel_in_nop(pAd);
-    update_off_channel_support(pAd);
+    leave_channel_if_in_nop(pAd);
+    update_off_channel_and_zero_wait_support(pAd);
     init_zero_wait(pAd);
     pAd->DfsParameter.MbssOpening = FALSE;
     ap_rf_channel_check(pAd, RF_CAP_2G);

@@ -39,7 +39,7 @@ static NetDevice *create_bss_net_device(VSMP_ADAPTER *pAd, u8 idx)
     return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
 }
 
-static bool attach_bss_net_device(VSMP_ADAPTER *pAd, WDEV *wdev, NetDevice *net_dev, NET_DEV_HOOK hook)
+static bool init_and_attach_bss_net_device(VSMP_ADAPTER *pAd, WDEV *wdev, NetDevice *net_dev, NET_DEV_HOOK hook)
 {
     VsmpOsSetNetDevPriv(net_dev, pAd);
     VsmpOsSetNetDevWdev(net_dev, wdev);
@@ -55,7 +55,7 @@ static bool attach_bss_net_device(VSMP_ADAPTER *pAd, WDEV *wdev, NetDevice *net_
     return true;
 }
 
-static bool add_bss(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
+static bool add_bss_net_device(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
 {
     MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[idx];
     NetDevice *net_dev = create_bss_net_device(pAd, idx);
@@ -64,7 +64,7 @@ static bool add_bss(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
     const char *name = VsmpOsGetNetDevName(net_dev);
     LOG(LOG_SEC, LOG_TRACE, "Register MBSSID IF (%s)\n", name);
     if (wdev_init(pAd, &mbss.wdev, WDEV_TYPE_AP, net_dev, idx, &mbss, pAd)) {
-        if (attach_bss_net_device(pAd, &mbss.wdev, net_dev, hook))
+        if (init_and_attach_bss_net_device(pAd, &mbss.wdev, net_dev, hook))
             return true;
         wdev_deinit(pAd, &mbss.wdev);
     } else {
@@ -95,7 +95,7 @@ void MBSS_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
             ap.MbssIfOf5G = multi_profile_get_pf1_num(pAd);
         ap.MbssIfInitDone = TRUE;
         for (u8 idx = 1; ap.MbssIfInitDone && idx < ap.BssidNum && idx < MAX_MBSSID_NUM; idx++)
-            if (!ap.MBSSID[idx].wdev.if_dev && !add_bss(pAd, idx, *hook))
+            if (!ap.MBSSID[idx].wdev.if_dev && !add_bss_net_device(pAd, idx, *hook))
                 ap.MbssIfInitDone = FALSE; // the next open of the card tries again
     }
     limit_bss_count_to_devices(ap);
@@ -162,7 +162,7 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
-    may_fail(end_low_power(pAd));               // the caller asks check_wdev_accepted_by_fw
+    ignore_failure(end_low_power_and_start_bsses(pAd)); // the caller asks check_wdev_accepted_by_fw
     finish_announced_channel_switch(pAd, wdev); // before the start, which tunes the radio to the band's new channel
     wdev->allow_beacon = TRUE;
     mbss->mbss_idx = idx;
@@ -174,9 +174,9 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     }
     const bool joins = HcBandHasOtherOpenWdev(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
-    may_fail(WifiSysOpen(pAd, wdev)); // the caller asks check_wdev_accepted_by_fw
+    ignore_failure(WifiSysOpen(pAd, wdev)); // the caller asks check_wdev_accepted_by_fw
     if (!joins)
-        switch_channel_for_zero_wait(pAd);
+        set_band_channel_for_zero_wait(pAd);
     const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
     if (wdev->channel != channel) // a new region lacks the old channel, and the whole band has moved
@@ -221,8 +221,8 @@ int MBSS_Close(NetDevice *net_dev)
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
     end_scan_and_tune_back(pAd, wdev);
-    may_fail(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
-    may_fail(WifiSysClose(pAd, wdev));
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
+    ignore_failure(WifiSysClose(pAd, wdev));
     return 0;
 }
 

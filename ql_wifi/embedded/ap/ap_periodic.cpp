@@ -44,7 +44,7 @@ static void maintain_client_links(VSMP_ADAPTER *pAd)
             MlmeCalculateChannelQuality(pAd, &pAd->MacTab.Content[link.RootWcid]);
 }
 
-static void update_protection(VSMP_ADAPTER *pAd)
+static void update_erp_and_ht_protection(VSMP_ADAPTER *pAd)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {
         if (!bss.wdev.DevInfo.Active || !wlan_config_get_ht_protect_en(&bss.wdev))
@@ -73,7 +73,7 @@ static bool has_passed_zero_wait_cac(const DFS_PARAMETERS &dfs)
 
 // Counts the seconds of a radar check, and ends it. Only seconds in which the radio listens on the channel count. On a
 // channel that radar has closed, the count begins anew.
-static void advance_cac_timer(VSMP_ADAPTER *pAd)
+static void advance_or_end_cac(VSMP_ADAPTER *pAd)
 {
     DOT11_H &dot11h = pAd->Dot11_H;
     if (!HcIsRfSupport(pAd, RF_CAP_5G) || !pAd->CommonCfg.IEEE80211H)
@@ -97,9 +97,9 @@ static void advance_cac_timer(VSMP_ADAPTER *pAd)
 void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 {
     static constexpr void (*kSteps[])(VSMP_ADAPTER *) = {
-        vow_display_info_periodic, run_periodic_chip_hooks, MacTableMaintenance, VSMPMaintainPMKIDCache,
-        AutoChannelSelCheck,       maintain_client_links,   update_protection,   advance_cac_timer,
-        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP,       DfsRetryFailedSteps,
+        vow_display_info_periodic, run_periodic_chip_hooks, MacTableMaintenance,          VSMPMaintainPMKIDCache,
+        AutoChannelSelCheck,       maintain_client_links,   update_erp_and_ht_protection, advance_or_end_cac,
+        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP,       DfsRetryAndCountDownSwitch,
     };
     for (const auto step : kSteps)
         step(pAd);
@@ -108,7 +108,7 @@ void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 void Bss2040CoexistTimeOut(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
-    if (has_40mhz_intolerant_station(pAd))
+    if (must_avoid_40mhz_for_station(pAd))
         return start_20mhz_fallback_timer(pAd);
     LOG(LOG_MGMT, LOG_TRACE, "%s(): Recovery to original setting!\n", __func__);
     pAd->BSSCoexist2040 = 0;

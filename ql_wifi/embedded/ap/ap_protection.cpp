@@ -28,7 +28,7 @@ struct LEGACY_STATIONS {
 };
 
 // The band is one medium: the stations of all its BSSs count.
-static LEGACY_STATIONS find_legacy_stations(VSMP_ADAPTER *pAd)
+static LEGACY_STATIONS summarize_legacy_stations(VSMP_ADAPTER *pAd)
 {
     constexpr u8 first_ofdm_rate = 4;
     LEGACY_STATIONS found{};
@@ -42,7 +42,7 @@ static LEGACY_STATIONS find_legacy_stations(VSMP_ADAPTER *pAd)
     return found;
 }
 
-static u8 erp_content(const VSMP_ADAPTER *pAd, const LEGACY_STATIONS &slow)
+static u8 build_erp_info(const VSMP_ADAPTER *pAd, const LEGACY_STATIONS &slow)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     u8 erp = slow.non_erp ? ERP_NON_ERP_PRESENT : 0;
@@ -89,8 +89,8 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     u8 short_slot = TRUE; // always so on 5 GHz
     bool erp_changed = false;
     if (is_2g) {
-        const LEGACY_STATIONS slow = find_legacy_stations(pAd);
-        const u8 erp = erp_content(pAd, slow);
+        const LEGACY_STATIONS slow = summarize_legacy_stations(pAd);
+        const u8 erp = build_erp_info(pAd, slow);
         set_erp_protection_flag(pAd, erp);
         erp_changed = erp != pAd->ApCfg.ErpIeContent;
         pAd->ApCfg.ErpIeContent = erp;
@@ -101,8 +101,8 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     mbss->CapabilityInfo = updated_capability_info(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble,
                                                    !is_2g && pAd->CommonCfg.IEEE80211H);
     slot_in_use = short_slot;
-    if (short_slot != has_short_slots(pAd, wdev->channel))
-        may_fail(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr)); // the next second tries again
+    if (short_slot != uses_short_slot_time(pAd, wdev->channel))
+        ignore_failure(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr)); // the next second tries again
     if (erp_changed)
         renew_beacons_of_2g(pAd);
     else if (mbss->CapabilityInfo != old)

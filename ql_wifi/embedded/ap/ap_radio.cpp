@@ -48,7 +48,7 @@ static bool may_use_second_segment(const VSMP_ADAPTER *pAd, u8 channel)
            !(pAd->CommonCfg.IEEE80211H && is_block_in_non_occupancy(pAd, second, BW_80));
 }
 
-static u8 channel_bw_rule(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 limit)
+static u8 allowed_wdev_bandwidth(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 limit)
 {
     const u8 ht_bw = wlan_config_get_ht_bw(wdev);
     const bool has_vht = wdev->PhyMode & WMODE_AC && ht_bw == HT_BW_40M;
@@ -60,7 +60,7 @@ static u8 channel_bw_rule(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 limit)
     else if (vht_bw != VHT_BW_20_40M)
         wanted = std::min<u8>(vht_bw == VHT_BW_160M ? BW_160 : BW_80, limit);
     LOG(LOG_CFG, LOG_TRACE, uses_8080 ? "%s: IN BW8080 wdev(%d)  %d [%d, %d] %d\n" : "%s: wdev(%d)  %d [%d, %d] %d\n",
-        __func__, wdev->wdev_idx, wlan_operate_get_bw(wdev), vht_bw, limit, wanted);
+        "channel_bw_rule", wdev->wdev_idx, wlan_operate_get_bw(wdev), vht_bw, limit, wanted);
     return wanted;
 }
 
@@ -97,31 +97,31 @@ static void update_centre_channels(VSMP_ADAPTER *pAd, u8 channel)
 
 // True: one of the interfaces uses 80+80 MHz. Then the others can't have 160 MHz, but the first 80 MHz, which all
 // share.
-static bool uses_8080(const VSMP_ADAPTER *pAd, u8 limit)
+static bool any_wdev_uses_8080(const VSMP_ADAPTER *pAd, u8 limit)
 {
     return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), [=](const WDEV *wdev) {
         return wdev && wmode_2_rfic(wdev->PhyMode) & RF_CAP_5G && wlan_operate_get_state(wdev) &&
-               channel_bw_rule(pAd, wdev, limit) == BW_8080;
+               allowed_wdev_bandwidth(pAd, wdev, limit) == BW_8080;
     });
 }
 
-static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
+static void adjust_bandwidths_to_channel(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     if (!entry || !is_5g_channel(channel))
         return;
     u8 limit = max_available_bandwidth(pAd, *entry);
-    if (limit == BW_160 && uses_8080(pAd, limit))
+    if (limit == BW_160 && any_wdev_uses_8080(pAd, limit))
         limit = BW_80;
     bool changed = false;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf))
             continue;
-        const u8 old_bw = wlan_operate_get_bw(wdev), bw = channel_bw_rule(pAd, wdev, limit);
+        const u8 old_bw = wlan_operate_get_bw(wdev), bw = allowed_wdev_bandwidth(pAd, wdev, limit);
         if (bw == old_bw)
             continue;
-        LOG(LOG_CFG, LOG_OFF, "%s: channel(%d) wdev(%d) change bw from %d to %d\n", __func__, channel, wdev->wdev_idx,
-            old_bw, bw);
+        LOG(LOG_CFG, LOG_OFF, "channel_adjust_bw_by_region: channel(%d) wdev(%d) change bw from %d to %d\n", channel,
+            wdev->wdev_idx, old_bw, bw);
         set_operating_bandwidth(wdev, bw, old_bw);
         SetCommonHtVht(pAd, wdev); // the elements in our frames depend on the width
         changed = true;
@@ -131,7 +131,7 @@ static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 }
 
 // Finds the side of the second 20 MHz for the modes of each interface: a BSS may use fewer modes than its band.
-static void update_secondary_channels(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
+static void update_ht_bw_and_secondary_channels(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wmode_2_rfic(wdev->PhyMode) & rf)
@@ -141,12 +141,12 @@ static void update_secondary_channels(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 // --- the radio ------------------------------------------------------------------------------------------------------
 void update_5g_bandwidths(VSMP_ADAPTER *pAd)
 {
-    channel_adjust_bw_by_region(pAd, RF_CAP_5G, HcGetChannelByRf(pAd, RF_CAP_5G));
+    adjust_bandwidths_to_channel(pAd, RF_CAP_5G, HcGetChannelByRf(pAd, RF_CAP_5G));
 }
 
 // Tells the firmware the new width of networks that already serve. An announced move needs no update: it ends with a
 // new start.
-static void send_new_bandwidths(VSMP_ADAPTER *pAd, u8 rf)
+static void send_new_bandwidths_to_fw(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf) || wdev->csa_count || !HcIsBandTuned(pAd, wdev))
@@ -168,9 +168,9 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
     cfg.CentralChannel = channel;
     AsicSetTxStream(pAd, pAd->Antenna >> 4 & 0xF, OPMODE_AP, TRUE);
     AsicSetRxStream(pAd, pAd->Antenna & 0xF, band);
-    update_secondary_channels(pAd, rf, channel);
+    update_ht_bw_and_secondary_channels(pAd, rf, channel);
     AsicBBPAdjust(pAd, channel);
-    channel_adjust_bw_by_region(pAd, rf, channel);
+    adjust_bandwidths_to_channel(pAd, rf, channel);
 
     const u8 bw = decide_phy_bw_by_channel(pAd, channel);
     const bool is_wide = bw == BW_80 || bw == BW_160 || bw == BW_8080;
@@ -181,7 +181,7 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
     LOG(LOG_SEC, LOG_TRACE, "pAd->hw_cfg.cent_ch=%d,BW=%d\n", centre, bw);
     AsicSwitchChannel(pAd, centre, FALSE);
     AsicLockChannel(pAd, centre);
-    send_new_bandwidths(pAd, rf);
+    send_new_bandwidths_to_fw(pAd, rf);
     LOG(LOG_SEC, LOG_OFF, "%s(): AP Set CentralFreq at %d(Prim=%d, HT-CentCh=%d, VHT-CentCh=%d, BBP_BW=%d)\n", __func__,
         centre, channel, cfg.CentralChannel, cfg.vht_cent_ch, bw);
     return TRUE;
@@ -191,7 +191,7 @@ void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
     const u8 channel = HcGetChannelByRf(pAd, rf);
     if (HcIsRfSupport(pAd, rf) && find_channel_entry(pAd, channel)) // the band soon leaves one that the region lacks
-        update_secondary_channels(pAd, rf, channel);
+        update_ht_bw_and_secondary_channels(pAd, rf, channel);
 }
 
 // Switches the chip's interrupts on. If they are on already, as after the firmware's start, those that wait must not be

@@ -34,7 +34,7 @@ void count_received_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const
 // Sends a copy of a station's frame to another station, or to a group. Above 1,000 frames in the fast path the copy is
 // dropped: nothing else slows stations that send each other more than the air carries, and a station that logs in would
 // wait too long behind them.
-void forward_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
+void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 max_waiting = 1000;
     if (is_tx_paused_by_channel_switch(pAd, wdev) || fast_path_queue_length(pAd) > max_waiting)
@@ -42,7 +42,8 @@ void forward_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
         return;
-    packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // in place of the received frame's marks
+    packet_control_block(copy) = {.wcid = wcid,
+                                  .wdev_idx = u8(wdev->wdev_idx)}; // in place of the received frame's marks
     if (send_packet_to_known_wcid(pAd, wdev, copy, PacketSource::Station))
         dequeue_all_tx_queues(pAd);
 }
@@ -51,11 +52,11 @@ int forward_group_frame(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (bss->StaCount >= 2 && !bss->NoForwarding && wdev->PortSecured == PORT_SECURED)
-        forward_copy(pAd, wdev, pkt, wdev->tr_tb_idx);
+        forward_frame_copy(pAd, wdev, pkt, wdev->tr_tb_idx);
     return TRUE;
 }
 
-int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MAC_TABLE_ENTRY *to)
+int forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MAC_TABLE_ENTRY *to)
 {
     if (to->wdev != wdev) {
         const MBSS_ENTRY *other = bss_of(to->wdev);
@@ -64,13 +65,13 @@ int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MA
     }
     if (bss_of(wdev)->NoForwarding)
         return FALSE;
-    forward_copy(pAd, wdev, pkt, to->wcid);
+    forward_frame_copy(pAd, wdev, pkt, to->wcid);
     return to->IsBehindNeighbourAp; // then the bridge brings it there as well
 }
 
 bool is_sender_authorized(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
-    const u8 wcid = packet_marks(pkt).wcid;
+    const u8 wcid = packet_control_block(pkt).wcid;
     return wcid < MAX_LEN_OF_TR_TABLE && may_pass_port(pAd->MacTab.tr_entry[wcid], false);
 }
 
@@ -98,7 +99,7 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
     if (dest[0] & 1)
         return forward_group_frame(pAd, wdev, pkt);
     const MAC_TABLE_ENTRY *to = find_authorized_station(pAd, dest);
-    return to ? forward_to_station(pAd, wdev, pkt, to) : TRUE;
+    return to ? forward_to_station_or_bridge(pAd, wdev, pkt, to) : TRUE;
 }
 
 // --- who may send data ----------------------------------------------------------------------------------------------

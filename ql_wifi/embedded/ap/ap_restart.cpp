@@ -21,7 +21,7 @@ void finish_announced_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True: the band is off, or moves to another channel. The start that ends this also takes up all new settings.
-static bool is_band_start_pending(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_band_off_or_switching(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool moves =
         is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
@@ -35,7 +35,7 @@ void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     constexpr u32 time_to_send_ms = 10;
     wait_for_recovery_end(pAd); // a chip that recovers from an error sends no frames
     ApCancelScanAndWait(pAd, wdev);
-    if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || is_band_start_pending(pAd, wdev))
+    if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || is_band_off_or_switching(pAd, wdev))
         return;
     return_to_operating_channel(pAd, HcGetBandByWdev(wdev));
     msleep(time_to_send_ms);
@@ -66,25 +66,25 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const RestartLock turn(pAd);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
-    if (is_band_start_pending(pAd, wdev))
+    if (is_band_off_or_switching(pAd, wdev))
         return TRUE;
     end_scan_and_tune_back(pAd,
                            wdev); // not in APStopByRf: a band that moves has its new channel there, maybe unchecked
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
     finish_announced_channel_switch(pAd, wdev); // if radar was heard meanwhile
-    return have_bsses_started(pAd, rf);
+    return are_bsses_accepted_by_fw(pAd, rf);
 }
 
 int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
 {
     const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
-    if (is_band_start_pending(pAd, wdev))
+    if (is_band_off_or_switching(pAd, wdev))
         return TRUE;
     end_scan_and_tune_back(pAd, wdev);
-    may_fail(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
-    may_fail(WifiSysClose(pAd, wdev));
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
+    ignore_failure(WifiSysClose(pAd, wdev));
     start_bss_on_running_card(pAd, idx);
     return check_wdev_accepted_by_fw(pAd, wdev) == STATUS_OK;
 }

@@ -53,7 +53,7 @@ int route_by_frame_kind(std::span<const FRAME_ROUTE> rows, FrameKind kind, u32 *
     return FALSE;
 }
 
-int authentication(const FrameView &frame, u32 *machine, u32 *msg_type)
+int route_auth_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
 {
     constexpr u32 shortest = 30, sequence_at = 26;
     if (!frame.has(shortest))
@@ -72,7 +72,7 @@ int authentication(const FrameView &frame, u32 *machine, u32 *msg_type)
 }
 
 // A received frame's category is its message; those from ACT_MSG_MLME_ADDBA on are requests of our own.
-int action(const FrameView &frame, u32 *machine, u32 *msg_type)
+int route_action_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
 {
     constexpr u8 returned = 0x80; // a frame of ours that the peer did not understand
     if (!frame.has(BODY_AT + 1))
@@ -129,10 +129,10 @@ int APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u
         return FALSE;
     switch (kind_of(frame)) {
     case FrameKind::Auth:
-        return authentication(frame, machine, msg_type);
+        return route_auth_frame(frame, machine, msg_type);
     case FrameKind::Action:
     case FrameKind::ActionNoAck:
-        return action(frame, machine, msg_type);
+        return route_action_frame(frame, machine, msg_type);
     default:
         return route_by_frame_kind(kForBss, kind_of(frame), machine, msg_type);
     }
@@ -147,7 +147,7 @@ int ApCliMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine
     if (type_of(frame) != TYPE_MGMT)
         return FALSE;
     if (kind_of(frame) == FrameKind::Action)
-        return action(frame, machine, msg_type);
+        return route_action_frame(frame, machine, msg_type);
     if (kind_of(frame) != FrameKind::Auth)
         return route_by_frame_kind(kForLink, kind_of(frame), machine, msg_type);
     const u16 sequence = frame.get_le16(sequence_at);

@@ -56,7 +56,7 @@ static void add_to_hash_chain(MAC_TABLE &table, MAC_TABLE_ENTRY *entry) // the o
     *at = entry;
 }
 
-static void unlink_entry(MAC_TABLE &table, MAC_TABLE_ENTRY *entry)
+static void remove_entry_from_hash_chain(MAC_TABLE &table, MAC_TABLE_ENTRY *entry)
 {
     MAC_TABLE_ENTRY **at = &table.Hash[address_hash(entry->Addr)];
     ASSERT_TEXT(*at, "pProbeEntry");
@@ -97,11 +97,11 @@ struct EntryTimer {
 static std::array<EntryTimer, TIMER_NUM> timers_of(MAC_TABLE_ENTRY *entry)
 {
     SEC_CONFIG &sec = entry->SecConfig;
-    return {{{&sec.Start4WayTimer, vsmp_timer<WPAStartFor4WayExec>},
-             {&sec.Start2WayTimer, vsmp_timer<WPAStartFor2WayExec>},
-             {&sec.Handshake.MsgRetryTimer, vsmp_timer<WPAHandshakeMsgRetryExec>},
-             {&sec.PmfCfg.SAQueryTimer, vsmp_timer<PMF_SAQueryTimeOut>},
-             {&sec.PmfCfg.SAQueryConfirmTimer, vsmp_timer<PMF_SAQueryConfirmTimeOut>}}};
+    return {{{&sec.Start4WayTimer, vsmp_timer_callback<WPAStartFor4WayExec>},
+             {&sec.Start2WayTimer, vsmp_timer_callback<WPAStartFor2WayExec>},
+             {&sec.Handshake.MsgRetryTimer, vsmp_timer_callback<WPAHandshakeMsgRetryExec>},
+             {&sec.PmfCfg.SAQueryTimer, vsmp_timer_callback<PMF_SAQueryTimeOut>},
+             {&sec.PmfCfg.SAQueryConfirmTimer, vsmp_timer_callback<PMF_SAQueryConfirmTimeOut>}}};
 }
 
 static void release_station_timers(MAC_TABLE_ENTRY *entry)
@@ -209,7 +209,7 @@ static void init_root_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
     entry->PrivacyFilter = handshake;
 }
 
-static void init_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void init_and_count_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     MBSS_ENTRY *bss = find_usable_bss(pAd, entry->wdev);
     const SEC_CONFIG &of_bss = bss->wdev.SecConfig;
@@ -239,7 +239,7 @@ void MacTableSetAirtimeShare(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
         return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
-    may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // refused: it gets no share of its own
+    ignore_failure(VSMP_SET_STA_DWRR(pAd, entry)); // refused: it gets no share of its own
 }
 
 static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
@@ -289,7 +289,7 @@ static MAC_TABLE_ENTRY *insert_peer_entry(VSMP_ADAPTER *pAd, const u8 *addr, WDE
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
     u8 last_wcid;
-    if (!may_add_peer(pAd, wdev, type) || !resume_station_record(pAd, addr, wdev, cli_idx, &last_wcid))
+    if (!may_add_peer(pAd, wdev, type) || !cancel_peer_removal(pAd, addr, wdev, cli_idx, &last_wcid))
         return nullptr;
     const bool returns = last_wcid != WCID_NONE;
     MAC_TABLE_ENTRY *entry = returns ? &table.Content[last_wcid] : acquire_wcid_entry(pAd, wdev);
@@ -300,7 +300,7 @@ static MAC_TABLE_ENTRY *insert_peer_entry(VSMP_ADAPTER *pAd, const u8 *addr, WDE
     init_peer_entry(pAd, entry, wcid, addr, wdev, cli_idx);
     entry->SecConfig.KeysSent = entry->SecConfig.KeyInChip = keys_sent;
     if (type == ENTRY_TYPE_STA_CLIENT)
-        init_station_entry(pAd, entry);
+        init_and_count_station_entry(pAd, entry);
     else
         init_root_entry(pAd, entry, type);
     TRTableInsertEntry(pAd, wcid, entry);
@@ -319,7 +319,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
     MAC_TABLE_ENTRY *entry = insert_peer_entry(pAd, addr, wdev, type, cli_idx, &no_wcid);
     if (!entry) { // makes room, which the peer finds when it asks again
         if (no_wcid && !finish_oldest_keyless_removal(pAd))
-            disconnect_longest_idle_station(pAd);
+            disconnect_idle_unauthorized_station(pAd);
         return nullptr;
     }
     if (!has_valid_timers(entry)) {
@@ -342,7 +342,7 @@ void MacTableChangeAddress(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *
     BhLock guard{pAd->MacTabLock};
     const bool is_listed = is_active_peer(entry);
     if (is_listed) {
-        unlink_entry(pAd->MacTab, entry);
+        remove_entry_from_hash_chain(pAd->MacTab, entry);
         oui_mgroup_update(pAd->MacTab, entry->Addr, false);
     }
     os_move_mem(entry->Addr, addr, ADDR_LEN);
@@ -371,19 +371,19 @@ static bool detach_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *ad
         entry->pMbss->StaCount--;
         pAd->StaCount--;
     }
-    unlink_entry(table, entry);
+    remove_entry_from_hash_chain(table, entry);
     table.Size--;
     LOG(LOG_MGMT, LOG_TRACE, "MacTableDeleteEntry1 - Total= %d\n", table.Size);
     oui_mgroup_update(table, addr, false);
     return true;
 }
 
-static void drop_buffered_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void free_tr_entry_and_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
     TRTableResetEntry(pAd, entry->wcid);
     for (PacketList &queue : entry->UapsdQueue)
-        while (NDIS_PACKET *pkt = packet_list_take(&queue))
+        while (NDIS_PACKET *pkt = packet_list_remove_head(&queue))
             VSMPFreeNdisPacket(pAd, pkt);
     VSMPFreeNdisPacket(pAd, entry->UapsdHeld);
     entry->UapsdHeld = nullptr;
@@ -391,7 +391,7 @@ static void drop_buffered_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     LOG(LOG_MGMT, LOG_TRACE, "uapsd> clear UAPSD queues!\n");
 }
 
-static void free_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void wipe_keys_and_mark_entry_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhLock guard{pAd->MacTabLock};
     if (entry->wdev)
@@ -406,9 +406,9 @@ static void free_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     entry->Leaving = FALSE;
 }
 
-static void reset_radio_without_peers(VSMP_ADAPTER *pAd)
+static void reset_unused_4x4_and_ht_protection(VSMP_ADAPTER *pAd)
 {
-    reset_receiver_without_4x4_peers(pAd);
+    reset_receiver_if_no_4x4_peer(pAd);
     if (pAd->MacTab.Size)
         return;
     for (WDEV *wdev : pAd->wdev_list)
@@ -429,12 +429,12 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
             if (uses_dot1x(pAd, entry))
                 DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
-            forget_wps_peer(bss->WscControl, entry->Addr);
+            detach_wps_peer(bss->WscControl, entry->Addr);
             if (was_in) // else a device may have used the address of a host on the wire
-                disconnect_clients_of_station(pAd, entry->Addr);
+                disconnect_repeater_clients_of_station(pAd, entry->Addr);
         }
         entry->WscPeer = FALSE;
-        drop_buffered_packets(pAd, entry);
+        free_tr_entry_and_packets(pAd, entry);
         release_station_timers(entry);
     }
     if (bss)
@@ -443,11 +443,11 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         BASessionTearDownALL(pAd, entry->wcid); // its address is still needed
         WifiSysPeerLinkDown(pAd, entry);
         WDEV *wdev = entry->wdev;
-        free_station_entry(pAd, entry);
+        wipe_keys_and_mark_entry_free(pAd, entry);
         if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
             greenap_check_peer_connection_at_link_up_down(pAd, wdev, &pAd->GreenAp);
     }
-    reset_radio_without_peers(pAd);
+    reset_unused_4x4_and_ht_protection(pAd);
     return TRUE;
 }
 
@@ -467,7 +467,7 @@ static void deauth_and_delete_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *en
     });
 }
 
-static void delete_peers_of_interface(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
+static void deauth_and_delete_peers(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -476,19 +476,19 @@ static void delete_peers_of_interface(VSMP_ADAPTER *pAd, const WDEV *of) // null
     }
 }
 
-static void clear_bss_station_state(MBSS_ENTRY &bss)
+static void clear_wps_peer_and_station_count(MBSS_ENTRY &bss)
 {
-    forget_wps_peer(bss.WscControl, bss.WscControl.EntryAddr);
+    detach_wps_peer(bss.WscControl, bss.WscControl.EntryAddr);
     bss.StaCount = 0;
 }
 
 void MacTableReset(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
-    delete_peers_of_interface(pAd, nullptr);
+    deauth_and_delete_peers(pAd, nullptr);
     wait_for_tx_of_closing_wdevs(pAd, ALL_INTERFACES);
     for (MBSS_ENTRY &bss : bss_list(pAd))
-        clear_bss_station_state(bss);
+        clear_wps_peer_and_station_count(bss);
 
     BhLock guard{pAd->MacTabLock};
     // Scripts look for these lines. The numbers are always 0: the firmware holds the frames for sleeping stations.
@@ -499,8 +499,8 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 
 void MacTableResetWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    delete_peers_of_interface(pAd, wdev);
+    deauth_and_delete_peers(pAd, wdev);
     MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? find_usable_bss(pAd, wdev) : nullptr;
     if (bss)
-        clear_bss_station_state(*bss);
+        clear_wps_peer_and_station_count(*bss);
 }

@@ -23,7 +23,7 @@ void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
 void MacTableSetAirtimeShare(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // sets its share of the air, when it joins
 void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);        // by its highest legacy rate
 void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
-void reset_receiver_without_4x4_peers(VSMP_ADAPTER *); // resets the receiver when the last of them is gone
+void reset_receiver_if_no_4x4_peer(VSMP_ADAPTER *); // resets the receiver when the last of them is gone
 
 // --- the table of receivers ------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);

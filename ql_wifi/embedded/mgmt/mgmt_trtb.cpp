@@ -63,7 +63,7 @@ void TRTableInsertMcastEntry(VSMP_ADAPTER *pAd, u8 wcid, WDEV *wdev)
 {
     if (wcid >= MAX_LEN_OF_TR_TABLE)
         return;
-    init_tr_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, BROADCAST_ADDR, PORT_SECURED, rate_index(wdev->MgmtTxRate));
+    init_tr_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, BROADCAST_ADDR, PORT_SECURED, legacy_rate_index(wdev->MgmtTxRate));
 }
 
 void TRTableResetEntry(VSMP_ADAPTER *pAd, u8 wcid)

@@ -34,25 +34,25 @@ constexpr char HIGHLIGHT[] = "\033[1;31m", HIGHLIGHT_END[] = "\033[0m";
 // --- rates ----------------------------------------------------------------------------------------------------------
 // Asks the firmware for the last rate of each station. After one question without an answer, which takes seconds, it
 // asks no more.
-struct LastRates {
+struct LastTxRates {
     VSMP_ADAPTER *pAd;
     bool has_no_response = false;
 
-    TX_RATE_WORD of(const MAC_TABLE_ENTRY &entry)
+    TX_RATE_WORD query_rate(const MAC_TABLE_ENTRY &entry)
     {
         TX_STATISTIC reply;
         os_zero_mem(&reply, sizeof reply);
         if (entry.EntryType & ENTRY_CAT_MCAST) // its WCID means the sum of all stations, which has other readers
             return entry.HTPhyMode;
-        has_no_response = has_no_response || query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE,
-                                                                entry.wcid, &reply) != STATUS_OK;
+        has_no_response = has_no_response || query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE,
+                                                                        entry.wcid, &reply) != STATUS_OK;
         return has_no_response ? TX_RATE_WORD(entry.HTPhyMode) : rate_from_statistic(reply.last_rate);
     }
 };
 
 TX_RATE_WORD last_rx_rate(const MAC_TABLE_ENTRY &entry)
 {
-    TX_RATE_WORD rate = rate_word(rx_vector_rate(entry.LastRxRateWords));
+    TX_RATE_WORD rate = rate_word_from_bits(rx_vector_rate(entry.LastRxRateWords));
     const u8 code = rate.MCS;
     if (rate.MODE == MODE_CCK)
         rate.MCS = code < 8 ? code & 3 : 0;
@@ -72,16 +72,16 @@ bool matches_entry_filter(const MAC_TABLE_ENTRY &entry, u32 filter)
 // Calls "show" with each entry and the rate of the last frame to it. If another station gets the entry while the
 // firmware is asked, it is left out.
 template <class Wanted, class Show>
-void for_each_entry_with_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
+void for_each_entry_and_tx_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
 {
-    LastRates rates{pAd};
+    LastTxRates rates{pAd};
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (!wanted(entry))
             continue;
         u8 addr[ADDR_LEN];
         os_move_mem(addr, entry.Addr, ADDR_LEN);
-        const TX_RATE_WORD rate = rates.of(entry);
+        const TX_RATE_WORD rate = rates.query_rate(entry);
         if (wanted(entry) && std::memcmp(addr, entry.Addr, ADDR_LEN) == 0 && !show(entry, rate))
             return;
     }
@@ -114,11 +114,11 @@ struct MAC_TABLE_REPORT {
 };
 WIRE_SIZE(MAC_TABLE_REPORT, 3004);
 
-void fill_station_report(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bool with_rx)
+void fill_station_table_for_user(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bool with_rx)
 {
     const auto wanted = [](const MAC_TABLE_ENTRY &entry) { return matches_entry_filter(entry, ENTRY_TYPE_STA_CLIENT); };
     u32 num = 0;
-    for_each_entry_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD rate) {
+    for_each_entry_and_tx_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD rate) {
         MAC_TABLE_REPORT_ENTRY &out = report->Entry[num++];
         out.BssIndex = entry.func_tb_idx;
         os_move_mem(out.Addr, entry.Addr, ADDR_LEN);
@@ -142,7 +142,7 @@ int copy_station_table_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with
         LOG(LOG_CFG, LOG_ERROR, "%s: Allocate memory fail!!!\n", caller);
         return -T_ENOMEM;
     }
-    fill_station_report(pAd, report, with_rx);
+    fill_station_table_for_user(pAd, report, with_rx);
     const bool copied = copy_to_user(req->pointer, report, sizeof *report);
     if (copied)
         req->length = sizeof *report;
@@ -201,7 +201,7 @@ void count_listed_peer(Listing &all, const MAC_TABLE_ENTRY &entry)
         OS_SET_BIT(entry.wcid, all.of_link[wdev.func_idx]);
 }
 
-void print_tx_and_rx_rate(const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool adapted)
+void print_rate_and_failure_columns(const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool adapted)
 {
     u32 tx_rate = rate_mbps(entry.HTPhyMode), rx_rate = 0;
     if (adapted) {
@@ -236,7 +236,7 @@ void print_station_row(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_
     PRINT("%-6x%-5d%-4d%-4d%-4d%-7d", entry.EntryType, entry.Aid, entry.func_tb_idx, sleeps,
           (entry.CapFlags & STA_CAP_WMM) != 0, entry.MmpsMode);
     PRINT("%-20s", SHORT_TEXT("%d/%d/%d/%d", rssi[0], rssi[1], rssi[2], rssi[3]).text);
-    print_tx_and_rx_rate(entry, tx, pAd->chipCap.fw_rate_adapt == 1 && entry.fgAutoTxRateSwitch == 1);
+    print_rate_and_failure_columns(entry, tx, pAd->chipCap.fw_rate_adapt == 1 && entry.fgAutoTxRateSwitch == 1);
     PRINT("%69s%-12s%-9s%-12s%-9d%-10d%-7s%-10d", "MaxCap:", get_phymode_str(max.MODE), get_bw_str(max.BW),
           mcs_text(max).text, max.ShortGI, max.STBC, "-", rate_mbps(max));
     PRINT("%20s%-10d%20s%-10s", "HTC_ICVErr:", entry.HTC_ICVErrCnt,
@@ -244,9 +244,9 @@ void print_station_row(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_
     PRINT("  wdev%d\n\n", entry.wdev->wdev_idx);
 }
 
-void print_repeater_client(VSMP_ADAPTER *pAd, u8 wcid)
+void print_repeater_client_wcids(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    const REPT_CLI_ENTRY *client = find_client_by_wcid(pAd, wcid);
+    const REPT_CLI_ENTRY *client = find_repeater_client_by_wcid(pAd, wcid);
     if (!client)
         return;
     const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, client->RealMac);
@@ -256,7 +256,7 @@ void print_repeater_client(VSMP_ADAPTER *pAd, u8 wcid)
         PRINT("(%d<-Eth) ", wcid);
 }
 
-void print_peer_counts(VSMP_ADAPTER *pAd, const Listing &all)
+void print_stainfo_summary(VSMP_ADAPTER *pAd, const Listing &all)
 {
     PRINT("sta_cnt=%d\n\r", all.stations);
     PRINT("apcli_cnt=%d\n\r", all.links);
@@ -276,7 +276,7 @@ void print_peer_counts(VSMP_ADAPTER *pAd, const Listing &all)
         PRINT("\n\rapcli[%d]", link);
         for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
             if (OS_TEST_BIT(wcid, all.of_link[link]))
-                print_repeater_client(pAd, u8(wcid));
+                print_repeater_client_wcids(pAd, u8(wcid));
     }
     PRINT("\n");
 }
@@ -284,7 +284,7 @@ void print_peer_counts(VSMP_ADAPTER *pAd, const Listing &all)
 int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     PRINT("%s(): arg=%s\n", __func__, arg ? arg : "");
-    const u32 filter = listed_entry_type(arg);
+    const u32 filter = parse_entry_filter(arg);
     PRINT("Dump MacTable entries info, EntType=0x%x\n\n", filter);
 
     const u8 band = band_of_request(pAd);
@@ -298,17 +298,17 @@ int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
     const auto wanted = [=](const MAC_TABLE_ENTRY &entry) {
         return matches_entry_filter(entry, filter) && entry.wdev && HcGetBandByWdev(entry.wdev) == band;
     };
-    for_each_entry_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx) {
+    for_each_entry_and_tx_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx) {
         count_listed_peer(all, entry);
         print_station_row(pAd, entry, tx, OS_TEST_BIT(entry.wcid, sleepers));
         return true;
     });
-    print_peer_counts(pAd, all);
+    print_stainfo_summary(pAd, all);
     return TRUE;
 }
 
 // --- "peerinfo" -----------------------------------------------------------------------------------------------------
-void print_peer_capabilities(const MAC_TABLE_ENTRY &entry)
+void print_peer_details(const MAC_TABLE_ENTRY &entry)
 {
     const TX_RATE_WORD max = entry.MaxHTPhyMode, own = entry.HTPhyMode;
     const s8 *rssi = entry.AvgRssi;
@@ -349,7 +349,7 @@ void print_tx_queues(const TR_ENTRY &peer)
 }
 
 // Prints each piece of the address that it reads.
-bool read_peer_address(char *text, u8 (&address)[ADDR_LEN], const char *caller)
+bool parse_and_print_peer_address(char *text, u8 (&address)[ADDR_LEN], const char *caller)
 {
     char *pieces[ADDR_LEN + 1];
     const u32 num = split_tokens(text, ":", pieces);
@@ -368,12 +368,12 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
         return FALSE;
     PRINT("%s(): Input string=%s\n", __func__, arg);
     u8 a[ADDR_LEN];
-    if (!read_peer_address(arg, a, __func__))
+    if (!parse_and_print_peer_address(arg, a, __func__))
         return FALSE;
     PRINT("\nAddr %pM\n", a);
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (entry) {
-        LastRates{pAd}.of(*entry); // updates its counters
+        LastTxRates{pAd}.query_rate(*entry); // updates its counters
         entry = MacTableLookup(pAd, a);
     }
     if (!entry)
@@ -382,7 +382,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
         PRINT("Invalid MAC address!\n");
         return FALSE;
     }
-    print_peer_capabilities(*entry);
+    print_peer_details(*entry);
     ASSERT_TEXT(entry->wcid <= HcGetMaxStaNum(pAd), "pEntry->wcid <= GET_MAX_UCAST_NUM(pAd)");
 
     const TR_ENTRY &peer = pAd->MacTab.tr_entry[entry->wcid];
@@ -397,9 +397,10 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
 }
 
 // --- the links ------------------------------------------------------------------------------------------------------
-bool is_highlighted_client(const VSMP_ADAPTER *pAd, u8 wcid) // true: a repeater client's, whose station is highlighted
+bool is_highlighted_repeater_client(const VSMP_ADAPTER *pAd,
+                                    u8 wcid) // true: a repeater client's, whose station is highlighted
 {
-    const REPT_CLI_ENTRY *client = find_client_by_wcid(pAd, wcid);
+    const REPT_CLI_ENTRY *client = find_repeater_client_by_wcid(pAd, wcid);
     return client && os_equal_mem(client->RealMac, pAd->MonitorAddr, ADDR_LEN);
 }
 
@@ -417,7 +418,7 @@ bool print_connected_root_aps(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
             PRINT("ApCli%d         Connected AP : %pMU   SSID:%s\n", link.ifIndex, root.Addr, link.Ssid);
             continue;
         }
-        const bool marked = is_highlighted_client(pAd, u8(wcid));
+        const bool marked = is_highlighted_repeater_client(pAd, u8(wcid));
         PRINT("%s", marked ? HIGHLIGHT : "");
         PRINT("Rept[wcid=%-3d] Connected AP : %pMU   SSID:%s\n", wcid, root.Addr, link.Ssid);
         PRINT("%s", marked ? HIGHLIGHT_END : "");
@@ -452,9 +453,12 @@ int VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
 
 } // namespace
 
-u16 VSMPGetLastTxRate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) { return rate_bits(LastRates{pAd}.of(*entry)); }
+u16 VSMPGetLastTxRate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return rate_bits(LastTxRates{pAd}.query_rate(*entry));
+}
 
-u32 listed_entry_type(const char *arg)
+u32 parse_entry_filter(const char *arg)
 {
     if (!arg || !*arg || strcasecmp(arg, "sta") == 0)
         return ENTRY_TYPE_STA_CLIENT;

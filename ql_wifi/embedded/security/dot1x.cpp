@@ -50,7 +50,7 @@ struct KeyFromDaemon {
 WIRE_SIZE(KeyFromDaemon, 84);
 constexpr u32 GROUP_KEY_FLAG = 1u << 31, KEY_INDEX = 0x0FFFFFFF;
 
-bool is_wep_length(u32 len) { return len == 5 || len == 13 || len == 16; }
+bool is_wep_key_length(u32 len) { return len == 5 || len == 13 || len == 16; }
 
 MBSS_ENTRY *bss_of_dot1x_request(VSMP_ADAPTER *pAd, const char *who) // null: there is no such BSS
 {
@@ -122,7 +122,7 @@ bool queue_wep_key(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST request, const SEC_WEP_KEY
     return HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK;
 }
 
-void install_group_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)
+void store_and_install_group_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
     sec.GroupKeyId = u8(key.index & KEY_INDEX);
@@ -143,7 +143,7 @@ void install_wep_key_and_open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) //
                             .KeyIdx = sec.DefaultKeyId};
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
     if (queue_wep_key(pAd, request, sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)]))
-        open_port(pAd, entry);
+        open_port_unless_key_pending(pAd, entry);
 }
 
 // The length of a frame of the daemon, header included. An EAPOL packet tells its own: the daemon may declare its whole
@@ -155,7 +155,7 @@ u32 dot1x_daemon_frame_length(std::span<const u8> frame)
     return view.get_be16(type_at) == ETHER_EAPOL ? body_at + view.get_be16(body_len_at) : view.size();
 }
 
-MAC_TABLE_ENTRY *find_dot1x_station(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
+MAC_TABLE_ENTRY *find_station_in_bss(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
 {
     MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, addr, wdev);
     return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT ? entry : nullptr;
@@ -226,7 +226,7 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         return;
 
     SEC_CONFIG &sec = bss->wdev.SecConfig;
-    MAC_TABLE_ENTRY *entry = find_dot1x_station(pAd, key.station, &bss->wdev);
+    MAC_TABLE_ENTRY *entry = find_station_in_bss(pAd, key.station, &bss->wdev);
     if (sec.AuthMode & AKM_KIND_8021X) {
         if ((key.length != shortest_pmk && key.length != longest_pmk) || !entry)
             return;
@@ -236,10 +236,10 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         return;
     }
     const u32 idx = key.index & KEY_INDEX;
-    if (!is_wep_length(key.length) || idx >= std::size(sec.WepKey))
+    if (!is_wep_key_length(key.length) || idx >= std::size(sec.WepKey))
         return;
     if (key.index & GROUP_KEY_FLAG) {
-        install_group_wep_key(pAd, &bss->wdev, key);
+        store_and_install_group_wep_key(pAd, &bss->wdev, key);
     } else if (entry) {
         entry->SecConfig.DefaultKeyId = u8(idx);
         store_wep_key(&entry->SecConfig.WepKey[idx], key);
@@ -260,7 +260,7 @@ void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     }
     u8 addr[ADDR_LEN];
     copy_from_user(addr, req->pointer, sizeof addr);
-    MAC_TABLE_ENTRY *entry = find_dot1x_station(pAd, addr, &bss->wdev);
+    MAC_TABLE_ENTRY *entry = find_station_in_bss(pAd, addr, &bss->wdev);
     if (!entry) {
         LOG(LOG_CFG, LOG_ERROR, "VSMPIoctlStaticWepCopy: the mac address isn't match\n");
         return;

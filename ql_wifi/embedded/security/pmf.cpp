@@ -88,7 +88,7 @@ RobustClass PMF_RobustFrameClassify(const FrameHeader &header, std::span<const u
 {
     if (header.type() != FRAME_TYPE_MGMT || body.empty() || !is_robust_frame(header, body, received))
         return PMF_FRAME_NOT_ROBUST;
-    if (header.to_group())
+    if (header.is_group_addressed())
         return ends_with_mmie(body) ? PMF_FRAME_GROUP_ROBUST : PMF_FRAME_GROUP_NO_MMIE;
     const u8 in_use = peer ? peer->SecConfig.PmfCfg.PmfInUse : u8(0);
     if (!in_use)
@@ -136,7 +136,7 @@ bool is_newer_pn(const u8 (&number)[6], const u8 (&last)[6])
 }
 
 // What a root access point says to all is proved with the key that it gave each of us.
-bool has_valid_group_mic(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8> body, const PMF_CONFIG &pmf)
+bool has_valid_mmie(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8> body, const PMF_CONFIG &pmf)
 {
     constexpr u8 no_key[sizeof pmf.IGTK[0]] = {}, changing = FC1_RETRY | FC1_POWER_MGMT | FC1_MORE_DATA;
     const Mmie &mmie = mmie_of(body);
@@ -177,7 +177,7 @@ struct SaQuery {
 };
 WIRE_SIZE(SaQuery, 28);
 
-void log_peer(u32 level, const char *line, const char *who, const u8 *a) { LOG(LOG_PMF, level, line, who, a); }
+void log_pmf_message(u32 level, const char *line, const char *who, const u8 *a) { LOG(LOG_PMF, level, line, who, a); }
 
 void stop_sa_query(PMF_CONFIG *pmf)
 {
@@ -195,11 +195,11 @@ MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !os_equal_mem(entry->Addr, a, ADDR_LEN))
         entry = MacTableLookup(pAd, a);
     if (!entry) {
-        log_peer(LOG_ERROR, "[PMF]%s : Entry is not found, STA(%pM)\n", who, a);
+        log_pmf_message(LOG_ERROR, "[PMF]%s : Entry is not found, STA(%pM)\n", who, a);
         return nullptr;
     }
     if (!entry->SecConfig.PmfCfg.PmfInUse) {
-        log_peer(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%pM)\n", who, a);
+        log_pmf_message(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%pM)\n", who, a);
         return nullptr;
     }
     return entry;
@@ -227,11 +227,11 @@ void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
         return;
     const u8 *a = query.header.addr2;
     if (!(query.header.fc1 & FC1_PROTECTED)) {
-        log_peer(LOG_ERROR, "[PMF]%s : un-Protected SA Query Req.!!! Drop it!!, STA(%pM)\n", __func__, a);
+        log_pmf_message(LOG_ERROR, "[PMF]%s : un-Protected SA Query Req.!!! Drop it!!, STA(%pM)\n", __func__, a);
         return;
     }
     send_action_frame(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_RESPONSE, &query.id, sizeof query.id, QID_MGMT});
-    log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%pM)\n", __func__, a);
+    log_pmf_message(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%pM)\n", __func__, a);
 }
 
 void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
@@ -246,11 +246,11 @@ void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
     const u16 id = query.id, first = pmf.FirstTransactionID;
     const bool was_asked = u16(id - first) <= u16(pmf.TransactionID - first);
     if (!was_asked || !(query.header.fc1 & FC1_PROTECTED)) {
-        log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID wrong, STA(%pM)\n", __func__, entry->Addr);
+        log_pmf_message(LOG_ERROR, "[PMF]%s - Compare TransactionID wrong, STA(%pM)\n", __func__, entry->Addr);
         return;
     }
     stop_sa_query(&pmf);
-    log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID correctly, STA(%pM)\n", __func__, entry->Addr);
+    log_pmf_message(LOG_ERROR, "[PMF]%s - Compare TransactionID correctly, STA(%pM)\n", __func__, entry->Addr);
 }
 
 } // namespace
@@ -266,7 +266,7 @@ int PMF_PerformTxFrameAction(VSMP_ADAPTER *pAd, u8 *bytes, u32 len, u8 descripto
     if (header->type() != FRAME_TYPE_MGMT || len <= descriptor_len + HEADER_LEN)
         return TRUE;
     const u32 frame_len = len - descriptor_len;
-    const MAC_TABLE_ENTRY *peer = header->to_group() ? nullptr : MacTableLookup(pAd, header->addr1);
+    const MAC_TABLE_ENTRY *peer = header->is_group_addressed() ? nullptr : MacTableLookup(pAd, header->addr1);
     switch (PMF_RobustFrameClassify(*header, {bytes + HEADER_LEN, frame_len - HEADER_LEN}, peer, false)) {
     case PMF_FRAME_UNICAST_ROBUST:
         if (!is_pmf_active(pAd, peer)) // it has no key to read that with
@@ -294,11 +294,11 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (pRxBlk->CipherMis)
         header.fc1 &= u8(~FC1_PROTECTED);
     MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
-    MAC_TABLE_ENTRY *sender = header.to_group() ? MacTableLookup(pAd, header.addr2) : peer;
-    if (header.to_group() && is_deauth_or_disassoc(header) && (!sender || !sender->SecConfig.PmfCfg.PmfInUse))
+    MAC_TABLE_ENTRY *sender = header.is_group_addressed() ? MacTableLookup(pAd, header.addr2) : peer;
+    if (header.is_group_addressed() && is_deauth_or_disassoc(header) && (!sender || !sender->SecConfig.PmfCfg.PmfInUse))
         return TRUE;
     const bool uses_pmf = peer && peer->SecConfig.PmfCfg.PmfInUse == 1;
-    if (!header.to_group() && uses_pmf && !pRxBlk->CipherMis)
+    if (!header.is_group_addressed() && uses_pmf && !pRxBlk->CipherMis)
         return TRUE;
 
     const bool from_root = peer && is_root_ap(peer);
@@ -309,7 +309,7 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return TRUE;
     case PMF_FRAME_GROUP_ROBUST:
         if (sender && is_root_ap(sender) && sender->SecConfig.PmfCfg.PmfInUse) {
-            if (!has_valid_group_mic(pAd, header, body, sender->SecConfig.PmfCfg))
+            if (!has_valid_mmie(pAd, header, body, sender->SecConfig.PmfCfg))
                 return FALSE;
             store_igtk_pn(&sender->SecConfig.PmfCfg, mmie_of(body));
         }
@@ -373,7 +373,7 @@ void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     }
     PMF_CONFIG &pmf = entry->SecConfig.PmfCfg;
     if (!pmf.PmfInUse) {
-        log_peer(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%pM)\n", __func__, entry->Addr);
+        log_pmf_message(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%pM)\n", __func__, entry->Addr);
         return;
     }
     BhOff guard;
@@ -390,7 +390,7 @@ void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     const ActionFrame request{CATEGORY_SA_QUERY, SA_QUERY_REQUEST, &id, sizeof id, QID_MGMT};
     if (send_action_frame(pAd, entry, request) == STATUS_NO_RESOURCE)
         return; // SAQueryConfirmTimer sends the next request
-    log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Request to STA(%pM)\n", __func__, entry->Addr);
+    log_pmf_message(LOG_ERROR, "[PMF]%s - Send SA Query Request to STA(%pM)\n", __func__, entry->Addr);
 }
 
 void PMF_PeerAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -408,7 +408,7 @@ void PMF_PeerAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void PMF_SAQueryConfirmTimeOut(void *, void *context, void *, void *)
 {
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
-    log_peer(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
+    log_pmf_message(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
     entry->SecConfig.PmfCfg.SAQueryState = PMF_SA_QUERY_RESEND;
     PMF_MlmeSAQueryReq(entry->pAd, entry);
 }
@@ -417,14 +417,14 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
 {
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
-    log_peer(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
+    log_pmf_message(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
     // A station is told that its entry is deleted: it may have missed the requests, asleep or on another channel, after
     // another device had sent a frame in its name.
     if (!is_root_ap(entry))
         return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     stop_sa_query(&entry->SecConfig.PmfCfg);
     const u32 priv = priv_of_root_ap_entry(entry);
-    if (CLIENT_CONN *conn = connection_of(pAd, priv))
+    if (CLIENT_CONN *conn = find_connection_by_priv(pAd, priv))
         conn->DownSubReason = APCLI_DISCONNECT_SUB_BEACON_MISS;
     MLME_DISASSOC_REQ request;
     DisassocParmFill(pAd, &request, entry->Addr, REASON_SENDER_LEFT);

@@ -50,7 +50,7 @@ static char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : 
 
 // Files with other line ends leave a carriage return behind the last word of a line. A protected BSS must not come up
 // open for it.
-static bool equals_keyword(const char *text, const char *keyword)
+static bool matches_keyword(const char *text, const char *keyword)
 {
     constexpr const char *blanks = " \t\r";
     text += std::strspn(text, blanks);
@@ -60,10 +60,10 @@ static bool equals_keyword(const char *text, const char *keyword)
     return text[std::strspn(text, blanks)] == 0;
 }
 
-static u32 find_security_keyword_bits(const char *text, u32 KEYWORD::*kind)
+static u32 value_of_security_keyword(const char *text, u32 KEYWORD::*kind)
 {
     for (const KEYWORD &keyword : kKeywords)
-        if (keyword.*kind && equals_keyword(text, keyword.text))
+        if (keyword.*kind && matches_keyword(text, keyword.text))
             return keyword.*kind;
     return 0;
 }
@@ -76,9 +76,9 @@ static constexpr KEYWORD_SETTING kAuthMode{&KEYWORD::auth_mode, "SetWdevAuthMode
 static constexpr KEYWORD_SETTING kCipher{&KEYWORD::cipher, "SetWdevEncrypMode", "EncrypType", "PairwiseCipher"};
 
 // Stores the value of a keyword. False: the text is no keyword of this setting, and "stored" keeps its value.
-static bool read_security_keyword(const char *text, u32 *stored, const KEYWORD_SETTING &row)
+static bool parse_security_keyword(const char *text, u32 *stored, const KEYWORD_SETTING &row)
 {
-    const u32 value = find_security_keyword_bits(text, row.kind);
+    const u32 value = value_of_security_keyword(text, row.kind);
     if (value)
         *stored = value;
     else
@@ -86,15 +86,15 @@ static bool read_security_keyword(const char *text, u32 *stored, const KEYWORD_S
     LOG(LOG_CFG, LOG_TRACE, "%s::%s=0x%x\n", row.caller, row.field, *stored);
     return value != 0;
 }
-bool read_auth_mode(const char *text, u32 *stored) { return read_security_keyword(text, stored, kAuthMode); }
-bool read_cipher(const char *text, u32 *stored) { return read_security_keyword(text, stored, kCipher); }
+bool parse_auth_mode(const char *text, u32 *stored) { return parse_security_keyword(text, stored, kAuthMode); }
+bool parse_cipher(const char *text, u32 *stored) { return parse_security_keyword(text, stored, kCipher); }
 
-bool is_mixed_cipher_none(const char *text) { return equals_keyword(text, "NONE"); }
+bool is_mixed_cipher_none(const char *text) { return matches_keyword(text, "NONE"); }
 
 // What comes into force at once also replaces what waited for the next start.
 bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
 {
-    if (!read_auth_mode(text, &sec->AuthMode))
+    if (!parse_auth_mode(text, &sec->AuthMode))
         return false;
     sec->NextAuthMode = 0;
     return true;
@@ -102,7 +102,7 @@ bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
 
 bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
 {
-    if (!read_cipher(text, &sec->PairwiseCipher))
+    if (!parse_cipher(text, &sec->PairwiseCipher))
         return false;
     sec->NextCipher = 0;
     sec->GroupCipher = 0; // found when the BSS starts
@@ -123,7 +123,7 @@ static bool is_wpa_cipher(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_W
 
 // Beside a cipher that needs a log-in, a mode without one means WPA2PSK: an owner who names such a cipher wants the
 // network closed.
-u32 configured_auth_mode(const SEC_CONFIG &sec)
+u32 auth_mode_for_next_start(const SEC_CONFIG &sec)
 {
     const u32 typed = requested_auth_mode(sec);
     if (typed & ~(AKM_OPEN | AKM_SHARED | AKM_WEPAUTO))
@@ -132,17 +132,17 @@ u32 configured_auth_mode(const SEC_CONFIG &sec)
 }
 
 // A mode with a log-in has AES if no cipher for it was named: else no station could log in.
-u32 configured_cipher(const SEC_CONFIG &sec)
+u32 cipher_for_next_start(const SEC_CONFIG &sec)
 {
     const u32 typed = requested_cipher(sec);
     return requested_auth_mode(sec) & AKM_KIND_WPA && !is_wpa_cipher(typed) ? u32(CIPHER_CCMP128) : typed;
 }
 
 // What was typed counts again once the other one has changed.
-void apply_configured_security_modes(SEC_CONFIG *sec)
+void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
 {
     const u32 mode = requested_auth_mode(*sec), cipher = requested_cipher(*sec);
-    const u32 new_mode = configured_auth_mode(*sec), new_cipher = configured_cipher(*sec);
+    const u32 new_mode = auth_mode_for_next_start(*sec), new_cipher = cipher_for_next_start(*sec);
     sec->AuthMode = new_mode;
     sec->PairwiseCipher = new_cipher;
     sec->NextAuthMode = new_mode == mode ? 0 : mode;
@@ -216,7 +216,7 @@ u32 SecEncryModeOldToNew(u32 old_mode)
 }
 
 // --- keys ------------------------------------------------------------------------------------------------------------
-static bool read_wep_key(const char *text, u8 len, SEC_WEP_KEY *key)
+static bool parse_wep_key(const char *text, u8 len, SEC_WEP_KEY *key)
 {
     if (len == 0)
         len = u8(std::min<std::size_t>(std::strlen(text), 0xFF));
@@ -225,7 +225,7 @@ static bool read_wep_key(const char *text, u8 len, SEC_WEP_KEY *key)
         LOG(LOG_CFG, LOG_TRACE, "%s: no key of this length\n", "ParseWebKey");
         return false;
     }
-    if (hex && !has_hex_digits(text, len))
+    if (hex && !starts_with_hex_digits(text, len))
         return false;
 
     os_zero_mem(key, sizeof *key);
@@ -240,31 +240,34 @@ static bool read_wep_key(const char *text, u8 len, SEC_WEP_KEY *key)
 int ParseWebKey(SEC_CONFIG *sec, const char *text, u8 key_idx, u8 len)
 {
     const u32 idx = key_idx % std::size(sec->WepKey);
-    if (!read_wep_key(text, len, &sec->WepKey[idx]))
+    if (!parse_wep_key(text, len, &sec->WepKey[idx]))
         return FALSE;
     os_zero_mem(&sec->NextWepKey[idx], sizeof sec->NextWepKey[idx]);
     LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d, Alg=0x%x)\n", __func__, key_idx, sec->PairwiseCipher);
     return TRUE;
 }
 
-const SEC_WEP_KEY &configured_wep_key(const SEC_CONFIG &sec, u32 idx)
+const SEC_WEP_KEY &wep_key_for_next_start(const SEC_CONFIG &sec, u32 idx)
 {
     const SEC_WEP_KEY &next = sec.NextWepKey[idx % std::size(sec.NextWepKey)];
     return next.KeyLen ? next : sec.WepKey[idx % std::size(sec.WepKey)];
 }
 
-u8 configured_key_id(const SEC_CONFIG &sec) { return sec.NextDefaultKey ? sec.NextDefaultKey - 1 : sec.DefaultKeyId; }
+u8 wep_key_id_for_next_start(const SEC_CONFIG &sec)
+{
+    return sec.NextDefaultKey ? sec.NextDefaultKey - 1 : sec.DefaultKeyId;
+}
 
-void apply_configured_wep_keys(SEC_CONFIG *sec)
+void apply_next_wep_keys(SEC_CONFIG *sec)
 {
     for (u32 i = 0; i < std::size(sec->WepKey); i++)
-        sec->WepKey[i] = configured_wep_key(*sec, i);
-    sec->DefaultKeyId = configured_key_id(*sec);
+        sec->WepKey[i] = wep_key_for_next_start(*sec, i);
+    sec->DefaultKeyId = wep_key_id_for_next_start(*sec);
     os_zero_mem(sec->NextWepKey, sizeof sec->NextWepKey);
     sec->NextDefaultKey = 0;
 }
 
-bool sec_set_passphrase(SEC_CONFIG *sec, const char *text)
+bool store_or_clear_passphrase(SEC_CONFIG *sec, const char *text)
 {
     os_zero_mem(sec->PSK, sizeof sec->PSK);
     const std::size_t len = std::strlen(text);
@@ -285,29 +288,30 @@ static SEC_CONFIG *security_config_of_request(VSMP_ADAPTER *pAd, const char *han
 }
 
 // A BSS that runs goes on as its beacons say, for those who join as well, until it starts anew.
-static bool is_bss_running(VSMP_ADAPTER *pAd)
+static bool is_bss_of_request_running(VSMP_ADAPTER *pAd)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     return bss && bss->wdev.bss_info_argument.State >= BSS_INFO_STATE_ACTIVE;
 }
 
 // Of WEP keys peers have the same: a link, too, goes on with those that it joined with.
-static bool are_wep_keys_in_use(VSMP_ADAPTER *pAd)
+static bool is_interface_of_request_active(VSMP_ADAPTER *pAd)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
-    return link ? link->bValid : is_bss_running(pAd);
+    return link ? link->bValid : is_bss_of_request_running(pAd);
 }
 
 int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = security_config_of_request(pAd, __func__, arg);
-    return sec && (is_bss_running(pAd) ? read_auth_mode(arg, &sec->NextAuthMode) : SetWdevAuthMode(sec, arg));
+    return sec &&
+           (is_bss_of_request_running(pAd) ? parse_auth_mode(arg, &sec->NextAuthMode) : SetWdevAuthMode(sec, arg));
 }
 
 int Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = security_config_of_request(pAd, __func__, arg);
-    return sec && (is_bss_running(pAd) ? read_cipher(arg, &sec->NextCipher) : SetWdevEncrypMode(sec, arg));
+    return sec && (is_bss_of_request_running(pAd) ? parse_cipher(arg, &sec->NextCipher) : SetWdevEncrypMode(sec, arg));
 }
 
 static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
@@ -317,7 +321,7 @@ static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
     if (!sec || id < 1 || id > 4)
         return FALSE;
     sec->NextDefaultKey = u8(id);
-    if (!are_wep_keys_in_use(pAd)) {
+    if (!is_interface_of_request_active(pAd)) {
         sec->DefaultKeyId = u8(id - 1);
         sec->NextDefaultKey = 0;
     }
@@ -332,8 +336,8 @@ static int Set_SecWEPKey_Proc(VSMP_ADAPTER *pAd, char *arg)
     if (!sec)
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d)\n", __func__, key_idx);
-    return are_wep_keys_in_use(pAd) ? read_wep_key(arg, 0, &sec->NextWepKey[key_idx])
-                                    : ParseWebKey(sec, arg, key_idx, 0);
+    return is_interface_of_request_active(pAd) ? parse_wep_key(arg, 0, &sec->NextWepKey[key_idx])
+                                               : ParseWebKey(sec, arg, key_idx, 0);
 }
 static constexpr PRIV_CMD_PROC Set_SecKey1_Proc = Set_SecWEPKey_Proc<0>;
 static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;
@@ -342,10 +346,10 @@ static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 
 // True: 8 to 63 characters, a key of 64 hexadecimal digits, or an empty text, which stands for no passphrase. With any
 // other text no station could join.
-bool is_passphrase(const char *text, std::size_t len)
+bool is_passphrase_psk_or_empty(const char *text, std::size_t len)
 {
     return len == 0 || (len >= PASSPHRASE_LEN_MIN && len < PASSPHRASE_LEN_MAX) ||
-           (len == PASSPHRASE_LEN_MAX && has_hex_digits(text, PASSPHRASE_LEN_MAX));
+           (len == PASSPHRASE_LEN_MAX && starts_with_hex_digits(text, PASSPHRASE_LEN_MAX));
 }
 
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
@@ -354,12 +358,12 @@ int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
     const std::size_t len = std::strlen(arg);
     if (!sec)
         return FALSE;
-    if (!is_passphrase(arg, len)) {
+    if (!is_passphrase_psk_or_empty(arg, len)) {
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
         return FALSE;
     }
-    sec_set_passphrase(sec, arg);
-    if (WSC_CTRL *wsc = is_bss_running(pAd) ? nullptr : wsc_of_request(pAd))
+    store_or_clear_passphrase(sec, arg);
+    if (WSC_CTRL *wsc = is_bss_of_request_running(pAd) ? nullptr : wsc_of_request(pAd))
         set_wps_passphrase(wsc, arg);
     LOG(LOG_CFG, LOG_TRACE, "%s::(len=%d)\n", __func__, len);
     return TRUE;

@@ -10,17 +10,17 @@ struct SEC_WEP_KEY;
 // By keyword, whatever its case and the blanks around it. False: it is none, and nothing has changed.
 bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
 bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
-bool read_auth_mode(const char *text, u32 *auth_mode); // into a field of the caller's choice, such as NextAuthMode
-bool read_cipher(const char *text, u32 *cipher);
+bool parse_auth_mode(const char *text, u32 *auth_mode); // into a field of the caller's choice, such as NextAuthMode
+bool parse_cipher(const char *text, u32 *cipher);
 bool is_mixed_cipher_none(const char *text); // as "WpaMixPairCipher": it takes no cipher away
 
 // What an interface is to use; a BSS that runs, or a link that is up, may still use another.
-u32 configured_auth_mode(const SEC_CONFIG &);
-u32 configured_cipher(const SEC_CONFIG &);
-void apply_configured_security_modes(SEC_CONFIG *); // the configured ones come into force
-const SEC_WEP_KEY &configured_wep_key(const SEC_CONFIG &, u32 idx);
-u8 configured_key_id(const SEC_CONFIG &);
-void apply_configured_wep_keys(SEC_CONFIG *); // the configured ones come into force
+u32 auth_mode_for_next_start(const SEC_CONFIG &);
+u32 cipher_for_next_start(const SEC_CONFIG &);
+void apply_next_auth_mode_and_cipher(SEC_CONFIG *); // the configured ones come into force
+const SEC_WEP_KEY &wep_key_for_next_start(const SEC_CONFIG &, u32 idx);
+u8 wep_key_id_for_next_start(const SEC_CONFIG &);
+void apply_next_wep_keys(SEC_CONFIG *); // the configured ones come into force
 
 const char *GetAuthModeStr(u32 auth_mode); // AKM_*
 const char *GetEncryModeStr(u32 cipher);   // CIPHER_*
@@ -34,8 +34,8 @@ u32 SecAuthModeNewToOld(u32 auth_mode);
 int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
 constexpr u32 PASSPHRASE_LEN_MIN = 8, PASSPHRASE_LEN_MAX = 64;
-bool is_passphrase(const char *text, std::size_t len);    // or none at all
+bool is_passphrase_psk_or_empty(const char *text, std::size_t len); // or none at all
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase); // of the request's interface, its protected setup too
 int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword);  // a BSS that runs takes it up when it starts anew
 int Set_SecEncrypType_Proc(VSMP_ADAPTER *, char *keyword);
-bool sec_set_passphrase(SEC_CONFIG *, const char *text); // false: too long, and there is none now
+bool store_or_clear_passphrase(SEC_CONFIG *, const char *text); // false: too long, and there is none now

@@ -5,7 +5,7 @@
 
 // Clears the record, except its timers: an interface keeps its record after a close, and only the code that sets up a
 // timer releases it.
-void set_default_security(SEC_CONFIG *sec)
+void clear_security_except_timers(SEC_CONFIG *sec)
 {
     VSMP_TIMER *const timers[] = {&sec->Start4WayTimer,      &sec->Start2WayTimer,
                                   &sec->GroupRekeyTimer,     &sec->Handshake.MsgRetryTimer,

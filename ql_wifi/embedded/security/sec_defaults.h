@@ -3,4 +3,4 @@
 
 struct SEC_CONFIG;
 
-void set_default_security(SEC_CONFIG *);
+void clear_security_except_timers(SEC_CONFIG *);

@@ -11,7 +11,7 @@ static int set_pmf_option(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*f
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss || !text || !text[0])
         return FALSE;
-    const u8 wanted = bss->wdev.SecConfig.PmfCfg.*field = profile_number(text) != 0;
+    const u8 wanted = bss->wdev.SecConfig.PmfCfg.*field = parse_decimal(text) != 0;
     LOG(LOG_PMF, LOG_ERROR, line, pAd->OS_Handle->ioctl_if, wanted);
     return TRUE;
 }

@@ -15,7 +15,7 @@ static SEC_CONFIG &sec_of(VSMP_ADAPTER *pAd, u32 bss) { return pAd->ApCfg.MBSSID
 
 static VALUE_LIST read_profile_list(const PROFILE &p, const char *key)
 {
-    return read_key(p, key, PROFILE_VALUE_SIZE, KEEP_SPACES) ? split_values(p.value) : VALUE_LIST{};
+    return read_profile_value(p, key, PROFILE_VALUE_SIZE, KEEP_SPACES) ? split_values(p.value) : VALUE_LIST{};
 }
 
 // Returns the value for BSS i. A single value is for all BSSs. Null: the list has no value for this BSS.
@@ -24,7 +24,7 @@ static const char *value_for_bss(const VALUE_LIST &values, u32 i)
     return values.num == 1 ? values.at[0] : i < values.num ? values.at[i] : nullptr;
 }
 
-static s32 trimmed_number(const char *text) { return profile_number(skip_blanks(text)); }
+static s32 trimmed_number(const char *text) { return parse_decimal(skip_blanks(text)); }
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
 // A text that begins with a letter and is no keyword. This bit stands for it in AuthMode or PairwiseCipher until
@@ -78,11 +78,11 @@ static void read_default_key_ids(const PROFILE &p)
     }
 }
 
-static bool read_numbered_wep_keys(const PROFILE &p, u8 key)
+static bool read_wep_keys_by_bss_number(const PROFILE &p, u8 key)
 {
     bool any = false;
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_key(p, KEY_NAME("Key%dStr%d", key + 1, i + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+        if (!read_profile_value(p, KEY_NAME("Key%dStr%d", key + 1, i + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
             continue;
         ParseWebKey(&sec_of(p.pAd, i), p.value, key, 0);
         any = true;
@@ -90,13 +90,13 @@ static bool read_numbered_wep_keys(const PROFILE &p, u8 key)
     return any;
 }
 
-static void read_wep_key(const PROFILE &p, u8 key)
+static void read_bss_wep_keys(const PROFILE &p, u8 key)
 {
-    if (!read_key(p, KEY_NAME("Key%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+    if (!read_profile_value(p, KEY_NAME("Key%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
         return; // its value says nothing, but it must be there
-    if (read_numbered_wep_keys(p, key))
+    if (read_wep_keys_by_bss_number(p, key))
         return;
-    if (!read_key(p, KEY_NAME("Key%dStr", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+    if (!read_profile_value(p, KEY_NAME("Key%dStr", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
         return;
     if (p.pAd->ApCfg.BssidNum == 1) { // it may hold a ";"
         ParseWebKey(&sec_of(p.pAd, 0), p.value, key, 0);
@@ -113,7 +113,7 @@ void ReadSecurityParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     read_auth_modes_and_ciphers(p);
     read_default_key_ids(p);
     for (u8 key = 0; key < 4; key++)
-        read_wep_key(p, key);
+        read_bss_wep_keys(p, key);
     ReadWPAParameterFromFile(pAd, value, text);
     ReadRadiusParameterFromFile(pAd, value, text);
     ReadApcliSecParameterFromFile(pAd, value, text);
@@ -121,7 +121,7 @@ void ReadSecurityParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
 }
 
 // --- WPA -----------------------------------------------------------------------------------------------------------
-static void read_mixed_ciphers(const PROFILE &p)
+static void read_mixed_wpa_modes(const PROFILE &p)
 {
     const VALUE_LIST values = read_profile_list(p, "WpaMixPairCipher");
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
@@ -191,17 +191,17 @@ static void read_pmk_cache_period(const PROFILE &p)
 static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
 
 // False: the passphrase is longer than any can be, and the record has none now.
-static bool store_passphrase(SEC_CONFIG &sec, const char *text)
+static bool store_profile_passphrase(SEC_CONFIG &sec, const char *text)
 {
-    if (!is_blank(text) && !is_passphrase(text, std::strlen(text)))
+    if (!is_blank(text) && !is_passphrase_psk_or_empty(text, std::strlen(text)))
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
-    return sec_set_passphrase(&sec, text);
+    return store_or_clear_passphrase(&sec, text);
 }
 
-static bool set_passphrase(MBSS_ENTRY &bss, const char *text)
+static bool set_wpa_and_wps_passphrase(MBSS_ENTRY &bss, const char *text)
 {
     set_wps_passphrase(&bss.WscControl, text);
-    return store_passphrase(bss.wdev.SecConfig, text);
+    return store_profile_passphrase(bss.wdev.SecConfig, text);
 }
 
 static bool lacks_mode_and_cipher(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher; }
@@ -221,7 +221,7 @@ static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase
     sec.PairwiseCipher &= ~UNKNOWN_KEYWORD;
     const bool has_passphrase = has_long_passphrase || !is_blank(sec.PSK), has_wep = has_wep_key(sec);
     const bool is_wep_mode = sec.AuthMode & (AKM_SHARED | AKM_WEPAUTO);
-    const bool lacks_wep = has_wep && is_wep_mode && configured_cipher(sec) == CIPHER_NONE;
+    const bool lacks_wep = has_wep && is_wep_mode && cipher_for_next_start(sec) == CIPHER_NONE;
     if ((!is_misspelt && !lacks_mode_and_cipher(sec) && !lacks_wep) || (!has_passphrase && !has_wep))
         return;
     const bool uses_wep = has_wep && (!has_passphrase || is_wep_mode || sec.PairwiseCipher & CIPHER_WEP);
@@ -230,22 +230,22 @@ static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase
     if (!sec.PairwiseCipher || lacks_wep)
         sec.PairwiseCipher = uses_wep ? CIPHER_WEP : CIPHER_CCMP128;
     LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a key, but no known AuthMode or EncrypType: it has %s and %s\n", device, i,
-        GetAuthModeStr(configured_auth_mode(sec)), GetEncryModeStr(configured_cipher(sec)));
+        GetAuthModeStr(auth_mode_for_next_start(sec)), GetEncryModeStr(cipher_for_next_start(sec)));
 }
 
 // With one more than a passphrase has, one that is too long is seen to be so.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
-static void read_passphrases(const PROFILE &p)
+static void read_passphrases_and_set_modes(const PROFILE &p)
 {
     AP_CFG &ap = p.pAd->ApCfg;
     bool is_too_long[MAX_MBSSID_NUM] = {};
     for (u32 i = 0; i < ap.BssidNum; i++)
-        if (read_key(p, KEY_NAME("WPAPSK%d", i + 1), PASSPHRASE_SIZE, KEEP_SPACES))
-            is_too_long[i] = !set_passphrase(ap.MBSSID[i], p.value);
+        if (read_profile_value(p, KEY_NAME("WPAPSK%d", i + 1), PASSPHRASE_SIZE, KEEP_SPACES))
+            is_too_long[i] = !set_wpa_and_wps_passphrase(ap.MBSSID[i], p.value);
     const VALUE_LIST passphrases = read_profile_list(p, "WPAPSK");
     for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
-        is_too_long[i] = !set_passphrase(ap.MBSSID[i], passphrases.at[i]);
+        is_too_long[i] = !set_wpa_and_wps_passphrase(ap.MBSSID[i], passphrases.at[i]);
     for (u32 i = 0; i < ap.BssidNum; i++) {
         SEC_CONFIG &sec = sec_of(p.pAd, i);
         set_missing_security_modes(sec, is_too_long[i], VN, i);
@@ -257,10 +257,10 @@ static void read_passphrases(const PROFILE &p)
 void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
-    read_mixed_ciphers(p);
+    read_mixed_wpa_modes(p);
     read_group_rekey_settings(p);
     read_pmk_cache_period(p);
-    read_passphrases(p);
+    read_passphrases_and_set_modes(p);
 }
 
 // --- 802.1X: all 16 BSSs, whether in use or not ---------------------------------------------------------------------
@@ -274,7 +274,7 @@ int SetWdevOwnIPAddr(SEC_CONFIG *sec, const char *text)
     return TRUE;
 }
 
-static void read_own_ip_addresses(const PROFILE &p)
+static void read_own_ip_address(const PROFILE &p)
 {
     const VALUE_LIST values = read_profile_list(p, "own_ip_addr");
     for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++) {
@@ -308,7 +308,7 @@ static void read_dot1x_intervals(const PROFILE &p)
     }
 }
 
-static void set_dot1x_text(u8 (&name)[16], u8 &len, const char *text)
+static void copy_dot1x_name(u8 (&name)[16], u8 &len, const char *text)
 {
     os_zero_mem(name, sizeof name);
     len = u8(std::min(std::strlen(text), sizeof name));
@@ -326,7 +326,7 @@ static constexpr DOT1X_NAME kNames[] = {
      &SEC_CONFIG::PreAuthifname_len},
 };
 
-static void read_interface_names(const PROFILE &p)
+static void read_dot1x_interface_names(const PROFILE &p)
 {
     for (const DOT1X_NAME &row : kNames) {
         const VALUE_LIST names = read_profile_list(p, row.key);
@@ -334,7 +334,7 @@ static void read_interface_names(const PROFILE &p)
             SEC_CONFIG &sec = sec_of(p.pAd, i);
             if (std::strlen(names.at[i]) > sizeof(sec.*row.name))
                 continue;
-            set_dot1x_text(sec.*row.name, sec.*row.len, names.at[i]);
+            copy_dot1x_name(sec.*row.name, sec.*row.len, names.at[i]);
             LOG(LOG_CFG, LOG_TRACE, row.line, VN, i, names.at[i], sec.*row.len);
         }
     }
@@ -366,7 +366,7 @@ static void read_dot1x_flags(const PROFILE &p)
 constexpr u32 SERVER_NUM = 2;
 
 template <class Set>
-static void for_each_list_value(const PROFILE &p, const char *key, Set set)
+static void for_each_line_and_value(const PROFILE &p, const char *key, Set set)
 {
     u16 offset = 0;
     for (u32 line = 0; VSMPGetKeyParameterWithOffset(key, p.value, &offset, PROFILE_VALUE_SIZE, p.text, KEEP_SPACES);
@@ -379,7 +379,7 @@ static void for_each_list_value(const PROFILE &p, const char *key, Set set)
 
 static void read_radius_servers(const PROFILE &p)
 {
-    for_each_list_value(p, "RADIUS_Server", [&p](u32 bss, u32 line, char *text) {
+    for_each_line_and_value(p, "RADIUS_Server", [&p](u32 bss, u32 line, char *text) {
         u32 addr;
         text = skip_blanks(text);
         if (line >= SERVER_NUM || !vsinet_aton(text, &addr))
@@ -387,7 +387,7 @@ static void read_radius_servers(const PROFILE &p)
         LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_ip(seq-%d)=%s\n", VN, bss, line, text);
         sec_of(p.pAd, bss).radius_srv_info[line].radius_ip = addr;
     });
-    for_each_list_value(p, "RADIUS_Port", [&p](u32 bss, u32 line, char *text) {
+    for_each_line_and_value(p, "RADIUS_Port", [&p](u32 bss, u32 line, char *text) {
         if (line >= SERVER_NUM)
             return;
         RADIUS_SRV_INFO &server = sec_of(p.pAd, bss).radius_srv_info[line];
@@ -410,7 +410,7 @@ static void set_radius_server_key(const PROFILE &p, u32 bss, u32 line, const cha
 static void read_radius_server_keys(const PROFILE &p)
 {
     bool any = false;
-    for_each_list_value(p, "RADIUS_Key", [&](u32 bss, u32 line, const char *text) {
+    for_each_line_and_value(p, "RADIUS_Key", [&](u32 bss, u32 line, const char *text) {
         set_radius_server_key(p, bss, line, text);
         any = true;
     });
@@ -446,10 +446,10 @@ static void compact_radius_servers(const PROFILE &p)
 static void read_nas_ids(const PROFILE &p)
 {
     for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
-        if (!read_key(p, KEY_NAME("NasId%d", i + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+        if (!read_profile_value(p, KEY_NAME("NasId%d", i + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
             continue;
         SEC_CONFIG &sec = sec_of(p.pAd, i);
-        set_dot1x_text(sec.NasId, sec.NasId_len, p.value);
+        copy_dot1x_name(sec.NasId, sec.NasId_len, p.value);
         LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> NAS-ID=%s, len=%d\n", VN, i, p.value, sec.NasId_len);
     }
 }
@@ -457,9 +457,9 @@ static void read_nas_ids(const PROFILE &p)
 void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
-    read_own_ip_addresses(p);
+    read_own_ip_address(p);
     read_dot1x_intervals(p);
-    read_interface_names(p);
+    read_dot1x_interface_names(p);
     read_dot1x_flags(p);
     read_radius_servers(p);
     read_radius_server_keys(p);
@@ -468,13 +468,13 @@ void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *tex
 }
 
 // --- AP-client links ------------------------------------------------------------------------------------------------
-static void read_link_wep_key(const PROFILE &p, u8 key)
+static void read_link_wep_keys(const PROFILE &p, u8 key)
 {
-    if (!read_key(p, KEY_NAME("ApCliKey%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+    if (!read_profile_value(p, KEY_NAME("ApCliKey%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
         return;
     for (u32 link = 0; link < MAX_APCLI_NUM; link++)
-        if (read_key(p, KEY_NAME(link ? "ApCliKey%dStr%d" : "ApCliKey%dStr", key + 1, link), PROFILE_VALUE_SIZE,
-                     KEEP_SPACES))
+        if (read_profile_value(p, KEY_NAME(link ? "ApCliKey%dStr%d" : "ApCliKey%dStr", key + 1, link),
+                               PROFILE_VALUE_SIZE, KEEP_SPACES))
             ParseWebKey(&p.pAd->ApCfg.ApCliTab[link].wdev.SecConfig, p.value, key, 0);
 }
 
@@ -496,8 +496,8 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
 
     bool is_too_long[MAX_APCLI_NUM] = {};
     for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the second one's keys have a 1 behind their name
-        if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
-            is_too_long[link] = !store_passphrase(*sec(link), value);
+        if (read_profile_value(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
+            is_too_long[link] = !store_profile_passphrase(*sec(link), value);
 
     const VALUE_LIST ids = read_profile_list(p, "ApCliDefaultKeyID");
     for (u32 i = 0; i < std::min(ids.num, MAX_APCLI_NUM); i++) {
@@ -505,7 +505,7 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
         LOG(LOG_CFG, LOG_TRACE, "I/F(apcli%d)) ==> DefaultKeyId=%d \n", i, sec(i)->DefaultKeyId);
     }
     for (u8 key = 0; key < 4; key++)
-        read_link_wep_key(p, key);
+        read_link_wep_keys(p, key);
     for (u32 link = 0; link < MAX_APCLI_NUM; link++)
         set_missing_security_modes(*sec(link), is_too_long[link], "apcli", link);
 }

@@ -17,7 +17,7 @@
 
 namespace {
 
-u32 get(const RX_BLK *pRxBlk, HwField field) { return field_get(pRxBlk->rmac_info->word, field); }
+u32 get_rxd_field(const RX_BLK *pRxBlk, HwField field) { return field_get(pRxBlk->rmac_info->word, field); }
 
 bool is_sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
@@ -45,7 +45,7 @@ bool belongs_to_receiver(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const 
             os_equal_mem(pAd->ApCfg.ApCliTab[entry->func_tb_idx].wdev.if_addr, pRxBlk->Addr1, ADDR_LEN));
 }
 
-bool is_wcid_of_sender(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+bool may_be_wcid_of_sender(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (!entry)
         return false;
@@ -72,7 +72,7 @@ constexpr u8 AAD_OM_HOLD_OFF = 3; // seconds
 // Switches how the chip deciphers the station's frames with an HT control field, each time that more than
 // HTC_ICV_Err_TH of them were bad. The first good one ends the search. Other devices can send bad frames in the
 // station's name, so a single switch proves nothing.
-void switch_aad_om_after_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
+void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (!needs_aad_om_detection(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
         return;
@@ -80,7 +80,7 @@ void switch_aad_om_after_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wc
     entry->HTC_ICVErrCnt = 0;
     entry->HTC_AAD_OM_Force = !entry->HTC_AAD_OM_Force;
     LOG(LOG_RX, LOG_ERROR, "@AAD_OM Trigger ! wcid=%u\n", wcid);
-    may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force)); // further bad frames ask again
+    ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force)); // further bad frames ask again
 }
 
 // Sends the request of a station with HTC_AAD_OM_Force again, at most once in AAD_OM_HOLD_OFF seconds: any device can
@@ -90,26 +90,26 @@ void resend_aad_om_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
     if (entry->HTC_AAD_OM_CountDown)
         return;
     entry->HTC_AAD_OM_CountDown = AAD_OM_HOLD_OFF;
-    may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a bad frame after the hold-off repeats the request
+    ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a bad frame after the hold-off repeats the request
 }
 
 void handle_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     constexpr u8 last_2g = 14;
-    const u8 wcid = pRxBlk->wcid, band = get(pRxBlk, rxd::ChFrequency) > last_2g;
+    const u8 wcid = pRxBlk->wcid, band = get_rxd_field(pRxBlk, rxd::ChFrequency) > last_2g;
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
-    if (!is_wcid_of_sender(pAd, entry, pRxBlk)) {
+    if (!may_be_wcid_of_sender(pAd, entry, pRxBlk)) {
         pAd->RxHWLookupWcidMismatchCount[band]++;
         if (log_wanted(LOG_RX, LOG_TRACE))
             log_icv_error(pAd, pRxBlk);
         return;
     }
     pAd->RxIcvErrorCount[band]++;
-    if (!get(pRxBlk, rxd::HTC)) {
+    if (!get_rxd_field(pRxBlk, rxd::HTC)) {
         log_icv_error(pAd, pRxBlk);
         return;
     }
-    switch_aad_om_after_errors(pAd, entry, wcid);
+    toggle_aad_om_after_icv_errors(pAd, entry, wcid);
     if (!entry->HTC_AAD_OM_Freeze) {
         LOG(LOG_RX, LOG_WARN, "AAD_OM detection in progress!\n");
     } else if (entry->HTC_AAD_OM_Force) {
@@ -123,20 +123,20 @@ void handle_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 // --- the checks: false rejects --------------------------------------------------------------------------------
 bool handle_cipher_errors(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const u32 wlan_index = get(pRxBlk, rxd::WlanIndex);
-    if (get(pRxBlk, rxd::IcvErr)) {
+    const u32 wlan_index = get_rxd_field(pRxBlk, rxd::WlanIndex);
+    if (get_rxd_field(pRxBlk, rxd::IcvErr)) {
         handle_icv_error(pAd, pRxBlk);
         return false;
     }
-    if (get(pRxBlk, rxd::CipherLenMis)) {
+    if (get_rxd_field(pRxBlk, rxd::CipherLenMis)) {
         LOG(LOG_RX, LOG_WARN, "CM Length Error, WlanIndex = %d\n", wlan_index);
         return false;
     }
-    if (get(pRxBlk, rxd::DeAmsduFail)) {
+    if (get_rxd_field(pRxBlk, rxd::DeAmsduFail)) {
         LOG(LOG_RX, LOG_WARN, "Deammsdu Fail, WlanIndex = %d\n", wlan_index);
         return false;
     }
-    if (get(pRxBlk, rxd::TkipMicErr)) {
+    if (get_rxd_field(pRxBlk, rxd::TkipMicErr)) {
         const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
         if (pAd->MacTab.MGroupNum && entry && !is_sent_by(entry, pRxBlk))
             pRxBlk->Flags |= fRX_MIC_ERR_ADDR_MISMATCH;
@@ -146,16 +146,16 @@ bool handle_cipher_errors(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return true;
 }
 
-void end_aad_om_detection(const RX_BLK *pRxBlk)
+void end_aad_om_detection_if_decrypted(const RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
-    if (!get(pRxBlk, rxd::SecMode) || get(pRxBlk, rxd::CipherMis) || !needs_aad_om_detection(entry))
+    if (!get_rxd_field(pRxBlk, rxd::SecMode) || get_rxd_field(pRxBlk, rxd::CipherMis) || !needs_aad_om_detection(entry))
         return;
     entry->HTC_ICVErrCnt = 0;
     entry->HTC_AAD_OM_Freeze = TRUE;
 }
 
-bool is_data_for_us(const RX_BLK *pRxBlk)
+bool is_unicast_data_for_us(const RX_BLK *pRxBlk)
 {
     constexpr u8 type = 0x0C, data = 0x08;
     return pRxBlk->pRxInfo->U2M && (pRxBlk->pHeader[0] & type) == data;
@@ -165,7 +165,7 @@ bool is_data_for_us(const RX_BLK *pRxBlk)
 // can't be deciphered, it goes on to the data path, which answers with another one and drops it.
 bool is_data_from_unassociated(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
-    return is_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_unassociated_sender(pAd, pRxBlk);
+    return is_unicast_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_unassociated_sender(pAd, pRxBlk);
 }
 
 // True: the entry has no key, because an 802.1X log-in isn't finished, or because the station joined without any, as
@@ -181,9 +181,9 @@ bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 // Deauthenticates a station that sends encrypted data while its entry has no key, as when another device has associated
 // in its name. Left alone, the station would go on under its old key, and never get an answer. True: it was told.
-bool deauth_replaced_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool deauth_sender_without_key(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
-    if (!is_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
+    if (!is_unicast_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
         return false;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || !entry->wdev ||
@@ -205,14 +205,14 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
     if (word & troubles && !is_data_from_unassociated(pAd, pRxBlk) && !handle_cipher_errors(pAd, pRxBlk)) {
-        deauth_replaced_station(pAd, pRxBlk);
+        deauth_sender_without_key(pAd, pRxBlk);
         return false;
     }
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
-    if (pRxBlk->CipherMis && deauth_replaced_station(pAd, pRxBlk)) // the chip has no key for the entry
+    if (pRxBlk->CipherMis && deauth_sender_without_key(pAd, pRxBlk)) // the chip has no key for the entry
         return false;
     if (info.HTC && !(word & troubles))
-        end_aad_om_detection(pRxBlk);
+        end_aad_om_detection_if_decrypted(pRxBlk);
 
     if (info.Crc)
         return false;

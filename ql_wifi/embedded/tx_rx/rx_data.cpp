@@ -28,17 +28,19 @@ constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
 
 // --- who sent it ----------------------------------------------------------------------------------------------------
 
-const REPT_CLI_ENTRY *find_receiving_client(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
+const REPT_CLI_ENTRY *find_repeater_client_of_receiver(VSMP_ADAPTER *pAd,
+                                                       const RX_BLK *pRxBlk) // null: no repeater client
 {
     const RMAC_RXD *rxd = pRxBlk->rmac_info;
-    return find_client_by_omac_index(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE), pRxBlk->Addr1);
+    return find_repeater_client_by_omac_index(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE),
+                                              pRxBlk->Addr1);
 }
 
 // A link and its repeater clients have entries of their own for the root access point: the frame's receiver tells
 // which.
 MAC_TABLE_ENTRY *root_ap_entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    const REPT_CLI_ENTRY *client = find_receiving_client(pAd, pRxBlk);
+    const REPT_CLI_ENTRY *client = find_repeater_client_of_receiver(pAd, pRxBlk);
     return client && client->RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[client->RootWcid] : entry;
 }
 
@@ -53,7 +55,7 @@ MAC_TABLE_ENTRY *root_ap_entry_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry
 MAC_TABLE_ENTRY *root_ap_entry_of_translated_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    const REPT_CLI_ENTRY *client = find_receiving_client(pAd, pRxBlk);
+    const REPT_CLI_ENTRY *client = find_repeater_client_of_receiver(pAd, pRxBlk);
     if (root || (client && client->bValid)) {
         MAC_TABLE_ENTRY *found = client && client->bValid ? root_ap_entry_of_receiver(pAd, entry, pRxBlk)
                                                           : root_ap_entry_of_link(pAd, entry);
@@ -150,7 +152,7 @@ inline u32 admit_data_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *p
     return u32(header_len);
 }
 
-void mark_ba_session_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 tid)
+void mark_frame_if_in_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 tid)
 {
     pRxBlk->pRxInfo->BA = !pRxBlk->CipherMis && tid < std::size(entry->BARecWcidArray) && entry->BARecWcidArray[tid];
     if (!pRxBlk->pRxInfo->BA)
@@ -159,7 +161,7 @@ void mark_ba_session_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_B
     pAd->MPDUInReceivedAMPDUCount++;
 }
 
-void mark_amsdu(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void mark_and_count_amsdu(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     pRxBlk->Flags |= fRX_AMSDU;
     pAd->RxAMSDUCount++;
@@ -185,7 +187,7 @@ bool detect_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
     const u16 number = u16(pRxBlk->SN + 1);
     if (part == SUBFRAME_MIDDLE || part == SUBFRAME_LAST)
         return entry->RefusedAmsdu == number;
-    const bool is_packet = begins_with(amsdu_body(pRxBlk), SNAP_802_1H);
+    const bool is_packet = has_snap_header(amsdu_body(pRxBlk), SNAP_802_1H);
     entry->RefusedAmsdu = is_packet ? number : u16(0);
     return is_packet;
 }
@@ -199,7 +201,7 @@ inline void store_station_rx_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 
 // Goes from the 802.11 header to the body, and notes TID, agreement and A-MSDU on the way. False: the frame is too
 // short.
-bool parse_data_header(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
+bool parse_and_skip_data_header(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
 {
     const u8 *header = pRxBlk->pHeader;
     const bool qos = header[0] & QOS;
@@ -210,13 +212,13 @@ bool parse_data_header(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *
         if (!skip_rx_bytes(pRxBlk, 2))
             return false;
         pRxBlk->TID = pRxBlk->UserPriority = control[0] & TID_MASK;
-        mark_ba_session_frame(pAd, entry, pRxBlk, pRxBlk->TID);
+        mark_frame_if_in_ba_session(pAd, entry, pRxBlk, pRxBlk->TID);
         if (control[0] & AMSDU_PRESENT)
-            mark_amsdu(pAd, pRxBlk);
+            mark_and_count_amsdu(pAd, pRxBlk);
     }
     if (!(header[1] & FC1_ORDER))
         return true;
-    if (order_marks_aggregate(entry, pRxBlk)) {
+    if (order_bit_marks_aggregate(entry, pRxBlk)) {
         pRxBlk->Flags |= fRX_VESNOR_AGG;
         return true;
     }
@@ -277,7 +279,8 @@ inline bool is_data_port_open(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *en
 
 // Counts a station's frame to a group, and shows it to IGMP and MLD snooping, where the network has that. "packet"
 // begins with the Ethernet type.
-void snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
+void count_and_snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk,
+                                 FrameView packet)
 {
     const u8 *dest = pRxBlk->Addr3;
     if (!(dest[0] & 1) || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
@@ -294,19 +297,19 @@ void snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX
 
 // --- where it goes --------------------------------------------------------------------------------------------------
 
-void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
+void drop_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
 // Drops data that came though the station's port is closed. The station may be deauthenticated.
-void reject_unauthorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+void reject_data_on_closed_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     deauth_unauthorized_station(pAd, entry, pRxBlk);
-    drop(pAd, pRxBlk);
+    drop_frame(pAd, pRxBlk);
 }
 
 void count_and_drop_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     count_rx_drop(pAd, pRxBlk, true);
-    drop(pAd, pRxBlk);
+    drop_frame(pAd, pRxBlk);
 }
 
 void drop_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -327,8 +330,9 @@ inline void deliver_translated_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, 
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (pRxBlk->Addr3[0] & 1)
-        snoop_group_frame(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
-    packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
+        count_and_snoop_group_frame(pAd, entry, pRxBlk,
+                                    FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
+    packet_control_block(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_AMPDU)
         BAReorder(pAd, pRxBlk, wdev_idx);
     else
@@ -369,7 +373,7 @@ void handle_unencrypted_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK 
         VSMPCheckWPAframe(pAd, entry, pRxBlk->pData, pRxBlk->DataSize, wdev_idx, FALSE))
         return deliver_eapol(pAd, entry, pRxBlk, wdev_idx);
     log_cipher_mismatch(pRxBlk);
-    drop(pAd, pRxBlk);
+    drop_frame(pAd, pRxBlk);
 }
 
 // Notes the place of a subframe in its A-MSDU. All subframes share a sequence number, which counts as received with the
@@ -397,7 +401,7 @@ bool detect_retransmission(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     const bool repeated = pRxBlk->pHeader[1] & RETRY && seen == number;
     if (!place || place == SUBFRAME_LAST)
         seen = number;
-    if (!repeated || (pRxBlk->FN && pRxBlk->FN != fragment_buffer_of(pAd, pRxBlk->wcid).LastFrag))
+    if (!repeated || (pRxBlk->FN && pRxBlk->FN != select_fragment_buffer(pAd, pRxBlk->wcid).LastFrag))
         return false;
     LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", "rx_chk_duplicate_frame",
         1, slot, seen, number);
@@ -425,15 +429,16 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return count_and_drop_frame(pAd, pRxBlk);
     if (pRxBlk->CipherMis) {
         log_cipher_mismatch(pRxBlk);
-        return drop(pAd, pRxBlk);
+        return drop_frame(pAd, pRxBlk);
     }
-    if ((pRxBlk->PayloadFormat && detect_forged_amsdu(entry, pRxBlk)) || !uses_own_address(*entry, pRxBlk->Addr2))
+    if ((pRxBlk->PayloadFormat && detect_forged_amsdu(entry, pRxBlk)) ||
+        !is_source_address_allowed(*entry, pRxBlk->Addr2))
         return count_and_drop_frame(pAd, pRxBlk);
 
     if (pRxBlk->pHeader[0] & QOS) // frames without QoS have no share in an agreement
-        mark_ba_session_frame(pAd, entry, pRxBlk, pRxBlk->TID);
+        mark_frame_if_in_ba_session(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
-        mark_amsdu(pAd, pRxBlk);
+        mark_and_count_amsdu(pAd, pRxBlk);
     if (rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
         return drop_duplicate_frame(pAd, pRxBlk);
 
@@ -442,7 +447,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return;
     count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);
     if (!is_data_port_open(pAd, entry))
-        return reject_unauthorized_station(pAd, entry, pRxBlk);
+        return reject_data_on_closed_port(pAd, entry, pRxBlk);
     deliver_translated_frame(pAd, entry, pRxBlk);
 }
 
@@ -452,12 +457,12 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!entry)
         return reject_unassociated_sender(pAd, pRxBlk);
     const u32 header_len = admit_data_frame(pAd, entry, pRxBlk);
-    if (!header_len || !parse_data_header(pAd, entry, pRxBlk, header_len))
+    if (!header_len || !parse_and_skip_data_header(pAd, entry, pRxBlk, header_len))
         return count_and_drop_frame(pAd, pRxBlk);
     if (pRxBlk->pHeader[0] & NO_DATA) {
         LOG(LOG_RX, LOG_INFO, "%s(): Null/QosNull frame!\n", __func__);
         count_rx_drop(pAd, pRxBlk, false);
-        return drop(pAd, pRxBlk);
+        return drop_frame(pAd, pRxBlk);
     }
     if (pRxBlk->CipherMis)
         return handle_unencrypted_frame(pAd, entry, pRxBlk);
@@ -471,22 +476,23 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return;
     entry->RxBytes += pRxBlk->MPDUtotalByteCnt;
     entry->RxPackets++;
-    packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
+    packet_control_block(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_HDR_TRANS) // put together behind a translated first fragment
         return is_data_port_open(pAd, entry) ? deliver_translated_frame(pAd, entry, pRxBlk)
-                                             : reject_unauthorized_station(pAd, entry, pRxBlk);
+                                             : reject_data_on_closed_port(pAd, entry, pRxBlk);
 
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (wdev_idx >= WDEV_NUM_MAX) {
         ASSERT_TEXT(FALSE, "wdev_idx < WDEV_NUM_MAX");
         LOG(LOG_RX, LOG_ERROR, "%s():Invalid wdev_idx(%d)\n", __func__, wdev_idx);
-        return drop(pAd, pRxBlk);
+        return drop_frame(pAd, pRxBlk);
     }
     if (VSMPCheckWPAframe(pAd, entry, pRxBlk->pData, pRxBlk->DataSize, wdev_idx, FALSE))
         return deliver_eapol(pAd, entry, pRxBlk, wdev_idx);
     if (!is_data_port_open(pAd, entry))
-        return reject_unauthorized_station(pAd, entry, pRxBlk);
+        return reject_data_on_closed_port(pAd, entry, pRxBlk);
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
-    snoop_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
+    count_and_snoop_group_frame(pAd, entry, pRxBlk,
+                                has_snap_header(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
     deliver_data_frame(pAd, pRxBlk, wdev_idx);
 }

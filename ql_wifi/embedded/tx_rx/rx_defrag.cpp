@@ -19,7 +19,7 @@ static void discard_fragments(FRAG_FRAME &frame)
     frame.Sequence = frame.LastFrag = 0;
 }
 
-FRAG_FRAME &fragment_buffer_of(VSMP_ADAPTER *pAd, u8 wcid)
+FRAG_FRAME &select_fragment_buffer(VSMP_ADAPTER *pAd, u8 wcid)
 {
     constexpr u32 outsiders = FRAG_FRAME_NUM - 1;
     if (wcid >= MAX_LEN_OF_TR_TABLE || !may_pass_port(pAd->MacTab.tr_entry[wcid], false))
@@ -92,7 +92,7 @@ static bool append_fragment(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_WARN, "Fragment frame is too large, it exeeds the maximum frame size.\n");
         return false;
     }
-    if (begins_with({pRxBlk->pData, pRxBlk->DataSize}, SNAP_802_1H)) {
+    if (has_snap_header({pRxBlk->pData, pRxBlk->DataSize}, SNAP_802_1H)) {
         LOG(LOG_RX, LOG_WARN, "Find another LLC at Middle or End fragment(SN=%d, Frag=%d)\n", pRxBlk->SN, pRxBlk->FN);
         return false;
     }
@@ -103,7 +103,7 @@ static bool append_fragment(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 }
 
 // Header and addresses are those of the first fragment.
-static void fill_reassembled_frame(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
+static void fill_rx_blk_from_fragments(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
 {
     u8 *bytes = whole->data;
     const bool translated = frame.Header802_3;
@@ -122,7 +122,7 @@ static void fill_reassembled_frame(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKE
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     constexpr u8 more_fragments = 0x04;
-    FRAG_FRAME &frame = fragment_buffer_of(pAd, pRxBlk->wcid);
+    FRAG_FRAME &frame = select_fragment_buffer(pAd, pRxBlk->wcid);
     bool complete = false;
     if (pRxBlk->FN == 0) {
         pAd->NextFragFrame += frame.wcid != pRxBlk->wcid;
@@ -136,7 +136,7 @@ void VSMPDeFragmentDataFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (complete) {
         NDIS_PACKET *fresh = VSMP_AllocateFragPacketBuffer(pAd, FRAG_FRAME_SIZE);
         if (fresh) {
-            fill_reassembled_frame(frame, pRxBlk, frame.pFragPacket);
+            fill_rx_blk_from_fragments(frame, pRxBlk, frame.pFragPacket);
             frame.pFragPacket = fresh;
             pRxBlk->rmac_info = nullptr; // went with the last fragment
         }

@@ -20,5 +20,5 @@ u32 duplicate_detection_slot(const RX_BLK *);
 // Takes the block's packet. Afterwards the block describes the whole frame, or has no packet: there is more to come, or
 // the fragment fitted nowhere.
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *, RX_BLK *);
-FRAG_FRAME &fragment_buffer_of(VSMP_ADAPTER *, u8 wcid); // the place where its frames are put together
-void discard_station_fragments(VSMP_ADAPTER *, u8 wcid); // of a station that goes, or gets a new key
+FRAG_FRAME &select_fragment_buffer(VSMP_ADAPTER *, u8 wcid); // the place where its frames are put together
+void discard_station_fragments(VSMP_ADAPTER *, u8 wcid);     // of a station that goes, or gets a new key

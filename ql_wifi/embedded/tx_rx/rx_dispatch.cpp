@@ -49,7 +49,7 @@ struct TokenReport {
     u32 num, len;
     const u8 *ids;
 
-    u16 id(u32 i) const { return u16(ids[2 * i] | ids[2 * i + 1] << 8); }
+    u16 token_at(u32 i) const { return u16(ids[2 * i] | ids[2 * i + 1] << 8); }
     bool has_length(u32 expected, std::span<const u8> event) const
     {
         if (len == expected && len <= event.size())
@@ -69,7 +69,8 @@ constexpr u32 TOKENS_OFFSET = 8;
     hex_dump("EventTxFreeNotifyHandlerNullPktPtrFrame", event.data(), event.size());
 }
 
-inline void free_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now, std::span<const u8> event)
+inline void free_tx_token_and_packet(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now,
+                                     std::span<const u8> event)
 {
     if (token >= CT_TOKEN_NUM || !list.PktToken[token].pkt)
         return log_unknown_tx_token(pAd, token, event);
@@ -78,7 +79,7 @@ inline void free_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32
         now, now - mark, OS_HZ);
     mark = now;
     NDIS_PACKET *pkt = release_token(pAd, list, token);
-    list.TxFramesByWcid[packet_marks(pkt).wcid]--;
+    list.TxFramesByWcid[packet_control_block(pkt).wcid]--;
     if (ate_running(pAd))
         QL_ATETxControl(pAd, 0xFF, pkt);
     VSMPFreeNdisPacket(pAd, pkt);
@@ -91,7 +92,7 @@ void handle_tx_free_report(VSMP_ADAPTER *pAd, const TokenReport &report, std::sp
         return;
     }
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!has_tx_tokens(ctrl))
+    if (!is_tx_token_list_ready(ctrl))
         return;
 
     // Frames that left while the mode was on still come back.
@@ -105,7 +106,7 @@ void handle_tx_free_report(VSMP_ADAPTER *pAd, const TokenReport &report, std::sp
     VSMP_GetCurrentSystemTime(&now);
     BhOff guard;
     for (u32 i = 0; i < report.num; i++)
-        free_tx_token(pAd, list, report.id(i), now, event);
+        free_tx_token_and_packet(pAd, list, report.token_at(i), now, event);
     cut_through_tx_resume(ctrl);
 }
 
@@ -122,7 +123,7 @@ void log_rx_order_report(VSMP_ADAPTER *pAd, const TokenReport &report, std::span
         return;
     }
     for (u32 i = 0; i < report.num; i++)
-        LOG(LOG_RX, LOG_TRACE, "%s: token_id[%d] = 0x%x\n", "tx_free_event_handler", i, report.id(2 * i));
+        LOG(LOG_RX, LOG_TRACE, "%s: token_id[%d] = 0x%x\n", "tx_free_event_handler", i, report.token_at(2 * i));
 }
 
 void handle_token_report(VSMP_ADAPTER *pAd, std::span<const u8> event)
@@ -160,7 +161,7 @@ u32 header_len(const u8 *frame)
     return len;
 }
 
-void set_sequence_number(RX_BLK *pRxBlk, u16 seq_ctrl)
+void set_sequence_and_fragment_number(RX_BLK *pRxBlk, u16 seq_ctrl)
 {
     pRxBlk->FN = seq_ctrl & 0xF;
     pRxBlk->SN = seq_ctrl >> 4;
@@ -185,7 +186,7 @@ bool fill_translated_header(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 groups)
     const RXD_HEADER *header = rxd_header(pRxBlk->rmac_info);
     const u8 *dest = pRxBlk->pData, *source = dest + ADDR_LEN;
     pRxBlk->pHeader = reinterpret_cast<const u8 *>(header);
-    set_sequence_number(pRxBlk, header->seq_ctrl);
+    set_sequence_and_fragment_number(pRxBlk, header->seq_ctrl);
     switch (pRxBlk->pHeader[1] & FC_BOTH_DS) {
     case FC_FROM_DS:
         pRxBlk->Addr1 = dest, pRxBlk->Addr2 = wdev->bssid, pRxBlk->Addr3 = source;
@@ -211,7 +212,7 @@ bool fill_802_11_header(RX_BLK *pRxBlk)
     pRxBlk->pHeader = header;
     pRxBlk->Duration = u16(header[2] | header[3] << 8);
     if ((header[0] & FC_TYPE) != FC_TYPE_CTRL)
-        set_sequence_number(pRxBlk, u16(header[22] | header[23] << 8));
+        set_sequence_and_fragment_number(pRxBlk, u16(header[22] | header[23] << 8));
     pRxBlk->Addr1 = header + 4;
     pRxBlk->Addr2 = header + 10;
     pRxBlk->Addr3 = header + 16;
@@ -221,7 +222,7 @@ bool fill_802_11_header(RX_BLK *pRxBlk)
 }
 
 // The hardware deciphers the third message of a shared-key authentication where it knows the key.
-void mark_decrypted(RX_BLK *pRxBlk)
+void mark_if_decrypted(RX_BLK *pRxBlk)
 {
     const auto get = [pRxBlk](HwField field) { return field_get(pRxBlk->rmac_info->word, field); };
     if (!get(rxd::SecMode) || get(rxd::CipherMis) || get(rxd::CipherLenMis))
@@ -233,7 +234,7 @@ void mark_decrypted(RX_BLK *pRxBlk)
 }
 
 // The chip compares what it hears with the last transmitter and TID of each client link.
-void track_transmitter(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void track_transmitter_and_tid(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
     if ((header[0] & FC_KIND) == FC_QOS_DATA)
@@ -316,10 +317,10 @@ u16 fill_rx_blk(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     if (groups & RXD_GROUP_3)
         ParseRxVPacket(pAd, RXV_OF_FRAME, pRxBlk, rxd_vector(rxd, groups));
     if (pRxBlk->pHeader[0] == FC_AUTH)
-        mark_decrypted(pRxBlk);
+        mark_if_decrypted(pRxBlk);
     const bool from_station = pRxBlk->pEntry && pRxBlk->pEntry->EntryType == ENTRY_TYPE_STA_CLIENT;
     if (pRxBlk->pRxInfo->U2M && !from_station)
-        track_transmitter(pAd, pRxBlk);
+        track_transmitter_and_tid(pAd, pRxBlk);
     return u16(head);
 }
 

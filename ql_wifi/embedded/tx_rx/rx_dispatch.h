@@ -26,8 +26,8 @@ int tx_free_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // Rate and signal into the block.
-enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 };  // an RXV_ENTRY, an RXD_VECTOR
-void store_rx_signal(RX_BLK *, const RXD_VECTOR *); // not for data frames, of which no code needs the signal
+enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 };           // an RXV_ENTRY, an RXD_VECTOR
+void store_rx_signal_and_rate(RX_BLK *, const RXD_VECTOR *); // not for data frames, of which no code needs the signal
 void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
 inline void store_rx_rate(RX_BLK *pRxBlk, const le32 *vector)
 {
@@ -42,17 +42,17 @@ inline void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const voi
     const auto *of_frame = static_cast<const RXD_VECTOR *>(vector);
     store_rx_rate(pRxBlk, of_frame->word);
     if ((pRxBlk->pHeader[0] & type_mask) != data)
-        store_rx_signal(pRxBlk, of_frame);
+        store_rx_signal_and_rate(pRxBlk, of_frame);
 }
 u16 rx_vector_rate(const u32 (&words)[2]); // as rate_bits(): of RX_BLK.rate_words and LastRxRateWords
 // True: the Order bit of a frame marks two aggregated frames, as stations with a chip of this vendor send them at CCK
 // and OFDM rates. False: it marks an HT control field.
-inline bool order_marks_aggregate(const MAC_TABLE_ENTRY *from, const RX_BLK *pRxBlk)
+inline bool order_bit_marks_aggregate(const MAC_TABLE_ENTRY *from, const RX_BLK *pRxBlk)
 {
     return rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && from->CapFlags & STA_CAP_AGGREGATION;
 }
 void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
 // Switches the chip's reports with condition numbers on or off, for all bands.
-void switch_channel_condition_reports(VSMP_ADAPTER *, bool on);
+void set_channel_condition_reports_enabled(VSMP_ADAPTER *, bool on);
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *);

@@ -25,7 +25,7 @@ bool is_eapol(const RX_BLK *pRxBlk)
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
     if (!body.has(shortest))
         LOG(LOG_RX, LOG_ERROR, "pkts size too small\n");
-    else if (!begins_with(body.left, SNAP_802_1H))
+    else if (!has_snap_header(body.left, SNAP_802_1H))
         LOG(LOG_RX, LOG_ERROR, "no SNAP_802_1H parameter\n");
     else if (body.get_be16(6) != ETHER_EAPOL)
         LOG(LOG_RX, LOG_ERROR, "no EAPOL parameter\n");

@@ -10,7 +10,7 @@ namespace {
 
 constexpr u32 RXD_PAD = 2;
 
-constexpr u32 in_word(u32 word, HwField field) { return (word & field.mask) >> __builtin_ctz(field.mask); }
+constexpr u32 extract_field(u32 word, HwField field) { return (word & field.mask) >> __builtin_ctz(field.mask); }
 
 // Frame control: QoS data from a station to its access point, with no more fragments to come. Word 2 excludes the
 // later ones. Frames without QoS have no share in agreements, but the chip reports TID 0 for them.
@@ -30,13 +30,13 @@ struct FastPathFrame {
 // True: the frame comes from a station that has logged in and uses its own address. It is the next of its agreement, or
 // without one no retry. Changes nothing. The same checks stand in `rx_data.cpp`, in full, for all other frames.
 // `RxFastPath.FastAndSlowPathGiveTheSameResult` compares the two.
-inline bool is_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPathFrame *frame)
+inline bool parse_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPathFrame *frame)
 {
     const auto *rxd = reinterpret_cast<const RMAC_RXD *>(pkt->data);
     const u32 word0 = rxd->word[0], word1 = rxd->word[1], word2 = rxd->word[2];
-    const u32 groups = in_word(word0, rxd::GroupValid), byte_cnt = in_word(word0, rxd::RxByteCnt);
+    const u32 groups = extract_field(word0, rxd::GroupValid), byte_cnt = extract_field(word0, rxd::RxByteCnt);
     const u32 head = rxd_len(groups) + (word1 & rxd::HdrOffset.mask ? RXD_PAD : 0);
-    const u32 wcid = in_word(word2, rxd::WlanIndex);
+    const u32 wcid = extract_field(word2, rxd::WlanIndex);
     if (byte_cnt > pkt->len || byte_cnt < head + ETH_HEADER_LEN || wcid >= MAX_LEN_OF_MAC_TABLE)
         return false;
     const RXD_HEADER *header = rxd_header(rxd);
@@ -44,7 +44,7 @@ inline bool is_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPa
     frame->rxd = rxd;
     frame->data = pkt->data + head;
     frame->len = byte_cnt - head;
-    if (!kFrameCtrl.is(header->frame_ctrl) || frame->data[0] & 1)
+    if (!kFrameCtrl.matches_word(header->frame_ctrl) || frame->data[0] & 1)
         return false;
 
     MAC_TABLE_ENTRY &from = pAd->MacTab.Content[wcid];
@@ -53,9 +53,9 @@ inline bool is_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPa
         !from.pMbss || !may_pass_port(pAd->MacTab.tr_entry[wcid], false) || pAd->ApCfg.CmAssocBlocked ||
         !same_address(from.Addr, frame->data + ADDR_LEN))
         return false;
-    frame->tid = u8(in_word(word2, rxd::TID));
+    frame->tid = u8(extract_field(word2, rxd::TID));
     frame->agreement = find_rx_ba_session(pAd, from, frame->tid);
-    return frame->agreement ? is_next_in_order(*frame->agreement, header->seq_ctrl >> 4)
+    return frame->agreement ? can_deliver_without_reordering(*frame->agreement, header->seq_ctrl >> 4)
                             : !(header->frame_ctrl & RETRY);
 }
 
@@ -64,12 +64,12 @@ inline bool is_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPa
 bool rx_run_fast_path(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     FastPathFrame frame;
-    if (!is_fast_path_frame(pAd, pkt, &frame))
+    if (!parse_fast_path_frame(pAd, pkt, &frame))
         return false;
     MAC_TABLE_ENTRY &from = *frame.from;
     const u16 number = rxd_header(frame.rxd)->seq_ctrl >> 4;
     if (frame.agreement) {
-        accept_next_in_order(frame.agreement, number);
+        record_in_order_sequence_number(frame.agreement, number);
         pAd->MPDUInReceivedAMPDUCount++;
     } else {
         pAd->MacTab.tr_entry[from.wcid].cacheSn[frame.tid] = number;
@@ -82,8 +82,8 @@ bool rx_run_fast_path(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 
     WDEV *wdev = from.wdev;
     VsmpOsPktInit(pkt, wdev->if_dev, frame.data, frame.len);
-    packet_marks(pkt).wcid = from.wcid;
-    if (in_word(frame.rxd->word[0], rxd::GroupValid) & RXD_GROUP_3) {
+    packet_control_block(pkt).wcid = from.wcid;
+    if (extract_field(frame.rxd->word[0], rxd::GroupValid) & RXD_GROUP_3) {
         from.LastRxRateWords[0] = frame.vector[0];
         from.LastRxRateWords[1] = frame.vector[1];
     }

@@ -16,7 +16,7 @@ inline bool is_rx_fast_path_on(const VSMP_ADAPTER *pAd)
 // A word of the descriptor as most frames have it.
 struct FastPathBits {
     u32 mask, value;
-    constexpr bool is(u32 word) const { return (word & mask) == value; }
+    constexpr bool matches_word(u32 word) const { return (word & mask) == value; }
 };
 constexpr u32 place_in_field(HwField field, u32 value) { return value << __builtin_ctz(field.mask); }
 
@@ -39,6 +39,6 @@ bool rx_run_fast_path(VSMP_ADAPTER *, NDIS_PACKET *); // its descriptor fits the
 inline bool rx_try_fast_path(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const le32 *word = reinterpret_cast<const RMAC_RXD *>(pkt->data)->word;
-    return kFastPathWord1.is(word[1]) && kFastPathWord0.is(word[0]) && kFastPathWord2.is(word[2]) &&
-           rx_run_fast_path(pAd, pkt);
+    return kFastPathWord1.matches_word(word[1]) && kFastPathWord0.matches_word(word[0]) &&
+           kFastPathWord2.matches_word(word[2]) && rx_run_fast_path(pAd, pkt);
 }

@@ -5,8 +5,8 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *);    // false rejects
-inline bool has_no_rx_errors(const RX_BLK *pRxBlk) // true for most frames: the chip reports no error
+bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *);           // false rejects
+inline bool can_skip_rx_error_check(const RX_BLK *pRxBlk) // true for most frames: the chip reports no error
 {
     constexpr u32 flaws = rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask | rxd::IcvErr.mask |
                           rxd::TkipMicErr.mask | rxd::DeAmsduFail.mask;

@@ -63,15 +63,15 @@ EthernetFrame to_ethernet(const RX_BLK *pRxBlk, std::span<u8> body)
     return ::to_ethernet(pRxBlk->Addr3, pRxBlk->Addr2, body);
 }
 
-bool may_use_source_address(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
+bool is_source_allowed_for_wcid(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
 {
-    return wcid >= MAX_LEN_OF_MAC_TABLE || uses_own_address(pAd->MacTab.Content[wcid], source);
+    return wcid >= MAX_LEN_OF_MAC_TABLE || is_source_address_allowed(pAd->MacTab.Content[wcid], source);
 }
 
 // Gives a host its own address back in a DHCP answer that the root access point sent to all: there the host has the
 // address of its repeater client. True: the UDP checksum no longer holds and was cleared.
 constexpr u32 UDP_CHECKSUM_OFFSET = 40;
-bool restore_dhcp_host_address(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+bool restore_dhcp_host_and_clear_checksum(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     constexpr u32 udp_at = 34, client_addr_at = 70;
     constexpr u8 ip_without_options = 0x45, udp = 17, server_to_client[4] = {0, 67, 0, 68};
@@ -79,15 +79,15 @@ bool restore_dhcp_host_address(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (pkt->len < client_addr_at + ADDR_LEN || (frame[12] << 8 | frame[13]) != ETHER_IPV4 ||
         frame[14] != ip_without_options || frame[23] != udp || !os_equal_mem(frame + udp_at, server_to_client, 4))
         return false;
-    if (!restore_host_in_dhcp_reply(pAd, {frame + udp_at, pkt->len - udp_at}) &&
+    if (!restore_host_mac_in_dhcp_reply(pAd, {frame + udp_at, pkt->len - udp_at}) &&
         !uses_repeater_client_addresses(pAd->ApCfg))
         return false;
     frame[UDP_CHECKSUM_OFFSET] = frame[UDP_CHECKSUM_OFFSET + 1] = 0;
     return true;
 }
-inline bool restore_broadcast_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+inline bool restore_host_mac_in_broadcast_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
-    return pRxBlk->pRxInfo->Bcast && restore_dhcp_host_address(pAd, pkt);
+    return pRxBlk->pRxInfo->Bcast && restore_dhcp_host_and_clear_checksum(pAd, pkt);
 }
 
 // Announces one part of an A-MSDU. Its Ethernet header is written right in front of its body, over the old headers.
@@ -106,7 +106,7 @@ void announce_amsdu_subframe(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *p
         whole = duplicate_pkt_vlan(wdev->if_dev, tag.vid, tag.priority, part.header, ETH_HEADER_LEN, part.body.data(),
                                    u32(part.body.size()), TPID);
         if (whole)
-            packet_marks(whole) = packet_marks(pkt);
+            packet_control_block(whole) = packet_control_block(pkt);
     } else {
         u8 *start = part.body.data() - header_len;
         VLAN_8023_Header_Copy(tag.vid, tag.priority, part.header, ETH_HEADER_LEN, start, TPID);
@@ -132,7 +132,7 @@ void Indicate_802_3_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     if (!wdev)
         return;
     VsmpOsPktInit(pkt, wdev->if_dev, pRxBlk->pData, pRxBlk->DataSize);
-    if (restore_broadcast_dhcp(pAd, pRxBlk, pkt)) {
+    if (restore_host_mac_in_broadcast_dhcp(pAd, pRxBlk, pkt)) {
         const u16 checksum = VSMP_UDP_Checksum(pkt);
         os_move_mem(pkt->data + UDP_CHECKSUM_OFFSET, &checksum, sizeof checksum);
     }
@@ -155,7 +155,7 @@ void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     const VlanTag tag = vlan_tag_of(wdev);
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, tag.vid, tag.priority, pkt, frame.body.data(),
                                 u32(frame.body.size()), frame.header, TPID);
-    restore_broadcast_dhcp(pAd, pRxBlk, pkt);
+    restore_host_mac_in_broadcast_dhcp(pAd, pRxBlk, pkt);
     Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
 }
 
@@ -175,15 +175,15 @@ u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     NDIS_PACKET *pkt = pRxBlk->pRxPacket;
     const std::span<u8> parts = amsdu_body(pRxBlk);
     VsmpOsPktInit(pkt, get_netdev_from_bssid(pAd, wdev_idx), parts.data(), u32(parts.size()));
-    packet_marks(pkt).wdev_idx = wdev_idx;
-    packet_marks(pkt).wcid = pRxBlk->wcid;
+    packet_control_block(pkt).wdev_idx = wdev_idx;
+    packet_control_block(pkt).wcid = pRxBlk->wcid;
     return deaggregate_AMSDU_announce(pAd, pkt, parts.data(), u32(parts.size()), pAd->OpMode);
 }
 
 u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u32 len, u8 op_mode)
 {
     constexpr u32 longest_part = 1518, shortest_step = 32, longest_step = 1528;
-    const PacketMarks marks = packet_marks(pkt);
+    const PacketControlBlock marks = packet_control_block(pkt);
     const WDEV *wdev = find_interface_or_drop(pAd, marks.wdev_idx, pkt, "%s():invalud wdev_idx(%d)\n", __func__);
     if (!wdev)
         return 0;
@@ -195,7 +195,7 @@ u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u3
         if (left.size() < ETH_HEADER_LEN + body_len || body_len > longest_part)
             break;
         const u8 *dest = left.data(), *source = dest + ADDR_LEN;
-        if (may_use_source_address(pAd, marks.wcid, source))
+        if (is_source_allowed_for_wcid(pAd, marks.wcid, source))
             announce_amsdu_subframe(pAd, wdev, pkt, ::to_ethernet(dest, source, left.subspan(ETH_HEADER_LEN, body_len)),
                                     op_mode);
 
@@ -232,8 +232,8 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *, RX_BLK *pRxBl
         VSMPFreeNdisPacket(pAd, pkt);
         return;
     }
-    packet_marks(second) = packet_marks(pkt);
-    const bool second_passes = may_use_source_address(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
+    packet_control_block(second) = packet_control_block(pkt);
+    const bool second_passes = is_source_allowed_for_wcid(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
 
     const EthernetFrame first = to_ethernet(pRxBlk, body.first(body.size() - second_len));
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, 0, 0, pkt, first.body.data(), u32(first.body.size()),

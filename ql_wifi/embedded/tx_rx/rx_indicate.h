@@ -12,7 +12,7 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *, u8 wde
 
 // True: the sender may use this source address. A station may only use its own. Each part of an A-MSDU names a source,
 // too, and could name another device.
-inline bool uses_own_address(const MAC_TABLE_ENTRY &sender, const u8 *source)
+inline bool is_source_address_allowed(const MAC_TABLE_ENTRY &sender, const u8 *source)
 {
     return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);
 }

@@ -22,7 +22,7 @@ constexpr HwField ConditionNumber{9, 0xFFC00000};
 constexpr u32 RXV_KIND_CONDITION_NUMBER = 1;
 constexpr u32 VECTOR_WORD_OFFSET = 2;
 
-s32 dbm(u8 rcpi) { return (rcpi - 220) / 2; }
+s32 rcpi_to_dbm(u8 rcpi) { return (rcpi - 220) / 2; }
 s32 as_signed(u32 byte) { return s8(byte); }
 
 // The collection ends with the tenth number.
@@ -33,12 +33,12 @@ void collect_channel_condition_number(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
         return;
     pAd->ConditionNumber[pAd->ConditionNumberCount++] = s32(field_get(entry->word, rxv_entry::ConditionNumber));
     if (pAd->ConditionNumberCount == CONDITION_NUMBER_NUM && !ate_running(pAd))
-        switch_channel_condition_reports(pAd, false);
+        set_channel_condition_reports_enabled(pAd, false);
 }
 
 } // namespace
 
-void switch_channel_condition_reports(VSMP_ADAPTER *pAd, bool on)
+void set_channel_condition_reports_enabled(VSMP_ADAPTER *pAd, bool on)
 {
     const u32 reports = pAd->CommonCfg.dbdc_mode ? 0x800080 : 0x80;
     reg_update(pAd, 0x1066C, on ? 0xD0 : 0xF0, on ? 0xD0 : 0);
@@ -74,11 +74,11 @@ void ParseRxVStat(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
     stat.Snr = s32(get(rxv_entry::SnrCode) / 4) - 16;
 }
 
-void store_rx_signal(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
+void store_rx_signal_and_rate(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
 {
     const u32 rcpi = field_get(vector->word, rxv::Rcpi);
     for (u32 chain = 0; chain < 4; chain++)
-        pRxBlk->rx_signal[chain] = s8(dbm(u8(rcpi >> 8 * chain)));
+        pRxBlk->rx_signal[chain] = s8(rcpi_to_dbm(u8(rcpi >> 8 * chain)));
     pRxBlk->rx_rate = rx_vector_rate(pRxBlk->rate_words);
 }
 

@@ -27,16 +27,16 @@ bool is_eapol_from_root_ap(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
         !same_address(pRxBlk->Addr3, entry->wdev->bssid))
         return false;
     u32 body_at = HEADER_LEN + (header[0] & QOS ? 2 : 0) + (pRxBlk->pRxInfo->L2PAD ? 2 : 0);
-    if (header[1] & FC1_ORDER && !order_marks_aggregate(entry, pRxBlk))
+    if (header[1] & FC1_ORDER && !order_bit_marks_aggregate(entry, pRxBlk))
         body_at += 4;
     FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
     body = body.from(body_at);
-    if (begins_with(body.left, SNAP_802_1H) || begins_with(body.left, SNAP_BRIDGE_TUNNEL))
+    if (has_snap_header(body.left, SNAP_802_1H) || has_snap_header(body.left, SNAP_BRIDGE_TUNNEL))
         body = body.from(sizeof SNAP_802_1H);
     return body.get_be16(0) == ETHER_EAPOL;
 }
 
-void end_uapsd_service_period(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
+void end_uapsd_period_on_eosp(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
     if (pRxBlk->Flags & fRX_HDR_TRANS || !(header[0] & QOS) || pRxBlk->DataSize < HEADER_LEN + 2)
@@ -56,17 +56,17 @@ bool accept_root_ap_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY
     VSMP_GetCurrentSystemTime(&link->BeaconRxTime);
     link->counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
     link->counters.RxCount++;
-    const bool to_group = pRxBlk->Addr1[0] & 1;
+    const bool is_group_addressed = pRxBlk->Addr1[0] & 1;
     // A bridge sends a frame for a silent host to all ports. Where repeater clients have their hosts' addresses, such a
     // frame can come back over the link, and the bridge would then look for its sender there.
-    const bool may_be_ours = to_group || clients_use_host_addresses(pAd);
+    const bool may_be_ours = is_group_addressed || repeater_clients_use_host_addresses(pAd);
     if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
-    if (to_group && another_link_forwards_group_frames(&link->wdev))
+    if (is_group_addressed && another_link_forwards_group_frames(&link->wdev))
         return false;
     if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
-        link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);
-        note_source_behind_root_ap(pAd, pRxBlk->Addr3);
+        link->counters.mcPktsRx += is_group_addressed && !is_broadcast(pRxBlk->Addr1);
+        handle_host_behind_root_ap(pAd, pRxBlk->Addr3);
         return true;
     }
     LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);
@@ -96,7 +96,7 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     pAd->RxClientLinkCount++;
     APCLI_ENTRY *link = entry->func_tb_idx < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[entry->func_tb_idx] : nullptr;
     if (link && link->UapsdCapable)
-        end_uapsd_service_period(link, pRxBlk);
+        end_uapsd_period_on_eosp(link, pRxBlk);
     if (pRxBlk->pHeader[0] & NO_DATA) {
         LOG(LOG_RX, LOG_TRACE, "%s():  No DATA!\n", __func__);
         return 0;

@@ -29,7 +29,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
         return 0;
     }
     pAd->ReceivedFragmentCount++;
-    if (has_no_rx_errors(pRxBlk) || vsmp_chk_rx_err(pAd, pRxBlk))
+    if (can_skip_rx_error_check(pRxBlk) || vsmp_chk_rx_err(pAd, pRxBlk))
         return 0;
     pAd->RxErrorCnt++;
     free_received_frame(pAd, pRxBlk, pkt);

@@ -21,7 +21,7 @@ constexpr u32 INT_ENABLE_QL5290 = 0xFFF000E3;
 constexpr u32 INT_ENABLE_QL = 0x3FFBFFEF;
 
 // True: early silicon reports that the driver owns the chip. The interrupt for it is masked while the chip comes up.
-bool is_driver_own_reported(VSMP_ADAPTER *pAd)
+bool is_driver_ownership_reported(VSMP_ADAPTER *pAd)
 {
     constexpr u32 card_gone = 0xFFFFFFFF;
     const u32 status = is_early_revision(pAd) ? reg_read(pAd, REG_MCU_INT_STATUS) : 0;
@@ -34,13 +34,13 @@ u32 wait_for_chip_ownership(VSMP_ADAPTER *pAd) // returns how many polls it took
     while (polls < OWN_POLLS && !pAd->bDrvOwn) {
         os_usec_delay(OWN_POLL_US);
         polls++;
-        if (is_driver_own_reported(pAd))
+        if (is_driver_ownership_reported(pAd))
             pAd->bDrvOwn = 1;
     }
     return polls;
 }
 
-int take_early_revision_ownership(VSMP_ADAPTER *pAd)
+int take_ownership_of_early_revision(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Wirte any value to HIF_SYS_REV to clear FW own", "DriverOwn");
     reg_update(pAd, REG_MCU_INT_STATUS, MCU_STATUS_DRIVER_OWN, 0);
@@ -95,7 +95,7 @@ void reset_mcu_by_watchdog(VSMP_ADAPTER *pAd)
 int DriverOwn(VSMP_ADAPTER *pAd)
 {
     if (is_early_revision(pAd))
-        return take_early_revision_ownership(pAd);
+        return take_ownership_of_early_revision(pAd);
 
     for (u32 attempt = 1;; attempt++) {
         if (pAd->bDrvOwn) {
@@ -155,7 +155,7 @@ void VS54XXDMADisable(VSMP_ADAPTER *pAd) { AsicSetWPDMA(pAd, PDMA_TX_RX, 0); }
 
 void VS54XXDMAEnable(VSMP_ADAPTER *pAd)
 {
-    may_fail(AsicWaitPDMAIdle(pAd, 200, 1000)); // after 200 ms the engine is switched on in any case
+    ignore_failure(AsicWaitPDMAIdle(pAd, 200, 1000)); // after 200 ms the engine is switched on in any case
     os_usec_delay(50);
     AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
     LOG(LOG_HIF, LOG_TRACE, "<== %s(): WPDMABurstSIZE = %d", __func__, pAd->chipCap.WPDMABurstSIZE);

@@ -18,7 +18,7 @@ int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *);
 
 // A frame's bytes for the card to read. The bus address, or 0: they can't be mapped, and the log says so.
 void log_dma_mapping_failure();
-inline u32 map_to_device(VSMP_ADAPTER *pAd, void *buffer, u32 size)
+inline u32 map_buffer_to_device(VSMP_ADAPTER *pAd, void *buffer, u32 size)
 {
     const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, 0, OS_DMA_TO_DEVICE);
     if (!dma_mapping_error(pa))

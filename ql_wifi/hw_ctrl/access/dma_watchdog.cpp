@@ -44,7 +44,7 @@ constexpr u8 STALLS = 10; // in a row before a reset
 constexpr u32 SUB_CATEGORY = 0x1;
 
 // False when the card is gone.
-bool wait_for_dma_idle(VSMP_ADAPTER *pAd, u32 busy, const char *text)
+bool wait_for_dma_idle_or_timeout(VSMP_ADAPTER *pAd, u32 busy, const char *text)
 {
     constexpr u32 readings = 20000, idle_readings = 5001;
     u32 cfg = 0, idle = 0;
@@ -62,7 +62,7 @@ bool wait_for_dma_idle(VSMP_ADAPTER *pAd, u32 busy, const char *text)
     return true;
 }
 
-void wait_for_dma_client_idle(VSMP_ADAPTER *pAd, const RemapWindow &window, u32 bit, const char *text)
+void wait_for_host_interface_idle(VSMP_ADAPTER *pAd, const RemapWindow &window, u32 bit, const char *text)
 {
     u32 value = 0;
     for (u32 i = 0; i < POLLS; i++) {
@@ -75,17 +75,17 @@ void wait_for_dma_client_idle(VSMP_ADAPTER *pAd, const RemapWindow &window, u32 
     pAd->PDMARFailCount++;
 }
 
-void reset_dma_client(VSMP_ADAPTER *pAd)
+void reset_host_interface(VSMP_ADAPTER *pAd)
 {
     const RemapWindow window(pAd, RemapWindow::Window2, 0);
     const auto change = [&window](u32 clear, u32 set) {
         window.write(CLIENT_RESET, (window.read(CLIENT_RESET) & ~clear) | set);
     };
     change(0, CLIENT_RESET_1);
-    wait_for_dma_client_idle(pAd, window, CLIENT_TX_IDLE, "%s: Tx state is not idle(CLIET RST = %x)\n");
+    wait_for_host_interface_idle(pAd, window, CLIENT_TX_IDLE, "%s: Tx state is not idle(CLIET RST = %x)\n");
     change(0, CLIENT_RESET_2);
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_24, GLO_RESET_24);
-    wait_for_dma_client_idle(pAd, window, CLIENT_TX_FIFO_EMPTY, "%s: Tx FIFO is not empty(CLIET RST = %x)\n");
+    wait_for_host_interface_idle(pAd, window, CLIENT_TX_FIFO_EMPTY, "%s: Tx FIFO is not empty(CLIET RST = %x)\n");
     change(CLIENT_RESET_1 | CLIENT_RESET_17, 0);
 }
 
@@ -108,8 +108,8 @@ void QLPciPollTxRxEmpty(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_OFF, "%s\n", __func__);
     os_msec_delay(100);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
-    if (wait_for_dma_idle(pAd, GLO_TX_DMA_BUSY, "%s: TX DMA Busy!! WPDMA_GLO_CFG_STRUC = %d\n") &&
-        wait_for_dma_idle(pAd, GLO_RX_DMA_BUSY, "%s: RX DMA Busy!! WPDMA_GLO_CFG_STRUC = %d\n"))
+    if (wait_for_dma_idle_or_timeout(pAd, GLO_TX_DMA_BUSY, "%s: TX DMA Busy!! WPDMA_GLO_CFG_STRUC = %d\n") &&
+        wait_for_dma_idle_or_timeout(pAd, GLO_RX_DMA_BUSY, "%s: RX DMA Busy!! WPDMA_GLO_CFG_STRUC = %d\n"))
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
 }
 
@@ -142,7 +142,7 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     pAd->bPdmaReset = 1;
     pAd->RxDropCount = PDMA_RESET_DROPS - 1; // drops one buffer: on a quiet channel the next may be replies
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_25, GLO_RESET_25);
-    reset_dma_client(pAd);
+    reset_host_interface(pAd);
     AsicDisableSync(pAd, 0);
 
     if (pAd->OpMode == OPMODE_AP) {

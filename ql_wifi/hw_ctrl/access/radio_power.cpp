@@ -32,11 +32,11 @@ bool drop_received_packet(VSMP_ADAPTER *pAd, u32 *pending)
     return pkt || *pending;
 }
 
-int switch_all_radios(VSMP_ADAPTER *pAd, u8 on)
+int set_all_radios_enabled(VSMP_ADAPTER *pAd, u8 on)
 {
     const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on);
     if (status != HWCTRL_STATUS_OK)
-        LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not switch them to %d", __func__, on);
+        LOG(LOG_HW, LOG_ERROR, "switch_all_radios(): the firmware did not switch them to %d", on);
     return status;
 }
 
@@ -73,7 +73,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     APStopByRf(pAd, ALL_RF);
     HcSetAllSupportedBandsRadioOff(pAd);
     msleep(1000);
-    switch_all_radios(pAd, RADIO_CTRL_OFF);
+    set_all_radios_enabled(pAd, RADIO_CTRL_OFF);
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
     FwOwn(pAd);
@@ -90,7 +90,7 @@ int QLMlmeLpExit(VSMP_ADAPTER *pAd)
         pAd->chipOps.MCUCtrlInit(pAd);
     if (pAd->bDrvOwn)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    const int status = pAd->bDrvOwn ? switch_all_radios(pAd, RADIO_CTRL_ON) : int(HWCTRL_STATUS_FAIL);
+    const int status = pAd->bDrvOwn ? set_all_radios_enabled(pAd, RADIO_CTRL_ON) : int(HWCTRL_STATUS_FAIL);
     if (status != HWCTRL_STATUS_OK)
         return status;
     pAd->LowPower = FALSE;
@@ -99,14 +99,14 @@ int QLMlmeLpExit(VSMP_ADAPTER *pAd)
     return HWCTRL_STATUS_OK;
 }
 
-int end_low_power(VSMP_ADAPTER *pAd)
+int end_low_power_and_start_bsses(VSMP_ADAPTER *pAd)
 {
     if (!pAd->LowPower)
         return TRUE;
     if (QLMlmeLpExit(pAd) != HWCTRL_STATUS_OK)
         return FALSE;
     APStartUpByRf(pAd, ALL_RF);
-    return have_bsses_started(pAd, ALL_RF);
+    return are_bsses_accepted_by_fw(pAd, ALL_RF);
 }
 
 void QLRegainChipOwnership(VSMP_ADAPTER *pAd)
@@ -126,7 +126,7 @@ void handle_close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
         return;
     if (pAd->VirtualIfCnt <= 1) // the card closes with it
         return QLRegainChipOwnership(pAd);
-    may_fail(end_low_power(pAd)); // else the others stay in low power until the next request
+    ignore_failure(end_low_power_and_start_bsses(pAd)); // else the others stay in low power until the next request
     queue_stop(closes);
 }
 
@@ -144,11 +144,11 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
 
     for (u32 query = 1; query <= queries; query++) {
         le32 reply[2] = {0, 0};
-        may_fail(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply)); // without an answer nothing seems to wait
+        ignore_failure(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply)); // without an answer nothing seems to wait
         if (reply[1] == 0)
             return;
         while (drop_received_packet(pAd, &pending)) {}
         if (query == 2)
-            assertion_failed(__FILE__, 278, "FALSE");
+            log_failed_assertion(__FILE__, 278, "FALSE");
     }
 }

@@ -9,7 +9,7 @@ int QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
 int QLMlmeLpExit(VSMP_ADAPTER *); // takes the chip back and switches its radios on. Starts no BSS
 // The same, and starts the BSSs. FALSE: the chip is still in low power, or a BSS did not start.
-[[nodiscard]] int end_low_power(VSMP_ADAPTER *);
+[[nodiscard]] int end_low_power_and_start_bsses(VSMP_ADAPTER *);
 void QLRegainChipOwnership(VSMP_ADAPTER *); // for the close of a card in low power, when the firmware takes no commands
 void handle_close_in_low_power(VSMP_ADAPTER *, NetDevice *); // one device: the others go on with full power
 void QLHifPolling(VSMP_ADAPTER *, u8 band);                  // until nothing is left on its way to the host

@@ -29,7 +29,7 @@ inline void reg_update(const VSMP_ADAPTER *pAd, u32 offset, u32 mask, u32 value)
 }
 
 constexpr u32 field_get(u32 word, u32 mask) { return (word & mask) >> __builtin_ctz(mask); }
-constexpr u32 field_set(u32 word, u32 mask, u32 value)
+constexpr u32 word_with_field(u32 word, u32 mask, u32 value)
 {
     return (word & ~mask) | (value << __builtin_ctz(mask) & mask);
 }

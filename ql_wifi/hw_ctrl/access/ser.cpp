@@ -20,7 +20,7 @@ static constexpr u32 REG_SER_ANSWER = 0x41F8, REG_SER_STORED = 0x4224;
 static constexpr u32 ANSWER_STOPPED = 1, ANSWER_REINIT_DONE = 2, ANSWER_RECOVER_SEEN = 8;
 
 // --- time --------------------------------------------------------------------------------------------------------
-static u32 tsf_us(VSMP_ADAPTER *pAd)
+static u32 read_tsf_us(VSMP_ADAPTER *pAd)
 {
     u32 high, low;
     QlAsicGetTsfTimeByDriver(pAd, &high, &low);
@@ -40,11 +40,11 @@ void SerTimeLogDump(const VSMP_ADAPTER *pAd)
 }
 
 // --- the steps: what the firmware announced, and the host's answer -----------------------------------------------
-static void ack_dma_stop(VSMP_ADAPTER *pAd)
+static void ack_dma_stop_and_wait(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     os_zero_mem(ctl.SerTime, sizeof ctl.SerTime);
-    ctl.SerTime[0] = tsf_us(pAd);
+    ctl.SerTime[0] = read_tsf_us(pAd);
     if (pAd->SerCurStat == SER_STAT_IDLE)
         ctl.SerStart = VSMP_GetCurrentSystemTick(nullptr);
     pAd->SerCurStat = SER_STAT_STOP_PDMA_DONE;
@@ -53,7 +53,7 @@ static void ack_dma_stop(VSMP_ADAPTER *pAd)
     pAd->bRegAccessBlocked = TRUE; // the chip is left alone while it resets its engines
     os_usec_delay(100'000);
     pAd->bRegAccessBlocked = FALSE;
-    ctl.SerTime[1] = tsf_us(pAd);
+    ctl.SerTime[1] = read_tsf_us(pAd);
 }
 
 // True: the card closes, and frees the rings. In low power commands are off, too, but the card stays open.
@@ -70,7 +70,7 @@ static bool realloc_rings(VSMP_ADAPTER *pAd)
     if (is_card_closing(pAd))
         return false;
     VS54XXDMADisable(pAd);
-    may_fail(AsicWaitPDMAIdle(pAd, 100, 1000));
+    ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000));
     if (pAd->RxRing[1].RingSize) // events from before the error, such as radar, come only once
         drain_rx_ring(pAd, 1);
     VSMPResetTxRxRingMemory(pAd);
@@ -85,10 +85,10 @@ static bool realloc_rings(VSMP_ADAPTER *pAd)
     return true;
 }
 
-static void reinit_rings(VSMP_ADAPTER *pAd)
+static void realloc_rings_and_ack(VSMP_ADAPTER *pAd)
 {
     u32 *time = pAd->HwCtrl.SerTime;
-    time[2] = tsf_us(pAd);
+    time[2] = read_tsf_us(pAd);
     if (!realloc_rings(pAd)) {
         LOG(LOG_HW, LOG_ERROR, "%s: the rings are not back, traffic rests until the next open", "HwRecoveryFromError");
         return;
@@ -96,25 +96,25 @@ static void reinit_rings(VSMP_ADAPTER *pAd)
     reg_write(pAd, REG_SER_STORED, 0);
     pAd->SerCurStat = SER_STAT_REINIT_PDMA_DONE;
     reg_write(pAd, REG_SER_ANSWER, ANSWER_REINIT_DONE);
-    time[3] = tsf_us(pAd);
+    time[3] = read_tsf_us(pAd);
 }
 
 static void ack_mac_recovery(VSMP_ADAPTER *pAd)
 {
     u32 *time = pAd->HwCtrl.SerTime;
-    time[4] = time[5] = tsf_us(pAd);
+    time[4] = time[5] = read_tsf_us(pAd);
     pAd->SerCurStat = SER_STAT_WAIT_RECOVER_DONE;
     reg_write(pAd, REG_SER_ANSWER, ANSWER_RECOVER_SEEN);
 }
 
-static void resume_traffic(VSMP_ADAPTER *pAd)
+static void finish_error_recovery(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    ctl.SerTime[6] = tsf_us(pAd);
+    ctl.SerTime[6] = read_tsf_us(pAd);
     pAd->SerCurStat = SER_STAT_IDLE;
     complete(ctl.SerDone);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
-    ctl.SerTime[7] = tsf_us(pAd);
+    ctl.SerTime[7] = read_tsf_us(pAd);
     SerTimeLogDump(pAd);
     // What has arrived raised its interrupt while none was served.
     tasklet_schedule(pAd->OS_Handle->tasklets.rx1_done_tasklet);
@@ -124,9 +124,9 @@ static void resume_traffic(VSMP_ADAPTER *pAd)
 static void restart_recovery(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    ctl.SerTime[6] = tsf_us(pAd);
+    ctl.SerTime[6] = read_tsf_us(pAd);
     LOG(LOG_HW, LOG_ERROR, "!!! ERROR SER re-entry  CurStat=%u Event=%x!!!", pAd->SerCurStat, ctl.SerEvent);
-    ctl.SerTime[7] = tsf_us(pAd);
+    ctl.SerTime[7] = read_tsf_us(pAd);
     SerTimeLogDump(pAd);
     pAd->SerCurStat = SER_STAT_REENTRY;
     HwRecoveryFromError(pAd);
@@ -137,11 +137,11 @@ struct SER_STEP {
     void (*run)(VSMP_ADAPTER *);
 };
 static constexpr SER_STEP kSteps[] = {
-    {SER_STAT_IDLE, SER_EVENT_STOP_PDMA, ack_dma_stop},
-    {SER_STAT_REENTRY, SER_EVENT_STOP_PDMA, ack_dma_stop},
-    {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, reinit_rings},
+    {SER_STAT_IDLE, SER_EVENT_STOP_PDMA, ack_dma_stop_and_wait},
+    {SER_STAT_REENTRY, SER_EVENT_STOP_PDMA, ack_dma_stop_and_wait},
+    {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, realloc_rings_and_ack},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, ack_mac_recovery},
-    {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, resume_traffic},
+    {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, finish_error_recovery},
     // Another error during the recovery: the firmware begins anew, and waits for this answer only.
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_STOP_PDMA, restart_recovery},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_STOP_PDMA, restart_recovery},

@@ -8,29 +8,29 @@ void AsicNotSupportFunc(VSMP_ADAPTER *, const char *caller);
 
 // Where an operation is found: in one of the chip's tables, or it is the function itself.
 template <class F>
-F asic_operation(const VSMP_ADAPTER *pAd, F ARCH_OPS::*slot)
+F find_asic_operation(const VSMP_ADAPTER *pAd, F ARCH_OPS::*slot)
 {
     return pAd->archOps.*slot;
 }
 template <class F>
-F asic_operation(const VSMP_ADAPTER *pAd, F CHIP_OPS::*slot)
+F find_asic_operation(const VSMP_ADAPTER *pAd, F CHIP_OPS::*slot)
 {
     return pAd->chipOps.*slot;
 }
 template <class F>
-F asic_operation(const VSMP_ADAPTER *pAd, F PHY_OPS::*slot)
+F find_asic_operation(const VSMP_ADAPTER *pAd, F PHY_OPS::*slot)
 {
     return pAd->phy_op ? pAd->phy_op->*slot : nullptr;
 }
 template <class R, class... P>
-auto asic_operation(const VSMP_ADAPTER *, R (*function)(VSMP_ADAPTER *, P...))
+auto find_asic_operation(const VSMP_ADAPTER *, R (*function)(VSMP_ADAPTER *, P...))
 {
     return function;
 }
 
 // One operation of the layer, called like a function: AsicSetSMPS(pAd, wcid, mode). Where the chip has nothing
 // for it, that is logged and the neutral answer given; a row without a name does so silently.
-template <class Where, class F = decltype(asic_operation(nullptr, Where{}))>
+template <class Where, class F = decltype(find_asic_operation(nullptr, Where{}))>
 struct AsicOp;
 
 template <class Where, class R, class... P>
@@ -43,7 +43,7 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 
     [[nodiscard]] R operator()(VSMP_ADAPTER *pAd, P... args) const
     {
-        const auto operation = asic_operation(pAd, where);
+        const auto operation = find_asic_operation(pAd, where);
         if (pAd->chipCap.hif_type == HIF_QL && operation)
             return operation(pAd, args...);
         if (name)

@@ -31,7 +31,7 @@ MAC_TABLE_ENTRY *station_entry_of(VSMP_ADAPTER *pAd, u16 wcid)
 }
 
 // True: the entry is in use, but no interface has it.
-bool lacks_interface(const MAC_TABLE_ENTRY *entry)
+bool is_used_entry_without_interface(const MAC_TABLE_ENTRY *entry)
 {
     const bool lacks = entry && entry->EntryType != ENTRY_TYPE_FREE && !entry->wdev;
     ASSERT_TEXT(!lacks, "pEntry->wdev");
@@ -83,7 +83,7 @@ void print_edca(const VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 }
 
 // True: the band that serves the channel may change to it from 2.4 to 5 GHz, or back.
-bool may_band_change_to(VSMP_ADAPTER *pAd, u8 channel)
+bool may_band_change_to_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
     return phy_mode & (is_5g_channel(channel) ? WMODE_5G : WMODE_2G);
@@ -169,7 +169,7 @@ void fill_wcid_table_info(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_
     info->Gid = 0x3F; // single user
 }
 
-void set_avg_rssi(VSMP_ADAPTER *pAd, const s8 (&rssi)[4])
+void set_avg_and_last_rssi(VSMP_ADAPTER *pAd, const s8 (&rssi)[4])
 {
     os_move_mem(pAd->AvgRssi, rssi, sizeof(rssi));
     os_move_mem(pAd->LastRssi, rssi, sizeof(rssi));
@@ -216,7 +216,7 @@ void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
     if (IsHcRadioCurStatOffByChannel(pAd, central_channel))
         return;
     const bool serves = HcIsRfSupport(pAd, rf_cap) && is_5g_channel(band_channel) == is_5g;
-    if (!serves && !may_band_change_to(pAd, central_channel)) {
+    if (!serves && !may_band_change_to_channel(pAd, central_channel)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): Channel is not match!", __func__);
         return;
     }
@@ -258,10 +258,11 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
     LOG(LOG_HW, LOG_INFO, "%s::Wcid(%d), u4EnableFeature(%d)", __func__, wcid, features);
 
     MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
-    if (lacks_interface(entry))
+    if (is_used_entry_without_interface(entry))
         return -1;
     if (needs_bf_record(entry, features))
-        may_fail(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid)); // else the station is served without beamforming
+        ignore_failure(
+            AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid)); // else the station is served without beamforming
 
     const int status = send_sta_rec(pAd, {.BssIndex = bss_idx,
                                           .WlanIdx = wcid,
@@ -287,7 +288,7 @@ int AsicRaParamStaRecUpdate(VSMP_ADAPTER *pAd, u8 wcid, const RA_PARAM *param, u
         return 0;
     }
     MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
-    if (lacks_interface(entry))
+    if (is_used_entry_without_interface(entry))
         return -1;
     WDEV *wdev = entry ? entry->wdev : nullptr;
     return send_sta_rec(pAd, {.BssIndex = wdev ? wdev->bss_info_argument.BssIndex : u8(0),
@@ -390,12 +391,12 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
 
     constexpr AsicOp set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
     vow_update_om_wmm(pAd, wdev, edca);
-    may_fail(set(pAd, edca)); // else the chip's defaults hold
+    ignore_failure(set(pAd, edca)); // else the chip's defaults hold
 }
 
 static u32 short_slot_flag(u8 band) { return band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT; }
 
-bool has_short_slots(VSMP_ADAPTER *pAd, u8 channel)
+bool uses_short_slot_time(VSMP_ADAPTER *pAd, u8 channel)
 {
     return flags_any(&pAd->OpStatusFlags, short_slot_flag(HcGetBandByChannel(pAd, channel)));
 }
@@ -409,7 +410,7 @@ static int send_slot_time(VSMP_ADAPTER *pAd, bool use_short, u8 band)
 void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
 {
     const u8 band = HcGetBandByChannel(pAd, channel);
-    if (has_short_slots(pAd, channel) == (use_short != 0))
+    if (uses_short_slot_time(pAd, channel) == (use_short != 0))
         return;
     if (send_slot_time(pAd, use_short, band) == STATUS_OK) // else the next second tries again
         (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, short_slot_flag(band));
@@ -474,7 +475,7 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
     return pAd->archOps.archSetReptFuncEnable(pAd, enable);
 }
 
-void add_tx_counts(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)
+void record_tx_results(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)
 {
     entry->AirTxCount += sent;
     entry->AirTxFailCount += failed;
@@ -494,15 +495,15 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
 
     // The two counters are read one after the other, so there may be more failures than frames.
     const u32 sent = count->TxCount, failed = count->TxFailCount;
-    if (!pAd->chipCap.fw_rate_adapt) { // else query_tx_totals() counts these frames
+    if (!pAd->chipCap.fw_rate_adapt) { // else update_tx_totals() counts these frames
         pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
         pAd->TxFailCount += failed;
     }
     pAd->OneSecTxFailCount += failed;
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
     if (MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid)) {
-        add_tx_counts(entry, sent, failed);
-        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // query_tx_statistic() learns their rate
+        record_tx_results(entry, sent, failed);
+        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // query_and_add_tx_statistic() learns their rate
             entry->UnratedTxCount += sent;
             entry->UnratedTxFailCount += failed;
         } else {
@@ -530,7 +531,7 @@ void RssiUpdate(VSMP_ADAPTER *pAd)
     s8 average[4] = {-127, -127, -127, -127};
     for (u32 chain = 0; heard && chain < 4; chain++)
         average[chain] = s8(sum[chain] / heard);
-    set_avg_rssi(pAd, average);
+    set_avg_and_last_rssi(pAd, average);
     if (!heard) {
         os_move_mem(pAd->MacTab.Content[0].AvgRssi, average, sizeof(average));
         os_move_mem(pAd->MacTab.Content[0].LastRssi, average, sizeof(average));

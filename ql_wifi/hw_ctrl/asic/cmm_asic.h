@@ -106,7 +106,7 @@ u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that
 
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
-bool has_short_slots(VSMP_ADAPTER *, u8 channel);              // the band of that channel
+bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel);         // the band of that channel
 [[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // after a factory test, which sets its own timing
 void AsicUpdateProtect(VSMP_ADAPTER *);                        // redone by the thread that programs the chip
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
@@ -118,7 +118,7 @@ void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
 // Reads what the chip has sent to a station. That clears the chip's counts, so this function adds them to every
 // statistic.
 void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
-void add_tx_counts(MAC_TABLE_ENTRY *, u32 sent, u32 failed);
+void record_tx_results(MAC_TABLE_ENTRY *, u32 sent, u32 failed);
 void RssiUpdate(VSMP_ADAPTER *);
 
 [[nodiscard]] int AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);

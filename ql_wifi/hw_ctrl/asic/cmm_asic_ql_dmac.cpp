@@ -20,14 +20,14 @@ static_assert(std::size(kTtttRegs) == MAX_MBSSID_NUM);
 
 constexpr u32 REG_TSF_CTRL = 0x24210, REG_TSF_LOW = 0x24218, REG_TSF_HIGH = 0x2421C;
 
-void switch_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 on)
+void set_beacon_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 on)
 {
     wdev->bcn_buf.bBcnSntReq = on;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
 }
 
 // The group's common enable stays while any member is on.
-void update_mbss_offset_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 members)
+void update_mbss_offset_group_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 members)
 {
     reg_update(pAd, group_reg, OFFSET_GROUP_ENABLE, members ? OFFSET_GROUP_ENABLE : 0);
 }
@@ -40,7 +40,7 @@ int Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
         if (wdev && HcGetBandByWdev(&bss.wdev) != HcGetBandByWdev(wdev))
             continue;
         if (bss.wdev.if_up_down_state == 1)
-            switch_beacon(pAd, &bss.wdev, 0);
+            set_beacon_enabled(pAd, &bss.wdev, 0);
     }
     return 0;
 }
@@ -49,7 +49,7 @@ int Ql5290EnableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))
         if (bss.wdev.if_up_down_state)
-            switch_beacon(pAd, &bss.wdev, 1);
+            set_beacon_enabled(pAd, &bss.wdev, 1);
     return 0;
 }
 
@@ -75,11 +75,11 @@ int QlAsicSetMbssLPOffset(VSMP_ADAPTER *pAd, u8 mbss_idx, u8 enable)
     const u32 reg = REG_MBSS_OFFSET + 4 * (mbss_idx - 1);
     if (enable == 1) {
         pAd->ExtMbssOffsetBitmap |= 1u << mbss_idx;
-        update_mbss_offset_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
+        update_mbss_offset_group_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
         reg_update(pAd, reg, 0xC00FFFFF, OFFSET_ENABLE | (mbss_idx * MBSS_OFFSET_STEP & MBSS_OFFSET_MASK));
     } else {
         pAd->ExtMbssOffsetBitmap &= ~(1u << mbss_idx);
-        update_mbss_offset_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
+        update_mbss_offset_group_enable(pAd, REG_MBSS_OFFSET, pAd->ExtMbssOffsetBitmap);
         reg_update(pAd, reg, 0xC00FFFFF, 0);
     }
     return 1;
@@ -97,11 +97,11 @@ int QlAsicSetExtTTTTLPOffset(VSMP_ADAPTER *pAd, u8 idx, u8 enable)
 
     if (enable == 1) {
         pAd->ExtTtttOffsetBitmap |= 1u << idx;
-        update_mbss_offset_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
+        update_mbss_offset_group_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
         reg_update(pAd, kTtttRegs[idx], OFFSET_ENABLE | 0x3FFFF, OFFSET_ENABLE | TTTT_OFFSET);
     } else {
         pAd->ExtTtttOffsetBitmap &= ~(1u << idx);
-        update_mbss_offset_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
+        update_mbss_offset_group_enable(pAd, kTtttRegs[1], pAd->ExtTtttOffsetBitmap);
         reg_update(pAd, kTtttRegs[idx], OFFSET_ENABLE, 0);
     }
     return 1;

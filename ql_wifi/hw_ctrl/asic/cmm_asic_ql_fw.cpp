@@ -205,7 +205,7 @@ void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *pAd, BA_CTRL ctrl)
         ba.enable = 1;
         ba.size = ba_size_code(ctrl.BaWinSize);
     }
-    wtbl_set(pAd, ctrl.Wcid, ba);
+    set_wtbl_element(pAd, ctrl.Wcid, ba);
 }
 
 int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
@@ -240,19 +240,20 @@ int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
     int status = STATUS_OK;
     if (with_integrity_key) {
         key.algorithm = WTBL_CIPHER_CCMP256;
-        status = wtbl_set(pAd, request->Wcid, key);
+        status = set_wtbl_element(pAd, request->Wcid, key);
         key.algorithm = WTBL_CIPHER_CCMP128; // the one that stays in the entry
     }
-    const int last = wtbl_set(pAd, request->Wcid, key);
+    const int last = set_wtbl_element(pAd, request->Wcid, key);
     return status ? status : last;
 }
 
-void QlAsicSetSMPSByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 smps) { wtbl_set(pAd, wcid, WtblSmps{.smps = smps}); }
+void QlAsicSetSMPSByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 smps) { set_wtbl_element(pAd, wcid, WtblSmps{.smps = smps}); }
 
 void update_wtbl_vht_info(VSMP_ADAPTER *pAd, u8 wcid, const u8 *vht)
 {
     if (vht)
-        wtbl_set(pAd, wcid, WtblVht{.ldpc_vht = vht[0], .dyn_bw = vht[1], .vht = vht[2], .txop_ps_cap = vht[3]});
+        set_wtbl_element(pAd, wcid,
+                         WtblVht{.ldpc_vht = vht[0], .dyn_bw = vht[1], .vht = vht[2], .txop_ps_cap = vht[3]});
 }
 
 int ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)

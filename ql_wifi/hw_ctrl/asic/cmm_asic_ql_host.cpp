@@ -105,13 +105,13 @@ int QlAsicSetWPDMA(VSMP_ADAPTER *pAd, u32 path, u8 enable, u8 burst_size)
         cfg |= engines[path];
         if (path != PDMA_RX)
             cfg |= GLO_WITH_TX;
-        cfg = field_set(cfg, GLO_BURST_SIZE, burst_size);
-        cfg = field_set(cfg, GLO_PATH_MODE, 3);
+        cfg = word_with_field(cfg, GLO_BURST_SIZE, burst_size);
+        cfg = word_with_field(cfg, GLO_PATH_MODE, 3);
         if (path == PDMA_TX_RX && is_e3(pAd))
             cfg = (cfg & ~GLO_E3_MASK) | GLO_E3_VALUE;
     } else {
         cfg &= ~engines[path];
-        cfg = field_set(cfg, GLO_PATH_MODE, 2);
+        cfg = word_with_field(cfg, GLO_PATH_MODE, 2);
     }
     reg_write(pAd, REG_DMA_GLO_CFG, cfg);
     if (enable == 1)

@@ -68,7 +68,7 @@ int QlAsicSetWmmParam(VSMP_ADAPTER *pAd, u8 wmm_set, u32 hw_ac, u32 type, u32 va
 u32 QlAsicGetWmmParam(VSMP_ADAPTER *pAd, u32 hw_queue, u32)
 {
     CMD_EDCA query{.count = 1, .entry = {{.queue = u8(hw_queue)}}};
-    may_fail(QlCmdGetEdca(pAd, &query)); // without an answer 0: no burst
+    ignore_failure(QlCmdGetEdca(pAd, &query)); // without an answer 0: no burst
     return query.entry[0].txop;
 }
 

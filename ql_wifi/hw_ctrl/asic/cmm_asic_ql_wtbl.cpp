@@ -90,7 +90,7 @@ struct EntryWords {
     u32 dw0, dw2, dw3, tx_cap;
 };
 
-EntryWords wtbl_entry_words(const VSMP_ADAPTER *pAd, const WCID_TABLE_INFO &info)
+EntryWords make_wtbl_entry_words(const VSMP_ADAPTER *pAd, const WCID_TABLE_INFO &info)
 {
     const u32 addr_high = info.Addr[4] | info.Addr[5] << 8;
     if (info.EntryKind == WCID_KIND_GROUP)
@@ -200,11 +200,11 @@ void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *pAd, u8 wcid, const TX_CAP_INFO
 
     constexpr u8 fcap[] = {0, 1, 2, 3, 3};
     u32 tx_cap = reg_read(pAd, dw_addr(entry, 5)) & ~(0xE0000000 | DW5_TX_POWER_OFFSET);
-    tx_cap = field_set(tx_cap, DW5_LDPC, cap->Ldpc & 1);
-    tx_cap = field_set(tx_cap, DW5_VHT_LDPC, cap->Ldpc >> 1);
-    tx_cap = field_set(tx_cap, DW5_FCAP, cap->Bw < std::size(fcap) ? fcap[cap->Bw] : 0);
-    tx_cap = field_set(tx_cap, DW5_CBRN, 7);
-    tx_cap = field_set(tx_cap, DW5_SHORT_GI, cap->ShortGi ? 0xF : 0);
+    tx_cap = word_with_field(tx_cap, DW5_LDPC, cap->Ldpc & 1);
+    tx_cap = word_with_field(tx_cap, DW5_VHT_LDPC, cap->Ldpc >> 1);
+    tx_cap = word_with_field(tx_cap, DW5_FCAP, cap->Bw < std::size(fcap) ? fcap[cap->Bw] : 0);
+    tx_cap = word_with_field(tx_cap, DW5_CBRN, 7);
+    tx_cap = word_with_field(tx_cap, DW5_SHORT_GI, cap->ShortGi ? 0xF : 0);
     reg_write(pAd, REG_WTBL_TX_CAP, tx_cap);
 
     write_rate_table(pAd, rates);
@@ -292,7 +292,7 @@ void QlAsicUpdateRxWCIDTableByDriver(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
         return;
     LOG(LOG_HW, LOG_TRACE, "%s(): tb_entry->wtbl_idx/wtbl_addr=%d/0x%x", __func__, entry.wtbl_idx, entry.wtbl_addr);
 
-    const EntryWords words = wtbl_entry_words(pAd, info);
+    const EntryWords words = make_wtbl_entry_words(pAd, info);
     const u32 dw1 = info.Addr[0] | info.Addr[1] << 8 | info.Addr[2] << 16 | u32(info.Addr[3]) << 24;
     LOG(LOG_HW, LOG_TRACE, "%s(%d):Before Write to WTBL, dump raw data:0x%x, 0x%x, 0x%x, 0x%x, 0x%x, 0x%x", __func__,
         __LINE__, words.dw0, dw1, words.dw2, words.dw3, 0, words.tx_cap);

@@ -15,18 +15,18 @@
 #include <utility>
 
 // --- what the chip has --------------------------------------------------------------------------------------------
-static WcidCounts count_frames_in_chip(VSMP_ADAPTER *pAd)
+static WcidCounts count_pending_frames_by_wcid(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
     WcidCounts all = count_tx_frames_by_wcid(pAd->PktTokenCtrl);
     for (NDIS_PACKET *frame = pAd->FastPathTxMgmtQue.head; frame; frame = frame->next)
-        all[packet_marks(frame).wcid]++;
+        all[packet_control_block(frame).wcid]++;
     return all;
 }
 
 // True: the chip can still send to peers of this interface, also if its network has closed. False: the card is gone or
 // the band's radio is off.
-static bool chip_can_send_to(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool can_chip_send_for_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsRadioOff(pAd, wdev);
 }
@@ -81,7 +81,7 @@ static bool pop_peer_removal(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 static void end_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
     detach_tx_tokens_from_wcid(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
-    may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the next peer with this WCID gets a new record anyway
+    ignore_failure(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the next peer with this WCID gets a new record anyway
 }
 
 // Ends the records of all leaving peers that is(peer) holds for.
@@ -97,8 +97,8 @@ static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
 // waits in "Leaving", and also while the chip recovers from an error, since it would miss the command.
 void end_or_delay_station_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
-    if (!chip_can_send_to(pAd, entry->wdev) ||
-        (!count_frames_in_chip(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
+    if (!can_chip_send_for_wdev(pAd, entry->wdev) ||
+        (!count_pending_frames_by_wcid(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
         return end_station_record(pAd, end);
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
@@ -110,12 +110,12 @@ void end_or_delay_station_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry
     info.PeerRemovalNum++;
 }
 
-void finish_drained_removals(VSMP_ADAPTER *pAd)
+void finish_due_peer_removals(VSMP_ADAPTER *pAd)
 {
     constexpr u16 longest_ticks = 50;
     if (!pAd->WifiSysInfo.PeerRemovalNum || !IsErrRecoveryInIdleStat(pAd))
         return;
-    const WcidCounts waited_for = count_frames_in_chip(pAd);
+    const WcidCounts waited_for = count_pending_frames_by_wcid(pAd);
     each_peer_removal(pAd, [&](PEER_REMOVAL &peer) {
         const u16 before = std::exchange(peer.Frames, waited_for[peer.End.StaRec.WlanIdx]);
         if (peer.Frames < before) // frames still leave, if slowly: the wait begins anew
@@ -125,7 +125,7 @@ void finish_drained_removals(VSMP_ADAPTER *pAd)
     });
     finish_peer_removals(pAd, [&](const PEER_REMOVAL &peer) {
         return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks ||
-               !chip_can_send_to(pAd, peer.End.pWdev);
+               !can_chip_send_for_wdev(pAd, peer.End.pWdev);
     });
 }
 
@@ -134,17 +134,17 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
 {
     constexpr u32 longest_ms = 1000, longest_stall_ms = 3000, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
-        return wdev && interface_bit(wdev) & interfaces && chip_can_send_to(pAd, wdev) &&
+        return wdev && interface_bit(wdev) & interfaces && can_chip_send_for_wdev(pAd, wdev) &&
                !is_band_tx_interrupted(pAd, wdev);
     };
     const auto stations_wait = [&] {
-        const WcidCounts waited_for = count_frames_in_chip(pAd);
+        const WcidCounts waited_for = count_pending_frames_by_wcid(pAd);
         return any_peer_removal(pAd, [&](const PEER_REMOVAL &peer) {
             return !peer.Awaited && waited_for[peer.End.StaRec.WlanIdx] && closes(peer.End.pWdev);
         });
     };
     const auto count_group_frames = [&] {
-        const WcidCounts waited_for = count_frames_in_chip(pAd);
+        const WcidCounts waited_for = count_pending_frames_by_wcid(pAd);
         u32 count = 0;
         for (const WDEV *wdev : pAd->wdev_list)
             count += closes(wdev) ? waited_for[wdev->tr_tb_idx] : 0;
@@ -161,7 +161,7 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
 }
 
 // --- coming back --------------------------------------------------------------------------------------------------
-bool resume_station_record(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx, u8 *wcid)
+bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx, u8 *wcid)
 {
     const auto is_same = [&](const PEER_REMOVAL &peer) {
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);

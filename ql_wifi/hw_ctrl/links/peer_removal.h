@@ -8,7 +8,7 @@
 // Ends the record of a peer whose station entry is deleted, by sending `end`: at once, or when the chip has no more
 // frames for the peer. Doesn't sleep.
 void end_or_delay_station_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
-void finish_drained_removals(VSMP_ADAPTER *); // once a tick: ends the records that have waited long enough
+void finish_due_peer_removals(VSMP_ADAPTER *); // once a tick: ends the records that have waited long enough
 
 // A set of interfaces: a bit for each.
 constexpr u32 ALL_INTERFACES = ~0u;
@@ -23,7 +23,7 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *, u32 interfaces);
 // For a peer that joins its network again. If the chip still has frames for it, it keeps its record and key, and "wcid"
 // is the one that it had. WCID_NONE: it has no such record. False: the peer has to ask again. Its network has no key
 // any more, and the old one would encrypt the new frames, too.
-bool resume_station_record(VSMP_ADAPTER *, const u8 *addr, const WDEV *, u8 cli_idx, u8 *wcid);
+bool cancel_peer_removal(VSMP_ADAPTER *, const u8 *addr, const WDEV *, u8 cli_idx, u8 *wcid);
 
 // Ends the record that has waited longest, among those without a key, so that its WCID becomes free. False: there is
 // none.

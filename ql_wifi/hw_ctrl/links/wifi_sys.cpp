@@ -27,7 +27,7 @@
 #include "ql_wifi/records/assoc_req.h"
 
 // --- interfaces --------------------------------------------------------------------------------------------------
-static void switch_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
+static void apply_igmp_snooping_setting(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
 {
     if (wdev->wdev_type != WDEV_TYPE_AP)
         return;
@@ -49,7 +49,7 @@ int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (HcIsRadioAcq(wdev)) { // without a radio it has no own-MAC: its OmacIdx may be another interface's
         if (wdev->wdev_type != WDEV_TYPE_WDS)
             WifiSysUpdateDevInfo(pAd, wdev, TRUE, &req.DevInfo);
-        switch_mcast_clone(pAd, wdev, true);
+        apply_igmp_snooping_setting(pAd, wdev, true);
     }
     return HW_WIFISYS_OPEN(pAd, &req);
 }
@@ -63,7 +63,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
     WIFISYS_REQ req{.pWdev = wdev};
     if (HcIsRadioAcq(wdev))
-        switch_mcast_clone(pAd, wdev, false);
+        apply_igmp_snooping_setting(pAd, wdev, false);
     if (wdev->DevInfo.Active)
         WifiSysUpdateDevInfo(pAd, wdev, FALSE, &req.DevInfo);
     return HW_WIFISYS_CLOSE(pAd, &req);
@@ -122,8 +122,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    may_fail(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE,
-                                TRUE)); // check_wdev_accepted_by_fw judges what came up
+    ignore_failure(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE,
+                                      TRUE)); // check_wdev_accepted_by_fw judges what came up
 
     req.StaRec = {.BssIndex = bss.BssIndex,
                   .WlanIdx = bss.BcMcWlanIdx,
@@ -132,7 +132,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
                   .EnableFeature = STA_IDENTITY | rate_and_amsdu_features(pAd->chipCap),
                   .IsNewSta = TRUE};
     WifiSysAddStaRec(pAd, group_tr_entry(pAd, wdev), req.StaRec);
-    may_fail(HW_WIFISYS_LINKUP(pAd, &req)); // the beacon watch restarts a BSS that the firmware refused
+    ignore_failure(HW_WIFISYS_LINKUP(pAd, &req)); // the beacon watch restarts a BSS that the firmware refused
     APKeyTableInit(pAd, wdev);
     wdev->bss_ready = TRUE;
 }
@@ -176,7 +176,7 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
 static constexpr u32 AKM_WITH_HANDSHAKE =
     AKM_WPA | AKM_WPAPSK | AKM_WPANONE | AKM_WPA2 | AKM_WPA2PSK | AKM_WPA2_SHA256 | AKM_WPA2PSK_SHA256;
 
-static WIFISYS_STA_REC station_record_of(const MAC_TABLE_ENTRY *entry, u8 state, u32 features)
+static WIFISYS_STA_REC make_station_record(const MAC_TABLE_ENTRY *entry, u8 state, u32 features)
 {
     return {.BssIndex = entry->wdev->bss_info_argument.BssIndex,
             .WlanIdx = entry->wcid,
@@ -214,11 +214,11 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
     WDEV *wdev = entry->wdev;
     TR_ENTRY &tr = tr_entry_of(pAd, entry);
     u32 features = station_record_features(pAd->chipCap, wdev->PhyMode, assoc);
-    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && uses_beamforming_to(pAd, wdev))
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && is_wdev_beamforming_enabled(pAd, wdev))
         features |= STA_REC_BF;
 
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = TRUE};
-    req.StaRec = station_record_of(entry, station_record_state(entry, tr.PortSecured, assoc), features);
+    req.StaRec = make_station_record(entry, station_record_state(entry, tr.PortSecured, assoc), features);
     req.StaRec.IsNewSta = TRUE;
     WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, entry->wcid,
@@ -237,7 +237,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
 
     if (pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC) {
         LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);
-        may_fail(HW_AP_TXBF_TX_APPLY(pAd, FALSE)); // else a beam lacks the antenna path that listens for radar
+        ignore_failure(HW_AP_TXBF_TX_APPLY(pAd, FALSE)); // else a beam lacks the antenna path that listens for radar
     }
 }
 
@@ -247,7 +247,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec.WlanIdx = entry->wcid;
     if (tr.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT) {
-        req.StaRec = station_record_of(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
+        req.StaRec = make_station_record(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
         WifiSysDelStaRec(pAd, &tr);
     }
     req.SkipTxBurst = can_associate(entry->EntryType); // other stations burst on
@@ -261,7 +261,7 @@ void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     if (tr.StaRec.ConnectionState == STA_REC_STATE_DISCONNECT)
         return;
     WIFISYS_REQ req{.pWdev = entry->wdev};
-    req.StaRec = station_record_of(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
+    req.StaRec = make_station_record(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
     WifiSysAddStaRec(pAd, &tr, req.StaRec);
     if (HW_WIFISYS_PORT_SECURED(pAd, &req) != HWCTRL_STATUS_OK)
         disconnect_refused_station(pAd, entry->wcid);
@@ -272,19 +272,19 @@ void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     WIFISYS_REQ req{.pWdev = entry->wdev};
-    req.StaRec = station_record_of(entry, STA_REC_STATE_CONNECT, STA_REC_RA);
+    req.StaRec = make_station_record(entry, STA_REC_STATE_CONNECT, STA_REC_RA);
     WifiSysAddStaRec(pAd, &tr_entry_of(pAd, entry), req.StaRec);
-    may_fail(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // the handler disconnects a station that the firmware refuses
+    ignore_failure(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // the handler disconnects a station that the firmware refuses
 }
 
 // Doesn't wait: the thread that programs the chip calls it, too.
 void WifiSysUpdateBeamforming(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    if (!entry->rStaRecBf.ucTxMode || !uses_beamforming_to(pAd, entry->wdev))
+    if (!entry->rStaRecBf.ucTxMode || !is_wdev_beamforming_enabled(pAd, entry->wdev))
         return;
     WIFISYS_REQ req{.pWdev = entry->wdev};
-    req.StaRec = station_record_of(entry, STA_REC_STATE_CONNECT, STA_REC_BF);
-    may_fail(HW_WIFISYS_RA_UPDATE(pAd, &req, false)); // else the firmware goes on as before, at worst in vain
+    req.StaRec = make_station_record(entry, STA_REC_STATE_CONNECT, STA_REC_BF);
+    ignore_failure(HW_WIFISYS_RA_UPDATE(pAd, &req, false)); // else the firmware goes on as before, at worst in vain
 }
 
 int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
@@ -297,7 +297,7 @@ int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *p
     os_move_mem(copy, param, sizeof *copy);
 
     WIFISYS_REQ req{.pWdev = entry->wdev, .pPeerInfo = copy};
-    req.StaRec = station_record_of(entry, STA_REC_STATE_CONNECT, STA_REC_RA_UPDATE);
+    req.StaRec = make_station_record(entry, STA_REC_STATE_CONNECT, STA_REC_RA_UPDATE);
     WifiSysAddStaRec(pAd, &tr_entry_of(pAd, entry), req.StaRec);
     return HW_WIFISYS_RA_UPDATE(pAd, &req, waits);
 }

@@ -9,13 +9,13 @@
 
 #include <utility>
 
-static u8 client_record_state(const SEC_CONFIG &sec)
+static u8 link_peer_record_state(const SEC_CONFIG &sec)
 {
     const bool open = (sec.AuthMode & AKM_OPEN) && (sec.PairwiseCipher & CIPHER_NONE);
     return open || (sec.PairwiseCipher & CIPHER_WEP) ? STA_REC_STATE_PORT_SECURE : STA_REC_STATE_CONNECT;
 }
 
-static u32 client_record_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
+static u32 link_peer_record_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
 {
     u32 features = STA_IDENTITY | rate_and_amsdu_features(cap);
     if (peer->CapFlags & STA_CAP_HT)
@@ -30,7 +30,7 @@ static bool may_use_beamforming(const VSMP_ADAPTER *pAd, const WDEV *wdev, const
     constexpr u32 STATION_BIT = 0x2;
     const bool accepted =
         is_root_ap(peer) || peer->EntryType & STATION_BIT || (peer->EntryType == ENTRY_TYPE_STA_CLIENT && !is_link);
-    return accepted && uses_beamforming_to(pAd, wdev);
+    return accepted && is_wdev_beamforming_enabled(pAd, wdev);
 }
 
 static void activate_client_link_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snapshot)
@@ -65,7 +65,7 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
     if (is_link && wdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
         activate_client_link_bss(pAd, wdev, &req.BssInfo);
 
-    u32 features = client_record_features(pAd->chipCap, peer);
+    u32 features = link_peer_record_features(pAd->chipCap, peer);
     if (may_use_beamforming(pAd, wdev, peer, is_link)) {
         // The peer of a client link always gets it, that of a repeater client only if it is the first of all these
         // peers.
@@ -76,7 +76,7 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
     req.StaRec = {.BssIndex = wdev->bss_info_argument.BssIndex,
                   .WlanIdx = peer->wcid,
                   .ConnectionType = CONN_TYPE_INFRA_AP,
-                  .ConnectionState = client_record_state(peer->SecConfig),
+                  .ConnectionState = link_peer_record_state(peer->SecConfig),
                   .EnableFeature = features,
                   .IsNewSta = TRUE};
     WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
@@ -87,7 +87,7 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
 }
 
 // The peer of a client link or of a repeater client. Null: it has left the station table, and its record has ended.
-static TR_ENTRY *client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
+static TR_ENTRY *find_link_or_client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
 {
     if (cli_idx == CLI_IDX_LINK) {
         const u8 root = pAd->ApCfg.ApCliTab[wdev->func_idx].RootWcid;
@@ -107,11 +107,11 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = !is_link};
     if (is_link && bss.State == BSS_INFO_STATE_NONE) {
-        may_fail(HW_WIFISYS_LINKDOWN(pAd, &req)); // it only ends the link's burst
+        ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req)); // it only ends the link's burst
         return;
     }
 
-    TR_ENTRY *peer = client_peer(pAd, wdev, cli_idx);
+    TR_ENTRY *peer = find_link_or_client_peer(pAd, wdev, cli_idx);
     if (peer && peer->StaRec.ConnectionState != STA_REC_STATE_DISCONNECT) {
         req.StaRec = {.BssIndex = bss.BssIndex,
                       .WlanIdx = peer->wcid,
@@ -124,5 +124,5 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
         bss.BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_SYNC_MODE;
         WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
     }
-    may_fail(HW_WIFISYS_LINKDOWN(pAd, &req)); // the next link that comes up there sends all records anew
+    ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req)); // the next link that comes up there sends all records anew
 }

@@ -9,7 +9,7 @@
 #include "ql_wifi/os/linux/memory.h"
 
 template <class Record>
-static void copy_record_without_link(const Record &record, Record *snapshot)
+static void copy_record_without_list_link(const Record &record, Record *snapshot)
 {
     *snapshot = record;
     snapshot->list = {};
@@ -19,7 +19,7 @@ static void copy_record_without_link(const Record &record, Record *snapshot)
 template <class Record>
 static bool add_record_to_list(ListLink *head, u32 *count, Record *record)
 {
-    if (list_linked(&record->list))
+    if (is_on_list(&record->list))
         return false;
     list_add_tail(head, &record->list);
     ++*count;
@@ -27,9 +27,9 @@ static bool add_record_to_list(ListLink *head, u32 *count, Record *record)
 }
 
 template <class Record>
-static void remove_record_from_list(u32 *count, Record *record)
+static void unlink_and_clear_record(u32 *count, Record *record)
 {
-    if (list_linked(&record->list)) {
+    if (is_on_list(&record->list)) {
         list_del(&record->list);
         --*count;
     }
@@ -58,7 +58,7 @@ void WifiSysInfoReset(VSMP_ADAPTER *pAd, WIFISYS_INFO *info)
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev)
             continue;
-        if (list_linked(&wdev->bss_info_argument.list))
+        if (is_on_list(&wdev->bss_info_argument.list))
             BssInfoArgumentUnLink(pAd, wdev);
         os_zero_mem(&wdev->bss_info_argument, sizeof wdev->bss_info_argument);
         os_zero_mem(&wdev->DevInfo, sizeof wdev->DevInfo);
@@ -86,12 +86,12 @@ void WifiSysUpdateDevInfo(VSMP_ADAPTER *pAd, WDEV *wdev, u8 active, WIFISYS_DEV_
     dev.Active = active;
     dev.EnableFeature = DEVINFO_ACTIVE_FEATURE;
     dev.Acked = FALSE;
-    copy_record_without_link(dev, snapshot);
+    copy_record_without_list_link(dev, snapshot);
 
     {
         BhLock guard{info.lock};
         if (!active)
-            remove_record_from_list(&info.DevInfoNum, &dev);
+            unlink_and_clear_record(&info.DevInfoNum, &dev);
         else if (add_record_to_list(&info.DevInfoHead, &info.DevInfoNum, &dev))
             dev.pWdev = wdev;
         else
@@ -106,11 +106,11 @@ void WifiSysUpdateBssInfo(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snap
 {
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
-    copy_record_without_link(bss, snapshot);
+    copy_record_without_list_link(bss, snapshot);
     if (bss.State < BSS_INFO_STATE_ACTIVE) {
         BssInfoArgumentUnLink(pAd, wdev);
         BhLock guard{info.lock};
-        remove_record_from_list(&info.BssInfoNum, &bss);
+        unlink_and_clear_record(&info.BssInfoNum, &bss);
         return;
     }
     BhLock guard{info.lock};
@@ -171,8 +171,8 @@ void WifiSysDelStaRec(VSMP_ADAPTER *pAd, TR_ENTRY *owner)
 {
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
-    if (list_linked(&owner->StaRec.list))
-        remove_record_from_list(&info.StaRecNum, &owner->StaRec);
+    if (is_on_list(&owner->StaRec.list))
+        unlink_and_clear_record(&info.StaRecNum, &owner->StaRec);
     else
         LOG(LOG_OS, LOG_TRACE, "%s(): STARec %d Type = %d has been deleted", __func__, owner->wcid, owner->EntryType);
 }

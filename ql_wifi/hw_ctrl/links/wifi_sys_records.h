@@ -22,7 +22,7 @@ inline u32 rate_and_amsdu_features(const CHIP_CAP &cap)
     return (cap.hw_amsdu == 1 ? STA_REC_AMSDU : 0u) | (cap.fw_rate_adapt == 1 ? STA_REC_RA_COMM_CFG : 0u);
 }
 
-inline bool uses_beamforming_to(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+inline bool is_wdev_beamforming_enabled(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return (pAd->CommonCfg.ETxBfEnCond == 1 || pAd->CommonCfg.ITxBfEn) && HcIsBfCapSupport(wdev);
 }

@@ -20,7 +20,7 @@ static int queue_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *r
     return queue_request(pAd, HWCMD_TYPE_WIFISYS, id, *req);
 }
 
-static int run_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
+static int send_wifisys_request_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 {
     return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
                                   .CmdId = id,
@@ -32,11 +32,11 @@ static int run_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req
 
 int HW_WIFISYS_OPEN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return run_wifisys_request(pAd, HWCMD_ID_WIFISYS_OPEN, req);
+    return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_OPEN, req);
 }
 int HW_WIFISYS_CLOSE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return run_wifisys_request(pAd, HWCMD_ID_WIFISYS_CLOSE, req);
+    return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_CLOSE, req);
 }
 int HW_WIFISYS_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
@@ -56,7 +56,7 @@ int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 }
 int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return run_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
+    return send_wifisys_request_and_wait(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
 int HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
@@ -87,10 +87,10 @@ void disconnect_refused_station(VSMP_ADAPTER *pAd, u8 wcid)
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
     if (!entry || !can_associate(entry->EntryType) || entry->Leaving)
         return;
-    u8 addr[ADDR_LEN]; // disconnect_peer() acts only if the WCID still belongs to this address
+    u8 addr[ADDR_LEN]; // close_port_and_queue_disconnect() acts only if the WCID still belongs to this address
     os_move_mem(addr, entry->Addr, ADDR_LEN);
     LOG(LOG_HW, LOG_ERROR, "refuse_station(): the firmware did not take wcid=%d", wcid);
-    disconnect_peer(pAd, wcid, addr);
+    close_port_and_queue_disconnect(pAd, wcid, addr);
 }
 
 static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features)
@@ -118,8 +118,8 @@ static void send_bss_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     const bool connects = req.pWdev->wdev_type == WDEV_TYPE_APCLI && req.BssInfo.State >= BSS_INFO_STATE_ACTIVE;
     const int status = connects ? send_with_one_retry(send) : send();
     if (status != STATUS_OK && connects)
-        may_fail(request_link_or_client_disconnect(pAd, req.pWdev->func_idx,
-                                                   APCLI_DISCONNECT_SUB_NONE)); // no other way to end it
+        ignore_failure(request_link_or_client_disconnect(pAd, req.pWdev->func_idx,
+                                                         APCLI_DISCONNECT_SUB_NONE)); // no other way to end it
 }
 
 static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
@@ -148,14 +148,14 @@ static void handle_link_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     send_wifisys_records(pAd, req);
     if (req.BssInfo.BssInfoFeature)
         HcSetEdca(req.pWdev);
-    set_link_tx_burst(pAd, req.pWdev, TRUE);
+    set_wdev_tx_burst(pAd, req.pWdev, TRUE);
 }
 
 static void handle_link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_wifisys_records(pAd, req);
     if (!req.SkipTxBurst)
-        set_link_tx_burst(pAd, req.pWdev, FALSE);
+        set_wdev_tx_burst(pAd, req.pWdev, FALSE);
     // A link that came up again meanwhile already uses its new EDCA set.
     if (req.BssInfo.BssInfoFeature && req.pWdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
         release_edca_set(pAd, req.pWdev);
@@ -164,7 +164,7 @@ static void handle_link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 static void handle_peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_wifisys_records(pAd, req);
-    set_link_tx_burst(pAd, req.pWdev, TRUE);
+    set_wdev_tx_burst(pAd, req.pWdev, TRUE);
     const auto *info = static_cast<const PEER_LINK_INFO *>(req.pPeerInfo);
     if (req.pWdev->wdev_type == WDEV_TYPE_AP && info && info->rdg)
         AsicSetRDG(pAd, req.StaRec.WlanIdx, HcGetBandByWdev(req.pWdev), TRUE, TRUE);
@@ -187,16 +187,16 @@ static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     HcReleaseUcastWcid(pAd, req.pWdev, wcid); // first: the WCID is free when the chip ends the record
     send_wifisys_records(pAd, req);
     if (wcid < HcGetMaxStaNum(pAd))
-        may_fail(AsicDelWcidTab(pAd, wcid)); // it was sent twice already
+        ignore_failure(AsicDelWcidTab(pAd, wcid)); // it was sent twice already
     if (!req.SkipTxBurst)
-        set_link_tx_burst(pAd, req.pWdev, FALSE);
+        set_wdev_tx_burst(pAd, req.pWdev, FALSE);
     if (req.pWdev->wdev_type == WDEV_TYPE_AP)
         reset_protection(pAd, req.pWdev);
 }
 
 // Sends a refused rate again: that of a station when our beacon is renewed, which this asks for, and that of a root
 // access point with its next beacon.
-static void resend_rate_with_beacon(VSMP_ADAPTER *pAd, u8 wcid)
+static void schedule_rate_resend(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return;
@@ -209,7 +209,7 @@ static void resend_rate_with_beacon(VSMP_ADAPTER *pAd, u8 wcid)
 static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
     if (request->DataLen < sizeof(WIFISYS_REQ))
-        return refuse_short_request(request, sizeof(WIFISYS_REQ));
+        return log_short_request(request, sizeof(WIFISYS_REQ));
     const auto &req = *static_cast<const WIFISYS_REQ *>(request->pData);
     u32 features = req.StaRec.EnableFeature;
     if ((features & STA_REC_RA_UPDATE) && req.pPeerInfo) {
@@ -217,7 +217,7 @@ static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
                                                    static_cast<const RA_PARAM *>(req.pPeerInfo), STA_REC_RA_UPDATE);
         os_free_mem(req.pPeerInfo);
         if (status != STATUS_OK && !request->NeedWait)
-            resend_rate_with_beacon(pAd, req.StaRec.WlanIdx);
+            schedule_rate_resend(pAd, req.StaRec.WlanIdx);
         HwCtrlRespond(pAd, request, &status, sizeof status);
         return status;
     }

@@ -78,23 +78,24 @@ void wpf_exit(VSMP_ADAPTER *pAd)
 
 // --- a value of an interface: its part of the slot, and the field there ----------------------------------------------
 template <class Part, class Value>
-static Value get(const WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field)
+static Value get_config_value(const WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field)
 {
     return wdev->wpf_cfg ? wdev->wpf_cfg->*part.*field : Value{};
 }
 template <class Part, class Value>
-static Value get(const WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field)
+static Value get_config_value(const WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field)
 {
     return wdev->wpf_op ? wdev->wpf_op->*part.*field : Value{};
 }
 template <class Part, class Value>
-static void set(WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field, std::type_identity_t<Value> value)
+static void set_config_value(WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field, std::type_identity_t<Value> value)
 {
     if (wdev->wpf_cfg)
         wdev->wpf_cfg->*part.*field = value;
 }
 template <class Part, class Value>
-static void set(WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field, std::type_identity_t<Value> value)
+static void set_config_value(WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field,
+                             std::type_identity_t<Value> value)
 {
     if (wdev->wpf_op)
         wdev->wpf_op->*part.*field = value;
@@ -128,7 +129,7 @@ static void operate_loader_ht_bw(WLAN_OPERATE *op)
     operate_loader_bw(op);
 }
 
-static void store_ext_cha(WLAN_OPERATE *op, u8 ext_cha)
+static void store_secondary_channel_offset(WLAN_OPERATE *op, u8 ext_cha)
 {
     u8 &offset = op->ht_status.addht.Info1;
     op->ht.ext_cha = ext_cha;
@@ -136,10 +137,10 @@ static void store_ext_cha(WLAN_OPERATE *op, u8 ext_cha)
 }
 
 // --- configured --------------------------------------------------------------------------------------------------
-u8 wlan_config_get_tx_stream(const WDEV *wdev) { return get(wdev, PHY, &PHY_CFG::tx_stream); }
-void wlan_config_set_tx_stream(WDEV *wdev, u8 streams) { set(wdev, PHY, &PHY_CFG::tx_stream, streams); }
-u8 wlan_config_get_rx_stream(const WDEV *wdev) { return get(wdev, PHY, &PHY_CFG::rx_stream); }
-void wlan_config_set_rx_stream(WDEV *wdev, u8 streams) { set(wdev, PHY, &PHY_CFG::rx_stream, streams); }
+u8 wlan_config_get_tx_stream(const WDEV *wdev) { return get_config_value(wdev, PHY, &PHY_CFG::tx_stream); }
+void wlan_config_set_tx_stream(WDEV *wdev, u8 streams) { set_config_value(wdev, PHY, &PHY_CFG::tx_stream, streams); }
+u8 wlan_config_get_rx_stream(const WDEV *wdev) { return get_config_value(wdev, PHY, &PHY_CFG::rx_stream); }
+void wlan_config_set_rx_stream(WDEV *wdev, u8 streams) { set_config_value(wdev, PHY, &PHY_CFG::rx_stream, streams); }
 
 u8 wlan_config_get_ack_policy(const WDEV *wdev, u8 ac)
 {
@@ -158,8 +159,8 @@ void wlan_config_set_ack_policy_all(WPF_CTRL *pool, const u8 *policy)
         os_move_mem(slot.config.phy.ack_policy, policy, WMM_QUE_NUM);
 }
 
-u8 wlan_config_get_configured_ht_bw(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_bw); }
-u8 wlan_config_is_narrow_for_link(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::narrow_for_link); }
+u8 wlan_config_get_configured_ht_bw(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_bw); }
+u8 wlan_config_is_narrow_for_link(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::narrow_for_link); }
 u8 wlan_config_get_ht_bw(const WDEV *wdev)
 {
     const bool uses_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // 0: no mode was chosen yet
@@ -167,13 +168,13 @@ u8 wlan_config_get_ht_bw(const WDEV *wdev)
 }
 void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
-    set(wdev, HT, &HT_CFG::ht_bw, ht_bw);
-    set(wdev, HT, &HT_CFG::narrow_for_link, FALSE);
+    set_config_value(wdev, HT, &HT_CFG::ht_bw, ht_bw);
+    set_config_value(wdev, HT, &HT_CFG::narrow_for_link, FALSE);
     wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
 }
 void wlan_config_set_narrow_for_link(WDEV *wdev, u8 narrow)
 {
-    set(wdev, HT, &HT_CFG::narrow_for_link, narrow);
+    set_config_value(wdev, HT, &HT_CFG::narrow_for_link, narrow);
     if (narrow) // a wider one waits for the band's restart: until then the radio is narrow
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
 }
@@ -187,10 +188,10 @@ void wlan_config_set_ht_bw_all(WPF_CTRL *pool, u8 ht_bw)
     }
 }
 
-u8 wlan_config_get_vht_bw(const WDEV *wdev) { return get(wdev, VHT, &VHT_CFG::vht_bw); }
+u8 wlan_config_get_vht_bw(const WDEV *wdev) { return get_config_value(wdev, VHT, &VHT_CFG::vht_bw); }
 void wlan_config_set_vht_bw(WDEV *wdev, u8 vht_bw)
 {
-    set(wdev, VHT, &VHT_CFG::vht_bw, vht_bw);
+    set_config_value(wdev, VHT, &VHT_CFG::vht_bw, vht_bw);
     wlan_operate_set_vht_bw(wdev, vht_bw);
 }
 
@@ -202,26 +203,26 @@ void wlan_config_set_vht_bw_all(WPF_CTRL *pool, u8 vht_bw)
     }
 }
 
-u8 wlan_config_get_ext_cha(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ext_cha); }
-void wlan_config_set_next_ext_cha(WDEV *wdev, u8 ext_cha) { set(wdev, HT, &HT_CFG::ext_cha, ext_cha); }
+u8 wlan_config_get_ext_cha(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ext_cha); }
+void wlan_config_set_next_ext_cha(WDEV *wdev, u8 ext_cha) { set_config_value(wdev, HT, &HT_CFG::ext_cha, ext_cha); }
 void wlan_config_set_ext_cha(WDEV *wdev, u8 ext_cha)
 {
     wlan_config_set_next_ext_cha(wdev, ext_cha);
     wlan_operate_set_ext_cha(wdev, ext_cha);
 }
 
-u8 wlan_config_get_ht_stbc(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_stbc); }
-void wlan_config_set_ht_stbc(WDEV *wdev, u8 on) { set(wdev, HT, &HT_CFG::ht_stbc, on); }
-u8 wlan_config_get_ht_ldpc(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_ldpc); }
-void wlan_config_set_ht_ldpc(WDEV *wdev, u8 on) { set(wdev, HT, &HT_CFG::ht_ldpc, on); }
-u8 wlan_config_get_ht_gi(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_gi); }
-void wlan_config_set_ht_gi(WDEV *wdev, u8 is_short) { set(wdev, HT, &HT_CFG::ht_gi, is_short); }
-u8 wlan_config_get_ht_protect_en(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_protect_en); }
-void wlan_config_set_ht_protect_en(WDEV *wdev, u8 on) { set(wdev, HT, &HT_CFG::ht_protect_en, on); }
-u8 wlan_config_get_vht_stbc(const WDEV *wdev) { return get(wdev, VHT, &VHT_CFG::vht_stbc); }
-void wlan_config_set_vht_stbc(WDEV *wdev, u8 on) { set(wdev, VHT, &VHT_CFG::vht_stbc, on); }
-u8 wlan_config_get_vht_ldpc(const WDEV *wdev) { return get(wdev, VHT, &VHT_CFG::vht_ldpc); }
-void wlan_config_set_vht_ldpc(WDEV *wdev, u8 on) { set(wdev, VHT, &VHT_CFG::vht_ldpc, on); }
+u8 wlan_config_get_ht_stbc(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_stbc); }
+void wlan_config_set_ht_stbc(WDEV *wdev, u8 on) { set_config_value(wdev, HT, &HT_CFG::ht_stbc, on); }
+u8 wlan_config_get_ht_ldpc(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_ldpc); }
+void wlan_config_set_ht_ldpc(WDEV *wdev, u8 on) { set_config_value(wdev, HT, &HT_CFG::ht_ldpc, on); }
+u8 wlan_config_get_ht_gi(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_gi); }
+void wlan_config_set_ht_gi(WDEV *wdev, u8 is_short) { set_config_value(wdev, HT, &HT_CFG::ht_gi, is_short); }
+u8 wlan_config_get_ht_protect_en(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::ht_protect_en); }
+void wlan_config_set_ht_protect_en(WDEV *wdev, u8 on) { set_config_value(wdev, HT, &HT_CFG::ht_protect_en, on); }
+u8 wlan_config_get_vht_stbc(const WDEV *wdev) { return get_config_value(wdev, VHT, &VHT_CFG::vht_stbc); }
+void wlan_config_set_vht_stbc(WDEV *wdev, u8 on) { set_config_value(wdev, VHT, &VHT_CFG::vht_stbc, on); }
+u8 wlan_config_get_vht_ldpc(const WDEV *wdev) { return get_config_value(wdev, VHT, &VHT_CFG::vht_ldpc); }
+void wlan_config_set_vht_ldpc(WDEV *wdev, u8 on) { set_config_value(wdev, VHT, &VHT_CFG::vht_ldpc, on); }
 
 EDCA_SET *wlan_config_get_ht_edca(WDEV *wdev) { return wdev->wpf_cfg ? &wdev->wpf_cfg->ht.edca : nullptr; }
 void wlan_config_set_edca_valid(WDEV *wdev, u8 valid)
@@ -236,11 +237,14 @@ void wlan_config_set_edca_valid_all(WPF_CTRL *pool, u8 valid)
         slot.config.ht.edca.bValid = valid;
 }
 
-u32 wlan_config_get_frag_thld(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::frag_thld); }
-void wlan_config_set_frag_thld(WDEV *wdev, u32 bytes) { set(wdev, HT, &HT_CFG::frag_thld, bytes); }
-u32 wlan_config_get_rts_len_thld(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::rts_len_thld); }
-void wlan_config_set_rts_len_thld(WDEV *wdev, u32 bytes) { set(wdev, HT, &HT_CFG::rts_len_thld, bytes); }
-void wlan_config_set_rts_pkt_thld(WDEV *wdev, u8 packets) { set(wdev, HT, &HT_CFG::rts_pkt_thld, packets); }
+u32 wlan_config_get_frag_thld(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::frag_thld); }
+void wlan_config_set_frag_thld(WDEV *wdev, u32 bytes) { set_config_value(wdev, HT, &HT_CFG::frag_thld, bytes); }
+u32 wlan_config_get_rts_len_thld(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::rts_len_thld); }
+void wlan_config_set_rts_len_thld(WDEV *wdev, u32 bytes) { set_config_value(wdev, HT, &HT_CFG::rts_len_thld, bytes); }
+void wlan_config_set_rts_pkt_thld(WDEV *wdev, u8 packets)
+{
+    set_config_value(wdev, HT, &HT_CFG::rts_pkt_thld, packets);
+}
 
 // --- in force ----------------------------------------------------------------------------------------------------
 static bool has_operating_config(const WDEV *wdev, const char *caller)
@@ -292,7 +296,7 @@ int wlan_operate_set_state(WDEV *wdev, u8 state)
     return 0;
 }
 
-u8 wlan_operate_get_bw(const WDEV *wdev) { return get(wdev, OP_PHY, &PHY_OPER::bw); }
+u8 wlan_operate_get_bw(const WDEV *wdev) { return get_config_value(wdev, OP_PHY, &PHY_OPER::bw); }
 
 void wlan_operate_set_prim_ch(WDEV *wdev, u8 channel)
 {
@@ -302,7 +306,7 @@ void wlan_operate_set_prim_ch(WDEV *wdev, u8 channel)
     wdev->wpf_op->ht_status.addht.Channel = channel;
 }
 
-u8 wlan_operate_get_ht_bw(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::ht_bw); }
+u8 wlan_operate_get_ht_bw(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::ht_bw); }
 int wlan_operate_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
     if (!wdev->wpf_op)
@@ -316,7 +320,7 @@ int wlan_operate_set_ht_bw(WDEV *wdev, u8 ht_bw)
     return too_wide ? -1 : 0;
 }
 
-u8 wlan_operate_get_vht_bw(const WDEV *wdev) { return get(wdev, OP_VHT, &VHT_OPER::vht_bw); }
+u8 wlan_operate_get_vht_bw(const WDEV *wdev) { return get_config_value(wdev, OP_VHT, &VHT_OPER::vht_bw); }
 int wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
 {
     if (!wdev->wpf_op)
@@ -330,9 +334,9 @@ int wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
     return too_wide ? -1 : 0;
 }
 
-u8 wlan_operate_get_ext_cha(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::ext_cha); }
+u8 wlan_operate_get_ext_cha(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::ext_cha); }
 
-static bool uses_40mhz_on(const WDEV *wdev, u8 channel)
+static bool uses_40mhz_on_channel(const WDEV *wdev, u8 channel)
 {
     return wdev && wdev->channel == channel && wlan_operate_get_ht_bw(wdev) != HT_BW_20M;
 }
@@ -341,23 +345,23 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
 {
     if (!wdev->wpf_op)
         return 0;
-    store_ext_cha(wdev->wpf_op, ext_cha);
+    store_secondary_channel_offset(wdev->wpf_op, ext_cha);
     if (hc_radio_acquire(wdev, wdev->wpf_op->phy.bw, ext_cha) != 0)
         return 0;
 
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     // Wide BSSs of a channel have their second 20 MHz on the same side. One that gets narrow doesn't change that side.
     const auto keeps_side = [wdev](const WDEV *other) {
-        return other != wdev && uses_40mhz_on(other, wdev->channel) &&
+        return other != wdev && uses_40mhz_on_channel(other, wdev->channel) &&
                wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;
     };
     if (ext_cha == EXT_CHA_NONE && std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), keeps_side))
         return 0;
     HcUpdateExtCha(pAd, wdev->channel, ext_cha);
     for (WDEV *other : pAd->wdev_list) {
-        if (!uses_40mhz_on(other, wdev->channel) || wlan_operate_get_ext_cha(other) == ext_cha)
+        if (!uses_40mhz_on_channel(other, wdev->channel) || wlan_operate_get_ext_cha(other) == ext_cha)
             continue;
-        store_ext_cha(other->wpf_op, ext_cha);
+        store_secondary_channel_offset(other->wpf_op, ext_cha);
         UpdateBeaconHandler(pAd, other, BCN_REASON_IE_CHANGE);
     }
     return 0;
@@ -365,7 +369,7 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
 
 int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
 {
-    set(wdev, OP_HT, &HT_OPER::frag_thld, bytes);
+    set_config_value(wdev, OP_HT, &HT_OPER::frag_thld, bytes);
     return 0;
 }
 
@@ -376,17 +380,17 @@ static int send_rts_thld(WDEV *wdev)
     return 0;
 }
 
-u8 wlan_operate_get_rts_pkt_thld(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::rts_pkt_thld); }
+u8 wlan_operate_get_rts_pkt_thld(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::rts_pkt_thld); }
 int wlan_operate_set_rts_pkt_thld(WDEV *wdev, u8 packets)
 {
-    set(wdev, OP_HT, &HT_OPER::rts_pkt_thld, packets);
+    set_config_value(wdev, OP_HT, &HT_OPER::rts_pkt_thld, packets);
     return send_rts_thld(wdev);
 }
 
-u32 wlan_operate_get_rts_len_thld(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::rts_len_thld); }
+u32 wlan_operate_get_rts_len_thld(const WDEV *wdev) { return get_config_value(wdev, OP_HT, &HT_OPER::rts_len_thld); }
 int wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
 {
-    set(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
+    set_config_value(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
     return send_rts_thld(wdev);
 }
 
@@ -401,14 +405,17 @@ int set_rts_len_thld_of_band(WDEV *wdev, u32 bytes)
         if (!other || HcGetBandByWdev(other) != band)
             continue;
         wlan_config_set_rts_len_thld(other, bytes);
-        set(other, OP_HT, &HT_OPER::rts_len_thld, bytes);
+        set_config_value(other, OP_HT, &HT_OPER::rts_len_thld, bytes);
     }
     return 0;
 }
 
 HT_OPERATION *wlan_operate_get_addht(WDEV *wdev) { return wdev->wpf_op ? &wdev->wpf_op->ht_status.addht : nullptr; }
-u16 wlan_operate_get_non_gf_sta(const WDEV *wdev) { return get(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta); }
+u16 wlan_operate_get_non_gf_sta(const WDEV *wdev)
+{
+    return get_config_value(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta);
+}
 void wlan_operate_set_non_gf_sta(WDEV *wdev, u16 stations)
 {
-    set(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta, stations);
+    set_config_value(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta, stations);
 }

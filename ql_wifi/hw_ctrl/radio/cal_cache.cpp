@@ -111,7 +111,7 @@ static u32 alloc_payload_copy(VSMP_ADAPTER *pAd, const void *from, u32 size, voi
     return size;
 }
 
-static u32 restore_cal_result(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, const CAL_ITEM &item, void **payload)
+static u32 alloc_cal_result_copy(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, const CAL_ITEM &item, void **payload)
 {
     *payload = nullptr;
     if (!cache || !(cache->done & item.done))
@@ -121,25 +121,26 @@ static u32 restore_cal_result(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, con
 
 u32 TxLpfCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload)
 {
-    return restore_cal_result(pAd, cache, kTxLpf, payload);
+    return alloc_cal_result_copy(pAd, cache, kTxLpf, payload);
 }
 u32 TxIqCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload)
 {
-    return restore_cal_result(pAd, cache, kTxIq, payload);
+    return alloc_cal_result_copy(pAd, cache, kTxIq, payload);
 }
 u32 TxDcCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload)
 {
-    return restore_cal_result(pAd, cache, kTxDc, payload);
+    return alloc_cal_result_copy(pAd, cache, kTxDc, payload);
 }
 u32 RxFiCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload)
 {
-    return restore_cal_result(pAd, cache, kRxFi, payload);
+    return alloc_cal_result_copy(pAd, cache, kRxFi, payload);
 }
 u32 RxFdCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, void **payload, u32 channel_group)
 {
     *payload = nullptr;
-    return channel_group < CAL_GROUP_NUM ? restore_cal_result(pAd, cache, rx_fd_item_of_group(channel_group), payload)
-                                         : 0;
+    return channel_group < CAL_GROUP_NUM
+               ? alloc_cal_result_copy(pAd, cache, rx_fd_item_of_group(channel_group), payload)
+               : 0;
 }
 u32 RlmPorCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *, void **payload)
 {

@@ -56,7 +56,7 @@ static void send_led_signal_level(VSMP_ADAPTER *pAd, u8 level)
     AsicSendCommandToMcu(pAd, MCU_LED_SIGNAL, NO_TOKEN, level, (pAd->LedCtrl.Mode & LED_POLARITY) != 0);
 }
 
-static u8 led_signal_level(s32 rssi)
+static u8 rssi_to_led_signal_level(s32 rssi)
 {
     constexpr s32 below[] = {-89, -80, -70, -66, -56};
     u8 level = 0; // a bit for each limit that is reached
@@ -71,7 +71,7 @@ void VSMPSetSignalLED(VSMP_ADAPTER *pAd, s32 rssi)
     LED_CONTROL &led = pAd->LedCtrl;
     if ((led.Mode & ~LED_POLARITY) != LED_MODE_SIGNAL)
         return;
-    const u8 level = led_signal_level(rssi);
+    const u8 level = rssi_to_led_signal_level(rssi);
     if (level == led.SignalLevel)
         return;
     send_led_signal_level(pAd, level);

@@ -32,7 +32,7 @@ constexpr LimitGroup kSkuGroups[] = {
 constexpr LimitGroup kBackOffGroups[] = {{"Max Power: ", 3, BOTH_BANDS}};
 
 template <class Row>
-constexpr std::span<const LimitGroup> limit_groups()
+constexpr std::span<const LimitGroup> power_limit_groups()
 {
     if constexpr (std::is_same_v<Row, SINGLE_SKU_CH_POWER>)
         return kSkuGroups;
@@ -41,10 +41,10 @@ constexpr std::span<const LimitGroup> limit_groups()
 }
 
 template <class Row>
-constexpr u32 limit_num()
+constexpr u32 power_limit_num()
 {
     u32 num = 0;
-    for (const LimitGroup &group : limit_groups<Row>())
+    for (const LimitGroup &group : power_limit_groups<Row>())
         num += group.count;
     return num;
 }
@@ -61,9 +61,9 @@ const char *next_token(const char **text)
 template <class Row>
 void parse_power_limits(const char *line, Row *row)
 {
-    static_assert(limit_num<Row>() == sizeof row->limits, "the groups and the record differ");
+    static_assert(power_limit_num<Row>() == sizeof row->limits, "the groups and the record differ");
     u8 *value = reinterpret_cast<u8 *>(&row->limits);
-    for (const LimitGroup &group : limit_groups<Row>()) {
+    for (const LimitGroup &group : power_limit_groups<Row>()) {
         const bool present = group.band == BOTH_BANDS || group.band == row->band;
         for (u32 i = 0; i < group.count; i++, value++) {
             const char *token = present ? next_token(&line) : nullptr;
@@ -81,7 +81,7 @@ Row *last_power_row(ListLink *list)
 
 // A channel line. False: no memory.
 template <class Row>
-bool add_power_limit_row(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
+bool add_channel_power_limits(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
 {
     const char *number = next_token(&line);
     if (!number)
@@ -116,7 +116,7 @@ bool parse_power_table(VSMP_ADAPTER *pAd, ListLink *list, char *text)
             const s32 number = os_str_tol(text + 6 + std::strspn(text + 6, " "), nullptr, 10);
             band = number == 2 ? 0 : number == 5 ? 1 : u8(number);
             LOG(LOG_POWER, LOG_INFO, "band = %d", band);
-        } else if (std::strncmp(text, "Ch", 2) == 0 && !add_power_limit_row<Row>(pAd, list, band, text + 2)) {
+        } else if (std::strncmp(text, "Ch", 2) == 0 && !add_channel_power_limits<Row>(pAd, list, band, text + 2)) {
             return false;
         }
     }
@@ -136,7 +136,7 @@ void print_power_table(ListLink *list)
         for (u32 i = 0; i < row.num; i++)
             LOG_PIECE(LOG_POWER, LOG_INFO, "%d ", row.Channel[i]);
         const s8 *value = reinterpret_cast<const s8 *>(&row.limits);
-        for (const LimitGroup &group : limit_groups<Row>()) {
+        for (const LimitGroup &group : power_limit_groups<Row>()) {
             LOG_PIECE(LOG_POWER, LOG_INFO, "\n%s", group.title);
             for (u32 i = 0; i < group.count; i++)
                 LOG_PIECE(LOG_POWER, LOG_INFO, "%d ", *value++);

@@ -56,7 +56,7 @@ const MAC_TABLE_ENTRY &operating_mode_source(VSMP_ADAPTER *pAd, const MAC_TABLE_
     return root ? *root : *entry;
 }
 
-u8 max_width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+u8 max_tx_width_to_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const MAC_TABLE_ENTRY &announcer = operating_mode_source(pAd, entry);
     u8 width = std::min<u8>(entry->MaxHTPhyMode.BW, wlan_operate_get_bw(entry->wdev));
@@ -67,7 +67,7 @@ u8 max_width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return entry->FixedRate.Type ? std::min(width, entry->FixedRate.Bw) : width;
 }
 
-u8 max_tx_streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
+u8 rx_nss_field_of_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
 {
     constexpr u8 all = 3;
     const MAC_TABLE_ENTRY &announcer = operating_mode_source(pAd, entry);
@@ -175,10 +175,10 @@ void fix_rate(MAC_TABLE_ENTRY *entry)
                         .Ldpc = u8(rate.ldpc ? 3 : 0)};
 }
 
-void update_peer_width(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+void update_peer_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    const u8 before = entry->HTPhyMode.BW, now = max_width_to(pAd, entry);
-    if (now == before && max_tx_streams_to(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
+    const u8 before = entry->HTPhyMode.BW, now = max_tx_width_to_peer(pAd, entry);
+    if (now == before && rx_nss_field_of_peer(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
         return;
     LOG(LOG_RA, LOG_INFO, "follow_peer: wcid %d, width from %d to %d\n", entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;
@@ -191,7 +191,7 @@ void update_station_operating_modes(VSMP_ADAPTER *pAd, const WDEV *bss)
 {
     each_station(pAd, [&](MAC_TABLE_ENTRY &station) {
         if (station.wdev == bss && station.Sst == SST_ASSOC)
-            update_peer_width(pAd, &station);
+            update_peer_operating_mode(pAd, &station);
     });
 }
 
@@ -208,7 +208,7 @@ int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *par
         return WifiSysUpdateRa(pAd, entry, param, waits);
     // Any other parameter ends a fixed rate in the firmware, so the rate is sent again after it. An operating mode
     // isn't sent: the fixed rate contains it.
-    const RA_PARAM again = fixed_rate_for_width(entry->FixedRate, max_width_to(pAd, entry));
+    const RA_PARAM again = fixed_rate_for_width(entry->FixedRate, max_tx_width_to_peer(pAd, entry));
     if (param->Type != RA_PARAM_OPERATING_MODE && WifiSysUpdateRa(pAd, entry, param, waits) != STATUS_OK)
         return STATUS_FAIL;
     return WifiSysUpdateRa(pAd, entry, &again, waits);
@@ -250,7 +250,7 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
 {
     const u8 valid = info->fgRaValid;
     const bool very_wide = entry->MaxHTPhyMode.BW == BW_160;
-    const u8 width = max_width_to(pAd, entry);
+    const u8 width = max_tx_width_to_peer(pAd, entry);
     TX_RATE_WORD rate = entry->HTPhyMode;
     rate.BW = width & 3;
     *info = {
@@ -281,7 +281,7 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
         .SupportVHTMCS4SS = very_wide ? u16(0) : entry->SupportVHTMCS4SS,
         .OpModeNotifyValid = operating_mode_source(pAd, entry).OpModeNotifyValid || width != entry->MaxHTPhyMode.BW,
         .OpModeChannelWidth = width,
-        .OpModeRxNss = max_tx_streams_to(pAd, entry),
+        .OpModeRxNss = rx_nss_field_of_peer(pAd, entry),
         .ClientStatusFlags = entry->CapFlags,
         .MaxPhy = rate_word_to_phy_cfg(entry->MaxHTPhyMode),
         .CurrPhy = rate_word_to_phy_cfg(rate),

@@ -11,7 +11,7 @@ int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool wait
 
 // Tells the firmware the width and streams that the peer receives now. Called after a notice of the peer, and after
 // each change of its interface's width.
-void update_peer_width(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+void update_peer_operating_mode(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss); // all of a BSS
 // Makes HTPhyMode the station's fixed rate: the firmware adapts nothing. Called before RAInit.
 void fix_rate(MAC_TABLE_ENTRY *);

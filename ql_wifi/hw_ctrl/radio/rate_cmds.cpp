@@ -112,7 +112,7 @@ bool apply_fixed_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fal
     return false;
 }
 
-int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *caller)
+int handle_fixed_rate_command(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *caller)
 {
     if (!value || !*value) {
         dump_wtbl_info(pAd, 0);
@@ -139,10 +139,13 @@ int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *ca
     return applied;
 }
 
-int Set_Fixed_Rate_Proc(VSMP_ADAPTER *pAd, char *value) { return set_fixed_rate(pAd, value, false, __func__); }
+int Set_Fixed_Rate_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    return handle_fixed_rate_command(pAd, value, false, __func__);
+}
 int Set_Fixed_Rate_With_FallBack_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return set_fixed_rate(pAd, value, true, __func__);
+    return handle_fixed_rate_command(pAd, value, true, __func__);
 }
 
 int Set_RateAlg_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -169,7 +169,7 @@ static void RcReleaseBandForObj(HDEV_OBJ *obj)
     unbind_interface(obj);
 }
 
-static void set_radio_mode_and_channel(HDEV_RADIO_CTRL *radio, const WDEV *wdev)
+static void update_radio_from_wdev(HDEV_RADIO_CTRL *radio, const WDEV *wdev)
 {
     const u8 mode = wdev->PhyMode;
     if (wdev->wdev_type == WDEV_TYPE_STA && mode) {
@@ -199,7 +199,7 @@ static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
     HDEV *band = RcGetHdevByPhyMode(cfg, wdev->PhyMode);
     if (!band)
         return nullptr;
-    set_radio_mode_and_channel(band->pRadioCtrl, wdev);
+    update_radio_from_wdev(band->pRadioCtrl, wdev);
 
     HDEV_OBJ *obj = &cfg->Obj[slot];
     obj->ObjIdx = slot;

@@ -49,7 +49,7 @@ static void add_own_mac_band_entry(const CHIP_CAP &cap, DBDC_BAND_CTRL *list, co
     }
 }
 
-static HDEV &first_band_with(HDEV_CFG *cfg, u8 rf_cap)
+static HDEV &band_by_rf_or_first(HDEV_CFG *cfg, u8 rf_cap)
 {
     HDEV *band = RcGetHdevByRf(cfg, rf_cap);
     return band ? *band : cfg->Hdev[0];
@@ -59,7 +59,7 @@ static HDEV &first_band_with(HDEV_CFG *cfg, u8 rf_cap)
 static void assign_mu_and_bf_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
 {
     const HDEV *on_5g = RcGetHdevByRf(cfg, RF_CAP_5G);
-    const HDEV &owner = on_5g && on_5g->ObjNum ? *on_5g : first_band_with(cfg, RF_CAP_2G);
+    const HDEV &owner = on_5g && on_5g->ObjNum ? *on_5g : band_by_rf_or_first(cfg, RF_CAP_2G);
     if (!owner.pRadioCtrl)
         return;
 
@@ -113,7 +113,7 @@ void RcUpdateBandCtrl(HDEV_CFG *cfg)
             add_band_entry(&list, BAND_CTRL_TYPE_WMM, idx, cfg->pWmmSet[idx].BandIdx);
     add_band_entry(&list, BAND_CTRL_TYPE_MGMT, 0, 0);
     add_band_entry(&list, BAND_CTRL_TYPE_MGMT, 1, 1);
-    add_band_entry(&list, BAND_CTRL_TYPE_PTA, 0, first_band_with(cfg, RF_CAP_2G).HdevIdx);
+    add_band_entry(&list, BAND_CTRL_TYPE_PTA, 0, band_by_rf_or_first(cfg, RF_CAP_2G).HdevIdx);
     add_repeater_band_entries(cfg, &list);
     send_band_entries(pAd, &list);
 }

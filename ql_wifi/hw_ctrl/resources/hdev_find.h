@@ -26,7 +26,7 @@ inline HDEV *band_of(const WDEV *wdev) { return wdev->pHObj ? wdev->pHObj->pHdev
 inline WDEV *wdev_of(const HDEV_OBJ *obj) { return obj->pHdev->pHdevCfg->pAd->wdev_list[obj->ObjIdx]; }
 
 template <class Do>
-void each_wdev(HDEV *band, Do act)
+void each_wdev_of_band(HDEV *band, Do act)
 {
     for (const HDEV_OBJ &obj : ListEach<&HDEV_OBJ::list>(&band->DevObjList))
         if (WDEV *wdev = wdev_of(&obj))

@@ -240,7 +240,7 @@ int HcUpdatePhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
         RcUpdateBandCtrl(pAd->pHdevCfg);
     }
 
-    each_wdev(band, [radio](WDEV *wdev) {
+    each_wdev_of_band(band, [radio](WDEV *wdev) {
         wdev->channel = radio->Channel;
         wlan_operate_set_ext_cha(wdev, radio->ExtCha);
         LOG(LOG_ANY, LOG_OFF, "%s(): Update PhyMode for all wdev for this band PhyMode:%d,Channel=%d",
@@ -297,7 +297,7 @@ int HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_chann
     radio->Bw = bw;
     radio->CentralCh = central_channel;
     radio->Channel2 = central_channel2;
-    each_wdev(band, [central_channel](WDEV *wdev) {
+    each_wdev_of_band(band, [central_channel](WDEV *wdev) {
         const bool is_told = wdev->bss_info_argument.State == BSS_INFO_STATE_ACTIVE_ACKED; // of the old centre
         wdev->bcn_buf.ResendPending |= is_told && wdev->CentralChannel != central_channel;
         wdev->CentralChannel = central_channel;
@@ -334,7 +334,7 @@ int HcUpdateCsaCntByChannel(VSMP_ADAPTER *pAd, u8 channel)
         return log_unsupported_channel(__func__, channel);
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
         return 0;
-    each_wdev(band, [pAd](WDEV *wdev) {
+    each_wdev_of_band(band, [pAd](WDEV *wdev) {
         pAd->Dot11_H.IsSwitchAnnounced = TRUE;
         wdev->csa_count = pAd->Dot11_H.CSPeriod;
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
@@ -353,7 +353,7 @@ int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *pAd, u8 channel)
     HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
     if (!band)
         return log_no_band_to_pause(__func__, channel);
-    each_wdev(band, [pAd](WDEV *wdev) { VSMPSuspendMsduTransmission(pAd, wdev); });
+    each_wdev_of_band(band, [pAd](WDEV *wdev) { VSMPSuspendMsduTransmission(pAd, wdev); });
     return 0;
 }
 
@@ -362,7 +362,7 @@ int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *pAd, u8 channel)
     HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
     if (!band)
         return log_no_band_to_pause(__func__, channel);
-    each_wdev(band, [pAd, channel](WDEV *wdev) {
+    each_wdev_of_band(band, [pAd, channel](WDEV *wdev) {
         if (wdev->channel == channel)
             VSMPResumeMsduTransmission(pAd, wdev);
         else

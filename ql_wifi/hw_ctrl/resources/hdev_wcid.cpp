@@ -81,7 +81,7 @@ static u8 take_group_wcid(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 }
 
 // If no entry is free, the caller waits for the next one that the chip releases. Both bands may wait at once.
-static u8 take_or_await_group_wcid(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
+static u8 take_group_wcid_or_add_waiter(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
     BhLock guard{ctrl.lock};
     const u8 wcid = take_group_wcid(ctrl, obj);
@@ -95,7 +95,7 @@ u8 WtcAcquireGroupKeyWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
     if (!obj)
         return log_no_band_for_wcid(__func__);
     WTC_CTRL &ctrl = cfg->WcidCtrl;
-    const u8 wcid = take_or_await_group_wcid(ctrl, obj);
+    const u8 wcid = take_group_wcid_or_add_waiter(ctrl, obj);
     if (wcid != WCID_NONE)
         return wcid;
     LOG(LOG_ANY, LOG_ERROR, "%s: no available wtbl_idx for WDEV_TYPE:%d", __func__, obj->Type);

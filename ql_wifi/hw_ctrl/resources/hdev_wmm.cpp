@@ -44,7 +44,7 @@ static EDCA_SET *edca_set_of(const HDEV_OBJ *obj) // null: it holds none
     return obj->bWmmAcquired ? WcGetWmmByIdx(obj->pHdev->pHdevCfg, obj->WmmIdx) : nullptr;
 }
 
-static bool has_equal_edca(const EDCA_SET &a, const EDCA_SET &b)
+static bool are_edca_sets_equal(const EDCA_SET &a, const EDCA_SET &b)
 {
     return a.bValid && b.bValid && a.BandIdx == b.BandIdx && os_equal_mem(a.Aifsn, b.Aifsn, sizeof a.Aifsn) &&
            os_equal_mem(a.Txop, b.Txop, sizeof a.Txop) && os_equal_mem(a.Cwmax, b.Cwmax, sizeof a.Cwmax) &&
@@ -66,7 +66,7 @@ static EDCA_SET *edca_set_of_band(HDEV_CFG *cfg, u32 band)
 }
 
 // The last free set is kept for a band that has none.
-static EDCA_SET *find_free_edca_set(HDEV_CFG *cfg, u32 band)
+static EDCA_SET *find_free_edca_set_for_band(HDEV_CFG *cfg, u32 band)
 {
     const auto is_free = [](const EDCA_SET &set) { return !set.bValid; };
     const bool is_last = std::ranges::count_if(std::span(cfg->pWmmSet, WcGetWmmNum(cfg)), is_free) == 1;
@@ -103,16 +103,17 @@ void WcAcquiredEdca(HDEV_OBJ *obj, EDCA_SET *configured)
     configured->BandIdx = u8(obj->pHdev->HdevIdx);
 
     if (const EDCA_SET *held = edca_set_of(obj)) {
-        if (has_equal_edca(*held, *configured))
+        if (are_edca_sets_equal(*held, *configured))
             return;
         WcReleaseEdca(obj);
     }
 
     HDEV_CFG *cfg = obj->pHdev->pHdevCfg;
-    if (EDCA_SET *equal = find_edca_set(cfg, [&](const EDCA_SET &set) { return has_equal_edca(set, *configured); })) {
+    if (EDCA_SET *equal =
+            find_edca_set(cfg, [&](const EDCA_SET &set) { return are_edca_sets_equal(set, *configured); })) {
         assign_edca_set(equal, obj);
         LOG(LOG_ANY, LOG_INFO, "WMM already created, assign  WmmIdx:%d to  ObjIdx: %d", obj->WmmIdx, obj->ObjIdx);
-    } else if (EDCA_SET *unused = find_free_edca_set(cfg, configured->BandIdx)) {
+    } else if (EDCA_SET *unused = find_free_edca_set_for_band(cfg, configured->BandIdx)) {
         fill_edca_set(unused, *configured);
         assign_edca_set(unused, obj);
         configured->WmmSet = unused->WmmSet;

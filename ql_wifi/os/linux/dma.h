@@ -44,7 +44,7 @@ inline bool dma_mapping_error(u32 pa) { return kern::dma_mapping_error(pa); }
 
 // Receive buffers, mapped from the device. A bare one lies RX_FRAG_HEADROOM into a page fragment.
 constexpr u32 RX_FRAG_HEADROOM = 96;
-constexpr u32 rx_frag_size(u32 length)
+constexpr u32 rx_page_frag_size(u32 length)
 {
     const u32 size = ((length + 31) & ~31u) + RX_FRAG_HEADROOM + kern::PACKET_TRAILER;
     return size < 1984 ? 1984 : size;
@@ -58,7 +58,7 @@ inline u32 map_rx_buffer(kern::PciDev *dev, u8 *data, u32 length) // 0: it can't
 NDIS_PACKET *VSMP_AllocateRxPacketBuffer(VSMP_ADAPTER *, kern::PciDev *, u32 length, u8 cacheable, void **va, u32 *pa);
 inline u8 *VSMP_AllocateRxPacketBufferOnly(VSMP_ADAPTER *, kern::PciDev *dev, u32 length, u8, void **va, u32 *pa)
 {
-    u8 *fragment = kern::frag_alloc(rx_frag_size(length));
+    u8 *fragment = kern::frag_alloc(rx_page_frag_size(length));
     *va = fragment ? fragment + RX_FRAG_HEADROOM : nullptr;
     *pa = fragment ? map_rx_buffer(dev, fragment + RX_FRAG_HEADROOM, length) : 0;
     if (*pa)

@@ -57,7 +57,7 @@ void AP_E2PROM_IOCTL_PostCtrl(IOCTL_REQ_DATA *request, const char *text)
 {
     const u32 room = request->room;
     request->length = u16(std::min<std::size_t>(std::strlen(text), room));
-    if (kern::user_ok(request->pointer, request->length) &&
+    if (kern::is_user_memory_accessible(request->pointer, request->length) &&
         kern::copy_to_user(request->pointer, text, request->length) != 0)
         LOG(LOG_OS, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
 }

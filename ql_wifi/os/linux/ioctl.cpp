@@ -88,7 +88,7 @@ static int get_operating_mode(REQUEST &r)
 
 static int get_wireless_range(REQUEST &r)
 {
-    if (!user_ok(r.data.pointer, r.data.length))
+    if (!is_user_memory_accessible(r.data.pointer, r.data.length))
         return -T_EFAULT;
     iw_range *range = os_alloc_zeroed<iw_range>(r.pAd);
     if (!range) {
@@ -119,7 +119,7 @@ static int get_ap_address(REQUEST &r)
     return call_ap_ioctl(r, CMD_VSPRIV_IOCTL_SIOCGIWAP, r.user.ap_addr.sa_data, r.priv_flags);
 }
 
-static int set_ssid(REQUEST &) { return 0; }
+static int ignore_set_ssid_request(REQUEST &) { return 0; }
 
 static int get_ssid(REQUEST &r)
 {
@@ -132,7 +132,7 @@ static int get_ssid(REQUEST &r)
     return copy_to_user(r.data.pointer, ssid.ssid, std::min(ssid.length, room)) ? 0 : -T_EFAULT;
 }
 
-static int get_bit_rate(REQUEST &r)
+static int get_max_bit_rate(REQUEST &r)
 {
     MAX_RATE_REQ rate = {.priv_flags = r.priv_flags, .rate = 0};
     const int status = run_internal_ioctl(r.pAd, CMD_VSPRIV_IOCTL_MAX_RATE_GET, &rate);
@@ -170,9 +170,9 @@ static constexpr IOCTL_ROW kIoctls[] = {
     {SIOCGIWRANGE, 0, get_wireless_range},
     {SIOCGIWPRIV, UNPREPARED, get_private_commands},
     {SIOCGIWAP, IN_RECORD, get_ap_address},
-    {SIOCSIWESSID, 0, set_ssid},
+    {SIOCSIWESSID, 0, ignore_set_ssid_request},
     {SIOCGIWESSID, 0, get_ssid},
-    {SIOCGIWRATE, IN_RECORD, get_bit_rate},
+    {SIOCGIWRATE, IN_RECORD, get_max_bit_rate},
     {SIOCGIFHWADDR, 0, get_hardware_address},
     {IWPRIV_OID, ADMIN, nullptr, CMD_VSPRIV_IOCTL_INFORMATION, WHOLE_RECORD},
     {IWPRIV_SET, WHOLE_BUFFER, nullptr, CMD_VSPRIV_IOCTL_PRIV_SET},
@@ -222,7 +222,7 @@ static int to_errno(int status)
 }
 
 // Finds the interface that the request is for. 0 or the error.
-static int find_request_interface(REQUEST &r)
+static int resolve_ioctl_interface(REQUEST &r)
 {
     IOCTL_TARGET_QUERY query = {
         .net_dev = r.net_dev,
@@ -241,7 +241,7 @@ static int handle_ioctl(const IOCTL_ROW &row, REQUEST &r)
 {
     if (row.handle_ioctl)
         return row.handle_ioctl(r);
-    if ((row.needs & WHOLE_BUFFER) && !user_ok(r.data.pointer, r.data.length))
+    if ((row.needs & WHOLE_BUFFER) && !is_user_memory_accessible(r.data.pointer, r.data.length))
         return -T_EFAULT;
     const u32 subcode = row.code == CMD_VSPRIV_IOCTL_INFORMATION ? r.user.data.flags : 0;
     return to_errno(VSMP_AP_IoctlHandle(r.pAd, &r.data, row.code, subcode, nullptr, 0));
@@ -259,7 +259,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
     if (!row || !(row->needs & IN_RECORD))
         r.data = {buffer.pointer, buffer.length, row && row->room ? row->room : buffer.length};
 
-    const int unresolved = row && (row->needs & UNPREPARED) ? 0 : find_request_interface(r);
+    const int unresolved = row && (row->needs & UNPREPARED) ? 0 : resolve_ioctl_interface(r);
     if (unresolved)
         return unresolved;
     if (!row)
@@ -276,7 +276,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
 // --- through the wireless extensions ---------------------------------------------------------------------------
 
 // How much the core takes back from a handler's buffer.
-static u32 ioctl_reply_size(u16 cmd)
+static u32 max_ioctl_reply_size(u16 cmd)
 {
     if (cmd == SIOCGIWRANGE)
         return sizeof(iw_range);
@@ -294,7 +294,7 @@ static int vs54xx_ap_iw_handler(NetDevice *net_dev, kern::WirelessInfo *info, iw
     auto *request = reinterpret_cast<iwreq *>(reinterpret_cast<char *>(data) - IFNAMSIZ);
     const int result = vs54xx_ap_ioctl(net_dev, request, info->cmd);
 
-    const u32 answered = std::min<u32>(data->data.length, ioctl_reply_size(info->cmd));
+    const u32 answered = std::min<u32>(data->data.length, max_ioctl_reply_size(info->cmd));
     if (extra && answered && data->data.pointer)
         copy_from_user(extra, data->data.pointer, answered);
     return result;

@@ -12,7 +12,7 @@ class LineWriter {
     LineWriter(const LineWriter &) = delete;
 
     template <class... Args>
-    void add(const char *format, const Args &...args) // up to 31 characters
+    void buffer_line(const char *format, const Args &...args) // up to 31 characters
     {
         constexpr u32 longest = 32;
         if (sizeof text - used < longest)

@@ -34,7 +34,7 @@ RepeatedLineFilter::~RepeatedLineFilter()
     *at = outer;
 }
 
-bool RepeatedLineFilter::may_print_line(const char *text)
+bool RepeatedLineFilter::ratelimit_line(const char *text)
 {
     constexpr u32 most = 10, second = 100; // ticks
     struct Said {
@@ -66,7 +66,7 @@ bool RepeatedLineFilter::may_print_line(const char *text)
 // ---------------------------------------------------------------------------------------------------------------------
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> args)
 {
-    if (!RepeatedLineFilter::may_print_line(text))
+    if (!RepeatedLineFilter::ratelimit_line(text))
         return;
     log_piece(category, level, text, args);
     const std::size_t len = std::strlen(text);
@@ -74,10 +74,10 @@ void log_line(u32 category, u32 level, const char *text, std::span<const kern::A
         log_piece(category, level, "\n", {});
 }
 
-void assertion_failed(const char *file, int line, const char *expression)
+void log_failed_assertion(const char *file, int line, const char *expression)
 {
     const RepeatedLineFilter sparing; // a stack takes long to print, and who caused one may go on and on
-    if (!RepeatedLineFilter::may_print_line(expression))
+    if (!RepeatedLineFilter::ratelimit_line(expression))
         return;
     const char *place = std::strstr(file, "ql_wifi/"); // the same wherever the driver was built
     LOG(LOG_ANY, LOG_WARN, "%s:%d assert %s failed\n", place ? place : file, line, expression);

@@ -53,7 +53,7 @@ class RepeatedLineFilter {
     ~RepeatedLineFilter();
     RepeatedLineFilter(const RepeatedLineFilter &) = delete;
 
-    static bool may_print_line(const char *text); // false: it has come too often
+    static bool ratelimit_line(const char *text); // false: it has come too often
 
   private:
     const void *thread; // null: it is not wanted
@@ -90,9 +90,9 @@ template <auto Write, class... Args>
     } while (0)
 
 // Prints place and expression, dumps the stack and carries on: the code behind it guards the same condition.
-void assertion_failed(const char *file, int line, const char *expression);
-#define ASSERT(expression) ((expression) ? (void)0 : assertion_failed(__FILE__, __LINE__, #expression))
-#define ASSERT_TEXT(expression, text) ((expression) ? (void)0 : assertion_failed(__FILE__, __LINE__, text))
+void log_failed_assertion(const char *file, int line, const char *expression);
+#define ASSERT(expression) ((expression) ? (void)0 : log_failed_assertion(__FILE__, __LINE__, #expression))
+#define ASSERT_TEXT(expression, text) ((expression) ? (void)0 : log_failed_assertion(__FILE__, __LINE__, text))
 
 using kern::dump_stack;
 void hex_dump(const char *title, const void *data, u32 len); // trace level only

@@ -95,7 +95,7 @@ int VsmpOSNetDevOpsAlloc(kern::NetDeviceOps **ops)
     return STATUS_OK;
 }
 
-static void free_ops(NetDevice *net_dev)
+static void free_net_device_ops(NetDevice *net_dev)
 {
     if (net_dev->netdev_ops)
         VsmpOsVfree(const_cast<kern::NetDeviceOps *>(net_dev->netdev_ops));
@@ -107,7 +107,7 @@ void VsmpOSNetDevFree(NetDevice *net_dev)
     ASSERT_TEXT(net_dev, "pNetDev");
     if (!net_dev)
         return;
-    free_ops(net_dev);
+    free_net_device_ops(net_dev);
     kern::netdev_free(net_dev);
 }
 
@@ -116,7 +116,7 @@ void VsmpOSNetDevDetach(NetDevice *net_dev)
     kern::netdev_unregister_locked(net_dev);
     if (VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev); pAd && pAd->PktTokenCtrl)
         cut_through_remove_stopped_device(pAd->PktTokenCtrl, net_dev);
-    free_ops(net_dev);
+    free_net_device_ops(net_dev);
 }
 
 void VsmpOSNetDevProtect(int take)
@@ -343,7 +343,7 @@ int vs54xx_send_packets(NDIS_PACKET *pkt, NetDevice *net_dev)
         return 0;
     }
 
-    packet_marks(pkt) = {};
+    packet_control_block(pkt) = {};
     WDEV *wdev = VsmpOsGetNetDevWdev(net_dev);
     ASSERT(wdev);
     if (wdev)

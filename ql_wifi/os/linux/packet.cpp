@@ -110,7 +110,7 @@ NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt, u32 headroom, u32 ta
                                 "Extend Tx buffer for WPI failed!, dropping packet!\n");
 }
 
-NDIS_PACKET *copy_packet_if_shared(NDIS_PACKET *pkt, u32 tailroom)
+NDIS_PACKET *copy_packet_if_not_writable(NDIS_PACKET *pkt, u32 tailroom)
 {
     if (!kern::packet_shared(pkt) && kern::packet_tailroom(pkt) >= tailroom)
         return pkt;

@@ -6,7 +6,7 @@
 struct VSMP_ADAPTER;
 
 // The driver's own bytes of a packet's control block. Cleared when a packet enters from the stack.
-struct PacketMarks {
+struct PacketControlBlock {
     u8 user_priority;
     u8 fragments;
     u8 wcid; // of the station; read signed where "none" is negative
@@ -23,8 +23,8 @@ struct PacketMarks {
     u8 translated; // 1: already has the source address that it needs on a client link
     u8 spare[10];
 };
-constexpr u32 PACKET_MARKS_AT = 10;
-static_assert(sizeof(PacketMarks) == 26 && alignof(PacketMarks) == 1);
+constexpr u32 PACKET_CONTROL_BLOCK_OFFSET = 10;
+static_assert(sizeof(PacketControlBlock) == 26 && alignof(PacketControlBlock) == 1);
 
 enum : u8 {
     PKT_KIND_ARP_DHCP = 0x01,
@@ -35,11 +35,11 @@ enum : u8 {
     PKT_KIND_TEST = 0x40, // of the test mode
 };
 
-inline PacketMarks &packet_marks(NDIS_PACKET *pkt)
+inline PacketControlBlock &packet_control_block(NDIS_PACKET *pkt)
 {
-    return *reinterpret_cast<PacketMarks *>(pkt->cb + PACKET_MARKS_AT);
+    return *reinterpret_cast<PacketControlBlock *>(pkt->cb + PACKET_CONTROL_BLOCK_OFFSET);
 }
-inline s8 VSMP_GET_PACKET_WCID(NDIS_PACKET *pkt) { return s8(packet_marks(pkt).wcid); }
+inline s8 VSMP_GET_PACKET_WCID(NDIS_PACKET *pkt) { return s8(packet_control_block(pkt).wcid); }
 
 struct PACKET_INFO {
     u32 BufferCount, PhysicalBufferCount, TotalPacketLength;
@@ -78,7 +78,7 @@ NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailr
 
 // The packet itself if its bytes are not shared and there is room behind them. Else a copy, which the caller owns as
 // well; null without memory.
-NDIS_PACKET *copy_packet_if_shared(NDIS_PACKET *, u32 tailroom);
+NDIS_PACKET *copy_packet_if_not_writable(NDIS_PACKET *, u32 tailroom);
 
 u32 VLAN_8023_Header_Copy(u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len, u8 *dest, const u8 *tpid);
 void wlan_802_11_to_802_3_packet(NetDevice *, u8 op_mode, u16 vlan_vid, u16 vlan_priority, NDIS_PACKET *, u8 *data,
@@ -88,7 +88,7 @@ NDIS_PACKET *duplicate_pkt_vlan(NetDevice *, u16 vlan_vid, u16 vlan_priority, co
 using L2SendFunction = void (*)(VSMP_ADAPTER *, NDIS_PACKET *, u8 argument);
 int VSMPL2FrameTxAction(VSMP_ADAPTER *, NetDevice *, L2SendFunction, u8 if_idx, const u8 *frame, u32 len, u8 argument);
 NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *, const u8 *station);
-inline void VsmpOsPktProtocolAssign(NDIS_PACKET *pkt) { pkt->protocol = kern::eth_type(pkt, pkt->dev); }
+inline void VsmpOsPktProtocolAssign(NDIS_PACKET *pkt) { pkt->protocol = kern::eth_type_trans(pkt, pkt->dev); }
 inline void VsmpOsPktRcvHandle(NDIS_PACKET *pkt) { kern::netif_rx(pkt); }
 void announce_802_3_packet(VSMP_ADAPTER *, NDIS_PACKET *, u8 op_mode);
 void VSMP_IndicateMediaState(VSMP_ADAPTER *, u32 state);

@@ -54,7 +54,7 @@ u32 multi_inf_get_idx(const VSMP_ADAPTER *pAd)
     return CARD_MAX;
 }
 
-VSMP_ADAPTER *multi_inf_adapt(u32 idx)
+VSMP_ADAPTER *get_adapter_by_idx(u32 idx)
 {
     const void *slot = adapt_list[idx];
     return slot == adapt_list ? nullptr : static_cast<VSMP_ADAPTER *>(const_cast<void *>(slot));
@@ -104,7 +104,7 @@ void VSMPInitPCIeDevice(PCIE_INIT_REQ *req, VSMP_ADAPTER *pAd)
 }
 
 // --- a card comes ----------------------------------------------------------------------------------------------
-static bool identify_card(VSMP_ADAPTER *pAd, PciDev *pci_dev, u8 *csr)
+static bool init_pcie_card(VSMP_ADAPTER *pAd, PciDev *pci_dev, u8 *csr)
 {
     PCIE_INIT_REQ req = {.pci_dev = pci_dev,
                          .device_id_offset = PCI_CONFIG_DEVICE_ID,
@@ -139,7 +139,7 @@ static int create_main_device(VSMP_ADAPTER *pAd, PciDev *pci_dev, u8 *csr)
     return -T_ENODEV;
 }
 
-static int create_adapter(PciDev *pci_dev, u8 *csr)
+static int create_adapter_and_main_device(PciDev *pci_dev, u8 *csr)
 {
     OS_HANDLE *handle = os_alloc_zeroed<OS_HANDLE>(nullptr);
     if (!handle) {
@@ -154,7 +154,7 @@ static int create_adapter(PciDev *pci_dev, u8 *csr)
         os_free_mem(handle);
         return -T_ENODEV;
     }
-    if (identify_card(pAd, pci_dev, csr) && create_main_device(pAd, pci_dev, csr) == 0)
+    if (init_pcie_card(pAd, pci_dev, csr) && create_main_device(pAd, pci_dev, csr) == 0)
         return 0;
 
     VsmpRaDevCtrlExit(pAd);
@@ -179,7 +179,7 @@ static int map_registers_and_create_device(PciDev *pci_dev)
     }
     LOG(LOG_OS, LOG_TRACE, "%s: at 0x%lx, VA 0x%lx, IRQ %d. ", name, start, reinterpret_cast<uptr>(csr), pci_dev->irq);
     kern::pci_set_master(pci_dev);
-    if (create_adapter(pci_dev, csr) == 0)
+    if (create_adapter_and_main_device(pci_dev, csr) == 0)
         return 0;
 
     kern::iounmap(csr);

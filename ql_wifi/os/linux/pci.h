@@ -15,12 +15,12 @@ int multi_inf_adapt_reg(VSMP_ADAPTER *);
 void multi_inf_adapt_retire(const VSMP_ADAPTER *); // keeps the slot taken, so that no later card inherits its number
 u32 multi_inf_get_idx(const VSMP_ADAPTER *);       // 0 to 2, 3 when it is not listed
 constexpr u32 CARD_MAX = 3;
-VSMP_ADAPTER *multi_inf_adapt(u32 idx); // null: there is none, or it has gone
+VSMP_ADAPTER *get_adapter_by_idx(u32 idx); // null: there is none, or it has gone
 template <class Action>
-void each_card(Action action)
+void for_each_card(Action action)
 {
     for (u32 idx = 0; idx < CARD_MAX; idx++)
-        if (VSMP_ADAPTER *pAd = multi_inf_adapt(idx))
+        if (VSMP_ADAPTER *pAd = get_adapter_by_idx(idx))
             action(pAd);
 }
 kern::Device *vsmp_get_dev(VSMP_ADAPTER *);

@@ -16,7 +16,7 @@ u8 BtoH(char ch)
     return NOT_HEX;
 }
 
-bool has_hex_digits(const char *text, u32 count)
+bool starts_with_hex_digits(const char *text, u32 count)
 {
     for (u32 i = 0; i < count; i++)
         if (BtoH(text[i]) == NOT_HEX) // also the terminator

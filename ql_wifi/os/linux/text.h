@@ -9,10 +9,11 @@
 
 constexpr u8 NOT_HEX = 255;
 
-u8 BtoH(char ch);                                  // one hexadecimal digit, NOT_HEX for anything else
-bool has_hex_digits(const char *text, u32 count);  // true: the text begins with at least "count" hexadecimal digits
+u8 BtoH(char ch); // one hexadecimal digit, NOT_HEX for anything else
+bool starts_with_hex_digits(const char *text,
+                            u32 count);            // true: the text begins with at least "count" hexadecimal digits
 u32 AtoH(const char *src, u8 *dest, u32 dest_len); // high digit first; bytes written, fewer when the text ends early.
-                                                   // The caller checks the text with has_hex_digits
+                                                   // The caller checks the text with starts_with_hex_digits
 // Writes two lower-case digits for each byte, as long as both fit, and no terminator. Returns the number of digits.
 u32 write_hex_text(std::span<const u8> bytes, std::span<char> text);
 const char *vsstrchr(const char *text, int ch); // up to and including the terminator; null when absent

@@ -33,7 +33,7 @@ void VSMP_OS_Del_Timer(kern::Timer *timer, u8 *cancelled)
 
 void VSMP_OS_Release_Timer(kern::Timer *) {}
 
-void timer_trampoline(uptr data, TimerHandler handler)
+void run_timer_handler_and_rearm(uptr data, TimerHandler handler)
 {
     VSMP_TIMER *timer = reinterpret_cast<VSMP_TIMER *>(data);
     const bool periodic = timer->PeriodicType; // a one-shot timer may go with its handler
@@ -94,7 +94,7 @@ static void add_to_timer_list(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
     timer->Unlisted = !timer->Valid;
 }
 
-static bool ensure_timer_is_listed(VSMP_TIMER *timer)
+static bool add_timer_if_unlisted(VSMP_TIMER *timer)
 {
     if (timer->Unlisted && !flags_any(&timer->pAd->Flags, fVSMP_ADAPTER_GONE)) // a close may be through with the list
         add_to_timer_list(timer->pAd, timer);
@@ -122,7 +122,7 @@ void VSMPSetTimer(VSMP_TIMER *timer, u32 ms)
         return;
     BhLock guard{*timer->timer_lock};
 
-    if (!ensure_timer_is_listed(timer)) {
+    if (!add_timer_if_unlisted(timer)) {
         LOG(LOG_OS, LOG_ERROR, "VSMPSetTimer failed, Timer hasn't been initialize!\n");
         return;
     }
@@ -178,7 +178,7 @@ void VSMPModTimer(VSMP_TIMER *timer, u32 ms)
         return;
     {
         BhLock guard{*timer->timer_lock};
-        if (!ensure_timer_is_listed(timer)) {
+        if (!add_timer_if_unlisted(timer)) {
             LOG(LOG_OS, LOG_ERROR, "VSMPModTimer failed, Timer hasn't been initialize!\n");
             return;
         }

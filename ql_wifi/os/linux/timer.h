@@ -13,12 +13,12 @@ void VSMP_OS_Release_Timer(kern::Timer *);
 // A handler gets two arguments that are null, its context and the timer.
 using TimerHandler = void (*)(void *, void *context, void *, void *timer);
 
-// Calls the handler and re-arms a periodic timer. Each handler has its own: vsmp_timer<MyHandler>.
-void timer_trampoline(uptr timer, TimerHandler);
+// Calls the handler and re-arms a periodic timer. Each handler has its own: vsmp_timer_callback<MyHandler>.
+void run_timer_handler_and_rearm(uptr timer, TimerHandler);
 template <TimerHandler Handler>
-void vsmp_timer(uptr timer)
+void vsmp_timer_callback(uptr timer)
 {
-    timer_trampoline(timer, Handler);
+    run_timer_handler_and_rearm(timer, Handler);
 }
 
 void VSMPInitTimer(VSMP_ADAPTER *, VSMP_TIMER *, void (*trampoline)(uptr), void *cookie, u8 periodic);

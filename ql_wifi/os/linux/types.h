@@ -22,7 +22,7 @@ constexpr int STATUS_NO_RESOURCE = 3;
 
 // Says that a refusal changes nothing here; a comment beside it says why.
 template <class Answer>
-constexpr void may_fail(const Answer &)
+constexpr void ignore_failure(const Answer &)
 {
 }
 

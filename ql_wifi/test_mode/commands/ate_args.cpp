@@ -17,7 +17,7 @@ u32 read_number_list(const char *text, std::span<s32> numbers, u32 base, char se
     return found;
 }
 
-bool parse_hex_triples(const char *text, std::span<u16> values)
+bool parse_3_digit_hex_values(const char *text, std::span<u16> values)
 {
     for (u32 i = 0; i < values.size(); i++) {
         if (!text || (i && *text++ != ':'))

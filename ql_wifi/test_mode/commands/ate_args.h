@@ -8,7 +8,7 @@
 u32 read_number_list(const char *text, std::span<s32> numbers, u32 base = 10, char separator = ':');
 
 inline const char *text_or_empty(const char *text) { return text ? text : ""; }
-inline bool is_missing(const char *text) { return !text || !*text; }
+inline bool is_null_or_empty(const char *text) { return !text || !*text; }
 
 // "0a:1b:..." with exactly so many bytes.
 inline bool parse_hex_bytes(const char *text, std::span<u8> bytes)
@@ -17,4 +17,4 @@ inline bool parse_hex_bytes(const char *text, std::span<u8> bytes)
     return rest && !*rest;
 }
 // "00a:1bc:..." with three digits each, and exactly so many.
-bool parse_hex_triples(const char *text, std::span<u16> values);
+bool parse_3_digit_hex_values(const char *text, std::span<u16> values);

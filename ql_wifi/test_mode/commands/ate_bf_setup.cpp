@@ -25,7 +25,7 @@ constexpr u8 TESTED[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22}; // and the
 
 class Stopwatch {
   public:
-    void show(const char *line, const char *name) const
+    void print_elapsed_time(const char *line, const char *name) const
     {
         constexpr u32 ms_per_tick = 1000 / OS_HZ;
         LOG(LOG_CFG, LOG_OFF, line, name, (VSMP_GetCurrentSystemTime(nullptr) - begin) * ms_per_tick);
@@ -90,10 +90,10 @@ int SetATETxBfGdInitProc(VSMP_ADAPTER *pAd, char *text)
     BSS bss;
     if (band < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
         return FALSE;
-    int done = set_up_bf_device(pAd, u8(band), number(text) != 0, TESTED, GOLDEN, &bss);
+    int done = set_up_bf_device(pAd, u8(band), parse_number(text) != 0, TESTED, GOLDEN, &bss);
     done &= set_antennas(pAd, 1);
     done &= add_manual_peer(pAd, "ap", TESTED, bss.own_mac, 1);
-    time.show("%s : Time consumption : %lu sec\n", __func__);
+    time.print_elapsed_time("%s : Time consumption : %lu sec\n", __func__);
     return done;
 }
 
@@ -103,7 +103,7 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 {
     const Stopwatch time;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    const u8 mode = u8(number(text));
+    const u8 mode = u8(parse_number(text));
     BSS bss;
     if (band < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
         return FALSE;
@@ -112,7 +112,7 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
     done &= ate_run_commands(pAd, "ATETXBF=3");
     done &= set_antennas(pAd, mode == 0 && band == 0 ? tx_antenna_mask(pAd, u8(band)) : 3);
     pAd->ATECtrl.BfEverEnabled = FALSE;
-    time.show("%s : Time consumption : %lu sec\n", __func__);
+    time.print_elapsed_time("%s : Time consumption : %lu sec\n", __func__);
     return done;
 }
 
@@ -123,7 +123,7 @@ namespace {
 bool parse_decimal_fields(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus,
                           int *done)
 {
-    if (is_missing(text)) {
+    if (is_null_or_empty(text)) {
         LOG(LOG_BF, LOG_ERROR, "%s: No parameters!! \n", name);
         return false;
     }
@@ -167,9 +167,9 @@ int switch_test_channel(VSMP_ADAPTER *pAd, s32 channel, s32 channel_2, s32 chann
     return done;
 }
 
-u8 num_matrix_rows(u8 tx_mode, u8 bw, u8 streams)
+u8 matrix_rows_minus_one(u8 tx_mode, u8 bw, u8 streams)
 {
-    if (tx_mode != MODE_VHT || !ate_is_split(bw))
+    if (tx_mode != MODE_VHT || !ate_has_two_segments(bw))
         return u8(streams - 1);
     if (streams == 4) // two of them for each half of the channel
         return 1;
@@ -183,7 +183,7 @@ int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u
 {
     enum : u8 { LM_HT = 1, LM_VHT = 2 };
     const bool vht = tx_mode == MODE_VHT;
-    const u8 rows = num_matrix_rows(tx_mode, bw, streams), width = ate_is_split(bw) ? u8(BW_160) : bw;
+    const u8 rows = matrix_rows_minus_one(tx_mode, bw, streams), width = ate_has_two_segments(bw) ? u8(BW_160) : bw;
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     int done =
         ate_run_commands(pAd,
@@ -258,7 +258,7 @@ int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
     info.Channel = u8(item[CHANNEL]);
     info.Channel2 = u8(item[CHANNEL_2]);
     done &= ate_run_commands(pAd, "ATETXPOW0=%d", u8(item[POWER]));
-    time.show("%s : DUT Init Time consumption : %lu sec\n", __func__);
+    time.print_elapsed_time("%s : DUT Init Time consumption : %lu sec\n", __func__);
 
     done &= ate_run_commands(pAd, "StopSounding=1,ATE=RXFRAME");
     done &= set_up_beamforming(pAd, u8(band), bss, tx_mode, bw, streams);
@@ -289,9 +289,9 @@ int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
     done &= set_up_bss_and_peer(pAd, u8(band), bss, TESTED, GOLDEN);
     done &=
         ate_run_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", u8(item[TX_MODE]), u8(item[MCS]), bw);
-    done &= set_antennas(pAd, band == 0 && ate_is_split(bw) ? 5 : 1);
+    done &= set_antennas(pAd, band == 0 && ate_has_two_segments(bw) ? 5 : 1);
     done &= add_manual_peer(pAd, "ap", info.Addr1, bss.own_mac, 1);
-    time.show("%s : SetATETxBfGdInitProc Time consumption : %lu sec\n", __func__);
+    time.print_elapsed_time("%s : SetATETxBfGdInitProc Time consumption : %lu sec\n", __func__);
 
     constexpr u32 answers = 0x8001;
     done &= QlTestModeBkCr(pAd, ATE_REG_GOLDEN_DEVICE, ATE_BK_TYPE_MAC) == 0;

@@ -21,7 +21,7 @@
 
 int ate_run_command_text(VSMP_ADAPTER *pAd, char *commands)
 {
-    return run_set_commands(pAd, all_commands(), commands) == 0;
+    return run_set_commands(pAd, all_command_files(), commands) == 0;
 }
 
 ADDRESS_TEXT format_address(const u8 *a)
@@ -44,7 +44,7 @@ struct NUMBER_ROW {
 };
 
 template <auto FIELD>
-int store_number(VSMP_ADAPTER *pAd, u32 number, u8 band)
+int store_band_field(VSMP_ADAPTER *pAd, u32 number, u8 band)
 {
     auto &field = pAd->ATECtrl.Band[band].*FIELD;
     field = std::remove_reference_t<decltype(field)>(number);
@@ -52,7 +52,7 @@ int store_number(VSMP_ADAPTER *pAd, u32 number, u8 band)
 }
 
 // What the firmware does by itself to the power. The test's channel switch asks what was stored.
-int switch_power_feature(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
+int set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
 {
     const int status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
     if (status == 0 && stored)
@@ -60,9 +60,9 @@ int switch_power_feature(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *store
     return status;
 }
 template <u32 TYPE>
-int switch_power_feature(VSMP_ADAPTER *pAd, u32 on, u8 band)
+int set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 on, u8 band)
 {
-    return switch_power_feature(pAd, TYPE, on, band);
+    return set_power_feature_enabled(pAd, TYPE, on, band);
 }
 
 int set_power_drop_level(VSMP_ADAPTER *pAd, u32 percent, u8 band)
@@ -92,19 +92,21 @@ constexpr char UNEXPECTED[] = "%s(): Unexpected input!!\n", NO_PARAMETERS[] = "%
 
 constexpr NUMBER_ROW kNumberCommands[] = {
     {"ATEMPSDUMP", "SetATEMPSDump", nullptr,
-     [](VSMP_ADAPTER *pAd, u32 band, u8) { return ate_band(pAd, s32(band)) ? QL_SetATEMPSDump(pAd, u8(band)) : -1; }},
+     [](VSMP_ADAPTER *pAd, u32 band, u8) {
+         return find_ate_band(pAd, s32(band)) ? QL_SetATEMPSDump(pAd, u8(band)) : -1;
+     }},
     {"ATEMPSTXSTART", "SetATEMPSStart", nullptr,
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) { return on ? QL_MPSTxStart(pAd, band) : QL_MPSTxStop(pAd, band); }},
     {"ATETXSTREAM", "SetATETxStream", nullptr, QlATESetTxStream},
     {"ATERXSTREAM", "SetATERxStream", nullptr, QlATESetRxPath},
-    {"ATETXLEN", "SetATETxLength", "%s: TxLength = %s\n", store_number<&ATE_BAND_INFO::TxLength>},
+    {"ATETXLEN", "SetATETxLength", "%s: TxLength = %s\n", store_band_field<&ATE_BAND_INFO::TxLength>},
     {"ATETXCNT", "SetATETxCount", "%s: TxCount = %s\n",
      [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // 0: without end
-         return store_number<&ATE_BAND_INFO::TxCount>(pAd, count ? count : ~0u, band);
+         return store_band_field<&ATE_BAND_INFO::TxCount>(pAd, count ? count : ~0u, band);
      }},
-    {"ATEVHTNSS", "SetATEVhtNss", "%s: Nss = %s\n", store_number<&ATE_BAND_INFO::Nss>},
-    {"ATETXSTBC", "SetATETxStbc", nullptr, store_number<&ATE_BAND_INFO::Stbc>, 0xFF, 1, "%s: Out of range (%d)\n"},
-    {"ATETXGI", "SetATETxGi", nullptr, store_number<&ATE_BAND_INFO::Sgi>, 0xFF, 1, ":%s: Out of range (%d)\n"},
+    {"ATEVHTNSS", "SetATEVhtNss", "%s: Nss = %s\n", store_band_field<&ATE_BAND_INFO::Nss>},
+    {"ATETXSTBC", "SetATETxStbc", nullptr, store_band_field<&ATE_BAND_INFO::Stbc>, 0xFF, 1, "%s: Out of range (%d)\n"},
+    {"ATETXGI", "SetATETxGi", nullptr, store_band_field<&ATE_BAND_INFO::Sgi>, 0xFF, 1, ":%s: Out of range (%d)\n"},
     {"ATETXMODE", "SetATETxMode", nullptr, set_tx_mode},
     {"ATEIPG", "SetATEIpg", "%s: IPG = %s\n", set_slot_and_sifs},
     {"ATETXFREQOFFSET", "SetATETxFreqOffset", "%s: FreqOffset = %s\n",
@@ -116,21 +118,22 @@ constexpr NUMBER_ROW kNumberCommands[] = {
 
     {"ATESINGLESKU", "SetATESingleSKUEn", "%s: SKUEn = %s\n",
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
-         return switch_power_feature(pAd, ATE_CFG_ONOFF_SINGLE_SKU, on, band, &pAd->TestSkuOn[band]);
+         return set_power_feature_enabled(pAd, ATE_CFG_ONOFF_SINGLE_SKU, on, band, &pAd->TestSkuOn[band]);
      }},
     {"ATEPowerPercent", "SetATEPowerPercentEn", "%s: PowerPercentEn = %s\n",
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
-         return switch_power_feature(pAd, ATE_CFG_ONOFF_POWER_PERCENT, on, band,
-                                     &pAd->ATECtrl.Band[band].PowerPercentEn);
+         return set_power_feature_enabled(pAd, ATE_CFG_ONOFF_POWER_PERCENT, on, band,
+                                          &pAd->ATECtrl.Band[band].PowerPercentEn);
      }},
     {"ATEBFBackoff", "SetATEBFBackoffEn", "%s: BFBackoffEn = %s\n",
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
-         return switch_power_feature(pAd, ATE_CFG_ONOFF_BF_BACKOFF, on, band, &pAd->ATECtrl.Band[band].BFBackoffEn);
+         return set_power_feature_enabled(pAd, ATE_CFG_ONOFF_BF_BACKOFF, on, band,
+                                          &pAd->ATECtrl.Band[band].BFBackoffEn);
      }},
-    {"ATETempComp", "SetATETempCompEn", "%s: TempCompEn = %s\n", switch_power_feature<ATE_CFG_ONOFF_TEMP_COMP>},
-    {"ATETSSI", "SetATETSSIEn", "%s: TSSIEn = %s\n", switch_power_feature<ATE_CFG_ONOFF_TSSI>},
+    {"ATETempComp", "SetATETempCompEn", "%s: TempCompEn = %s\n", set_power_feature_enabled<ATE_CFG_ONOFF_TEMP_COMP>},
+    {"ATETSSI", "SetATETSSIEn", "%s: TSSIEn = %s\n", set_power_feature_enabled<ATE_CFG_ONOFF_TSSI>},
     {"ATETXPOWERCTRL", "SetATETxPowerCtrlEn", "%s: TxPowerCtrlEn = %s\n",
-     switch_power_feature<ATE_CFG_ONOFF_TXPWR_CTRL>},
+     set_power_feature_enabled<ATE_CFG_ONOFF_TXPWR_CTRL>},
     {"ATEPowerDropLevel", "SetATEPowerPercentCtrl", nullptr, set_power_drop_level, ~0u, 100,
      "%s: Please input X which is 0~100 \n"},
 };
@@ -140,13 +143,13 @@ int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
         return FALSE;
-    if (row.missing && is_missing(text)) {
+    if (row.missing && is_null_or_empty(text)) {
         REFUSE(row.missing, row.name);
         return FALSE;
     }
     if (row.line)
         ECHO(row.line, row.name, text_or_empty(text));
-    const u32 value = u32(number(text)) & row.mask;
+    const u32 value = u32(parse_number(text)) & row.mask;
     if (value <= row.most && row.apply(pAd, value, u8(band)) == 0)
         return TRUE;
     if (row.refusal && (value > row.most || row.missing))
@@ -159,13 +162,13 @@ int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
 // --- a number that no band has --------------------------------------------------------------------------------------
 static int SetATETxSEnable(VSMP_ADAPTER *pAd, char *text)
 {
-    pAd->ATECtrl.TxsEnable = u8(number(text));
+    pAd->ATECtrl.TxsEnable = u8(parse_number(text));
     return TRUE;
 }
 
 static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
 {
-    const u32 count = u32(number(text));
+    const u32 count = u32(parse_number(text));
     ECHO("%s: deq_cnt:%d\n", __func__, count);
     if (!count) // no frame would leave any more
         return FALSE;
@@ -176,14 +179,14 @@ static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
 static int SetATEQid(VSMP_ADAPTER *pAd, char *text)
 {
     u16 &queue = pAd->ATECtrl.Band[0].QueIdx;
-    queue = u16(number(text));
+    queue = u16(parse_number(text));
     ECHO("%s: QID:%u\n", __func__, queue);
     return TRUE;
 }
 
 static int SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
 {
-    pAd->BFBackOffMode = u8(number(text));
+    pAd->BFBackOffMode = u8(parse_number(text));
     ECHO("%s: g_BFBackOffMode = %d\n", __func__, pAd->BFBackOffMode);
     return TRUE;
 }
@@ -234,7 +237,7 @@ static int set_mps_list(VSMP_ADAPTER *pAd, char *text)
 static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 entries = 2000;
-    const u32 type = u32(number(text));
+    const u32 type = u32(parse_number(text));
     const int status = QL_ATELogOnOff(pAd, type, ATE_LOG_ON, entries);
     ECHO("%s: log_type:%u, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
     return status == 0;
@@ -242,16 +245,16 @@ static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 
 static int SetATELOGDisable(VSMP_ADAPTER *pAd, char *text)
 {
-    return QL_ATELogOnOff(pAd, u32(number(text)), ATE_LOG_OFF, 0) == 0;
+    return QL_ATELogOnOff(pAd, u32(parse_number(text)), ATE_LOG_OFF, 0) == 0;
 }
 
 static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
 {
-    const u32 type = u32(number(text));
+    const u32 type = u32(parse_number(text));
     if (type > ATE_LOG_TYPE_RE_CAL)
         return FALSE;
-    if (type)                               // no log has type 0
-        may_fail(QL_ATEDumpLog(pAd, type)); // an empty log has nothing to print
+    if (type)                                     // no log has type 0
+        ignore_failure(QL_ATEDumpLog(pAd, type)); // an empty log has nothing to print
     ECHO("%s: log_type:%08x, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
     return TRUE;
 }
@@ -347,7 +350,7 @@ static int SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 repeated = 1, random = 2;
     u32 &policy = pAd->ATECtrl.Band[0].FixedPayload;
-    policy = number(text) ? repeated : random;
+    policy = parse_number(text) ? repeated : random;
     LOG(LOG_BF, LOG_TRACE, "%s: (Fixed Payload  = %u)\n", __func__, policy);
     return TRUE;
 }
@@ -368,7 +371,7 @@ int SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
     if (!band)
         return FALSE;
     ECHO("%s: Mcs = %s\n", __func__, text_or_empty(text));
-    const u8 mcs = u8(number(text));
+    const u8 mcs = u8(parse_number(text));
     if (!CheckMCSValid(band->TxMode, mcs)) {
         REFUSE("%s: Out of range, refer to rate table.\n", __func__);
         return FALSE;
@@ -380,7 +383,7 @@ int SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
 template <u32 ANTENNA, auto SetPower>
 static int set_antenna_power_by_text(VSMP_ADAPTER *pAd, char *text)
 {
-    const s8 band = QL_ATEGetBandIdxByIf(pAd), power = s8(number(text));
+    const s8 band = QL_ATEGetBandIdxByIf(pAd), power = s8(parse_number(text));
     if (band < 0)
         return FALSE;
     ECHO("SetATETxPower%u: Power%u = %s\n", ANTENNA, ANTENNA, text_or_empty(text));
@@ -394,13 +397,13 @@ int SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
         return FALSE;
-    if (is_missing(text)) {
+    if (is_null_or_empty(text)) {
         REFUSE("%s: No parameters!! \n", __func__);
         return FALSE;
     }
     const bool has_mode = os_str_chr(text, ':');
     ECHO(has_mode ? "%s: Mode:Value = %s\n" : "%s: Ant = %s\n", __func__, text);
-    s32 selection = number(text);
+    s32 selection = parse_number(text);
     if (has_mode) {
         s32 number[2] = {};
         read_number_list(text, number);
@@ -452,7 +455,7 @@ static int SetATEReadE2p(VSMP_ADAPTER *pAd, char *)
 
 static constexpr char IMAGE_FILE[] = "/etc/wireless/VS5460AP/e2p.bin";
 
-static bool read_image_file(std::span<u8> image)
+static bool read_eeprom_image_file(std::span<u8> image)
 {
     OS_FILE file;
     if (os_file_open(&file, IMAGE_FILE, OS_FILE_RDONLY, 0)) {
@@ -470,12 +473,12 @@ static bool read_image_file(std::span<u8> image)
 static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 size = 1024, written = 512; // the rest of the file is no calibration
-    const s32 wanted = number(text);
+    const s32 wanted = parse_number(text);
     ECHO("===> %s (value=%d)\n\n", __func__, wanted);
     u8 *image;
     if (os_alloc_mem_suspend(pAd, &image, size) != STATUS_OK)
         return FALSE;
-    int done = wanted && read_image_file({image, size});
+    int done = wanted && read_eeprom_image_file({image, size});
     for (u16 at = 0; done && at < written && pAd->chipOps.eewrite; at += 2)
         done = pAd->chipOps.eewrite(pAd, at, u16(image[at] | image[at + 1] << 8)) == 0;
     os_free_mem(image);

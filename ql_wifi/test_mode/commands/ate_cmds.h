@@ -46,7 +46,7 @@ int SetATETxPacketWithBf(VSMP_ADAPTER *, char *text);
 
 // --- a peer without an association: pAd->ManualPeer -----------------------------------------------------------------
 int SetATEAssocProc(VSMP_ADAPTER *, char *text); // describes it and applies the record
-int ate_apply_peer(VSMP_ADAPTER *, u32 log_level);
+int ate_apply_manual_peer(VSMP_ADAPTER *, u32 log_level);
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *);
 int SetATEApplyStaToAsic(VSMP_ADAPTER *);
 constexpr u8 ATE_TEST_PEER = 1;                        // its WCID in beamforming tests

@@ -49,7 +49,7 @@ int set_tone_power(VSMP_ADAPTER *pAd, s8 power)
 template <u32 MODE_BIT, u32 FIRST, u32 SECOND> // types of tone, by antenna
 int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
-    if (const int refused = ate_check_start(pAd, band, ATE_START_CARRIER))
+    if (const int refused = ate_check_start_allowed(pAd, band, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     const s32 antenna = info.TxAntennaSel; // 1 or 2: a single one
@@ -83,7 +83,7 @@ int run_pre_calibration(VSMP_ADAPTER *pAd, u8, const char *parameter)
     return QlATE_Pre_Cal_Proc(pAd, CAL_ID, u32(group));
 }
 
-int trim_amplifiers(VSMP_ADAPTER *pAd, u8, const char *parameter)
+int write_pa_trim_values(VSMP_ADAPTER *pAd, u8, const char *parameter)
 {
     s32 items[4] = {};
     const u32 num = read_number_list(parameter, items, 16, '-');
@@ -97,7 +97,7 @@ int trim_amplifiers(VSMP_ADAPTER *pAd, u8, const char *parameter)
 }
 
 // --- stations served at once, and beams -----------------------------------------------------------------------------
-int switch_mu_mimo(VSMP_ADAPTER *pAd, bool on)
+int set_mu_and_explicit_bf_enabled(VSMP_ADAPTER *pAd, bool on)
 {
     constexpr u8 users = 4;
     pAd->ATECtrl.MuEnable = pAd->ATECtrl.Band[0].ETxBf = on;
@@ -105,7 +105,7 @@ int switch_mu_mimo(VSMP_ADAPTER *pAd, bool on)
     return 0;
 }
 template <u8 ON>
-int switch_beamforming(VSMP_ADAPTER *pAd, u8, const char *)
+int set_explicit_bf_enabled(VSMP_ADAPTER *pAd, u8, const char *)
 {
     pAd->ATECtrl.Band[0].ETxBf = ON;
     return 0;
@@ -154,14 +154,14 @@ constexpr MODE_ROW kModes[] = {
     {"TXCONTSTOP", IN_TEST, stop_continuous_tx},
     {"TXCARRSUPP", IN_TEST, start_tone<ATE_MODE_BIT_TXCARS, 1, 3>},
     {"TXCARR", IN_TEST, start_tone<ATE_MODE_BIT_TXCARR, 6, 7>},
-    {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return switch_mu_mimo(pAd, true); }},
+    {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return set_mu_and_explicit_bf_enabled(pAd, true); }},
     {"MUDISABLE", ALWAYS,
      [](VSMP_ADAPTER *pAd, u8, const char *) {
-         const int status = switch_mu_mimo(pAd, false);
+         const int status = set_mu_and_explicit_bf_enabled(pAd, false);
          return first_failure(status, AsicSetMacTxRx(pAd, 1, TRUE));
      }},
-    {"BFENABLE", ALWAYS, switch_beamforming<1>},
-    {"BFDISABLE", ALWAYS, switch_beamforming<0>},
+    {"BFENABLE", ALWAYS, set_explicit_bf_enabled<1>},
+    {"BFDISABLE", ALWAYS, set_explicit_bf_enabled<0>},
     {"RX2GSELFTEST", IN_TEST, run_calibration<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_2G>},
     {"RX5GSELFTEST", IN_TEST, run_calibration<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_5G>},
     {"RXSELFTEST", IN_TEST, run_calibration<QlATE_DCOC_Cal_Store_Proc, BOTH>},
@@ -170,11 +170,11 @@ constexpr MODE_ROW kModes[] = {
     {"TXDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, BOTH>},
     {"PRECALTX", IN_TEST, run_pre_calibration<1>, true}, // the longer keyword first
     {"PRECAL", IN_TEST, run_pre_calibration<0>, true},
-    {"PATRIM", IN_TEST, trim_amplifiers, true},
+    {"PATRIM", IN_TEST, write_pa_trim_values, true},
 };
 
 // With its parameter, or null for another keyword.
-const MODE_ROW *find_mode(const char *text, const char **parameter)
+const MODE_ROW *find_ate_mode(const char *text, const char **parameter)
 {
     for (const MODE_ROW &row : kModes) {
         const u32 length = u32(std::strlen(row.keyword));
@@ -211,7 +211,7 @@ int SetATE(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return FALSE;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, mode);
-    const MODE_ROW *row = find_mode(mode, &parameter);
+    const MODE_ROW *row = find_ate_mode(mode, &parameter);
     if (!row || !is_ate_mode_condition_met(row->condition, pAd->ATECtrl.Band[band])) {
         LOG(LOG_BF, LOG_ERROR, "%s: do nothing(param = (%s), mode = (%d))\n", __func__, mode,
             pAd->ATECtrl.Band[0].Mode);
@@ -248,8 +248,8 @@ static int SetATETxBw(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return FALSE;
     LOG(LOG_BF, LOG_OFF, "%s: Bw = %s\n", __func__, text_or_empty(text));
-    const u32 bw = u32(number(text));
-    pAd->ATECtrl.Band[band].PerPktBW = ate_frame_bandwidth(u8(bw));
+    const u32 bw = u32(parse_number(text));
+    pAd->ATECtrl.Band[band].PerPktBW = ate_channel_to_frame_bw(u8(bw));
     return QL_ATESetBW(pAd, bw, u8(band)) == 0;
 }
 
@@ -259,7 +259,7 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
     const u32 num = read_number_list(text, number);
-    ATE_BAND_INFO *band = num < NUM ? nullptr : ate_band(pAd, number[BAND]);
+    ATE_BAND_INFO *band = num < NUM ? nullptr : find_ate_band(pAd, number[BAND]);
     if (!band)
         return FALSE;
     ate_set_bandwidths(band, __func__, u32(number[SYS_BW]), u32(number[PKT_BW]));
@@ -280,10 +280,10 @@ static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
-    ATE_BAND_INFO *band = read_number_list(text, number) < NUM ? nullptr : ate_band(pAd, number[BAND]);
-    if (!band || ate_check_start(pAd, number[BAND], ATE_START_FRAMES))
+    ATE_BAND_INFO *band = read_number_list(text, number) < NUM ? nullptr : find_ate_band(pAd, number[BAND]);
+    if (!band || ate_check_start_allowed(pAd, number[BAND], ATE_START_FRAMES))
         return FALSE;
-    if (ate_lacks_40mhz(*band, u8(number[MCS]))) {
+    if (ate_mcs32_lacks_40mhz(*band, u8(number[MCS]))) {
         LOG(LOG_BF, LOG_ERROR, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return FALSE;
     }

@@ -19,7 +19,7 @@ constexpr char PARSER[] = "ATEManualParsingParam";
 // --- values that are numbers ----------------------------------------------------------------------------------------
 struct NUMBER_KEY {
     const char *key;
-    void (*store_field)(ATE_MANUAL_PEER &, u32 value);
+    void (*store_peer_field)(ATE_MANUAL_PEER &, u32 value);
     u32 least = 0, most = ~0u;
     u32 fallback = 0; // for one outside
     const char *invalid = nullptr;
@@ -27,7 +27,7 @@ struct NUMBER_KEY {
 using Peer = ATE_MANUAL_PEER;
 
 template <auto FIELD>
-void store_field(Peer &peer, u32 value)
+void store_peer_field(Peer &peer, u32 value)
 {
     auto &field = peer.*FIELD;
     field = std::remove_reference_t<decltype(field)>(value);
@@ -39,7 +39,7 @@ void set_peer_bits(Peer &peer, u32 value) // a 0 leaves them
     field = std::remove_reference_t<decltype(field)>(field | (value & MASK) << BIT);
 }
 template <u32 STREAMS>
-void store_mcs(Peer &peer, u32 value)
+void store_vht_max_mcs(Peer &peer, u32 value)
 {
     constexpr u32 at = 2 * (STREAMS - 1);
     peer.VhtMcsSet[0] = u8((peer.VhtMcsSet[0] & ~(3 << at)) | (value & 3) << at);
@@ -50,11 +50,11 @@ void store_bandwidth(Peer &peer, u32 mhz)
 }
 
 constexpr NUMBER_KEY kNumbers[] = {
-    {"wtbl", store_field<&Peer::Wcid>, 1, 127, 1, "\t%s(): Invalid wtbl idx(%s), use default\n"},
-    {"ownmac", store_field<&Peer::OwnMacIdx>},
-    {"pfmuId", store_field<&Peer::PfmuId>},
-    {"aid", store_field<&Peer::Aid>},
-    {"speIdx", store_field<&Peer::SpeIdx>},
+    {"wtbl", store_peer_field<&Peer::Wcid>, 1, 127, 1, "\t%s(): Invalid wtbl idx(%s), use default\n"},
+    {"ownmac", store_peer_field<&Peer::OwnMacIdx>},
+    {"pfmuId", store_peer_field<&Peer::PfmuId>},
+    {"aid", store_peer_field<&Peer::Aid>},
+    {"speIdx", store_peer_field<&Peer::SpeIdx>},
     {"mubfee", set_peer_bits<&Peer::VhtCapInfo, 20>, 0, 1, 0, "\t%s(): Invalid mubfee(%s), use default\n"},
     {"sgi160", set_peer_bits<&Peer::VhtCapInfo, 6>, 0, 1, 0, "\t%s(): Invalid sgi160(%s), use default\n"},
     {"sgi80", set_peer_bits<&Peer::VhtCapInfo, 5>, 0, 1, 0, "\t%s(): Invalid sgi80(%s), use default\n"},
@@ -62,26 +62,26 @@ constexpr NUMBER_KEY kNumbers[] = {
     {"sgi20", set_peer_bits<&Peer::HtCapInfo, 5>, 0, 1, 0, "\t%s(): Invalid sgi20(%s), use default\n"},
     {"subfee", set_peer_bits<&Peer::VhtCapInfo, 12>, 0, 1, 0, "\t%s(): Invalid subfee(%s), use default\n"},
     {"bfeensts", set_peer_bits<&Peer::VhtCapInfo, 13, 7>},
-    {"rxmcsnss1", store_mcs<1>},
-    {"rxmcsnss2", store_mcs<2>},
-    {"rxmcsnss3", store_mcs<3>},
-    {"rxmcsnss4", store_mcs<4>},
+    {"rxmcsnss1", store_vht_max_mcs<1>},
+    {"rxmcsnss2", store_vht_max_mcs<2>},
+    {"rxmcsnss3", store_vht_max_mcs<3>},
+    {"rxmcsnss4", store_vht_max_mcs<4>},
     {"bw", store_bandwidth},
-    {"rca2", store_field<&Peer::Rca2>, 0, 1, 0, "\t%s(): Invalid RCA2 string(%s), use default!\n"},
-    {"rv", store_field<&Peer::Rv>, 0, 1, 0, "\t%s(): Invalid RV string(%s), use default!\n"},
+    {"rca2", store_peer_field<&Peer::Rca2>, 0, 1, 0, "\t%s(): Invalid RCA2 string(%s), use default!\n"},
+    {"rv", store_peer_field<&Peer::Rv>, 0, 1, 0, "\t%s(): Invalid RV string(%s), use default!\n"},
 };
 
-void parse_number_key(Peer *peer, const char *key, const char *text)
+void parse_numeric_parameter(Peer *peer, const char *key, const char *text)
 {
     for (const NUMBER_KEY &row : kNumbers) {
         if (std::strcmp(row.key, key) != 0)
             continue;
-        u32 value = u32(number(text));
+        u32 value = u32(parse_number(text));
         if (value < row.least || value > row.most) {
             LOG_PEER(row.invalid, PARSER, text);
             value = row.fallback;
         }
-        row.store_field(*peer, value);
+        row.store_peer_field(*peer, value);
     }
 }
 
@@ -124,7 +124,7 @@ void parse_phy_modes(VSMP_ADAPTER *, Peer *peer, const char *text)
 void parse_spatial_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
 {
     const u32 most = tx_path_num_of_band(pAd, 1);
-    const u32 streams = u32(number(text));
+    const u32 streams = u32(parse_number(text));
     if (streams > most)
         LOG_PEER("\t%s(): Invalid NSS string(%s), use default!\n", PARSER, text);
     peer->Nss = streams > most ? u8(1) : u8(streams);
@@ -149,7 +149,7 @@ void parse_max_rate(VSMP_ADAPTER *, Peer *peer, const char *text) // "vht_9"
     }
     for (const auto &mode : modes)
         if (std::strlen(mode.name) == u32(mcs_at - text) && std::strncmp(text, mode.name, u32(mcs_at - text)) == 0) {
-            const u32 mcs = u32(number(mcs_at + 1));
+            const u32 mcs = u32(parse_number(mcs_at + 1));
             peer->MaxRateMode = mode.mode;
             peer->MaxRateMcs = mcs > mode.most ? mode.most : mcs;
             return;
@@ -171,14 +171,14 @@ void ATEManualParsingParam(VSMP_ADAPTER *pAd, const char *key, const char *value
     for (const auto &row : kTexts)
         if (std::strcmp(row.key, key) == 0)
             return row.parse(pAd, &pAd->ManualPeer, value);
-    parse_number_key(&pAd->ManualPeer, key, value); // others mean nothing
+    parse_numeric_parameter(&pAd->ManualPeer, key, value); // others mean nothing
 }
 
 // --- a description --------------------------------------------------------------------------------------------------
 struct WORD {
     char text[40];
 };
-WORD copy_word(const char *from, const char *end) // cut, and of no use then
+WORD copy_parameter_text(const char *from, const char *end) // cut, and of no use then
 {
     WORD word;
     os_format({word.text, std::min(sizeof word.text, std::size_t(end - from) + 1)}, "%s", from);
@@ -213,13 +213,13 @@ int SetATEAssocProc(VSMP_ADAPTER *pAd, char *text)
     for (const char *item = text_or_empty(text); *item;) {
         const char *end = item + std::strcspn(item, "-"), *colon = item + std::strcspn(item, ":");
         if (colon > item && colon + 1 < end)
-            ATEManualParsingParam(pAd, copy_word(item, colon).text, copy_word(colon + 1, end).text);
+            ATEManualParsingParam(pAd, copy_parameter_text(item, colon).text, copy_parameter_text(colon + 1, end).text);
         item = *end ? end + 1 : end;
     }
-    return ate_apply_peer(pAd, LOG_TRACE);
+    return ate_apply_manual_peer(pAd, LOG_TRACE);
 }
 
-int ate_apply_peer(VSMP_ADAPTER *pAd, u32 log_level)
+int ate_apply_manual_peer(VSMP_ADAPTER *pAd, u32 log_level)
 {
     const Peer &peer = pAd->ManualPeer;
     show_peer(peer, log_level);

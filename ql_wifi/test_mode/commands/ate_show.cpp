@@ -19,7 +19,7 @@ constexpr NAMED kModes[] = {{1, "ATESTART"}, {2, "TXFRAME"}, {4, "RXFRAME"},  {1
                             {18, "TXCARR"},  {34, "TXCARS"}, {256, "ATESTOP"}};
 constexpr NAMED kTxModes[] = {{0, "CCK"}, {1, "OFDM"}, {2, "HT-Mix"}, {3, "GreenField"}};
 
-const char *name_of(std::span<const NAMED> names, u32 value, const char *error, const char *unknown)
+const char *find_name_or_print_error(std::span<const NAMED> names, u32 value, const char *error, const char *unknown)
 {
     for (const NAMED &row : names)
         if (row.value == value)
@@ -47,7 +47,7 @@ u32 test_field(Test &test, Band &)
     return u32(test.*MEMBER);
 }
 template <u32 ANTENNA>
-u32 tx_power(Test &test, Band &)
+u32 tx_power_of_antenna(Test &test, Band &)
 {
     return u32(test.TxPower[ANTENNA]);
 }
@@ -81,10 +81,10 @@ constexpr FIELD kTimes[] = {
     {"Pkt Tx Time = %d\n", band_field<&Band::PktTxTime>},
 };
 constexpr FIELD kPowers[] = {
-    {"TxPower0 = %d\n", tx_power<0>},
-    {"TxPower1 = %d\n", tx_power<1>},
-    {"TxPower2 = %d\n", tx_power<2>},
-    {"TxPower3 = %d\n", tx_power<3>},
+    {"TxPower0 = %d\n", tx_power_of_antenna<0>},
+    {"TxPower1 = %d\n", tx_power_of_antenna<1>},
+    {"TxPower2 = %d\n", tx_power_of_antenna<2>},
+    {"TxPower3 = %d\n", tx_power_of_antenna<3>},
 };
 constexpr FIELD kBeams[] = {{"ETXBF = %d\n", band_field<&Band::ETxBf>}, {"ITXBF = %d\n", band_field<&Band::ITxBf>}};
 constexpr FIELD kFrame[] = {
@@ -136,9 +136,11 @@ void print_fields(Test &test, Band &band, std::span<const FIELD> fields)
 void show_band_summary(Test &test, Band &band)
 {
     print_title("\tBand %d INFO\n", u32(&band - test.Band));
-    PRINT("ATE Mode = %s\n", name_of(kModes, band.Mode, "ERROR! Unknown ATE mode!\n", "Unknown ATE mode"));
+    PRINT("ATE Mode = %s\n",
+          find_name_or_print_error(kModes, band.Mode, "ERROR! Unknown ATE mode!\n", "Unknown ATE mode"));
     print_fields(test, band, kRadio);
-    PRINT("TxMode = %s\n", name_of(kTxModes, band.TxMode, "ERROR! Unknown TxMode!\n", "Unknown TxMode"));
+    PRINT("TxMode = %s\n",
+          find_name_or_print_error(kTxModes, band.TxMode, "ERROR! Unknown TxMode!\n", "Unknown TxMode"));
     PRINT("Addr1 = %pM\n", band.Addr1);
     PRINT("Addr2 = %pM\n", band.Addr2);
     PRINT("Addr3 = %pM\n", band.Addr3);
@@ -163,7 +165,7 @@ void show_band_details(Test &test, Band &band)
 
 int SetATEShow(VSMP_ADAPTER *pAd, char *text)
 {
-    if (is_missing(text)) {
+    if (is_null_or_empty(text)) {
         LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", __func__);
         LOG(LOG_ANY, LOG_ERROR, "%s: Please use parameter 0 for Summary INFO, 1 for Detail INFO!! \n", __func__);
         return FALSE;

@@ -20,7 +20,7 @@
 // --- frames' flags --------------------------------------------------------------------------------------------------
 static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 {
-    const u32 ways = u32(number(text)); // 1 explicit, 2 implicit
+    const u32 ways = u32(parse_number(text)); // 1 explicit, 2 implicit
     if (ways > 3) {
         LOG(LOG_BF, LOG_ERROR, "Set_ATE_TXBF_Proc: Invalid parameter %d\n", ways);
         return FALSE;
@@ -33,16 +33,16 @@ static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 static int SetATETxSoundingProc(VSMP_ADAPTER *pAd, char *text)
 {
     PRINT("%s: SoundingMode = %s\n", __func__, text_or_empty(text));
-    return QL_SetATESoundingProc(pAd, u8(number(text))) == 0;
+    return QL_SetATESoundingProc(pAd, u8(parse_number(text))) == 0;
 }
 
 // --- phases of implicit beamforming ---------------------------------------------------------------------------------
 int SetATETxBfLnaGain(VSMP_ADAPTER *pAd, char *text)
 {
-    if (is_missing(text))
+    if (is_null_or_empty(text))
         return FALSE;
     PRINT("%s\n", __func__);
-    return CmdTxBfLnaGain(pAd, u8(number(text))) == 0;
+    return CmdTxBfLnaGain(pAd, u8(parse_number(text))) == 0;
 }
 
 static int SetATEIBfGdCal(VSMP_ADAPTER *pAd, char *text)
@@ -82,7 +82,7 @@ int SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
 // --- a profile's tags and angles ------------------------------------------------------------------------------------
 
 // The tags as the chip has them, which come as a report. FALSE: none came, and the driver's copy is as it was.
-static bool read_profile_tags(VSMP_ADAPTER *pAd, u8 pfmu)
+static bool read_bf_profile_tags(VSMP_ADAPTER *pAd, u8 pfmu)
 {
     constexpr u32 patience_ms = 30;
     constexpr u8 as_beamformer = 1, unknown = 0xFF; // no report has its reserved bits set
@@ -98,9 +98,9 @@ static bool read_profile_tags(VSMP_ADAPTER *pAd, u8 pfmu)
     return false;
 }
 
-static bool set_profile_invalid(VSMP_ADAPTER *pAd, u8 pfmu, u8 invalid)
+static bool set_bf_profile_invalid(VSMP_ADAPTER *pAd, u8 pfmu, u8 invalid)
 {
-    if (!read_profile_tags(pAd, pfmu))
+    if (!read_bf_profile_tags(pAd, pfmu))
         return false;
     TxBfProfileTag_InValid(&pAd->rPfmuTag1, invalid);
     return TxBfProfileTagWrite(pAd, &pAd->rPfmuTag1, &pAd->rPfmuTag2, pfmu);
@@ -112,11 +112,11 @@ int SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
     enum { PFMU, SUBCARRIER, NEW_TAG, H11 = 4, H21 = 6, H31 = 8, H41 = 10, NUM };
     u16 value[NUM];
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    if (band < 0 || !parse_hex_triples(text, value))
+    if (band < 0 || !parse_3_digit_hex_values(text, value))
         return FALSE;
     PRINT("%s : i2AngleH11 = 0x%x, i2AngleH21 = 0x%x, i2AngleH31 = 0x%x, i2AngleH41 = 0x%x\n", __func__, value[H11],
           value[H21], value[H31], value[H41]);
-    if (u8(value[NEW_TAG]) && !set_profile_invalid(pAd, u8(value[PFMU]), TRUE))
+    if (u8(value[NEW_TAG]) && !set_bf_profile_invalid(pAd, u8(value[PFMU]), TRUE))
         return FALSE;
 
     const bool three = tx_path_num_of_band(pAd, u8(band)) == 3;
@@ -134,7 +134,7 @@ int SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 as_beamformer = 1;
     u16 value[2]; // profile, subcarrier
-    return parse_hex_triples(text, value) && TxBfProfileDataRead(pAd, u8(value[0]), as_beamformer, value[1]);
+    return parse_3_digit_hex_values(text, value) && TxBfProfileDataRead(pAd, u8(value[0]), as_beamformer, value[1]);
 }
 
 // --- a profile with its station -------------------------------------------------------------------------------------
@@ -144,7 +144,7 @@ struct PROFILE_KIND {
     const char *places; // the same the other way round
 };
 
-static int configure_profile(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)
+static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)
 {
     constexpr u8 extensions[] = {24, 8, 16, 24}; // by rows
     u8 b[3];                                     // profile, -, columns
@@ -189,12 +189,12 @@ static int configure_profile(VSMP_ADAPTER *pAd, const char *text, const PROFILE_
 
 int SetATEIBfProfileUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return configure_profile(
+    return set_up_bf_profile_and_peer(
         pAd, text, {.is_explicit = 0, .memory = "00:04:00:05:00:06:00:07", .places = "04:00:05:00:06:00:07:00"});
 }
 int SetATEEBfProfileConfig(VSMP_ADAPTER *pAd, char *text)
 {
-    return configure_profile(
+    return set_up_bf_profile_and_peer(
         pAd, text, {.is_explicit = 1, .memory = "00:00:00:01:00:02:00:03", .places = "00:00:01:00:02:00:03:00"});
 }
 
@@ -210,11 +210,11 @@ int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
     test.Wcid = b[1];
     int done = ate_run_commands(pAd, "ATE=RXSTOP");
     if (b[0]) {
-        done &= set_profile_invalid(pAd, profile, FALSE);
+        done &= set_bf_profile_invalid(pAd, profile, FALSE);
         test.BfEverEnabled = TRUE;
     } else if (test.BfEverEnabled) { // the next call sends
         test.BfEverEnabled = FALSE;
-        return done & set_profile_invalid(pAd, profile, TRUE);
+        return done & set_bf_profile_invalid(pAd, profile, TRUE);
     }
     band->ETxBf = band->ITxBf = b[0] != 0;
     return done & ate_run_commands(pAd, "ATE=TXSTOP,ATETXCNT=%d,ATE=TXFRAME", b[2]);
@@ -223,7 +223,7 @@ int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
 // --- certification --------------------------------------------------------------------------------------------------
 static bool parse_digit(const char *name, const char *text, u8 *digit)
 {
-    if (is_missing(text)) {
+    if (is_null_or_empty(text)) {
         LOG(LOG_BF, LOG_ERROR, "%s: No parameters!! \n", name);
         return false;
     }
@@ -231,11 +231,11 @@ static bool parse_digit(const char *name, const char *text, u8 *digit)
         LOG(LOG_BF, LOG_ERROR, "%s: Wrong parameter format!! \n", name);
         return false;
     }
-    *digit = u8(number(text));
+    *digit = u8(parse_number(text));
     return true;
 }
 
-static void switch_bf_certification(VSMP_ADAPTER *pAd, u8 on)
+static void set_bf_certification_enabled(VSMP_ADAPTER *pAd, u8 on)
 {
     pAd->BfCertificationOn = on;
     PRINT("%s: BF certification On: %d !!!!!\n", "SetATESpeIdx", on);
@@ -246,7 +246,7 @@ static int SetATESpeIdx(VSMP_ADAPTER *pAd, char *text)
     u8 on;
     if (!parse_digit(__func__, text, &on))
         return FALSE;
-    switch_bf_certification(pAd, on);
+    set_bf_certification_enabled(pAd, on);
     return TRUE;
 }
 
@@ -277,7 +277,7 @@ static int SetATEEBfTx(VSMP_ADAPTER *pAd, char *text)
     PRINT(band ? "%s: Info->eTxBf = %d !!!!! \n" : "%s: ATECtrl->eTxBf = %d !!!!! \n", __func__, on);
     pAd->ATECtrl.Wcid = ATE_TEST_PEER;
     os_move_mem(ate_peer_or_first(pAd, ATE_TEST_PEER)->Addr, golden_device, ADDR_LEN);
-    switch_bf_certification(pAd, on != 0);
+    set_bf_certification_enabled(pAd, on != 0);
     return QL_ATEGenPkt(pAd, u8(band)) == 0;
 }
 

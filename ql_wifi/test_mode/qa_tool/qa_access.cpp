@@ -14,17 +14,17 @@
 namespace {
 
 // --- registers -----------------------------------------------------------------------------------------------------
-constexpr u32 aligned(u32 address) { return address & ~3u; }
+constexpr u32 align_down_to_word(u32 address) { return address & ~3u; }
 
 int PQT_MacBbpRegRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.put_word(chip_read(pAd, aligned(qa.read_word())));
+    qa.put_word(chip_read(pAd, align_down_to_word(qa.read_word())));
     return PQT_STATUS_OK;
 }
 
 int PQT_MacBbpRegWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 address = aligned(qa.read_word()), value = qa.read_word();
+    const u32 address = align_down_to_word(qa.read_word()), value = qa.read_word();
     chip_write(pAd, address, value);
     LOG(LOG_BF, LOG_TRACE, "%s: Offset = %x, Value = %x\n", __func__, address, value);
     return PQT_STATUS_OK;
@@ -69,11 +69,11 @@ int PQT_MacBbpRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 most = 371;
     const QuietLog quiet;
-    const u32 address = aligned(qa.read_word()), length = 4 * qa.read_half();
+    const u32 address = align_down_to_word(qa.read_word()), length = 4 * qa.read_halfword();
     if (length > 4 * most)
         return PQT_STATUS_FAIL;
     const int status = VSMP_IO_READ_BULK(pAd, reinterpret_cast<be32 *>(qa.reply_space().data()), address, length);
-    qa.echo_request_bytes(length);
+    qa.extend_reply(length);
     return status;
 }
 
@@ -94,7 +94,7 @@ int PQT_RfRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
             continue;
         }
         LOG(LOG_BF, LOG_ERROR, "Wfsel = %d, Offset = %x, Value = %x fail\n", path, offset, value);
-        qa.echo_request_bytes(4 * (count - i));
+        qa.extend_reply(4 * (count - i));
     }
     return status;
 }
@@ -124,18 +124,18 @@ int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 
 int PQT_ReadEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 offset = qa.read_half();
+    const u16 offset = qa.read_halfword();
     u16 word = 0;
     vs54xx_eeprom_read16(pAd, offset, &word); // tells whether it is blank
     LOG(LOG_BF, LOG_WARN, "e2p r %02Xh = 0x%02X\n", offset, word & 0xFF);
     LOG(LOG_BF, LOG_WARN, "e2p r %02Xh = 0x%02X\n", offset + 1, word >> 8);
-    qa.put_half(word);
+    qa.put_halfword(word);
     return PQT_STATUS_OK;
 }
 
 int PQT_WriteEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 offset = qa.read_half(), word = qa.read_half();
+    const u16 offset = qa.read_halfword(), word = qa.read_halfword();
     LOG(LOG_BF, LOG_WARN, "e2p w 0x%04X = 0x%04X\n", offset, word);
     return write_eeprom_word(pAd, offset, word);
 }
@@ -144,7 +144,7 @@ struct IMAGE {
     u16 word[EEPROM_SIZE / 2];
     u8 *bytes(u32 offset) { return reinterpret_cast<u8 *>(word) + offset; }
 };
-IMAGE *allocate_image(VSMP_ADAPTER *pAd, const char *caller)
+IMAGE *allocate_eeprom_image(VSMP_ADAPTER *pAd, const char *caller)
 {
     auto *image = os_alloc_zeroed<IMAGE>(pAd);
     if (!image)
@@ -161,18 +161,18 @@ void swap_word_bytes(u8 *to, const u8 *from, u32 length)
 
 int PQT_ReadBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 offset = qa.read_half(), length = qa.read_half();
+    const u16 offset = qa.read_halfword(), length = qa.read_halfword();
     LOG(LOG_BF, LOG_TRACE, "%s: Offset = %x, Length = %x\n", __func__, offset, length);
     if (offset + length > s32(EEPROM_SIZE)) {
         LOG(LOG_BF, LOG_ERROR, "%s : exceed EEPROM size\n", __func__);
         return PQT_STATUS_REFUSED;
     }
-    IMAGE *image = allocate_image(pAd, __func__);
+    IMAGE *image = allocate_eeprom_image(pAd, __func__);
     if (!image)
         return PQT_STATUS_FAIL;
     EEReadAll(pAd, image->word);
     swap_word_bytes(qa.reply_space().data(), image->bytes(offset), length);
-    qa.echo_request_bytes(length);
+    qa.extend_reply(length);
     os_free_mem(image);
     return PQT_STATUS_OK;
 }
@@ -191,7 +191,7 @@ int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
 int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 block = 16;
-    const u16 offset = qa.read_half(), length = qa.read_half();
+    const u16 offset = qa.read_halfword(), length = qa.read_halfword();
     const u32 end = offset + length;
     LOG(LOG_BF, LOG_OFF, "%s\n", __func__);
     if (end > EEPROM_SIZE) {
@@ -203,16 +203,16 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     }
     if (length % 2)
         return PQT_STATUS_BAD_PARAM;
-    qa.echo_request_bytes(length);
-    IMAGE *image = allocate_image(pAd, __func__);
+    qa.extend_reply(length);
+    IMAGE *image = allocate_eeprom_image(pAd, __func__);
     if (!image)
         return PQT_STATUS_FAIL;
 
-    swap_word_bytes(image->bytes(0), qa.rest().data(), length);
+    swap_word_bytes(image->bytes(0), qa.unread_parameters().data(), length);
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
     if (end == EEPROM_SIZE)
-        may_fail(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer)); // other stores take it when the tool says so
+        ignore_failure(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer)); // other stores take it when the tool says so
     const int status = length == block ? 0 : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);
     return status;
@@ -236,7 +236,7 @@ int PQT_GetFreeEfuseBlock(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 channel = qa.read_word(), band = qa.read_word(), channel_band = qa.read_word();
-    if (!is_band(pAd, band))
+    if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     ATE_EFUSE_POWER found{};
     const int status = QL_ATEGetTxPower(pAd, channel, u8(band), channel_band, &found);
@@ -248,7 +248,7 @@ int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_SetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 type = qa.read_word(), on = qa.read_word(), band = qa.read_word();
-    return is_band(pAd, band) ? QL_ATESetCfgOnOff(pAd, type, on, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? QL_ATESetCfgOnOff(pAd, type, on, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -256,7 +256,7 @@ int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 always_off = 2;
     const u32 type = qa.read_word(), band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s Type:%d Band:%d\n", __func__, type, band);
-    if (!is_band(pAd, band))
+    if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     u32 on = 0;
     const int status = is_ql5290(pAd) && type != always_off ? QL_ATEGetCfgOnOff(pAd, type, u8(band), &on) : 0;
@@ -275,8 +275,8 @@ int PQT_GetFreqOffset(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_SetRXFilterPktLen(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word();
-    const u8 on = qa.read_byte();
-    return is_band(pAd, band) ? QL_ATESetRXFilterPktLen(pAd, on, u8(band), qa.read_word()) : PQT_STATUS_BAD_PARAM;
+    const u8 on = qa.read_word_as_u8();
+    return has_band(pAd, band) ? QL_ATESetRXFilterPktLen(pAd, on, u8(band), qa.read_word()) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_GetTXInfo(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -290,18 +290,18 @@ int PQT_GetTXInfo(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word();
-    const TX_TONE_CFG tone{.Start = qa.read_byte(),
+    const TX_TONE_CFG tone{.Start = qa.read_word_as_u8(),
                            .BandIdx = u8(band),
-                           .AntIndex = qa.read_byte(),
-                           .ToneType = qa.read_byte(),
-                           .ToneFreq = qa.read_byte(),
+                           .AntIndex = qa.read_word_as_u8(),
+                           .ToneType = qa.read_word_as_u8(),
+                           .ToneFreq = qa.read_word_as_u8(),
                            .DcOffset_I = qa.read_word(),
                            .DcOffset_Q = qa.read_word(),
                            .Band = qa.read_word()};
     const s32 power1 = s32(qa.read_word()), power2 = s32(qa.read_word());
-    if (!is_band(pAd, band) || !is_band(pAd, tone.Band))
+    if (!has_band(pAd, band) || !has_band(pAd, tone.Band))
         return PQT_STATUS_BAD_PARAM;
-    if (tone.Start && ate_check_start(pAd, s32(tone.Band), ATE_START_CARRIER))
+    if (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER))
         return PQT_STATUS_FAIL;
     const int status = QL_ATESetDBDCTxTonePower(pAd, power1, power2, tone.AntIndex, u8(band));
     const int sent = QL_ATEDBDCTxTone(pAd, tone); // in any case: it may be the end of one
@@ -311,18 +311,18 @@ int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_DBDCContinuousTX(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band_idx = qa.read_word(), control = qa.read_word(), antenna = qa.read_word();
-    const u8 phy_mode = qa.read_byte(), bw = qa.read_byte(), control_channel = qa.read_byte(), rate = qa.read_byte(),
-             channel = qa.read_byte();
+    const u8 phy_mode = qa.read_word_as_u8(), bw = qa.read_word_as_u8(), control_channel = qa.read_word_as_u8(),
+             rate = qa.read_word_as_u8(), channel = qa.read_word_as_u8();
     const u32 tx_mode = qa.read_word();
     LOG(LOG_BF, LOG_TRACE,
         "%s : Band = %d, Control = %d, AntIndex = %d, Phymode = %d, BW = %d, CH = %d, Rate = %d, Central_Ch = %d, "
         "TxfdMode = %d\n",
         __func__, band_idx, control, antenna, phy_mode, bw, control_channel, rate, channel, tx_mode);
-    if (!is_band(pAd, band_idx))
+    if (!has_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
     if (!control)
         return QL_ATEStopContinousTx(pAd, tx_mode, u8(band_idx));
-    if (const int refused = ate_check_start(pAd, s32(band_idx), ATE_START_CARRIER))
+    if (const int refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     band.TxMode = phy_mode;

@@ -25,7 +25,7 @@ static int EthGetParamAndShiftBuff(bool convert, u32 size, FrameView *from, void
         LOG(LOG_BF, LOG_ERROR, from ? "out NULL pointer with size:%u\n" : "*buf NULL pointer with size:%u\n", size);
         return -1;
     }
-    const std::span<const u8> taken = from->take(size);
+    const std::span<const u8> taken = from->consume_bytes(size);
     os_zero_mem(out, size);
     if (!taken.empty())
         os_move_mem(out, taken.data(), size);
@@ -54,14 +54,14 @@ u32 QaCall::read_word()
     return value;
 }
 
-u16 QaCall::read_half()
+u16 QaCall::read_halfword()
 {
     u16 value = 0;
     EthGetParamAndShiftBuff(true, sizeof value, &parameters, &value);
     return value;
 }
 
-void QaCall::parse_colon_mac(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
+void QaCall::read_mac_address(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
 
 // --- values --------------------------------------------------------------------------------------------------------
 void QaCall::put_word(u32 value)
@@ -70,7 +70,7 @@ void QaCall::put_word(u32 value)
     put_bytes(&wire, sizeof wire);
 }
 
-void QaCall::put_half(u16 value)
+void QaCall::put_halfword(u16 value)
 {
     const be16 wire = value;
     put_bytes(&wire, sizeof wire);

@@ -1,7 +1,7 @@
 // The factory's tool drives a test over one ioctl: a frame brings a command with its parameters, and takes the answer
 // back. Each file of this folder has the commands of a topic, a row for each:
 //
-//     int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxAntenna(pAd, qa.read_half(), qa.band); }
+//     int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxAntenna(pAd, qa.read_halfword(), qa.band); }
 //     constexpr QA_COMMAND kAdapter[] = {{0x100B, PQT_SetTxPath, QA_NEEDS_BAND}, ...};
 #pragma once
 
@@ -43,19 +43,16 @@ class QaCall {
     u8 band = 0;      // of the interface, where the row asks for it
 
     u32 read_word();
-    u16 read_half();
-    u8 read_byte() { return u8(read_word()); } // these have a word for themselves
-    s8 read_signed_byte() { return s8(read_word()); }
-    void parse_colon_mac(u8 *to);
-    std::span<const u8> rest() const { return parameters.left; }
+    u16 read_halfword();
+    u8 read_word_as_u8() { return u8(read_word()); } // these have a word for themselves
+    s8 read_word_as_s8() { return s8(read_word()); }
+    void read_mac_address(u8 *to);
+    std::span<const u8> unread_parameters() const { return parameters.left; }
 
     void put_word(u32 value);
-    void put_half(u16 value);
+    void put_halfword(u16 value);
     void put_bytes(const void *from, u32 count);
-    void echo_request_bytes(u32 count)
-    {
-        reply_used += std::min(count, u32(reply_space().size()));
-    } // as the tool sent them
+    void extend_reply(u32 count) { reply_used += std::min(count, u32(reply_space().size())); } // as the tool sent them
     void drop_reply_values() { reply_used = STATUS_SIZE; }
     std::span<u8> reply_space() const { return std::span(reply->Data).subspan(reply_used); }
     u32 reply_length() const { return reply_used; }
@@ -67,7 +64,7 @@ class QaCall {
     u32 reply_used = STATUS_SIZE;
 };
 
-inline bool is_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_num(pAd); }
+inline bool has_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_count(pAd); }
 
 enum : u8 {
     QA_IN_TEST = 1,      // only during a test, since it would disturb an access point. Else PQT_STATUS_FAIL

@@ -123,7 +123,7 @@ int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 index = 9, still_runs = 2;
     ATE_BF_REPORT &report = pAd->ATECtrl.BfReport;
     if (!report.CalArrived) {
-        qa.echo_request_bytes(8);
+        qa.extend_reply(8);
         return PQT_STATUS_OK;
     }
     if (report.CalStatus != still_runs)
@@ -147,7 +147,7 @@ int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int pqt_iBFProfileRead_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 profile = qa.read_byte(), subcarrier = qa.read_byte();
+    const u8 profile = qa.read_word_as_u8(), subcarrier = qa.read_word_as_u8();
     char text[TEXT_SIZE];
     os_format(text, "%03x:%03x", profile, subcarrier);
     LOG(LOG_BF, LOG_TRACE, "%s, str:%s\n", __func__, text);
@@ -160,10 +160,10 @@ int pqt_iBFProfileRead_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 int pqt_iBFChanProfUpdateAll_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 unused = 4;
-    const u8 profile = qa.read_byte();
+    const u8 profile = qa.read_word_as_u8();
     for (u32 i = 0; i < unused; i++)
         qa.read_word();
-    const int sent = TxBfProfileDataWrite20MAll(pAd, profile, qa.rest().data());
+    const int sent = TxBfProfileDataWrite20MAll(pAd, profile, qa.unread_parameters().data());
     if (!sent) {
         LOG(LOG_BF, LOG_ERROR, " SetATETxBfChanProfileUpdate is failed!!\n");
         return PQT_STATUS_FAIL;

@@ -9,28 +9,28 @@ namespace {
 // --- what is set ---------------------------------------------------------------------------------------------------
 int PQT_MUSetSNROffset(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 offset = qa.read_byte();
+    const u8 offset = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_TRACE, "%s, offset:%x\n", __func__, offset);
     return pqt_wifi_test_snr_offset_set(pAd, offset);
 }
 
 int PQT_MUSetZeroNss(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 value = qa.read_byte();
+    const u8 value = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_TRACE, "%s, zero_nss:%x\n", __func__, value);
     return pqt_wifi_test_mu_set_zero_nss(pAd, value);
 }
 
 int PQT_MUSetSpeedUpLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 value = qa.read_byte();
+    const u8 value = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_TRACE, "%s, spdup_lq:%x\n", __func__, value);
     return pqt_wifi_test_mu_speed_up_lq(pAd, value);
 }
 
 int PQT_MUSetEnable(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 on = qa.read_byte();
+    const u8 on = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_TRACE, "%s,MU is_enable:%x\n", __func__, on);
     return pqt_wifi_test_mu_set_enable(pAd, on);
 }
@@ -41,7 +41,7 @@ int PQT_MUSetMUTable(VSMP_ADAPTER *pAd, QaCall &qa)
     if (qa.length < type_size || qa.length > PQT_DATA_MAX)
         return PQT_STATUS_BAD_PARAM;
     const u32 type = u16(qa.read_word()), length = qa.length - type_size;
-    const MU_METRIC_TABLE table{.type = type, .length = length, .data = qa.rest().data()};
+    const MU_METRIC_TABLE table{.type = type, .length = length, .data = qa.unread_parameters().data()};
     LOG(LOG_BF, LOG_TRACE, "%s, len:%u, su_mu:%u\n", __func__, length, type);
     return pqt_wifi_test_mu_table_set(pAd, &table);
 }
@@ -70,7 +70,7 @@ int PQT_MUSetGroup(VSMP_ADAPTER *pAd, QaCall &qa)
     read_request_words(qa, group.userMuPfId);
     read_request_words(qa, group.userInitMCS);
     for (u8 *address : group.aucUserMacAddr) {
-        qa.parse_colon_mac(address);
+        qa.read_mac_address(address);
         show_address(u32(address - group.aucUserMacAddr[0]) / ADDR_LEN, address);
     }
     return pqt_wifi_test_mu_group_set(pAd, &group);
@@ -96,7 +96,7 @@ int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
     qa.read_word(); // older tools say here what the firmware knows
-    MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.read_byte()};
+    MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.read_word_as_u8()};
     read_request_words(qa, trigger.payload_length);
     trigger.rounds = qa.read_word();
     trigger.last_station = qa.read_word();
@@ -109,7 +109,7 @@ MU_STRUCT_MU_LQ read_mu_users(QaCall &qa)
     MU_STRUCT_MU_LQ users;
     auto *bytes = reinterpret_cast<u8 *>(&users);
     for (u32 i = 0; i < offsetof(MU_STRUCT_MU_LQ, group_index); i++)
-        bytes[i] = qa.read_byte();
+        bytes[i] = qa.read_word_as_u8();
     users.group_index = qa.read_word();
     return users;
 }
@@ -141,7 +141,7 @@ int PQT_MUCalLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 // Reports go out as the firmware has them: its words are little-endian.
 int PQT_MUGetInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 group = qa.read_half();
+    const u16 group = qa.read_halfword();
     LOG(LOG_BF, LOG_TRACE, "%s, gid:%u\n", __func__, group);
     MU_STRUCT_INIT_MCS result{};
     const int status = pqt_wifi_test_mu_get_init_mcs(pAd, group, &result);
@@ -167,7 +167,7 @@ int PQT_MUGetLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_MUGetQD(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 subcarrier = qa.read_byte();
+    const u8 subcarrier = qa.read_word_as_u8();
     MU_STRUCT_MU_QD report{};
     const int status = [&] {
         const QuietLog quiet;
@@ -203,15 +203,15 @@ int put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
 ICAP_PARAM read_capture_request(QaCall &qa, u8 *source)
 {
     constexpr u32 has_address = 1u << 16;
-    ICAP_PARAM icap{.Trigger = qa.read_byte(),
-                    .RingCapEn = qa.read_byte(),
+    ICAP_PARAM icap{.Trigger = qa.read_word_as_u8(),
+                    .RingCapEn = qa.read_word_as_u8(),
                     .TriggerEvent = qa.read_word(),
                     .CaptureNode = qa.read_word(),
                     .CaptureLen = qa.read_word(),
                     .CapStopCycle = qa.read_word(),
-                    .BW = qa.read_byte(),
+                    .BW = qa.read_word_as_u8(),
                     .MACTriggerEvent = qa.read_word()};
-    qa.parse_colon_mac(source);
+    qa.read_mac_address(source);
     icap.SourceAddrLSB = source[0] | source[1] << 8 | source[2] << 16 | u32(source[3]) << 24;
     icap.SourceAddrMSB = source[4] | source[5] << 8;
     if (icap.SourceAddrLSB || icap.SourceAddrMSB)

@@ -15,7 +15,7 @@ namespace {
 int PQT_OpenAdapter(VSMP_ADAPTER *pAd, QaCall &)
 {
     pAd->ATECtrl.ToolOpened = 1;
-    may_fail(QL_ATEStart(pAd)); // the tool is told by the first command that needs a test
+    ignore_failure(QL_ATEStart(pAd)); // the tool is told by the first command that needs a test
     return PQT_STATUS_OK;
 }
 
@@ -27,12 +27,12 @@ int PQT_CloseAdapter(VSMP_ADAPTER *pAd, QaCall &)
 
 int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    if (const int refused = ate_check_start(pAd, qa.band, ATE_START_FRAMES))
+    if (const int refused = ate_check_start_allowed(pAd, qa.band, ATE_START_FRAMES))
         return refused;
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[qa.band];
     band.TxCount = qa.read_word();
-    band.TxLength = qa.read_half();
+    band.TxLength = qa.read_halfword();
     ate.ToolTxStart = 1;
     const int status = QL_ATEStartTx(pAd, qa.band);
     if (status == 0 && ate.ToolTxStart) // not stopped meanwhile
@@ -52,7 +52,7 @@ int PQT_StartRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStartRx(pAd, qa.ba
 int PQT_StopTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     pAd->ATECtrl.ToolTxStart = 0;
-    const int status = ate_stop_frames(pAd, qa.band);
+    const int status = ate_stop_frames_and_mps(pAd, qa.band);
     pAd->ATECtrl.ToolTxRuns = 0;
     return status;
 }
@@ -64,16 +64,19 @@ int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStopRx(pAd, qa.band
 int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 is_extension = 0x8000; // of the tool; the band has it in its highest bit
-    const u32 selection = qa.read_half();
+    const u32 selection = qa.read_halfword();
     const u32 path = selection & is_extension ? (selection & ~is_extension) | 0x80000000 : selection;
     return QL_ATESetTxAntenna(pAd, s32(path), qa.band);
 }
 
-int PQT_SetRxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetRxAntenna(pAd, u32(s8(qa.read_half())), qa.band); }
+int PQT_SetRxPath(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    return QL_ATESetRxAntenna(pAd, u32(s8(qa.read_halfword())), qa.band);
+}
 
 int PQT_SetTxIPG(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const s8 gap = qa.read_signed_byte();
+    const s8 gap = qa.read_word_as_s8();
     LOG(LOG_BF, LOG_TRACE, " %s, val:%d,0x%04x\n", __func__, gap, gap);
     return QL_ATESetAIFS(pAd, u32(gap));
 }
@@ -81,17 +84,17 @@ int PQT_SetTxIPG(VSMP_ADAPTER *pAd, QaCall &qa)
 template <auto SetPower>
 int set_tx_power(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    return SetPower(pAd, ATE_TXPOWER{.Power = u32(s16(qa.read_half())), .Band = qa.band});
+    return SetPower(pAd, ATE_TXPOWER{.Power = u32(s16(qa.read_halfword())), .Band = qa.band});
 }
 constexpr auto PQT_SetTxPower0 = set_tx_power<QL_ATESetTxPower0>, PTQ_SetTxPower1 = set_tx_power<QL_ATESetTxPower1>;
 
-int no_reply(VSMP_ADAPTER *, QaCall &) { return PQT_NO_REPLY; }
+int ignore_without_reply(VSMP_ADAPTER *, QaCall &) { return PQT_NO_REPLY; }
 
 int PQT_SetTxPowerExt(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 power = qa.read_word(), band = qa.read_word(), channel = qa.read_word(), channel_band = qa.read_word(),
               antenna = qa.read_word();
-    if (!is_band(pAd, band))
+    if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     return QL_ATESetTxPowerX(
         pAd, {.Ant = antenna, .Power = power, .Channel = channel, .Band = u8(band), .ChannelBand = channel_band});
@@ -99,13 +102,13 @@ int PQT_SetTxPowerExt(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_FWPacketCMD_ClockSwitchDisable(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    return QL_ATEFWPacketCMDClockSwitchDisable(pAd, qa.read_byte());
+    return QL_ATEFWPacketCMDClockSwitchDisable(pAd, qa.read_word_as_u8());
 }
 
 int PQT_AntennaSelExt(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word(); // its masks name the antennas of both
-    const u8 rf_mode = qa.read_byte(), rf_port = qa.read_byte(), ant_port = qa.read_byte();
+    const u8 rf_mode = qa.read_word_as_u8(), rf_port = qa.read_word_as_u8(), ant_port = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_TRACE, "%s, BandIdx:%x, RfModeMask:%x, RfPortMask:%x, AntPortMask:%x\n", __func__, band, rf_mode,
         rf_port, ant_port);
     return QL_ATESetAntennaPort(pAd, rf_mode, rf_port, ant_port);
@@ -128,9 +131,9 @@ constexpr QA_COMMAND kAdapter[] = {
     {0x100D, PQT_SetTxIPG},
     {0x100E, PQT_SetTxPower0, QA_NEEDS_BAND},
     {0x100F, PTQ_SetTxPower1, QA_NEEDS_BAND},
-    {0x1010, no_reply},
+    {0x1010, ignore_without_reply},
     {0x1011, PQT_SetTxPowerExt},
-    {0x1012, no_reply},
+    {0x1012, ignore_without_reply},
     ignored_command(0x1013, nullptr),
     {0x1014, PQT_FWPacketCMD_ClockSwitchDisable},
     {0x1015, PQT_AntennaSelExt},
@@ -141,7 +144,7 @@ int PQT_SetChannel(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
     LOG(LOG_BF, LOG_TRACE, "%s: Channel = %d, BW = %d\n", __func__, band.Channel, band.BW);
-    band.Channel = qa.read_byte();
+    band.Channel = qa.read_word_as_u8();
     return QL_ATESetChannel(pAd, 0, 0, 0);
 }
 
@@ -193,7 +196,7 @@ int PQT_ResetTxRxCounter(VSMP_ADAPTER *pAd, QaCall &)
     for (const u32 counter : {9, 10}) // reading clears them
         QlAsicGetRxStat(pAd, counter);
     int status = PQT_STATUS_OK;
-    for (u8 band = 0; band < ate_band_num(pAd); band++) {
+    for (u8 band = 0; band < ate_band_count(pAd); band++) {
         for (const u8 on : {0, 1}) // and switching these off and on
             if (const int failed = QlCmdSetPhyCounter(pAd, on, band); status == 0)
                 status = failed;
@@ -216,23 +219,23 @@ int PQT_CalibrationBypassExt(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 bypass = 2;
     const u32 item = qa.read_word(), band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, item:%x, band_idx:%x\n", __func__, item, band);
-    return is_band(pAd, band) ? QlCmdDoCalibration(pAd, bypass, item, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? QlCmdDoCalibration(pAd, bypass, item, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_SetRXVectorIdx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word();
-    const u8 group1 = qa.read_byte(), group2 = qa.read_byte();
+    const u8 group1 = qa.read_word_as_u8(), group2 = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, G1:%d, G2:%d\n", __func__, band, group1, group2);
-    return is_band(pAd, band) ? QlCmdSetRxvIndex(pAd, group1, group2, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? QlCmdSetRxvIndex(pAd, group1, group2, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_SetFAGCRssiPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word();
-    const u8 path = qa.read_byte();
+    const u8 path = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, FAGC_Path%d\n", __func__, band, path);
-    if (!is_band(pAd, band))
+    if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     const int status = QlCmdSetFAGCPath(pAd, path, u8(band));
     if (status == 0)

@@ -133,14 +133,14 @@ struct RxReport {
         }
     }
 
-    u32 measured(u32 number) const
+    u32 read_statistic_word(u32 number) const
     {
         u32 value;
         os_move_mem(&value, reinterpret_cast<const u8 *>(&pAd->ATECtrl.RxStat) + sizeof value * number, sizeof value);
         return value;
     }
 
-    u32 strength(const s32 *by_path, u32 path) const // as the path that the band's gain control listens to
+    u32 corrected_rssi(const s32 *by_path, u32 path) const // as the path that the band's gain control listens to
     {
         const ATE_BAND_INFO &band = band_of(path);
         return u32(QlATERSSIOffset(pAd, by_path[path], band.FagcRssiPath, band.ChannelBand));
@@ -154,13 +154,13 @@ struct RxReport {
         case COUNTER_BAND1:
             return part_of(counter[word.number], word);
         case MEASURED:
-            return measured(word.number);
+            return read_statistic_word(word.number);
         case MEASURED_BAND1:
-            return two_bands ? measured(word.number) : 0;
+            return two_bands ? read_statistic_word(word.number) : 0;
         case IN_BAND:
-            return strength(stat.FagcRssiIB, word.number);
+            return corrected_rssi(stat.FagcRssiIB, word.number);
         case WIDE_BAND:
-            return strength(stat.FagcRssiWB, word.number);
+            return corrected_rssi(stat.FagcRssiWB, word.number);
         default:
             return 0;
         }

@@ -26,18 +26,18 @@ int PQT_GetFWInfo(VSMP_ADAPTER *pAd, QaCall &qa)
 
 constexpr auto PQT_SetSTBC = set_band0_field<&ATE_BAND_INFO::Stbc>,
                PQT_SetShortGI = set_band0_field<&ATE_BAND_INFO::Sgi>;
-constexpr auto PQT_SetDPD = switch_feature_on_bands<QL_ATESetDPD>;
+constexpr auto PQT_SetDPD = set_feature_enabled_on_bands<QL_ATESetDPD>;
 
 // --- carriers and tones --------------------------------------------------------------------------------------------
 int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    if (const int refused = ate_check_start(pAd, 0, ATE_START_CARRIER))
+    if (const int refused = ate_check_start_allowed(pAd, 0, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
-    band.TxMode = qa.read_byte();
-    band.BW = qa.read_byte();
-    band.ControlChannel = qa.read_byte();
-    band.Mcs = qa.read_byte(); // and an antenna, which another command sets
+    band.TxMode = qa.read_word_as_u8();
+    band.BW = qa.read_word_as_u8();
+    band.ControlChannel = qa.read_word_as_u8();
+    band.Mcs = qa.read_word_as_u8(); // and an antenna, which another command sets
     return QL_ATEStartContinousTx(pAd, 1, 0);
 }
 
@@ -55,7 +55,7 @@ int PQT_FFT(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 value = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: %d\n", __func__, value);
-    may_fail(QL_ATEFFT(pAd, value)); // the tool waits for no answer
+    ignore_failure(QL_ATEFFT(pAd, value)); // the tool waits for no answer
     return PQT_NO_REPLY;
 }
 
@@ -87,12 +87,12 @@ int PQT_DoCalibrationTestItem(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 run = 1;
     const u32 item = qa.read_word(), band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, item:%x, band_idx:%x\n", __func__, item, band);
-    return is_band(pAd, band) ? QlCmdDoCalibration(pAd, run, item, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? QlCmdDoCalibration(pAd, run, item, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 // Not without a test: a detector that stops leaves the access point deaf to radar.
 template <u32 START>
-int PQT_RDD(VSMP_ADAPTER *pAd, QaCall &qa)
+int start_or_stop_radar_detector(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 detector = qa.read_word(), selection = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, %x\n", START ? "PQT_RDDStartExt" : "PQT_RDDStopExt", detector);
@@ -131,7 +131,7 @@ constexpr SEQUENCE_SETTER kSetters[] = {
 u32 decode_mps_bandwidth(u32 code)
 {
     u8 bw;
-    return ate_decode_bandwidth(code, &bw) ? ate_frame_bandwidth(bw) : u8(BW_20);
+    return ate_decode_bandwidth(code, &bw) ? ate_channel_to_frame_bw(bw) : u8(BW_20);
 }
 
 int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -143,7 +143,7 @@ int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 words = qa.length / 4, band = qa.read_word(); // in front of the values
     if (words < 2)
         return PQT_STATUS_OK;
-    if (!is_band(pAd, band))
+    if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
 
     const u32 count = words - 1;
@@ -162,13 +162,13 @@ int PQT_MPSStart(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s::\n", __func__);
-    return is_band(pAd, band) ? QL_MPSTxStart(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? QL_MPSTxStart(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_MPSStop(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word();
-    return is_band(pAd, band) ? QL_MPSTxStop(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? QL_MPSTxStop(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 // --- stores and modes ----------------------------------------------------------------------------------------------
@@ -229,7 +229,7 @@ int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 none = 0, on_2g = 1, on_5g = 2, on_either = 3;
     const u32 band = qa.read_word();
-    const s32 wdev_idx = is_band(pAd, band) ? QL_ATEGetWDevIdxByBand(pAd, s8(band)) : -1;
+    const s32 wdev_idx = has_band(pAd, band) ? QL_ATEGetWDevIdxByBand(pAd, s8(band)) : -1;
     const WDEV *wdev = wdev_at(pAd, u32(wdev_idx));
     const u32 mode = !wdev ? none : !pAd->CommonCfg.dbdc_mode ? on_either : wdev->PhyMode & WMODE_5G ? on_5g : on_2g;
     LOG(LOG_BF, LOG_TRACE, "%s, %x,band_mode:%x, band_idx:%x\n", __func__, wdev ? wdev->PhyMode : 0, mode, band);
@@ -240,9 +240,9 @@ int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- records of the firmware, and logs -----------------------------------------------------------------------------
 int PQT_BssInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 own_mac = qa.read_byte(), bss = qa.read_byte();
+    const u8 own_mac = qa.read_word_as_u8(), bss = qa.read_word_as_u8();
     u8 a[ADDR_LEN];
-    qa.parse_colon_mac(a);
+    qa.read_mac_address(a);
     LOG(LOG_BF, LOG_TRACE, "%s, BssIdx:%d Bssid:%pM\n", __func__, bss, a);
     return QL_ATEBssInfoUpdate(pAd, own_mac, bss, a);
 }
@@ -250,11 +250,11 @@ int PQT_BssInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_DevInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word();
-    const u8 own_mac = qa.read_byte();
+    const u8 own_mac = qa.read_word_as_u8();
     u8 a[ADDR_LEN];
-    qa.parse_colon_mac(a);
+    qa.read_mac_address(a);
     LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%pM\n", __func__, band, own_mac, a);
-    return is_band(pAd, band) ? QL_ATEDevInfoUpdate(pAd, u8(band), own_mac, a) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? QL_ATEDevInfoUpdate(pAd, u8(band), own_mac, a) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_LogOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -318,7 +318,7 @@ template <bool SENT>
 int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 count = qa.read_word();
-    const std::span<const u8> bytes = qa.rest();
+    const std::span<const u8> bytes = qa.unread_parameters();
     if (count > bytes.size())
         return PQT_STATUS_BAD_PARAM;
     const int status = (SENT ? LoopBack_ExpectTx : LoopBack_ExpectRx)(pAd, count, bytes.data());
@@ -337,7 +337,7 @@ u32 put_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
     const std::span<u8> reply_space = qa.reply_space().subspan(head);
     const u32 length = LoopBack_RawData(pAd, u32(reply_space.size()) - behind, sent, reply_space.data());
     qa.put_word(length);
-    qa.echo_request_bytes(length);
+    qa.extend_reply(length);
     return length;
 }
 
@@ -390,8 +390,8 @@ constexpr QA_COMMAND kExtension[] = {
     ignored_command(0x152B, "PQT_WIFIPowerOff", LOG_OFF),
     {0x152C, PQT_SetBandMode},
     {0x152D, PQT_GetBandMode},
-    {0x152E, PQT_RDD<1>, QA_IN_TEST},
-    {0x152F, PQT_RDD<0>, QA_IN_TEST},
+    {0x152E, start_or_stop_radar_detector<1>, QA_IN_TEST},
+    {0x152F, start_or_stop_radar_detector<0>, QA_IN_TEST},
     {.id = 0x1530}, // reserved
     {0x1531, PQT_BssInfoUpdate, QA_IN_TEST},
     {0x1532, PQT_DevInfoUpdate, QA_IN_TEST},

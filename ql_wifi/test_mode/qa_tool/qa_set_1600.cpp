@@ -17,7 +17,7 @@ int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 bw = qa.read_word(), pkt_bw = qa.read_word(), pri_sel = qa.read_word();
     qa.read_word(); // why it switches: the firmware does not ask
     const u32 channel_band = qa.read_word(), out_of_band = qa.read_word();
-    if (!is_band(pAd, band_idx))
+    if (!has_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
 
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -49,7 +49,7 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 count = qa.read_word(), band_idx = qa.read_word();
     const u16 control = u16(qa.read_word()), duration = u16(qa.read_word()), sequence = u16(qa.read_word());
-    if (!is_band(pAd, band_idx))
+    if (!has_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
 
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -64,10 +64,10 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     u8 *const addresses[] = {band.Addr1, band.Addr2, band.Addr3};
     for (u32 i = 0; i < std::size(addresses); i++) {
         u8 *a = addresses[i];
-        qa.parse_colon_mac(a);
+        qa.read_mac_address(a);
         LOG(LOG_BF, LOG_OFF, lines[i], __func__, a);
     }
-    os_move_mem(band.Payload, qa.rest().data(), band.PayloadLen);
+    os_move_mem(band.Payload, qa.unread_parameters().data(), band.PayloadLen);
     return PQT_STATUS_OK;
 }
 
@@ -76,30 +76,30 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     qa.read_word(); // how many parameters there are
     const u32 band_idx = qa.read_word(), frames = qa.read_word();
-    const u8 phy_mode = qa.read_byte(), mcs = qa.read_byte();
+    const u8 phy_mode = qa.read_word_as_u8(), mcs = qa.read_word_as_u8();
     const u32 power = qa.read_word();
-    if (!is_band(pAd, band_idx))
+    if (!has_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    if (ate_lacks_40mhz(band, mcs)) {
+    if (ate_mcs32_lacks_40mhz(band, mcs)) {
         LOG(LOG_BF, LOG_OFF, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return PQT_STATUS_REFUSED;
     }
-    if (const int refused = ate_check_start(pAd, s32(band_idx), ATE_START_FRAMES))
+    if (const int refused = ate_check_start_allowed(pAd, s32(band_idx), ATE_START_FRAMES))
         return refused;
 
     band.TxCount = frames ? frames : ATE_TX_ENDLESS;
     band.TxMode = phy_mode;
     band.Mcs = mcs;
-    band.Stbc = qa.read_byte();
-    band.Ldpc = qa.read_byte();
-    band.ITxBf = qa.read_byte();
-    band.ETxBf = qa.read_byte();
-    pAd->ATECtrl.Wcid = qa.read_byte();
+    band.Stbc = qa.read_word_as_u8();
+    band.Ldpc = qa.read_word_as_u8();
+    band.ITxBf = qa.read_word_as_u8();
+    band.ETxBf = qa.read_word_as_u8();
+    pAd->ATECtrl.Wcid = qa.read_word_as_u8();
     band.IPG = qa.read_word();
-    band.Sgi = qa.read_byte();
+    band.Sgi = qa.read_word_as_u8();
     band.TxAntennaSel = s32(qa.read_word());
-    band.Nss = qa.read_byte();
+    band.Nss = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_OFF, "%s, band_idx:%u, pkt_cnt:%u, phy:%u, mcs:%u, stbc:%u, ldpc:%u\n", __func__, band_idx,
         band.TxCount, band.TxMode, band.Mcs, band.Stbc, band.Ldpc);
     LOG(LOG_BF, LOG_OFF, "%s, ibf:%u, ebf:%u, wlan_id:%u, aifs:%u, gi:%u, tx_path:%x, nss:%x\n", __func__, band.ITxBf,
@@ -116,10 +116,10 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 count = qa.read_word(), band = qa.read_word();
     u8 a[ADDR_LEN];
-    qa.parse_colon_mac(a);
+    qa.read_mac_address(a);
     const u32 path = qa.read_word();
     LOG(LOG_BF, LOG_OFF, "%s, param num:%u, band_sel:%u, rx_path:%x, mac:%pM\n", __func__, count, band, path, a);
-    if (!is_band(pAd, band))
+    if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     int status = QL_ATESetRxAntenna(pAd, path, u8(band));
     if (status == 0)
@@ -132,7 +132,7 @@ int stop_tx_or_rx(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_ba
     qa.read_word();
     const u32 band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u\n", name, band);
-    return is_band(pAd, band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return has_band(pAd, band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopTx); }
 int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopRx); }

@@ -9,17 +9,17 @@
 template <u8 ATE_BAND_INFO::*FIELD>
 int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    pAd->ATECtrl.Band[0].*FIELD = qa.read_byte();
+    pAd->ATECtrl.Band[0].*FIELD = qa.read_word_as_u8();
     return PQT_STATUS_OK;
 }
 
 // On or off, for band 0, 1 or both (2).
 template <int (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
-int switch_feature_on_bands(VSMP_ADAPTER *pAd, QaCall &qa)
+int set_feature_enabled_on_bands(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 both = HDEV_BAND_NUM;
-    const u8 on = qa.read_byte();
+    const u8 on = qa.read_word_as_u8();
     const u32 band = qa.read_word();
     return band <= both ? Switch(pAd, u8(band), on) : PQT_STATUS_BAD_PARAM;
 }
-constexpr auto PQT_SetTssiOnOff = switch_feature_on_bands<QL_ATESetTSSI>;
+constexpr auto PQT_SetTssiOnOff = set_feature_enabled_on_bands<QL_ATESetTSSI>;

@@ -14,7 +14,7 @@
 #include <cstring>
 
 // --- reports -------------------------------------------------------------------------------------------------------
-static void store_bf_report(ATE_CTRL *ate, const u8 *payload, u8 length)
+static void complete_bf_report_query(ATE_CTRL *ate, const u8 *payload, u8 length)
 {
     ATE_BF_REPORT &report = ate->BfReport;
     os_move_mem(report.Data, payload + 8, length);
@@ -35,10 +35,10 @@ void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
         report.CalStatus = payload[4];
         report.CalArrived = TRUE;
     } else if (kind == BF_REPORT_TAG && report.Awaited == kind) {
-        store_bf_report(&ate, payload, payload[4] ? both_tags : first_tag); // the second one is a beamformer's
+        complete_bf_report_query(&ate, payload, payload[4] ? both_tags : first_tag); // the second one is a beamformer's
     } else if (kind == BF_REPORT_DATA && report.Awaited == kind &&
                report.Subcarrier == (payload[2] | payload[3] << 8)) {
-        store_bf_report(&ate, payload, angles);
+        complete_bf_report_query(&ate, payload, angles);
     }
     LOG(LOG_BF, LOG_INFO, "%s(%x)\n", __func__, 0);
 }
@@ -72,7 +72,7 @@ namespace {
 
 constexpr u32 TEXT_SIZE = 512;
 
-int status_of_command(int answer) { return answer ? PQT_STATUS_OK : PQT_STATUS_FAIL; }
+int command_result_to_qa_status(int answer) { return answer ? PQT_STATUS_OK : PQT_STATUS_FAIL; }
 
 // --- a profile's tags ----------------------------------------------------------------------------------------------
 struct TAG_SETTER {
@@ -101,7 +101,7 @@ constexpr TAG_SETTER kTags[] = {
     {"PQT_TxBfProfileTagWrite", Set_TxBfProfileTagWrite},
 };
 
-int set_profile_tag(VSMP_ADAPTER *pAd, QaCall &qa)
+int set_bf_profile_tag(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const TAG_SETTER &tag = kTags[qa.id - FIRST_TAG];
     char text[TEXT_SIZE];
@@ -116,7 +116,7 @@ int set_profile_tag(VSMP_ADAPTER *pAd, QaCall &qa)
         os_format(text, "%u", value);
         LOG(LOG_BF, LOG_OFF, "%s, val:%u, str:%s\n", tag.name, value, text);
     }
-    return status_of_command(tag.set(pAd, text));
+    return command_result_to_qa_status(tag.set(pAd, text));
 }
 
 // --- profiles ------------------------------------------------------------------------------------------------------
@@ -172,7 +172,7 @@ int PQT_BFProfileDataWrite(VSMP_ADAPTER *pAd, QaCall &qa)
     const QuietLog quiet;
     char text[TEXT_SIZE];
     format_hex_values(text, qa, widths);
-    return status_of_command(Set_TxBfProfileDataWrite(pAd, text));
+    return command_result_to_qa_status(Set_TxBfProfileDataWrite(pAd, text));
 }
 
 int PQT_TXBFProfileDataWriteAllExt(VSMP_ADAPTER *, QaCall &qa) // another command writes them
@@ -188,7 +188,7 @@ int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 size = 18;
     const u32 wcid = qa.read_word(), bss = qa.read_word(), aid = qa.read_word();
     u8 a[ADDR_LEN];
-    qa.parse_colon_mac(a);
+    qa.read_mac_address(a);
     LOG(LOG_BF, LOG_TRACE, "%s, wlan_idx:%x, bss_idx:%x, aid:%x, mac:%pM\n", __func__, wcid, bss, aid, a);
     if (qa.length > size || wcid >= ATE_PEER_NUM)
         return PQT_STATUS_BAD_PARAM;
@@ -200,7 +200,7 @@ int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     ate_track_station(pAd, u8(wcid));
     char text[TEXT_SIZE];
     os_format(text, "%02x:%02x:%02x:%pM", wcid, bss, aid, a);
-    return status_of_command(Set_StaRecCmmUpdate(pAd, text));
+    return command_result_to_qa_status(Set_StaRecCmmUpdate(pAd, text));
 }
 
 int PQT_StaRecBfUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -210,7 +210,7 @@ int PQT_StaRecBfUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     char text[TEXT_SIZE];
     format_hex_values(text, qa, widths);
-    const int status = status_of_command(Set_StaRecBfUpdate(pAd, text));
+    const int status = command_result_to_qa_status(Set_StaRecBfUpdate(pAd, text));
     log_args<log_line>(LOG_BF, LOG_OFF, "StaRecBfUpdate%s\n", std::strchr(text, ':')); // whatever the log is told
     return status;
 }
@@ -219,38 +219,38 @@ int PQT_TxBfTxApply(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 ebf = qa.read_word(), ibf = qa.read_word(), wcid = qa.read_word(), mu_tx = qa.read_word();
     const s8 of_interface = QL_ATEGetBandIdxByIf(pAd);
-    ATE_BAND_INFO &band = pAd->ATECtrl.Band[is_band(pAd, wcid) ? wcid : of_interface > 0 ? 1 : 0];
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[has_band(pAd, wcid) ? wcid : of_interface > 0 ? 1 : 0];
     band.ETxBf = u8(ebf);
     band.ITxBf = u8(ibf);
     LOG(LOG_BF, LOG_TRACE, "%s,wlan_id:%x, eBF enable:%x, iBF enable:%x, MuTx:%x\n", __func__, wcid, ebf, ibf, mu_tx);
     char text[TEXT_SIZE];
     os_format(text, "%02x:%02x:%02x:%02x:%02x", wcid, ebf, ibf, mu_tx, 0);
-    return status_of_command(Set_TxBfTxApply(pAd, text));
+    return command_result_to_qa_status(Set_TxBfTxApply(pAd, text));
 }
 
 int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u8 modes[] = {WMODE_2G | WMODE_5G, WMODE_2G | WMODE_AN, WMODE_5G};
-    const u8 role = qa.read_byte();
+    const u8 role = qa.read_word_as_u8();
     const u32 wcid = qa.read_word();
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return PQT_STATUS_BAD_PARAM;
     ATE_MANUAL_PEER &peer = pAd->ManualPeer; // what it can do stays as it was described last
     peer.IsAp = role;
     peer.Wcid = u8(wcid);
-    peer.OwnMacIdx = qa.read_byte();
+    peer.OwnMacIdx = qa.read_word_as_u8();
     const u32 mode = qa.read_word(), bw = qa.read_word();
     peer.PhyMode = modes[mode < std::size(modes) ? mode : 0];
     if (!ate_decode_bandwidth(bw, &peer.BW))
         LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with manual_conn.bw:%x\n", __func__, bw);
     peer.PfmuId = u16(qa.read_word());
-    peer.MaxRateMode = qa.read_byte();
+    peer.MaxRateMode = qa.read_word_as_u8();
     peer.MaxRateMcs = qa.read_word();
-    peer.SpeIdx = qa.read_byte();
+    peer.SpeIdx = qa.read_word_as_u8();
     peer.Aid = u16(qa.read_word());
     peer.Nss = 1;
-    qa.parse_colon_mac(peer.Addr);
-    return status_of_command(ate_apply_peer(pAd, LOG_OFF));
+    qa.read_mac_address(peer.Addr);
+    return command_result_to_qa_status(ate_apply_manual_peer(pAd, LOG_OFF));
 }
 
 // --- sounding ------------------------------------------------------------------------------------------------------
@@ -262,19 +262,19 @@ int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
     char text[TEXT_SIZE];
     format_hex_values(text, qa, widths);
     const u32 band = qa.read_word();
-    if (!is_band(pAd, band))
+    if (!has_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, u8(band));
-    return status ? status : status_of_command(Set_Trigger_Sounding_Proc(pAd, text));
+    return status ? status : command_result_to_qa_status(Set_Trigger_Sounding_Proc(pAd, text));
 }
 
 int PQT_TXBFSoundingStop(VSMP_ADAPTER *pAd, QaCall &)
 {
-    return status_of_command(Set_Stop_Sounding_Proc(pAd, nullptr));
+    return command_result_to_qa_status(Set_Stop_Sounding_Proc(pAd, nullptr));
 }
 
 constexpr QA_COMMAND kTxBf[] = {
-    {.id = FIRST_TAG, .handle = set_profile_tag, .last = FIRST_TAG + std::size(kTags) - 1},
+    {.id = FIRST_TAG, .handle = set_bf_profile_tag, .last = FIRST_TAG + std::size(kTags) - 1},
     {0x1551, PQT_TxBfProfileTagRead, QA_IN_TEST}, // outside a test, the report is only printed
     {0x1552, PQT_StaRecCmmUpdate, QA_IN_TEST},
     {0x1553, PQT_StaRecBfUpdate, QA_IN_TEST},

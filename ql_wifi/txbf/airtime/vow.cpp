@@ -40,7 +40,7 @@ static u32 pack_station_settings(const VOW_STA_CFG &sta)
 }
 
 // Returns the value of one setting. For an unknown number, it logs an error and returns 0, which is sent all the same.
-static u32 station_setting(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG &sta, u32 subcmd)
+static u32 encode_station_setting(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG &sta, u32 subcmd)
 {
     if (subcmd >= ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM && subcmd < ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + WMM_QUE_NUM)
         return sta.dwrr_quantum[subcmd - ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM] & 7u;
@@ -73,7 +73,7 @@ int vow_set_sta(VSMP_ADAPTER *pAd, u8 wcid, u32 subcmd)
     if (subcmd == ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM) {
         os_move_mem(record.value, cfg.vow_sta_dwrr_quantum, sizeof record.value);
     } else {
-        const le32 value = station_setting(cfg, sta, subcmd);
+        const le32 value = encode_station_setting(cfg, sta, subcmd);
         os_move_mem(record.value, &value, sizeof value);
     }
     return QlCmdSetVoWDRRCtrl(pAd, &record);
@@ -139,7 +139,7 @@ int vow_set_group(VSMP_ADAPTER *pAd, u8 group, u32 subcmd)
 
 // --- features -------------------------------------------------------------------------------------------------------
 template <auto Switch>
-static u16 mask_of_groups_with(const VSMP_ADAPTER *pAd)
+static u16 mask_of_enabled_groups(const VSMP_ADAPTER *pAd)
 {
     u32 bits = 0;
     for (u32 group = 0; group < VOW_GROUP_NUM; group++)
@@ -156,8 +156,8 @@ int vow_set_feature_all(VSMP_ADAPTER *pAd)
                          bit(cfg.en_airtime_fairness, 13) | bit(cfg.en_bw_refill, 14) | bit(cfg.en_bw_ctrl, 15);
     const VOW_FEATURE_CTRL_T record{.mask = {0xFFFF, 0xF231, 0xFFFF, 0, 0xFFFF},
                                     .value = {cfg.bss_enable, u16(switches),
-                                              mask_of_groups_with<&VOW_GROUP_CFG::airtime_ctrl_en>(pAd), 0,
-                                              mask_of_groups_with<&VOW_GROUP_CFG::rate_ctrl_en>(pAd)}};
+                                              mask_of_enabled_groups<&VOW_GROUP_CFG::airtime_ctrl_en>(pAd), 0,
+                                              mask_of_enabled_groups<&VOW_GROUP_CFG::rate_ctrl_en>(pAd)}};
     return QlCmdSetVoWFeatureCtrl(pAd, &record);
 }
 
@@ -309,7 +309,7 @@ class InitCommands {
     void send_while_answered(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
         if (unanswered() < unanswered_max && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < unanswered_max)
-            may_fail(send(pAd, Takes(args)...)); // the chip shares by its defaults
+            ignore_failure(send(pAd, Takes(args)...)); // the chip shares by its defaults
     }
 
   private:
@@ -436,10 +436,10 @@ void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
     const u8 group = u8(wdev->func_idx);
     pAd->vow_bss_cfg[group].band = HcGetBandByWdev(wdev);
     vow_group_band_map(pAd, pAd->vow_bss_cfg[group].band, group);
-    may_fail(vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, group));
+    ignore_failure(vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, group));
     pAd->vow_rx_time_cfg.bss2wmm_map[group] = HcGetWmmIdx(pAd, wdev);
-    may_fail(vow_set_mbss2wmm_map(pAd, group));
-    may_fail(vow_set_client(pAd, group, wdev->tr_tb_idx));
+    ignore_failure(vow_set_mbss2wmm_map(pAd, group));
+    ignore_failure(vow_set_client(pAd, group, wdev->tr_tb_idx));
 }
 
 // How long the others of a WMM set wait on average, by what stations are told of it.
@@ -456,5 +456,5 @@ void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
         const u32 time = slot * ((1u << exponent) + aifsn - 1) + sifs;
         pAd->vow_rx_time_cfg.wmm_backoff[edca->WmmSet][ac] = u16(std::min(time, 0xFFFFu));
     }
-    may_fail(vow_set_backoff_time(pAd, edca->WmmSet)); // an estimate, of airtime alone
+    ignore_failure(vow_set_backoff_time(pAd, edca->WmmSet)); // an estimate, of airtime alone
 }

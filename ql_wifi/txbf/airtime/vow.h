@@ -88,8 +88,8 @@ void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
 u8 vow_group_of(const MAC_TABLE_ENTRY *);
 void vow_restore_quanta(VSMP_ADAPTER *); // of the four levels, or the usual ones
 void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
-void vow_reset_display_counters(VSMP_ADAPTER *); // called when "vow_dvt_en" switches the display on
-void vow_display_info_periodic(VSMP_ADAPTER *);  // once a second
+void vow_restart_ampdu_counts(VSMP_ADAPTER *);  // called when "vow_dvt_en" switches the display on
+void vow_display_info_periodic(VSMP_ADAPTER *); // once a second
 
 // --- weighted stations -----------------------------------------------------------------------------------------------
 int vow_watf_is_enabled(VSMP_ADAPTER *);

@@ -67,7 +67,7 @@ static constexpr VOW_FEATURE_CFG kFeature{
 
 static constexpr u16 kBackoff[] = {358, 322, 169, 97}; // BK, BE, VI, VO
 
-static void set_rx_defaults(VOW_RX_AT_CFG &cfg)
+static void set_rx_airtime_defaults(VOW_RX_AT_CFG &cfg)
 {
     cfg.ed_offset = 4;
     cfg.obss_backoff = cfg.non_qos_backoff = 322;
@@ -93,7 +93,7 @@ void vow_set_defaults(VSMP_ADAPTER *pAd)
         cfg.min_airtime_token = vow_convert_airtime_token(pAd, 0, group);
         cfg.max_airtime_token = vow_convert_airtime_token(pAd, 1, group);
     }
-    set_rx_defaults(pAd->vow_rx_time_cfg);
+    set_rx_airtime_defaults(pAd->vow_rx_time_cfg);
     pAd->red_en = TRUE;
     pAd->red_next = 2;
 }

@@ -71,13 +71,13 @@ void swap_rx_list_field(VSMP_ADAPTER *pAd, s32 *n) // an element of a list
 
 // A limit of a group, with the token that the chip counts it by.
 template <auto Field, auto Token, auto Convert, u8 WHICH>
-void swap_group_limit(VSMP_ADAPTER *pAd, s32 *n)
+void swap_group_limit_and_token(VSMP_ADAPTER *pAd, s32 *n)
 {
     swap_group_field<Field>(pAd, n);
     pAd->vow_bss_cfg[n[0]].*Token = Convert(pAd, WHICH, u8(n[0]));
 }
 
-void swap_search_rule(VSMP_ADAPTER *pAd, s32 *n)
+void swap_dbdc_search_rule(VSMP_ADAPTER *pAd, s32 *n)
 {
     exchange_value(n[0] == 0 ? pAd->vow_cfg.dbdc0_search_rule : pAd->vow_cfg.dbdc1_search_rule, n[1]);
 }
@@ -92,16 +92,16 @@ void swap_quantum(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_cfg.vow_s
 void swap_quantum_id(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]], n[2]); }
 void swap_wmm_backoff(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]], n[2]); }
 
-void switch_airtime_display(VSMP_ADAPTER *pAd, s32 *n)
+void swap_airtime_display_enable(VSMP_ADAPTER *pAd, s32 *n)
 {
     if (n[0] && !pAd->vow_cfg.vow_dvt_en)
-        vow_reset_display_counters(pAd);
+        vow_restart_ampdu_counts(pAd);
     exchange_value(pAd->vow_cfg.vow_dvt_en, n[0]);
 }
 
 // --- who tells the firmware -----------------------------------------------------------------------------------------
 template <u32 ITEM>
-int send_group_item(VSMP_ADAPTER *pAd, Numbers n)
+int send_group_setting(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_group(pAd, u8(n[0]), ITEM);
 }
@@ -120,7 +120,7 @@ int send_group_band(VSMP_ADAPTER *pAd, Numbers n)
     return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, u8(n[0]));
 }
 template <u32 ITEM>
-int send_station_item(VSMP_ADAPTER *pAd, Numbers n)
+int send_station_setting(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_sta(pAd, u8(n[0]), ITEM);
 }
@@ -139,7 +139,7 @@ int send_card_setting(VSMP_ADAPTER *pAd, Numbers)
 }
 constexpr Send send_features = send_card_setting<vow_set_feature_all>;
 template <u16 CMD, u16 SUBCMD>
-int send_rx_airtime(VSMP_ADAPTER *pAd, Numbers)
+int send_rx_airtime_setting(VSMP_ADAPTER *pAd, Numbers)
 {
     return vow_set_rx_airtime(pAd, CMD, SUBCMD);
 }
@@ -157,7 +157,7 @@ int send_monitor_setting(VSMP_ADAPTER *pAd, Numbers)
     return Sender(pAd, SUBCMD);
 }
 template <u8 COMMAND>
-int send_counter_test(VSMP_ADAPTER *pAd, Numbers n)
+int send_counter_test_setting(VSMP_ADAPTER *pAd, Numbers n)
 {
     return QlCmdSetVoWCounterCtrl(pAd, COMMAND, u8(n[0]));
 }
@@ -178,31 +178,31 @@ using R = VOW_RX_AT_CFG;
 // clang-format off
 constexpr VOW_ROW kRows[] = {
     {"set_vow_min_rate_token", {GROUP, ANY}, swap_group_field<&G::min_rate_token>,
-     send_group_item<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_group_setting<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_max_rate_token", {GROUP, ANY}, swap_group_field<&G::max_rate_token>,
-     send_group_item<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_group_setting<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_min_airtime_token", {GROUP, ANY}, swap_group_field<&G::min_airtime_token>,
-     send_group_item<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_group_setting<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_max_airtime_token", {GROUP, ANY}, swap_group_field<&G::max_airtime_token>,
-     send_group_item<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_group_setting<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_min_rate_bucket", {GROUP, ANY}, swap_group_field<&G::min_rate_bucket_size>,
-     send_group_item<ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_group_setting<ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
     {"set_vow_max_rate_bucket", {GROUP, ANY}, swap_group_field<&G::max_rate_bucket_size>,
-     send_group_item<ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_group_setting<ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
     {"set_vow_min_airtime_bucket", {GROUP, ANY}, swap_group_field<&G::min_airtime_bucket_size>,
-     send_group_item<ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
+     send_group_setting<ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
     {"set_vow_max_airtime_bucket", {GROUP, ANY}, swap_group_field<&G::max_airtime_bucket_size>,
-     send_group_item<ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
+     send_group_setting<ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
     {"set_vow_max_wait_time", {GROUP, ANY}, swap_group_field<&G::max_wait_time>,
-     send_group_item<ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM>, "<group>-<time> 1.024 ms"},
+     send_group_setting<ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM>, "<group>-<time> 1.024 ms"},
     {"set_vow_max_backlog_size", {GROUP, ANY}, swap_group_field<&G::max_backlog_size>,
-     send_group_item<ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_group_setting<ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM>, "<group>-<size> 1K bytes"},
 
     {"set_vow_bw_enable", {ANY}, swap_feature_field<&F::en_bw_ctrl>, send_features, "<0/1> 0:disable, 1:enable"},
     {"set_vow_refill_en", {ANY}, swap_feature_field<&F::en_bw_refill>, send_features, "<0/1> 0:disable, 1:enable"},
     {"set_vow_airtime_fairness_en", {ANY}, swap_feature_field<&F::en_airtime_fairness>, send_features, "<0/1> 0:disable, 1:enable"},
     {"set_vow_txop_switch_bss_en", {ANY}, swap_feature_field<&F::en_txop_no_change_bss>, send_features, "<0/1> 0:disable, 1:enable"},
-    {"set_vow_dbdc_search_rule", {ANY, ANY}, swap_search_rule, send_features, "<band>-<0/1> 0:WMM AC, 1:WMM set",
+    {"set_vow_dbdc_search_rule", {ANY, ANY}, swap_dbdc_search_rule, send_features, "<band>-<0/1> 0:WMM AC, 1:WMM set",
      "%s: set %u.\n"},
     {"set_vow_refill_period", {ANY}, swap_feature_field<&F::refill_period>, send_features, "<n> 2^n us"},
     {"set_vow_bss_enable", {GROUP, ANY}, swap_bss_enable, send_features, "<group>-<0/1> 0:disable, 1:enable"},
@@ -222,32 +222,32 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_sta_dwrr_quantum_id", {STATION, CATEGORY, VOW_QUANTUM_NUM}, swap_quantum_id, send_station_quantum_id,
      "<wlanidx>-<ac>-<qid>", "%s: set sta %d, ac %d, quantum id %u.\n"},
     {"set_vow_sta_ac_priority", {STATION, 4}, swap_station_field<&VOW_STA_CFG::ac_change_rule>,
-     send_station_item<ENUM_VOW_DRR_PRIORITY_CFG_ITEM>, "<wlanidx>-<0/1/2> 0:disable, 1:BE, 2:BK",
+     send_station_setting<ENUM_VOW_DRR_PRIORITY_CFG_ITEM>, "<wlanidx>-<0/1/2> 0:disable, 1:BE, 2:BK",
      "%s: sta %d W AC change rule %d.\n", "%s: sta %d W ENUM_VOW_DRR_PRIORITY_CFG_ITEM failed.\n"},
-    {"set_vow_sta_pause", {STATION, ANY}, swap_station_field<&VOW_STA_CFG::paused>, send_station_item<ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM>,
+    {"set_vow_sta_pause", {STATION, ANY}, swap_station_field<&VOW_STA_CFG::paused>, send_station_setting<ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM>,
      "<wlanidx>-<0/1> 1:pause", "%s: sta %d set %u.\n", "", false},
     {"set_vow_sta_psm", {STATION, ANY}, nullptr, set_station_power_save, "<wlanidx>-<0/1> 1:power save", "%s: sta%d psm--> %u.\n",
      "", false},
     {"set_vow_sta_group", {STATION, ANY}, swap_station_field<&VOW_STA_CFG::group>,
-     send_station_item<ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM>, "<wlanidx>-<group>", "%s: sta %d group %u.\n"},
+     send_station_setting<ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM>, "<wlanidx>-<group>", "%s: sta %d group %u.\n"},
     {"set_vow_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::sta_max_wait_time>, send_card_setting<vow_set_sta_DWRR_max_time>,
      "<time> 256 us"},
     {"set_vow_sta_frr_quantum", {256}, swap_feature_field<&F::vow_sta_frr_quantum>, nullptr, "<quantum> 256 us",
      "%s: set FRR quantum %d.\n"},
 
-    {"set_vow_min_rate", {GROUP, ANY}, swap_group_limit<&G::min_rate, &G::min_rate_token, vow_convert_rate_token, 0>,
-     send_group_item<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps", "%s: group %d set rate %u\n"},
-    {"set_vow_max_rate", {GROUP, ANY}, swap_group_limit<&G::max_rate, &G::max_rate_token, vow_convert_rate_token, 1>,
-     send_group_item<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps"},
-    {"set_vow_min_ratio", {GROUP, ANY}, swap_group_limit<&G::min_ratio, &G::min_airtime_token, vow_convert_airtime_token, 0>,
+    {"set_vow_min_rate", {GROUP, ANY}, swap_group_limit_and_token<&G::min_rate, &G::min_rate_token, vow_convert_rate_token, 0>,
+     send_group_setting<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps", "%s: group %d set rate %u\n"},
+    {"set_vow_max_rate", {GROUP, ANY}, swap_group_limit_and_token<&G::max_rate, &G::max_rate_token, vow_convert_rate_token, 1>,
+     send_group_setting<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps"},
+    {"set_vow_min_ratio", {GROUP, ANY}, swap_group_limit_and_token<&G::min_ratio, &G::min_airtime_token, vow_convert_airtime_token, 0>,
      send_airtime_ratio<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
-    {"set_vow_max_ratio", {GROUP, ANY}, swap_group_limit<&G::max_ratio, &G::max_airtime_token, vow_convert_airtime_token, 1>,
+    {"set_vow_max_ratio", {GROUP, ANY}, swap_group_limit_and_token<&G::max_ratio, &G::max_airtime_token, vow_convert_airtime_token, 1>,
      send_airtime_ratio<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
 
-    {"set_vow_rx_counter_clr", {ANY}, nullptr, send_rx_airtime<2, VOW_RX_AT_COUNTER_CLR>, "<any>"},
-    {"set_vow_rx_airtime_en", {ANY}, swap_rx_field<&R::rx_airtime_en>, send_rx_airtime<1, VOW_RX_AT_AIRTIME_EN>,
+    {"set_vow_rx_counter_clr", {ANY}, nullptr, send_rx_airtime_setting<2, VOW_RX_AT_COUNTER_CLR>, "<any>"},
+    {"set_vow_rx_airtime_en", {ANY}, swap_rx_field<&R::rx_airtime_en>, send_rx_airtime_setting<1, VOW_RX_AT_AIRTIME_EN>,
      "<0/1> 0:disable, 1:enable"},
-    {"set_vow_rx_ed_offset", {32}, swap_rx_field<&R::ed_offset>, send_rx_airtime<3, VOW_RX_AT_ED_OFFSET>, "<value> 1.024(5b)"},
+    {"set_vow_rx_ed_offset", {32}, swap_rx_field<&R::ed_offset>, send_rx_airtime_setting<3, VOW_RX_AT_ED_OFFSET>, "<value> 1.024(5b)"},
     {"set_vow_rx_obss_backoff", {WORD}, swap_rx_field<&R::obss_backoff>, send_backoff<VOW_BACKOFF_OBSS>, "<value> 1.024(16b)"},
     {"set_vow_rx_wmm_backoff", {SET, CATEGORY, WORD}, swap_wmm_backoff, send_wmm_backoff, "<wmm set>-<ac>-<value> 1.024(16b)",
      "%s: wmm %d ac %d set %u.\n"},
@@ -275,13 +275,13 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_bn_per_th", {ANY}, swap_feature_field<&F::bad_node_per_th>, send_monitor_setting<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
      "%s: per %u.\n"},
 
-    {"set_vow_counter_test", {ANY}, nullptr, send_counter_test<1>, "<0/1> 0:disable, 1:enable", "%s: on = %d\n", "", false},
-    {"set_vow_counter_test_period", {ANY}, nullptr, send_counter_test<2>, "<period> ms", "%s: period = %d\n", "", false},
-    {"set_vow_counter_test_band", {ANY}, nullptr, send_counter_test<3>, "<band>", "%s: band = %d\n", "", false},
-    {"set_vow_counter_test_avgcnt", {ANY}, nullptr, send_counter_test<4>, "<count> seconds", "%s: avgcnt = %d\n", "", false},
-    {"set_vow_counter_test_target", {ANY}, nullptr, send_counter_test<5>, "<wlanidx>", "%s: target = %d\n", "", false},
+    {"set_vow_counter_test", {ANY}, nullptr, send_counter_test_setting<1>, "<0/1> 0:disable, 1:enable", "%s: on = %d\n", "", false},
+    {"set_vow_counter_test_period", {ANY}, nullptr, send_counter_test_setting<2>, "<period> ms", "%s: period = %d\n", "", false},
+    {"set_vow_counter_test_band", {ANY}, nullptr, send_counter_test_setting<3>, "<band>", "%s: band = %d\n", "", false},
+    {"set_vow_counter_test_avgcnt", {ANY}, nullptr, send_counter_test_setting<4>, "<count> seconds", "%s: avgcnt = %d\n", "", false},
+    {"set_vow_counter_test_target", {ANY}, nullptr, send_counter_test_setting<5>, "<wlanidx>", "%s: target = %d\n", "", false},
 
-    {"set_vow_dvt_en", {ANY}, switch_airtime_display, nullptr, "<0/1> 0:disable, 1:enable", "%s: DVT enable %d.\n"},
+    {"set_vow_dvt_en", {ANY}, swap_airtime_display_enable, nullptr, "<0/1> 0:disable, 1:enable", "%s: DVT enable %d.\n"},
     {"set_vow_monitor_sta", {STATION}, swap_feature_field<&F::vow_monitor_sta>, nullptr, "<num>", "%s: monitor sta%d.\n"},
     {"set_vow_monitor_bss", {17}, swap_feature_field<&F::vow_monitor_bss>, nullptr, "<num>", "%s: monitor bss%d.\n"},
     {"set_vow_monitor_mbss", {16}, swap_feature_field<&F::vow_monitor_mbss>, nullptr, "<num>", "%s: monitor mbss%d.\n"},

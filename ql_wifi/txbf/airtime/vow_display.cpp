@@ -21,7 +21,7 @@ bool is_average_due(const VSMP_ADAPTER *pAd)
 }
 
 // Two sums with their averages, and a new beginning.
-void print_and_reset_averages(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 *received)
+void print_and_reset_averages_if_due(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 *received)
 {
     if (!is_average_due(pAd))
         return;
@@ -35,7 +35,7 @@ u32 read_station_table_word(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
     return reg_read(pAd, 0x30000 + 0x100 * wcid + offset);
 }
 
-u32 sum_of_all_acs(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
+u32 read_airtime_of_all_acs(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
 {
     u32 sum = 0;
     for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
@@ -55,8 +55,8 @@ void sum_and_show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
 {
     constexpr u32 SENT = 0x4C, RECEIVED = 0x50, ADDRESS = 0, RATE = 0x18;
     VOW_DISPLAY &sums = pAd->vow_display;
-    const u32 tx = count_since_last(sum_of_all_acs(pAd, wcid, SENT), &sums.vow_last_tx_time[wcid]);
-    const u32 rx = count_since_last(sum_of_all_acs(pAd, wcid, RECEIVED), &sums.vow_last_rx_time[wcid]);
+    const u32 tx = count_since_last(read_airtime_of_all_acs(pAd, wcid, SENT), &sums.vow_last_tx_time[wcid]);
+    const u32 rx = count_since_last(read_airtime_of_all_acs(pAd, wcid, RECEIVED), &sums.vow_last_rx_time[wcid]);
     sums.vow_tx_time[wcid] += tx;
     sums.vow_rx_time[wcid] += rx;
     sums.vow_sum_tx_rx_time += tx + rx;
@@ -69,8 +69,8 @@ void sum_and_show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
     }
     if (is_average_due(pAd))
         sums.vow_avg_sum_time = 0;
-    print_and_reset_averages(pAd, "AVG sta%d: tx -> %u(%u), rx -> %u(%u)\n", wcid, &sums.vow_tx_time[wcid],
-                             &sums.vow_rx_time[wcid]);
+    print_and_reset_averages_if_due(pAd, "AVG sta%d: tx -> %u(%u), rx -> %u(%u)\n", wcid, &sums.vow_tx_time[wcid],
+                                    &sums.vow_rx_time[wcid]);
 }
 
 void sum_and_show_tx_counts(VSMP_ADAPTER *pAd, u32 wcid)
@@ -82,8 +82,8 @@ void sum_and_show_tx_counts(VSMP_ADAPTER *pAd, u32 wcid)
               wide >> 16, narrow >> 16, sums.vow_idx);
     sums.vow_tx_ok[wcid] += (wide & 0xFFFF) + (narrow & 0xFFFF);
     sums.vow_tx_fail[wcid] += (wide >> 16) + (narrow >> 16);
-    print_and_reset_averages(pAd, "AVG sta%d: tx cnt -> %u(%u), tx fail -> %u(%u)\n", wcid, &sums.vow_tx_ok[wcid],
-                             &sums.vow_tx_fail[wcid]);
+    print_and_reset_averages_if_due(pAd, "AVG sta%d: tx cnt -> %u(%u), tx fail -> %u(%u)\n", wcid,
+                                    &sums.vow_tx_ok[wcid], &sums.vow_tx_fail[wcid]);
 }
 
 // Counters of bytes: one for each BSS or group, in consecutive registers.
@@ -103,7 +103,7 @@ void sum_and_show_byte_counters(VSMP_ADAPTER *pAd, const BYTE_COUNTERS &counters
             PRINT(counters.line, i, tx, rx);
         counters.tx_sums[i] += tx;
         counters.rx_sums[i] += rx;
-        print_and_reset_averages(pAd, counters.average_line, i, &counters.tx_sums[i], &counters.rx_sums[i]);
+        print_and_reset_averages_if_due(pAd, counters.average_line, i, &counters.tx_sums[i], &counters.rx_sums[i]);
     }
 }
 
@@ -187,7 +187,7 @@ void vow_reset_dvt(VSMP_ADAPTER *pAd)
 
 // Reads the counters of sum_and_show_ampdu_counts once. Its first lines then tell what the chip has counted since the
 // display was switched on, and not what it counted before.
-void vow_reset_display_counters(VSMP_ADAPTER *pAd)
+void vow_restart_ampdu_counts(VSMP_ADAPTER *pAd)
 {
     pAd->vow_display.vow_last_free_cnt = reg_read(pAd, REG_FREE_COUNT);
     reg_read(pAd, REG_AMPDU_COUNT);

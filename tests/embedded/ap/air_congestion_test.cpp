@@ -31,13 +31,13 @@ struct AirCongestion : testing::Test {
     void sendFlood(u32 ms)
     {
         Station &tablet = testbed->station("tablet"), &laptop = testbed->station("laptop");
-        const Bytes frame = ethernet(laptop.address(), tablet.address(), "a film");
+        const Bytes frame = buildEthernetFrame(laptop.address(), tablet.address(), "a film");
         while (ms--) {
             for (u32 i = 0; i < 15; i++)
                 tablet.send(frame);
             testbed->kernel.run(1000);
         }
-        laptop.received();
+        laptop.takeReceivedFrames();
     }
     std::unique_ptr<Testbed> testbed;
 };
@@ -61,13 +61,13 @@ TEST_F(AirCongestion, FragmentedFramesAreSent)
     startCongestion("FragThreshold=600;600\n", false, 20);
     Station &phone = testbed->station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    phone.received();
+    phone.takeReceivedFrames();
     for (u32 i = 0; i < 20; i++) {
-        testbed->kernel.send(
-            "vn0", ethernet(phone.address(), testbed->stack("vn0").address(), TEST_ETHERTYPE, Bytes(1400, u8(i))));
+        testbed->kernel.send("vn0", buildEthernetFrame(phone.address(), testbed->stack("vn0").address(), TEST_ETHERTYPE,
+                                                       Bytes(1400, u8(i))));
         sendFlood(15);
     }
-    EXPECT_LT(5u, phone.received().size()) << "of twenty in 300 ms";
+    EXPECT_LT(5u, phone.takeReceivedFrames().size()) << "of twenty in 300 ms";
 }
 
 // More than its band can carry, and for longer than there are places to wait.
@@ -82,17 +82,17 @@ TEST(TxFlood, FloodOnOneBandDoesNotStopOtherBand)
     ctrl.TxTokenLowMark = CT_TOKEN_NUM - 40;
     ctrl.TxTokenHighMark = CT_TOKEN_NUM - 30;
     testbed.qchip.data->air_us = 1000;
-    const Bytes film = ethernet(tv.address(), testbed.stack("vn1").address(), TEST_ETHERTYPE, Bytes(1400));
+    const Bytes film = buildEthernetFrame(tv.address(), testbed.stack("vn1").address(), TEST_ETHERTYPE, Bytes(1400));
     const Stack lan = testbed.stack("vn0");
     for (u32 ms = 0; ms < 500; ms++) {
         for (u32 i = 0; i < 50; i++)
             testbed.kernel.send("vn1", film);
         if (ms % 10 == 0)
-            testbed.kernel.send("vn0", ethernet(phone.address(), lan.address(), "hello"));
+            testbed.kernel.send("vn0", buildEthernetFrame(phone.address(), lan.address(), "hello"));
         testbed.kernel.run(1000);
     }
     testbed.wait(100);
     EXPECT_EQ(50u, phone.receivedMessages().size());
-    EXPECT_LT(5000u, tv.received().size());
+    EXPECT_LT(5000u, tv.takeReceivedFrames().size());
     EXPECT_EQ(0u, testbed.pAd->FPTxElementFullNum);
 }

@@ -51,7 +51,7 @@ TEST(TxPacketClassification, EtherTypeAndTosSelectPriorityAndQueue)
         u8 priority = 99, queue = 99;
         EXPECT_EQ(c.sent, VSMPCheckEtherType(pAd, pkt, nullptr, &bss.wdev, &priority, &queue));
         if (c.sent) {
-            const PacketMarks &marks = packet_marks(pkt);
+            const PacketControlBlock &marks = packet_control_block(pkt);
             EXPECT_EQ(c.priority, priority) << std::hex << c.type;
             EXPECT_EQ(c.queue, queue) << std::hex << c.type;
             EXPECT_EQ(c.kind, marks.kind) << std::hex << c.type;

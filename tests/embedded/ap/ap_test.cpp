@@ -30,7 +30,7 @@ struct AccessPointCard : OneCard {
                 text += std::to_string(i) + " ";
         return text;
     }
-    u8 beacon_byte(u32 own_mac, u8 id, u32 at) // of the element's body
+    u8 readBeaconElementByte(u32 own_mac, u8 id, u32 at) // of the element's body
     {
         kernel.run(SECOND / 10);
         const auto &frame = qchip.firmware->asked.beacons[own_mac].frame;
@@ -89,7 +89,7 @@ TEST(BandRestart, QueuedRestartDoesNotReopenClosedBss)
 }
 
 // Each name has a device, as often as the card is opened, and none outlives it.
-TEST(AccessPoint, EachBssHasItsOwnNetDevice)
+TEST(AccessPoint, BssesOpenAndCloseInAnyOrder)
 {
     AccessPointCard card("BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
     ASSERT_EQ(0, card.open("vn0")); // makes the others
@@ -111,7 +111,7 @@ TEST(AccessPoint, EachBssHasItsOwnNetDevice)
     card.kernel.faults = {};
     EXPECT_EQ(0, card.open("vn1"));
     EXPECT_EQ(0, card.close("vn1"));
-    EXPECT_EQ(0, card.kernel.unload());
+    EXPECT_EQ(0, card.kernel.unloadModule());
     EXPECT_EQ(kern::Ledger{}, card.kernel.ledger()) << card.kernel.describe({});
 }
 
@@ -126,7 +126,7 @@ TEST(Protection, LegacyStationEnablesErpProtectionOnItsBandOnly)
     const auto look = [&] {
         for (u32 idx : {0, 1})
             ApUpdateCapabilityAndErpIe(pAd, &card.bss(idx));
-        return std::array<u32, 4>{pAd->ApCfg.ErpIeContent, card.beacon_byte(0, 42, 0),
+        return std::array<u32, 4>{pAd->ApCfg.ErpIeContent, card.readBeaconElementByte(0, 42, 0),
                                   card.bss(0).CapabilityInfo & 0x0420u, card.bss(1).CapabilityInfo & 0x0420u};
     };
     using Seen = std::array<u32, 4>;
@@ -177,7 +177,7 @@ TEST(Protection, LegacyStationsAndNeighbourApsSetHtProtectionMode)
         pAd->MacTab.fAnyStationNonGF[0] = c.non_gf;
         APUpdateOperationMode(pAd, wdev);
         EXPECT_EQ(c.asked, wdev->asked.ProtectModes);
-        EXPECT_EQ(c.announced, card.beacon_byte(0, 61, 2) & 7);
+        EXPECT_EQ(c.announced, card.readBeaconElementByte(0, 61, 2) & 7);
     }
 }
 

@@ -60,7 +60,7 @@ bool isFactoryCommand(const std::string &keyword)
     return keyword.starts_with("efuse") || keyword == "bufferWriteBack" || keyword == "Icap_WifiSpec_Switch";
 }
 
-void logStep(const std::string &what) // what ended the process
+void logStepIfRequested(const std::string &what) // what ended the process
 {
     if (!std::getenv("QL_TELL"))
         return;
@@ -71,26 +71,26 @@ void logStep(const std::string &what) // what ended the process
 struct CommandFuzzer {
     Testbed &testbed;
     std::mt19937 random;
-    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
-    ~CommandFuzzer() { testbed.kernel.userUnmap(user); }
+    u8 *user = testbed.kernel.mapUserMemory(4096, 4096, 4096);
+    ~CommandFuzzer() { testbed.kernel.unmapUserMemory(user); }
 
-    u32 below(u32 end) { return u32(random() % end); }
-    const char *device() { return below(2) ? "vn0" : "vn1"; }
-    void command()
+    u32 randomNumberBelow(u32 end) { return u32(random() % end); }
+    const char *randomDevice() { return randomNumberBelow(2) ? "vn0" : "vn1"; }
+    void sendRandomCommand()
     {
-        const COMMAND_FILES files = all_commands();
-        const COMMAND_FILE &file = *files[below(u32(files.size()))];
-        const bool sets = below(3);
+        const COMMAND_FILES files = all_command_files();
+        const COMMAND_FILE &file = *files[randomNumberBelow(u32(files.size()))];
+        const bool sets = randomNumberBelow(3);
         const auto rows = sets ? file.set : file.show;
         if (rows.empty())
             return;
-        std::string text = rows[below(u32(rows.size()))].keyword;
+        std::string text = rows[randomNumberBelow(u32(rows.size()))].keyword;
         if (isFactoryCommand(text))
             return;
-        if (sets || below(2))
-            text += std::string("=") + kValues[below(std::size(kValues))];
-        const char *name = device();
-        logStep(std::string(name) + (sets ? " set " : " show ") + text);
+        if (sets || randomNumberBelow(2))
+            text += std::string("=") + kValues[randomNumberBelow(std::size(kValues))];
+        const char *name = randomDevice();
+        logStepIfRequested(std::string(name) + (sets ? " set " : " show ") + text);
         sets ? testbed.set(name, text) : testbed.show(name, text);
     }
     void sendRandomIoctl()
@@ -99,17 +99,18 @@ struct CommandFuzzer {
         static constexpr u16 lengths[] = {0, 1, 4, 6, 8, 10, 36, 41, 52, 68, 520, 4095, 5000};
         static constexpr u16 first[] = {0x100, 0x400, 0x500, 0x530, 0x600, 0x670, 0x710, 0x740, 0x750, 0x940};
         for (u32 i = 0; i < 100; i++)
-            user[i] = u8(below(3) ? 0 : random());
+            user[i] = u8(randomNumberBelow(3) ? 0 : random());
         iwreq request = {};
         request.u.data = {.pointer = user,
-                          .length = lengths[below(std::size(lengths))],
-                          .flags = u16((first[below(std::size(first))] + below(64)) | (below(2) ? 0x8000 : 0))};
-        const int number = numbers[below(std::size(numbers))];
+                          .length = lengths[randomNumberBelow(std::size(lengths))],
+                          .flags = u16((first[randomNumberBelow(std::size(first))] + randomNumberBelow(64)) |
+                                       (randomNumberBelow(2) ? 0x8000 : 0))};
+        const int number = numbers[randomNumberBelow(std::size(numbers))];
         char text[64];
         snprintf(text, sizeof text, "ioctl %x, code %x, %u bytes", unsigned(number), request.u.data.flags,
                  request.u.data.length);
-        logStep(text);
-        testbed.kernel.ioctl(device(), number, request);
+        logStepIfRequested(text);
+        testbed.kernel.ioctl(randomDevice(), number, request);
     }
 };
 
@@ -128,16 +129,16 @@ TEST(CommandFuzz, StationJoinsAfterRandomCommands)
     {
         CommandFuzzer tools{testbed, std::mt19937(seed)};
         for (u32 i = 0; i < 400; i++) {
-            tools.below(4) ? tools.command() : tools.sendRandomIoctl();
+            tools.randomNumberBelow(4) ? tools.sendRandomCommand() : tools.sendRandomIoctl();
             if (i % 20 == 0)
                 testbed.station(i % 40 ? "phone" : "tablet").startJoin("ci");
-            testbed.wait(tools.below(20));
+            testbed.wait(tools.randomNumberBelow(20));
         }
     }
     testbed.close("vn1");
     testbed.close("vn0");
     for (const char *name : {"phone", "tablet"}) // who was told nothing on a silenced radio believes that he is in
-        testbed.station(name).vanish();
+        testbed.station(name).leaveSilently();
     testbed.air.watcher.violations.clear();
     testbed.qchip.firmware->refusals.clear(); // some values are refused, and each run types others
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -175,7 +176,7 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
     };
     const auto check = [&](const std::string &keyword, const char *value, bool sets) {
         const std::string text = keyword + "=" + value;
-        logStep(text);
+        logStepIfRequested(text);
         hears(false);
         const u64 before = kern::now_us();
         sets ? testbed.set("vn0", text) : testbed.show("vn0", text);
@@ -185,7 +186,7 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
         testbed.wait(took > 1'000'000 ? until_all_is_over : a_moment);
     };
     const bool all = std::getenv("QL_ALL_VALUES");
-    for (const COMMAND_FILE *file : all_commands())
+    for (const COMMAND_FILE *file : all_command_files())
         for (const bool sets : {true, false})
             for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {
                 if (isFactoryCommand(row.keyword) || may_take_long.contains(row.keyword))
@@ -200,7 +201,7 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
 }
 
 // What the firmware refuses is no success, and the network goes on as it was, or comes back with the next start.
-TEST(FirmwareRefusal, FailsCommandAndKeepsNetworkRunning)
+TEST(FirmwareRefusal, CommandFailsButStationCanStillJoin)
 {
     const struct {
         const char *command;

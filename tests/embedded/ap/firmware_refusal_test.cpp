@@ -34,10 +34,10 @@ class RefusalChecker {
     }
     ~RefusalChecker() { testbed.qchip.firmware->watcher = nullptr; }
 
-    void check(bool sets, const std::string &keyword, const std::string &value)
+    void expectFailureIfRefused(bool sets, const std::string &keyword, const std::string &value)
     {
         const std::string text = keyword + "=" + value;
-        if (run(sets, text) != 0)
+        if (runPrivateCommand(sets, text) != 0)
             return;
         const std::set<u8> all = asked;
         const bool tunes = all.contains(EXT_CMD_ID_CHANNEL_SWITCH);
@@ -46,7 +46,7 @@ class RefusalChecker {
             if (is_repeated || (tunes && kSentAtBandStart.contains(ext)) || kIgnoredRefusals.contains({keyword, ext}))
                 continue;
             testbed.qchip.firmware->setReplyQuirk(ext, {.status = 1});
-            const bool succeeds = run(sets, text) == 0;
+            const bool succeeds = runPrivateCommand(sets, text) == 0;
             EXPECT_FALSE(succeeds && asked.contains(ext))
                 << text << " though " << std::hex << u32(ext) << " was refused";
             testbed.qchip.firmware->setReplyQuirk(ext, {.times = 0});
@@ -54,7 +54,7 @@ class RefusalChecker {
     }
 
   private:
-    int run(bool sets, const std::string &text)
+    int runPrivateCommand(bool sets, const std::string &text)
     {
         testbed.wait(1); // what the one before left to others
         asked.clear();
@@ -73,14 +73,14 @@ TEST(FirmwareRefusal, PrivateCommandFailsIfFirmwareRefusesAnyRequest)
     ASSERT_EQ(0, testbed.open("vn0"));
     {
         RefusalChecker refusals(testbed);
-        for (const COMMAND_FILE *file : all_commands())
+        for (const COMMAND_FILE *file : all_command_files())
             for (const bool sets : {true, false})
                 for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {
                     const std::string keyword = row.keyword;
                     const bool rewrites_chip = keyword.starts_with("efuse") || keyword == "bufferWriteBack";
                     for (const char *value : {"1", "1-1-1", "1:1:1:1:1:1:1"})
                         if (!rewrites_chip)
-                            refusals.check(sets, keyword, value);
+                            refusals.expectFailureIfRefused(sets, keyword, value);
                 }
     }
     testbed.qchip.firmware->refusals.clear();

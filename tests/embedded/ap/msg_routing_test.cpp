@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 // Strangers choose what they send: a frame reaches the machine that knows it, or none.
-TEST(MsgRouting, FrameReachesItsStateMachine)
+TEST(MsgRouting, FrameTypeSelectsStateMachineAndMessage)
 {
     BareAdapter board;
     struct Case {

@@ -22,7 +22,7 @@ struct TwoBandLinkTestbed : Testbed { // a network and a link on each band
             EXPECT_EQ(0, open(device)) << device;
         wait(5000);
     }
-    bool stationReceivesData(const std::string &name, const char *device)
+    bool stationJoinsAndReceivesData(const std::string &name, const char *device)
     {
         Station &guest = station("guest of " + name);
         if (name == "b")
@@ -47,8 +47,8 @@ TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
     testbed.wait(100);
     EXPECT_EQ(0, testbed.open("vn1"));
     testbed.wait(10'000);
-    EXPECT_TRUE(testbed.stationReceivesData("a", "vn0"));
-    EXPECT_TRUE(testbed.stationReceivesData("b", "vn1"));
+    EXPECT_TRUE(testbed.stationJoinsAndReceivesData("a", "vn0"));
+    EXPECT_TRUE(testbed.stationJoinsAndReceivesData("b", "vn1"));
 }
 
 // Memory is short when a survey ends: the radio doesn't come back, and its band starts anew. Or it is short for a
@@ -57,7 +57,7 @@ TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
 {
     for (const bool closes : {false, true}) {
         TwoBandLinkTestbed testbed;
-        ASSERT_TRUE(testbed.stationReceivesData("b", "vn1"));
+        ASSERT_TRUE(testbed.stationJoinsAndReceivesData("b", "vn1"));
         const air::Address guest = testbed.station("guest of b").address();
         u32 in_clear = 0;
         testbed.air.tap = [&](const air::Frame &frame) {
@@ -68,7 +68,8 @@ TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
         EXPECT_EQ(0, testbed.set("vn1", "SiteSurvey=1"));
         const air::Address own = testbed.stack("vn1").address();
         for (u32 ms = 0; ms < 200; ms++) { // it looks at its own channel first
-            testbed.kernel.send("vn1", air::ethernet(ms % 2 ? guest : air::BROADCAST_ADDRESS, own, "a secret"));
+            testbed.kernel.send("vn1",
+                                air::buildEthernetFrame(ms % 2 ? guest : air::BROADCAST_ADDRESS, own, "a secret"));
             testbed.wait(1);
         }
         testbed.wait(500);

@@ -22,7 +22,7 @@ struct TwoNetworks : Testbed {
         EXPECT_EQ(0, open("vn0") | open("vn1"));
         wait(1000);
     }
-    void type(const char *device, const char *command)
+    void setAndWait(const char *device, const char *command)
     {
         EXPECT_EQ(0, set(device, command)) << command;
         wait(2500);
@@ -34,7 +34,7 @@ struct TwoNetworks : Testbed {
         const auto &beacon = qchip.firmware->asked.beacons[pAd->ApCfg.MBSSID[bss].wdev.OmacIdx];
         std::set<u8> rates;
         for (const u8 id : {u8{1}, u8{50}})
-            for (const u8 rate : air::element(std::span<const u8>(beacon.frame).subspan(elements_at), id))
+            for (const u8 rate : air::findElementBody(std::span<const u8>(beacon.frame).subspan(elements_at), id))
                 if (rate & 0x80)
                     rates.insert(rate & 0x7F);
         return rates;
@@ -53,12 +53,12 @@ TEST(BasicRates, SettingAppliesToItsRadioOnly)
         TwoNetworks testbed(kTwoRadios);
         const std::set<u8> before = testbed.basicRates(c.bss);
         ASSERT_FALSE(before.empty());
-        testbed.type(c.device, c.typed);
-        testbed.type(c.other, c.restart);
+        testbed.setAndWait(c.device, c.typed);
+        testbed.setAndWait(c.other, c.restart);
         EXPECT_EQ(before, testbed.basicRates(c.bss)) << c.typed;
     }
     TwoNetworks testbed(kOneRadio);
-    testbed.type("vn0", "BasicRate=3");
+    testbed.setAndWait("vn0", "BasicRate=3");
     EXPECT_EQ((std::set<u8>{2, 4}), testbed.basicRates(0));
     EXPECT_EQ((std::set<u8>{2, 4}), testbed.basicRates(1));
 }
@@ -68,14 +68,14 @@ TEST(Overheating, RadioWithClientLinkOnlyIsSwitchedOff)
     TwoNetworks testbed(kTwoRadios);
     ASSERT_EQ(0, testbed.close("vn1"));
     ASSERT_EQ(0, testbed.open("apcli1"));
-    testbed.type("vn0", "tpc=h_en-1:h_th-90:l_en-0:l_th-0:REC_T-60:RFOFF_en-1:RFOFF_th-110:Type-0");
+    testbed.setAndWait("vn0", "tpc=h_en-1:h_th-90:l_en-0:l_th-0:REC_T-60:RFOFF_en-1:RFOFF_th-110:Type-0");
     testbed.qchip.firmware->changeTemperature(120);
     testbed.wait(3000);
     EXPECT_FALSE(testbed.qchip.state.bands[1].on);
 }
 
 // The firmware refuses once to give the queues of a link to its radio.
-TEST(WmmQueues, ClientLinkUsesQueuesOfItsRadio)
+TEST(WmmQueues, RefusedBandAssignmentOfClientLinkIsRetried)
 {
     constexpr u8 band_control = 0x45, wmm_set = 0;
     TwoNetworks testbed(kTwoRadios + "ApCliEnable=1;1\nApCliSsid=nobody;next door\n");
@@ -105,6 +105,7 @@ TEST(Protection, NeighbourApOnOtherRadioIsIgnored)
     ASSERT_TRUE(phone.join("two"));
     testbed.wait(3000);
     const air::Bytes &own = phone.beacons[testbed.stack("vn0").address()].bytes;
-    EXPECT_EQ(0, air::element(std::span(own).subspan(elements_at), 42)[0]);
-    EXPECT_TRUE(air::element(std::span(own).subspan(elements_at), 61)[2] & 0x04) << "the first one without greenfield";
+    EXPECT_EQ(0, air::findElementBody(std::span(own).subspan(elements_at), 42)[0]);
+    EXPECT_TRUE(air::findElementBody(std::span(own).subspan(elements_at), 61)[2] & 0x04)
+        << "the first one without greenfield";
 }

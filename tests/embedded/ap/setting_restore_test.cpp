@@ -16,11 +16,12 @@ namespace {
 constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
 constexpr const char *kNames[] = {"a", "b", "c", "d"};
 
-enum Visible : u8 { // the bands on which `visibleState` sees that the setting has changed
+enum Visible : u8 { // the bands on which `joinAndReadVisibleState` sees that the setting has changed
     BOTH_BANDS,
     ONLY_2G,
     ONLY_5G,
-    NOWHERE, // `visibleState` doesn't show the setting: the row fails only if a command is refused or changes something
+    NOWHERE, // `joinAndReadVisibleState` doesn't show the setting: the row fails only if a command is refused or
+             // changes something
              // else
 };
 
@@ -29,9 +30,9 @@ struct Setting {
     Visible visible = BOTH_BANDS;
     const char *back_on_5g = nullptr, *there_on_5g = nullptr; // null: the same value as on 2.4 GHz
 
-    bool shows_on(u32 band) const { return visible == BOTH_BANDS || visible == (band ? ONLY_5G : ONLY_2G); }
-    const char *changed(u32 band) const { return band && there_on_5g ? there_on_5g : there; }
-    const char *restored(u32 band) const { return band && back_on_5g ? back_on_5g : back; }
+    bool isVisibleOn(u32 band) const { return visible == BOTH_BANDS || visible == (band ? ONLY_5G : ONLY_2G); }
+    const char *changedValue(u32 band) const { return band && there_on_5g ? there_on_5g : there; }
+    const char *originalValue(u32 band) const { return band && back_on_5g ? back_on_5g : back; }
 };
 
 const Setting kSettings[] = {
@@ -141,7 +142,7 @@ struct SettingsTestbed : Testbed {
         wait(2500);
     }
 
-    bool type(const char *device, const char *command, const char *value)
+    bool setAndWait(const char *device, const char *command, const char *value)
     {
         const bool taken = set(device, std::string(command) + "=" + value) == 0;
         wait(2500);
@@ -150,7 +151,7 @@ struct SettingsTestbed : Testbed {
 
     // Returns what stations see and what the chip was told. Stations can join both bands unless a setting `may_refuse`
     // them.
-    std::vector<std::string> visibleState(bool may_refuse = false)
+    std::vector<std::string> joinAndReadVisibleState(bool may_refuse = false)
     {
         std::vector<std::string> all;
         for (u32 band = 0; band < 2; band++) {
@@ -174,7 +175,7 @@ struct SettingsTestbed : Testbed {
                  << +bss.centre << " width " << +bss.width << " groups " << bss.broadcast_rate << '/'
                  << bss.multicast_rate << " short " << bss.short_preamble;
             all.push_back(line.str());
-            all.push_back(std::string(kDevices[i]) + " says " + elements(beacon.frame));
+            all.push_back(std::string(kDevices[i]) + " says " + describeElements(beacon.frame));
         }
         for (const u32 network : {0u, 2u}) { // somebody who comes now
             Station &phone = station(kDevices[network]);
@@ -199,7 +200,7 @@ struct SettingsTestbed : Testbed {
             text << std::hex << byte / 16 << byte % 16;
         return text.str();
     }
-    static std::string elements(std::span<const u8> frame)
+    static std::string describeElements(std::span<const u8> frame)
     {
         constexpr std::size_t capability = 32 + 24 + 10, first = capability + 2; // behind descriptor, header and times
         constexpr u8 tim = 5, load = 11;                                         // they change by themselves
@@ -214,7 +215,7 @@ struct SettingsTestbed : Testbed {
     }
 };
 
-std::string difference(const std::vector<std::string> &before, const std::vector<std::string> &after)
+std::string describeDifference(const std::vector<std::string> &before, const std::vector<std::string> &after)
 {
     std::string text;
     for (std::size_t i = 0; i < before.size(); i++)
@@ -231,16 +232,16 @@ TEST(SettingRestore, RestoringValueRestoresBeaconsAndRadio)
     for (const Setting &s : kSettings) {
         for (const u32 band : {0u, 1u}) {
             const char *device = kDevices[2 * band], *neighbour = kDevices[2 * band + 1];
-            SCOPED_TRACE(std::string(device) + ' ' + s.command + '=' + s.changed(band));
-            const auto restart = [&] { testbed.type(neighbour, "SSID", kNames[2 * band + 1]); }; // of the band
+            SCOPED_TRACE(std::string(device) + ' ' + s.command + '=' + s.changedValue(band));
+            const auto restart = [&] { testbed.setAndWait(neighbour, "SSID", kNames[2 * band + 1]); }; // of the band
             restart();
-            const auto before = testbed.visibleState();
-            EXPECT_TRUE(testbed.type(device, s.command, s.changed(band)));
-            EXPECT_EQ(s.shows_on(band), !difference(before, testbed.visibleState(true)).empty());
-            EXPECT_TRUE(testbed.type(device, s.command, s.restored(band)));
-            EXPECT_EQ("", difference(before, testbed.visibleState()));
+            const auto before = testbed.joinAndReadVisibleState();
+            EXPECT_TRUE(testbed.setAndWait(device, s.command, s.changedValue(band)));
+            EXPECT_EQ(s.isVisibleOn(band), !describeDifference(before, testbed.joinAndReadVisibleState(true)).empty());
+            EXPECT_TRUE(testbed.setAndWait(device, s.command, s.originalValue(band)));
+            EXPECT_EQ("", describeDifference(before, testbed.joinAndReadVisibleState()));
             restart();
-            EXPECT_EQ("", difference(before, testbed.visibleState())) << "after a restart";
+            EXPECT_EQ("", describeDifference(before, testbed.joinAndReadVisibleState())) << "after a restart";
         }
     }
 }

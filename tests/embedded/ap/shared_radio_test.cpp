@@ -30,7 +30,7 @@ struct SharedRadio : testing::Test {
 
 } // namespace
 
-TEST_F(SharedRadio, RadioOnFromOneBssRestoresAll)
+TEST_F(SharedRadio, BssServesStationAfterRadioWasOff)
 {
     ASSERT_EQ(0, testbed.set("vn1", "RadioOn=0"));
     ASSERT_EQ(0, testbed.set("vn0", "RadioOn=1"));
@@ -63,7 +63,7 @@ TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
     for (const MBSS_ENTRY &bss : std::span(testbed.pAd->ApCfg.MBSSID).first(2)) {
         const std::span<const u8> beacon = testbed.qchip.firmware->asked.beacons[bss.wdev.OmacIdx].frame;
         ASSERT_LT(elements_at, beacon.size());
-        const auto operation = air::element(beacon.subspan(elements_at), ht_operation);
+        const auto operation = air::findElementBody(beacon.subspan(elements_at), ht_operation);
         ASSERT_LT(1u, operation.size());
         EXPECT_EQ(side, operation[1] & 3) << bss.Ssid;
     }
@@ -95,7 +95,7 @@ struct TwoNetworks : Testbed {
         EXPECT_EQ(0, open("vn0") | open("vn1"));
         wait(1000);
     }
-    void type(const char *device, const char *command)
+    void setAndWait(const char *device, const char *command)
     {
         EXPECT_EQ(0, set(device, command)) << command;
         wait(2500);
@@ -106,20 +106,20 @@ struct TwoNetworks : Testbed {
         EXPECT_EQ(0, open(device));
         wait(2500);
     }
-    u32 rtsBytes(u32 band) const
+    u32 requestedRtsThreshold(u32 band) const
     {
         const auto &rts = qchip.firmware->asked.bands[band].rts;
         return rts[4] | u32(rts[5]) << 8;
     }
     // The centre of its 40 MHz, as its beacons promise it and as the first radio has it.
-    std::pair<int, int> centres(const char *device)
+    std::pair<int, int> beaconAndRadioCentre(const char *device)
     {
         int promised = 0;
         const air::Address bssid = stack(device).address();
         air.tap = [&](const air::Frame &frame) {
             if (frame.kind() != air::BEACON || frame.address(2) != bssid)
                 return;
-            const auto operation = air::element(std::span(frame.bytes).subspan(36), 61);
+            const auto operation = air::findElementBody(std::span(frame.bytes).subspan(36), 61);
             promised = operation[0] + ((operation[1] & 3) == 1 ? 2 : -2);
         };
         wait(300);
@@ -139,22 +139,22 @@ TEST(SharedRadioSettings, SecondaryChannelIsSameForAllNetworks)
     constexpr std::pair below{4, 4}, above{8, 8};
     {
         TwoNetworks testbed(kTwoRadios);
-        testbed.type("vn0", "HtExtcha=0");
-        ASSERT_EQ(below, testbed.centres("vn0"));
+        testbed.setAndWait("vn0", "HtExtcha=0");
+        ASSERT_EQ(below, testbed.beaconAndRadioCentre("vn0"));
         testbed.reopenDevice("apcli0");
-        EXPECT_EQ(below, testbed.centres("vn0")) << "a link opened";
+        EXPECT_EQ(below, testbed.beaconAndRadioCentre("vn0")) << "a link opened";
     }
     {
         TwoNetworks testbed;
-        testbed.type("vn0", "HtExtcha=0");
+        testbed.setAndWait("vn0", "HtExtcha=0");
         testbed.reopenDevice("vn1");
-        EXPECT_EQ(below, testbed.centres("vn0")) << "a neighbour opened";
+        EXPECT_EQ(below, testbed.beaconAndRadioCentre("vn0")) << "a neighbour opened";
     }
     TwoNetworks testbed;
-    testbed.type("vn0", "WirelessMode=4");
-    ASSERT_EQ(above, testbed.centres("vn1"));
-    testbed.type("vn0", "HtBw=1");
-    EXPECT_EQ(above, testbed.centres("vn1")) << "a neighbour that can't be wide was told to be";
+    testbed.setAndWait("vn0", "WirelessMode=4");
+    ASSERT_EQ(above, testbed.beaconAndRadioCentre("vn1"));
+    testbed.setAndWait("vn0", "HtBw=1");
+    EXPECT_EQ(above, testbed.beaconAndRadioCentre("vn1")) << "a neighbour that can't be wide was told to be";
 }
 
 TEST(SharedRadioSettings, RtsThresholdSurvivesStartOfClientLink)
@@ -163,19 +163,19 @@ TEST(SharedRadioSettings, RtsThresholdSurvivesStartOfClientLink)
     TwoNetworks testbed(kTwoRadios + "RTSThreshold=500;600\n");
     testbed.reopenDevice("apcli0");
     testbed.reopenDevice("apcli1");
-    EXPECT_EQ(of_profile, std::pair(testbed.rtsBytes(0), testbed.rtsBytes(1)));
-    testbed.type("vn0", "RTSThreshold=700");
+    EXPECT_EQ(of_profile, std::pair(testbed.requestedRtsThreshold(0), testbed.requestedRtsThreshold(1)));
+    testbed.setAndWait("vn0", "RTSThreshold=700");
     testbed.reopenDevice("apcli0");
-    EXPECT_EQ(typed, std::pair(testbed.rtsBytes(0), testbed.rtsBytes(1)));
+    EXPECT_EQ(typed, std::pair(testbed.requestedRtsThreshold(0), testbed.requestedRtsThreshold(1)));
 }
 
 // Else the access point next door sends 40 MHz to a radio that listens to 20.
 TEST(SharedRadioSettings, BandwidthOfInactiveBssIsIgnored)
 {
     TwoNetworks testbed;
-    testbed.type("vn0", "HtBw=0");
+    testbed.setAndWait("vn0", "HtBw=0");
     testbed.close("vn1");
-    testbed.type("vn0", "SSID=one"); // restarts the band
+    testbed.setAndWait("vn0", "SSID=one"); // restarts the band
     EXPECT_EQ(0, testbed.qchip.state.bands[0].bandwidth);
     ASSERT_EQ(0, testbed.open("vn1"));
     testbed.wait(2500);
@@ -188,7 +188,7 @@ TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
 {
     TwoNetworks testbed("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n"
                         "IEEE80211H=1\n");
-    testbed.type("vn0", "DfsNOPClean=5");
+    testbed.setAndWait("vn0", "DfsNOPClean=5");
     testbed.reopenDevice("vn1");
     testbed.wait(1000);
     EXPECT_EQ(0, testbed.qchip.state.bands[0].bandwidth);
@@ -252,7 +252,7 @@ TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
              testbed.close("vn0");
              HcUpdateRadio(testbed.pAd, BW_20, 52, 0);
              testbed.qchip.state.bands[0].bandwidth = BW_20;
-             testbed.root.forget();
+             testbed.root.removeAllClients();
              testbed.up.send(RootApTestbed::ROOT, "who are you");
              testbed.wait(10'000);
          },
@@ -270,7 +270,7 @@ TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
             c.after(testbed);
         const air::RootAp::Client *link = testbed.root.client(testbed.up.address());
         ASSERT_TRUE(link);
-        const bool hears_40 = air::element(link->elements, 45)[0] & 0x02;
+        const bool hears_40 = air::findElementBody(link->elements, 45)[0] & 0x02;
         EXPECT_EQ(c.promises, hears_40);
         EXPECT_EQ(hears_40, testbed.qchip.state.bands[0].bandwidth > 0);
     }
@@ -318,10 +318,10 @@ TEST(SharedRadioSettings, GroupFrameRateSurvivesRestartOfOtherBss)
 {
     TwoNetworks testbed;
     const u16 usual = testbed.broadcastRate(0);
-    testbed.type("vn0", "McastPhyMode=2");
+    testbed.setAndWait("vn0", "McastPhyMode=2");
     const u16 typed = testbed.broadcastRate(0);
     ASSERT_NE(usual, typed);
-    testbed.type("vn1", "SSID=new");
+    testbed.setAndWait("vn1", "SSID=new");
     EXPECT_EQ(typed, testbed.broadcastRate(0));
     testbed.close("vn1");
     testbed.reopenDevice("vn0");
@@ -353,19 +353,19 @@ TEST(Cac, RunsBeforeRadioGetsWider)
     RadarTestbed testbed(kRadar + "VHT_BW=0\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(75);
-    ASSERT_TRUE(testbed.isBeaconing());
+    ASSERT_TRUE(testbed.beaconsAfterOneSecond());
     const std::span<CHANNEL_ENTRY> channels = std::span(testbed.pAd->ChannelList).first(testbed.pAd->ChannelListNum);
     const auto further = std::ranges::find(channels, 60, &CHANNEL_ENTRY::Channel);
     ASSERT_NE(channels.end(), further);
     further->NonOccupancy = 20;
     EXPECT_EQ(0, testbed.set("vn0", "VhtBw=1"));
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth) << "radar was there";
     testbed.waitSeconds(20);
     EXPECT_EQ(0, testbed.set("vn0", "VhtBw=1"));
-    EXPECT_FALSE(testbed.isBeaconing());
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(std::pair(u8(52), u8(58)), std::pair(testbed.channel(), testbed.qchip.state.bands[0].central_channel));
 }
 
@@ -441,7 +441,7 @@ TEST(Overheating, CommandChangesItsOwnBssWhileRadiosAreSwitchedOff)
     ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("vn1")}));
     ASSERT_EQ(0, testbed.set("vn0", "tpc=h_en-1:h_th-90:l_en-0:l_th-0:REC_T-60:RFOFF_en-1:RFOFF_th-110:Type-0"));
     for (const u64 ms : {0, 1, 2, 5, 10}) {
-        testbed.qchip.later(ms * MS, [&] { testbed.qchip.firmware->changeTemperature(120); });
+        testbed.qchip.scheduleAction(ms * MS, [&] { testbed.qchip.firmware->changeTemperature(120); });
         for (u32 i = 0; i < 20; i++) {
             ASSERT_EQ(0, testbed.set("vn1", "HideSSID=1"));
             ASSERT_TRUE(testbed.pAd->ApCfg.MBSSID[1].HideSSID && !testbed.pAd->ApCfg.MBSSID[0].HideSSID);

@@ -31,7 +31,7 @@ struct TwoBands : testing::Test {
     const chip::Asked::Band &band(u32 index) const { return firmware.asked.bands[index]; }
 };
 
-Station &legacyStation(Testbed &testbed)
+Station &makeLegacyStation(Testbed &testbed)
 {
     Station &old = testbed.station("old");
     old.behaviour.ht.clear();
@@ -45,7 +45,7 @@ TEST_F(TwoBands, LegacyStationChangesProtectionOfItsBandOnly)
     ASSERT_TRUE(testbed.station("laptop").join("five"));
     testbed.wait(2500);
     const auto two = band(0).protection, five = band(1).protection;
-    Station &old = legacyStation(testbed);
+    Station &old = makeLegacyStation(testbed);
     ASSERT_TRUE(old.join("two"));
     testbed.wait(2500);
     EXPECT_NE(two, band(0).protection);
@@ -84,41 +84,41 @@ TEST_F(TwoBands, RtsThresholdsAreRestoredAfterBurst)
     testbed.set("vn0", "RTSThreshold=500");
     testbed.wait(100);
     const auto before = std::pair{band(0).rts, band(1).rts};
-    firmware.burst(1);
+    firmware.reportThroughputBurst(1);
     testbed.wait(100);
     EXPECT_NE(before.first, band(0).rts);
     testbed.set("vn1", "HideSSID=0"); // somebody types for the other one meanwhile
-    firmware.burst(0);
+    firmware.reportThroughputBurst(0);
     testbed.wait(100);
     EXPECT_EQ(before, (std::pair{band(0).rts, band(1).rts}));
 }
 
 // Without memory and reserved requests, the request to restore the thresholds is refused at the end of the burst.
-TEST_F(TwoBands, RefusedRestoreOfRtsThresholdsIsRepeatedByTheNextBurstEvent)
+TEST_F(TwoBands, RefusedRtsThresholdRestoreIsRetriedAtNextBurstEvent)
 {
     testbed.set("vn0", "RTSThreshold=500");
     testbed.wait(100);
     const auto before = band(0).rts;
-    firmware.burst(1);
+    firmware.reportThroughputBurst(1);
     testbed.wait(100);
     ASSERT_NE(before, band(0).rts);
 
     HWCTRL_REQ *reserve = std::exchange(testbed.pAd->HwCtrl.ReserveHead, nullptr);
     testbed.kernel.faults.consecutive_failures = 1000;
     testbed.kernel.faults.allocation = 1;
-    firmware.burst(0);
+    firmware.reportThroughputBurst(0);
     testbed.wait(1);
     testbed.kernel.faults = {};
     testbed.pAd->HwCtrl.ReserveHead = reserve;
     testbed.wait(100);
     ASSERT_NE(before, band(0).rts);
 
-    firmware.burst(0);
+    firmware.reportThroughputBurst(0);
     testbed.wait(100);
     EXPECT_EQ(before, band(0).rts);
 }
 
-TEST_F(TwoBands, RefusedChannelSwitchIsRepeated)
+TEST_F(TwoBands, RefusedChannelSwitchIsRetried)
 {
     firmware.setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
     testbed.set("vn0", "Channel=11");
@@ -158,7 +158,7 @@ TEST(ClosedInterface, CommandChangesSettingsOfItsOwnBand)
     EXPECT_EQ((std::array{40u, 0u, 3600u}), settings(1));
 }
 
-TEST(TpcReport, TxPowerInBeaconIsThatOfItsBand)
+TEST(TpcReport, ChannelSwitchOnOtherBandDoesNotChangeTxPower)
 {
     constexpr u8 tpc_report = 35;
     Testbed testbed(kBands + "IEEE80211H=1\n");
@@ -173,7 +173,7 @@ TEST(TpcReport, TxPowerInBeaconIsThatOfItsBand)
     std::set<u8> told;
     testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.tuned && frame.kind() == air::BEACON && frame.channel == 36)
-            if (const auto report = air::element(frame.body().subspan(12), tpc_report); !report.empty())
+            if (const auto report = air::findElementBody(frame.body().subspan(12), tpc_report); !report.empty())
                 told.insert(report[0]);
     };
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -197,7 +197,7 @@ TEST(SharedBand, ProtectionSlotTimeAndThresholdsAreShared)
     EXPECT_EQ(9, band.slot_time) << "as its beacons promise";
     const auto before = band.protection;
     testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_PROTECT_CTRL, {.times = 1, .status = 1});
-    Station &old = legacyStation(testbed);
+    Station &old = makeLegacyStation(testbed);
     ASSERT_TRUE(old.join("one"));
     testbed.wait(2500);
     EXPECT_NE(before, band.protection);

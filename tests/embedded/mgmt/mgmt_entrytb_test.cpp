@@ -28,12 +28,12 @@ struct MacTable : testing::Test {
     }
     void runKernelBriefly() { card.kernel.run(20000); }
     static Addr addr(u32 number, u8 group = 0) { return {0x02, 0, 0, group, u8(number >> 8), u8(number)}; }
-    MAC_TABLE_ENTRY *join(const Addr &who, u32 type = ENTRY_TYPE_STA_CLIENT)
+    MAC_TABLE_ENTRY *insertEntry(const Addr &who, u32 type = ENTRY_TYPE_STA_CLIENT)
     {
         return MacTableInsertEntry(pAd, who.data(), &bss.wdev, type);
     }
-    int leave(u32 wcid, const Addr &who) { return MacTableDeleteEntry(pAd, wcid, who.data()); }
-    u32 wcidsTaken() const
+    int deleteEntry(u32 wcid, const Addr &who) { return MacTableDeleteEntry(pAd, wcid, who.data()); }
+    u32 countUsedWcids() const
     {
         u32 taken = 0;
         for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
@@ -45,11 +45,11 @@ struct MacTable : testing::Test {
         const kern::Ledger ledger = card.kernel.ledger();
         return {ledger.packets, ledger.timers, pAd->TimerList.count};
     }
-    void expectEmpty()
+    void expectNoStationsAndNoLeaks()
     {
         runKernelBriefly();
         EXPECT_EQ((std::vector<u32>{0, 0, 0, 0, 0}),
-                  (std::vector<u32>{table.Size, bss.StaCount, pAd->StaCount, table.MGroupNum, wcidsTaken()}));
+                  (std::vector<u32>{table.Size, bss.StaCount, pAd->StaCount, table.MGroupNum, countUsedWcids()}));
         EXPECT_EQ(before, allocatedResources());
     }
 };
@@ -61,63 +61,63 @@ TEST_F(MacTable, EntriesAreReusedForSixHundredStations)
         const Addr who = addr(number);
         if (here.size() == 100) {
             for (u32 i = 0; i < 100; i += 1 + number % 3) // some leave, from all over the table
-                EXPECT_TRUE(leave(here[i].first, here[i].second));
+                EXPECT_TRUE(deleteEntry(here[i].first, here[i].second));
             std::erase_if(here, [this](const auto &one) { return !MacTableLookup(pAd, one.second.data()); });
             runKernelBriefly();
         }
-        MAC_TABLE_ENTRY *entry = join(who);
+        MAC_TABLE_ENTRY *entry = insertEntry(who);
         ASSERT_TRUE(entry) << number;
         here.emplace_back(entry->wcid, who);
         EXPECT_EQ(entry, MacTableLookup(pAd, who.data()));
     }
     EXPECT_EQ(here.size(), bss.StaCount);
     for (const auto &[wcid, who] : here)
-        leave(wcid, who);
-    expectEmpty();
+        deleteEntry(wcid, who);
+    expectNoStationsAndNoLeaks();
 }
 
-TEST_F(MacTable, RefusedStationTakesNoResources)
+TEST_F(MacTable, RefusedInsertOrDeleteChangesNothing)
 {
     bss.MaxStaNum = 1;
-    const MAC_TABLE_ENTRY *only = join(addr(1));
+    const MAC_TABLE_ENTRY *only = insertEntry(addr(1));
     ASSERT_TRUE(only);
-    EXPECT_FALSE(join(addr(2))) << "the BSS is full";
+    EXPECT_FALSE(insertEntry(addr(2))) << "the BSS is full";
     bss.MaxStaNum = 0;
-    EXPECT_FALSE(join(addr(2), ENTRY_CAT_MCAST));
+    EXPECT_FALSE(insertEntry(addr(2), ENTRY_CAT_MCAST));
     pAd->ApCfg.ApCliTab[0].RootWcid = WCID_NONE;
-    EXPECT_FALSE(join(addr(2), ENTRY_TYPE_REPEATER_CLI)) << "its link is down";
+    EXPECT_FALSE(insertEntry(addr(2), ENTRY_TYPE_REPEATER_CLI)) << "its link is down";
 
     const u32 wcid = only->wcid;
-    EXPECT_FALSE(leave(HcGetMaxStaNum(pAd), addr(1)));
+    EXPECT_FALSE(deleteEntry(HcGetMaxStaNum(pAd), addr(1)));
     const u8 tim_bit = u8(1 << wcid % 8), &tim_byte = bss.wdev.bcn_buf.TimBitmaps[wcid / 8];
     set_tim_bit(&bss, u16(wcid), true);
-    EXPECT_TRUE(leave(wcid, addr(2))) << "the entry belongs to another station";
+    EXPECT_TRUE(deleteEntry(wcid, addr(2))) << "the entry belongs to another station";
     EXPECT_EQ(tim_bit, tim_byte);
     EXPECT_EQ(only, MacTableLookup(pAd, addr(1).data()));
-    leave(wcid, addr(1));
+    deleteEntry(wcid, addr(1));
     EXPECT_EQ(0, tim_byte);
-    EXPECT_TRUE(leave(wcid, addr(1))) << "once more";
-    expectEmpty();
+    EXPECT_TRUE(deleteEntry(wcid, addr(1))) << "once more";
+    expectNoStationsAndNoLeaks();
 }
 
 // The chip may take two stations for each other whose addresses begin alike.
 TEST_F(MacTable, StationsWithSimilarAddressesAreCounted)
 {
-    const MAC_TABLE_ENTRY *others[] = {join(addr(1, 1)), join(addr(1, 2)), join(addr(1, 3))};
-    const MAC_TABLE_ENTRY *one = join(addr(1)), *two = join(addr(2));
+    const MAC_TABLE_ENTRY *others[] = {insertEntry(addr(1, 1)), insertEntry(addr(1, 2)), insertEntry(addr(1, 3))};
+    const MAC_TABLE_ENTRY *one = insertEntry(addr(1)), *two = insertEntry(addr(2));
     EXPECT_EQ(1, table.MGroupNum);
     const u32 first = one->wcid, second = two->wcid;
     for (u8 group = 1; group <= 3; group++)
-        leave(others[group - 1]->wcid, addr(1, group));
-    leave(first, addr(1));
+        deleteEntry(others[group - 1]->wcid, addr(1, group));
+    deleteEntry(first, addr(1));
     EXPECT_EQ(0, table.MGroupNum);
-    leave(second, addr(2));
-    expectEmpty();
+    deleteEntry(second, addr(2));
+    expectNoStationsAndNoLeaks();
 }
 
 TEST_F(MacTable, RemovedStationReleasesItsResources)
 {
-    MAC_TABLE_ENTRY *entry = join(addr(1));
+    MAC_TABLE_ENTRY *entry = insertEntry(addr(1));
     packet_list_add_tail(&entry->UapsdQueue[2], VsmpOSNetPktAlloc(pAd, 100));
     entry->UapsdHeld = VsmpOSNetPktAlloc(pAd, 100);
     HT_OPERATION *addht = wlan_operate_get_addht(&bss.wdev);
@@ -127,24 +127,24 @@ TEST_F(MacTable, RemovedStationReleasesItsResources)
     const VENDOR_CAP four_streams{.ext_vendor_cap = 0x10};
     MacTableSetEntryVnCap(pAd, entry, &four_streams);
     EXPECT_EQ(0x70010104u, reg_read(pAd, 0x1527C));
-    leave(entry->wcid, addr(1));
+    deleteEntry(entry->wcid, addr(1));
     EXPECT_EQ(0x40010104u, reg_read(pAd, 0x1527C));
     EXPECT_EQ(0, addht->Info2 & 3);
-    expectEmpty();
+    expectNoStationsAndNoLeaks();
 }
 
 TEST_F(MacTable, ResetDeauthenticatesAssociatedStations)
 {
     const auto &sent = card.qchip.data->sent;
     const std::size_t already = sent.size();
-    join(addr(1))->Sst = SST_ASSOC;
-    join(addr(2))->Sst = SST_AUTH;
-    join(addr(3))->Sst = SST_ASSOC;
+    insertEntry(addr(1))->Sst = SST_ASSOC;
+    insertEntry(addr(2))->Sst = SST_AUTH;
+    insertEntry(addr(3))->Sst = SST_ASSOC;
     MacTableResetWdev(pAd, &pAd->ApCfg.ApCliTab[0].wdev);
     EXPECT_EQ(3, table.Size) << "another interface's";
     MacTableReset(pAd);
-    card.kernel.runUntil([this] { return !wcidsTaken(); }, 5'000'000); // the farewells are on their way
-    expectEmpty();
+    card.kernel.runUntil([this] { return !countUsedWcids(); }, 5'000'000); // the farewells are on their way
+    expectNoStationsAndNoLeaks();
     ASSERT_EQ(already + 2, sent.size());
     EXPECT_EQ(0xC0, sent.back().frame[0]);
     EXPECT_EQ(2, sent.back().frame[24]);
@@ -152,7 +152,7 @@ TEST_F(MacTable, ResetDeauthenticatesAssociatedStations)
 
 TEST_F(MacTable, ClosingInterfaceRemovesStations)
 {
-    join(addr(1))->Sst = SST_ASSOC;
+    insertEntry(addr(1))->Sst = SST_ASSOC;
     EXPECT_EQ(0, card.close("vn0"));
     EXPECT_EQ(0, card.open("vn0"));
     EXPECT_FALSE(MacTableLookup(pAd, addr(1).data()));

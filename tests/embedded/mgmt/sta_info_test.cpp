@@ -21,7 +21,7 @@ TEST(Rates, RateWordsConvertToStandardMbps)
         {rate_bits(0x29, 0, BW_80, 0, 0, MODE_VHT), 1170}, {rate_bits(9, 0, BW_20, 0, 0, MODE_VHT), 0},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.rate_mbps, rate_mbps(rate_word(c.word))) << c.word;
+        EXPECT_EQ(c.rate_mbps, rate_mbps(rate_word_from_bits(c.word))) << c.word;
 }
 
 struct StationInfo : testing::Test {
@@ -35,13 +35,13 @@ struct StationInfo : testing::Test {
         phone.sendMessage(testbed.stack("vn0").address(), "hello");
         testbed.wait(100);
     }
-    int show(const std::string &text)
+    int clearLogAndShow(const std::string &text)
     {
         testbed.kernel.log.clear();
         return testbed.show("vn0", text);
     }
     bool logged(std::string_view part) { return testbed.kernel.logged(part); }
-    std::string address() // of the phone
+    std::string phoneAddressText() // of the phone
     {
         char text[18];
         const air::Address &a = testbed.station("phone").address();
@@ -52,16 +52,16 @@ struct StationInfo : testing::Test {
 
 TEST_F(StationInfo, StainfoShowsRatesOfBothDirections)
 {
-    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_EQ(0, clearLogAndShow("stainfo"));
     EXPECT_TRUE(logged("/OFDM")) << "received";
     EXPECT_TRUE(logged("/24 ")) << "Mbit/s";
     EXPECT_TRUE(logged("sta_cnt=1"));
-    EXPECT_EQ(0, show("stainfo=ap"));
+    EXPECT_EQ(0, clearLogAndShow("stainfo=ap"));
     EXPECT_TRUE(logged("sta_cnt=0"));
 
-    EXPECT_EQ(0, show("peerinfo=" + address()));
-    EXPECT_NE(0, show("peerinfo=" + address() + ":00"));
-    EXPECT_NE(0, show("peerinfo"));
+    EXPECT_EQ(0, clearLogAndShow("peerinfo=" + phoneAddressText()));
+    EXPECT_NE(0, clearLogAndShow("peerinfo=" + phoneAddressText() + ":00"));
+    EXPECT_NE(0, clearLogAndShow("peerinfo"));
 }
 
 // From 802.11b to 802.11ac, on both bands, near and far, awake and dozing.
@@ -179,7 +179,7 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
 TEST_F(StationInfo, StainfoCountsDeliveredFrames)
 {
     Station &phone = testbed.station("phone");
-    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_EQ(0, clearLogAndShow("stainfo"));
     EXPECT_EQ(0, testbed.set("vn0", "ResetCounter=1"));
     const auto talk = [&](u32 frames) {
         for (u32 i = 0; i < frames; i++)
@@ -191,13 +191,13 @@ TEST_F(StationInfo, StainfoCountsDeliveredFrames)
     };
     talk(2);
     testbed.air.fate = nullptr;
-    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_EQ(0, clearLogAndShow("stainfo"));
     EXPECT_TRUE(logged("2         , 8, 75%"));
     talk(2);
-    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_EQ(0, clearLogAndShow("stainfo"));
     EXPECT_TRUE(logged("2         , 10, 80%"));
     EXPECT_EQ(0, testbed.set("vn0", "ResetCounter=1"));
-    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_EQ(0, clearLogAndShow("stainfo"));
     EXPECT_TRUE(logged("0         , 0, 0%"));
 }
 
@@ -209,19 +209,19 @@ TEST_F(StationInfo, StatCountsEachSentFrameOnce)
         for (u32 i = 0; i < frames; i++)
             testbed.stack("vn0").send(phone.address(), "hello");
     };
-    EXPECT_EQ(0, testbed.set("vn0", "BASetup=" + address() + "-0"));
+    EXPECT_EQ(0, testbed.set("vn0", "BASetup=" + phoneAddressText() + "-0"));
     testbed.wait(3000);
     EXPECT_EQ(0, testbed.set("vn0", "ResetCounter=1"));
     testbed.pAd->RxNoResource = 3;
-    EXPECT_EQ(0, show("stat_reset"));
+    EXPECT_EQ(0, clearLogAndShow("stat_reset"));
     talk(4);
     testbed.air.fate = [&](const air::Frame &) { return air::Fate::IsLost; };
     talk(1);
     testbed.air.fate = nullptr;
     testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "all of you");
     testbed.wait(3000); // the rates of errors are looked at every second
-    EXPECT_EQ(0, show("stainfo=all"));
-    EXPECT_EQ(0, show("stat"));
+    EXPECT_EQ(0, clearLogAndShow("stainfo=all"));
+    EXPECT_EQ(0, clearLogAndShow("stat"));
     EXPECT_TRUE(logged("MulticastTransmittedFrameCount = 1"));
     EXPECT_TRUE(logged("Rx drop due to out of resource  = 0"));
     EXPECT_TRUE(logged("TransmittedMPDUsInAMPDUCount = 5"));
@@ -232,10 +232,10 @@ TEST_F(StationInfo, StatCountsEachSentFrameOnce)
     EXPECT_EQ(0, testbed.set("vn0", "HtMcs=3")); // now the driver counts as well
     phone.leave();
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(0, show("stat_reset"));
+    EXPECT_EQ(0, clearLogAndShow("stat_reset"));
     talk(5);
     testbed.wait(2000);
-    EXPECT_EQ(0, show("stat"));
+    EXPECT_EQ(0, clearLogAndShow("stat"));
     EXPECT_TRUE(logged("TransmittedFrameCount = 5"));
     EXPECT_TRUE(logged("MCS[03]: Expected 5, Successful 5 (100%), Failed 0"));
 }
@@ -248,49 +248,49 @@ TEST_F(StationInfo, PleinfoShowsFramesBufferedForSleepingStation)
     for (u32 i = 0; i < 3; i++)
         testbed.stack("vn0").send(phone.address(), "later");
     testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "all of you");
-    EXPECT_EQ(0, show("pleinfo"));
+    EXPECT_EQ(0, clearLogAndShow("pleinfo"));
     EXPECT_TRUE(logged("Nonempty AC1 Q of STA#: 1 "));
     EXPECT_TRUE(logged("pkt cnt = 3 ctrl = PAUSE (wmmidx=0)"));
     EXPECT_TRUE(logged("BMC Q0: "));
-    EXPECT_EQ(0, show("psinfo"));
+    EXPECT_EQ(0, clearLogAndShow("psinfo"));
     EXPECT_TRUE(logged("00000002 00000000 00000000 00000000"));
     EXPECT_TRUE(logged("BMC(11)1 "));
     phone.wake();
     testbed.wait(300);
-    EXPECT_EQ(0, show("pleinfo"));
+    EXPECT_EQ(0, clearLogAndShow("pleinfo"));
     EXPECT_FALSE(logged("pkt cnt"));
 }
 
 TEST_F(StationInfo, IoctlReturnsStationTable)
 {
     constexpr int get_mac_table = 0x8BEF;
-    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    u8 *user = testbed.kernel.mapUserMemory(4096, 4096, 4096);
     iwreq request{};
     request.u.data = {.pointer = user, .length = 0};
     EXPECT_EQ(0, testbed.kernel.ioctl("vn0", get_mac_table, request));
     EXPECT_EQ(1, user[0]);
     EXPECT_TRUE(std::equal(user + 5, user + 11, testbed.station("phone").address().begin()));
     EXPECT_EQ(1, user[11]) << "its association id";
-    testbed.kernel.userUnmap(user);
+    testbed.kernel.unmapUserMemory(user);
 }
 
 // What works prints and says so; what is refused touches nothing.
-TEST_F(StationInfo, ShowCommandsPrintTablesAndRegisters)
+TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
 {
     for (const char *command :
          {"psinfo",    "bainfo",      "wtbl=1",  "mibinfo",      "dbdcinfo",       "devinfo",       "sysinfo",
           "tpinfo",    "trinfo",      "txqinfo", "txopinfo",     "wifi_sys",       "manual_txop",   "pseinfo",
           "pleinfo=1", "protectinfo", "ctinfo",  "txdinfo=0010", "dumpmem=100000", "wtbltlv=1:0:2", "sta_tr"}) {
-        EXPECT_EQ(0, show(command)) << command;
+        EXPECT_EQ(0, clearLogAndShow(command)) << command;
         EXPECT_FALSE(testbed.kernel.log.empty()) << command;
     }
     for (const char *command : {"tmacinfo", "agginfo", "ccainfo", "psedata=1:1", "psedata=1", "txdinfo=fff", "txdinfo",
                                 "dumpmem", "wtbl=300", "wtbltlv=1:2", "wtbltlv=1:99:2", "wtbltlv=200:0:2"})
-        EXPECT_NE(0, show(command)) << command;
+        EXPECT_NE(0, clearLogAndShow(command)) << command;
     testbed.qchip.firmware->refusals.clear(); // there is no station 200
     EXPECT_EQ(0, testbed.set("vn0", "ShortSlot=1"));
     testbed.wait(10);
-    show("tmacinfo");
+    clearLogAndShow("tmacinfo");
     EXPECT_TRUE(logged("SLOT Time, Band0 (unit: 1us) = 9"));
     EXPECT_TRUE(logged("AC3 TXOP = 0x2f "));
     testbed.kernel.log.clear();
@@ -303,8 +303,8 @@ TEST_F(StationInfo, SilentFirmwareIsQueriedOnce)
 {
     testbed.qchip.firmware->setReplyQuirk(0x30, {.mute = true});
     const u64 before = kern::now_us();
-    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_EQ(0, clearLogAndShow("stainfo"));
     EXPECT_GT(10'000'000u, kern::now_us() - before);
     testbed.qchip.firmware->setReplyQuirk(0x41, {.mute = true});
-    EXPECT_NE(0, show("psinfo"));
+    EXPECT_NE(0, clearLogAndShow("psinfo"));
 }

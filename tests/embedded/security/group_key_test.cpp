@@ -15,10 +15,10 @@ namespace {
 const std::string kWpa = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
                   kWep = "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n";
 
-struct GroupKeys : Testbed {
+struct RefusedGroupKeyTestbed : Testbed {
     u32 seen = 0, first, last; // those that are refused
 
-    GroupKeys(const std::string &profile, u32 from, u32 to) : Testbed(profile), first(from), last(to)
+    RefusedGroupKeyTestbed(const std::string &profile, u32 from, u32 to) : Testbed(profile), first(from), last(to)
     {
         qchip.firmware->watcher = [this](const chip::Command &command) {
             constexpr u8 groups_from = 100;
@@ -29,9 +29,9 @@ struct GroupKeys : Testbed {
         };
         EXPECT_EQ(0, open("vn0"));
     }
-    ~GroupKeys() { qchip.firmware->watcher = nullptr; }
+    ~RefusedGroupKeyTestbed() { qchip.firmware->watcher = nullptr; }
 
-    Station &guest(bool wep = false)
+    Station &joinPhoneWithKey(bool wep = false)
     {
         Station &phone = station("phone");
         if (wep)
@@ -50,14 +50,18 @@ struct SlowGroupKeySupplicant final : air::Supplicant { // reads and answers wha
 
     explicit SlowGroupKeySupplicant(air::Medium &its_air) : air(its_air) {}
     ~SlowGroupKeySupplicant() override { air.cancelActions(this); }
-    air::Bytes elements(const Station &station) override { return awake.elements(station); }
-    void associated(Station &station) override { awake.associated(station); }
+    air::Bytes buildAssociationElements(const Station &station) override
+    {
+        return awake.buildAssociationElements(station);
+    }
+    void onAssociated(Station &station) override { awake.onAssociated(station); }
     bool finished() const override { return awake.finished(); }
-    void eapol(Station &station, std::span<const u8> frame) override
+    void handleEapol(Station &station, std::span<const u8> frame) override
     {
         const bool for_all = !(frame[20] & air::PAIRWISE);
-        air.later(this, for_all ? 700'000 : 0,
-                  [this, &station, kept = air::Bytes(frame.begin(), frame.end())] { awake.eapol(station, kept); });
+        air.scheduleAction(
+            this, for_all ? 700'000 : 0,
+            [this, &station, kept = air::Bytes(frame.begin(), frame.end())] { awake.handleEapol(station, kept); });
     }
 };
 
@@ -66,14 +70,15 @@ struct SlowGroupKeySupplicant final : air::Supplicant { // reads and answers wha
 TEST(GroupKey, RefusedKeyIsRetriedWithoutUnencryptedGroupFrames)
 {
     for (const bool wep : {false, true}) {
-        GroupKeys testbed(wep ? kWep : kWpa, 1, 6); // each is sent twice, three seconds long
-        Station &phone = testbed.guest(wep);
+        RefusedGroupKeyTestbed testbed(wep ? kWep : kWpa, 1, 6); // each is sent twice, three seconds long
+        Station &phone = testbed.joinPhoneWithKey(wep);
         u32 in_clear = 0;
         testbed.air.tap = [&](const air::Frame &frame) {
             in_clear += frame.isGroupFrame() && frame.carriesData() && !frame.key;
         };
         for (u32 i = 0; i < 50; i++) {
-            testbed.kernel.send("vn0", air::ethernet(air::BROADCAST_ADDRESS, testbed.stack("vn0").address(), "secret"));
+            testbed.kernel.send(
+                "vn0", air::buildEthernetFrame(air::BROADCAST_ADDRESS, testbed.stack("vn0").address(), "secret"));
             testbed.wait(100);
         }
         testbed.air.tap = nullptr;
@@ -88,10 +93,10 @@ TEST(GroupKey, RefusedKeyIsRetriedWithoutUnencryptedGroupFrames)
 
 TEST(GroupKey, NewStationReceivesGroupFramesAfterRefusedRekey)
 {
-    GroupKeys testbed(kWpa + "RekeyMethod=TIME\nRekeyInterval=60\n", 2, 3);
+    RefusedGroupKeyTestbed testbed(kWpa + "RekeyMethod=TIME\nRekeyInterval=60\n", 2, 3);
     testbed.wait(66'000);
     EXPECT_EQ(4u, testbed.seen);
-    Station &late = testbed.guest();
+    Station &late = testbed.joinPhoneWithKey();
     testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "to all");
     testbed.wait(500);
     EXPECT_EQ(Texts{"to all"}, late.receivedMessages());

@@ -116,7 +116,7 @@ TEST_F(PmfStation, ForgedManagementFramesAreDropped)
                  {air::ACTION, end_of_agreement},
                  {action_no_ack, end_of_agreement}};
     const Station &villain = testbed.station("villain");
-    phone.startBlockAck(3);
+    phone.sendAddbaRequest(3);
     testbed.wait(500);
     for (const auto &c : cases) {
         const bool sealed = c.cipher != air::Cipher::None;
@@ -169,7 +169,7 @@ TEST(PmfRejoin, VanishedStationJoinsSharedKeyBssAfterSaQuery)
     phone.supplicant = std::make_unique<Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("ci"));
     testbed.wait(500);
-    phone.vanish();
+    phone.leaveSilently();
     phone.supplicant = nullptr;
     phone.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
     phone.behaviour.wep_shared = true;
@@ -190,7 +190,7 @@ TEST(PmfRejoin, SeveralStationsRejoinConcurrently)
     }
     testbed.wait(500);
     for (const char *name : family)
-        testbed.station(name).vanish();
+        testbed.station(name).leaveSilently();
     for (const char *name : family)
         testbed.station(name).startJoin("ci");
     testbed.wait(3000);

@@ -54,7 +54,10 @@ struct SecurityCommands : testing::Test {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     AP_CFG &cfg = pAd->ApCfg;
 
-    bool run(std::string command) { return run_set_commands(pAd, all_commands(), command.data()) == 0; }
+    bool runSecurityCommand(std::string command)
+    {
+        return run_set_commands(pAd, all_command_files(), command.data()) == 0;
+    }
     void selectInterface(u16 if_type, u8 idx, SEC_CONFIG *sec)
     {
         pAd->OS_Handle->ioctl_if_type = if_type;
@@ -63,7 +66,7 @@ struct SecurityCommands : testing::Test {
     }
 };
 
-TEST_F(SecurityCommands, InvalidKeysAreRefusedAndPassphraseReachesWps)
+TEST_F(SecurityCommands, OnlyValidKeysAndModesAreStored)
 {
     SEC_CONFIG &sec = cfg.MBSSID[2].wdev.SecConfig;
     selectInterface(IOCTL_IF_TYPE_MBSS, 2, &sec);
@@ -82,22 +85,23 @@ TEST_F(SecurityCommands, InvalidKeysAreRefusedAndPassphraseReachesWps)
         {"Key3=", false, 16, 0xF1},
     };
     for (auto &c : keys) {
-        EXPECT_EQ(c.taken, run(c.command)) << c.command;
+        EXPECT_EQ(c.taken, runSecurityCommand(c.command)) << c.command;
         EXPECT_EQ(c.key_len, sec.WepKey[2].KeyLen) << c.command;
         EXPECT_EQ(c.first, sec.WepKey[2].Key[0]) << c.command;
     }
 
-    EXPECT_TRUE(run("DefaultKeyID=4,AuthMode=WPA2PSK,EncrypType=AES,WPAPSK=correct horse"));
-    EXPECT_FALSE(run("DefaultKeyID=0") || run("DefaultKeyID=5") || run("AuthMode=WPA3") || run("EncrypType=AESS"));
+    EXPECT_TRUE(runSecurityCommand("DefaultKeyID=4,AuthMode=WPA2PSK,EncrypType=AES,WPAPSK=correct horse"));
+    EXPECT_FALSE(runSecurityCommand("DefaultKeyID=0") || runSecurityCommand("DefaultKeyID=5") ||
+                 runSecurityCommand("AuthMode=WPA3") || runSecurityCommand("EncrypType=AESS"));
     EXPECT_EQ(3, sec.DefaultKeyId);
     EXPECT_EQ(0x80u, sec.AuthMode);
     EXPECT_STREQ("correct horse", sec.PSK);
     EXPECT_EQ(13u, cfg.MBSSID[2].WscControl.WpaPskLen);
-    EXPECT_FALSE(run("WPAPSK=" + std::string(65, 'x')));
+    EXPECT_FALSE(runSecurityCommand("WPAPSK=" + std::string(65, 'x')));
     EXPECT_STREQ("correct horse", sec.PSK);
 
     selectInterface(IOCTL_IF_TYPE_APCLI, 1, &cfg.ApCliTab[1].wdev.SecConfig);
-    EXPECT_TRUE(run("ApCliWPAPSK=" + std::string(64, 'f')));
+    EXPECT_TRUE(runSecurityCommand("ApCliWPAPSK=" + std::string(64, 'f')));
     EXPECT_EQ(64u, cfg.ApCliTab[1].WscControl.WpaPskLen);
 }
 
@@ -105,12 +109,12 @@ TEST_F(SecurityCommands, CommandWithoutInterfaceIsRefusedAndLogsNoSecret)
 {
     selectInterface(IOCTL_IF_TYPE_MAIN, 0, nullptr);
     for (const char *command : {"WPAPSK=hunter22", "Key1=hunt2", "AuthMode=OPEN", "EncrypType=AES", "DefaultKeyID=1"})
-        EXPECT_FALSE(run(command)) << command;
+        EXPECT_FALSE(runSecurityCommand(command)) << command;
     EXPECT_NE(std::string::npos, log.find("pSecConfig == NULL"));
     EXPECT_EQ(std::string::npos, log.find("hunt"));
 }
 
-TEST_F(SecurityCommands, PmfCommandAppliesToItsInterface)
+TEST_F(SecurityCommands, PmfCommandChangesOnlySelectedInterface)
 {
     cfg.BssidNum = 1;
     const struct {
@@ -126,7 +130,7 @@ TEST_F(SecurityCommands, PmfCommandAppliesToItsInterface)
     };
     for (auto &c : cases) {
         selectInterface(c.if_type, c.idx, nullptr);
-        EXPECT_EQ(c.taken, run(c.command)) << c.command << " from " << c.if_type;
+        EXPECT_EQ(c.taken, runSecurityCommand(c.command)) << c.command << " from " << c.if_type;
     }
     const auto wanted = [](const WDEV &wdev) { return wdev.SecConfig.PmfCfg.Desired_MFPC; };
     EXPECT_TRUE(wanted(cfg.MBSSID[0].wdev) && wanted(cfg.ApCliTab[1].wdev));

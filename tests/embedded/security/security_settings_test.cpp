@@ -7,7 +7,7 @@ using namespace air;
 
 namespace {
 
-bool receivesUnicastAndBroadcast(Testbed &testbed, Station &guest)
+bool deliversUnicastAndBroadcast(Testbed &testbed, Station &guest)
 {
     guest.receivedMessages();
     testbed.stack("vn0").send(guest.address(), "one");
@@ -27,7 +27,7 @@ TEST(WepKey, NewBssKeyAppliesAfterRestart)
     const auto served = [&](const char *with) {
         Station &guest = testbed.station(with);
         guest.behaviour.wep_key = Bytes(with, with + 5);
-        return guest.join("ci") && receivesUnicastAndBroadcast(testbed, guest);
+        return guest.join("ci") && deliversUnicastAndBroadcast(testbed, guest);
     };
     EXPECT_TRUE(served("abcde")) << "until the network starts anew";
     EXPECT_EQ(0, testbed.set("vn0", "SSID=ci"));
@@ -42,7 +42,7 @@ TEST(WepKey, NewLinkKeyAppliesAfterReconnect)
     ASSERT_TRUE(testbed.join());
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliKey1=fghij"));
     const Bytes question =
-        ethernet(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "hello"); // of a host, who gets a client
+        buildEthernetFrame(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "hello"); // of a host, who gets a client
     testbed.up.send(question);
     testbed.wait(5000);
     testbed.root.receivedMessages();
@@ -90,7 +90,7 @@ TEST(SecuritySettings, SecurityCommandsOnClosedInterfaceApplyAtReopen)
 }
 
 // Its owner opens a network in two steps, each with a restart. Or his profile had the first one, beside a cipher.
-TEST(SecuritySettings, NetworkIsOpenOnlyWithoutModeAndCipher)
+TEST(SecuritySettings, NetworkIsOpenOnlyWithoutAuthModeAndCipher)
 {
     const struct {
         std::string mode, cipher;
@@ -115,7 +115,7 @@ TEST(SecuritySettings, NetworkIsOpenOnlyWithoutModeAndCipher)
 }
 
 // An open network gets a passphrase and a cipher, or a passphrase and a mode.
-TEST(SecuritySettings, AuthModeOrCipherAloneSecuresNetwork)
+TEST(SecuritySettings, PassphraseWithAuthModeOrCipherSecuresNetwork)
 {
     for (const char *word : {"EncrypType=AES", "AuthMode=WPA2PSK"}) {
         Testbed testbed("SSID=ci\n");
@@ -134,7 +134,7 @@ TEST(SecuritySettings, LinkWithOnlyAuthModeOrCipherJoinsWpa2Network)
     for (const char *word : {"ApCliEncrypType=AES", "ApCliAuthMode=WPA2PSK"}) {
         RootApTestbed testbed({.ssid = "next door"}, 6);
         testbed.root.changeNetwork({.ssid = "next door", .passphrase = "open sesame"});
-        testbed.root.move(11, 0, false);
+        testbed.root.scheduleChannelSwitch(11, 0, false);
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
         for (const char *command : {word, "ApCliWPAPSK=open sesame", "ApCliAutoConnect=1"})
             EXPECT_EQ(0, testbed.set("apcli0", command)) << command;

@@ -26,23 +26,23 @@ struct Dot1xDaemon {
     Testbed &testbed;
     const char *device;
 
-    void sendIdentityRequest(const Station &who) { sendMessage(who, "01000005 0107000501"); } // who it is
-    void sendEapFailure(const Station &who) { sendMessage(who, "01000004 04070004"); }
+    void sendIdentityRequest(const Station &who) { sendEapolAsDaemon(who, "01000005 0107000501"); } // who it is
+    void sendEapFailure(const Station &who) { sendEapolAsDaemon(who, "01000004 04070004"); }
     void sendNonEapolFrame(const Station &who) // by a frame that is none of a log-in
     {
-        request(0x8542, air::ethernet(who.address(), testbed.stack(device).address(), "go"));
+        sendPrivateIoctl(0x8542, air::buildEthernetFrame(who.address(), testbed.stack(device).address(), "go"));
     }
     void setIdleTimeout(const Station &of, u8 seconds)
     {
         Bytes record(of.address().begin(), of.address().end());
-        request(0x8545, record + Bytes{seconds, 0, 0, 0});
+        sendPrivateIoctl(0x8545, record + Bytes{seconds, 0, 0, 0});
     }
-    void sendEapSuccess(const Station &who) { sendMessage(who, "01000004 03070004"); }
-    void sendMessage(const Station &to, const Bytes &eapol, std::size_t declares = 0)
+    void sendEapSuccess(const Station &who) { sendEapolAsDaemon(who, "01000004 03070004"); }
+    void sendEapolAsDaemon(const Station &to, const Bytes &eapol, std::size_t declares = 0)
     {
-        Bytes frame = air::ethernet(to.address(), testbed.stack(device).address(), air::EAPOL, eapol);
+        Bytes frame = air::buildEthernetFrame(to.address(), testbed.stack(device).address(), air::EAPOL, eapol);
         frame.resize(std::max(declares, frame.size()), 'x');
-        request(0x8542, frame);
+        sendPrivateIoctl(0x8542, frame);
     }
     void setStationKey(const Station &to, const Bytes &key, u8 index = 0)
     {
@@ -50,9 +50,9 @@ struct Dot1xDaemon {
         air::add(record, to.address());
         record.resize(16);
         record[12] = index;
-        request(0x8543, record + Bytes{u8(key.size()), 0, 0, 0} + key);
+        sendPrivateIoctl(0x8543, record + Bytes{u8(key.size()), 0, 0, 0} + key);
     }
-    bool request_authentication(Station &who, const char *ssid)
+    bool authenticateStation(Station &who, const char *ssid)
     {
         who.supplicant = std::make_unique<Passphrase>(kMasterKey);
         who.startJoin(ssid);
@@ -66,15 +66,15 @@ struct Dot1xDaemon {
     }
 
   private:
-    void sendMessage(const Station &to, const char *eapol) { sendMessage(to, hex(eapol)); }
-    void request(u16 code, const Bytes &payload)
+    void sendEapolAsDaemon(const Station &to, const char *eapol) { sendEapolAsDaemon(to, parseHex(eapol)); }
+    void sendPrivateIoctl(u16 code, const Bytes &payload)
     {
-        u8 *user = testbed.kernel.userMap(payload.size(), payload.size(), payload.size());
+        u8 *user = testbed.kernel.mapUserMemory(payload.size(), payload.size(), payload.size());
         std::copy(payload.begin(), payload.end(), user);
         iwreq req = {};
         req.u.data = {.pointer = user, .length = u16(payload.size()), .flags = code};
         EXPECT_EQ(0, testbed.kernel.ioctl(device, 0x8BE1, req));
-        testbed.kernel.userUnmap(user);
+        testbed.kernel.unmapUserMemory(user);
     }
 };
 
@@ -82,7 +82,10 @@ struct Dot1xKeySupplicant final : air::Supplicant { // without a handshake
     bool in = false;
     Bytes told; // the last EAPOL packet
     bool finished() const override { return in; }
-    void eapol(Station &, std::span<const u8> ethernet) override { told.assign(ethernet.begin() + 14, ethernet.end()); }
+    void handleEapol(Station &, std::span<const u8> ethernet) override
+    {
+        told.assign(ethernet.begin() + 14, ethernet.end());
+    }
 };
 
 // With one station, that its daemon has logged in.
@@ -94,7 +97,7 @@ struct Dot1xTestbed : Testbed {
     explicit Dot1xTestbed(const std::string &more = "") : Testbed("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" + more)
     {
         EXPECT_EQ(0, open("vn0"));
-        EXPECT_TRUE(daemon.request_authentication(phone, "ci"));
+        EXPECT_TRUE(daemon.authenticateStation(phone, "ci"));
     }
     void sendIdentityRequest()
     {
@@ -107,7 +110,7 @@ struct Dot1xTestbed : Testbed {
         daemon.sendEapSuccess(phone);
         wait(500);
     }
-    bool rejoins(const char *ssid = "ci") // and says that it has logged in before
+    bool rejoinWithCachedPmk(const char *ssid = "ci") // and says that it has logged in before
     {
         auto supplicant = std::make_unique<Passphrase>(kMasterKey);
         const Bytes remembered = air::derivePmkid(kMasterKey, lan.address(), phone.address(), false);
@@ -133,13 +136,13 @@ TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
     villain.tuneTo(testbed.phone.channel());
     u8 number = 0;
     const auto arrives = [&](const char *eapol) {
-        testbed.lan.received();
+        testbed.lan.takeReceivedFrames();
         const Bytes header =
             air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()},
                         u16(++number << 8 | 0x10));
-        villain.sendRawFrame(header + hex("AAAA03000000888E") + hex(eapol));
+        villain.sendRawFrame(header + parseHex("AAAA03000000888E") + parseHex(eapol));
         testbed.wait(3);
-        return testbed.lan.received().size();
+        return testbed.lan.takeReceivedFrames().size();
     };
     EXPECT_EQ(0u, arrives("01020000 00000000"));
     testbed.sendIdentityRequest();
@@ -153,14 +156,14 @@ TEST(Dot1x, StationWithWpsElementAuthenticatesAndReusesPmk)
 {
     Dot1xTestbed testbed("WscConfMode=7\n");
     Station &printer = testbed.station("printer");
-    printer.behaviour.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
-    EXPECT_TRUE(testbed.daemon.request_authentication(printer, "ci"));
+    printer.behaviour.more_elements = parseHex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+    EXPECT_TRUE(testbed.daemon.authenticateStation(printer, "ci"));
     printer.leave();
     EXPECT_TRUE(printer.join("ci")) << "both sides remember the key";
 }
 
 // Else anybody could take the address of the printer next door.
-TEST(StationAccess, BridgeLearnsAddressOnlyAfterHandshake)
+TEST(StationAccess, BridgeLearnsNoAddressBeforeHandshake)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -169,7 +172,7 @@ TEST(StationAccess, BridgeLearnsAddressOnlyAfterHandshake)
     villain.supplicant = std::make_unique<Passphrase>("no idea");
     villain.startJoin("ci");
     testbed.wait(1000);
-    for (const Bytes &frame : testbed.stack("vn0").received())
+    for (const Bytes &frame : testbed.stack("vn0").takeReceivedFrames())
         EXPECT_FALSE(std::equal(printer.begin(), printer.end(), &frame[6]));
 }
 
@@ -182,7 +185,7 @@ TEST(Dot1x, StationIsDeauthenticatedAfterForgedAssociation)
         if (frame.kind() == air::ASSOCIATION_REQUEST)
             request = frame.bytes;
     };
-    ASSERT_TRUE(testbed.daemon.request_authentication(testbed.phone, "ci"));
+    ASSERT_TRUE(testbed.daemon.authenticateStation(testbed.phone, "ci"));
     testbed.air.tap = nullptr;
     Station &villain = testbed.station("villain");
     villain.tuneTo(testbed.phone.channel());
@@ -190,7 +193,7 @@ TEST(Dot1x, StationIsDeauthenticatedAfterForgedAssociation)
     testbed.wait(500);
     const Bytes header =
         air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()});
-    villain.sendRawFrame(header + hex("AAAA03000000888E 01010000"));
+    villain.sendRawFrame(header + parseHex("AAAA03000000888E 01010000"));
     testbed.wait(10);
     testbed.phone.sendMessage(testbed.lan.address(), "hello?");
     testbed.wait(50);
@@ -214,19 +217,20 @@ TEST(Dot1x, ReauthenticationKeepsStationConnected)
 }
 
 // Somebody may have kept a part from before, to put it in front of what follows.
-TEST(Dot1x, FragmentsUnderTwoKeysAreNotJoined)
+TEST(Dot1x, FragmentsUnderDifferentKeysAreNotReassembled)
 {
     Dot1xTestbed testbed;
     const auto receiveFrame = [&](u8 flags, u8 part, const Bytes &body) {
         const Bytes header =
             air::header(air::DATA, flags, {testbed.phone.accessPoint(), testbed.phone.address(), testbed.lan.address()},
                         u16(0x500 | part));
-        testbed.qchip.data->receive(1, header + body, {.key = &testbed.phone.pairwise});
+        testbed.qchip.data->receiveFromAir(1, header + body, {.key = &testbed.phone.pairwise});
         testbed.wait(1);
     };
-    testbed.lan.received();
+    testbed.lan.takeReceivedFrames();
     for (const bool another_key : {false, true}) {
-        receiveFrame(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
+        receiveFrame(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 0,
+                     parseHex("AAAA03000000 88B5") + Bytes(100, 'a'));
         if (another_key) {
             testbed.sendIdentityRequest();
             testbed.completeAuthentication();
@@ -324,7 +328,8 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
         };
         laptop.startJoin("ci");
         for (u32 i = 0; i < 5000; i++) {
-            testbed.kernel.send("vn0", air::ethernet(laptop.address(), testbed.stack("vn0").address(), "secret"));
+            testbed.kernel.send("vn0",
+                                air::buildEthernetFrame(laptop.address(), testbed.stack("vn0").address(), "secret"));
             testbed.wait(1);
         }
         testbed.air.tap = nullptr;
@@ -346,7 +351,7 @@ TEST(StationAccess, StationWithWpsElementJoinsThoughWpsIsOff)
         ASSERT_EQ(0, testbed.open("vn0"));
         Station &phone = testbed.station("phone");
         phone.supplicant = std::make_unique<Passphrase>("open sesame");
-        phone.behaviour.more_elements = hex("DD09 0050F204 104A000110");
+        phone.behaviour.more_elements = parseHex("DD09 0050F204 104A000110");
         EXPECT_TRUE(phone.join("ci")) << setup;
     }
 }
@@ -382,8 +387,8 @@ TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
     phone.startJoin("a");
     testbed.wait(500);
     old.sendIdentityRequest(phone);
-    phone.vanish();
-    ASSERT_TRUE(now.request_authentication(phone, "b"));
+    phone.leaveSilently();
+    ASSERT_TRUE(now.authenticateStation(phone, "b"));
     now.setStationKey(phone, Bytes(32, 0x77)); // that of the next one who logs in
     old.sendEapSuccess(phone);
     testbed.wait(5000);
@@ -399,7 +404,7 @@ TEST(Dot1x, CachedPmkIsDroppedWhenSsidOrServerChanges)
         Dot1xTestbed testbed;
         ASSERT_EQ(0, testbed.set("vn0", "SSID=ci"));
         testbed.wait(500);
-        EXPECT_TRUE(testbed.rejoins("ci")) << "the same name once more forgets nobody";
+        EXPECT_TRUE(testbed.rejoinWithCachedPmk("ci")) << "the same name once more forgets nobody";
     }
     for (const std::string change : {"RADIUS_Server=10.0.0.2", "SSID=management", "profile"}) {
         Dot1xTestbed testbed;
@@ -412,8 +417,8 @@ TEST(Dot1x, CachedPmkIsDroppedWhenSsidOrServerChanges)
             ASSERT_EQ(0, testbed.set("vn0", change));
         }
         testbed.wait(500);
-        testbed.phone.vanish();
-        EXPECT_FALSE(testbed.rejoins(change.starts_with("RADIUS") ? "ci" : "management")) << change;
+        testbed.phone.leaveSilently();
+        EXPECT_FALSE(testbed.rejoinWithCachedPmk(change.starts_with("RADIUS") ? "ci" : "management")) << change;
     }
 }
 
@@ -425,18 +430,18 @@ TEST(Dot1x, CachedPmkIsDroppedAfterRejectionOrTimeout)
         Dot1xTestbed testbed;
         is_refused ? testbed.daemon.sendEapFailure(testbed.phone) : testbed.daemon.sendNonEapolFrame(testbed.phone);
         testbed.wait(50);
-        testbed.phone.vanish();
-        EXPECT_FALSE(testbed.rejoins()) << is_refused;
+        testbed.phone.leaveSilently();
+        EXPECT_FALSE(testbed.rejoinWithCachedPmk()) << is_refused;
     }
     Dot1xTestbed testbed;
     for (u32 minute = 0; minute < 12; minute += 4) {
         testbed.wait(240'000);
-        testbed.phone.vanish();
-        EXPECT_EQ(minute < 8, testbed.rejoins()) << "ten minutes count from the log-in";
+        testbed.phone.leaveSilently();
+        EXPECT_EQ(minute < 8, testbed.rejoinWithCachedPmk()) << "ten minutes count from the log-in";
     }
 }
 
-TEST(Dot1x, ZeroIdleTimeoutKeepsStationConnected)
+TEST(Dot1x, IdleTimeoutDisconnectsStationUnlessZero)
 {
     Dot1xTestbed testbed;
     testbed.daemon.setIdleTimeout(testbed.phone, 0);
@@ -465,9 +470,10 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     };
     scanner.startJoin("ci");
     testbed.wait(500);
-    const std::vector<Bytes> for_daemon = testbed.stack("vn0").received();
+    const std::vector<Bytes> for_daemon = testbed.stack("vn0").takeReceivedFrames();
     ASSERT_FALSE(for_daemon.empty());
-    EXPECT_EQ(air::ethernet(scanner.accessPoint(), scanner.address(), air::EAPOL, hex("01010000")), for_daemon.back())
+    EXPECT_EQ(air::buildEthernetFrame(scanner.accessPoint(), scanner.address(), air::EAPOL, parseHex("01010000")),
+              for_daemon.back())
         << "not every device asks for itself";
     u32 in_clear = 0;
     const auto count = [&](const air::Frame &frame) {
@@ -494,7 +500,8 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     testbed.air.tap = count;
     testbed.qchip.data->air_us = 10'000;
     for (u32 i = 0; i < 50; i++)
-        testbed.kernel.send("vn0", air::ethernet(scanner.address(), testbed.stack("vn0").address(), "price list"));
+        testbed.kernel.send("vn0",
+                            air::buildEthernetFrame(scanner.address(), testbed.stack("vn0").address(), "price list"));
     scanner.sendRawFrame(request);
     testbed.wait(1000);
     testbed.air.tap = nullptr;
@@ -503,7 +510,7 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
 }
 
 // A server's certificate comes in packets that fill a Wi-Fi frame. Some daemons declare their whole buffer for each.
-TEST(Dot1x, LongEapolPacketsReachStation)
+TEST(Dot1x, EapolPacketsUpTo2304BytesReachStation)
 {
     constexpr std::size_t longest = 2304, whole_buffer = 4096;
     for (const char *cut : {"", "FragThreshold=256;256\n"}) {
@@ -519,11 +526,11 @@ TEST(Dot1x, LongEapolPacketsReachStation)
         Bytes &told = static_cast<Dot1xKeySupplicant &>(*phone.supplicant).told;
         for (const std::size_t declares : {std::size_t{0}, whole_buffer})
             for (const std::size_t len : {std::size_t{9}, std::size_t{1497}, longest, longest + 1}) {
-                Bytes packet = hex("0100 0000 0107 0000 0D");
+                Bytes packet = parseHex("0100 0000 0107 0000 0D");
                 packet[2] = packet[6] = u8((len - 4) >> 8), packet[3] = packet[7] = u8(len - 4);
                 packet.resize(len, 'c');
                 told.clear();
-                daemon.sendMessage(phone, packet, declares);
+                daemon.sendEapolAsDaemon(phone, packet, declares);
                 testbed.wait(50);
                 EXPECT_TRUE(told == (len > longest ? Bytes{} : packet))
                     << told.size() << " of " << cut << len << ", declares " << declares;

@@ -9,7 +9,7 @@
 
 namespace {
 
-const Bytes kPlainText = hex("AAAA03000000 88B5");
+const Bytes kPlainText = parseHex("AAAA03000000 88B5");
 
 // Somebody nearby who knows the station's address, and no key.
 struct ForgedFrame : testing::Test {
@@ -23,14 +23,14 @@ struct ForgedFrame : testing::Test {
         phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
         ASSERT_TRUE(phone.join("ci"));
         testbed.wait(500);
-        lan.received();
+        lan.takeReceivedFrames();
     }
     // With a key it is the station's own.
     void injectFrame(u8 flags, u16 number, u8 part, u8 tid, const Bytes &body, const air::Key *key = nullptr)
     {
         const Bytes header = air::header(air::QOS_DATA, flags, {phone.accessPoint(), phone.address(), lan.address()},
                                          u16(number << 4 | part));
-        testbed.qchip.data->receive(1, header + Bytes{tid, 0} + body, {.key = key});
+        testbed.qchip.data->receiveFromAir(1, header + Bytes{tid, 0} + body, {.key = key});
         testbed.wait(1);
     }
 };
@@ -44,11 +44,11 @@ TEST_F(ForgedFrame, RealFrameIsNotDroppedAsADuplicate)
     testbed.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
     phone.sendMessage(lan.address(), "once more", 5);
     testbed.air.fate = nullptr;
-    phone.again();
+    phone.retransmitLastFrame();
     EXPECT_EQ(Texts{"once more"}, lan.receivedMessages());
 }
 
-TEST_F(ForgedFrame, ClearFragmentDoesNotReplaceAProtectedOne)
+TEST_F(ForgedFrame, UnencryptedFragmentDoesNotReplaceEncryptedFragment)
 {
     const air::Key key = phone.pairwise;
     injectFrame(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 50, 0, 5, kPlainText + Bytes(100, 'a'), &key);
@@ -60,14 +60,14 @@ TEST_F(ForgedFrame, ClearFragmentDoesNotReplaceAProtectedOne)
 // "Go on from there." What the station sends before that number is no older for it.
 TEST_F(ForgedFrame, BlockAckRequestSkipsNoFrames)
 {
-    phone.startBlockAck(0);
+    phone.sendAddbaRequest(0);
     testbed.wait(20);
     phone.sendMessage(lan.address(), "before");
     for (const u32 jump : {5, 2000}) {
         Bytes request{air::BLOCK_ACK_REQUEST, 0, 0, 0};
         air::add(request, phone.accessPoint()), air::add(request, phone.address());
         air::add16(request, 4), air::add16(request, (phone.numbers[0] + jump) << 4 & 0xFFFF);
-        testbed.qchip.data->receive(1, request, {});
+        testbed.qchip.data->receiveFromAir(1, request, {});
         testbed.wait(5);
         for (u32 i = 0; i < 20; i++) {
             phone.sendMessage(lan.address(), "after");
@@ -80,12 +80,13 @@ TEST_F(ForgedFrame, BlockAckRequestSkipsNoFrames)
 
 TEST_F(ForgedFrame, EapolDoesNotMoveTheBlockAckWindow)
 {
-    phone.startBlockAck(0);
+    phone.sendAddbaRequest(0);
     testbed.wait(20);
     ASSERT_TRUE(phone.granted.contains(0));
     phone.sendMessage(lan.address(), "before");
     EXPECT_EQ(Texts{"before"}, lan.receivedMessages());
-    injectFrame(air::TO_DS, u16((phone.numbers[0] + 1000) & 0xFFF), 0, 0, hex("AAAA03000000 888E 02030004 00000000"));
+    injectFrame(air::TO_DS, u16((phone.numbers[0] + 1000) & 0xFFF), 0, 0,
+                parseHex("AAAA03000000 888E 02030004 00000000"));
     phone.sendMessage(lan.address(), "after");
     EXPECT_EQ(Texts{"after"}, lan.receivedMessages());
 }

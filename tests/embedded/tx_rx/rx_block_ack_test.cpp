@@ -27,7 +27,7 @@ struct LossyTestbed : Testbed {
 
     // Frames that a station sends during the call overtake each other.
     template <class Send>
-    void late(u32 us, Send send)
+    void sendWithJitter(u32 us, Send send)
     {
         air.impairments.jitter_us = us;
         send();
@@ -35,7 +35,7 @@ struct LossyTestbed : Testbed {
     }
     static void openBaSession(Testbed &testbed, Station &station, u8 tid)
     {
-        station.startBlockAck(tid, 64, u8(tid + 1));
+        station.sendAddbaRequest(tid, 64, u8(tid + 1));
         testbed.wait(20);
         ASSERT_TRUE(station.granted.contains(tid));
         ASSERT_EQ(0, station.granted[tid].status);
@@ -91,7 +91,8 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
         std::map<u32, std::size_t> on_air; // by TID and number
         witness.onFrame = [&](const air::Frame &frame) {
             if (frame.address(2) == phone.address() && frame.carriesData())
-                if (const auto of = on_air.find(frame.bytes[24] % 16 << 12 | frame.control() >> 4); of != on_air.end())
+                if (const auto of = on_air.find(frame.bytes[24] % 16 << 12 | frame.sequenceControl() >> 4);
+                    of != on_air.end())
                     if (u64 &received_at_us = sent[of->second].received_at_us; !received_at_us)
                         received_at_us = kern::now_us();
         };
@@ -105,7 +106,7 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
         const auto listen = [&](u32 ms) {
             while (ms--) {
                 testbed.wait(1);
-                for (const Bytes &frame : testbed.kernel.received("vn0")) {
+                for (const Bytes &frame : testbed.kernel.takeReceivedFrames("vn0")) {
                     const std::string text = air::text(frame);
                     EXPECT_TRUE(up.emplace(text, kern::now_us()).second) << text << " came twice";
                     order[u8(text[0] - '0')].push_back(text);
@@ -113,7 +114,7 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
             }
         };
         const Address lan = testbed.stack("vn0").address();
-        testbed.stack("vn0").received();
+        testbed.stack("vn0").takeReceivedFrames();
         u32 count = 0;
         for (u32 burst = 0; burst < 250; burst++) {
             const u8 tid = u8(testbed.randomBelow(8));
@@ -122,14 +123,14 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
                 Frames parts;
                 for (u32 part = testbed.randomBelow(3) ? 1 : 2 + testbed.randomBelow(3); part--;) {
                     frame.texts.push_back(std::to_string(tid) + " " + std::to_string(count++));
-                    parts.push_back(air::ethernet(lan, phone.address(), frame.texts.back()));
+                    parts.push_back(air::buildEthernetFrame(lan, phone.address(), frame.texts.back()));
                 }
                 on_air[u32(tid) << 12 | phone.numbers[tid]] = sent.size();
                 sent.push_back(frame);
-                testbed.late(20'000, [&] {
+                testbed.sendWithJitter(20'000, [&] {
                     parts.size() == 1 ? phone.send(parts[0], tid) : phone.sendAmsdu(parts, tid);
                     if (!testbed.randomBelow(10))
-                        phone.again();
+                        phone.retransmitLastFrame();
                 });
             }
             listen(testbed.randomBelow(12));
@@ -142,8 +143,7 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
             if (frame.received_at_us)
                 for (const std::string &text : frame.texts) {
                     expected[frame.tid].push_back(text);
-                    longest =
-                        std::max(longest, up[text] > frame.received_at_us ? up[text] - frame.received_at_us : 0);
+                    longest = std::max(longest, up[text] > frame.received_at_us ? up[text] - frame.received_at_us : 0);
                 }
         for (const auto &[tid, texts] : expected)
             EXPECT_TRUE(texts == order[tid])
@@ -162,7 +162,7 @@ TEST(RxBlockAck, RepeatedAddbaRequestDelaysNoFrames)
     lan.receivedMessages();
     LossyTestbed::openBaSession(testbed, phone, 0);
     for (const std::string text : {"one", "two", "three"}) {
-        phone.startBlockAck(0);
+        phone.sendAddbaRequest(0);
         phone.sendMessage(lan.address(), text); // comes before the answer
         testbed.wait(5);
         phone.sendMessage(lan.address(), "and " + text);
@@ -188,7 +188,7 @@ TEST(RxBlockAck, DuplicateAtSessionStartOrEndIsDropped)
             phone.sendMessage(lan.address(), "two");
             testbed.air.fate = nullptr;
             last.bytes[1] |= air::RETRY;
-            ends ? phone.endBlockAck(0) : phone.startBlockAck(0);
+            ends ? phone.sendDelba(0) : phone.sendAddbaRequest(0);
             testbed.wait(20);
             testbed.air.send(phone, last);
             phone.sendMessage(lan.address(), "three");
@@ -215,7 +215,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
             LossyTestbed::openBaSession(testbed, *station, AGREED);
         }
         Stack lan = testbed.stack("vn0");
-        lan.received();
+        lan.takeReceivedFrames();
         const std::map<Address, std::string> names{
             {lan.address(), "stack"}, {phone.address(), "phone"}, {laptop.address(), "laptop"}};
         const auto address_at = [](const Bytes &frame, std::size_t at) {
@@ -230,17 +230,17 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                    std::to_string(frame[frame.size() - 3]);
         };
         const auto listen = [&] {
-            for (const Bytes &frame : lan.received())
+            for (const Bytes &frame : lan.takeReceivedFrames())
                 account.received_frames[way(frame, "stack")].push_back(frame);
             for (Station *station : {&phone, &laptop})
-                for (const Bytes &frame : station->received())
+                for (const Bytes &frame : station->takeReceivedFrames())
                     account.received_frames[way(frame, station->name())].push_back(frame);
         };
         // Whoever sends a frame up notices that it was lost. A frame for somebody who dozes answers a question: one of
         // them.
         testbed.air.fate = [&](const air::Frame &frame) {
             const bool up = frame.flags() & air::TO_DS;
-            const bool cut = frame.flags() & air::MORE_FRAGMENTS || frame.control() & 0xF;
+            const bool cut = frame.flags() & air::MORE_FRAGMENTS || frame.sequenceControl() & 0xF;
             const bool answer = !up && (phone.dozes() || laptop.dozes());
             const u32 luck = frame.carriesData() && !frame.isGroupFrame() && !answer ? testbed.randomBelow(1000) : 1000;
             return luck < 100 && up && !cut ? air::Fate::IsLost
@@ -260,7 +260,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
             payload.push_back(form);
             air::addNet16(payload, number++);
             const u16 type = to == GROUP ? IPV4 : kind == 0 ? TAGGED : kind == 1 ? PLAIN : air::TEST_ETHERTYPE;
-            return air::ethernet(to, from, type, payload);
+            return air::buildEthernetFrame(to, from, type, payload);
         };
         const auto sendMessage = [&](const Bytes &said) { // who is to hear it
             const Address to = address_at(said, 0), from = address_at(said, 6);
@@ -293,7 +293,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                 const Bytes up = frame(any({lan.address(), other.address(), GROUP}), own, 1);
                 sendMessage(up);
                 for (bool acknowledged = station.send(up, SINGLE); !acknowledged;)
-                    acknowledged = station.again();
+                    acknowledged = station.retransmitLastFrame();
                 station.behaviour.fragment_above = 0;
                 break;
             }
@@ -304,11 +304,11 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                         parts.push_back(frame(any({lan.address(), other.address()}), own, 2));
                     for (const Bytes &part : parts)
                         sendMessage(part);
-                    testbed.late(5'000, [&] {
+                    testbed.sendWithJitter(5'000, [&] {
                         bool acknowledged =
                             parts.size() == 1 ? station.send(parts[0], AGREED) : station.sendAmsdu(parts, AGREED);
                         while (!acknowledged)
-                            acknowledged = station.again();
+                            acknowledged = station.retransmitLastFrame();
                     });
                 }
                 break;
@@ -367,12 +367,12 @@ TEST(RxFragments, TkipMicCoversFragmentedFrames)
     }
     testbed.wait(700);
     Stack lan = testbed.stack("vn0");
-    lan.received(), phone.received(), laptop.received();
+    lan.takeReceivedFrames(), phone.takeReceivedFrames(), laptop.takeReceivedFrames();
     Bytes urgent(1000, 7);
     urgent[1] = 0xA0; // priority 5
     for (const u16 type : {u16(0x0800), air::TEST_ETHERTYPE}) {
         const auto frame = [&](const Address &to, const Address &from) {
-            return air::ethernet(to, from, type, urgent);
+            return air::buildEthernetFrame(to, from, type, urgent);
         };
         const Bytes down = frame(phone.address(), lan.address()), up = frame(lan.address(), phone.address()),
                     across = frame(laptop.address(), phone.address());
@@ -380,9 +380,9 @@ TEST(RxFragments, TkipMicCoversFragmentedFrames)
         phone.send(up, 5);
         phone.send(across, 6);
         testbed.wait(10);
-        EXPECT_EQ(Frames{down}, phone.received());
-        EXPECT_EQ(Frames{up}, lan.received());
-        EXPECT_EQ(Frames{across}, laptop.received());
+        EXPECT_EQ(Frames{down}, phone.takeReceivedFrames());
+        EXPECT_EQ(Frames{up}, lan.takeReceivedFrames());
+        EXPECT_EQ(Frames{across}, laptop.takeReceivedFrames());
     }
     EXPECT_LT(0u, phone.counted.fragments);
     EXPECT_TRUE(std::ranges::none_of(testbed.qchip.data->sent, [](const chip::Sent &frame) {

@@ -19,12 +19,12 @@ static Bytes operator+(Bytes a, const Bytes &b)
     a.insert(a.end(), b.begin(), b.end());
     return a;
 }
-static Bytes six(u8 byte) { return Bytes(6, byte); }
+static Bytes address_filled_with(u8 byte) { return Bytes(6, byte); }
 static const Bytes SNAP = {0xAA, 0xAA, 3, 0, 0, 0}, TUNNEL = {0xAA, 0xAA, 3, 0, 0, 0xF8};
 static const Bytes IP = {8, 0}, IPX = {0x81, 0x37}, EAPOL = {0x88, 0x8E};
 
 static u32 handshakes; // EAPOL frames that reached the handshakes
-static void count_handshake(VSMP_ADAPTER *, MLME_QUEUE_ELEM *) { handshakes++; }
+static void count_eapol_message(VSMP_ADAPTER *, MLME_QUEUE_ELEM *) { handshakes++; }
 
 struct Form {
     int tid = -1; // no QoS
@@ -54,12 +54,12 @@ struct RxData : testing::Test {
         bss.wdev.PortSecured = PORT_SECURED;
         bss.wdev.tr_tb_idx = 120;
         handshakes = 0;
-        StateMachineInit(&pAd->Mlme.WpaMachine, pAd->Mlme.WpaFunc, 1, WPA_MSG_NUM, count_handshake, 0, 0);
+        StateMachineInit(&pAd->Mlme.WpaMachine, pAd->Mlme.WpaFunc, 1, WPA_MSG_NUM, count_eapol_message, 0, 0);
         card.kernel.run(1000);
     }
     void TearDown() override { EXPECT_EQ(0, card.close("vn0")); }
 
-    Bytes frame(const Bytes &body, const Form &form = {})
+    Bytes buildDataFrame(const Bytes &body, const Form &form = {})
     {
         const u16 sequence = u16((form.sequence < 0 ? number++ : u16(form.sequence)) << 4 | form.fragment);
         air::Address bssid, from, to;
@@ -73,9 +73,9 @@ struct RxData : testing::Test {
     }
     std::vector<Bytes> injectFrame(const Bytes &bytes, const chip::Radio &radio = {})
     {
-        card.qchip.data->receive(1, bytes, radio);
+        card.qchip.data->receiveFromAir(1, bytes, radio);
         card.kernel.run(2000);
-        return card.kernel.received("vn0");
+        return card.kernel.takeReceivedFrames("vn0");
     }
     // Translated by the chip: word 2 and the parts of the header that stand for the 802.11 one.
     std::vector<Bytes> injectTranslatedFrame(const Bytes &ethernet, u32 flags = 0, u32 part = 0, u16 fc = 0x0108,
@@ -89,9 +89,9 @@ struct RxData : testing::Test {
         buffer = buffer + Bytes{u8(fc), u8(fc >> 8)} + Bytes(6) + Bytes{u8(seq), u8(seq >> 8)} + Bytes(6) + ethernet;
         card.qchip.sendToHost(chip::Up::Rx0, buffer, true);
         card.kernel.run(2000);
-        return card.kernel.received("vn0");
+        return card.kernel.takeReceivedFrames("vn0");
     }
-    std::size_t onAir()
+    std::size_t takeSentFrameCount()
     {
         const std::size_t count = card.qchip.data->sent.size();
         card.qchip.data->sent.clear();
@@ -99,10 +99,11 @@ struct RxData : testing::Test {
     }
 };
 
-TEST_F(RxData, EveryFrameFormatBecomesEthernet)
+TEST_F(RxData, OnlyValidFramesReachTheStackAsEthernet)
 {
-    const Bytes ends = six(OUTSIDE) + six(STATION_BYTE), payload(40, 0x11), none;
-    const Bytes part = six(OUTSIDE) + six(STATION_BYTE), forged = six(OUTSIDE) + six(OTHER);
+    const Bytes ends = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE), payload(40, 0x11), none;
+    const Bytes part = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE),
+                forged = address_filled_with(OUTSIDE) + address_filled_with(OTHER);
     const Bytes length48 = {0, 48}, length40 = {0, 40};
     constexpr u8 order = 0x80, amsdu = 0x80;
     const chip::Radio ht{.mode = 2};
@@ -112,39 +113,41 @@ TEST_F(RxData, EveryFrameFormatBecomesEthernet)
         std::vector<Bytes> up;
         chip::Radio radio = {};
     } cases[] = {
-        {"an IP packet", frame(SNAP + IP + payload), {ends + IP + payload}},
-        {"with QoS", frame(SNAP + IP + payload, {.tid = 5}), {ends + IP + payload}},
+        {"an IP packet", buildDataFrame(SNAP + IP + payload), {ends + IP + payload}},
+        {"with QoS", buildDataFrame(SNAP + IP + payload, {.tid = 5}), {ends + IP + payload}},
         {"with HT control",
-         frame(Bytes(4) + SNAP + IP + payload, {.tid = 5, .flags = order}),
+         buildDataFrame(Bytes(4) + SNAP + IP + payload, {.tid = 5, .flags = order}),
          {ends + IP + payload},
          ht},
-        {"strictly ordered", frame(SNAP + IP + payload, {.flags = order}), {ends + IP + payload}},
-        {"IPX keeps its LLC", frame(SNAP + IPX + payload), {ends + length48 + SNAP + IPX + payload}},
-        {"but not in a tunnel", frame(TUNNEL + IPX + payload), {ends + IPX + payload}},
-        {"no LLC", frame(payload), {ends + length40 + payload}},
-        {"the longest", frame(SNAP + IP + Bytes(1520)), {ends + IP + Bytes(1520)}},
-        {"longer", frame(SNAP + IP + Bytes(1521)), {}},
-        {"HT control that isn't there", frame({1, 2}, {.tid = 5, .flags = order}), {}, ht},
+        {"strictly ordered", buildDataFrame(SNAP + IP + payload, {.flags = order}), {ends + IP + payload}},
+        {"IPX keeps its LLC", buildDataFrame(SNAP + IPX + payload), {ends + length48 + SNAP + IPX + payload}},
+        {"but not in a tunnel", buildDataFrame(TUNNEL + IPX + payload), {ends + IPX + payload}},
+        {"no LLC", buildDataFrame(payload), {ends + length40 + payload}},
+        {"the longest", buildDataFrame(SNAP + IP + Bytes(1520)), {ends + IP + Bytes(1520)}},
+        {"longer", buildDataFrame(SNAP + IP + Bytes(1521)), {}},
+        {"HT control that isn't there", buildDataFrame({1, 2}, {.tid = 5, .flags = order}), {}, ht},
         {"two in one",
-         frame(part + length48 + SNAP + IP + payload + Bytes(2) + part + length40 + payload,
-               {.tid = 0, .control = amsdu}),
+         buildDataFrame(part + length48 + SNAP + IP + payload + Bytes(2) + part + length40 + payload,
+                        {.tid = 0, .control = amsdu}),
          {ends + IP + payload, ends + length40 + payload}},
         {"a part in another's name",
-         frame(forged + length48 + SNAP + IP + payload + Bytes(2) + part + length40 + payload,
-               {.tid = 0, .control = amsdu}),
+         buildDataFrame(forged + length48 + SNAP + IP + payload + Bytes(2) + part + length40 + payload,
+                        {.tid = 0, .control = amsdu}),
          {ends + length40 + payload}},
-        {"a part that ends behind the frame", frame(part + Bytes{1, 0} + payload, {.tid = 0, .control = amsdu}), {}},
-        {"from a stranger", frame(SNAP + IP + payload, {.from = OTHER}), {}},
-        {"from an access point", frame(SNAP + IP + payload, {.flags = 2}), {}},
+        {"a part that ends behind the frame",
+         buildDataFrame(part + Bytes{1, 0} + payload, {.tid = 0, .control = amsdu}),
+         {}},
+        {"from a stranger", buildDataFrame(SNAP + IP + payload, {.from = OTHER}), {}},
+        {"from an access point", buildDataFrame(SNAP + IP + payload, {.flags = 2}), {}},
     };
     for (const auto &c : cases)
         EXPECT_EQ(c.up, injectFrame(c.received, c.radio)) << c.what;
 
     bss.VLAN_VID = 5, bss.VLAN_Priority = 3;
     const Bytes tag = {0x81, 0, 0x60, 5};
-    EXPECT_EQ(Frames{ends + tag + IP + payload}, injectFrame(frame(SNAP + IP + payload)));
+    EXPECT_EQ(Frames{ends + tag + IP + payload}, injectFrame(buildDataFrame(SNAP + IP + payload)));
     const auto parts = injectFrame(
-        frame(part + length40 + payload + Bytes(2) + part + length40 + payload, {.tid = 0, .control = amsdu}));
+        buildDataFrame(part + length40 + payload + Bytes(2) + part + length40 + payload, {.tid = 0, .control = amsdu}));
     EXPECT_EQ((Frames{ends + tag + length40 + payload, ends + tag + length40 + payload}), parts)
         << "the second one's tag must not hit the first one's end";
 }
@@ -162,11 +165,12 @@ TEST_F(RxData, DuplicateFrameIsDropped)
         {5, 8, retry, 1}, {5, 8, retry, 0},  {6, 8, retry, 1}, {-1, 8, retry, 0},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.up, injectFrame(frame(body, {.tid = c.tid, .flags = c.flags, .sequence = c.sequence})).size())
+        EXPECT_EQ(c.up,
+                  injectFrame(buildDataFrame(body, {.tid = c.tid, .flags = c.flags, .sequence = c.sequence})).size())
             << c.tid << ' ' << c.sequence;
 
     // The parts of an A-MSDU share a number: 3 first, 2 middle, 1 last.
-    const Bytes ethernet = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(40);
+    const Bytes ethernet = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(40);
     const auto part = [&](u32 place, u16 fc, u16 sequence) {
         return injectTranslatedFrame(ethernet, 3 << 8, place, fc, u16(sequence << 4)).size();
     };
@@ -184,15 +188,16 @@ TEST_F(RxData, DuplicateFrameIsDropped)
 TEST_F(RxData, ForgedAmsduSubframesAreDropped)
 {
     add_test_station(pAd, OTHER_WCID, OTHER);
-    const Bytes rest = IP + Bytes(40), llc = Bytes{0xAA, 0xAA, 3, 0, 0, 0} + six(STATION_BYTE) + rest;
+    const Bytes rest = IP + Bytes(40), llc = Bytes{0xAA, 0xAA, 3, 0, 0, 0} + address_filled_with(STATION_BYTE) + rest;
     const auto part = [&](const Bytes &ethernet, u32 place, u8 from) {
         return injectTranslatedFrame(ethernet, 0, place, 0x0188, 30 << 4, from).size();
     };
     EXPECT_EQ(0u, part(llc, 3, STATION_BYTE));
-    EXPECT_EQ(1u, part(six(OUTSIDE) + six(OTHER) + rest, 3, OTHER));
-    EXPECT_EQ(0u, part(six(OUTSIDE) + six(STATION_BYTE) + rest, 1, STATION_BYTE));
-    EXPECT_EQ(1u, part(six(OUTSIDE) + six(OTHER) + rest, 1, OTHER));
-    EXPECT_EQ(0u, part(six(OUTSIDE) + six(OTHER) + rest, 3, STATION_BYTE)) << "real, but in another's name";
+    EXPECT_EQ(1u, part(address_filled_with(OUTSIDE) + address_filled_with(OTHER) + rest, 3, OTHER));
+    EXPECT_EQ(0u, part(address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + rest, 1, STATION_BYTE));
+    EXPECT_EQ(1u, part(address_filled_with(OUTSIDE) + address_filled_with(OTHER) + rest, 1, OTHER));
+    EXPECT_EQ(0u, part(address_filled_with(OUTSIDE) + address_filled_with(OTHER) + rest, 3, STATION_BYTE))
+        << "real, but in another's name";
 }
 
 // The chip still has the entry of a peer that the driver has let go.
@@ -201,7 +206,8 @@ TEST_F(RxData, FrameFromAFreeStationEntryIsDropped)
     MAC_TABLE_ENTRY &left = add_test_station(pAd, OTHER_WCID, OTHER);
     left.EntryType = ENTRY_TYPE_FREE;
     std::fill_n(left.Addr, ADDR_LEN, u8(0));
-    EXPECT_EQ(Frames{}, injectTranslatedFrame(six(OUTSIDE) + six(0) + IP + Bytes(40), 0, 0, 0x0108, 0, OTHER));
+    EXPECT_EQ(Frames{}, injectTranslatedFrame(address_filled_with(OUTSIDE) + address_filled_with(0) + IP + Bytes(40), 0,
+                                              0, 0x0108, 0, OTHER));
 }
 
 TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
@@ -209,9 +215,10 @@ TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
     constexpr u8 more = 0x04, is_protected = 0x40;
     add_test_station(pAd, OTHER_WCID, OTHER);
     const Bytes a = SNAP + IP + Bytes(1000, 1), b(1000, 2), c(300, 3);
-    const Bytes whole = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(1000, 1) + b + c;
+    const Bytes whole = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(1000, 1) + b + c;
     const auto send = [&](const Bytes &body, u8 place, u8 flags, u8 from = STATION_BYTE, int tid = -1) {
-        return injectFrame(frame(body, {.tid = tid, .flags = flags, .sequence = 50, .fragment = place, .from = from}));
+        return injectFrame(
+            buildDataFrame(body, {.tid = tid, .flags = flags, .sequence = 50, .fragment = place, .from = from}));
     };
     // What a stranger, another station, another TID or a clear frame puts in between changes nothing.
     send(a, 0, more | is_protected);
@@ -224,7 +231,7 @@ TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
     EXPECT_EQ(0u, send(b, 1, more | is_protected | 0x08).size()) << "heard twice";
     EXPECT_EQ(Frames{}, send(c, 2, is_protected)) << "1520 bytes are the most for the network stack";
 
-    const Bytes short_whole = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(200, 1) + c;
+    const Bytes short_whole = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(200, 1) + c;
     const auto pair = [&] {
         send(SNAP + IP + Bytes(200, 1), 0, more);
         return send(c, 1, 0);
@@ -239,17 +246,18 @@ TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
     EXPECT_EQ(Frames{short_whole}, pair());
 
     // The chip has translated the first one.
-    injectTranslatedFrame(six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(200, 1), 1 << 27, 0, 0x0508, 60 << 4);
-    EXPECT_EQ(Frames{short_whole}, injectFrame(frame(c, {.sequence = 60, .fragment = 1})));
+    injectTranslatedFrame(address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(200, 1),
+                          1 << 27, 0, 0x0508, 60 << 4);
+    EXPECT_EQ(Frames{short_whole}, injectFrame(buildDataFrame(c, {.sequence = 60, .fragment = 1})));
 }
 
 // Whoever has not logged in gets EAPOL through, in whatever form he tries all else, and only to his partner: a bridge
 // would learn his address, which may be somebody else's.
-TEST_F(RxData, ClosedPortPassesOnlyEapol)
+TEST_F(RxData, UnauthorizedPortPassesOnlyEapol)
 {
-    const Bytes ethernet = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(40),
+    const Bytes ethernet = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(40),
                 key = SNAP + EAPOL + Bytes{2, 3, 0, 4, 0, 0, 0, 0};
-    const auto passes = [&](const Bytes &body) { return injectFrame(frame(body)).size(); };
+    const auto passes = [&](const Bytes &body) { return injectFrame(buildDataFrame(body)).size(); };
     EXPECT_EQ(1u, injectTranslatedFrame(ethernet).size());
     EXPECT_EQ(0u, injectTranslatedFrame(ethernet, 1 << 18).size()) << "clear, but the station has a key";
 
@@ -257,7 +265,7 @@ TEST_F(RxData, ClosedPortPassesOnlyEapol)
     EXPECT_EQ(0u, injectTranslatedFrame(ethernet).size());
     EXPECT_EQ(0u, passes(SNAP + IP + Bytes(40)));
     EXPECT_EQ(0u, handshakes);
-    EXPECT_EQ(Frames{}, injectFrame(frame(key, {.tid = 7})));
+    EXPECT_EQ(Frames{}, injectFrame(buildDataFrame(key, {.tid = 7})));
     EXPECT_EQ(1u, handshakes);
 
     station->SecConfig.AuthMode = AKM_WPA2; // the daemon on the host is asked
@@ -265,9 +273,10 @@ TEST_F(RxData, ClosedPortPassesOnlyEapol)
     EXPECT_EQ(0u, passes(key)) << "Addr3 names another";
     const Bytes own(bss.wdev.bssid, bss.wdev.bssid + 6), authenticator{0x01, 0x80, 0xC2, 0, 0, 3};
     for (const Bytes &to : {own, authenticator}) {
-        Bytes asked = frame(key);
+        Bytes asked = buildDataFrame(key);
         std::copy(to.begin(), to.end(), &asked[16]);
-        EXPECT_EQ(Frames{to + six(STATION_BYTE) + Bytes(key.begin() + 6, key.end())}, injectFrame(asked));
+        EXPECT_EQ(Frames{to + address_filled_with(STATION_BYTE) + Bytes(key.begin() + 6, key.end())},
+                  injectFrame(asked));
     }
     EXPECT_EQ(1u, handshakes);
 
@@ -276,14 +285,14 @@ TEST_F(RxData, ClosedPortPassesOnlyEapol)
     EXPECT_EQ(1u, passes(key)) << "not for us alone";
 }
 
-TEST_F(RxData, StationsReachEachOtherThroughTheAccessPoint)
+TEST_F(RxData, ForwardingDependsOnPortStateIsolationAndRadar)
 {
     add_test_station(pAd, OTHER_WCID, OTHER);
     pAd->MacTab.Size = bss.StaCount = 2;
     TR_ENTRY &other = pAd->MacTab.tr_entry[OTHER_WCID];
     const auto sends = [&](u8 to) {
-        const std::size_t up = injectFrame(frame(SNAP + IP + Bytes(40), {.to = to})).size();
-        return std::pair{up, onAir()};
+        const std::size_t up = injectFrame(buildDataFrame(SNAP + IP + Bytes(40), {.to = to})).size();
+        return std::pair{up, takeSentFrameCount()};
     };
     using Result = std::pair<std::size_t, std::size_t>; // up, on the air again
     EXPECT_EQ(Result(1, 0), sends(OUTSIDE));

@@ -25,7 +25,7 @@ struct RxDispatch : testing::Test {
     }
     ~RxDispatch() override { VSMPFreeNdisPacket(pAd, pkt); }
 
-    u16 receive(const std::vector<u8> &buffer)
+    u16 processRxBuffer(const std::vector<u8> &buffer)
     {
         VsmpOsPktInit(pkt, nullptr, pkt->head, u32(buffer.size()));
         std::copy(buffer.begin(), buffer.end(), pkt->data);
@@ -40,7 +40,7 @@ struct RxDispatch : testing::Test {
     }
 
     // Every group holds its number, so that a mixed-up order shows.
-    static std::vector<u8> frame(u32 groups, u32 word1, u32 word2, const std::vector<u8> &payload, u32 type = 2)
+    static std::vector<u8> buildRxBuffer(u32 groups, u32 word1, u32 word2, const std::vector<u8> &payload, u32 type = 2)
     {
         constexpr u32 order[] = {4, 1, 2, 3}, size[] = {0, 16, 8, 24, 16};
         std::vector<u8> all;
@@ -69,7 +69,8 @@ TEST_F(RxDispatch, FrameIsFoundBehindEveryDescriptorLayout)
     constexpr u32 lengths[] = {16, 32, 24, 40, 40, 56, 48, 64, 32, 48, 40, 56, 56, 72, 64, 80};
     for (const u32 pad : {0, 2})
         for (u32 groups = 0; groups < 16; groups++) {
-            EXPECT_EQ(lengths[groups] + pad, receive(frame(groups, pad ? 1 << 22 : 0, 255, DATA, pad ? 3 : 2)));
+            EXPECT_EQ(lengths[groups] + pad,
+                      processRxBuffer(buildRxBuffer(groups, pad ? 1 << 22 : 0, 255, DATA, pad ? 3 : 2)));
             EXPECT_EQ(DATA, std::vector<u8>(block.pData, block.pData + block.DataSize)) << groups;
             EXPECT_EQ(pkt->data, block.pData);
             EXPECT_EQ(DATA.size(), pkt->len);
@@ -86,11 +87,12 @@ TEST_F(RxDispatch, RxBlkIsFilledFromDescriptorAndVector)
     std::vector<u8> auth = DATA;
     auth[0] = 0xB0;
     // HT control, unicast, key 2, BSS 5; station 3, TID 6, cipher 4, ICV error, A-MPDU.
-    std::vector<u8> buffer = frame(4, 1 | 1 << 1 | 2 << 6 | 5 << 26, STATION | 6 << 8 | 4 << 12 | 1 << 20, auth);
+    std::vector<u8> buffer =
+        buildRxBuffer(4, 1 | 1 << 1 | 2 << 6 | 5 << 26, STATION | 6 << 8 | 4 << 12 | 1 << 20, auth);
     // VHT MCS 9 of two streams, 80 MHz, short GI, LDPC; -40 dBm and less.
     const u8 vector[] = {9, 0x42, 0x09, 0, 0, 0, 0, 0x08, 0, 0, 0, 0, 140, 120, 100, 60};
     std::copy(std::begin(vector), std::end(vector), buffer.begin() + 16);
-    EXPECT_EQ(40, receive(buffer));
+    EXPECT_EQ(40, processRxBuffer(buffer));
 
     const RX_INFO &info = *block.pRxInfo;
     EXPECT_TRUE(info.DATA && info.U2M && info.MyBss && info.HTC && info.AMPDU && info.Decrypted);
@@ -103,12 +105,12 @@ TEST_F(RxDispatch, RxBlkIsFilledFromDescriptorAndVector)
     EXPECT_EQ((std::vector<int>{-40, -50, -60, -80, 0, 0}), std::vector<int>(block.rx_signal, block.rx_signal + 6));
     EXPECT_EQ(rate_bits({.MCS = 0x19, .ldpc = 1, .BW = BW_80, .ShortGI = 1, .MODE = MODE_VHT}), block.rx_rate);
 
-    receive(frame(4, 15u << 26, 255, DATA));
+    processRxBuffer(buildRxBuffer(4, 15u << 26, 255, DATA));
     EXPECT_FALSE(block.pRxInfo->MyBss);
     EXPECT_EQ(0, block.rx_signal[0]) << "data frames bring no signal";
 }
 
-TEST_F(RxDispatch, TranslatedFramesKeepTheirAddresses)
+TEST_F(RxDispatch, HeaderTranslatedFramesKeepTheirAddresses)
 {
     const std::vector<u8> ethernet = {0xD, 0xD, 0xD, 0xD, 0xD, 0xD, 0x5, 0x5, 0x5, 0x5, 0x5, 0x5, 8, 0, 0x45};
     constexpr u8 D = 0x0D, S = 0x05, B = 0xB5, OWN = 0x01, TA = 0x77; // the last byte of each address
@@ -117,10 +119,10 @@ TEST_F(RxDispatch, TranslatedFramesKeepTheirAddresses)
         int addr[4];
     } cases[] = {{0, {D, S, B, -1}}, {2, {D, B, S, -1}}, {1, {B, S, D, -1}}, {3, {OWN, TA, D, S}}};
     for (const auto &c : cases) {
-        std::vector<u8> buffer = frame(0xC, 1 << 23, STATION, ethernet);
+        std::vector<u8> buffer = buildRxBuffer(0xC, 1 << 23, STATION, ethernet);
         const u8 header[] = {0x88, c.ds, 0x77, 0x77, 0x77, 0x77, 0x77, 0x77, 0x12, 0x34};
         std::copy(std::begin(header), std::end(header), buffer.begin() + 16);
-        EXPECT_EQ(56, receive(buffer));
+        EXPECT_EQ(56, processRxBuffer(buffer));
         EXPECT_TRUE(block.Flags & fRX_HDR_TRANS);
         EXPECT_EQ(0x341, block.SN);
         const u8 *addr[] = {block.Addr1, block.Addr2, block.Addr3, block.Addr4};
@@ -139,9 +141,9 @@ TEST_F(RxDispatch, MalformedBuffersAreDropped)
     const auto header = [](std::initializer_list<u8> control, std::size_t len) {
         std::vector<u8> bytes = control;
         bytes.resize(len);
-        return frame(0, 0, 255, bytes);
+        return buildRxBuffer(0, 0, 255, bytes);
     };
-    const std::vector<u8> whole = frame(4, 0, 255, DATA);
+    const std::vector<u8> whole = buildRxBuffer(4, 0, 255, DATA);
     std::vector<u8> short_count = whole;
     short_count[0] = 39;
     const std::vector<u8> wrong[] = {
@@ -150,7 +152,7 @@ TEST_F(RxDispatch, MalformedBuffersAreDropped)
         cut(whole, 15),
         cut(whole, 41), // less than it announces
         short_count,    // and less than its descriptor
-        frame(0, 0, 255, {}),
+        buildRxBuffer(0, 0, 255, {}),
         header({0x08, 0x00}, 23),
         header({0x08, 0x03}, 29),
         header({0x88, 0x00}, 25),
@@ -158,20 +160,20 @@ TEST_F(RxDispatch, MalformedBuffersAreDropped)
         header({0x85, 0x00}, 19), // of another protocol version
         header({0xA4, 0x00}, 15),
         header({0xD4, 0x00}, 9),
-        frame(0xC, 1 << 23, STATION, std::vector<u8>(13)),
-        frame(0x4, 1 << 23, STATION, DATA), // translated, and no header was kept
-        frame(0xC, 1 << 23, 100, DATA),     // of nobody's station and nobody's BSS
-        frame(0, 0, 0, DATA, 5),
+        buildRxBuffer(0xC, 1 << 23, STATION, std::vector<u8>(13)),
+        buildRxBuffer(0x4, 1 << 23, STATION, DATA), // translated, and no header was kept
+        buildRxBuffer(0xC, 1 << 23, 100, DATA),     // of nobody's station and nobody's BSS
+        buildRxBuffer(0, 0, 0, DATA, 5),
     };
     for (const std::vector<u8> &buffer : wrong) {
-        EXPECT_EQ(0, receive(buffer)) << buffer.size();
+        EXPECT_EQ(0, processRxBuffer(buffer)) << buffer.size();
         EXPECT_TRUE(block.NoFrame && block.DataSize == 0);
     }
     for (const auto &[first, len] : {std::pair<u8, u32>{0x84, 20}, {0xA4, 16}, {0xD4, 10}})
-        EXPECT_NE(0, receive(header({first, 0}, len))) << "long enough";
+        EXPECT_NE(0, processRxBuffer(header({first, 0}, len))) << "long enough";
 }
 
-TEST_F(RxDispatch, ReportsWithAWrongLengthAreRejected)
+TEST_F(RxDispatch, TxStatusAndRxVectorsNeedValidLength)
 {
     const auto report = [](u32 type, u32 num, u32 len, std::size_t size) {
         std::vector<u8> bytes;
@@ -180,10 +182,10 @@ TEST_F(RxDispatch, ReportsWithAWrongLengthAreRejected)
         return bytes;
     };
     std::vector<u8> status = report(0, 2, 60, 60);
-    receive(status);
+    processRxBuffer(status);
     EXPECT_FALSE(card.kernel.logged("Previous received TxS has error"));
     status[4 + 28 + 2] = 1 << 5; // the second one's station dozes
-    receive(status);
+    processRxBuffer(status);
     EXPECT_TRUE(card.kernel.logged("Previous received TxS has error"));
 
     // Rate and condition number come from behind the first two words of an entry.
@@ -191,7 +193,7 @@ TEST_F(RxDispatch, ReportsWithAWrongLengthAreRejected)
     vectors[4 + 2 * 44 + 8] = 7, vectors[4 + 2 * 44 + 9] = 0x20;
     vectors[4 + 2 * 44 + 15] = 1 << 3;
     vectors[4 + 2 * 44 + 39] = 0x40;
-    receive(vectors);
+    processRxBuffer(vectors);
     EXPECT_EQ(rate_bits({.MCS = 7, .MODE = MODE_HTMIX}), block.rx_rate);
     EXPECT_EQ(1, pAd->ConditionNumberCount);
     EXPECT_EQ(0x100, pAd->ConditionNumber[0]);
@@ -204,7 +206,7 @@ TEST_F(RxDispatch, ReportsWithAWrongLengthAreRejected)
                  {report(0, 2, 59, 60), "not equal txs_entry"}};
     for (const auto &w : wrong) {
         const std::size_t before = card.kernel.countLogged(w.text);
-        receive(w.bytes);
+        processRxBuffer(w.bytes);
         EXPECT_EQ(before + 1, card.kernel.countLogged(w.text));
     }
     EXPECT_EQ(1, pAd->ConditionNumberCount);
@@ -216,12 +218,12 @@ TEST_F(RxDispatch, FirmwareEventReachesItsHandler)
     pAd->chipOps.RxEventHandler = [](VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *pkt) {
         seen = {event, static_cast<const u8 *>(pkt->data + pkt->len)};
     };
-    std::vector<u8> event = frame(0, 0, 0, {1, 2, 3}, 7);
-    receive(event);
+    std::vector<u8> event = buildRxBuffer(0, 0, 0, {1, 2, 3}, 7);
+    processRxBuffer(event);
     EXPECT_EQ((std::vector<u8>{1, 2, 3}), seen);
     EXPECT_TRUE(block.Flags & fRX_EVENT_TAKEN);
     event.resize(16);
     seen.clear();
-    receive(event);
+    processRxBuffer(event);
     EXPECT_TRUE(seen.empty()) << "no header at all";
 }

@@ -55,9 +55,9 @@ struct FastPathTestbed : Testbed {
             EXPECT_TRUE(who->join(who == &laptop ? network.laptop_ssid : "ci"));
             wait(500);
             for (const u8 tid : {0, 5})
-                who->startBlockAck(tid), wait(20);
+                who->sendAddbaRequest(tid), wait(20);
         }
-        lan.received(), phone.received(), laptop.received();
+        lan.takeReceivedFrames(), phone.takeReceivedFrames(), laptop.takeReceivedFrames();
     }
     bool rarely() { return dice() % 12 == 0; }
     template <class T>
@@ -67,7 +67,7 @@ struct FastPathTestbed : Testbed {
     }
 
     // Data of the phone, and now and then something about it is not as usual.
-    void frame(u32 count)
+    void injectRandomFrame(u32 count)
     {
         const u8 tid = std::array<u8, 4>{0, 0, 5, 3}[dice() % 4]; // the last one has no agreement
         u16 &number = phone.numbers[tid];
@@ -87,7 +87,7 @@ struct FastPathTestbed : Testbed {
             air::add16(frame, tid);
         if (throughput)
             frame.insert(frame.end(), 4, 0);
-        const air::Bytes body = air::toSnapBody(air::ethernet(to, source, std::to_string(count)));
+        const air::Bytes body = air::toSnapBody(air::buildEthernetFrame(to, source, std::to_string(count)));
         frame.insert(frame.end(), body.begin(), body.end());
 
         const air::Key key = phone.pairwise;
@@ -98,12 +98,12 @@ struct FastPathTestbed : Testbed {
             radio.errors = 1u << (18 + dice() % 6);
         if (radio.key)
             frame[1] |= air::PROTECTED;
-        qchip.data->receive(1, frame, radio);
+        qchip.data->receiveFromAir(1, frame, radio);
     }
 
-    RxResult outcome()
+    RxResult collectRxResult()
     {
-        RxResult all{.up = lan.received(), .across = laptop.received()};
+        RxResult all{.up = lan.takeReceivedFrames(), .across = laptop.takeReceivedFrames()};
         const MAC_TABLE_ENTRY &from = pAd->MacTab.Content[1];
         const NET_COUNTERS &bss = pAd->ApCfg.MBSSID[0].counters;
         all.counted = {pAd->RxFrameCnt,
@@ -138,7 +138,7 @@ struct FastPathTestbed : Testbed {
 
 enum class RxPathChoice { Fast, Slow, Both };
 
-RxResult runFrames(u32 seed, const Network &network, RxPathChoice way)
+RxResult receiveRandomFrames(u32 seed, const Network &network, RxPathChoice way)
 {
     FastPathTestbed street(seed, network);
     DebugLevel = LOG_TRACE;
@@ -157,7 +157,7 @@ RxResult runFrames(u32 seed, const Network &network, RxPathChoice way)
             EXPECT_TRUE(street.phone.join("ci"));
             street.wait(500);
         }
-        street.frame(count);
+        street.injectRandomFrame(count);
         if (count % 9 == 0)
             street.laptop.sendMessage(street.lan.address(), "of the laptop");
         if (street.dice() % 4 == 0) {
@@ -168,7 +168,7 @@ RxResult runFrames(u32 seed, const Network &network, RxPathChoice way)
     street.wait(500);
     street.pAd->ApCfg.ApCliUpCount = 0;
     street.air.watcher.violations.clear();
-    return street.outcome();
+    return street.collectRxResult();
 }
 
 } // namespace
@@ -178,10 +178,10 @@ TEST(RxFastPath, FastAndSlowPathGiveTheSameResult)
     u32 seed = 1;
     for (const Network &network : kNetworks) {
         SCOPED_TRACE(network.profile);
-        const RxResult others = runFrames(++seed, network, RxPathChoice::Slow);
+        const RxResult others = receiveRandomFrames(++seed, network, RxPathChoice::Slow);
         EXPECT_LT(50u, others.up.size());
         for (const RxPathChoice way : {RxPathChoice::Fast, RxPathChoice::Both}) {
-            const RxResult usual = runFrames(seed, network, way);
+            const RxResult usual = receiveRandomFrames(seed, network, way);
             EXPECT_EQ(others.up, usual.up);
             EXPECT_EQ(others.across, usual.across);
             EXPECT_EQ(others.counted, usual.counted);

@@ -15,7 +15,7 @@ using Bytes = std::vector<u8>;
 
 static std::vector<std::string> queued_messages; // "machine/message wcid length"
 
-static void record_message(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
+static void record_mlme_message(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 {
     queued_messages.push_back(std::to_string(elem->Machine) + "/" + std::to_string(elem->MsgType) + " " +
                               std::to_string(elem->Wcid) + " " + std::to_string(elem->MsgLen));
@@ -43,14 +43,15 @@ struct RxFilter : testing::Test {
         std::copy(STATION.begin(), STATION.end(), entry.Addr);
         pAd->MacTab.Hash[2 ^ 7] = &entry;
         MLME_STRUCT &mlme = pAd->Mlme;
-        StateMachineInit(&mlme.ActMachine, mlme.ActFunc, 1, ACT_MSG_NUM, record_message, 0, 0);
-        StateMachineInit(&mlme.ApAssocMachine, mlme.ApAssocFunc, 1, AP_ASSOC_MSG_NUM, record_message, 0, 0);
-        StateMachineInit(&mlme.ApAuthMachine, mlme.ApAuthFunc, 1, AP_AUTH_MSG_NUM, record_message, 0, 0);
-        StateMachineInit(&mlme.ApSyncMachine, mlme.ApSyncFunc, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, record_message, 0, 0);
+        StateMachineInit(&mlme.ActMachine, mlme.ActFunc, 1, ACT_MSG_NUM, record_mlme_message, 0, 0);
+        StateMachineInit(&mlme.ApAssocMachine, mlme.ApAssocFunc, 1, AP_ASSOC_MSG_NUM, record_mlme_message, 0, 0);
+        StateMachineInit(&mlme.ApAuthMachine, mlme.ApAuthFunc, 1, AP_AUTH_MSG_NUM, record_mlme_message, 0, 0);
+        StateMachineInit(&mlme.ApSyncMachine, mlme.ApSyncFunc, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, record_mlme_message, 0,
+                         0);
     }
     void TearDown() override { os_zero_mem(&entry, sizeof entry); }
 
-    static Bytes frame(u8 first, const air::Address &to, const air::Address &from, std::size_t length = 30)
+    static Bytes buildFrame(u8 first, const air::Address &to, const air::Address &from, std::size_t length = 30)
     {
         Bytes bytes = air::header(first, 0, {to, from, to});
         bytes.resize(length);
@@ -58,15 +59,15 @@ struct RxFilter : testing::Test {
             bytes[26] = 1;
         return bytes;
     }
-    std::string messageFor(const Bytes &bytes)
+    std::string injectAndGetMessage(const Bytes &bytes)
     {
         queued_messages.clear();
-        card.qchip.data->receive(1, bytes);
+        card.qchip.data->receiveFromAir(1, bytes);
         card.kernel.run(2000);
         return queued_messages.empty() ? "-" : queued_messages.front();
     }
     // As the chip marks it: words 1 and 2 of the descriptor. Whether it was taken.
-    bool accepts(u32 word1, u32 word2, const Bytes &bytes)
+    bool injectWithoutRxError(u32 word1, u32 word2, const Bytes &bytes)
     {
         const u32 length = u32(16 + bytes.size()), words[4] = {length | 2u << 29, word1, word2, 0};
         Bytes buffer(length);
@@ -79,29 +80,30 @@ struct RxFilter : testing::Test {
     }
 };
 
-TEST_F(RxFilter, ManagementFrameReachesItsStateMachine)
+TEST_F(RxFilter, OnlyValidManagementFramesReachStateMachines)
 {
     const struct {
         const char *what;
         Bytes bytes;
         const char *expected;
     } cases[] = {
-        {"a probe request to all", frame(0x40, ALL, UNASSOCIATED), "14/0 255 30"},
-        {"a stranger's authentication", frame(0xB0, us, UNASSOCIATED), "12/3 255 30"},
-        {"a station's farewell", frame(0xC0, us, STATION), "12/2 3 30"},
-        {"a farewell to all", frame(0xC0, ALL, STATION), "-"},
-        {"an action frame to all", frame(0xD0, ALL, STATION), "-"},
-        {"the longest", frame(0x00, us, UNASSOCIATED, 1520), "11/2 255 1520"},
-        {"one byte more", frame(0x00, us, UNASSOCIATED, 1521), "-"},
+        {"a probe request to all", buildFrame(0x40, ALL, UNASSOCIATED), "14/0 255 30"},
+        {"a stranger's authentication", buildFrame(0xB0, us, UNASSOCIATED), "12/3 255 30"},
+        {"a station's farewell", buildFrame(0xC0, us, STATION), "12/2 3 30"},
+        {"a farewell to all", buildFrame(0xC0, ALL, STATION), "-"},
+        {"an action frame to all", buildFrame(0xD0, ALL, STATION), "-"},
+        {"the longest", buildFrame(0x00, us, UNASSOCIATED, 1520), "11/2 255 1520"},
+        {"one byte more", buildFrame(0x00, us, UNASSOCIATED, 1521), "-"},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.expected, messageFor(c.bytes)) << c.what;
+        EXPECT_EQ(c.expected, injectAndGetMessage(c.bytes)) << c.what;
 
     entry.EntryType = ENTRY_TYPE_APCLI_ROOT;
-    EXPECT_EQ("12/2 3 30", messageFor(frame(0xC0, ALL, STATION))) << "our own access point may send everybody away";
+    EXPECT_EQ("12/2 3 30", injectAndGetMessage(buildFrame(0xC0, ALL, STATION)))
+        << "our own access point may send everybody away";
     wdev.bss_info_argument.State = BSS_INFO_STATE_ACTIVE;
-    EXPECT_EQ("-", messageFor(frame(0xA0, us, STATION))) << "the firmware does not know the BSS yet";
-    EXPECT_EQ("14/0 3 30", messageFor(frame(0x40, ALL, STATION)));
+    EXPECT_EQ("-", injectAndGetMessage(buildFrame(0xA0, us, STATION))) << "the firmware does not know the BSS yet";
+    EXPECT_EQ("14/0 3 30", injectAndGetMessage(buildFrame(0x40, ALL, STATION)));
     wdev.bss_info_argument.State = BSS_INFO_STATE_ACTIVE_ACKED;
 }
 
@@ -119,7 +121,8 @@ TEST_F(RxFilter, FramesWithReceiveErrorsAreDropped)
         {0, nobody | mic, false},    {to_us, nobody | icv, false},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.accepted, accepts(c.word1, c.word2, frame(0x08, us, STATION))) << std::hex << c.word2;
+        EXPECT_EQ(c.accepted, injectWithoutRxError(c.word1, c.word2, buildFrame(0x08, us, STATION)))
+            << std::hex << c.word2;
     EXPECT_EQ(1u, pAd->RxIcvErrorCount[0]);
     EXPECT_EQ(1u, pAd->RxHWLookupWcidMismatchCount[0]);
 }
@@ -129,31 +132,31 @@ TEST_F(RxFilter, FramesWithReceiveErrorsAreDropped)
 TEST_F(RxFilter, StationWithAWrongHtControlAadIsDetected)
 {
     constexpr u32 htc = 1, icv = WCID | 4 << 12 | 1 << 20;
-    const Bytes data = frame(0x88, us, STATION, 40);
+    const Bytes data = buildFrame(0x88, us, STATION, 40);
     const auto triggers = [&] { return card.kernel.countLogged("@AAD_OM Trigger"); };
     for (u32 i = 0; i < 6; i++)
-        accepts(htc, icv, data);
+        injectWithoutRxError(htc, icv, data);
     EXPECT_EQ(0u, triggers());
-    accepts(htc, icv, data);
+    injectWithoutRxError(htc, icv, data);
     EXPECT_EQ(1u, triggers());
     EXPECT_TRUE(entry.HTC_AAD_OM_Force && entry.HTC_AAD_OM_CountDown == 3);
     entry.HTC_AAD_OM_CountDown = 0;
     for (u32 i = 0; i < 7; i++)
-        accepts(htc, icv, data);
+        injectWithoutRxError(htc, icv, data);
     EXPECT_EQ(2u, triggers());
     EXPECT_FALSE(entry.HTC_AAD_OM_Force);
 
     entry.HTC_AAD_OM_CountDown = 0;
-    accepts(htc, WCID | 4 << 12, data);
+    injectWithoutRxError(htc, WCID | 4 << 12, data);
     EXPECT_TRUE(entry.HTC_AAD_OM_Freeze);
     for (u32 i = 0; i < 20; i++)
-        accepts(htc, icv, data);
+        injectWithoutRxError(htc, icv, data);
     EXPECT_EQ(2u, triggers());
 
     // Any device can send such frames. While the hold-off runs, they queue no request.
     const auto passes = [&] {
         const u32 before = pAd->HwCtrl.TotalCnt;
-        accepts(htc, icv, data);
+        injectWithoutRxError(htc, icv, data);
         return pAd->HwCtrl.TotalCnt - before;
     };
     entry.HTC_AAD_OM_Force = TRUE;

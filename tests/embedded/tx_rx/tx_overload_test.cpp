@@ -26,12 +26,12 @@ struct OverloadTestbed : Testbed {
         EXPECT_EQ(0, open("vn0"));
     }
     u32 randomBelow(u32 sides) { return u32(dice() % sides); }
-    Bytes frame(const Address &to, const Address &from, u32 length)
+    Bytes buildNumberedFrame(const Address &to, const Address &from, u32 length)
     {
         Bytes payload(std::max(length, 4u), u8(number));
         payload[0] = u8(number >> 8), payload[1] = u8(number);
         number++;
-        return air::ethernet(to, from, air::TEST_ETHERTYPE, payload);
+        return air::buildEthernetFrame(to, from, air::TEST_ETHERTYPE, payload);
     }
     u32 freeTokens() const { return pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
 
@@ -39,7 +39,7 @@ struct OverloadTestbed : Testbed {
     u32 number = 1;
 };
 
-std::size_t countMissingFrames(const Frames &given, Frames came, const std::string &way)
+std::size_t checkOrderAndCountMissingFrames(const Frames &given, Frames came, const std::string &way)
 {
     std::erase_if(came, [](const Bytes &frame) { return air::getNet16(frame, 12) != air::TEST_ETHERTYPE; });
     std::size_t next = 0;
@@ -67,7 +67,7 @@ TEST(TxOverload, FragmentedAndShortFramesKeepTheirOrder)
         Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
         Stack lan = testbed.stack("vn0");
-        lan.received(), phone.received(), laptop.received();
+        lan.takeReceivedFrames(), phone.takeReceivedFrames(), laptop.takeReceivedFrames();
         testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 8;
         std::map<Station *, Frames> said;
         Frames across;
@@ -76,28 +76,28 @@ TEST(TxOverload, FragmentedAndShortFramesKeepTheirOrder)
             for (u32 n = testbed.randomBelow(12); n--;) {
                 const u32 length = testbed.randomBelow(3) ? testbed.randomBelow(400) : 1400;
                 if (testbed.randomBelow(4) == 0) {
-                    across.push_back(testbed.frame(phone.address(), laptop.address(), length));
+                    across.push_back(testbed.buildNumberedFrame(phone.address(), laptop.address(), length));
                     laptop.send(across.back());
                     continue;
                 }
                 Station *to = testbed.randomBelow(3) ? &phone : &laptop;
-                said[to].push_back(testbed.frame(to->address(), lan.address(), length));
+                said[to].push_back(testbed.buildNumberedFrame(to->address(), lan.address(), length));
                 EXPECT_TRUE(testbed.kernel.send("vn0", said[to].back()));
                 if (testbed.randomBelow(3) == 0)
                     testbed.kernel.run(testbed.randomBelow(200));
             }
             testbed.qchip.data->hold_tokens = false;
-            testbed.qchip.data->wake();
+            testbed.qchip.data->scheduleSending();
             testbed.kernel.run(testbed.randomBelow(3000));
         }
         testbed.wait(500);
         EXPECT_LT(0u, testbed.pAd->DeqNoTxDesc);
         Frames from_laptop, from_lan;
-        for (const Bytes &frame : phone.received())
+        for (const Bytes &frame : phone.takeReceivedFrames())
             (std::equal(&frame[6], &frame[12], laptop.address().data()) ? from_laptop : from_lan).push_back(frame);
-        EXPECT_EQ(0u, countMissingFrames(across, from_laptop, "laptop to phone"));
-        EXPECT_EQ(0u, countMissingFrames(said[&phone], from_lan, "stack to phone"));
-        EXPECT_EQ(0u, countMissingFrames(said[&laptop], laptop.received(), "stack to laptop"));
+        EXPECT_EQ(0u, checkOrderAndCountMissingFrames(across, from_laptop, "laptop to phone"));
+        EXPECT_EQ(0u, checkOrderAndCountMissingFrames(said[&phone], from_lan, "stack to phone"));
+        EXPECT_EQ(0u, checkOrderAndCountMissingFrames(said[&laptop], laptop.takeReceivedFrames(), "stack to laptop"));
     }
 }
 
@@ -114,7 +114,7 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
         }
         testbed.wait(700);
         Stack lan = testbed.stack("vn0");
-        lan.received(), phone.received(), laptop.received();
+        lan.takeReceivedFrames(), phone.takeReceivedFrames(), laptop.takeReceivedFrames();
         const u32 tokens = testbed.freeTokens();
         Frames down, up, across;
         u32 failures = 0;
@@ -126,15 +126,15 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
             const u32 length = testbed.randomBelow(3) ? testbed.randomBelow(400) : 1400;
             switch (testbed.randomBelow(3)) {
             case 0:
-                down.push_back(testbed.frame(phone.address(), lan.address(), length));
+                down.push_back(testbed.buildNumberedFrame(phone.address(), lan.address(), length));
                 testbed.kernel.send("vn0", down.back());
                 break;
             case 1:
-                up.push_back(testbed.frame(lan.address(), phone.address(), length));
+                up.push_back(testbed.buildNumberedFrame(lan.address(), phone.address(), length));
                 phone.send(up.back(), 5);
                 break;
             default:
-                across.push_back(testbed.frame(phone.address(), laptop.address(), length));
+                across.push_back(testbed.buildNumberedFrame(phone.address(), laptop.address(), length));
                 laptop.send(across.back(), 5);
             }
             testbed.kernel.run(testbed.randomBelow(300));
@@ -142,14 +142,14 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
         testbed.kernel.faults.allocation = 0;
         testbed.wait(500);
         std::map<Address, Frames> came;
-        for (const Bytes &frame : phone.received()) {
+        for (const Bytes &frame : phone.takeReceivedFrames()) {
             Address from;
             std::copy_n(frame.begin() + 6, 6, from.begin());
             came[from].push_back(frame);
         }
-        const std::size_t lost = countMissingFrames(down, came[lan.address()], "down") +
-                                 countMissingFrames(across, came[laptop.address()], "across") +
-                                 countMissingFrames(up, lan.received(), "up");
+        const std::size_t lost = checkOrderAndCountMissingFrames(down, came[lan.address()], "down") +
+                                 checkOrderAndCountMissingFrames(across, came[laptop.address()], "across") +
+                                 checkOrderAndCountMissingFrames(up, lan.takeReceivedFrames(), "up");
         EXPECT_LT(0u, lost);
         EXPECT_GE(failures, lost) << "more than a frame for each";
         EXPECT_EQ(tokens, testbed.freeTokens());
@@ -176,9 +176,9 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
         Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop"),
                 &camera = testbed.station("camera"), &tablet = testbed.station("tablet");
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && camera.join("ci") && tablet.join("ci"));
-        laptop.received();
+        laptop.takeReceivedFrames();
         const auto frame = [&](const Station &to, const Address &from, const Kind &kind) {
-            Bytes bytes = testbed.frame(to.address(), from, 1000);
+            Bytes bytes = testbed.buildNumberedFrame(to.address(), from, 1000);
             std::ranges::copy(kind, &bytes[12]);
             return bytes;
         };
@@ -193,7 +193,7 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
             testbed.kernel.run(1000);
         }
         testbed.wait(500);
-        EXPECT_EQ(said, laptop.received());
+        EXPECT_EQ(said, laptop.takeReceivedFrames());
     }
 }
 
@@ -213,13 +213,13 @@ TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
         ASSERT_TRUE(phone.join("ci"));
         for (u32 i = 0; i < c.guests; i++)
             ASSERT_TRUE(testbed.station(std::to_string(i)).join("ci"));
-        phone.received(), tablet.received();
+        phone.takeReceivedFrames(), tablet.takeReceivedFrames();
         testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 1000;
         testbed.qchip.word(gates) &= ~background;
         const auto packet = [&](const Station &to, u16 type, u8 first, u8 second) {
             Bytes payload(700, first);
             payload[1] = second;
-            return air::ethernet(to.address(), testbed.stack("vn0").address(), type, payload);
+            return air::buildEthernetFrame(to.address(), testbed.stack("vn0").address(), type, payload);
         };
         for (u32 i = 0; i < 1500; i++)
             testbed.kernel.send("vn0", packet(testbed.station(std::to_string(i % c.guests)), 0x0800, 0x45, 0x20));
@@ -228,10 +228,10 @@ TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
         for (const Frames &frames : {news, own})
             for (const Bytes &frame : frames)
                 testbed.stack("vn0").send(frame);
-        EXPECT_EQ(news, phone.received());
-        EXPECT_EQ(own, tablet.received());
+        EXPECT_EQ(news, phone.takeReceivedFrames());
+        EXPECT_EQ(own, tablet.takeReceivedFrames());
         testbed.qchip.word(gates) |= background;
-        testbed.qchip.data->wake();
+        testbed.qchip.data->scheduleSending();
     }
 }
 
@@ -245,28 +245,28 @@ TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
         OverloadTestbed testbed(1, "");
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        phone.received();
+        phone.takeReceivedFrames();
         testbed.qchip.word(gates) &= ~background;
         const Stack lan = testbed.stack("vn0");
         const auto multicast = [&](u8 type_of_service, const std::array<u8, 4> &group) {
             Bytes ip(40, 0x45);
             ip[1] = type_of_service;
             std::ranges::copy(group, &ip[16]);
-            return air::ethernet({1, 0, 0x5E, group[1], group[2], group[3]}, lan.address(), 0x0800, ip);
+            return air::buildEthernetFrame({1, 0, 0x5E, group[1], group[2], group[3]}, lan.address(), 0x0800, ip);
         };
         for (u32 i = 0; i < 5000; i++) // of low priority: the chip keeps these frames while the gate is closed
             testbed.kernel.send("vn0", multicast(0x20, {239, second, 0, 9}));
-        const Frames others{air::ethernet(air::BROADCAST_ADDRESS, lan.address(), 0x0806, Bytes(28)),
-                            air::ethernet(air::BROADCAST_ADDRESS, lan.address(), 0x0800, Bytes(300)), // DHCP
-                            air::ethernet({0x33, 0x33, 0xFF, 1, 2, 3}, lan.address(), 0x86DD, Bytes(72)),
+        const Frames others{air::buildEthernetFrame(air::BROADCAST_ADDRESS, lan.address(), 0x0806, Bytes(28)),
+                            air::buildEthernetFrame(air::BROADCAST_ADDRESS, lan.address(), 0x0800, Bytes(300)), // DHCP
+                            air::buildEthernetFrame({0x33, 0x33, 0xFF, 1, 2, 3}, lan.address(), 0x86DD, Bytes(72)),
                             multicast(0, {224, 0, 0, 251}), // mDNS
-                            air::ethernet(phone.address(), lan.address(), 0x0800, Bytes(40))};
+                            air::buildEthernetFrame(phone.address(), lan.address(), 0x0800, Bytes(40))};
         for (const Bytes &frame : others)
             testbed.stack("vn0").send(frame);
-        EXPECT_EQ(others, phone.received());
-        EXPECT_GT(80u, testbed.qchip.data->heldFrames());
+        EXPECT_EQ(others, phone.takeReceivedFrames());
+        EXPECT_GT(80u, testbed.qchip.data->countHeldFrames());
         testbed.qchip.word(gates) |= background;
-        testbed.qchip.data->wake();
+        testbed.qchip.data->scheduleSending();
     }
 }
 
@@ -285,7 +285,8 @@ TEST(TxOverload, RepliesToUnassociatedDevicesDelayNoStation)
                 kind, kind == air::QOS_DATA ? phone.accessPoint() : air::BROADCAST_ADDRESS, stranger.address()));
             testbed.kernel.run(200);
         }
-        testbed.kernel.send("vn0", air::ethernet(phone.address(), testbed.stack("vn0").address(), "still there?"));
+        testbed.kernel.send("vn0",
+                            air::buildEthernetFrame(phone.address(), testbed.stack("vn0").address(), "still there?"));
         testbed.wait(100);
         EXPECT_EQ(Texts{"still there?"}, phone.receivedMessages()) << int(kind);
     }
@@ -297,21 +298,21 @@ TEST(TxOverload, EachFrameCountsAsSentOrAsDropped)
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     Stack lan = testbed.stack("vn0");
-    phone.received();
+    phone.takeReceivedFrames();
     const MBSS_ENTRY before = testbed.pAd->ApCfg.MBSSID[0], &bss = testbed.pAd->ApCfg.MBSSID[0];
     u64 taken = 0;
     for (u32 i = 0; i < 400; i++) {
         if (testbed.randomBelow(3) == 0)
             testbed.kernel.faults.allocation = 1 + testbed.randomBelow(5);
         taken += testbed.kernel.send(
-            "vn0", testbed.frame(phone.address(), lan.address(), testbed.randomBelow(2) ? 100 : 1400));
+            "vn0", testbed.buildNumberedFrame(phone.address(), lan.address(), testbed.randomBelow(2) ? 100 : 1400));
         testbed.kernel.run(testbed.randomBelow(300));
     }
     testbed.kernel.faults.allocation = 0;
     testbed.wait(100);
     const u64 dropped = bss.cast.TxDropped - before.cast.TxDropped;
     EXPECT_LT(0u, dropped);
-    EXPECT_EQ(taken - dropped, phone.received().size());
+    EXPECT_EQ(taken - dropped, phone.takeReceivedFrames().size());
     EXPECT_EQ(taken - dropped, bss.counters.TxCount - before.counters.TxCount);
 }
 
@@ -323,18 +324,18 @@ TEST(TxOverload, DisconnectedStationCostsOthersNoFrames)
         Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
         Stack lan = testbed.stack("vn0");
-        lan.received(), phone.received(), laptop.received();
+        lan.takeReceivedFrames(), phone.takeReceivedFrames(), laptop.takeReceivedFrames();
         const u32 tokens = testbed.freeTokens();
         Frames down, up;
         for (u32 round = 0; round < 30; round++) {
             for (u32 n = 1 + testbed.randomBelow(30); n--;) {
                 const u32 length = testbed.randomBelow(3) ? testbed.randomBelow(400) : 1400;
-                const Bytes other = testbed.frame(laptop.address(), lan.address(), length);
+                const Bytes other = testbed.buildNumberedFrame(laptop.address(), lan.address(), length);
                 testbed.kernel.send("vn0", other);
-                down.push_back(testbed.frame(phone.address(), lan.address(), length));
+                down.push_back(testbed.buildNumberedFrame(phone.address(), lan.address(), length));
                 testbed.kernel.send("vn0", down.back());
                 if (testbed.randomBelow(4) == 0) {
-                    up.push_back(testbed.frame(lan.address(), phone.address(), length));
+                    up.push_back(testbed.buildNumberedFrame(lan.address(), phone.address(), length));
                     phone.send(up.back(), 5);
                 }
                 if (testbed.randomBelow(5) == 0)
@@ -348,8 +349,8 @@ TEST(TxOverload, DisconnectedStationCostsOthersNoFrames)
             }
         }
         testbed.wait(500);
-        EXPECT_EQ(0u, countMissingFrames(down, phone.received(), "down"));
-        EXPECT_EQ(0u, countMissingFrames(up, lan.received(), "up"));
+        EXPECT_EQ(0u, checkOrderAndCountMissingFrames(down, phone.takeReceivedFrames(), "down"));
+        EXPECT_EQ(0u, checkOrderAndCountMissingFrames(up, lan.takeReceivedFrames(), "up"));
         EXPECT_EQ(tokens, testbed.freeTokens());
     }
 }
@@ -363,14 +364,14 @@ TEST(TxOverload, StoppedQueueWakesWhenItsFramesAreFreed)
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
         testbed.qchip.settings.tx_stalled = true;
         for (u32 i = 0; i < 1100; i++)
-            testbed.kernel.send("vn0", testbed.frame(phone.address(), lan.address(), length));
+            testbed.kernel.send("vn0", testbed.buildNumberedFrame(phone.address(), lan.address(), length));
         phone.deauthenticate();
         testbed.kernel.run(500);
         testbed.qchip.settings.tx_stalled = false;
         for (const TX_RING &ring : testbed.pAd->TxRing) // and the engine looks again
             reg_write(testbed.pAd, ring.RegCpuIdx, ring.TxCpuIdx);
         testbed.wait(50);
-        laptop.received();
+        laptop.takeReceivedFrames();
         lan.send(laptop.address(), "still there?");
         testbed.wait(50);
         EXPECT_EQ(Texts{"still there?"}, laptop.receivedMessages()) << length;

@@ -14,10 +14,10 @@ constexpr Address ROUTER{0x00, 0x0C, 1, 2, 3, 4}, PRINTER{0x00, 0x0C, 1, 2, 3, 5
 Bytes dataFrame(u8 flags, const Address &to, const Address &from, const Address &third, const char *body,
                 u16 number = 0)
 {
-    return header(DATA, flags, {to, from, third}, u16(number << 4)) + hex(body);
+    return header(DATA, flags, {to, from, third}, u16(number << 4)) + parseHex(body);
 }
 
-Station &joinWithPassphrase(Testbed &testbed)
+Station &joinPhoneWithPassphrase(Testbed &testbed)
 {
     Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<Passphrase>("open sesame");
@@ -52,10 +52,10 @@ TEST(UnauthorizedStation, EapolIsNotForwardedToTheWire)
         ASSERT_EQ(0, testbed.open("vn0"));
         Stack lan = testbed.stack("vn0");
         UnauthorizedStation villain(testbed, ROUTER, uses_8021x);
-        lan.received();
+        lan.takeReceivedFrames();
         villain.station.sendRawFrame(dataFrame(TO_DS, lan.address(), ROUTER, PRINTER, "AAAA03000000888E 01010000"));
         testbed.wait(5);
-        EXPECT_EQ(0u, lan.received().size()) << uses_8021x;
+        EXPECT_EQ(0u, lan.takeReceivedFrames().size()) << uses_8021x;
     }
 }
 
@@ -63,7 +63,7 @@ TEST(UnauthorizedStation, FramesForAWiredHostAreNotDiverted)
 {
     Testbed testbed(kHome);
     ASSERT_EQ(0, testbed.open("vn0"));
-    Station &phone = joinWithPassphrase(testbed);
+    Station &phone = joinPhoneWithPassphrase(testbed);
     phone.sendMessage(ROUTER, "before");
     const UnauthorizedStation villain(testbed, ROUTER);
     phone.sendMessage(ROUTER, "meanwhile");
@@ -75,7 +75,7 @@ TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
     Testbed testbed(kHome);
     ASSERT_EQ(0, testbed.open("vn0"));
     Stack lan = testbed.stack("vn0");
-    Station &phone = joinWithPassphrase(testbed);
+    Station &phone = joinPhoneWithPassphrase(testbed);
     UnauthorizedStation villain(testbed, {2, 0, 0, 0, 7, 7});
     phone.behaviour.fragment_above = 200;
     testbed.air.tap = [&](const Frame &frame) {
@@ -98,7 +98,7 @@ TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
     const auto hidden = [](const Address &from) { // a text of 4 + 2 + 18 bytes, then a frame
         Bytes text = Bytes(4, 'x') + Bytes{0, 18} + Bytes(18, 'y');
         add(text, PRINTER), add(text, from);
-        text = text + hex("000E AAAA0300000088B5 666F72676564") + Bytes(40);
+        text = text + parseHex("000E AAAA0300000088B5 666F72676564") + Bytes(40);
         return std::string(text.begin(), text.end());
     };
     const auto stand_between = [](Testbed &testbed, const Address &from) {
@@ -115,17 +115,17 @@ TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
         RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"});
         ASSERT_TRUE(testbed.join());
         stand_between(testbed, RootApTestbed::ROOT);
-        testbed.root.send(ethernet(testbed.up.address(), RootApTestbed::WIRED, hidden(ROUTER)));
+        testbed.root.send(buildEthernetFrame(testbed.up.address(), RootApTestbed::WIRED, hidden(ROUTER)));
         testbed.wait(10);
-        EXPECT_EQ(0u, testbed.up.received().size()) << "over a link, under any address";
+        EXPECT_EQ(0u, testbed.up.takeReceivedFrames().size()) << "over a link, under any address";
     }
     Testbed testbed(kHome);
     ASSERT_EQ(0, testbed.open("vn0"));
-    Station &phone = joinWithPassphrase(testbed);
+    Station &phone = joinPhoneWithPassphrase(testbed);
     Stack lan = testbed.stack("vn0");
-    lan.received();
+    lan.takeReceivedFrames();
     stand_between(testbed, phone.address());
     phone.sendMessage(lan.address(), hidden(phone.address()));
     testbed.wait(10);
-    EXPECT_EQ(0u, lan.received().size()) << "from a station, under its own";
+    EXPECT_EQ(0u, lan.takeReceivedFrames().size()) << "from a station, under its own";
 }

@@ -22,7 +22,7 @@ TEST(RxPath, FramesOfEveryLengthArriveInOrder)
         card.qchip.data->receiveEthernet(1, frame);
     }
     card.kernel.run(10000);
-    EXPECT_EQ(frames, card.kernel.received("vn0"));
+    EXPECT_EQ(frames, card.kernel.takeReceivedFrames("vn0"));
     EXPECT_EQ(packets, card.kernel.ledger().packets);
     EXPECT_EQ(0, card.close("vn0"));
 }
@@ -66,8 +66,8 @@ TEST(RxPath, CardRemovedDuringABurstLeaksNothing)
     ASSERT_EQ(0, card.open("vn0"));
     add_test_station(card.pAd);
     card.qchip.data->receiveEthernet(400, station_frame(1500));
-    card.qchip.vanishAfter(20);
+    card.qchip.vanishAfterAccesses(20);
     card.kernel.run(100000);
     card.close("vn0");
-    EXPECT_EQ(0, card.kernel.unload());
+    EXPECT_EQ(0, card.kernel.unloadModule());
 }

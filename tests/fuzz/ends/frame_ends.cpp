@@ -20,12 +20,12 @@ struct Closed {
 } // namespace
 
 #define PERFORM "_Z25StateMachinePerformActionP12VSMP_ADAPTERPK13STATE_MACHINEP15MLME_QUEUE_ELEMj"
-void real_perform(VSMP_ADAPTER *, const STATE_MACHINE *, MLME_QUEUE_ELEM *, u32) asm("__real_" PERFORM);
-void wrapped_perform(VSMP_ADAPTER *, const STATE_MACHINE *, MLME_QUEUE_ELEM *, u32) asm("__wrap_" PERFORM);
-void wrapped_perform(VSMP_ADAPTER *pAd, const STATE_MACHINE *machine, MLME_QUEUE_ELEM *elem, u32 state)
+void real_perform_action(VSMP_ADAPTER *, const STATE_MACHINE *, MLME_QUEUE_ELEM *, u32) asm("__real_" PERFORM);
+void wrapped_perform_action(VSMP_ADAPTER *, const STATE_MACHINE *, MLME_QUEUE_ELEM *, u32) asm("__wrap_" PERFORM);
+void wrapped_perform_action(VSMP_ADAPTER *pAd, const STATE_MACHINE *machine, MLME_QUEUE_ELEM *elem, u32 state)
 {
     const Closed behind(elem->Msg + elem->MsgLen, std::end(elem->Msg));
-    real_perform(pAd, machine, elem, state);
+    real_perform_action(pAd, machine, elem, state);
 }
 
 #define TAKES_FRAMES(name, symbol)                                                                                     \

@@ -14,7 +14,7 @@ TEST(ChipOwnership, ProbeSucceedsWithoutTheOwnershipInterrupt)
 {
     Board board({.load_driver = false});
     board.chip().settings.silent_ownership = true;
-    board.kernel.load(ql5290_module);
+    board.kernel.loadModule(ql5290_module);
     EXPECT_TRUE(board.kernel.device("vn0"));
 }
 

@@ -15,7 +15,7 @@ struct DmaWatchdog : testing::Test {
     void send(u32 frames)
     {
         for (u32 i = 0; i < frames; i++)
-            FullOffloadFrameTx(pAd, board.packet(500), QID_BE, 0);
+            FullOffloadFrameTx(pAd, board.createEthernetPacket(500), QID_BE, 0);
         board.kernel.run(50);
     }
 };

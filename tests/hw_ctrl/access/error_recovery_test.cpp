@@ -27,9 +27,9 @@ struct ErrorRecovery : testing::Test {
     ErrorRecovery()
     {
         ran = 0;
-        open();
+        openWithStation();
     }
-    void open()
+    void openWithStation()
     {
         ASSERT_EQ(0, board.open("vn0"));
         pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
@@ -38,7 +38,7 @@ struct ErrorRecovery : testing::Test {
         board.kernel.run(1000); // the threads' first turn
     }
     // How many of a hundred frames came through, down and up.
-    std::pair<std::size_t, std::size_t> countDeliveredFrames(u64 us = 50'000)
+    std::pair<std::size_t, std::size_t> sendAndCountDeliveredFrames(u64 us = 50'000)
     {
         chip::DataPath &air = *card->data;
         const std::vector<u8> frame = station_frame(600);
@@ -48,9 +48,9 @@ struct ErrorRecovery : testing::Test {
             air.receiveEthernet(1, frame);
         }
         board.kernel.run(us);
-        return {air.sent.size(), board.kernel.received("vn0").size()};
+        return {air.sent.size(), board.kernel.takeReceivedFrames("vn0").size()};
     }
-    bool recovers()
+    bool runRecovery()
     {
         recovery.start();
         return board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 500'000);
@@ -64,20 +64,20 @@ struct ErrorRecovery : testing::Test {
 
 static const std::pair<std::size_t, std::size_t> ALL{100, 100};
 
-static int count(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
+static int countLedRequest(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
 
 // Frames that were under way may be lost; those before and after it may not, nor what carried any of them.
 TEST_F(ErrorRecovery, TrafficContinuesAfterRecovery)
 {
-    EXPECT_EQ(ALL, countDeliveredFrames());
+    EXPECT_EQ(ALL, sendAndCountDeliveredFrames());
     const u64 packets = board.kernel.ledger().packets;
     for (u32 round = 0; round < 5; round++) {
         recovery.start();
-        countDeliveredFrames(200 * round); // it comes upon them in the middle
+        sendAndCountDeliveredFrames(200 * round); // it comes upon them in the middle
         EXPECT_TRUE(
             board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_IDLE && !recovery.running(); }, 500'000));
         board.kernel.run(100'000);
-        EXPECT_EQ(ALL, countDeliveredFrames()) << round;
+        EXPECT_EQ(ALL, sendAndCountDeliveredFrames()) << round;
         EXPECT_EQ(packets, board.kernel.ledger().packets) << round;
     }
 }
@@ -85,7 +85,7 @@ TEST_F(ErrorRecovery, TrafficContinuesAfterRecovery)
 // The firmware refuses commands meanwhile: a key that is sent then would be lost for good.
 TEST_F(ErrorRecovery, HwCtrlRequestsWaitUntilRecoveryEnds)
 {
-    led_requests[0].CmdHdlr = count;
+    led_requests[0].CmdHdlr = countLedRequest;
     recovery.start();
     ASSERT_TRUE(board.kernel.runUntil([&] { return IsStopingPdma(&pAd->SerCurStat); }, 100'000));
     EXPECT_EQ(0, HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED}));
@@ -97,7 +97,7 @@ TEST_F(ErrorRecovery, HwCtrlRequestsWaitUntilRecoveryEnds)
     EXPECT_EQ(1u, ran);
     EXPECT_FALSE(recovery.running());
     EXPECT_EQ(pAd->HwCtrl.SerTime[4], pAd->HwCtrl.SerTime[5]);
-    EXPECT_TRUE(recovers()); // and once more
+    EXPECT_TRUE(runRecovery()); // and once more
 }
 
 // Its firmware begins anew then, and the rest of the first round never comes.
@@ -109,23 +109,23 @@ TEST_F(ErrorRecovery, SecondErrorDuringRecoveryIsRecovered)
         recovery.start();
         board.kernel.run(us);
         recovery.silent_after = Recovery::None;
-        EXPECT_TRUE(recovers()) << us;
-        EXPECT_EQ(ALL, countDeliveredFrames()) << us;
+        EXPECT_TRUE(runRecovery()) << us;
+        EXPECT_EQ(ALL, sendAndCountDeliveredFrames()) << us;
     }
 }
 
 // Threads of their own that ask for the temperature, and one that only tells something.
-struct Senders {
+struct CommandSenders {
     VSMP_ADAPTER *pAd;
     std::array<int, 4> statuses{-1, -1, -1, -1};
     std::size_t next = 0, over = 0;
 
-    explicit Senders(VSMP_ADAPTER *pAd) : pAd(pAd)
+    explicit CommandSenders(VSMP_ADAPTER *pAd) : pAd(pAd)
     {
         for (std::size_t i = 0; i < statuses.size(); i++)
             kern::thread_run(
                 [](void *self) {
-                    static_cast<Senders *>(self)->send();
+                    static_cast<CommandSenders *>(self)->send();
                     return 0;
                 },
                 this, "sender");
@@ -144,7 +144,7 @@ TEST_F(ErrorRecovery, CommandsIssuedDuringRecoveryAreSentAfterIt)
     for (int round = 0; round < 2; round++) {
         recovery.start();
         ASSERT_TRUE(board.kernel.runUntil([&] { return IsStopingPdma(&pAd->SerCurStat); }, 100'000));
-        Senders senders(pAd);
+        CommandSenders senders(pAd);
         ASSERT_TRUE(board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_WAIT_RECOVER_DONE; }, 200'000));
         EXPECT_EQ(0u, senders.over);
         board.kernel.run(20'000);
@@ -155,8 +155,8 @@ TEST_F(ErrorRecovery, CommandsIssuedDuringRecoveryAreSentAfterIt)
 TEST_F(ErrorRecovery, WaitingCommandsFailOnCloseOrTimeout)
 {
     recovery.silent_after = Recovery::Reinit;
-    EXPECT_FALSE(recovers()); // 500 ms
-    Senders senders(pAd);
+    EXPECT_FALSE(runRecovery()); // 500 ms
+    CommandSenders senders(pAd);
     board.kernel.run(2'200'000);
     EXPECT_EQ(0u, senders.over);
     board.kernel.run(400'000);
@@ -167,9 +167,9 @@ TEST_F(ErrorRecovery, WaitingCommandsFailOnCloseOrTimeout)
     EXPECT_GT(1000u, kern::now_us() - start) << "one after the other they would wait for ever";
 
     board.close("vn0");
-    open();
-    EXPECT_FALSE(recovers());
-    Senders closed(pAd);
+    openWithStation();
+    EXPECT_FALSE(runRecovery());
+    CommandSenders closed(pAd);
     board.kernel.run(1000);
     MCUSysExit(pAd);
     board.kernel.run(1000);
@@ -180,12 +180,12 @@ TEST_F(ErrorRecovery, NextOpenDiscardsARecoveryThatACloseInterrupted)
 {
     for (u32 ms = 0; ms <= 120; ms += 10) { // in each of its states
         recovery.start();
-        countDeliveredFrames(1000 * ms + 100);
+        sendAndCountDeliveredFrames(1000 * ms + 100);
         EXPECT_EQ(0, board.close("vn0"));
-        open();
+        openWithStation();
         EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << ms;
-        EXPECT_EQ(ALL, countDeliveredFrames()) << ms;
-        EXPECT_TRUE(recovers()) << ms;
+        EXPECT_EQ(ALL, sendAndCountDeliveredFrames()) << ms;
+        EXPECT_TRUE(runRecovery()) << ms;
     }
 }
 
@@ -195,26 +195,26 @@ TEST_F(ErrorRecovery, CardRemovedDuringRecoveryCanBeReplaced)
     int slot = 0;
     for (u32 ms = 0; ms <= 120; ms += 20) {
         card->recovery->start();
-        countDeliveredFrames(1000 * ms + 100);
+        sendAndCountDeliveredFrames(1000 * ms + 100);
         card->vanish();
-        countDeliveredFrames();
+        sendAndCountDeliveredFrames();
         board.close("vn0");
-        ASSERT_EQ(0, board.kernel.unload());
+        ASSERT_EQ(0, board.kernel.unloadModule());
         board.kernel.unplug(slot);
         card = &spares.emplace_back();
         slot = board.kernel.plug(*card);
-        board.kernel.load(ql5290_module);
-        open();
-        EXPECT_EQ(ALL, countDeliveredFrames()) << ms;
+        board.kernel.loadModule(ql5290_module);
+        openWithStation();
+        EXPECT_EQ(ALL, sendAndCountDeliveredFrames()) << ms;
     }
 }
 
 // Senders wait 2 s at most for a request; a chip that stays away must not hold all of them up for good.
 TEST_F(ErrorRecovery, FailedRecoveryDelaysRequestsByThreeSecondsAtMost)
 {
-    led_requests[0].CmdHdlr = count;
+    led_requests[0].CmdHdlr = countLedRequest;
     recovery.silent_after = Recovery::Reinit;
-    EXPECT_FALSE(recovers());
+    EXPECT_FALSE(runRecovery());
     HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED});
     board.kernel.run(2'200'000);
     EXPECT_EQ(0u, ran);
@@ -224,8 +224,8 @@ TEST_F(ErrorRecovery, FailedRecoveryDelaysRequestsByThreeSecondsAtMost)
 
     EXPECT_EQ(0, board.close("vn0"));
     recovery.silent_after = Recovery::None;
-    open();
-    EXPECT_TRUE(recovers());
+    openWithStation();
+    EXPECT_TRUE(runRecovery());
 }
 
 // Until then, and longer: no rule says when the engine is idle.
@@ -235,26 +235,26 @@ TEST_F(ErrorRecovery, ChipWithBusyDmaEngineRecovers)
     card->onRead(config, [](u32 stored) { return stored | busy; });
     for (int round = 0; round < 2; round++) {
         recovery.start();
-        countDeliveredFrames();
+        sendAndCountDeliveredFrames();
         EXPECT_TRUE(
             board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 1'000'000));
-        EXPECT_EQ(ALL, countDeliveredFrames());
+        EXPECT_EQ(ALL, sendAndCountDeliveredFrames());
     }
     EXPECT_EQ(0, board.close("vn0"));
-    open();
-    EXPECT_EQ(ALL, countDeliveredFrames());
+    openWithStation();
+    EXPECT_EQ(ALL, sendAndCountDeliveredFrames());
 }
 
 TEST_F(ErrorRecovery, FailedAllocationDuringRecoveryDoesNotStopTraffic)
 {
     for (const u64 allocation : {3, 600}) {
         board.kernel.faults.allocation = allocation;
-        EXPECT_TRUE(recovers()) << allocation;
-        EXPECT_EQ(ALL, countDeliveredFrames()) << allocation;
+        EXPECT_TRUE(runRecovery()) << allocation;
+        EXPECT_EQ(ALL, sendAndCountDeliveredFrames()) << allocation;
     }
 }
 
-TEST_F(ErrorRecovery, StateMachineIgnoresUnexpectedEvents)
+TEST_F(ErrorRecovery, StateMachineFollowsOnlyExpectedEvents)
 {
     const struct {
         u32 event, state, answer; // 0: it changes nothing
@@ -316,6 +316,6 @@ TEST_F(ErrorRecovery, RecoveryInterruptedByTestModeContinuesAfterIt)
         resume_recovery(pAd);
         board.kernel.run(200'000);
         EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << last;
-        EXPECT_EQ(ALL, countDeliveredFrames()) << last;
+        EXPECT_EQ(ALL, sendAndCountDeliveredFrames()) << last;
     }
 }

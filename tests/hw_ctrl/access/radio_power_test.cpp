@@ -15,15 +15,15 @@ struct LowPower : testing::Test {
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
 
     void SetUp() override { ASSERT_EQ(0, card.open("vn0")); }
-    std::pair<bool, bool> radios() const { return {card.qchip.state.bands[0].on, card.qchip.state.bands[1].on}; }
+    std::pair<bool, bool> radioOnStates() const { return {card.qchip.state.bands[0].on, card.qchip.state.bands[1].on}; }
 };
 
 TEST_F(LowPower, SwitchesBothRadiosAndLogsAFirmwareRefusal)
 {
     QLMlmeLpEnter(pAd, wdev);
-    EXPECT_EQ(std::pair(false, false), radios());
+    EXPECT_EQ(std::pair(false, false), radioOnStates());
     QLMlmeLpExit(pAd);
-    EXPECT_EQ(std::pair(true, true), radios());
+    EXPECT_EQ(std::pair(true, true), radioOnStates());
     EXPECT_FALSE(card.kernel.logged("the firmware did not switch"));
 
     card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_PM_STATE_CTRL, {.times = 1, .status = 1});
@@ -33,7 +33,7 @@ TEST_F(LowPower, SwitchesBothRadiosAndLogsAFirmwareRefusal)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-TEST_F(LowPower, CloseInLowPowerRegainsChipOwnershipFirst)
+TEST_F(LowPower, CloseInLowPowerTakesUnderTwoSeconds)
 {
     QLMlmeLpEnter(pAd, wdev);
     const u64 start = card.qchip.now();

@@ -32,7 +32,7 @@ TEST(MultiBssRegisters, SharedBitStaysSetWhileAnyBssIsEnabled)
     }
 }
 
-TEST(BandWidthRegister, SettingOneBandKeepsTheOther)
+TEST(BandWidthRegister, SettingOneBandKeepsWidthOfOtherBand)
 {
     BareAdapter bare;
     u32 &widths = bare.card.registers[0x20A78];

@@ -8,7 +8,7 @@
 TEST(KeyCommand, KeysAreSentInTheFirmwaresFormat)
 {
     FwBoard board;
-    board.start();
+    board.startFirmware();
     std::string sent; // of each element: algorithm, "r" and "i" for its valid bits, length; "-" removes
     board.firmware.watcher = [&sent](const chip::Command &command) {
         const chip::View key = command.payload.from(8);

@@ -50,11 +50,11 @@ TEST(HostDma, RemovedCardIsNotPolledForIdle)
 TEST(ChannelBusyTime, CounterAccumulatesForAllReaders)
 {
     OneCard card;
-    may_fail(AsicGetChBusyCnt(card.pAd, 0));
+    ignore_failure(AsicGetChBusyCnt(card.pAd, 0));
     const u32 start = AsicGetChBusyCnt(card.pAd, 0);
-    card.qchip.mac->count(0, 0x48, 1000);
+    card.qchip.mac->addToMibCounter(0, 0x48, 1000);
     EXPECT_EQ(start + 1000, AsicGetChBusyCnt(card.pAd, 0));
     EXPECT_EQ(start + 1000, AsicGetChBusyCnt(card.pAd, 0)) << "the second reader sees it as well";
-    card.qchip.mac->count(0, 0x48, 500);
+    card.qchip.mac->addToMibCounter(0, 0x48, 500);
     EXPECT_EQ(start + 1500, AsicGetChBusyCnt(card.pAd, 0));
 }

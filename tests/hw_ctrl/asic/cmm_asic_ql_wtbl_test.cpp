@@ -14,7 +14,7 @@ struct StationTable : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     chip::MacTables &mac = *card.qchip.mac;
-    u32 word(u32 dw) { return mac.wtbl(WCID, dw); }
+    u32 wtblWord(u32 dw) { return mac.wtbl(WCID, dw); }
     StationTable() { pAd->mac_ctrl = {.wtbl_base_addr = 0x30000, .wtbl_entry_size = 256, .wtbl_entry_cnt = 128}; }
 };
 
@@ -24,13 +24,13 @@ TEST_F(StationTable, RateTableIsPackedAsEightRatesOfTwelveBits)
     constexpr TX_CAP_INFO cap{.ShortGi = 1, .Bw = BW_80, .Ldpc = 3};
     mac.wtbl(WCID, 5) = 0x00010000; // the density stays
     QlAsicTxCapAndRateTableUpdate(pAd, WCID, &cap, rates, 1);
-    EXPECT_EQ(0x0001EFE0u, word(5));
-    EXPECT_EQ((std::array{0x33222111u, 0x65554443u, 0x88877766u}), (std::array{word(6), word(7), word(8)}));
+    EXPECT_EQ(0x0001EFE0u, wtblWord(5));
+    EXPECT_EQ((std::array{0x33222111u, 0x65554443u, 0x88877766u}), (std::array{wtblWord(6), wtblWord(7), wtblWord(8)}));
 
     card.qchip.settings.wtbl_busy = true;
     constexpr u32 others[RATE_TABLE_SIZE] = {};
     QlAsicTxCapAndRateTableUpdate(pAd, WCID, &cap, others, 1);
-    EXPECT_EQ(0x33222111u, word(6)) << "the chip would lose the update half-way";
+    EXPECT_EQ(0x33222111u, wtblWord(6)) << "the chip would lose the update half-way";
 }
 
 TEST_F(StationTable, RssiTxCountsAndSequenceNumbersAreRead)
@@ -74,8 +74,8 @@ TEST_F(StationTable, NewEntryIsWrittenAndOldCountersAreCleared)
     std::copy(peer.begin(), peer.end(), info.Addr);
 
     QlAsicUpdateRxWCIDTable(pAd, info);
-    EXPECT_EQ(peer, mac.address(WCID));
-    EXPECT_EQ(2u, mac.field(WCID, 0, 16, 6));
-    EXPECT_EQ(5u, mac.field(WCID, 5, 16, 3));
-    EXPECT_EQ(0u, word(30)) << "counters of the station before";
+    EXPECT_EQ(peer, mac.readWtblAddress(WCID));
+    EXPECT_EQ(2u, mac.wtblField(WCID, 0, 16, 6));
+    EXPECT_EQ(5u, mac.wtblField(WCID, 5, 16, 3));
+    EXPECT_EQ(0u, wtblWord(30)) << "counters of the station before";
 }

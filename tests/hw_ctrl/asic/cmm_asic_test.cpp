@@ -38,7 +38,7 @@ struct Asic : testing::Test {
         for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
             entry.EntryType = ENTRY_TYPE_FREE;
     }
-    MAC_TABLE_ENTRY &station(u8 wcid)
+    MAC_TABLE_ENTRY &addStationEntry(u8 wcid)
     {
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         entry.EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -88,7 +88,7 @@ TEST_F(Asic, WcidIsReleasedThoughTheFirmwareRefusesTheRemoval)
 {
     const u8 wcid = HcAcquireUcastWcid(pAd, wdev);
     ASSERT_NE(WCID_NONE, wcid);
-    station(wcid);
+    addStationEntry(wcid);
     firmware_status = 0;
     EXPECT_EQ(0, AsicStaRecUpdate(pAd, wdev, 0, wcid, 0, STA_REC_STATE_CONNECT, 0, 1));
     HcReleaseUcastWcid(pAd, wdev, wcid);
@@ -98,7 +98,7 @@ TEST_F(Asic, WcidIsReleasedThoughTheFirmwareRefusesTheRemoval)
     EXPECT_EQ(5, AsicStaRecUpdate(pAd, wdev, 0, wcid, 0, 0, 0, 0));
     EXPECT_EQ(wcid, HcAcquireUcastWcid(pAd, wdev));
 
-    station(9).wdev = nullptr;
+    addStationEntry(9).wdev = nullptr;
     records.clear();
     EXPECT_EQ(-1, AsicStaRecUpdate(pAd, wdev, 0, 9, 0, STA_REC_STATE_CONNECT, 0, 1));
     EXPECT_TRUE(records.empty()) << "an entry without interface has no record";
@@ -106,7 +106,7 @@ TEST_F(Asic, WcidIsReleasedThoughTheFirmwareRefusesTheRemoval)
 
 TEST_F(Asic, BlockAckUpdateSendsSequenceAndWindowOfItsDirection)
 {
-    MAC_TABLE_ENTRY &entry = station(3);
+    MAC_TABLE_ENTRY &entry = addStationEntry(3);
     entry.BAOriWcidArray[2] = 4;
     entry.BARecWcidArray[2] = 5;
     pAd->BATable.BAOriEntry[4].Sequence = 100;
@@ -130,7 +130,7 @@ TEST_F(Asic, DisablingWmmAffectsOnlyStationsOfTheInterface)
 {
     constexpr u32 WMM = 1;
     WDEV other{};
-    station(1).CapFlags = station(2).CapFlags = WMM;
+    addStationEntry(1).CapFlags = addStationEntry(2).CapFlags = WMM;
     pAd->MacTab.Content[2].wdev = &other;
     AsicSetEdcaParm(pAd, nullptr, wdev);
     EXPECT_EQ((std::pair{0u, WMM}),

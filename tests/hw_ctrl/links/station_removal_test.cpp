@@ -39,8 +39,8 @@ struct OpenAndWpa2Networks : Testbed {
         return joined;
     }
     bool disconnectStation(const Station &who) { return set("vn0", "DisConnectSta=" + name(who.address())) == 0; }
-    u32 tokens() const { return CT_TOKEN_NUM - pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
-    u64 closes(const char *device) // how long it takes, in ms
+    u32 countUsedTokens() const { return CT_TOKEN_NUM - pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
+    u64 measureCloseMs(const char *device) // how long it takes, in ms
     {
         const u64 before = chip().now();
         close(device);
@@ -99,11 +99,11 @@ TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
              testbed.qchip.data->max_frames_at_once = 1;
              const Address own = testbed.stack("vn0").address();
              for (u32 i = 0; i < 100; i++)
-                 testbed.kernel.send("vn0", ethernet(phone.address(), own, "secret"));
+                 testbed.kernel.send("vn0", buildEthernetFrame(phone.address(), own, "secret"));
              const Address ap = phone.accessPoint();
              const u8 channel = phone.channel();
              phone.deauthenticate();
-             phone.rejoin(ap, channel);
+             phone.startReassociation(ap, channel);
              testbed.wait(1500);
          },
          true},
@@ -147,7 +147,7 @@ TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
         testbed.qchip.data->air_us = 10'000; // others use the air
         const Address to = c.to_all ? BROADCAST_ADDRESS : testbed.phone.address(), own = testbed.stack("vn0").address();
         for (u32 i = 0; i < 100; i++)
-            testbed.kernel.send("vn0", ethernet(to, own, "secret"));
+            testbed.kernel.send("vn0", buildEthernetFrame(to, own, "secret"));
         c.happens(testbed);
         EXPECT_TRUE(c.closes || testbed.join(testbed.phone) || testbed.join(testbed.phone))
             << "it may come back at once";
@@ -173,8 +173,9 @@ TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirBssCloses)
     testbed.qchip.data->max_frames_at_once = 1;
     for (u32 i = 0; i < 1000; i++)
         for (const char *device : {"vn0", "vn1"})
-            testbed.kernel.send(device, ethernet(BROADCAST_ADDRESS, testbed.stack(device).address(), "secret"));
-    EXPECT_LT(140u, testbed.tokens());
+            testbed.kernel.send(device,
+                                buildEthernetFrame(BROADCAST_ADDRESS, testbed.stack(device).address(), "secret"));
+    EXPECT_LT(140u, testbed.countUsedTokens());
     testbed.close("vn0");
     testbed.wait(5000);
     testbed.air.tap = nullptr;
@@ -201,7 +202,8 @@ TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
         testbed.qchip.data->air_us = 12'000;
         testbed.qchip.data->max_frames_at_once = 1;
         for (u32 i = 0; i < 700; i++)
-            testbed.kernel.send("vn1", ethernet(testbed.phone.address(), testbed.stack("vn1").address(), "secret"));
+            testbed.kernel.send("vn1",
+                                buildEthernetFrame(testbed.phone.address(), testbed.stack("vn1").address(), "secret"));
         SCOPED_TRACE(&ends - cases);
         const u64 before = testbed.chip().now();
         ends(testbed);
@@ -224,7 +226,7 @@ TEST(StationRemoval, RootApRecordStaysUntilItsFramesAreSent)
         testbed.qchip.data->air_us = link_closes ? 10'000 : 60'000;
         testbed.qchip.data->max_frames_at_once = link_closes ? 1 : ~0u;
         for (u32 i = 0; i < (link_closes ? 500 : 20); i++)
-            testbed.kernel.send("apcli0", ethernet(RootApTestbed::ROOT, testbed.up.address(), "secret"));
+            testbed.kernel.send("apcli0", buildEthernetFrame(RootApTestbed::ROOT, testbed.up.address(), "secret"));
         if (link_closes)
             testbed.close("apcli0");
         else
@@ -307,18 +309,19 @@ TEST(StationRemoval, StationThatNeverWakesIsRemovedAfterFiveSeconds)
 {
     OpenAndWpa2Networks testbed;
     ASSERT_TRUE(testbed.joinAndSleep(testbed.phone));
-    testbed.phone.vanish();
+    testbed.phone.leaveSilently();
     for (u32 i = 0; i < 10; i++)
-        testbed.kernel.send("vn0", ethernet(testbed.phone.address(), testbed.stack("vn0").address(), "later"));
+        testbed.kernel.send("vn0",
+                            buildEthernetFrame(testbed.phone.address(), testbed.stack("vn0").address(), "later"));
     testbed.wait(50);
     ASSERT_TRUE(testbed.disconnectStation(testbed.phone));
     const WTC_ENTRY &place = testbed.pAd->pHdevCfg->WcidCtrl.Entry[1];
     testbed.wait(4500);
     EXPECT_NE(WTC_STATE_FREE, place.State);
-    EXPECT_EQ(11u, testbed.tokens()) << "with its farewell";
+    EXPECT_EQ(11u, testbed.countUsedTokens()) << "with its farewell";
     testbed.wait(1000);
     EXPECT_EQ(WTC_STATE_FREE, place.State);
-    EXPECT_EQ(0u, testbed.tokens());
+    EXPECT_EQ(0u, testbed.countUsedTokens());
 
     // The next station with this WCID gets its frames, also while another station is associated.
     Station &tablet = testbed.station("tablet");
@@ -331,15 +334,15 @@ TEST(StationRemoval, StationThatNeverWakesIsRemovedAfterFiveSeconds)
 TEST(StationRemoval, ThirtySleepingStationsDelayACloseByOneSecond)
 {
     OpenAndWpa2Networks testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
-    const u64 alone = testbed.closes("vn1");
+    const u64 alone = testbed.measureCloseMs("vn1");
     for (u32 i = 0; i < 30; i++) {
         Station &who = testbed.station("sleeper " + std::to_string(i));
         ASSERT_TRUE(who.join("ci"));
         who.doze();
         testbed.wait(5);
-        who.vanish();
+        who.leaveSilently();
     }
-    const u64 took = testbed.closes("vn0"); // the card goes with it
+    const u64 took = testbed.measureCloseMs("vn0"); // the card goes with it
     EXPECT_LE(alone + 900, took);
     EXPECT_GE(alone + 2000, took);
 }
@@ -355,11 +358,12 @@ TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
     testbed.qchip.data->air_us = 20'000;
     testbed.qchip.data->max_frames_at_once = 1;
     for (u32 i = 0; i < 200; i++)
-        testbed.kernel.send("vn0", ethernet(testbed.phone.address(), testbed.stack("vn0").address(), "secret"));
+        testbed.kernel.send("vn0",
+                            buildEthernetFrame(testbed.phone.address(), testbed.stack("vn0").address(), "secret"));
     testbed.phone.deauthenticate();
     testbed.phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
     ASSERT_TRUE(testbed.phone.join("ci", 1000));
-    EXPECT_LT(100u, testbed.tokens());
+    EXPECT_LT(100u, testbed.countUsedTokens());
     EXPECT_EQ(1, std::ranges::count(testbed.qchip.state.stations, testbed.phone.address(), &chip::Station::address));
     testbed.wait(5000);
     EXPECT_EQ(0u, plaintext.in_clear);
@@ -378,10 +382,11 @@ TEST(StationRemoval, UnencryptedReassociationWaitsForTheLastEncryptedFrame)
     testbed.qchip.data->air_us = 20'000;
     testbed.qchip.data->max_frames_at_once = 1;
     for (u32 i = 0; i < 200; i++)
-        testbed.kernel.send("vn0", ethernet(testbed.phone.address(), testbed.stack("vn0").address(), "secret"));
+        testbed.kernel.send("vn0",
+                            buildEthernetFrame(testbed.phone.address(), testbed.stack("vn0").address(), "secret"));
     ASSERT_EQ(0, testbed.set("vn0", "AuthMode=OPEN") | testbed.set("vn0", "EncrypType=NONE") |
                      testbed.set("vn0", "SSID=ci"));
-    testbed.phone.vanish();
+    testbed.phone.leaveSilently();
     testbed.phone.supplicant = nullptr;
     EXPECT_FALSE(testbed.phone.join("ci"));
     testbed.wait(4000);
@@ -406,11 +411,11 @@ TEST(StationRemoval, StationWithoutAKeyReassociatesAtOnce)
     tablet.deauthenticate();
     EXPECT_TRUE(tablet.join("ci", 1000));
     is_held = false;
-    testbed.qchip.data->wake();
+    testbed.qchip.data->scheduleSending();
 }
 
 // Its recovery takes longer than anybody waits. Who returned to a record beside his old one heard nothing.
-TEST(StationRemoval, RemovalDuringRecoveryEndsAfterIt)
+TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
 {
     for (const bool restarts : {false, true}) {
         OpenAndWpa2Networks testbed;
@@ -427,7 +432,7 @@ TEST(StationRemoval, RemovalDuringRecoveryEndsAfterIt)
         recovery.start();
         testbed.wait(5000);
         for (Station *who : {&tablet, &testbed.phone}) { // each gets the other one's place
-            who->vanish();
+            who->leaveSilently();
             ASSERT_TRUE(testbed.join(*who));
             testbed.stack("vn0").send(who->address(), "welcome");
             testbed.wait(10);
@@ -442,7 +447,7 @@ TEST(StationRemoval, CloseOrCardRemovalEndsPendingRemovals)
     for (const bool vanishes : {false, true}) {
         OpenAndWpa2Networks testbed;
         ASSERT_TRUE(testbed.joinAndSleep(testbed.phone));
-        testbed.phone.vanish();
+        testbed.phone.leaveSilently();
         ASSERT_TRUE(testbed.disconnectStation(testbed.phone));
         testbed.wait(200);
         if (vanishes)

@@ -18,7 +18,7 @@ TEST(WifiSys, RandomScenariosLeakNoResourcesAndNoCommandIsRefused)
     Radio radio;
     const kern::Ledger before = radio.board.kernel.ledger();
     for (u32 seed = 1; seed <= 100; seed++) {
-        radio.openAndCloseAtRandom(seed, [&] { radio.run(); });
+        radio.openAndCloseAtRandom(seed, [&] { radio.runAndTakeRecordLog(); });
         ASSERT_EQ("", radio.refused) << "seed " << seed;
         ASSERT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState()) << "seed " << seed;
     }
@@ -46,9 +46,9 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
         const bool is_link = c.slot == Radio::LINK;
         EXPECT_EQ(0, WifiSysOpen(pAd, wdev));
         EXPECT_NE(0, WifiSysOpen(pAd, wdev)) << "it is open";
-        EXPECT_EQ(c.open, radio.run());
+        EXPECT_EQ(c.open, radio.runAndTakeRecordLog());
 
-        MAC_TABLE_ENTRY *root = is_link ? radio.insert(wdev, ENTRY_TYPE_APCLI_ROOT) : nullptr;
+        MAC_TABLE_ENTRY *root = is_link ? radio.insertStationEntry(wdev, ENTRY_TYPE_APCLI_ROOT) : nullptr;
         if (is_link) {
             pAd->ApCfg.ApCliTab[0].RootWcid = root->wcid;
             WifiSysApCliLinkUp(pAd, wdev, CLI_IDX_LINK, root);
@@ -56,17 +56,17 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
             WifiSysApLinkUp(pAd, wdev);
             EXPECT_TRUE(wdev->bss_ready);
         }
-        EXPECT_EQ(c.up, radio.run());
+        EXPECT_EQ(c.up, radio.runAndTakeRecordLog());
 
         is_link ? WifiSysApCliLinkDown(pAd, wdev, CLI_IDX_LINK) : void(WifiSysApLinkDown(pAd, wdev));
         EXPECT_FALSE(wdev->bss_ready);
-        EXPECT_EQ(c.down, radio.run());
+        EXPECT_EQ(c.down, radio.runAndTakeRecordLog());
         EXPECT_EQ(0, WifiSysApLinkDown(pAd, wdev)) << "it is down";
         if (root)
-            radio.leave(root);
+            radio.removeConnectedStation(root);
         EXPECT_EQ(0, WifiSysClose(pAd, wdev));
         EXPECT_EQ(1, WifiSysClose(pAd, wdev)) << "it is closed";
-        EXPECT_EQ(c.closed, radio.run());
+        EXPECT_EQ(c.closed, radio.runAndTakeRecordLog());
         EXPECT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState());
     }
 }
@@ -77,9 +77,9 @@ TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     WDEV *wdev = radio.wdev(0);
-    may_fail(WifiSysOpen(pAd, wdev));
+    ignore_failure(WifiSysOpen(pAd, wdev));
     WifiSysApLinkUp(pAd, wdev);
-    radio.run();
+    radio.runAndTakeRecordLog();
 
     const struct {
         u8 port;
@@ -92,19 +92,19 @@ TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
         {PORT_NOT_SECURED, AKM_OPEN, 0, 1, true},    {0, AKM_WPA2PSK, 0, 0, false},
     };
     for (const auto &c : cases) {
-        MAC_TABLE_ENTRY *entry = radio.insert(wdev);
+        MAC_TABLE_ENTRY *entry = radio.insertStationEntry(wdev);
         TR_ENTRY &tr = pAd->MacTab.tr_entry[entry->wcid];
         tr.PortSecured = c.port;
         entry->SecConfig.AuthMode = c.akm;
         entry->SecConfig.IEEE8021X = c.ieee8021x;
         const ASSOC_REQ_INFO assoc{.bWscCapable = c.wps};
         WifiSysApPeerLinkUp(pAd, entry, &assoc);
-        EXPECT_EQ(c.connected ? "sta1:1 921 sta1:1 2 " : "sta1:0 921 ", radio.run());
+        EXPECT_EQ(c.connected ? "sta1:1 921 sta1:1 2 " : "sta1:0 921 ", radio.runAndTakeRecordLog());
 
         WifiSysUpdatePortSecur(pAd, entry);
-        EXPECT_EQ(c.connected ? "sta1:2 1 " : "", radio.run());
-        radio.leave(entry);
-        EXPECT_EQ(c.connected ? "sta1:0 1 " : "", radio.run());
+        EXPECT_EQ(c.connected ? "sta1:2 1 " : "", radio.runAndTakeRecordLog());
+        radio.removeConnectedStation(entry);
+        EXPECT_EQ(c.connected ? "sta1:0 1 " : "", radio.runAndTakeRecordLog());
         EXPECT_EQ(WTC_STATE_FREE, pAd->pHdevCfg->WcidCtrl.Entry[1].State);
     }
 }
@@ -115,25 +115,25 @@ TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     for (u32 slot : {0u, 3u, 9u}) {
-        may_fail(WifiSysOpen(pAd, radio.wdev(slot)));
+        ignore_failure(WifiSysOpen(pAd, radio.wdev(slot)));
         WifiSysApLinkUp(pAd, radio.wdev(slot));
-        radio.join(radio.wdev(slot));
+        radio.addConnectedStation(radio.wdev(slot));
     }
-    radio.run();
+    radio.runAndTakeRecordLog();
     pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
-    may_fail(WifiSysApLinkDown(pAd, radio.wdev(0)));
-    may_fail(WifiSysClose(pAd, radio.wdev(0))); // and the others not even that
+    ignore_failure(WifiSysApLinkDown(pAd, radio.wdev(0)));
+    ignore_failure(WifiSysClose(pAd, radio.wdev(0))); // and the others not even that
     pAd->Flags &= ~fVSMP_ADAPTER_NIC_NOT_EXIST;
 
     radio.own_macs = radio.stations = {};
     radio.bsses = {};
-    radio.start(TRUE);
+    radio.initRadioResources(TRUE);
     EXPECT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState());
     for (u32 slot : {0u, 3u, 9u}) {
         EXPECT_EQ(0, WifiSysOpen(pAd, radio.wdev(slot)));
         WifiSysApLinkUp(pAd, radio.wdev(slot));
     }
-    radio.run();
+    radio.runAndTakeRecordLog();
     EXPECT_EQ(3u, radio.bsses.size());
     EXPECT_EQ("", radio.refused);
 }
@@ -142,12 +142,12 @@ TEST(WifiSys, LinkUpDuringPendingLinkDownKeepsWmmSet)
 {
     Radio radio;
     WDEV *wdev = radio.wdev(0);
-    may_fail(WifiSysOpen(radio.pAd, wdev));
+    ignore_failure(WifiSysOpen(radio.pAd, wdev));
     WifiSysApLinkUp(radio.pAd, wdev);
-    radio.run();
-    may_fail(WifiSysApLinkDown(radio.pAd, wdev));
+    radio.runAndTakeRecordLog();
+    ignore_failure(WifiSysApLinkDown(radio.pAd, wdev));
     WifiSysApLinkUp(radio.pAd, wdev);
-    radio.run();
+    radio.runAndTakeRecordLog();
     EXPECT_TRUE(HcGetEdca(radio.pAd, wdev));
 }
 
@@ -155,12 +155,12 @@ TEST(WifiSys, BssWithoutAGroupKeyWcidStaysDown)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
-    may_fail(WifiSysOpen(pAd, radio.wdev(0)));
+    ignore_failure(WifiSysOpen(pAd, radio.wdev(0)));
     while (HcAcquireGroupKeyWcid(pAd, radio.wdev(0)) != WCID_NONE)
         ;
-    radio.run();
+    radio.runAndTakeRecordLog();
     WifiSysApLinkUp(pAd, radio.wdev(0));
-    EXPECT_EQ("wmm0 none ", radio.run()) << "no BSS, and its WMM set is given back";
+    EXPECT_EQ("wmm0 none ", radio.runAndTakeRecordLog()) << "no BSS, and its WMM set is given back";
     EXPECT_FALSE(radio.wdev(0)->bss_ready);
     EXPECT_EQ(0u, pAd->BssInfoIdxBitMap[0]);
     EXPECT_FALSE(HcGetEdca(pAd, radio.wdev(0)));
@@ -171,17 +171,17 @@ TEST(WifiSys, FailedRequestsFreeTheirData)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     WDEV *wdev = radio.wdev(0);
-    may_fail(WifiSysOpen(pAd, wdev));
+    ignore_failure(WifiSysOpen(pAd, wdev));
     WifiSysApLinkUp(pAd, wdev);
-    radio.run();
+    radio.runAndTakeRecordLog();
     kern::Faults &faults = radio.board.kernel.faults;
     const kern::Ledger before = radio.board.kernel.ledger();
     const auto visit = [&](const std::string &what) {
-        MAC_TABLE_ENTRY *entry = radio.join(wdev);
+        MAC_TABLE_ENTRY *entry = radio.addConnectedStation(wdev);
         const RA_PARAM param{.Type = RA_PARAM_SMPS};
         const int status = WifiSysUpdateRa(pAd, entry, &param, false);
-        radio.leave(entry);
-        radio.run();
+        radio.removeConnectedStation(entry);
+        radio.runAndTakeRecordLog();
         EXPECT_EQ(before, radio.board.kernel.ledger()) << what << '\n' << radio.board.kernel.describe(before);
         return status;
     };

@@ -37,7 +37,7 @@ TEST(WlanConfig, OperatingWidthNeverExceedsTheConfiguredWidth)
     EXPECT_EQ(BW_40, wlan_operate_get_bw(radio.wdev(0))) << "2.4 GHz has no VHT modes";
 }
 
-TEST(WlanConfig, ExtensionChannelIsSharedBy40MHzInterfaces)
+TEST(WlanConfig, SecondaryChannelOffsetIsSharedBy40MHzInterfaces)
 {
     Radio radio;
     for (u32 slot = 0; slot < 3; slot++) {

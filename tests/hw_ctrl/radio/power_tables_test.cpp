@@ -14,13 +14,13 @@ struct PowerLimitFile : testing::Test {
     VSMP_ADAPTER *pAd = card.pAd;
 
     ~PowerLimitFile() { VSMPResetSingleSKUParameters(pAd); }
-    void write(const std::string &text)
+    void writePowerLimits(const std::string &text)
     {
         const std::string folder = card.root + "/etc/wireless/ql5290";
         std::filesystem::create_directories(folder);
         std::ofstream(folder + "/ql5290-sku.dat") << text;
     }
-    std::string rows() // "0:1,2 1:36 "
+    std::string describeRows() // "0:1,2 1:36 "
     {
         std::string text;
         for (const POWER_ROW &row : ListEach<&POWER_ROW::list>(&pAd->SingleSkuPwrList)) {
@@ -31,7 +31,7 @@ struct PowerLimitFile : testing::Test {
         }
         return text;
     }
-    const SINGLE_SKU_CH_POWER::Limits &last()
+    const SINGLE_SKU_CH_POWER::Limits &lastRowLimits()
     {
         return static_cast<SINGLE_SKU_CH_POWER *>(list_entry<&POWER_ROW::list>(pAd->SingleSkuPwrList.prev))->limits;
     }
@@ -39,31 +39,32 @@ struct PowerLimitFile : testing::Test {
 
 TEST_F(PowerLimitFile, ChannelsWithEqualLimitsShareARow)
 {
-    write("# limits\n"
-          "Ch1 17 18\n"
-          "Ch2  17  18 \n"
-          "Ch 3 17 19\n"
-          "Ch4 17 18\n"
-          "Ch\n"
-          "Band:  5\n"
-          "Ch36 17 18 19 20 21 1 2 3 4 5 6 7 1 2 3 4 5 6 7 80 81 82\n"
-          "Ch40 17");
+    writePowerLimits("# limits\n"
+                     "Ch1 17 18\n"
+                     "Ch2  17  18 \n"
+                     "Ch 3 17 19\n"
+                     "Ch4 17 18\n"
+                     "Ch\n"
+                     "Band:  5\n"
+                     "Ch36 17 18 19 20 21 1 2 3 4 5 6 7 1 2 3 4 5 6 7 80 81 82\n"
+                     "Ch40 17");
     EXPECT_EQ(1, VSMPSetSingleSKUParameters(pAd));
-    EXPECT_EQ("0:1,2 0:3 0:4 1:36 ", rows()) << "a line that may be cut is left out";
+    EXPECT_EQ("0:1,2 0:3 0:4 1:36 ", describeRows()) << "a line that may be cut is left out";
     EXPECT_EQ((std::array<u8, 4>{0, 34, 42, 160}),
-              (std::array<u8, 4>{last().CCK[0], last().OFDM[0], last().OFDM[4], last().VHT80[0]}));
+              (std::array<u8, 4>{lastRowLimits().CCK[0], lastRowLimits().OFDM[0], lastRowLimits().OFDM[4],
+                                 lastRowLimits().VHT80[0]}));
 
     std::string many = "Band: 5\n";
     for (int channel = 1; channel <= 66; channel++)
         many += "Ch" + std::to_string(channel) + " 20\n";
-    write(many);
+    writePowerLimits(many);
     EXPECT_EQ(1, VSMPSetSingleSKUParameters(pAd));
-    const std::string all = rows();
+    const std::string all = describeRows();
     EXPECT_EQ(1, std::count(all.begin(), all.end(), ' ') - 1) << "a row is full at 64: " << all;
 
-    write(std::string(20'000, '#') + "\nCh1 17\n");
+    writePowerLimits(std::string(20'000, '#') + "\nCh1 17\n");
     EXPECT_EQ(1, VSMPSetSingleSKUParameters(pAd));
-    EXPECT_EQ("0:1 ", rows()) << "behind the first 16,384 bytes";
+    EXPECT_EQ("0:1 ", describeRows()) << "behind the first 16,384 bytes";
 }
 
 // With an unreadable file, the card would open without any power limit.
@@ -74,12 +75,12 @@ TEST_F(PowerLimitFile, ReadErrorFailsAndMissingFileMeansNoLimits)
     EXPECT_EQ(1, VSMPSetSingleSKUParameters(pAd));
     std::filesystem::create_directories(path); // can be opened, but not read
     EXPECT_EQ(0, VSMPSetSingleSKUParameters(pAd));
-    EXPECT_EQ("", rows());
+    EXPECT_EQ("", describeRows());
 }
 
 TEST_F(PowerLimitFile, FailedAllocationLeavesAnEmptyTable)
 {
-    write("Ch1 17\nCh2 18\nCh3 19\n");
+    writePowerLimits("Ch1 17\nCh2 18\nCh3 19\n");
     kern::Faults &faults = card.kernel.faults;
     faults = {};
     ASSERT_EQ(1, VSMPSetSingleSKUParameters(pAd));
@@ -89,7 +90,7 @@ TEST_F(PowerLimitFile, FailedAllocationLeavesAnEmptyTable)
         faults = {};
         faults.allocation = n;
         EXPECT_EQ(0, VSMPSetSingleSKUParameters(pAd)) << n;
-        EXPECT_EQ("", rows()) << n;
+        EXPECT_EQ("", describeRows()) << n;
     }
     faults = {};
 }

@@ -24,7 +24,7 @@ struct FixedRate : testing::Test {
     void TearDown() override { station.EntryType = ENTRY_TYPE_FREE; }
 };
 
-TEST_F(FixedRate, UnsupportedRateIsRefused)
+TEST_F(FixedRate, InvalidCommandIsRefused)
 {
     const struct {
         const char *numbers;

@@ -11,7 +11,7 @@
 #include <gtest/gtest.h>
 
 struct Hdev : testing::Test {
-    void bind(std::initializer_list<u32> slots)
+    void acquireRadios(std::initializer_list<u32> slots)
     {
         for (u32 slot : slots)
             EXPECT_EQ(0, HcAcquireRadioForWdev(pAd, radio.wdev(slot)));
@@ -27,34 +27,34 @@ TEST_F(Hdev, FirmwareReceivesTheBandOfEachResource)
         return std::to_string(radio.band(0).IsBfCap) + std::to_string(radio.band(1).IsBfCap);
     };
     constexpr const char *ends = " MGMT0/0 MGMT1/1 PTA0/0";
-    EXPECT_EQ(std::string("1: MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.bandControlEntries());
+    EXPECT_EQ(std::string("1: MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.describeBandControl());
     EXPECT_EQ("10", engines());
 
-    bind({0, 3, Radio::LINK});
-    EXPECT_EQ(std::string("1: BSS0/0 MBSS2/0 BSS1/0 MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.bandControlEntries());
+    acquireRadios({0, 3, Radio::LINK});
+    EXPECT_EQ(std::string("1: BSS0/0 MBSS2/0 BSS1/0 MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.describeBandControl());
 
     // The engines move to 5 GHz with the first interface there.
     EXPECT_EQ(0, HcAddRepeaterEntry(radio.wdev(Radio::LINK), 5));
-    EXPECT_EQ("1: REPT5/0", radio.bandControlEntries());
+    EXPECT_EQ("1: REPT5/0", radio.describeBandControl());
     EDCA_SET edca{};
     HcAcquiredEdca(pAd, radio.wdev(0), &edca);
-    bind({9});
+    acquireRadios({9});
     EXPECT_EQ(std::string("1: BSS0/0 MBSS2/0 BSS1/0 MBSS8/1 MU0/1 BF0/1 BF1/1 BF2/1 WMM0/0") + ends + " REPT5/0",
-              radio.bandControlEntries());
+              radio.describeBandControl());
     EXPECT_EQ("01", engines());
     HcSetEdca(radio.wdev(0));
-    EXPECT_EQ("1: WMM0/0", radio.bandControlEntries());
+    EXPECT_EQ("1: WMM0/0", radio.describeBandControl());
 
-    radio.start(FALSE);
-    bind({0, 9});
-    EXPECT_EQ("0:", radio.bandControlEntries());
+    radio.initRadioResources(FALSE);
+    acquireRadios({0, 9});
+    EXPECT_EQ("0:", radio.describeBandControl());
     EXPECT_EQ(1, HcGetAmountOfBand(pAd));
     EXPECT_TRUE(HcIsBfCapSupport(radio.wdev(9)));
 }
 
 TEST_F(Hdev, OwnMacIndexDependsOnInterfaceTypeAndIsReleased)
 {
-    bind({Radio::LINK, 0, 1, 5});
+    acquireRadios({Radio::LINK, 0, 1, 5});
     EXPECT_EQ(1, radio.wdev(Radio::LINK)->OmacIdx) << "0 waits for the main BSS";
     EXPECT_EQ(0, radio.wdev(0)->OmacIdx);
     EXPECT_EQ(0x11, radio.wdev(1)->OmacIdx);
@@ -66,7 +66,7 @@ TEST_F(Hdev, OwnMacIndexDependsOnInterfaceTypeAndIsReleased)
     EXPECT_EQ(0x27, HcGetRepeaterOmac(pAd, &(const MAC_TABLE_ENTRY &)MAC_TABLE_ENTRY{.wdev = link, .ReptCliIdx = 7}));
     HcReleaseRadioForWdev(pAd, link);
     EXPECT_TRUE(HcIsRadioAcq(link));
-    bind({Radio::LINK});
+    acquireRadios({Radio::LINK});
     EXPECT_EQ(0u, cfg.ReptOmacBitmap);
     EXPECT_EQ(1, link->OmacIdx);
 
@@ -81,7 +81,7 @@ TEST_F(Hdev, InterfacesOfABandShareItsChannel)
     EXPECT_EQ(0, HcUpdateChannel(pAd, 11)) << "nobody is there yet";
     EXPECT_EQ(11, HcGetChannelByRf(pAd, RF_CAP_2G));
 
-    bind({0, 1, 9});
+    acquireRadios({0, 1, 9});
     EXPECT_EQ(6, HcGetChannelByRf(pAd, RF_CAP_2G)) << "the interfaces' own";
     EXPECT_EQ(0, HcUpdateChannel(pAd, 3));
     EXPECT_EQ(3, radio.wdev(0)->channel);
@@ -92,9 +92,9 @@ TEST_F(Hdev, InterfacesOfABandShareItsChannel)
     EXPECT_EQ(1, HcGetTxRingIdx(pAd, radio.wdev(9)));
 
     // One band for all: it keeps the main BSS's frequencies.
-    radio.start(FALSE);
+    radio.initRadioResources(FALSE);
     radio.wdev(9)->PhyMode = WMODE_5G;
-    bind({0, 9});
+    acquireRadios({0, 9});
     EXPECT_EQ(int(WMODE_2G), radio.wdev(9)->PhyMode);
     EXPECT_EQ(-1, HcUpdateChannel(pAd, 36));
     EXPECT_EQ(36, HcGetRadioChannel(pAd)) << "and it stays written";
@@ -103,7 +103,7 @@ TEST_F(Hdev, InterfacesOfABandShareItsChannel)
 
 TEST_F(Hdev, InterfacesWithEqualEdcaShareAWmmSet)
 {
-    bind({0, 1, 2, 3, 4, 8, 9});
+    acquireRadios({0, 1, 2, 3, 4, 8, 9});
     EDCA_SET edca[] = {{}, {}, {}, {}, {}, {}, {}};
     const struct {
         u32 slot;
@@ -130,12 +130,12 @@ TEST_F(Hdev, InterfacesWithEqualEdcaShareAWmmSet)
     EXPECT_FALSE(HcGetEdca(pAd, radio.wdev(0)));
     EXPECT_EQ("", radio.told);
     HcReleaseEdca(pAd, radio.wdev(4));
-    EXPECT_EQ("wmm0 none ", radio.run()) << "with its last user";
+    EXPECT_EQ("wmm0 none ", radio.runAndTakeRecordLog()) << "with its last user";
 }
 
 TEST_F(Hdev, OneWmmSetIsReservedForTheOtherBand)
 {
-    bind({0, 1, 2, 3, 8});
+    acquireRadios({0, 1, 2, 3, 8});
     EDCA_SET edca[5] = {};
     for (const u32 slot : {0, 1, 2, 3}) {
         edca[slot] = {.bValid = TRUE, .Aifsn = {u8(3 + slot)}};
@@ -149,7 +149,7 @@ TEST_F(Hdev, OneWmmSetIsReservedForTheOtherBand)
 
 TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
 {
-    bind({0, 1});
+    acquireRadios({0, 1});
     pAd->ApCfg.BssidNum = 1;
     HcSetMaxStaNum(pAd);
     EXPECT_EQ(125, HcGetMaxStaNum(pAd));
@@ -179,13 +179,13 @@ TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
     EXPECT_EQ(255, HcAcquireUcastWcid(pAd, wdev));
 
     // Group keys: the one who finds none waits until the chip lets go, here of a BSS whose end is on its way.
-    may_fail(WifiSysOpen(pAd, radio.wdev(1)));
+    ignore_failure(WifiSysOpen(pAd, radio.wdev(1)));
     WifiSysApLinkUp(pAd, radio.wdev(1));
-    radio.run();
+    radio.runAndTakeRecordLog();
     EXPECT_EQ(126, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_EQ(125, HcAcquireGroupKeyWcid(pAd, wdev));
     const u64 began = kern::now_us();
-    may_fail(WifiSysApLinkDown(pAd, radio.wdev(1)));
+    ignore_failure(WifiSysApLinkDown(pAd, radio.wdev(1)));
     EXPECT_EQ(127, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_LT(kern::now_us() - began, 1000u);
     // And so does whoever restarts the other band meanwhile.
@@ -202,6 +202,6 @@ TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
     kern::thread_run(asks, &other, "other band");
     EXPECT_EQ(255, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_GE(kern::now_us() - began, 29'900'000u);
-    radio.run();
+    radio.runAndTakeRecordLog();
     EXPECT_EQ(255, other.wcid);
 }

@@ -10,9 +10,9 @@
 
 struct IoctlTest : testing::Test {
     Board board;
-    u8 *user = board.kernel.userMap(4096, 4096, 4096);
+    u8 *user = board.kernel.mapUserMemory(4096, 4096, 4096);
 
-    ~IoctlTest() override { board.kernel.userUnmap(user); }
+    ~IoctlTest() override { board.kernel.unmapUserMemory(user); }
 
     int operator()(int number, const char *text, u16 length, iwreq *answer = nullptr)
     {
@@ -28,7 +28,7 @@ struct IoctlTest : testing::Test {
     }
 };
 
-TEST_F(IoctlTest, IoctlWithoutRightsBufferOrOpenInterfaceFails)
+TEST_F(IoctlTest, IoctlResultDependsOnRightsBufferAndInterfaceState)
 {
     enum : int { OID = 0x8BE1, SET = 0x8BE2, BBP = 0x8BE3, MAC = 0x8BE5, SHOW = 0x8BF1, STAT = 0x8BE9 };
     IoctlTest &ioctl = *this;
@@ -63,7 +63,7 @@ TEST_F(IoctlTest, IoctlWithoutRightsBufferOrOpenInterfaceFails)
     };
     DebugLevel = 3;
     for (auto &c : cases)
-        board.kernel.asUser(c.administrator, [&] {
+        board.kernel.runAsUser(c.administrator, [&] {
             EXPECT_EQ(c.result, ioctl(c.number, c.text, c.length)) << std::hex << c.number << ' ' << c.text;
         });
     EXPECT_TRUE(board.kernel.logged("Command not Support [Passphras=***]"));

@@ -40,11 +40,11 @@ TEST(LogLimit, EmptyDatagramsDoNotFloodTheLog)
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     Stack lan = testbed.stack("vn0");
-    phone.received();
+    phone.takeReceivedFrames();
     const std::size_t before = testbed.kernel.log.size();
-    const Bytes header = hex("45000014 00010000 403B0000 01010101 02020202");
+    const Bytes header = parseHex("45000014 00010000 403B0000 01010101 02020202");
     for (u32 i = 0; i < 100; i++)
-        lan.send(air::ethernet(phone.address(), lan.address(), 0x0800, header));
-    EXPECT_EQ(100u, phone.received().size());
+        lan.send(air::buildEthernetFrame(phone.address(), lan.address(), 0x0800, header));
+    EXPECT_EQ(100u, phone.takeReceivedFrames().size());
     EXPECT_GT(1000u, testbed.kernel.log.size() - before);
 }

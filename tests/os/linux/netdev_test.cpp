@@ -11,7 +11,7 @@ TEST(NetDev, DeviceGetsTheFirstFreeNameAndStartsWithoutCarrier)
 {
     Board board({.load_driver = false});
     board.kernel.addDevice("vn0");
-    board.kernel.load(ql5290_module);
+    board.kernel.loadModule(ql5290_module);
     NetDevice *dev = board.kernel.device("vn1");
     ASSERT_TRUE(dev);
     EXPECT_FALSE(kern::carrier_ok(dev));

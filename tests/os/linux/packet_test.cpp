@@ -11,11 +11,11 @@
 static constexpr u8 kHeader[] = {2, 0, 0, 0, 0, 1, 2, 0, 0, 0, 0, 2, 0x08, 0x00}, kTpid[] = {0x81, 0x00};
 static constexpr u8 kPayload[] = "payload";
 
-static std::vector<u8> bytes(const NDIS_PACKET *pkt) { return {pkt->data, pkt->data + pkt->len}; }
+static std::vector<u8> packetBytes(const NDIS_PACKET *pkt) { return {pkt->data, pkt->data + pkt->len}; }
 
 struct PacketTest : testing::Test {
     // "payload" with this room around it.
-    NDIS_PACKET *packet(u32 headroom, u32 tailroom)
+    NDIS_PACKET *makePacket(u32 headroom, u32 tailroom)
     {
         NDIS_PACKET *pkt = kern::packet_alloc(headroom + sizeof kPayload + tailroom);
         kern::packet_reserve(pkt, headroom);
@@ -39,7 +39,7 @@ TEST_F(PacketTest, SharedOrFullPacketIsCopiedBeforeItGrows)
                  {32, 8, true, true, true}};
     for (auto &c : cases) {
         for (const bool mic : {false, true}) {
-            NDIS_PACKET *pkt = packet(c.headroom, c.tailroom);
+            NDIS_PACKET *pkt = makePacket(c.headroom, c.tailroom);
             NDIS_PACKET *clone = c.cloned ? DuplicatePacket(nullptr, pkt) : nullptr;
             const u8 *before = pkt->data;
             NDIS_PACKET *now = mic ? duplicate_pkt_with_TKIP_MIC(pAd, pkt) : ExpandPacket(pAd, pkt, 32, 8);
@@ -57,7 +57,7 @@ TEST_F(PacketTest, SharedOrFullPacketIsCopiedBeforeItGrows)
         }
     }
 
-    NDIS_PACKET *lost = packet(0, 0);
+    NDIS_PACKET *lost = makePacket(0, 0);
     board.kernel.faults.allocation = 1;
     EXPECT_EQ(nullptr, ExpandPacket(pAd, lost, 1, 0));
 }
@@ -72,7 +72,7 @@ TEST_F(PacketTest, ReceivedFramesReachTheStackWithTheirVlanTag)
     tagged.insert(tagged.begin() + 12, {0x81, 0x00, 0xA2, 0x34}); // the top bits of the VLAN's number are dropped
     tagged.insert(tagged.end(), std::begin(kPayload), std::end(kPayload));
 
-    NDIS_PACKET *untagged = packet(32, 0), *rebuilt = packet(32, 0);
+    NDIS_PACKET *untagged = makePacket(32, 0), *rebuilt = makePacket(32, 0);
     wlan_802_11_to_802_3_packet(dev, 0, 0, 5, untagged, untagged->data, untagged->len, kHeader, kTpid);
     wlan_802_11_to_802_3_packet(dev, 0, 0x1234, 5, rebuilt, rebuilt->data, rebuilt->len, kHeader, kTpid);
     announce_802_3_packet(pAd, untagged, 0);
@@ -80,11 +80,11 @@ TEST_F(PacketTest, ReceivedFramesReachTheStackWithTheirVlanTag)
     announce_802_3_packet(
         pAd, duplicate_pkt_vlan(dev, 0x1234, 5, kHeader, sizeof kHeader, kPayload, sizeof kPayload, kTpid), 0);
     board.kernel.run(10);
-    EXPECT_EQ((std::vector{plain, tagged, tagged}), board.kernel.received("vn0"));
+    EXPECT_EQ((std::vector{plain, tagged, tagged}), board.kernel.takeReceivedFrames("vn0"));
 
     NDIS_PACKET *update = VsmpOsPktIappMakeUp(dev, kHeader);
     EXPECT_EQ((std::vector<u8>{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 2, 0, 0, 0, 0, 1, 0, 6, 0, 1, 0xAF, 0x81, 1, 2}),
-              bytes(update));
+              packetBytes(update));
     VSMPFreeNdisPacket(pAd, update);
 }
 
@@ -99,14 +99,14 @@ TEST_F(PacketTest, ReceiveBufferHoldsTheRequestedLength)
         std::memset(data, 0x55, length);
         linux_pci_unmap_single(board.pci, bus, length, OS_DMA_FROM_DEVICE);
 
-        NDIS_PACKET *pkt = kern::packet_wrap(fragment, rx_frag_size(length));
+        NDIS_PACKET *pkt = kern::packet_wrap(fragment, rx_page_frag_size(length));
         kern::packet_reserve(pkt, RX_FRAG_HEADROOM);
         kern::packet_put(pkt, length);
-        EXPECT_EQ(std::vector<u8>(length, 0x55), bytes(pkt));
+        EXPECT_EQ(std::vector<u8>(length, 0x55), packetBytes(pkt));
         VSMPFreeNdisPacket(pAd, pkt);
     }
-    EXPECT_EQ(1984u, rx_frag_size(1600));
-    EXPECT_EQ(3296u, rx_frag_size(3000));
+    EXPECT_EQ(1984u, rx_page_frag_size(1600));
+    EXPECT_EQ(3296u, rx_page_frag_size(3000));
 }
 
 TEST_F(PacketTest, ReceiveBufferIsFreedIfItsMappingFails)

@@ -51,7 +51,7 @@ TEST(WirelessEvents, EventHoldsStationAddressOrText)
 TEST(EepromIoctl, ReplyIsCutToTheUserBuffer)
 {
     BareAdapter board;
-    u8 *user = board.kernel.userMap(8, 8, 8);
+    u8 *user = board.kernel.mapUserMemory(8, 8, 8);
     IOCTL_REQ_DATA request{user, 1, 4}; // the argument had one character
     AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
     EXPECT_EQ(4, request.length);
@@ -59,10 +59,10 @@ TEST(EepromIoctl, ReplyIsCutToTheUserBuffer)
 
     request = {nullptr, 4, 4};
     AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
-    board.kernel.userUnmap(user);
+    board.kernel.unmapUserMemory(user);
 }
 
-TEST(DriverFile, FilesAndFirmwareImagesAreReadFromDisk)
+TEST(DriverFile, FileWrittenToDiskIsReadAsFirmware)
 {
     char root[] = "/tmp/ql5290-XXXXXX";
     ASSERT_TRUE(mkdtemp(root));

@@ -10,8 +10,11 @@
 
 struct DriverTimer : testing::Test {
     ~DriverTimer() override { VSMP_AllTimerListRelease(pAd); }
-    void init(VSMP_TIMER &timer, u8 periodic) { VSMPInitTimer(pAd, &timer, vsmp_timer<fired>, this, periodic); }
-    static void fired(void *, void *self, void *, void *timer)
+    void init(VSMP_TIMER &timer, u8 periodic)
+    {
+        VSMPInitTimer(pAd, &timer, vsmp_timer_callback<recordExpiry>, this, periodic);
+    }
+    static void recordExpiry(void *, void *self, void *, void *timer)
     {
         auto *test = static_cast<DriverTimer *>(self);
         test->ticks.push_back(VSMP_GetCurrentSystemTime(nullptr) - test->start);
@@ -104,7 +107,7 @@ TEST_F(DriverTimer, TimerFreedInItsHandlerLeavesTheTimerList)
     EXPECT_EQ(0u, pAd->TimerList.count);
 }
 
-TEST_F(DriverTimer, UninitialisedTimerIsRefusedAndCloseStopsAll)
+TEST_F(DriverTimer, UninitialisedOrReleasedTimerDoesNotFire)
 {
     VSMPSetTimer(&timer, 10); // never initialised
     VSMPCancelTimer(&timer, &cancelled);

@@ -13,7 +13,7 @@ using Texts = std::vector<std::string>;
 
 constexpr Address PHONE{0x02, 0x57, 0, 0, 0, 1}, LAPTOP{0x02, 0x57, 0, 0, 0, 2};
 
-Texts texts(const ScriptedAp &ap)
+Texts receivedTexts(const ScriptedAp &ap)
 {
     Texts all;
     for (const air::Frame &frame : ap.receivedMessages)
@@ -27,9 +27,12 @@ void startBeacons(ScriptedAp &ap)
 {
     ap.chip.firmware->asked.bsses[0].beacon_interval = 100;
     chip::Block frame(32 + 24);
-    frame.byte(32, air::BEACON).copy(36, air::BROADCAST_ADDRESS).copy(42, ScriptedAp::OWN).copy(48, ScriptedAp::OWN);
+    frame.byte(32, air::BEACON)
+        .overwriteBytes(36, air::BROADCAST_ADDRESS)
+        .overwriteBytes(42, ScriptedAp::OWN)
+        .overwriteBytes(48, ScriptedAp::OWN);
     frame.byte(26, ScriptedAp::SIX_MBIT);
-    frame.append(ScriptedAp::head());
+    frame.append(ScriptedAp::buildBeaconHead());
     const u16 tim = u16(frame.size());
     frame.append(chip::Block{5, 4, 0, 2, 0, 0, 37, 3, 1, 44, 99});
     ap.chip.firmware->asked.beacons[0] = {
@@ -52,7 +55,7 @@ TEST(Air, StationJoinsExchangesDataAndLeaves)
     phone.sendMessage(LAPTOP, "good morning", 5);
     ap.run(5);
     EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
-    EXPECT_EQ(Texts{"good morning"}, texts(ap));
+    EXPECT_EQ(Texts{"good morning"}, receivedTexts(ap));
     EXPECT_EQ(ScriptedAp::ENTRY | 5u << 8, word(ap.buffers[0], 2) & 0xFFF) << "who and which TID";
     EXPECT_EQ(36u, word(ap.buffers[0], 1) >> 8 & 0xFF);
 
@@ -117,12 +120,12 @@ TEST(Air, FragmentsAndAmsdusAreReceived)
     EXPECT_EQ(0u, word(ap.buffers[1], 1) >> 23 & 1);
     EXPECT_EQ(3u, flagged(0, 27) + flagged(1, 27) + flagged(2, 27));
     EXPECT_EQ(air::MORE_FRAGMENTS, ap.receivedMessages[1].flags() & air::MORE_FRAGMENTS);
-    EXPECT_EQ(2, ap.receivedMessages[2].control() & 0xF);
+    EXPECT_EQ(2, ap.receivedMessages[2].sequenceControl() & 0xF);
 
     ap.receivedMessages.clear();
-    phone.sendAmsdu({air::ethernet(LAPTOP, PHONE, "one"), air::ethernet(LAPTOP, PHONE, "three")});
+    phone.sendAmsdu({air::buildEthernetFrame(LAPTOP, PHONE, "one"), air::buildEthernetFrame(LAPTOP, PHONE, "three")});
     ap.run(2);
-    EXPECT_EQ((Texts{"one", "three"}), texts(ap));
+    EXPECT_EQ((Texts{"one", "three"}), receivedTexts(ap));
 
     // Down, as the host cuts it: the station joins the parts, and a repeated one counts once.
     Bytes first = {air::QOS_DATA, air::FROM_DS | air::MORE_FRAGMENTS, 0, 0};
@@ -132,7 +135,7 @@ TEST(Air, FragmentsAndAmsdusAreReceived)
     air::add(first, std::array<u8, 4>{0x70, 0, 0, 0});
     Bytes last = first;
     last[1] = air::FROM_DS, last[22] = 0x71;
-    const Bytes body = air::toSnapBody(air::ethernet(PHONE, ScriptedAp::OWN, "in two parts"));
+    const Bytes body = air::toSnapBody(air::buildEthernetFrame(PHONE, ScriptedAp::OWN, "in two parts"));
     air::add(first, std::span(body).first(10));
     air::add(last, std::span(body).subspan(10));
     ap.sendFrame(first, 26);
@@ -144,7 +147,7 @@ TEST(Air, FragmentsAndAmsdusAreReceived)
     EXPECT_EQ(1u, phone.counted.repeated);
 }
 
-TEST(Air, BadConditionsLoseDuplicateAndReorderFrames)
+TEST(Air, ImpairmentsLoseRepeatAndReorderFrames)
 {
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
@@ -155,7 +158,7 @@ TEST(Air, BadConditionsLoseDuplicateAndReorderFrames)
         for (int i = 0; i < 50; i++)
             phone.sendMessage(LAPTOP, std::to_string(100 + i));
         ap.run(10);
-        return texts(ap);
+        return receivedTexts(ap);
     };
     EXPECT_EQ(50u, arrive({}).size());
     EXPECT_GT(40u, arrive({.lost = 400}).size());
@@ -176,8 +179,8 @@ TEST(Air, BeaconsCountDownDtimAndCsa)
     u64 stamp = 0;
     phone.onFrame = [&](const air::Frame &beacon) {
         const auto elements = beacon.body().subspan(12);
-        dtim.push_back(air::element(elements, 5)[0]);
-        csa.push_back(air::element(elements, 37)[2]);
+        dtim.push_back(air::findElementBody(elements, 5)[0]);
+        csa.push_back(air::findElementBody(elements, 37)[2]);
         stamp = air::get16(beacon.bytes, 24) | u64(air::get16(beacon.bytes, 26)) << 16;
     };
     ap.chip.read(0x24810); // it may begin anywhere
@@ -213,16 +216,16 @@ TEST(Air, FramesForSleepingStationsAreBuffered)
     for (const Address &address : {air::BROADCAST_ADDRESS, ScriptedAp::OWN, ScriptedAp::OWN})
         air::add(supper, address);
     air::add16(supper, 0);
-    air::add(supper, air::toSnapBody(air::ethernet(air::BROADCAST_ADDRESS, ScriptedAp::OWN, "supper")));
+    air::add(supper, air::toSnapBody(air::buildEthernetFrame(air::BROADCAST_ADDRESS, ScriptedAp::OWN, "supper")));
     ap.sendFrame(supper, 24, ap.chip.state.bsses[0].bmc_wlan_idx);
     ap.run(5);
     EXPECT_EQ(Texts{}, phone.receivedMessages());
-    EXPECT_EQ(5u, ap.chip.data->heldFrames());
+    EXPECT_EQ(5u, ap.chip.data->countHeldFrames());
     ap.run(210); // a beacon calls for each station, every second one for all
     Texts receivedMessages = phone.receivedMessages();
     EXPECT_EQ(2u, std::erase(receivedMessages, "dinner") + std::erase(receivedMessages, "supper"));
     EXPECT_EQ((Texts{"one", "two", "three"}), receivedMessages) << "a poll for each";
-    EXPECT_EQ(0u, ap.chip.data->heldFrames());
+    EXPECT_EQ(0u, ap.chip.data->countHeldFrames());
 
     // U-APSD: one trigger brings two frames, and the next beacon calls again.
     phone.behaviour.uapsd = 0xF;
@@ -243,14 +246,14 @@ TEST(Air, FramesForSleepingStationsAreBuffered)
     phone.doze();
     ap.run(2);
     ap.sendMessage(PHONE, "seven");
-    ap.sendFrame(air::ethernet(PHONE, ScriptedAp::OWN, 0x0800, Bytes{0x45, 0xC0, 0, 0}), 0);
+    ap.sendFrame(air::buildEthernetFrame(PHONE, ScriptedAp::OWN, 0x0800, Bytes{0x45, 0xC0, 0, 0}), 0);
     ap.run(2);
     phone.sendMessage(LAPTOP, "and you?");
     ap.run(2);
     EXPECT_EQ(Texts{"seven"}, phone.receivedMessages());
-    EXPECT_EQ(1u, ap.chip.data->heldFrames());
+    EXPECT_EQ(1u, ap.chip.data->countHeldFrames());
     ap.run(102);
-    EXPECT_EQ(1u, phone.received().size());
+    EXPECT_EQ(1u, phone.takeReceivedFrames().size());
     phone.wake();
     ap.run(2);
 
@@ -259,9 +262,9 @@ TEST(Air, FramesForSleepingStationsAreBuffered)
     ap.run(2);
     ap.sendMessage(PHONE, "too late");
     ap.run(2);
-    ap.chip.data->forget(ScriptedAp::ENTRY);
+    ap.chip.data->dropStationFrames(ScriptedAp::ENTRY);
     ap.run(2);
-    EXPECT_EQ(0u, ap.chip.data->heldFrames());
+    EXPECT_EQ(0u, ap.chip.data->countHeldFrames());
     phone.wake();
     ap.run(2);
     EXPECT_EQ(Texts{}, phone.receivedMessages());
@@ -295,7 +298,7 @@ TEST(Air, WatcherReportsEachRuleViolation)
     phone.receivedMessages();
 
     // Both sides know the key: it opens what was said. A number that comes again is a fault.
-    ap.chip.mac->setField(ScriptedAp::ENTRY, 2, 4, 4, 4);
+    ap.chip.mac->setWtblField(ScriptedAp::ENTRY, 2, 4, 4, 4);
     auto &key = ap.chip.firmware->asked.stations[ScriptedAp::ENTRY].key = {.algorithm = 4, .length = 16};
     key.bytes.fill(7);
     EXPECT_EQ("", complaint([&] { ap.sendMessage(PHONE, "a secret"); }));
@@ -306,11 +309,11 @@ TEST(Air, WatcherReportsEachRuleViolation)
     ap.receivedMessages.clear();
     phone.sendMessage(LAPTOP, "mine");
     ap.run(2);
-    EXPECT_EQ(Texts{"mine"}, texts(ap));
+    EXPECT_EQ(Texts{"mine"}, receivedTexts(ap));
     phone.pairwise.bytes[0]++;
     phone.sendMessage(LAPTOP, "forged");
     phone.pairwise = {};
-    ap.chip.mac->setField(ScriptedAp::ENTRY, 0, 26, 1, 1);
+    ap.chip.mac->setWtblField(ScriptedAp::ENTRY, 0, 26, 1, 1);
     phone.sendMessage(LAPTOP, "in clear");
     ap.run(2);
     ASSERT_EQ(3u, ap.buffers.size());
@@ -329,7 +332,7 @@ TEST(Air, WepEncryptionMatchesKnownCiphertext)
     const auto bytes = [](const char *text) { return Bytes(text, text + strlen(text)); };
     EXPECT_EQ((Bytes{0xBB, 0xF3, 0x16, 0xE8, 0xD9, 0x40, 0xAF, 0x0A, 0xD3}),
               air::arc4(bytes("Key"), bytes("Plaintext")));
-    EXPECT_EQ(0xCBF43926, air::crc32OfFrame(bytes("123456789")));
+    EXPECT_EQ(0xCBF43926, air::computeCrc32(bytes("123456789")));
 
     const Bytes sealed = air::wepEncrypt(bytes("challenge"), bytes("12345"), 2, {1, 2, 3});
     EXPECT_EQ(0x80, sealed[3]);

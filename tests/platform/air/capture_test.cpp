@@ -45,7 +45,7 @@ TEST(AirCapture, RecordsTimeChannelRateAndSignal)
                     .channel = 11,
                     .rate = {.mode = 2, .mcs = 7, .streams = 2, .bandwidth = 1, .short_gi = true}});
         medium.tap({.bytes = frame, .channel = 100, .rate = {.mode = 4, .mcs = 9, .streams = 3, .bandwidth = 2}});
-        EXPECT_TRUE(capture.complete());
+        EXPECT_TRUE(capture.hasAllFrames());
     }
     EXPECT_FALSE(medium.tap);
 
@@ -68,13 +68,13 @@ TEST(AirCapture, ProtectedFramesAreRecordedEncrypted)
     air::FrameEncryptor sealer;
     const std::string head = "0848c32c 0fd2e128a57c 5030f1844408 abaea5b8fcba 8033";
     EXPECT_EQ(hex(head + "0ce70020769703b5 f3d0a2fe9a3dbf2342a643e43246e80c3c04d019 7845ce0b16f97623"),
-              sealer.encryptFrame({.bytes = hex(head + "f8ba1a55d02f85ae967bb62fb6cda8eb7e78a050"),
+              sealer.protectFrame({.bytes = hex(head + "f8ba1a55d02f85ae967bb62fb6cda8eb7e78a050"),
                                    .key = {.cipher = Cipher::Ccmp, .bytes = hex("c97c1f67ce371185514a8a19f2bdd52f")},
                                    .number = 0xB5039776E70C}));
 
     // TKIP: the packet's own ARC4 key is the standard's. The driver checks the proof behind the text.
     const std::string from_ap = "08420000 020000000001 102233445566 020000000002 0000";
-    const Bytes sealed = sealer.encryptFrame(
+    const Bytes sealed = sealer.protectFrame(
         {.bytes = hex(from_ap + "aaaa030000000800"),
          .key = {.cipher = Cipher::Tkip,
                  .id = 1,
@@ -85,6 +85,6 @@ TEST(AirCapture, ProtectedFramesAreRecordedEncrypted)
     EXPECT_EQ(hex("aaaa030000000800"), Bytes(plain.begin(), plain.begin() + 8));
     EXPECT_TRUE(VSMPTkipCompareMICValue(nullptr, plain.data(), hex("020000000001").data(), hex("020000000002").data(),
                                         hex("1011121314151617").data(), 0, 8));
-    const u32 sum = air::crc32OfFrame(std::span(plain).first(16));
+    const u32 sum = air::computeCrc32(std::span(plain).first(16));
     EXPECT_EQ(sum, air::get16(plain, 16) | u32(air::get16(plain, 18)) << 16);
 }

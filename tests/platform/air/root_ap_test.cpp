@@ -41,7 +41,7 @@ struct NextDoor {
         EXPECT_EQ((Texts{"up", "all"}), root.receivedMessages());
         EXPECT_EQ((Texts{"across", "all"}), laptop.receivedMessages());
         EXPECT_EQ(Texts{}, phone.receivedMessages());
-        root.send(ethernet(phone.address(), WIRED, "down"));
+        root.send(buildEthernetFrame(phone.address(), WIRED, "down"));
         wait(2);
         EXPECT_EQ(Texts{"down"}, phone.receivedMessages());
     }
@@ -51,7 +51,7 @@ const std::string SECRET = "open sesame";
 
 } // namespace
 
-TEST(RootAp, ClientsJoinWithEachSecurityMode)
+TEST(RootAp, StationsJoinWithEachSecurityMode)
 {
     const Network cases[] = {
         {.ssid = "next door"},
@@ -84,7 +84,7 @@ TEST(RootAp, ClientsJoinWithEachSecurityMode)
         testbed.exchangeMessages();
         testbed.phone.behaviour.fragment_above = 30;
         testbed.phone.sendMessage(ROOT, "a long story that travels in parts");
-        testbed.phone.sendAmsdu({ethernet(ROOT, WIRED, "one"), ethernet(ROOT, WIRED, "two")});
+        testbed.phone.sendAmsdu({buildEthernetFrame(ROOT, WIRED, "one"), buildEthernetFrame(ROOT, WIRED, "two")});
         testbed.wait(2);
         EXPECT_EQ((Texts{"a long story that travels in parts", "one", "two"}), testbed.root.receivedMessages());
         EXPECT_EQ(Texts{}, testbed.root.refused);
@@ -102,7 +102,7 @@ TEST(RootAp, RekeyingKeepsLinksWorking)
     testbed.wait(5);
     EXPECT_EQ(2, testbed.phone.group[2].id);
     testbed.exchangeMessages();
-    testbed.root.reauthenticate(testbed.phone.address());
+    testbed.root.restartFourWayHandshake(testbed.phone.address());
     testbed.wait(5);
     EXPECT_NE(before.bytes, testbed.phone.pairwise.bytes);
     testbed.exchangeMessages();
@@ -131,12 +131,12 @@ TEST(RootAp, StationFollowsCsaAndNoticesRefusalAndDeauth)
     testbed.phone.behaviour.follows = testbed.laptop.behaviour.follows = true;
     ASSERT_TRUE(testbed.join(testbed.phone) && testbed.join(testbed.laptop));
 
-    testbed.root.move(44);
+    testbed.root.scheduleChannelSwitch(44);
     testbed.wait(600);
     EXPECT_EQ(44, testbed.phone.channel());
     testbed.exchangeMessages();
 
-    testbed.phone.vanish(); // and returns while the access point still holds its keys
+    testbed.phone.leaveSilently(); // and returns while the access point still holds its keys
     EXPECT_FALSE(testbed.join(testbed.phone));
     EXPECT_EQ(30, testbed.phone.status);
     testbed.wait(1100);
@@ -146,7 +146,7 @@ TEST(RootAp, StationFollowsCsaAndNoticesRefusalAndDeauth)
     EXPECT_FALSE(testbed.phone.sendMessage(ROOT, "hello?"));
     testbed.wait(2);
     testbed.root.silent = false;
-    testbed.root.forget();
+    testbed.root.removeAllClients();
     testbed.phone.sendMessage(ROOT, "hello?");
     testbed.wait(1100);
     EXPECT_EQ(1u, testbed.root.counted.unassociated_senders);
@@ -158,50 +158,51 @@ TEST(RootAp, StationFollowsCsaAndNoticesRefusalAndDeauth)
     EXPECT_EQ(8, testbed.phone.deauth);
 }
 
-TEST(RootAp, HostsBehindItAnswerArpAndNeighbourSolicitation)
+TEST(RootAp, WiredHostsAnswerArpPingDhcpAndPppoe)
 {
     NextDoor testbed({.ssid = "next door", .passphrase = SECRET});
     air::Wire wire(testbed.root);
-    const Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
+    const Wire::Host &server = wire.addHost("server"), &printer = wire.addHost("printer");
     ASSERT_TRUE(testbed.join(testbed.phone));
     const Endpoint phone{.address = testbed.phone.address(),
                          .ip = {192, 168, 7, 50},
                          .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 50}};
     const auto answer = [&](const Bytes &question) {
-        testbed.phone.received();
+        testbed.phone.takeReceivedFrames();
         testbed.phone.send(question);
         testbed.wait(2);
-        const auto answers = testbed.phone.received();
+        const auto answers = testbed.phone.takeReceivedFrames();
         return answers.size() == 1 ? answers[0] : Bytes{};
     };
-    EXPECT_EQ(arp(2, printer, phone), answer(arp(1, phone, printer)));
-    EXPECT_EQ(neighbourAdvertisement(printer, phone), answer(neighbourSolicitation(phone, printer.ip6)));
+    EXPECT_EQ(buildArpFrame(2, printer, phone), answer(buildArpFrame(1, phone, printer)));
+    EXPECT_EQ(buildNeighbourAdvertisement(printer, phone), answer(buildNeighbourSolicitation(phone, printer.ip6)));
     const Bytes data = {0, 1, 0, 2, 'h', 'i', '!'};
-    EXPECT_EQ(echo(printer, phone, true, data), answer(echo(phone, printer, false, data)));
-    EXPECT_EQ(icmpv6Echo(printer, phone, true, data), answer(icmpv6Echo(phone, printer, false, data)));
+    EXPECT_EQ(buildIcmpEcho(printer, phone, true, data), answer(buildIcmpEcho(phone, printer, false, data)));
+    EXPECT_EQ(buildIcmpv6Echo(printer, phone, true, data), answer(buildIcmpv6Echo(phone, printer, false, data)));
 
-    const Bytes offer = answer(dhcp(phone, 1, 77)), lease = answer(dhcp(phone, 3, 77, 0x8000));
-    EXPECT_EQ(2, dhcpType(offer));
-    EXPECT_EQ(5, dhcpType(lease));
+    const Bytes offer = answer(buildDhcpClientFrame(phone, 1, 77)),
+                lease = answer(buildDhcpClientFrame(phone, 3, 77, 0x8000));
+    EXPECT_EQ(2, parseDhcpMessageType(offer));
+    EXPECT_EQ(5, parseDhcpMessageType(lease));
     EXPECT_EQ(phone.address[5], offer[5]);
     EXPECT_EQ(0xFF, lease[5]) << "it asked for a broadcast";
 
     const Tags unique = {{0x0103, {7, 7, 7}}};
-    const Bytes found = answer(pppoe(phone, BROADCAST_ADDRESS, 0x09, 0, unique));
-    EXPECT_EQ(unique[0], pppoeTags(found).at(1));
-    answer(pppoe(phone, server.address, 0x19, 0, unique));
+    const Bytes found = answer(buildPppoeDiscovery(phone, BROADCAST_ADDRESS, 0x09, 0, unique));
+    EXPECT_EQ(unique[0], parsePppoeTags(found).at(1));
+    answer(buildPppoeDiscovery(phone, server.address, 0x19, 0, unique));
     EXPECT_EQ(phone.address, wire.sessions.at(1));
     const Bytes ping = {0x11, 0, 0, 1, 0, 6, 0xC0, 0x21, 9, 1, 0, 4};
-    EXPECT_EQ(10, answer(ethernet(server.address, phone.address, PPPOE_SESSION, ping)).at(22));
+    EXPECT_EQ(10, answer(buildEthernetFrame(server.address, phone.address, PPPOE_SESSION, ping)).at(22));
 
-    Bytes broken = icmpv6Echo(phone, printer, false, data);
+    Bytes broken = buildIcmpv6Echo(phone, printer, false, data);
     broken.back() ^= 1;
     EXPECT_EQ(Bytes{}, answer(broken));
     EXPECT_EQ(1u, wire.refused.size());
 }
 
 // Its host sends by hand what a client has to say.
-TEST(RootAp, CardJoinsAsAClient)
+TEST(RootAp, CardJoinsTheRootApAsStation)
 {
     ScriptedAp card;
     card.chip.state.bsses[0].bssid = ROOT;

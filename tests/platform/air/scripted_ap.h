@@ -28,22 +28,22 @@ struct ScriptedAp : ScriptedAir, Host {
         chip.word(0x21230) = CHANNEL;
         chip.attachToMedium(air);
         for (const u32 entry : {0u, u32(ENTRY)})
-            chip.mac->setField(entry, 6, 0, 12, SIX_MBIT);
+            chip.mac->setWtblField(entry, 6, 0, 12, SIX_MBIT);
         chip.firmware->asked.bsses[0].broadcast_rate = 1 << 13;
     }
 
     void registerStation(const chip::Address &station)
     {
         chip.state.stations[ENTRY] = {.known = true, .connected = true, .address = station, .aid = 1, .qos = true};
-        chip.mac->setAddress(ENTRY, station);
+        chip.mac->setWtblAddress(ENTRY, station);
     }
 
     void sendFrame(const air::Bytes &frame, u32 header_length, u32 entry = 0)
     {
-        Slot slot = slotFor(frame, ++token, header_length);
+        Slot slot = makeTxSlot(frame, ++token, header_length);
         slot.txp[0] |= header_length ? 4 : 0;
         slot.txd[1] |= header_length ? entry : ENTRY;
-        put(0, slot, frame, token);
+        fillTxSlot(0, slot, frame, token);
         startTxRing(0);
     }
     void sendManagement(u8 kind, const air::Address &to, const air::Bytes &body)
@@ -56,9 +56,12 @@ struct ScriptedAp : ScriptedAir, Host {
         air::add(frame, body);
         sendFrame(frame, 24);
     }
-    void sendMessage(const air::Address &to, const std::string &text) { sendFrame(air::ethernet(to, OWN, text), 0); }
+    void sendMessage(const air::Address &to, const std::string &text)
+    {
+        sendFrame(air::buildEthernetFrame(to, OWN, text), 0);
+    }
 
-    static air::Bytes head() // of a beacon and of a probe's answer
+    static air::Bytes buildBeaconHead() // of a beacon and of a probe's answer
     {
         air::Bytes body(8);
         air::add(body, std::array<u8, 4>{100, 0, 0x21, 0x04});
@@ -66,11 +69,11 @@ struct ScriptedAp : ScriptedAir, Host {
         return body;
     }
 
-    void answer(const air::Frame &frame)
+    void answerManagementFrame(const air::Frame &frame)
     {
         switch (frame.kind()) {
         case air::PROBE_REQUEST:
-            return sendManagement(air::PROBE_RESPONSE, frame.address(2), head());
+            return sendManagement(air::PROBE_RESPONSE, frame.address(2), buildBeaconHead());
         case air::AUTHENTICATION:
             return sendManagement(air::AUTHENTICATION, frame.address(2), {0, 0, 2, 0, 0, 0});
         case air::ASSOCIATION_REQUEST:
@@ -85,14 +88,14 @@ struct ScriptedAp : ScriptedAir, Host {
     {
         for (u64 i = 0; i < 2 * ms; i++) {
             kernel.run(500);
-            for (const auto &buffer : received()) {
+            for (const auto &buffer : takeReceivedBuffers()) {
                 if (word(buffer, 0) >> 29 != 2)
                     continue;
                 buffers.push_back(buffer);
                 const bool translated = word(buffer, 1) >> 23 & 1;
                 receivedMessages.push_back({.bytes = Received(buffer).frame});
                 if (!translated)
-                    answer(receivedMessages.back());
+                    answerManagementFrame(receivedMessages.back());
             }
         }
     }

@@ -19,7 +19,7 @@ TEST(Testbed, CardReceivesOnlyItsOwnChannel)
     EXPECT_EQ(0u, heard_on(40));
 }
 
-TEST(Testbed, StationProbesWithAndWithoutSsid)
+TEST(Testbed, AccessPointAnswersProbesForItsOrAnySsid)
 {
     Testbed testbed;
     air::AccessPoint neighbour(testbed.air, 6, air::makeBeacon({2, 0, 0, 0, 0, 9}, "next door", 6), 1000);

@@ -19,7 +19,7 @@ const air::Credential HOME{.ssid = "next door", .key = "open sesame"}, OTHER{.ss
 void runWpsExchange(WpsPeer &station, WpsPeer &access_point, bool twice = false)
 {
     station.own = {2, 0x57, 0, 0, 0, 1};
-    Bytes packet = station.start();
+    Bytes packet = station.startExchange();
     for (u32 i = 0; i < 200 && !packet.empty(); i++) {
         WpsPeer &hears = i % 2 ? station : access_point;
         Bytes answer = hears.answer(packet);
@@ -31,7 +31,7 @@ void runWpsExchange(WpsPeer &station, WpsPeer &access_point, bool twice = false)
 
 } // namespace
 
-TEST(WpsModel, ExchangeSucceedsOnlyWithTheRightPin)
+TEST(WpsModel, ExchangeSucceedsUnlessPinIsWrongOrPeerMisbehaves)
 {
     const struct {
         const char *what, *pin, *its_pin;
@@ -86,23 +86,23 @@ TEST(WpsModel, ElementsAndMessagesMatchKnownBytes)
     air::Medium air;
     air::Station phone(air, "phone", {2, 0x57, 0, 0, 0, 1});
     air::WpsSupplicant button, registrar("12345670", OTHER);
-    EXPECT_EQ(hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"), button.elements(phone));
-    const Bytes uuid = hex("10 47 00 10 5E 70 00 00 00 00 00 00 00 00 02 57 00 00 00 01");
-    EXPECT_EQ(hex("DD 28 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01") + uuid + hex("10 12 00 02 00 04"),
-              button.probeElements(phone));
-    EXPECT_EQ(hex("DD 28 00 50 F2 04 10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 04") + uuid,
-              wpsBeaconElement(button.partner));
-    const Bytes asks = hex("01 00 00 05 01 07 00 05 01");
-    EXPECT_EQ(hex("01 01 00 00"), button.partner.start());
-    EXPECT_EQ(hex("01 00 00 22 02 07 00 22 01 57 46 41 2D"), [&] {
+    EXPECT_EQ(parseHex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"), button.buildAssociationElements(phone));
+    const Bytes uuid = parseHex("10 47 00 10 5E 70 00 00 00 00 00 00 00 00 02 57 00 00 00 01");
+    EXPECT_EQ(parseHex("DD 28 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01") + uuid + parseHex("10 12 00 02 00 04"),
+              button.buildProbeElements(phone));
+    EXPECT_EQ(parseHex("DD 28 00 50 F2 04 10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 04") + uuid,
+              buildWpsBeaconElement(button.partner));
+    const Bytes asks = parseHex("01 00 00 05 01 07 00 05 01");
+    EXPECT_EQ(parseHex("01 01 00 00"), button.partner.startExchange());
+    EXPECT_EQ(parseHex("01 00 00 22 02 07 00 22 01 57 46 41 2D"), [&] {
         Bytes identity = button.partner.answer(asks);
         EXPECT_EQ(38u, identity.size());
         identity.resize(13);
         return identity;
     }());
     EXPECT_EQ(39u, registrar.partner.answer(asks).size());
-    const Bytes m1 = button.partner.answer(hex("01 00 00 0E 01 08 00 0E FE 00 37 2A 00 00 00 01 01 00"));
-    EXPECT_EQ(hex("FE 00 37 2A 00 00 00 01 04 00 10 4A 00 01 10 10 22 00 01 04"),
+    const Bytes m1 = button.partner.answer(parseHex("01 00 00 0E 01 08 00 0E FE 00 37 2A 00 00 00 01 01 00"));
+    EXPECT_EQ(parseHex("FE 00 37 2A 00 00 00 01 04 00 10 4A 00 01 10 10 22 00 01 04"),
               Bytes(m1.begin() + 8, m1.begin() + 28));
 }
 
@@ -111,14 +111,15 @@ TEST(WpsModel, StationJoinsTheRootApByPushButton)
     air::Medium air;
     kern::Kernel kernel;
     WpsPeer partner(Role::Registrar, Place::AccessPoint, "", HOME);
-    air::RootAp root(air, {2, 0, 0, 0, 0, 9}, 36,
-                     {.ssid = "next door", .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)});
+    air::RootAp root(
+        air, {2, 0, 0, 0, 0, 9}, 36,
+        {.ssid = "next door", .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)});
     root.answer = [&](auto eapol) { return partner.answer(eapol); };
     air::Station phone(air, "phone", {2, 0x57, 0, 0, 0, 1});
-    EXPECT_TRUE(setUp(phone, "next door"));
+    EXPECT_TRUE(joinByWps(phone, "next door"));
     EXPECT_TRUE(root.client(phone.address()));
     phone.sendMessage(root.address(), "hello");
     kernel.run(2000);
     EXPECT_EQ(std::vector<std::string>{"hello"}, root.receivedMessages());
-    EXPECT_FALSE(setUp(phone, "next door", "12345670")) << "it waits for a button";
+    EXPECT_FALSE(joinByWps(phone, "next door", "12345670")) << "it waits for a button";
 }

@@ -80,26 +80,26 @@ TEST(ChipBus, RemovedCardReadsAllOnesAndSendsNothing)
 {
     Host host;
     host.chip.write(0x4204, 0xFFFFFFFF);
-    host.chip.data->receiveEthernet(1, ethernet(100));
+    host.chip.data->receiveEthernet(1, makeTestFrame(100));
     EXPECT_TRUE(host.line);
-    host.chip.vanishAfter(2);
+    host.chip.vanishAfterAccesses(2);
     EXPECT_EQ(0x5290u, host.chip.read(0x1008));
     EXPECT_EQ(0xFFFFFFFFu, host.chip.read(0x1008));
     EXPECT_FALSE(host.line);
 
-    host.received();
-    host.send(0, ethernet(100), 1);
+    host.takeReceivedBuffers();
+    host.queueTxFrame(0, makeTestFrame(100), 1);
     host.startTxRing(0);
-    host.chip.data->receiveEthernet(1, ethernet(100));
+    host.chip.data->receiveEthernet(1, makeTestFrame(100));
     host.kernel.run(10'000);
-    EXPECT_TRUE(host.received().empty());
+    EXPECT_TRUE(host.takeReceivedBuffers().empty());
     EXPECT_TRUE(host.chip.data->sent.empty());
 }
 
 TEST(ChipDma, TxRingStopsAtADescriptorOwnedByTheHost)
 {
     Host host;
-    host.send(1, ethernet(60), 1);
+    host.queueTxFrame(1, makeTestFrame(60), 1);
     host.next[1] = 2; // one more slot, whose descriptor is still the host's
     host.startTxRing(1);
     EXPECT_EQ(0u, host.chip.read(0x431C));
@@ -109,8 +109,8 @@ TEST(ChipDma, TxRingStopsAtADescriptorOwnedByTheHost)
     EXPECT_EQ(1u << 21 | 1u << 5, host.chip.read(0x4200) & (1u << 21 | 1u << 5));
     EXPECT_EQ(0u, host.chip.read(0x4208) & 2);
 
-    host.setUp();
-    host.send(1, ethernet(60), 1);
+    host.setUpRings();
+    host.queueTxFrame(1, makeTestFrame(60), 1);
     host.startTxRing(1);
     host.kernel.run(1000);
     EXPECT_EQ(2u, host.chip.data->sent.size());
@@ -121,7 +121,7 @@ TEST(ChipDma, StalledTxEngineContinuesAfterReset)
     Host host;
     chip::Chip &chip = host.chip;
     chip.settings.tx_stalled = true;
-    host.send(0, ethernet(60), 1);
+    host.queueTxFrame(0, makeTestFrame(60), 1);
     host.startTxRing(0);
     host.kernel.run(1000);
     EXPECT_EQ(2u, chip.read(0x4208) & 0xA);
@@ -146,7 +146,7 @@ TEST(ChipDma, StalledTxEngineContinuesAfterReset)
 TEST(ChipDma, UnmappedMemoryIsNeverAccessed)
 {
     Host host;
-    host.send(0, ethernet(60), 1);
+    host.queueTxFrame(0, makeTestFrame(60), 1);
     host.at(Host::ringAt(0) + 8) = 0x1234;
     host.startTxRing(0);
     host.kernel.run(1000);
@@ -157,18 +157,18 @@ TEST(ChipDma, UnmappedMemoryIsNeverAccessed)
 TEST(ChipDma, FullRxRingDropsFramesButKeepsEvents)
 {
     Host host;
-    const std::vector<u8> frame = ethernet(100);
+    const std::vector<u8> frame = makeTestFrame(100);
     host.chip.read(0x24818); // it may begin anywhere
     host.chip.data->receiveEthernet(600, frame);
     for (u8 i = 0; i < 3; i++)
         host.chip.sendToHost(Up::Rx0, std::vector<u8>(20, i), true);
     EXPECT_EQ(89u, host.chip.read(0x24818));
     EXPECT_EQ(0u, host.chip.read(0x24818)) << "cleared by reading";
-    EXPECT_EQ(511u, host.received().size());
+    EXPECT_EQ(511u, host.takeReceivedBuffers().size());
 
     host.chip.data->receiveEthernet(1, frame); // behind the events that wait
     host.kernel.run(100);
-    const auto late = host.received();
+    const auto late = host.takeReceivedBuffers();
     ASSERT_EQ(4u, late.size());
     for (u8 i = 0; i < 3; i++)
         EXPECT_EQ(std::vector<u8>(20, i), late[i]);
@@ -177,10 +177,10 @@ TEST(ChipDma, FullRxRingDropsFramesButKeepsEvents)
 TEST(ChipDma, LongFrameTakesAllItsRingSlotsOrNone)
 {
     Host host;
-    const std::vector<u8> frame = ethernet(4000);
+    const std::vector<u8> frame = makeTestFrame(4000);
     for (int round = 0; round < 200; round++) { // three slots each, so it also crosses the ring's end
         host.chip.data->receiveEthernet(1, frame, 3, 2);
-        const auto got = host.received();
+        const auto got = host.takeReceivedBuffers();
         ASSERT_EQ(1u, got.size());
         ASSERT_EQ(frame, Received(got[0]).frame);
         EXPECT_EQ(got[0].size(), word(got[0], 0) & 0xFFFF);
@@ -188,7 +188,7 @@ TEST(ChipDma, LongFrameTakesAllItsRingSlotsOrNone)
         EXPECT_EQ(2u, word(got[0], 1) >> 26);
     }
     host.chip.data->receiveEthernet(171, frame); // 511 slots hold 170
-    EXPECT_EQ(170u, host.received().size());
+    EXPECT_EQ(170u, host.takeReceivedBuffers().size());
 }
 
 TEST(ChipTables, IndirectAccessReachesTheWtblEntry)
@@ -201,7 +201,7 @@ TEST(ChipTables, IndirectAccessReachesTheWtblEntry)
     chip.write(0x2302C, 0x44);
     const u32 entry = 0x30000 + 256 * 5;
     chip.write(0x23430, 5 | 0x2800);
-    EXPECT_EQ((chip::Address{1, 2, 3, 4, 5, 6}), chip.mac->address(5));
+    EXPECT_EQ((chip::Address{1, 2, 3, 4, 5, 6}), chip.mac->readWtblAddress(5));
     EXPECT_EQ(0x11u, chip.read(entry + 20));
     EXPECT_EQ(0x44u, chip.read(entry + 32));
     EXPECT_EQ(0u, chip.read(0x23430) >> 31);
@@ -218,7 +218,7 @@ TEST(ChipTables, IndirectAccessReachesTheWtblEntry)
 
     for (u32 tid = 0; tid < 8; tid++)
         for (u32 i = 0; i <= tid; i++)
-            EXPECT_EQ(i, chip.mac->nextSequence(5, tid));
+            EXPECT_EQ(i, chip.mac->advanceSequenceNumber(5, tid));
     EXPECT_EQ(1u | 2u << 12 | 3u << 24, chip.read(entry + 44));
     EXPECT_EQ(4u << 4 | 5u << 16 | 6u << 28, chip.read(entry + 48));
     EXPECT_EQ(7u << 8 | 8u << 20, chip.read(entry + 52));
@@ -230,7 +230,7 @@ TEST(ChipTables, CountersClearOnReadOrRequest)
     chip::Chip &chip = host.chip;
     EXPECT_NE(0u, chip.read(0x24A14)) << "a counter may begin anywhere";
     chip.write(0x10814, 5u << 20);
-    chip.data->receiveEthernet(3, ethernet(100), 255, 0, {.band = 1, .fcs_error = true});
+    chip.data->receiveEthernet(3, makeTestFrame(100), 255, 0, {.band = 1, .fcs_error = true});
     EXPECT_EQ(3u, chip.read(0x24A14));
     EXPECT_EQ(0u, chip.read(0x24A14));
     EXPECT_EQ(3u, chip.read(0x1040C));
@@ -248,7 +248,7 @@ TEST(ChipTables, CountersClearOnReadOrRequest)
     EXPECT_EQ(1u << 31, chip.read(0x24654));
 }
 
-TEST(ChipEeprom, EfuseIsReadAndWrittenByItsController)
+TEST(ChipEeprom, EfuseIsReadableAndWrittenBitsStay)
 {
     Host host({.card = 2});
     chip::Chip &chip = host.chip;
@@ -275,7 +275,7 @@ TEST(ChipEeprom, EfuseIsReadAndWrittenByItsController)
     EXPECT_TRUE(chip.efuse->write(0x40, block));
     EXPECT_TRUE(chip.efuse->read(0x40, block));
     EXPECT_EQ(0xFF, block[0]) << "a written bit stays written";
-    EXPECT_EQ(57u, chip.efuse->freeBlocks());
+    EXPECT_EQ(57u, chip.efuse->countFreeBlocks());
 }
 
 TEST(ChipEeprom, SerialEepromIsReadAndWrittenBitByBit)
@@ -343,21 +343,21 @@ TEST(ChipRecovery, EachStepWaitsForTheHost)
     EXPECT_EQ(0x04u, event());
     chip.write(0x41F8, 1);
     chip.sendToHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true); // token 7 comes back too late
-    host.send(0, ethernet(60), 1);
+    host.queueTxFrame(0, makeTestFrame(60), 1);
     host.startTxRing(0);
     host.kernel.run(100'000);
     EXPECT_EQ(0u, chip.read(0x4200)) << "nothing is raised while the host has its registers off";
     host.kernel.run(10'000);
     EXPECT_EQ(0x08u, event());
-    host.setUp();
+    host.setUpRings();
     chip.write(0x41F8, 2);
     EXPECT_EQ(0x10u, event());
     chip.write(0x41F8, 8);
     EXPECT_EQ(0x20u, event());
-    host.send(0, ethernet(60), 1);
+    host.queueTxFrame(0, makeTestFrame(60), 1);
     host.startTxRing(0);
     host.kernel.run(1'000);
     EXPECT_EQ(1u, chip.data->sent.size());
-    EXPECT_EQ(1u, host.received().size());
+    EXPECT_EQ(1u, host.takeReceivedBuffers().size());
     EXPECT_FALSE(chip.recovery->running());
 }

@@ -11,7 +11,7 @@ namespace {
 
 constexpr u32 TX_FREE = 6;
 
-std::vector<u16> tokens(const std::vector<std::vector<u8>> &buffers)
+std::vector<u16> returnedTokens(const std::vector<std::vector<u8>> &buffers)
 {
     std::vector<u16> all;
     for (const auto &b : buffers)
@@ -26,7 +26,7 @@ std::vector<u16> tokens(const std::vector<std::vector<u8>> &buffers)
 }
 
 // Data from a station to the distribution system: header, LLC/SNAP, payload.
-std::vector<u8> stationData(const chip::Address &bssid, const chip::Address &station, u16 type, std::size_t payload)
+std::vector<u8> makeStationData(const chip::Address &bssid, const chip::Address &station, u16 type, std::size_t payload)
 {
     std::vector<u8> f(34 + payload, 0x5A);
     f[0] = 0x88, f[1] = 0x01, f[2] = f[3] = 0;
@@ -57,19 +57,19 @@ TEST(ChipDataPath, SentFramesAreCompleteAndTokensReturnOnce)
     std::vector<u16> expected(200);
     std::iota(expected.begin(), expected.end(), u16(100));
     for (u16 i = 0; i < 200; i++) {
-        frames.push_back(ethernet(15 + 11 * i, u8(i)));
-        host.send(0, frames.back(), expected[i]);
+        frames.push_back(makeTestFrame(15 + 11 * i, u8(i)));
+        host.queueTxFrame(0, frames.back(), expected[i]);
     }
     host.startTxRing(0);
     host.kernel.run(20);
-    EXPECT_TRUE(tokens(host.received()).empty());
+    EXPECT_TRUE(returnedTokens(host.takeReceivedBuffers()).empty());
     host.kernel.run(2'000);
 
     ASSERT_EQ(200u, host.chip.data->sent.size());
     for (u32 i = 0; i < 200; i++)
         ASSERT_EQ(frames[i], host.chip.data->sent[i].frame);
-    const auto events = host.received();
-    std::vector<u16> returned = tokens(events);
+    const auto events = host.takeReceivedBuffers();
+    std::vector<u16> returned = returnedTokens(events);
     EXPECT_NE(expected, returned) << "in no order";
     std::sort(returned.begin(), returned.end());
     EXPECT_EQ(expected, returned);
@@ -82,14 +82,14 @@ TEST(ChipDataPath, HeaderPaddingIsRemovedBeforeSending)
     Host host;
     std::vector<u8> padded(26 + 2 + 100, 0x77);
     std::iota(padded.begin(), padded.begin() + 28, u8(1));
-    Host::Slot slot = Host::slotFor(padded, 3, 26);
+    Host::Slot slot = Host::makeTxSlot(padded, 3, 26);
     slot.txd[0] |= 5u << 26;
     slot.txd[1] |= 1u << 17 | 9;
     slot.txd[2] = 1u << 31;
     slot.txd[5] = 1u << 10 | 0x2A; // wants to be told
     slot.txd[6] = 0x4B << 16;
     slot.txp[0] |= 4;
-    host.put(1, slot, padded, 3);
+    host.fillTxSlot(1, slot, padded, 3);
     host.startTxRing(1);
     host.kernel.run(2'000);
 
@@ -101,14 +101,14 @@ TEST(ChipDataPath, HeaderPaddingIsRemovedBeforeSending)
     EXPECT_TRUE(sent.station == 9 && sent.band == 1 && sent.queue == 5 && sent.management && !sent.ethernet);
     EXPECT_EQ(0x4Bu, sent.rate >> 16);
 
-    const auto up = host.received();
+    const auto up = host.takeReceivedBuffers();
     ASSERT_EQ(2u, up.size());
     EXPECT_EQ(32u | 1u << 16, word(up[0], 0) & 0xE01FFFFF) << "the status report";
     EXPECT_EQ(0x2A, up[0][7]);
     EXPECT_EQ(9, up[0][15]);
 }
 
-TEST(ChipDataPath, InvalidTxDescriptorIsRefused)
+TEST(ChipDataPath, InvalidTxDescriptorIsReported)
 {
     using Slot = Host::Slot;
     const struct {
@@ -129,33 +129,33 @@ TEST(ChipDataPath, InvalidTxDescriptorIsRefused)
         {"the bytes behind the TXP are not the frame's first ones", [](Slot &s) { s.txp[8]++; }},
     };
     Host host;
-    const std::vector<u8> frame = ethernet(100);
+    const std::vector<u8> frame = makeTestFrame(100);
     for (const auto &c : CASES) {
-        Slot slot = Host::slotFor(frame, 5);
+        Slot slot = Host::makeTxSlot(frame, 5);
         c.spoil(slot);
-        host.put(0, slot, frame, 5);
+        host.fillTxSlot(0, slot, frame, 5);
         host.startTxRing(0);
         host.kernel.run(2'000);
         ASSERT_FALSE(host.chip.violations.empty()) << c.why;
         EXPECT_NE(std::string::npos, host.chip.violations.back().find(c.why)) << host.chip.violations.back();
-        EXPECT_EQ(c.returned ? 1u : 0u, tokens(host.received()).size()) << c.why;
+        EXPECT_EQ(c.returned ? 1u : 0u, returnedTokens(host.takeReceivedBuffers()).size()) << c.why;
     }
     EXPECT_TRUE(host.chip.data->sent.empty());
 
     host.chip.data->hold_tokens = true;
-    host.send(0, frame, 5);
-    host.send(0, frame, 5);
+    host.queueTxFrame(0, frame, 5);
+    host.queueTxFrame(0, frame, 5);
     host.startTxRing(0);
     host.kernel.run(2'000);
     EXPECT_NE(std::string::npos, host.chip.violations.back().find("still holds this token"));
     host.chip.data->hold_tokens = false;
-    host.chip.data->wake();
+    host.chip.data->scheduleSending();
     host.kernel.run(2'000);
-    EXPECT_EQ(std::vector<u16>{5}, tokens(host.received()));
+    EXPECT_EQ(std::vector<u16>{5}, returnedTokens(host.takeReceivedBuffers()));
 
-    Slot slot = Host::slotFor(frame, 5); // leaves all the same
+    Slot slot = Host::makeTxSlot(frame, 5); // leaves all the same
     slot.txd[0] |= 20u << 26;
-    host.put(0, slot, frame, 5);
+    host.fillTxSlot(0, slot, frame, 5);
     host.startTxRing(0);
     host.kernel.run(2'000);
     EXPECT_EQ("token 5: queue 20 belongs to the other band's ring", host.chip.violations.back());
@@ -167,43 +167,45 @@ TEST(ChipDataPath, FramesWaitWhileTxGateOrDmaIsOff)
     Host host;
     host.chip.data->token_ring = chip::Up::Rx1;
     host.chip.write(0x20D00, 0x0F0F000F); // best effort of the first set is shut
-    std::vector<u8> voice = ethernet(60);
+    std::vector<u8> voice = makeTestFrame(60);
     voice[12] = 0x08, voice[13] = 0x00, voice[15] = 0xE0;
-    host.send(0, ethernet(60), 1);
-    host.send(0, voice, 2);
+    host.queueTxFrame(0, makeTestFrame(60), 1);
+    host.queueTxFrame(0, voice, 2);
     host.startTxRing(0);
     host.kernel.run(5'000);
-    EXPECT_EQ(std::vector<u16>{2}, tokens(host.received(Host::RX1)));
+    EXPECT_EQ(std::vector<u16>{2}, returnedTokens(host.takeReceivedBuffers(Host::RX1)));
 
     host.chip.write(0x4208, 4);
     host.chip.write(0x20D00, 0x0F0F0F0F);
     host.kernel.run(5'000);
-    EXPECT_EQ(1u, host.chip.data->heldFrames());
+    EXPECT_EQ(1u, host.chip.data->countHeldFrames());
     host.chip.write(0x4208, 5);
     host.kernel.run(5'000);
-    EXPECT_EQ(std::vector<u16>{1}, tokens(host.received(Host::RX1)));
+    EXPECT_EQ(std::vector<u16>{1}, returnedTokens(host.takeReceivedBuffers(Host::RX1)));
 }
 
 // The host sets the primary channel behind the switch. What waited for the way back from a visit is faster.
-TEST(ChipDataPath, FrameOnTheWrongChannelIsAFaultAfterAGracePeriod)
+TEST(ChipDataPath, FrameOnWrongChannelIsReportedAfterGracePeriod)
 {
     Host host;
     chip::Band &band = host.chip.state.bands[0];
     band.control_channel = 6;
     band.scanning = true;
-    const std::vector<u8> frame = ethernet(100);
-    const auto send = [&](u16 token) { host.send(0, frame, token), host.startTxRing(0), host.kernel.run(2'000); };
-    send(1);
+    const std::vector<u8> frame = makeTestFrame(100);
+    const auto queueTxFrame = [&](u16 token) {
+        host.queueTxFrame(0, frame, token), host.startTxRing(0), host.kernel.run(2'000);
+    };
+    queueTxFrame(1);
     EXPECT_TRUE(host.chip.data->sent.empty());
     band.scanning = false;
     band.tuned_at = host.chip.now();
-    host.chip.data->wake();
+    host.chip.data->scheduleSending();
     host.kernel.run(2'000);
     EXPECT_EQ(1u, host.chip.data->sent.size());
     EXPECT_EQ(std::vector<std::string>{}, host.chip.violations);
 
     host.kernel.run(20'000);
-    send(2);
+    queueTxFrame(2);
     EXPECT_EQ(1u, host.chip.violations.size());
 }
 
@@ -211,13 +213,13 @@ TEST(ChipDataPath, SentFrameUpdatesTheStationsCounters)
 {
     Host host;
     addStation(host);
-    host.chip.mac->setField(9, 2, 4, 4, 4); // has a key
+    host.chip.mac->setWtblField(9, 2, 4, 4, 4); // has a key
     host.chip.state.bands[0].control_channel = 6;
     host.kernel.run(20'000);
-    std::vector<u8> frame = ethernet(1000);
+    std::vector<u8> frame = makeTestFrame(1000);
     std::copy(STATION.begin(), STATION.end(), frame.begin());
-    host.send(0, frame, 1);
-    host.send(0, frame, 2);
+    host.queueTxFrame(0, frame, 1);
+    host.queueTxFrame(0, frame, 2);
     host.startTxRing(0);
     host.kernel.run(2'000);
     ASSERT_EQ(2u, host.chip.data->sent.size());
@@ -238,25 +240,25 @@ TEST(ChipDataPath, RemovedCardDropsItsQueuedTxFrames)
             host.chip.vanish();
     };
     for (u16 i = 0; i < 9; i++)
-        host.send(0, ethernet(60), i);
+        host.queueTxFrame(0, makeTestFrame(60), i);
     host.startTxRing(0);
     host.kernel.run(5'000);
     EXPECT_EQ(3u, receivedMessages);
-    EXPECT_EQ(0u, host.chip.data->heldFrames());
-    EXPECT_TRUE(host.received().empty());
+    EXPECT_EQ(0u, host.chip.data->countHeldFrames());
+    EXPECT_TRUE(host.takeReceivedBuffers().empty());
 }
 
 TEST(ChipDataPath, DataOfAKnownStationIsTranslatedToEthernet)
 {
     Host host;
-    const std::vector<u8> data = stationData(BSSID, STATION, 0x0800, 50);
+    const std::vector<u8> data = makeStationData(BSSID, STATION, 0x0800, 50);
     host.chip.state.own_macs[1] = {.active = true, .address = BSSID};
-    host.chip.data->receive(1, data); // nobody knows the station yet
+    host.chip.data->receiveFromAir(1, data); // nobody knows the station yet
     addStation(host);
-    host.chip.data->receive(2, data);
-    host.chip.data->receive(1, stationData(BSSID, STATION, 0x888E, 50));
+    host.chip.data->receiveFromAir(2, data);
+    host.chip.data->receiveFromAir(1, makeStationData(BSSID, STATION, 0x888E, 50));
 
-    const auto up = host.received();
+    const auto up = host.takeReceivedBuffers();
     ASSERT_EQ(4u, up.size());
     EXPECT_EQ(data, Received(up[0]).frame);
     EXPECT_EQ(255u | 5u << 8, word(up[0], 2) & 0xFFF);
@@ -278,8 +280,8 @@ TEST(ChipDataPath, DataOfAKnownStationIsTranslatedToEthernet)
     EXPECT_EQ(9u, word(up[3], 2) & 0xFF);
 
     host.chip.write(0x20C70, 0x191); // RX vectors on
-    host.chip.data->receive(1, data);
-    const auto both = host.received();
+    host.chip.data->receiveFromAir(1, data);
+    const auto both = host.takeReceivedBuffers();
     ASSERT_EQ(2u, both.size());
     EXPECT_EQ(48u | 1u << 16 | 1u << 29, word(both[1], 0) & 0xE01FFFFF);
 }
@@ -289,10 +291,10 @@ TEST(ChipDataPath, OptionalRxDescriptorGroupsVary)
 {
     Host host;
     addStation(host);
-    host.chip.data->receive(100, stationData(BSSID, STATION, 0x0800, 50),
-                            {.mode = 4, .mcs = 9, .streams = 2, .bandwidth = 2, .short_gi = true});
+    host.chip.data->receiveFromAir(100, makeStationData(BSSID, STATION, 0x0800, 50),
+                                   {.mode = 4, .mcs = 9, .streams = 2, .bandwidth = 2, .short_gi = true});
     u32 with_16 = 0, with_8 = 0, padded = 0, without_vector = 0;
-    for (const auto &buffer : host.received()) {
+    for (const auto &buffer : host.takeReceivedBuffers()) {
         const Received it(buffer);
         EXPECT_NE(0, std::memcmp(STATION.data(), &it.header[2], 6)) << "only frames with four addresses tell it here";
         with_16 += it.groups & 1;
@@ -315,7 +317,7 @@ TEST(ChipDataPath, AmsduIsReceivedAsSubframes)
 {
     Host host;
     addStation(host);
-    std::vector<u8> frame = stationData(BSSID, STATION, 0, 0);
+    std::vector<u8> frame = makeStationData(BSSID, STATION, 0, 0);
     frame.resize(26);
     frame[24] |= 0x80;
     for (u8 i = 0; i < 3; i++) {
@@ -327,8 +329,8 @@ TEST(ChipDataPath, AmsduIsReceivedAsSubframes)
             part.resize((part.size() + 3) / 4 * 4);
         frame.insert(frame.end(), part.begin(), part.end());
     }
-    host.chip.data->receive(1, frame);
-    const auto up = host.received();
+    host.chip.data->receiveFromAir(1, frame);
+    const auto up = host.takeReceivedBuffers();
     ASSERT_EQ(3u, up.size());
     for (u32 i = 0; i < 3; i++) {
         EXPECT_EQ(14 + 10 + i, Received(up[i]).frame.size());
@@ -350,15 +352,15 @@ TEST(ChipDataPath, GroupFramesOfTheRootApNeedItsGroupKey)
         chip::Asked::Key &key = host.chip.firmware->asked.stations[entry].key;
         key = {.algorithm = 4, .length = 16};
         key.bytes.fill(entry == 4 ? 2 : 1);
-        host.chip.mac->setField(entry, 0, 26, 1, 1);
+        host.chip.mac->setWtblField(entry, 0, 26, 1, 1);
     }
-    std::vector<u8> frame = stationData({0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, root, 0x0800, 50);
+    std::vector<u8> frame = makeStationData({0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, root, 0x0800, 50);
     frame[1] = 0x42;
-    host.chip.data->receive(1, frame, {.key = &group});
-    host.chip.data->receive(1, frame, {.key = &pairwise});
+    host.chip.data->receiveFromAir(1, frame, {.key = &group});
+    host.chip.data->receiveFromAir(1, frame, {.key = &pairwise});
     frame[1] = 0x02;
-    host.chip.data->receive(1, frame);
-    const auto up = host.received();
+    host.chip.data->receiveFromAir(1, frame);
+    const auto up = host.takeReceivedBuffers();
     ASSERT_EQ(3u, up.size());
     EXPECT_EQ(9u, word(up[0], 2) & 0xFF);
     EXPECT_EQ(0u, word(up[0], 2) & CIPHER_ERRORS);

@@ -49,8 +49,8 @@ struct FirmwareModel : testing::Test {
         return p.append(payload);
     }
 
-    void time(u64 us) { host.kernel.run(us); }
-    void tell(u8 cid, u8 ext, std::span<const u8> payload, Core core = Core::N9)
+    void runFor(u64 us) { host.kernel.run(us); }
+    void sendCommand(u8 cid, u8 ext, std::span<const u8> payload, Core core = Core::N9)
     {
         fw.receiveFromHost(chip::Down::Command, packet(cid, ext, payload, 0, 1, core));
     }
@@ -58,7 +58,7 @@ struct FirmwareModel : testing::Test {
     std::vector<Heard> receivedMessages()
     {
         std::vector<Heard> events;
-        for (const std::vector<u8> &buffer : host.received(Host::RX1)) {
+        for (const std::vector<u8> &buffer : host.takeReceivedBuffers(Host::RX1)) {
             const View b(buffer);
             const u32 length = b.half(16);
             EXPECT_EQ(16 + length, b.half(0));
@@ -77,7 +77,7 @@ struct FirmwareModel : testing::Test {
         seq = static_cast<u8>(seq % 15 + 1);
         fw.receiveFromHost(chip::Down::Command, packet(cid, ext, payload, seq, mode, core));
         EXPECT_TRUE(receivedMessages().empty()) << "answered inside the hand-over";
-        time(100);
+        runFor(100);
         const std::vector<Heard> events = receivedMessages();
         if (events.size() != 1 || events[0].seq != seq) {
             ADD_FAILURE() << "no single answer to " << int(cid) << "/" << int(ext);
@@ -86,7 +86,7 @@ struct FirmwareModel : testing::Test {
         return events[0];
     }
 
-    u8 words(u8 cid, std::initializer_list<u32> values)
+    u8 sendWords(u8 cid, std::initializer_list<u32> values)
     {
         Block payload(4 * values.size());
         std::size_t at = 0;
@@ -106,11 +106,11 @@ struct FirmwareModel : testing::Test {
 
     u8 loadPatch(View image)
     {
-        EXPECT_EQ(2, words(0x10, {1}));
-        EXPECT_EQ(0, words(0x05, {0x80000, u32(image.size() - 30), 0x80000000}));
+        EXPECT_EQ(2, sendWords(0x10, {1}));
+        EXPECT_EQ(0, sendWords(0x05, {0x80000, u32(image.size() - 30), 0x80000000}));
         sendImageData(image.from(30));
-        const u8 status = words(0x07, {});
-        EXPECT_EQ(3, words(0x10, {0}));
+        const u8 status = sendWords(0x07, {});
+        EXPECT_EQ(3, sendWords(0x10, {0}));
         return status;
     }
 
@@ -118,7 +118,7 @@ struct FirmwareModel : testing::Test {
     u32 loadSection(View image, std::size_t data, std::size_t trailer, u32 more_mode)
     {
         const u32 length = image.word(trailer + 32) + 4, features = image.byte(trailer + 5);
-        EXPECT_EQ(0, words(0x01, {image.word(trailer), length, 0x80000000 | (features & 7) | more_mode}));
+        EXPECT_EQ(0, sendWords(0x01, {image.word(trailer), length, 0x80000000 | (features & 7) | more_mode}));
         sendImageData(image.from(data, length));
         return length;
     }
@@ -127,16 +127,16 @@ struct FirmwareModel : testing::Test {
     {
         const std::size_t ilm = image.size() - 72, dlm = image.size() - 36;
         loadSection(image, loadSection(image, 0, ilm, 8), dlm, 8);
-        const u8 status = words(0x02, {1, image.word(ilm)});
-        time(1000);
+        const u8 status = sendWords(0x02, {1, image.word(ilm)});
+        runFor(1000);
         return status;
     }
 
     u8 loadCr4(View image)
     {
         loadSection(image, 0, image.size() - 36, 0x18);
-        const u8 status = words(0x02, {4, 0});
-        time(10000);
+        const u8 status = sendWords(0x02, {4, 0});
+        runFor(10000);
         return status;
     }
 
@@ -154,8 +154,8 @@ TEST_F(FirmwareModel, LoadsPatchAndImagesAndReturnsToRom)
     for (int opens = 0; opens < 2; opens++) {
         EXPECT_EQ(1u, chip.peek(kSync));
         EXPECT_EQ(0, loadPatch(chip::romPatch(11150)));
-        EXPECT_EQ(1, words(0x10, {1})) << "the patch is there";
-        EXPECT_EQ(3, words(0x10, {0}));
+        EXPECT_EQ(1, sendWords(0x10, {1})) << "the patch is there";
+        EXPECT_EQ(3, sendWords(0x10, {0}));
         EXPECT_EQ(0, loadN9(chip::n9Image(459960)));
         EXPECT_EQ(3u, chip.peek(kSync));
         EXPECT_EQ(0, loadCr4(chip::cr4Image(116516)));
@@ -164,8 +164,8 @@ TEST_F(FirmwareModel, LoadsPatchAndImagesAndReturnsToRom)
         const Heard end = sendRequest(0xEF, 0, {}, 3);
         EXPECT_EQ(0xEF, end.eid);
         EXPECT_EQ(0, end.status());
-        time(10000);
-        tell(0xED, 0x17, Block(8)); // the LED's last state, too late
+        runFor(10000);
+        sendCommand(0xED, 0x17, Block(8)); // the LED's last state, too late
     }
 }
 
@@ -175,14 +175,14 @@ TEST_F(FirmwareModel, DamagedOrUnexpectedImageIsNotStarted)
     Block image = chip::n9Image(6000);
     image[4100] ^= 1;
     EXPECT_EQ(2, loadN9(image));
-    EXPECT_EQ(1, words(0x02, {4, 0})) << "CR4 before N9";
+    EXPECT_EQ(1, sendWords(0x02, {4, 0})) << "CR4 before N9";
     EXPECT_EQ(1u, chip.peek(kSync));
     EXPECT_EQ(0xFEu, sendRequest(0xED, 0x06, Block(4)).result()) << "no firmware yet";
 
     fw.reset();
     EXPECT_EQ(2, loadPatch(View(chip::romPatch(5000)).first(4999)));
     EXPECT_EQ(0, loadN9(chip::n9Image(6000)));
-    EXPECT_EQ(1, words(0x01, {0x100000, 4, 0x80000000})) << "N9 runs already";
+    EXPECT_EQ(1, sendWords(0x01, {0x100000, 4, 0x80000000})) << "N9 runs already";
     EXPECT_EQ(0, loadCr4(chip::cr4Image(1000)));
     EXPECT_EQ(5u, fw.refusals.size());
 }
@@ -196,8 +196,8 @@ TEST_F(FirmwareModel, CommandsGetRepliesOrInjectedFaults)
     EXPECT_EQ(8u, answer.payload.size());
     EXPECT_EQ(0x06, answer.payload[0]);
     EXPECT_EQ(0u, answer.result());
-    tell(0xED, 0x06, Block(4));
-    time(1000);
+    sendCommand(0xED, 0x06, Block(4));
+    runFor(1000);
     EXPECT_TRUE(receivedMessages().empty());
 
     fw.setReplyQuirk(0x06, {.times = 1, .status = 5});
@@ -206,14 +206,14 @@ TEST_F(FirmwareModel, CommandsGetRepliesOrInjectedFaults)
     EXPECT_EQ(3u, sendRequest(0xED, 0x06, Block(4)).payload.size());
     fw.setReplyQuirk(0x06, {.times = 1, .late_us = 5000});
     fw.receiveFromHost(chip::Down::Command, packet(0xED, 0x06, Block(4), 9));
-    time(4000);
+    runFor(4000);
     EXPECT_TRUE(receivedMessages().empty());
-    time(2000);
+    runFor(2000);
     EXPECT_EQ(1u, receivedMessages().size());
     fw.dropNthReply(2);
     sendRequest(0xED, 0x06, Block(4));
     fw.receiveFromHost(chip::Down::Command, packet(0xED, 0x06, Block(4), 9));
-    time(100000);
+    runFor(100000);
     EXPECT_TRUE(receivedMessages().empty());
     EXPECT_EQ(0u, sendRequest(0xED, 0x06, Block(4)).result());
 }
@@ -233,7 +233,7 @@ TEST_F(FirmwareModel, UnknownOrMalformedCommandIsRefused)
         wrong[at] ^= 4;
         fw.receiveFromHost(chip::Down::Command, wrong);
     }
-    time(1000);
+    runFor(1000);
     EXPECT_TRUE(receivedMessages().empty());
     EXPECT_EQ(14u, fw.refusals.size());
 }
@@ -262,46 +262,48 @@ Block list(std::initializer_list<u8> header, std::initializer_list<Block> elemen
 struct RunningFirmware : FirmwareModel {
     RunningFirmware() { boot(); }
 
-    u32 set(u8 ext, std::span<const u8> payload) { return sendRequest(0xED, ext, payload).result(); }
-    u32 ownMac(u8 index, bool open, u8 band = 0)
+    u32 sendExtCommand(u8 ext, std::span<const u8> payload) { return sendRequest(0xED, ext, payload).result(); }
+    u32 configureOwnMac(u8 index, bool open, u8 band = 0)
     {
-        return set(0x2A, list({index, 0, 0, 0, 1}, {element(0, 12, {{4, open}, {5, band}, {6, 2}, {11, index}})}));
+        return sendExtCommand(0x2A,
+                              list({index, 0, 0, 0, 1}, {element(0, 12, {{4, open}, {5, band}, {6, 2}, {11, index}})}));
     }
-    u32 bss(u8 index, u8 own_mac, bool up)
+    u32 configureBss(u8 index, u8 own_mac, bool up)
     {
-        return set(0x26,
-                   list({index, 0, 0, 0, 1}, {element(0, 16, {{5, own_mac}}),
-                                              element(1, 28, {{8, up}, {10, 100}, {12, 2}, {18, 1}, {20, 127}})}));
+        return sendExtCommand(
+            0x26, list({index, 0, 0, 0, 1}, {element(0, 16, {{5, own_mac}}),
+                                             element(1, 28, {{8, up}, {10, 100}, {12, 2}, {18, 1}, {20, 127}})}));
     }
-    u32 station(u8 bss, u8 wlan, u8 state)
+    u32 configureStation(u8 bss, u8 wlan, u8 state)
     {
-        return set(0x25, list({bss, wlan, 0, 0, 1, 0}, {element(0, 20, {{8, state}, {9, 1}, {10, 7}, {18, 1}})}));
+        return sendExtCommand(0x25,
+                              list({bss, wlan, 0, 0, 1, 0}, {element(0, 20, {{8, state}, {9, 1}, {10, 7}, {18, 1}})}));
     }
 };
 
 TEST_F(RunningFirmware, RefusesRecordsWithoutTheirInterfaceOrBss)
 {
-    EXPECT_EQ(0u, ownMac(0, true));
-    EXPECT_EQ(0u, ownMac(1, true, 1));
-    EXPECT_EQ(0u, bss(0, 0, true));
-    EXPECT_EQ(0u, station(0, 5, 1));
+    EXPECT_EQ(0u, configureOwnMac(0, true));
+    EXPECT_EQ(0u, configureOwnMac(1, true, 1));
+    EXPECT_EQ(0u, configureBss(0, 0, true));
+    EXPECT_EQ(0u, configureStation(0, 5, 1));
     EXPECT_TRUE(chip.state.stations[5].connected);
     EXPECT_EQ(7, chip.state.stations[5].aid);
     EXPECT_EQ(1, chip.state.bsses[0].wmm_set);
     EXPECT_EQ(1, chip.state.own_macs[1].band);
 
     may_refuse = true;
-    EXPECT_EQ(1u, bss(1, 2, true)) << "own-MAC 2 is not open";
-    EXPECT_EQ(1u, bss(1, 0, true)) << "own-MAC 0 has a BSS";
-    EXPECT_EQ(1u, ownMac(0, false)) << "its BSS is up";
-    EXPECT_EQ(1u, station(1, 6, 1)) << "BSS 1 is down";
-    EXPECT_EQ(1u, station(0, 128, 1));
+    EXPECT_EQ(1u, configureBss(1, 2, true)) << "own-MAC 2 is not open";
+    EXPECT_EQ(1u, configureBss(1, 0, true)) << "own-MAC 0 has a BSS";
+    EXPECT_EQ(1u, configureOwnMac(0, false)) << "its BSS is up";
+    EXPECT_EQ(1u, configureStation(1, 6, 1)) << "BSS 1 is down";
+    EXPECT_EQ(1u, configureStation(0, 128, 1));
     EXPECT_EQ(5u, fw.refusals.size());
 
-    EXPECT_EQ(0u, bss(0, 0, false));
-    EXPECT_EQ(0u, station(0, 5, 0)) << "leaves after its BSS";
-    EXPECT_EQ(0u, ownMac(0, false));
-    EXPECT_EQ(0u, ownMac(1, false));
+    EXPECT_EQ(0u, configureBss(0, 0, false));
+    EXPECT_EQ(0u, configureStation(0, 5, 0)) << "leaves after its BSS";
+    EXPECT_EQ(0u, configureOwnMac(0, false));
+    EXPECT_EQ(0u, configureOwnMac(1, false));
     EXPECT_EQ(5u, fw.refusals.size());
 }
 
@@ -334,7 +336,7 @@ TEST_F(RunningFirmware, MalformedTagListIsRefused)
         list({0, 4}, {element(5, 8)}),                 // clears all, with a list
     };
     for (const Block &payload : lists)
-        EXPECT_EQ(1u, set(0x32, payload));
+        EXPECT_EQ(1u, sendExtCommand(0x32, payload));
     EXPECT_EQ(std::size(lists), fw.refusals.size());
 }
 
@@ -354,10 +356,10 @@ TEST_F(RunningFirmware, StationRecordWritesTheWtblEntry)
                                    {17, 1},
                                    {19, 1}});
     const Block key = element(7, 44, {{5, 1}, {7, 4}, {8, 1}, {9, 16}, {12, 0xAB}, {27, 0xCD}});
-    EXPECT_EQ(0u, set(0x32, list({3, 1}, {generic, element(1, 12, {{5, 1}, {6, 1}, {7, 1}}),
-                                          element(2, 8, {{4, 1}, {6, 3}, {7, 5}}), element(3, 8, {{6, 1}}),
-                                          element(6, 8, {{4, 1}, {6, 1}}), key,
-                                          element(8, 28, {{4, 2}, {5, 1}, {10, 1}, {11, 7}})})));
+    EXPECT_EQ(0u, sendExtCommand(0x32, list({3, 1}, {generic, element(1, 12, {{5, 1}, {6, 1}, {7, 1}}),
+                                                     element(2, 8, {{4, 1}, {6, 3}, {7, 5}}), element(3, 8, {{6, 1}}),
+                                                     element(6, 8, {{4, 1}, {6, 1}}), key,
+                                                     element(8, 28, {{4, 2}, {5, 1}, {10, 1}, {11, 7}})})));
     constexpr u32 kWords[] = {0x34C15544, 0x33221102, 0x6123004A, 0x03000000, 0x040001C0, 0x002D0000};
     for (u32 word = 0; word < std::size(kWords); word++)
         EXPECT_EQ(kWords[word], mac.wtbl(3, word)) << word;
@@ -366,7 +368,7 @@ TEST_F(RunningFirmware, StationRecordWritesTheWtblEntry)
     EXPECT_EQ(0xCD, fw.asked.stations[3].key.bytes[15]);
 
     // One word, with a mask of what stays; then the same word, and all of them, asked for.
-    EXPECT_EQ(0u, set(0x32, list({3, 2}, {element(14, 16, {{4, 1}, {5, 9}, {8, 0xF0}, {12, 0x05}})})));
+    EXPECT_EQ(0u, sendExtCommand(0x32, list({3, 2}, {element(14, 16, {{4, 1}, {5, 9}, {8, 0xF0}, {12, 0x05}})})));
     const Heard word = sendRequest(0xED, 0x32, list({3, 3}, {element(14, 16, {{4, 1}, {5, 9}})}));
     ASSERT_EQ(44u, word.payload.size());
     EXPECT_EQ(5u, View(word.payload).word(40));
@@ -376,7 +378,7 @@ TEST_F(RunningFirmware, StationRecordWritesTheWtblEntry)
     for (std::size_t at = 32; at < dump.payload.size(); at++)
         EXPECT_NE(0xCD, dump.payload[at]) << "key bytes stay inside";
 
-    EXPECT_EQ(0u, set(0x32, list({0, 4}, {})));
+    EXPECT_EQ(0u, sendExtCommand(0x32, list({0, 4}, {})));
     EXPECT_EQ(0u, mac.wtbl(3, 1));
     EXPECT_FALSE(chip.state.stations[3].known);
 }
@@ -459,7 +461,7 @@ TEST_F(RunningFirmware, EachReplyHasItsExactLength)
 TEST_F(RunningFirmware, ChoosesRatesThatTheStationAnnounced)
 {
     const auto rates = [&] { return chip.mac->wtbl(5, 6) & 0xFFFFFF; };
-    const auto update = [&](const Block &e) { EXPECT_EQ(0u, set(0x25, list({0, 5, 0, 0, 1, 0}, {e}))); };
+    const auto update = [&](const Block &e) { EXPECT_EQ(0u, sendExtCommand(0x25, list({0, 5, 0, 0, 1, 0}, {e}))); };
     const Block vht =
         element(1, 52, {{16, 3}, {21, 0xE}, {23, 0xFF}, {24, 0xFF}, {28, 0xFF}, {29, 3}, {30, 0xFF}, {48, 2}});
     update(vht);
@@ -480,43 +482,44 @@ TEST_F(RunningFirmware, StoresChannelEdcaAndBandSettings)
 {
     Block channel(76);
     channel.byte(0, 36).byte(1, 42).byte(2, 2).byte(3, 4).byte(4, 4).byte(5, 9).byte(6, 1).byte(16, 3).byte(20, 0x2A);
-    EXPECT_EQ(0u, set(0x08, channel));
+    EXPECT_EQ(0u, sendExtCommand(0x08, channel));
     EXPECT_EQ(42, chip.state.bands[1].central_channel);
     EXPECT_TRUE(chip.state.bands[1].scanning);
     EXPECT_EQ(0x2A, fw.asked.bands[1].channel.limits[0]);
-    EXPECT_EQ(0u, set(0x4E, channel.byte(1, 38)));
+    EXPECT_EQ(0u, sendExtCommand(0x4E, channel.byte(1, 38)));
     EXPECT_EQ(42, chip.state.bands[1].central_channel) << "the path follows no visit";
 
     // Only what is marked changes.
     EXPECT_EQ(0u,
-              set(0x27, Block(12).byte(0, 1).byte(4, 5).byte(5, 0xF).byte(6, 3).byte(7, 4).half(8, 10).half(10, 94)));
-    EXPECT_EQ(0u, set(0x27, Block(12).byte(0, 1).byte(4, 5).byte(5, 8).byte(6, 9).half(10, 50)));
+              sendExtCommand(
+                  0x27, Block(12).byte(0, 1).byte(4, 5).byte(5, 0xF).byte(6, 3).byte(7, 4).half(8, 10).half(10, 94)));
+    EXPECT_EQ(0u, sendExtCommand(0x27, Block(12).byte(0, 1).byte(4, 5).byte(5, 8).byte(6, 9).half(10, 50)));
     const Heard queue = sendRequest(0xED, 0x3C, Block(104).half(0, 4).byte(4, 1).word(8, 5), 0);
     EXPECT_EQ(5, queue.payload[8]);
     EXPECT_EQ(Block({3, 4, 10, 0, 50, 0}), Block(View(queue.payload).from(10)));
 
-    EXPECT_EQ(0u, set(0x45, Block(260).byte(0, 1).byte(1, 1).byte(4, 2).byte(5, 3).byte(6, 1)));
+    EXPECT_EQ(0u, sendExtCommand(0x45, Block(260).byte(0, 1).byte(1, 1).byte(4, 2).byte(5, 3).byte(6, 1)));
     const Heard bands = sendRequest(0xED, 0x45, Block(260).byte(1, 2).byte(4, 2).byte(5, 4).byte(8, 2).byte(9, 3), 0);
     const View told(bands.payload);
     EXPECT_EQ((std::vector<u32>{0x0201, 0x000402, 0x010302}),
               (std::vector<u32>{told.half(0), told.word(4) & 0xFFFFFF, told.word(8) & 0xFFFFFF}));
 
     may_refuse = true;
-    EXPECT_EQ(1u, set(0x08, channel.byte(1, 0)));
-    EXPECT_EQ(1u, set(0x27, Block(20).byte(0, 1))) << "two entries, counted as one";
-    EXPECT_EQ(1u, set(0x45, Block(260).byte(1, 1).byte(4, 8)));
+    EXPECT_EQ(1u, sendExtCommand(0x08, channel.byte(1, 0)));
+    EXPECT_EQ(1u, sendExtCommand(0x27, Block(20).byte(0, 1))) << "two entries, counted as one";
+    EXPECT_EQ(1u, sendExtCommand(0x45, Block(260).byte(1, 1).byte(4, 8)));
 }
 
-TEST_F(RunningFirmware, TestModeSwitchesTheMacPerBand)
+TEST_F(RunningFirmware, TestModeSettingsApplyToOneBand)
 {
     const auto turn = [&](u8 function, u8 selector, bool on, u8 band) {
-        tell(0xED, 0x3D, Block(16).byte(0, 1).byte(1, function).byte(4, selector).byte(5, on).byte(6, band));
+        sendCommand(0xED, 0x3D, Block(16).byte(0, 1).byte(1, function).byte(4, selector).byte(5, on).byte(6, band));
     };
     const std::vector<u8> data_frame(60, 0x08); // data, from somebody to somebody
     const auto heard_on = [&](u8 band) {        // buffers: frames and reports of vectors
-        chip.data->receive(1, data_frame, {.band = band, .in_band = -40, .frequency = 0x123, .snr = 0x55});
-        time(10);
-        return host.received();
+        chip.data->receiveFromAir(1, data_frame, {.band = band, .in_band = -40, .frequency = 0x123, .snr = 0x55});
+        runFor(10);
+        return host.takeReceivedBuffers();
     };
     turn(3, 0, true, 1); // whoever they are for
     EXPECT_EQ(0u, heard_on(0).size());
@@ -533,26 +536,26 @@ TEST_F(RunningFirmware, TestModeSwitchesTheMacPerBand)
     EXPECT_EQ(1u, heard_on(1).size());
 
     turn(1, 1, false, 0);
-    host.send(0, ethernet(60), 7);
+    host.queueTxFrame(0, makeTestFrame(60), 7);
     host.startTxRing(0);
-    time(1000);
-    EXPECT_EQ(1u, chip.data->heldFrames());
+    runFor(1000);
+    EXPECT_EQ(1u, chip.data->countHeldFrames());
     turn(1, 1, true, 0);
-    time(1000);
+    runFor(1000);
     EXPECT_EQ(1u, chip.data->sent.size());
 
     const auto radiates = [&] { return fw.asked.bands[1].test.tone * 2 + fw.asked.bands[1].test.carrier; };
-    set(0x04, Block(52).byte(0, 1).word(4, 3).word(20, 1));
+    sendExtCommand(0x04, Block(52).byte(0, 1).word(4, 3).word(20, 1));
     EXPECT_EQ(2, radiates());
-    set(0x04, Block(52).byte(0, 1).word(4, 5).byte(14, 1));
-    set(0x04, Block(52).byte(0, 1).word(4, 4).word(8, 1));
+    sendExtCommand(0x04, Block(52).byte(0, 1).word(4, 5).byte(14, 1));
+    sendExtCommand(0x04, Block(52).byte(0, 1).word(4, 4).word(8, 1));
     EXPECT_EQ(1, radiates());
-    set(0x04, Block(52).byte(0, 1).word(4, 6).word(8, 1));
+    sendExtCommand(0x04, Block(52).byte(0, 1).word(4, 6).word(8, 1));
     EXPECT_EQ(0, radiates());
 
     fw.captured = {0x11223344};
-    set(0x04, Block(52).byte(0, 1).word(4, 12));
-    time(300);
+    sendExtCommand(0x04, Block(52).byte(0, 1).word(4, 12));
+    runFor(300);
     const auto events = this->receivedMessages();
     ASSERT_EQ(1u, events.size());
     EXPECT_EQ(0x04, events[0].ext);
@@ -563,18 +566,19 @@ TEST_F(RunningFirmware, RepeaterClientsHaveTheirOwnAddresses)
 {
     const chip::Address proxy{2, 3, 4, 5, 6, 7}, root{2, 0, 0, 0, 0, 9};
     const auto place = [&](u8 number, const chip::Address &address) {
-        return set(0x48, Block(20).byte(0, 1).byte(10, 1).byte(11, 1).byte(12, number).copy(14, address));
+        return sendExtCommand(
+            0x48, Block(20).byte(0, 1).byte(10, 1).byte(11, 1).byte(12, number).overwriteBytes(14, address));
     };
-    EXPECT_EQ(0u, set(0x45, Block(260).byte(0, 1).byte(1, 1).byte(4, 4).byte(5, 3).byte(6, 1)));
+    EXPECT_EQ(0u, sendExtCommand(0x45, Block(260).byte(0, 1).byte(1, 1).byte(4, 4).byte(5, 3).byte(6, 1)));
     EXPECT_EQ(0u, place(6, proxy));
     EXPECT_EQ(0u, place(7, root));
     EXPECT_TRUE(chip.state.own_macs[0x23].active);
     EXPECT_EQ(1, chip.state.own_macs[0x23].band);
-    EXPECT_EQ(0x23u, chip.data->ownMacOf(proxy));
-    EXPECT_EQ(chip::NO_OWN_MAC, chip.data->ownMacOf(root));
+    EXPECT_EQ(0x23u, chip.data->ownMacIndexOf(proxy));
+    EXPECT_EQ(chip::NO_OWN_MAC, chip.data->ownMacIndexOf(root));
 
     chip.write(0x21460, 7u << 24 | 1u << 16);
-    time(10);
+    runFor(10);
     EXPECT_EQ(0x00000002u, chip.read(0x2145C));
     EXPECT_EQ(0x0900u, chip.read(0x21460) & 0x1FFFF);
 
@@ -586,8 +590,8 @@ TEST_F(RunningFirmware, RepeaterClientsHaveTheirOwnAddresses)
 
 TEST_F(RunningFirmware, CalibrationResultsComeInOrderAndAreRestored)
 {
-    EXPECT_EQ(0u, set(0x76, Block{0x05, 0, 0x1F, 0})); // all items of groups 0 and 2
-    time(10000);
+    EXPECT_EQ(0u, sendExtCommand(0x76, Block{0x05, 0, 0x1F, 0})); // all items of groups 0 and 2
+    runFor(10000);
     std::vector<std::pair<u8, std::size_t>> results;
     for (const Heard &event : receivedMessages()) {
         results.emplace_back(event.ext, event.payload.size());
@@ -612,9 +616,9 @@ TEST_F(RunningFirmware, CalibrationResultsComeInOrderAndAreRestored)
 
 TEST_F(RunningFirmware, BeamformingReadsAreAnsweredByReports)
 {
-    tell(0xED, 0x1E, Block(24).byte(0, 8).byte(1, 4).half(2, 0x120).byte(4, 0x77));
-    tell(0xED, 0x1E, Block(8).byte(0, 7).byte(1, 4).half(6, 0x120));
-    time(1000);
+    sendCommand(0xED, 0x1E, Block(24).byte(0, 8).byte(1, 4).half(2, 0x120).byte(4, 0x77));
+    sendCommand(0xED, 0x1E, Block(8).byte(0, 7).byte(1, 4).half(6, 0x120));
+    runFor(1000);
     const std::vector<Heard> events = receivedMessages();
     ASSERT_EQ(1u, events.size());
     EXPECT_EQ(0x35, events[0].ext);
@@ -623,14 +627,14 @@ TEST_F(RunningFirmware, BeamformingReadsAreAnsweredByReports)
     const View report(events[0].payload);
     EXPECT_EQ((std::vector<u32>{17, 0x120, 0x77}), (std::vector<u32>{report.byte(0), report.half(2), report.byte(8)}));
 
-    tell(0xED, 0x40, Block(6).word(0, 8).byte(4, 2).byte(5, 4));
+    sendCommand(0xED, 0x40, Block(6).word(0, 8).byte(4, 2).byte(5, 4));
     const Heard thresholds = sendRequest(0xED, 0x40, Block(4).word(0, 9), 0);
     EXPECT_EQ(Block({4, 0, 0, 0, 2, 4}), Block(View(thresholds.payload).from(0, 6)));
 }
 
 TEST_F(RunningFirmware, ReportsTemperatureAndEndOfCsaCountdown)
 {
-    EXPECT_EQ(0u, set(0x23, Block(16).byte(0, 1).byte(1, 90).byte(8, 1).byte(9, 110)));
+    EXPECT_EQ(0u, sendExtCommand(0x23, Block(16).byte(0, 1).byte(1, 90).byte(8, 1).byte(9, 110)));
     for (s32 degrees : {80, 95, 96, 120})
         fw.changeTemperature(degrees);
     std::vector<Heard> events = receivedMessages();
@@ -638,17 +642,17 @@ TEST_F(RunningFirmware, ReportsTemperatureAndEndOfCsaCountdown)
     EXPECT_EQ(Block({1, 95, 0}), events[0].payload);
     EXPECT_EQ(Block({1, 120, 2}), events[1].payload);
 
-    ownMac(0, true);
-    bss(0, 0, true);
+    configureOwnMac(0, true);
+    configureBss(0, 0, true);
     Block beacon = Block(528).byte(1, 1).half(6, 60).half(8, 100).half(10, 50).byte(524, 5);
-    EXPECT_EQ(0u, set(0x49, beacon));
+    EXPECT_EQ(0u, sendExtCommand(0x49, beacon));
     EXPECT_EQ(1u, std::exchange(chip.violations, {}).size()) << "no template";
-    EXPECT_EQ(0u, set(0x49, beacon.word(12, 18u << 26).byte(12 + 50, 5).byte(12 + 60, 37)));
+    EXPECT_EQ(0u, sendExtCommand(0x49, beacon.word(12, 18u << 26).byte(12 + 50, 5).byte(12 + 60, 37)));
     EXPECT_EQ(std::vector<std::string>{}, chip.violations);
     EXPECT_TRUE(chip.state.bsses[0].beacon);
-    time(4 * 102400);
+    runFor(4 * 102400);
     EXPECT_TRUE(receivedMessages().empty());
-    time(2 * 102400);
+    runFor(2 * 102400);
     events = receivedMessages();
     ASSERT_EQ(1u, events.size());
     EXPECT_EQ(0x4F, events[0].ext);
@@ -658,14 +662,14 @@ TEST_F(RunningFirmware, ReportsTemperatureAndEndOfCsaCountdown)
 TEST_F(RunningFirmware, BlockAckSuggestionIsRateLimited)
 {
     const auto suggestions = [&] { return receivedMessages().size(); };
-    fw.suggestBlockAck(5, 0);
+    fw.suggestBlockAckIfDue(5, 0);
     EXPECT_EQ(0u, suggestions()) << "nobody wants it";
-    tell(0xED, 0x51, Block(8).byte(0, 1).word(4, 1000), Core::CR4);
+    sendCommand(0xED, 0x51, Block(8).byte(0, 1).word(4, 1000), Core::CR4);
     for (int frame = 0; frame < 10; frame++)
-        fw.suggestBlockAck(5, 0);
+        fw.suggestBlockAckIfDue(5, 0);
     EXPECT_EQ(1u, suggestions());
-    time(1000000);
-    fw.suggestBlockAck(5, 0);
+    runFor(1000000);
+    fw.suggestBlockAckIfDue(5, 0);
     EXPECT_EQ(1u, suggestions());
 }
 
@@ -679,7 +683,7 @@ TEST_F(RunningFirmware, DebugProbeReadsThroughTheRegisterWindow)
     const u32 before = chip.read(at(0x8206C064));
     chip.write(at(0x8206C06C), 0x020A7004);
     chip.write(at(0x8206C068), 0x1003);
-    time(100);
+    runFor(100);
     EXPECT_EQ((before + 1) % 16, chip.read(at(0x8206C064)) % 16);
     EXPECT_EQ(0x1234u, chip.read(at(0x8206C06C)));
 }

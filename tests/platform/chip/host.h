@@ -24,7 +24,7 @@ struct Host : kern::Bus {
     {
         chip.settings.complaints_are_fatal = false;
         chip.plugged(*this);
-        setUp();
+        setUpRings();
     }
     ~Host() { chip.violations.clear(); } // its tests break rules on purpose, and look
 
@@ -49,7 +49,7 @@ struct Host : kern::Bus {
     static u32 frameAt(u32 token) { return START + 0xE00000 + 0x1000 * (token % 256); }
     u32 &at(u32 bus) { return *reinterpret_cast<u32 *>(&memory[bus - START]); }
 
-    void setUp()
+    void setUpRings()
     {
         chip.write(0x4208, 0);
         chip.write(0x420C, 0xFFFFFFFF);
@@ -71,7 +71,7 @@ struct Host : kern::Bus {
         u32 txd[8]{};
         u8 txp[44]{};
     };
-    static Slot slotFor(std::span<const u8> frame, u16 token, u32 header_length = 0)
+    static Slot makeTxSlot(std::span<const u8> frame, u16 token, u32 header_length = 0)
     {
         Slot slot;
         slot.txd[0] = 32 + u32(frame.size());
@@ -85,7 +85,7 @@ struct Host : kern::Bus {
         slot.txp[32] = u8(frame.size()), slot.txp[33] = u8(frame.size() >> 8);
         return slot;
     }
-    void put(u32 ring, const Slot &slot, std::span<const u8> frame, u16 token)
+    void fillTxSlot(u32 ring, const Slot &slot, std::span<const u8> frame, u16 token)
     {
         std::memcpy(&memory[frameAt(token) - START], frame.data(), frame.size());
         const u32 descriptor = ringAt(ring) + 16 * next[ring];
@@ -95,14 +95,14 @@ struct Host : kern::Bus {
         at(descriptor + 4) = sizeof slot << 16 | second | 1u << 14;
         next[ring] = (next[ring] + 1) % COUNT[ring];
     }
-    void send(u32 ring, std::span<const u8> frame, u16 token, u32 header_length = 0)
+    void queueTxFrame(u32 ring, std::span<const u8> frame, u16 token, u32 header_length = 0)
     {
-        put(ring, slotFor(frame, token, header_length), frame, token);
+        fillTxSlot(ring, makeTxSlot(frame, token, header_length), frame, token);
     }
     void startTxRing(u32 ring) { chip.write(RING[ring] + 8, next[ring]); }
 
     // Takes what the chip has put up, joined over its slots, and gives the slots back.
-    std::vector<std::vector<u8>> received(u32 ring = RX0)
+    std::vector<std::vector<u8>> takeReceivedBuffers(u32 ring = RX0)
     {
         std::vector<std::vector<u8>> all;
         bool whole = true;
@@ -145,7 +145,7 @@ struct Received {
     }
 };
 
-inline std::vector<u8> ethernet(std::size_t length, u8 seed = 1)
+inline std::vector<u8> makeTestFrame(std::size_t length, u8 seed = 1)
 {
     std::vector<u8> frame(length);
     for (std::size_t i = 0; i < length; i++)

@@ -20,20 +20,20 @@ struct Files : testing::Test {
     {
         for (const char *folder : {"etc", "tmp", "lib/firmware"})
             fs::create_directories(root / folder);
-        write(machine / "secret", "of the machine");
-        write(root / "etc/profile", "Default\nChannel=36\n");
+        writeHostFile(machine / "secret", "of the machine");
+        writeHostFile(root / "etc/profile", "Default\nChannel=36\n");
     }
     ~Files() override { fs::remove_all(machine); }
 
-    static void write(const fs::path &path, const std::string &text) { std::ofstream(path) << text; }
-    static std::string text(const fs::path &path)
+    static void writeHostFile(const fs::path &path, const std::string &text) { std::ofstream(path) << text; }
+    static std::string readHostFile(const fs::path &path)
     {
         std::ifstream in(path);
         return {std::istreambuf_iterator(in), {}};
     }
 };
 
-static std::string read_all(const char *path, u32 flags = T_O_RDONLY)
+static std::string read_file_or_error(const char *path, u32 flags = T_O_RDONLY)
 {
     int error = 1;
     File *file = file_open(path, flags, &error);
@@ -77,14 +77,14 @@ TEST_F(Files, PathsStayBelowTheRoot)
         {"/tmp", T_O_WRONLY, "error -21"},
     };
     for (auto &c : cases)
-        EXPECT_EQ(c.answer, read_all(c.path, c.flags)) << c.path;
+        EXPECT_EQ(c.answer, read_file_or_error(c.path, c.flags)) << c.path;
     EXPECT_EQ(Ledger{}, kernel.ledger());
 }
 
 TEST_F(Files, WriteFollowsOpenFlagsAndReportsErrors)
 {
     Kernel kernel({.root = root});
-    write(root / "tmp/dump", "an old and longer text");
+    writeHostFile(root / "tmp/dump", "an old and longer text");
 
     int error;
     File *file = file_open("/tmp/dump", T_O_WRONLY | T_O_CREAT | T_O_TRUNC, &error);
@@ -99,16 +99,16 @@ TEST_F(Files, WriteFollowsOpenFlagsAndReportsErrors)
     EXPECT_NE(std::string::npos, kernel.describe(kernel.ledger()).find("/tmp/dump"));
     kernel.faults.file_close = true;
     EXPECT_EQ(-T_EIO, file_close(file));
-    EXPECT_EQ("12xz5", text(root / "tmp/dump"));
+    EXPECT_EQ("12xz5", readHostFile(root / "tmp/dump"));
 
     kernel.faults.file_close = false;
-    EXPECT_EQ("", read_all("/tmp/new", T_O_RDWR | T_O_CREAT));
+    EXPECT_EQ("", read_file_or_error("/tmp/new", T_O_RDWR | T_O_CREAT));
     EXPECT_EQ(fs::perms(0600), fs::status(root / "tmp/new").permissions());
 }
 
-TEST_F(Files, FirmwareIsReadFromItsFolderAndReleased)
+TEST_F(Files, FirmwareIsLoadedOnlyFromLibFirmware)
 {
-    write(root / "lib/firmware/ram.bin", std::string("a\0b", 3));
+    writeHostFile(root / "lib/firmware/ram.bin", std::string("a\0b", 3));
     Kernel kernel({.root = root});
 
     const Firmware *firmware = nullptr;

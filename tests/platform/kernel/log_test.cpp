@@ -7,7 +7,7 @@
 using namespace kern;
 
 template <class... Args>
-static std::string text(const char *format_text, Args... args)
+static std::string format_to_string(const char *format_text, Args... args)
 {
     const std::vector<Arg> list{Arg(args)...};
     char out[256];
@@ -19,19 +19,22 @@ static std::string text(const char *format_text, Args... args)
 // The driver's texts were written for another word size and used as they stand.
 TEST(LogFormat, ArgumentsPrintByTheirOwnTypeAndSize)
 {
-    EXPECT_EQ("-5 4294967291 -1", text("%d %u %ld", -5, -5, s64(-1)));
-    EXPECT_EQ("-1 255 65535 -1", text("%d %d %d %ld", 0xFFFFFFFFu, u8(255), u16(65535), ~0ul));
-    EXPECT_EQ("ff fffb ffffffff 1122334455667788", text("%02x %x %lx %x", s8(-1), s16(-5), -1, 0x1122334455667788ull));
-    EXPECT_EQ("00FF|0XAB|017", text("%04X|%#X|%#o", 0xFFu, 0xAB, 15));
-    EXPECT_EQ("[   42][42   ][00042][  042][+42]", text("[%5d][%-5d][%05d][%5.3d][%+d]", 42, 42, 42, 42, 42));
-    EXPECT_EQ("[-0042][ab   ][   ab][a]", text("[%05d][%-*s][%*s][%.1s]", -42, 5, "ab", 5, "ab", "ab"));
-    EXPECT_EQ("(null) 100% A 7", text("%s %d%% %c %zu", static_cast<const char *>(nullptr), 100, 'A', sizeof(char[7])));
-    EXPECT_EQ("00000000000012ab (null)", text("%p %p", reinterpret_cast<void *>(0x12AB), nullptr));
+    EXPECT_EQ("-5 4294967291 -1", format_to_string("%d %u %ld", -5, -5, s64(-1)));
+    EXPECT_EQ("-1 255 65535 -1", format_to_string("%d %d %d %ld", 0xFFFFFFFFu, u8(255), u16(65535), ~0ul));
+    EXPECT_EQ("ff fffb ffffffff 1122334455667788",
+              format_to_string("%02x %x %lx %x", s8(-1), s16(-5), -1, 0x1122334455667788ull));
+    EXPECT_EQ("00FF|0XAB|017", format_to_string("%04X|%#X|%#o", 0xFFu, 0xAB, 15));
+    EXPECT_EQ("[   42][42   ][00042][  042][+42]",
+              format_to_string("[%5d][%-5d][%05d][%5.3d][%+d]", 42, 42, 42, 42, 42));
+    EXPECT_EQ("[-0042][ab   ][   ab][a]", format_to_string("[%05d][%-*s][%*s][%.1s]", -42, 5, "ab", 5, "ab", "ab"));
+    EXPECT_EQ("(null) 100% A 7",
+              format_to_string("%s %d%% %c %zu", static_cast<const char *>(nullptr), 100, 'A', sizeof(char[7])));
+    EXPECT_EQ("00000000000012ab (null)", format_to_string("%p %p", reinterpret_cast<void *>(0x12AB), nullptr));
     constexpr u8 address[] = {0x00, 0x0C, 0x43, 0xAB, 0xCD, 0xEF};
-    EXPECT_EQ("(00:0c:43:ab:cd:ef)", text("(%pM)", address));
-    EXPECT_EQ("00:0C:43:AB:CD:EF 00-0C-43-AB-CD-EF", text("%pMU %pMD", address, address));
-    EXPECT_EQ("(missing) %q", text("%d %q"));
-    EXPECT_NE(std::string::npos, text("%pS", &simple_strtol).find("simple_strtol"));
+    EXPECT_EQ("(00:0c:43:ab:cd:ef)", format_to_string("(%pM)", address));
+    EXPECT_EQ("00:0C:43:AB:CD:EF 00-0C-43-AB-CD-EF", format_to_string("%pMU %pMD", address, address));
+    EXPECT_EQ("(missing) %q", format_to_string("%d %q"));
+    EXPECT_NE(std::string::npos, format_to_string("%pS", &simple_strtol).find("simple_strtol"));
 }
 
 TEST(LogFormat, ShortBufferIsTerminatedAndFullLengthReturned)
@@ -65,7 +68,7 @@ TEST(Log, LineInPiecesKeepsTheLevelOfItsFirstPiece)
     EXPECT_EQ(2u, kernel.log.size());
 }
 
-TEST(RandomBytes, SameSeedRepeatsBytesAndZeroIsRandom)
+TEST(RandomBytes, SameSeedRepeatsBytesAndSeedZeroIsRandom)
 {
     const auto draw = [](u64 seed, bool dice) {
         Kernel kernel({.seed = seed});

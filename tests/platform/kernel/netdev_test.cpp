@@ -17,11 +17,11 @@ static Frame frame(std::size_t size, u8 type = 8)
     return bytes;
 }
 
-TEST(NetDevice, OpenAndStopHoldTheRtnlLock)
+TEST(NetDevice, IfUpCallsOpenAndIfDownCallsStop)
 {
     Kernel kernel;
     SmallDriver &driver = small_driver;
-    ASSERT_EQ(0, kernel.load(small_module));
+    ASSERT_EQ(0, kernel.loadModule(small_module));
     EXPECT_EQ(driver.dev, kernel.device("vn0"));
 
     driver.open_result = -5;
@@ -35,21 +35,21 @@ TEST(NetDevice, OpenAndStopHoldTheRtnlLock)
     kernel.faults.module_reference = false;
     EXPECT_EQ(0, kernel.ifUp("vn0"));
     EXPECT_EQ(0, kernel.ifUp("vn0"));
-    EXPECT_EQ(-T_EBUSY, kernel.unload());
+    EXPECT_EQ(-T_EBUSY, kernel.unloadModule());
     EXPECT_EQ(0, kernel.ifDown("vn0"));
     EXPECT_EQ((Calls{"open", "open", "stop"}), driver.calls);
 
     EXPECT_EQ(-T_ENODEV, kernel.ifUp("vn1"));
-    kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, kernel.ifUp("vn0")); });
-    EXPECT_EQ(0, kernel.unload());
+    kernel.runAsUser(false, [&] { EXPECT_EQ(-T_EPERM, kernel.ifUp("vn0")); });
+    EXPECT_EQ(0, kernel.unloadModule());
     EXPECT_EQ(nullptr, kernel.device("vn0"));
 }
 
-TEST(NetDevice, NameIsUniqueAndFreedWithTheLastReference)
+TEST(NetDevice, DuplicateNameIsRefusedAndUnregisterWaitsForReferences)
 {
     Kernel kernel;
     ASSERT_TRUE(kernel.addDevice("br0"));
-    kernel.load(small_module);
+    kernel.loadModule(small_module);
 
     NetDevice *second = netdev_alloc(16);
     EXPECT_TRUE(carrier_ok(second));
@@ -94,7 +94,7 @@ TEST(NetDevice, FramesWaitWhileTheQueueIsStopped)
 {
     Kernel kernel;
     SmallDriver &driver = small_driver;
-    kernel.load(small_module);
+    kernel.loadModule(small_module);
     EXPECT_FALSE(kernel.send("vn0", frame(60)));
     kernel.ifUp("vn0");
 
@@ -124,14 +124,14 @@ static void receive(NetDevice *dev, const Frame &bytes)
     Packet *p = packet_alloc(u32(bytes.size()) + 32);
     packet_reserve(p, 32);
     std::copy(bytes.begin(), bytes.end(), packet_put(p, u32(bytes.size())));
-    p->protocol = eth_type(p, dev);
+    p->protocol = eth_type_trans(p, dev);
     netif_rx(p);
 }
 
 TEST(NetDevice, ReceivedPacketIsDeliveredAfterSpinUnlockBh)
 {
     Kernel kernel;
-    kernel.load(small_module);
+    kernel.loadModule(small_module);
     NetDevice *dev = small_driver.dev;
 
     SpinLock lock{};
@@ -141,8 +141,8 @@ TEST(NetDevice, ReceivedPacketIsDeliveredAfterSpinUnlockBh)
     spin_unlock_bh(lock);
     kernel.run(1000);
     EXPECT_EQ(1u, kernel.receivedCount("vn0"));
-    EXPECT_EQ((std::vector<Frame>{frame(100)}), kernel.received("vn0"));
-    EXPECT_TRUE(kernel.received("vn0").empty());
+    EXPECT_EQ((std::vector<Frame>{frame(100)}), kernel.takeReceivedFrames("vn0"));
+    EXPECT_TRUE(kernel.takeReceivedFrames("vn0").empty());
 
     // The length field of 802.3 is no type.
     Frame bytes = frame(60, 0);
@@ -158,7 +158,7 @@ TEST(NetDevice, ReceivedPacketIsDeliveredAfterSpinUnlockBh)
     spin_lock_bh(lock);
     receive(dev, frame(100));
     spin_unlock_bh(lock);
-    EXPECT_EQ(0, kernel.unload()) << "a packet of a device that goes must go with it";
+    EXPECT_EQ(0, kernel.unloadModule()) << "a packet of a device that goes must go with it";
 }
 
 // --- user side ----------------------------------------------------------------------------------------------
@@ -166,9 +166,9 @@ TEST(NetDevice, ReceivedPacketIsDeliveredAfterSpinUnlockBh)
 TEST(Wireless, IoctlPayloadIsCopiedAndItsLengthChecked)
 {
     Kernel kernel;
-    kernel.load(small_module);
+    kernel.loadModule(small_module);
     small_driver.calls.clear();
-    u8 *user = kernel.userMap(64, 64, 64);
+    u8 *user = kernel.mapUserMemory(64, 64, 64);
     const auto call = [&](int command, void *pointer, u16 length, iwreq *answer = nullptr) {
         iwreq request = {};
         request.u.data = {.pointer = pointer, .length = length};
@@ -199,13 +199,13 @@ TEST(Wireless, IoctlPayloadIsCopiedAndItsLengthChecked)
     EXPECT_EQ(0, call(0x8927, nullptr, 0));
     EXPECT_EQ((Calls{"set Channel=36", "ioctl", "ioctl"}), small_driver.calls);
 
-    kernel.asUser(false, [&] {
+    kernel.runAsUser(false, [&] {
         EXPECT_EQ(-T_EPERM, call(SMALL_SET, user, 11));
         EXPECT_EQ(0, call(SMALL_STAT, user, 64));
     });
 
     EXPECT_EQ(-T_E2BIG, call(SIOCGIWPRIV, user, 2));
-    u8 *table = kernel.userMap(3 * sizeof(iw_priv_args), 0, 3 * sizeof(iw_priv_args));
+    u8 *table = kernel.mapUserMemory(3 * sizeof(iw_priv_args), 0, 3 * sizeof(iw_priv_args));
     EXPECT_EQ(0, call(SIOCGIWPRIV, table, 3, &answer));
     EXPECT_EQ(3, answer.u.data.length);
     EXPECT_STREQ("show", reinterpret_cast<iw_priv_args *>(table)[1].name);
@@ -238,7 +238,7 @@ TEST(Wireless, SentEventsAreRecordedWithTheirPayload)
 TEST(UserMemory, OnlyMappedBytesAreCopied)
 {
     Kernel kernel;
-    u8 *user = kernel.userMap(16, 12, 8);
+    u8 *user = kernel.mapUserMemory(16, 12, 8);
     memset(user, 7, 16);
     u8 bytes[16];
 
@@ -248,36 +248,36 @@ TEST(UserMemory, OnlyMappedBytesAreCopied)
     EXPECT_EQ(0, bytes[12]);
     EXPECT_EQ(8u, copy_to_user(user, bytes, 16));
     EXPECT_EQ(2u, copy_to_user(user + 6, bytes, 4));
-    EXPECT_TRUE(user_ok(user, 8));
-    EXPECT_FALSE(user_ok(user, 9));
+    EXPECT_TRUE(is_user_memory_accessible(user, 8));
+    EXPECT_FALSE(is_user_memory_accessible(user, 9));
     EXPECT_EQ(4u, copy_from_user(bytes, bytes, 4)) << "memory of the kernel";
     EXPECT_EQ(4u, copy_to_user(nullptr, bytes, 4));
-    kernel.userUnmap(user);
-    EXPECT_FALSE(user_ok(user, 1));
+    kernel.unmapUserMemory(user);
+    EXPECT_FALSE(is_user_memory_accessible(user, 1));
 }
 
 // --- the module ---------------------------------------------------------------------------------------------
 
-TEST(ModuleUnload, ClosesAndRemovesNetDevices)
+TEST(ModuleUnload, RemovesDevicesAndReportsLeaks)
 {
     for (int board = 0; board < 3; board++) {
         Kernel kernel;
-        EXPECT_EQ(0, kernel.load(small_module));
-        EXPECT_EQ(-T_EEXIST, kernel.load(small_module));
-        EXPECT_EQ(0, kernel.unload());
-        EXPECT_EQ(-T_ENOENT, kernel.unload());
+        EXPECT_EQ(0, kernel.loadModule(small_module));
+        EXPECT_EQ(-T_EEXIST, kernel.loadModule(small_module));
+        EXPECT_EQ(0, kernel.unloadModule());
+        EXPECT_EQ(-T_ENOENT, kernel.unloadModule());
         small_driver.init_result = -T_ENOMEM;
-        EXPECT_EQ(-T_ENOMEM, kernel.load(small_module));
+        EXPECT_EQ(-T_ENOMEM, kernel.loadModule(small_module));
         small_driver.init_result = 0;
-        kernel.load(small_module);
+        kernel.loadModule(small_module);
         kernel.ifUp("vn0"); // the end of the kernel closes and removes it
     }
 
     const auto leave_memory_behind = [] {
         Kernel kernel;
-        kernel.load(small_module);
+        kernel.loadModule(small_module);
         small_driver.leak = &small_driver;
-        kernel.unload();
+        kernel.unloadModule();
     };
     EXPECT_DEATH(leave_memory_behind(), "memory blocks: 0 before, 1 now");
     const auto forget_a_device = [] {

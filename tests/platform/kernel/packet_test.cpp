@@ -10,7 +10,7 @@
 
 namespace kern {
 
-static std::string bytes(const Packet *p) { return {reinterpret_cast<const char *>(p->data), p->len}; }
+static std::string packetBytes(const Packet *p) { return {reinterpret_cast<const char *>(p->data), p->len}; }
 
 static Packet *packet_with(const char *text, u32 headroom, u32 tailroom)
 {
@@ -30,12 +30,12 @@ TEST(Packet, BytesAreAddedAndRemovedAtBothEnds)
 
     std::memcpy(packet_push(p, 4), "802 ", 4);
     std::memcpy(packet_put(p, 3), "fcs", 3);
-    EXPECT_EQ("802 header, bodyfcs", bytes(p));
+    EXPECT_EQ("802 header, bodyfcs", packetBytes(p));
     EXPECT_EQ(nullptr, packet_pull(p, 20));
     EXPECT_EQ(p->data, packet_pull(p, 12));
     packet_trim(p, 4);
     packet_trim(p, 5);
-    EXPECT_EQ("body", bytes(p));
+    EXPECT_EQ("body", packetBytes(p));
     EXPECT_EQ(3u, packet_tailroom(p));
     packet_free(p);
 }
@@ -57,7 +57,7 @@ TEST(Packet, ClonesShareBytesAndNothingElse)
     EXPECT_EQ(7, clone->cb[12]);
     clone->cb[12] = 8;
     packet_pull(clone, 3);
-    EXPECT_EQ("abcdef", bytes(p));
+    EXPECT_EQ("abcdef", packetBytes(p));
     EXPECT_EQ(7, p->cb[12]);
 
     Packet *copy = packet_copy(clone, 5, 9);
@@ -67,10 +67,10 @@ TEST(Packet, ClonesShareBytesAndNothingElse)
     copy->data[0] = 'D';
 
     packet_free(p);
-    EXPECT_EQ("def", bytes(clone));
+    EXPECT_EQ("def", packetBytes(clone));
     EXPECT_FALSE(packet_shared(clone));
     packet_free(clone);
-    EXPECT_EQ("Def", bytes(copy));
+    EXPECT_EQ("Def", packetBytes(copy));
     EXPECT_EQ(8, copy->cb[12]);
     packet_consume(copy);
     EXPECT_EQ(0u, kernel.ledger().packets);

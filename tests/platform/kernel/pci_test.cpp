@@ -21,12 +21,12 @@ struct TestCard final : Card {
     u32 read(u32 offset) override { return registers[offset / 4]; }
     void write(u32 offset, u32 value) override { registers[offset / 4] = value; }
 
-    std::string fetch(u32 address, std::size_t size)
+    std::string readMemory(u32 address, std::size_t size)
     {
         std::vector<u8> bytes(size);
         return bus->read(address, bytes) ? std::string(bytes.begin(), bytes.end()) : "refused";
     }
-    bool store(u32 address, const std::string &text)
+    bool writeMemory(u32 address, const std::string &text)
     {
         return bus->write(address, {reinterpret_cast<const u8 *>(text.data()), text.size()});
     }
@@ -43,7 +43,7 @@ int answer;       // of the probe
 bool forget;      // to undo a failed probe
 PciDev *last_dev; // that was offered
 
-void let_go(PciDev *dev)
+void release_pci_resources(PciDev *dev)
 {
     iounmap(static_cast<u8 *>(dev->driver_data));
     pci_release_regions(dev);
@@ -60,14 +60,14 @@ int probe(PciDev *dev, const PciDeviceId *)
     dev->driver_data = window = ioremap(dev->bar_start, dev->bar_end - dev->bar_start + 1);
     pci_set_master(dev);
     if (answer && !forget)
-        let_go(dev);
+        release_pci_resources(dev);
     return answer;
 }
 
 void remove(PciDev *dev)
 {
     event_log += std::string("-") + dev->dev.name + " ";
-    let_go(dev);
+    release_pci_resources(dev);
 }
 
 const PciDeviceId ids[] = {{0x514C, 0x5290, PCI_ANY_ID, PCI_ANY_ID, 0, 0, 0}, {}};
@@ -161,26 +161,26 @@ TEST_F(Pci, CardAccessesOnlyDmaMappedMemory)
     const u32 to = dma_map(dev, p->data, 8, Dma::ToDevice);
     const u32 again = dma_map(dev, p->data + 2, 4, Dma::ToDevice);
     EXPECT_EQ(to + 2, again);
-    EXPECT_EQ("34567", card.fetch(to + 2, 5));
-    EXPECT_EQ("refused", card.fetch(to + 2, 7));
-    EXPECT_FALSE(card.store(to, "x"));
+    EXPECT_EQ("34567", card.readMemory(to + 2, 5));
+    EXPECT_EQ("refused", card.readMemory(to + 2, 7));
+    EXPECT_FALSE(card.writeMemory(to, "x"));
     dma_unmap(dev, to, 8, Dma::ToDevice);
-    EXPECT_EQ("3456", card.fetch(again, 4));
-    EXPECT_EQ("refused", card.fetch(to, 4));
+    EXPECT_EQ("3456", card.readMemory(again, 4));
+    EXPECT_EQ("refused", card.readMemory(to, 4));
 
     const u32 from = dma_map(dev, p->data, 100, Dma::FromDevice);
-    EXPECT_TRUE(card.store(from, "abc"));
+    EXPECT_TRUE(card.writeMemory(from, "abc"));
     EXPECT_EQ(0, std::memcmp(p->data, "abc45678", 8));
     EXPECT_EQ(1u, kernel.ledger().mapped_to);
     EXPECT_EQ(1u, kernel.ledger().mapped_from);
 
     TestCard other;
     kernel.plug(other);
-    EXPECT_EQ("refused", other.fetch(again, 4));
+    EXPECT_EQ("refused", other.readMemory(again, 4));
 
     dma_unmap(dev, again, 4, Dma::ToDevice);
     dma_unmap(dev, from, 100, Dma::FromDevice);
-    EXPECT_FALSE(card.store(from, "abc"));
+    EXPECT_FALSE(card.writeMemory(from, "abc"));
     packet_free(p);
 
     kernel.faults.mapping = 1;
@@ -197,18 +197,18 @@ TEST_F(Pci, CoherentDmaNeedsBusMastering)
     auto *ring = static_cast<u8 *>(dma_alloc_coherent(dev, 16384, &bus));
     EXPECT_EQ(0u, bus % 4096);
     EXPECT_EQ(0, ring[0] | ring[16383]);
-    EXPECT_TRUE(card.store(bus + 16381, "end"));
-    EXPECT_FALSE(card.store(bus + 16382, "end"));
+    EXPECT_TRUE(card.writeMemory(bus + 16381, "end"));
+    EXPECT_FALSE(card.writeMemory(bus + 16382, "end"));
     EXPECT_EQ('d', ring[16383]);
 
     pci_disable_device(dev);
-    EXPECT_EQ("refused", card.fetch(bus, 4));
+    EXPECT_EQ("refused", card.readMemory(bus, 4));
     pci_enable_device(dev);
-    EXPECT_EQ("refused", card.fetch(bus, 4));
+    EXPECT_EQ("refused", card.readMemory(bus, 4));
     pci_set_master(dev);
-    EXPECT_EQ(4u, card.fetch(bus, 4).size());
+    EXPECT_EQ(4u, card.readMemory(bus, 4).size());
     dma_free_coherent(dev, 16384, ring, bus);
-    EXPECT_EQ("refused", card.fetch(bus, 4));
+    EXPECT_EQ("refused", card.readMemory(bus, 4));
     EXPECT_EQ(0u, kernel.ledger().coherent);
     pci_unregister_driver(&driver);
 }

@@ -79,8 +79,8 @@ static const Case cases[] = {
      }},
     {"HungWhileTheClockGoesOn", "hangs for 10 minutes: \"main\" waits for a completion",
      [] {
-         static Event beacon{[](void *) { event_in(beacon, 100'000); }, nullptr};
-         event_in(beacon, 100'000);
+         static Event beacon{[](void *) { schedule_event_in(beacon, 100'000); }, nullptr};
+         schedule_event_in(beacon, 100'000);
          wait_for_completion(completion);
      }},
     {"RtnlTwice", "network lock is taken twice", [] { rtnl_lock(), rtnl_lock(); }},
@@ -131,14 +131,14 @@ static const Case cases[] = {
     {"EventAsDriver", "event of the outside world reads a register",
      [] {
          Event event{[](void *) { advance_time_ns(100); }, nullptr};
-         event_in(event, 1);
+         schedule_event_in(event, 1);
          udelay(10);
      }},
 };
 
 class SchedFault : public testing::TestWithParam<Case> {};
 
-TEST_P(SchedFault, LockOrWaitViolationEndsTheProcess)
+TEST_P(SchedFault, SchedulerMisuseEndsTheProcess)
 {
     EXPECT_DEATH(
         {

@@ -8,9 +8,9 @@ using namespace kern;
 using EventLog = std::vector<std::string>;
 static EventLog event_log;
 
-static void tell(const char *what) { event_log.push_back(what); }
-static void teller(uptr what) { tell(reinterpret_cast<const char *>(what)); }
-static uptr text(const char *what) { return reinterpret_cast<uptr>(what); }
+static void record_event(const char *what) { event_log.push_back(what); }
+static void record_softirq_event(uptr what) { record_event(reinterpret_cast<const char *>(what)); }
+static uptr softirq_data(const char *what) { return reinterpret_cast<uptr>(what); }
 
 class Sched : public testing::Test {
   protected:
@@ -37,7 +37,7 @@ struct Body {
 
 // --- time ---------------------------------------------------------------------------------------------
 
-TEST_F(Sched, TimePassesOnlyInDelaysAndSleeps)
+TEST_F(Sched, TimePassesInDelaysSleepsAndRegisterAccesses)
 {
     const u64 start = now_us();
     msleep(1);
@@ -62,13 +62,13 @@ TEST_F(Sched, EventsRunInOrderOfTimeThenOfQueueing)
         times[i] = 0;
         events[i] = {[](void *at) {
                          *static_cast<u64 *>(at) = now_us() * 100 + event_log.size();
-                         tell("x");
+                         record_event("x");
                      },
                      &times[i]};
-        event_in(events[i], 10 + (i * 7) % 5);
+        schedule_event_in(events[i], 10 + (i * 7) % 5);
     }
     event_cancel(events[3]);
-    event_in(events[4], 20);
+    schedule_event_in(events[4], 20);
     kernel.run(30);
 
     EXPECT_EQ(19u, event_log.size());
@@ -89,13 +89,13 @@ TEST_F(Sched, ChipRunsDuringRegisterAccessAndWithInterruptsOff)
         set_irq_line(1, true);
     }};
     Body handler{[&] {
-        tell("interrupt");
+        record_event("interrupt");
         set_irq_line(1, false);
     }};
     ASSERT_EQ(0, request_irq(1, Body::irq, false, "chip", &handler));
 
     local_irq_disable();
-    event_in(chip.event, 5);
+    schedule_event_in(chip.event, 5);
     while (!ready)
         advance_time_ns(100);
     udelay(50);
@@ -111,11 +111,11 @@ TEST_F(Sched, InterruptsRunBeforeTaskletsBeforeTimers)
 {
     Tasklet first, second;
     Timer timer;
-    tasklet_init(first, teller, text("tasklet 1"));
-    tasklet_init(second, teller, text("tasklet 2"));
-    timer_init(timer, teller, text("timer"));
+    tasklet_init(first, record_softirq_event, softirq_data("tasklet 1"));
+    tasklet_init(second, record_softirq_event, softirq_data("tasklet 2"));
+    timer_init(timer, record_softirq_event, softirq_data("timer"));
     Body handler{[&] {
-        tell("interrupt");
+        record_event("interrupt");
         EXPECT_TRUE(in_interrupt() && irqs_disabled());
         set_irq_line(2, false);
         EXPECT_TRUE(tasklet_schedule(second));
@@ -170,10 +170,10 @@ TEST_F(Sched, SelfSchedulingTaskletLetsOthersRun)
         if (++runs < 25)
             tasklet_schedule(busy);
         if (runs <= 2)
-            tell("busy");
+            record_event("busy");
     }};
     tasklet_init(busy, Body::softirq, reinterpret_cast<uptr>(&body));
-    tasklet_init(other, teller, text("other"));
+    tasklet_init(other, record_softirq_event, softirq_data("other"));
     local_bh_disable();
     tasklet_schedule(busy);
     tasklet_schedule(other);
@@ -192,15 +192,15 @@ TEST_F(Sched, TimersExpireAtTheirTickInOrderOfArming)
 {
     Timer a, b, late, past;
     Body body{[&] {
-        tell("a");
+        record_event("a");
         EXPECT_FALSE(timer_pending(a));
         if (event_log.size() < 4)
             timer_add(a, jiffies()); // 0 ticks: the next one
     }};
     timer_init(a, Body::softirq, reinterpret_cast<uptr>(&body));
-    timer_init(b, teller, text("b"));
-    timer_init(late, teller, text("late"));
-    timer_init(past, teller, text("past"));
+    timer_init(b, record_softirq_event, softirq_data("b"));
+    timer_init(late, record_softirq_event, softirq_data("late"));
+    timer_init(past, record_softirq_event, softirq_data("past"));
     timer_add(late, jiffies() + 2);
     timer_add(b, jiffies() + 1);
     timer_add(a, jiffies() + 1);
@@ -224,8 +224,8 @@ TEST_F(Sched, TimersExpireAtTheirTickInOrderOfArming)
 
 TEST_F(Sched, ThreadsRunInStartOrderEvenIfStoppedBefore)
 {
-    Body one{[] { tell(thread_name(current())); }};
-    Body two{[] { tell(thread_should_stop() ? "asked to stop" : "goes on"); }};
+    Body one{[] { record_event(thread_name(current())); }};
+    Body two{[] { record_event(thread_should_stop() ? "asked to stop" : "goes on"); }};
     Thread *first = thread_run(Body::thread, &one, "one");
     Thread *second = thread_run(Body::thread, &two, "two");
     EXPECT_EQ(2u, kernel.ledger().threads);
@@ -248,9 +248,9 @@ TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
     Body body{[&] {
         while (wait_event_interruptible(queue, [&] { return work > 0; })) {
             work--;
-            tell("worked");
+            record_event("worked");
         }
-        tell("stopped");
+        record_event("stopped");
     }};
     Thread *worker = thread_run(Body::thread, &body, "worker");
     work = 1;
@@ -277,7 +277,7 @@ TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
 }
 
 // A command and its reply: the sleeper itself serves the interrupt, no other thread is needed.
-TEST_F(Sched, CompletionCountsItsSignals)
+TEST_F(Sched, CompletionCountsSignalsAndTimesOut)
 {
     Completion reply;
     completion_init(reply);
@@ -297,7 +297,7 @@ TEST_F(Sched, CompletionCountsItsSignals)
     }};
     Body chip{[] { set_irq_line(1, true); }};
     request_irq(1, Body::irq, false, "chip", &handler);
-    event_in(chip.event, 15'000);
+    schedule_event_in(chip.event, 15'000);
     EXPECT_EQ(9u, wait_for_completion_timeout(reply, 10)); // in the second tick
     EXPECT_EQ(45'000u, now_us());
     free_irq(1, &handler);
@@ -310,7 +310,7 @@ TEST_F(Sched, SemaphoreAndRtnlLockAreGrantedInOrder)
     Body body{[&] {
         down(slots);
         rtnl_lock();
-        tell(thread_name(current()));
+        record_event(thread_name(current()));
         msleep(1);
         rtnl_unlock();
         up(slots);
@@ -345,10 +345,10 @@ TEST(SchedShuffle, SeedDecidesWhenInterruptsCome)
         }};
         Body chip{[&] {
             set_irq_line(1, true);
-            event_in(chip.event, 20);
+            schedule_event_in(chip.event, 20);
         }};
         request_irq(1, Body::irq, false, "chip", &handler);
-        event_in(chip.event, 20);
+        schedule_event_in(chip.event, 20);
         SpinLock lock{};
         for (; step < 1000; step++) {
             spin_unlock_irqrestore(lock, spin_lock_irqsave(lock));

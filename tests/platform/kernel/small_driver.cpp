@@ -54,7 +54,7 @@ static int do_ioctl(NetDevice *, iwreq *request, int command)
     return 0;
 }
 
-static int private_command(NetDevice *dev, WirelessInfo *info, iwreq_data *data, char *extra)
+static int handle_private_command(NetDevice *dev, WirelessInfo *info, iwreq_data *data, char *extra)
 {
     EXPECT_TRUE(rtnl_held());
     EXPECT_STREQ(dev->name, reinterpret_cast<char *>(data) - IFNAMSIZ_); // the whole record lies around the union
@@ -84,14 +84,14 @@ static int private_command(NetDevice *dev, WirelessInfo *info, iwreq_data *data,
     }
 }
 
-static int protocol_name(NetDevice *, WirelessInfo *, iwreq_data *data, char *extra)
+static int copy_protocol_name(NetDevice *, WirelessInfo *, iwreq_data *data, char *extra)
 {
     EXPECT_EQ(nullptr, extra);
     std::strcpy(data->name, "small");
     return 0;
 }
 
-static int network_name(NetDevice *, WirelessInfo *, iwreq_data *data, char *extra)
+static int copy_network_ssid(NetDevice *, WirelessInfo *, iwreq_data *data, char *extra)
 {
     std::strcpy(extra, "ql5290");
     data->essid.length = 6;
@@ -108,12 +108,12 @@ static iw_statistics *wireless_stats(NetDevice *)
 static constexpr NetDeviceOps ops = {.open = open, .stop = stop, .start_xmit = transmit, .do_ioctl = do_ioctl};
 static constexpr std::array<WirelessHandler, 0x1C> standard = [] {
     std::array<WirelessHandler, 0x1C> all{};
-    all[SIOCGIWNAME - SIOCIWFIRST] = protocol_name;
-    all[SIOCGIWESSID - SIOCIWFIRST] = network_name;
+    all[SIOCGIWNAME - SIOCIWFIRST] = copy_protocol_name;
+    all[SIOCGIWESSID - SIOCIWFIRST] = copy_network_ssid;
     return all;
 }();
-static constexpr WirelessHandler priv[] = {nullptr,         nullptr, private_command,
-                                           private_command, nullptr, private_command};
+static constexpr WirelessHandler priv[] = {
+    nullptr, nullptr, handle_private_command, handle_private_command, nullptr, handle_private_command};
 static constexpr iw_priv_args rows[] = {
     {SMALL_SET, IW_PRIV_TYPE_CHAR | 16, 0, "set"},
     {SMALL_SHOW, IW_PRIV_TYPE_CHAR | 16, 0, "show"},
@@ -141,7 +141,7 @@ static int init()
     return netdev_register(dev);
 }
 
-static void leave()
+static void unregister_small_device()
 {
     netdev_unregister(small_driver.dev);
     netdev_free(small_driver.dev);
@@ -149,4 +149,4 @@ static void leave()
         small_driver.leak = alloc(100);
 }
 
-const Module small_module = {.name = "small", .init = init, .exit = leave};
+const Module small_module = {.name = "small", .init = init, .exit = unregister_small_device};

@@ -104,7 +104,7 @@ TEST(AteCommands, StationsJoinAfterRandomCommands)
     for (u32 i = 0; i < 4; i++)
         if (!up[i])
             toggle(i);
-    EXPECT_TRUE(testbed.type(0, "ATE=ATESTOP"));
+    EXPECT_TRUE(testbed.runCommands(0, "ATE=ATESTOP"));
     for (const u8 band : {0, 1}) {
         const auto &air = testbed.qchip.firmware->asked.bands[band].test;
         EXPECT_TRUE(air.sends && air.hears && !air.vectors && !air.carrier && !air.tone) << int(band);

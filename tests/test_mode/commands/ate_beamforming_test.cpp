@@ -11,7 +11,7 @@ constexpr chip::Address GOLDEN{0x00, 0x11, 0x11, 0x11, 0x11, 0x11}, TESTED{0x00,
 struct BfPairTestbed : AteDualBandTestbed {
     const chip::State &air = qchip.state;
     // Of the station that the test opened: {BSS, its own-MAC, that of the band}
-    void expectStation(u8 band, const chip::Address &peer)
+    void expectTestPeer(u8 band, const chip::Address &peer)
     {
         const u8 bss = band;
         EXPECT_EQ(peer, air.stations[1].address);
@@ -20,16 +20,16 @@ struct BfPairTestbed : AteDualBandTestbed {
         EXPECT_EQ(band, air.own_macs[air.bsses[bss].own_mac].band);
         EXPECT_EQ(TESTED, air.bsses[bss].bssid);
     }
-    void expectFramesToGolden(u8 band)
+    void expectFramesToGoldenDevice(u8 band)
     {
         const chip::Block addresses = chip::Block{}.append(GOLDEN).append(TESTED).append(TESTED);
         ASSERT_FALSE(sent.empty());
         EXPECT_EQ(band, sent.back().how.band);
         EXPECT_TRUE(std::equal(addresses.begin(), addresses.end(), sent.back().bytes.begin() + 4));
     }
-    void endTest()
+    void endTestAndExpectJoins()
     {
-        EXPECT_TRUE(type(0, "ATE=ATESTOP"));
+        EXPECT_TRUE(runCommands(0, "ATE=ATESTOP"));
         expectStationsCanJoin();
     }
 };
@@ -40,44 +40,44 @@ TEST(AteBeamforming, FramesUseWrittenProfileOnEachBand)
 {
     for (const u8 band : {0, 1}) {
         BfPairTestbed testbed;
-        ASSERT_TRUE(testbed.type(band, "ATETxBfInit=0,ATEEBfProfileConfig=02:00:01"));
-        testbed.expectStation(band, GOLDEN);
+        ASSERT_TRUE(testbed.runCommands(band, "ATETxBfInit=0,ATEEBfProfileConfig=02:00:01"));
+        testbed.expectTestPeer(band, GOLDEN);
         const chip::Block &record = testbed.qchip.firmware->asked.profiles[{STATION_RECORD, 1}];
         EXPECT_EQ((std::vector<u8>{2, 1, 1}), (std::vector<u8>{record.at(0), record.at(9), record.at(10)}));
 
         const chip::Block &tags = testbed.qchip.firmware->asked.profiles[{TAGS, 2}];
         const auto is_invalid = [&] { return (tags.at(1) & 8) != 0; };
         EXPECT_TRUE(is_invalid());
-        EXPECT_TRUE(testbed.type(band, "ATETxPacketWithBf=01:01:05"));
+        EXPECT_TRUE(testbed.runCommands(band, "ATETxPacketWithBf=01:01:05"));
         EXPECT_FALSE(is_invalid());
         testbed.wait(100);
         EXPECT_EQ(5u, testbed.band(band).TxDoneCount);
-        testbed.expectFramesToGolden(band);
-        EXPECT_TRUE(testbed.type(band, "ATETxPacketWithBf=00:01:05")); // only takes the profile away
+        testbed.expectFramesToGoldenDevice(band);
+        EXPECT_TRUE(testbed.runCommands(band, "ATETxPacketWithBf=00:01:05")); // only takes the profile away
         testbed.wait(100);
         EXPECT_TRUE(is_invalid());
         EXPECT_EQ(5u, testbed.band(band).TxDoneCount);
-        testbed.endTest();
+        testbed.endTestAndExpectJoins();
     }
 }
 
-static std::string channel_of(u8 band) { return band ? ":100:000:1" : ":006:000:0"; }
+static std::string channel_parameters(u8 band) { return band ? ":100:000:1" : ":006:000:0"; }
 
 TEST(AteBeamforming, TestedCardSendsContinuouslyOnEachBand)
 {
     for (const u8 band : {0, 1}) {
-        const std::string rest = ":00:00:01:04:18" + channel_of(band) + ":01500";
+        const std::string rest = ":00:00:01:04:18" + channel_parameters(band) + ":01500";
         BfPairTestbed testbed;
-        EXPECT_FALSE(testbed.type(band, "ATEConTxETxBfInitProc=01" + rest)); // no beam for OFDM
+        EXPECT_FALSE(testbed.runCommands(band, "ATEConTxETxBfInitProc=01" + rest)); // no beam for OFDM
         EXPECT_FALSE(ate_running(testbed.pAd));
-        ASSERT_TRUE(testbed.type(band, "ATEConTxETxBfInitProc=02" + rest));
-        testbed.expectStation(band, GOLDEN);
+        ASSERT_TRUE(testbed.runCommands(band, "ATEConTxETxBfInitProc=02" + rest));
+        testbed.expectTestPeer(band, GOLDEN);
         EXPECT_EQ(band ? 100 : 6, testbed.air.bands[band].control_channel);
         EXPECT_EQ(band ? 3 : 15, testbed.band(band).TxAntennaSel);
-        EXPECT_TRUE(testbed.type(band, "ATE=TXFRAME"));
+        EXPECT_TRUE(testbed.runCommands(band, "ATE=TXFRAME"));
         testbed.wait(100);
         EXPECT_LT(10u, testbed.band(band).TxDoneCount);
-        testbed.endTest();
+        testbed.endTestAndExpectJoins();
     }
 }
 
@@ -86,12 +86,12 @@ TEST(AteBeamforming, GoldenDeviceIsConfiguredOnEachBand)
     for (const u8 band : {0, 1}) {
         BfPairTestbed testbed;
         const u32 before = testbed.qchip.peekAt(ATE_REG_GOLDEN_DEVICE);
-        ASSERT_TRUE(testbed.type(band, "ATEConTxETxBfGdProc=02:00:00" + channel_of(band)));
+        ASSERT_TRUE(testbed.runCommands(band, "ATEConTxETxBfGdProc=02:00:00" + channel_parameters(band)));
         EXPECT_EQ(0x8001u, testbed.qchip.peekAt(ATE_REG_GOLDEN_DEVICE));
         EXPECT_TRUE(testbed.qchip.firmware->asked.bands[band].test.vectors);
         EXPECT_EQ(GOLDEN, testbed.air.own_macs[band ? 17 : 0].address);
         EXPECT_EQ(TESTED, testbed.air.stations[1].address);
-        testbed.endTest();
+        testbed.endTestAndExpectJoins();
         EXPECT_EQ(before, testbed.qchip.peekAt(ATE_REG_GOLDEN_DEVICE));
     }
 }

@@ -8,7 +8,7 @@
 TEST(AteCommands, SetFieldsOfTheirBandOrRejectValue)
 {
     AteDualBandTestbed testbed;
-    ASSERT_TRUE(testbed.type(0, "ATE=ATESTART"));
+    ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTART"));
     ATE_CTRL &test = testbed.pAd->ATECtrl;
     const auto item = [](const ATE_BAND_INFO &band, u32 idx) {
         return band.Mps.mps_setting ? s64(band.Mps.mps_setting[idx].pkt_len) : -1;
@@ -48,25 +48,25 @@ TEST(AteCommands, SetFieldsOfTheirBandOrRejectValue)
     };
     for (const auto &c : cases)
         for (const u8 band : {0, 1}) {
-            EXPECT_EQ(c.taken, testbed.type(band, c.command)) << c.command << " of band " << int(band);
+            EXPECT_EQ(c.taken, testbed.runCommands(band, c.command)) << c.command << " of band " << int(band);
             EXPECT_EQ(c.value, c.stored(test.Band[band])) << c.command << " of band " << int(band);
         }
 
     // These are the card's, whoever commands.
-    EXPECT_TRUE(testbed.type(1, "ATETXPOW1=-3,ATEPAYLOAD=5a,ATEFIXEDPAYLOAD=0,ATEBSSID=00:01:02:03:04:05"));
-    EXPECT_TRUE(testbed.type(1, "ATETXPOW1=0")); // sends nothing, so the chip keeps its power
+    EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=-3,ATEPAYLOAD=5a,ATEFIXEDPAYLOAD=0,ATEBSSID=00:01:02:03:04:05"));
+    EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=0")); // sends nothing, so the chip keeps its power
     EXPECT_EQ(-3, test.TxPower[1]);
     EXPECT_EQ(0x5A, test.Band[0].Payload[0]);
     EXPECT_EQ(2u, test.Band[0].FixedPayload);
     EXPECT_EQ(5, test.Band[0].Addr2[5]);
-    EXPECT_FALSE(testbed.type(0, "ATEPAYLOAD=5"));
-    EXPECT_FALSE(testbed.type(0, "ATEBSSID=00:01:02:03:04:0g"));
+    EXPECT_FALSE(testbed.runCommands(0, "ATEPAYLOAD=5"));
+    EXPECT_FALSE(testbed.runCommands(0, "ATEBSSID=00:01:02:03:04:0g"));
 }
 
 TEST(AteCommands, PowerControlFeaturesAreSwitchedPerBand)
 {
     AteDualBandTestbed testbed;
-    ASSERT_TRUE(testbed.type(0, "ATE=ATESTART"));
+    ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTART"));
     const struct {
         const char *command;
         u8 function;
@@ -74,7 +74,7 @@ TEST(AteCommands, PowerControlFeaturesAreSwitchedPerBand)
         {"ATETSSI=", 5}, {"ATETempComp=", 8}, {"ATESINGLESKU=", 24}, {"ATEPowerPercent=", 25}, {"ATEBFBackoff=", 26}};
     for (const auto &c : cases)
         for (const u8 band : {0, 1}) {
-            EXPECT_TRUE(testbed.type(band, c.command + std::to_string(2 + band)));
+            EXPECT_TRUE(testbed.runCommands(band, c.command + std::to_string(2 + band)));
             testbed.wait(1);
             const chip::Block &told = testbed.qchip.firmware->asked.test_functions[c.function];
             EXPECT_EQ((std::vector<u8>{u8(2 + band), band}), (std::vector<u8>{told.at(4), told.at(5)})) << c.command;
@@ -90,17 +90,17 @@ TEST(AteCommands, AddressCommandsReachChipOnlyDuringTest)
     AteDualBandTestbed testbed;
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_TRUE(testbed.type(0, "ATEDA=00:11:22:33:44:55,ATESA=00:11:22:33:44:66"));
+    EXPECT_TRUE(testbed.runCommands(0, "ATEDA=00:11:22:33:44:55,ATESA=00:11:22:33:44:66"));
     ASSERT_TRUE(phone.sendMessage(testbed.stack("vn0").address(), "still here"));
     testbed.wait(50);
     EXPECT_EQ((Texts{"still here"}), testbed.stack("vn0").receivedMessages());
 
-    ASSERT_TRUE(testbed.type(0, "ATE=ATESTART,ATEDA=00:11:22:33:44:55,ATESA=00:11:22:33:44:66"));
-    EXPECT_FALSE(testbed.type(0, "ATEDA=22:11:22:33:44:55-9"));
+    ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTART,ATEDA=00:11:22:33:44:55,ATESA=00:11:22:33:44:66"));
+    EXPECT_FALSE(testbed.runCommands(0, "ATEDA=22:11:22:33:44:55-9"));
     EXPECT_EQ(0, testbed.pAd->ATECtrl.Band[0].Addr1[0]) << "a refused one";
     EXPECT_EQ((chip::Address{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}), testbed.qchip.state.stations[1].address);
     EXPECT_EQ((chip::Address{0x00, 0x11, 0x22, 0x33, 0x44, 0x66}), testbed.qchip.state.own_macs[0].address);
-    ASSERT_TRUE(testbed.type(0, "ATE=ATESTOP"));
+    ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTOP"));
     EXPECT_TRUE(phone.join("ci"));
 }
 
@@ -109,27 +109,27 @@ TEST(AteCommands, RadioCommandsAreRefusedWithoutTest)
     AteDualBandTestbed testbed; // whose end looks for lost memory
     for (const u8 band : {0, 1}) {
         const u8 before = testbed.qchip.state.bands[band].control_channel;
-        EXPECT_FALSE(testbed.type(band, "ATECHANNEL=44:1"));
+        EXPECT_FALSE(testbed.runCommands(band, "ATECHANNEL=44:1"));
         EXPECT_EQ(before, testbed.qchip.state.bands[band].control_channel);
-        EXPECT_FALSE(testbed.type(band, "ATE=TXFRAME,ATETXEBF=1"));
-        EXPECT_FALSE(testbed.type(band, "ATEIPG=200")) << "stations would be answered too late";
-        EXPECT_FALSE(testbed.type(band, "ATEMACTRX=2:0"));
+        EXPECT_FALSE(testbed.runCommands(band, "ATE=TXFRAME,ATETXEBF=1"));
+        EXPECT_FALSE(testbed.runCommands(band, "ATEIPG=200")) << "stations would be answered too late";
+        EXPECT_FALSE(testbed.runCommands(band, "ATEMACTRX=2:0"));
         testbed.wait(1);
-        EXPECT_TRUE(testbed.qchip.data->hears(band));
-        EXPECT_FALSE(testbed.type(band, "ATEDEQCNT=0")) << "no test would send any more";
-        EXPECT_TRUE(testbed.type(band, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
+        EXPECT_TRUE(testbed.qchip.data->isReceiverOn(band));
+        EXPECT_FALSE(testbed.runCommands(band, "ATEDEQCNT=0")) << "no test would send any more";
+        EXPECT_TRUE(testbed.runCommands(band, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
     }
-    EXPECT_TRUE(testbed.type(0, "ATE=ATESTART,ATE=ATESTOP"));
-    EXPECT_TRUE(testbed.type(1, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
+    EXPECT_TRUE(testbed.runCommands(0, "ATE=ATESTART,ATE=ATESTOP"));
+    EXPECT_TRUE(testbed.runCommands(1, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
 }
 
 TEST(AteCommands, ShowPrintsSettingsOfRequestedBand)
 {
     AteDualBandTestbed testbed;
-    ASSERT_TRUE(testbed.type(0, "ATE=ATESTART,ATETXPOW3=9,ATETXLEN=100"));
+    ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTART,ATETXPOW3=9,ATETXLEN=100"));
     const auto shows = [&](u8 band, const char *value, const char *line) {
         testbed.kernel.log.clear();
-        EXPECT_EQ(*value != 0, testbed.type(band, std::string("ATESHOW=") + value));
+        EXPECT_EQ(*value != 0, testbed.runCommands(band, std::string("ATESHOW=") + value));
         return testbed.kernel.logged(line);
     };
     EXPECT_TRUE(shows(0, "0", "TxLength = 100"));
@@ -142,7 +142,7 @@ TEST(AteCommands, ShowPrintsSettingsOfRequestedBand)
     EXPECT_TRUE(shows(0, "", "No parameters!!"));
 }
 
-TEST(AteCommands, IncompleteEepromFileIsRejected)
+TEST(AteCommands, OnlyCompleteEepromFileIsLoaded)
 {
     AteDualBandTestbed testbed;
     const std::filesystem::path folder = std::filesystem::path(testbed.root) / "etc/wireless/VS5460AP";
@@ -151,13 +151,13 @@ TEST(AteCommands, IncompleteEepromFileIsRejected)
         std::ofstream(folder / "e2p.bin", std::ios::binary) << std::string(length, '\x5A');
     };
     const u8 before = testbed.pAd->e2p_buffer[300];
-    EXPECT_FALSE(testbed.type(0, "ATELDE2P=1")); // there is none
+    EXPECT_FALSE(testbed.runCommands(0, "ATELDE2P=1")); // there is none
     write(1023);
-    EXPECT_FALSE(testbed.type(0, "ATELDE2P=1"));
+    EXPECT_FALSE(testbed.runCommands(0, "ATELDE2P=1"));
     EXPECT_EQ(before, testbed.pAd->e2p_buffer[300]);
     write(1024);
-    EXPECT_FALSE(testbed.type(0, "ATELDE2P=0"));
-    EXPECT_TRUE(testbed.type(0, "ATELDE2P=1,ATERE2P=1"));
+    EXPECT_FALSE(testbed.runCommands(0, "ATELDE2P=0"));
+    EXPECT_TRUE(testbed.runCommands(0, "ATELDE2P=1,ATERE2P=1"));
     EXPECT_EQ(0x5A, testbed.pAd->e2p_buffer[511]);
     EXPECT_NE(0x5A, testbed.pAd->e2p_buffer[512]);
 }

@@ -10,7 +10,7 @@ struct AteDualBandTestbed : AteTestbed {
                      {"vn0", "vn1", "vn2", "vn3"})
     {
     }
-    bool type(u8 band, const std::string &commands) { return set(band ? "vn1" : "vn0", commands) == 0; }
+    bool runCommands(u8 band, const std::string &commands) { return set(band ? "vn1" : "vn0", commands) == 0; }
     void expectStationsCanJoin()
     {
         for (const char *network : {"ci", "ac", "guests", "office"})

@@ -5,7 +5,7 @@
 TEST(AteManualPeer, FieldsAreParsedOrGetDefaults)
 {
     AteDualBandTestbed testbed;
-    ASSERT_TRUE(testbed.type(0, "ATE=ATESTART"));
+    ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTART"));
     const ATE_MANUAL_PEER &peer = testbed.pAd->ManualPeer;
     const struct {
         const char *item;
@@ -32,22 +32,22 @@ TEST(AteManualPeer, FieldsAreParsedOrGetDefaults)
         {"maxrate:ofdm", MODE_CCK, [&] { return peer.MaxRateMode; }},
     };
     for (const auto &c : cases) {
-        EXPECT_TRUE(testbed.type(0, std::string("ManualAssoc=") + c.item)) << c.item;
+        EXPECT_TRUE(testbed.runCommands(0, std::string("ManualAssoc=") + c.item)) << c.item;
         EXPECT_EQ(c.value, c.stored()) << c.item;
     }
 }
 
-TEST(AteManualPeer, DoesNotReplaceAssociatedStation)
+TEST(AteManualPeer, IsAcceptedOnlyDuringTest)
 {
     const std::string peer = "ManualAssoc=mac:00:11:22:33:44:55-type:sta-wtbl:1-ownmac:17-mode:aanac-nss:1-aid:5";
     AteDualBandTestbed testbed;
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_FALSE(testbed.type(0, peer));
+    EXPECT_FALSE(testbed.runCommands(0, peer));
     ASSERT_TRUE(phone.sendMessage(testbed.stack("vn0").address(), "still here"));
 
-    ASSERT_TRUE(testbed.type(0, "ATE=ATESTART"));
-    EXPECT_TRUE(testbed.type(0, peer));
+    ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTART"));
+    EXPECT_TRUE(testbed.runCommands(0, peer));
     const u32 own_mac = testbed.qchip.mac->wtbl(1, 0) >> 16 & 0x3F;
     EXPECT_EQ(17u, own_mac);
     EXPECT_EQ(0x33221100u, testbed.qchip.mac->wtbl(1, 1));

@@ -14,7 +14,7 @@ TEST(QaAccess, ReadsAndWritesMacAndRfRegisters)
     EXPECT_EQ(0x12345678u, tool.sendRequest(0x1300, {far + 1}).word(0));
 
     const auto bulk = [&](u32 address, u16 count) {
-        return tool.send(0x1302, words({address}) + std::vector<u8>{u8(count >> 8), u8(count)});
+        return tool.send(0x1302, toBigEndianBytes({address}) + std::vector<u8>{u8(count >> 8), u8(count)});
     };
     for (u32 i = 0; i < 371; i++)
         chip.pokeAt(0x81000000 + 4 * i, i);
@@ -52,11 +52,11 @@ struct EepromTestbed : AteTestbed {
         std::filesystem::create_directories(root + "/etc/wlan"); // for the file
     }
     QaTool tool{kernel};
-    std::vector<u8> read(u16 offset, u16 length)
+    std::vector<u8> readEeprom(u16 offset, u16 length)
     {
         return tool.send(0x1307, {u8(offset >> 8), u8(offset), u8(length >> 8), u8(length)}).values;
     }
-    int write(u16 offset, const std::vector<u8> &bytes)
+    int writeEeprom(u16 offset, const std::vector<u8> &bytes)
     {
         const auto length = bytes.size();
         return tool.send(0x1308, std::vector<u8>{u8(offset >> 8), u8(offset), u8(length >> 8), u8(length)} + bytes)
@@ -71,16 +71,16 @@ TEST(QaAccess, ReadsAndWritesEepromImageByWordAndBlock)
     for (const char *store : {"2", "4"}) { // flash, file
         EepromTestbed card(store);
         EXPECT_EQ(std::strtoul(store, nullptr, 10), card.tool.sendRequest(0x1522).word(0));
-        EXPECT_EQ(0, card.write(0x100, {0x12, 0x34, 0x56, 0x78}));
+        EXPECT_EQ(0, card.writeEeprom(0x100, {0x12, 0x34, 0x56, 0x78}));
         EXPECT_EQ((std::vector<u8>{0x34, 0x12}),
                   (std::vector<u8>{card.pAd->e2p_buffer[0x100], card.pAd->e2p_buffer[0x101]}));
-        EXPECT_EQ((std::vector<u8>{0x12, 0x34, 0x78}), card.read(0x100, 3)) << "a single byte is the image's";
+        EXPECT_EQ((std::vector<u8>{0x12, 0x34, 0x78}), card.readEeprom(0x100, 3)) << "a single byte is the image's";
         std::vector<u8> block(16, 0x42);
         block[0] = 0x41;
-        EXPECT_EQ(0, card.write(1008, block));
-        EXPECT_EQ(block, card.read(1008, 16));
+        EXPECT_EQ(0, card.writeEeprom(1008, block));
+        EXPECT_EQ(block, card.readEeprom(1008, 16));
         EXPECT_EQ(0, card.tool.sendRequest(0x1511, {u32(std::atoi(store))}).status);
-        EXPECT_EQ(0xFFFF, card.write(1020, std::vector<u8>(8)));
+        EXPECT_EQ(0xFFFF, card.writeEeprom(1020, std::vector<u8>(8)));
         EXPECT_EQ(0xFFFF, card.tool.send(0x1307, {0x03, 0xFC, 0, 8}).status);
         EXPECT_EQ(0xFFFF, card.tool.send(0x1308, {0, 0, 0xF0, 0}).status) << "no byte behind the image leaves";
         EXPECT_EQ(store[0] == '2' ? 0 : 1, card.tool.sendRequest(0x1511, {2}).status) << "there may be no flash";
@@ -118,7 +118,7 @@ TEST(QaAccess, StoppingLoopbackRestoresNormalTxDoneMode)
     EXPECT_EQ(0, tool.sendRequest(0x1007).status);
 
     std::vector<u8> long_one(2044, 0x11);
-    EXPECT_EQ(0, tool.send(0x1527, words({2044}) + long_one).status);
+    EXPECT_EQ(0, tool.send(0x1527, toBigEndianBytes({2044}) + long_one).status);
     EXPECT_EQ(0, tool.sendRequest(0x1524, {64, 64, 1, 0}).status);
     EXPECT_EQ(ATE_TX_DONE_LOOPBACK, card.pAd->ATECtrl.TxDoneMode);
     card.wait(1000);

@@ -19,10 +19,10 @@ TEST(QaRadio, StopEndsTransmissionsAndRemovesTestBss)
 
     // An own-MAC, a BSS on it and its station: the access point wants all three for itself.
     const std::vector<u8> address{0x02, 1, 2, 3, 4, 5};
-    EXPECT_EQ(0, tool.send(0x1532, words({0, 0}) + address).status);
-    EXPECT_EQ(0, tool.send(0x1531, words({0, 0}) + address).status);
-    EXPECT_EQ(0, tool.send(0x1552, words({2, 0, 1}) + address).status);
-    EXPECT_EQ(0, tool.send(0x155A, words({0, 3, 0, 2, 5, 1, 4, 9, 24, 1}) + address).status);
+    EXPECT_EQ(0, tool.send(0x1532, toBigEndianBytes({0, 0}) + address).status);
+    EXPECT_EQ(0, tool.send(0x1531, toBigEndianBytes({0, 0}) + address).status);
+    EXPECT_EQ(0, tool.send(0x1552, toBigEndianBytes({2, 0, 1}) + address).status);
+    EXPECT_EQ(0, tool.send(0x155A, toBigEndianBytes({0, 3, 0, 2, 5, 1, 4, 9, 24, 1}) + address).status);
     EXPECT_EQ(std::tuple(0x31, BW_160, 1), std::tuple(line.pAd->ManualPeer.PhyMode, line.pAd->ManualPeer.BW, 1));
     EXPECT_EQ(5, line.pAd->ATECtrl.Peer[2].Addr[5]);
 
@@ -83,7 +83,8 @@ TEST(QaRadio, ExtendedCommandsConfigureTxAndRx)
     std::vector<u8> pattern(200);
     for (u8 i = 0; i < 200; i++)
         pattern[i] = i;
-    EXPECT_EQ(0, tool.send(0x1600, words({2, 0, 1, 0x0208, 7, 0x123, 1, 154, 200}) + addresses + pattern).status);
+    EXPECT_EQ(
+        0, tool.send(0x1600, toBigEndianBytes({2, 0, 1, 0x0208, 7, 0x123, 1, 154, 200}) + addresses + pattern).status);
     EXPECT_EQ(128u, band.PayloadLen);
     EXPECT_EQ(0, tool.sendRequest(0x1600, {3, 13, 1, 4, MODE_OFDM, 7, 20, 0, 0, 0, 0, 1, 20, 0, 1, 1}).status);
     line.wait(50);
@@ -97,9 +98,9 @@ TEST(QaRadio, ExtendedCommandsConfigureTxAndRx)
     EXPECT_EQ(std::pair(0, echo), std::pair(stopped.status, stopped.values));
 
     for (const u8 each : {0, 1}) // answers to an address of its own
-        EXPECT_EQ(
-            0,
-            tool.send(0x1600, words({4, 3, each}) + std::vector<u8>{2, 0, 0, 0, 0, u8(8 + each)} + words({3})).status);
+        EXPECT_EQ(0, tool.send(0x1600, toBigEndianBytes({4, 3, each}) + std::vector<u8>{2, 0, 0, 0, 0, u8(8 + each)} +
+                                           toBigEndianBytes({3}))
+                         .status);
     const auto &own = line.qchip.state.own_macs;
     EXPECT_EQ(std::pair(8, 9), std::pair(int(own[0].address[5]), int(own[17].address[5])));
     EXPECT_EQ(3u, band.RxAntennaSel);
@@ -128,7 +129,9 @@ TEST(QaRadio, CaptureIsReturnedOnlyInRfTestMode)
             told = {command.word(36), command.word(40), command.word(44)};
     };
     const auto capture_from = [&](const std::vector<u8> &address) {
-        EXPECT_EQ(0, tool.send(0x1580, words({1, 1, 0, 2, 3, 100, 0, 0, 0}) + address + words({1})).status);
+        EXPECT_EQ(0,
+                  tool.send(0x1580, toBigEndianBytes({1, 1, 0, 2, 3, 100, 0, 0, 0}) + address + toBigEndianBytes({1}))
+                      .status);
         return told;
     };
     EXPECT_EQ((std::vector<u32>{0, 0, 1}), capture_from(std::vector<u8>(6)));
@@ -218,7 +221,8 @@ TEST(QaRadio, TwoCardsKeepSeparateTestFrames)
         QaTool tool(testbed.kernel, device);
         EXPECT_EQ(0, tool.sendRequest(0x1000).status);
         const u32 control = device[2] == '0' ? 0x0208 : 0x0108;
-        EXPECT_EQ(0, tool.send(0x1600, words({2, 9, 0, control, 0, 0, 1, 100, 1}) + std::vector<u8>(19)).status);
+        EXPECT_EQ(
+            0, tool.send(0x1600, toBigEndianBytes({2, 9, 0, control, 0, 0, 1, 100, 1}) + std::vector<u8>(19)).status);
     }
     EXPECT_EQ(0, QaTool(testbed.kernel).sendRequest(0x1002, {1, 100 << 16}).status);
     testbed.wait(50);

@@ -89,7 +89,7 @@ TEST(QaMuMimo, RequestsAreForwardedToFirmware)
     line.wait(1);
     EXPECT_EQ((chip::Block{1, 2, 3, 7, 11, 12, 0, 0, 13, 1, 0, 0}), newest(83));
 
-    EXPECT_EQ(0, tool.send(0x1567, words({1}) + std::vector<u8>(480, 7)).status);
+    EXPECT_EQ(0, tool.send(0x1567, toBigEndianBytes({1}) + std::vector<u8>(480, 7)).status);
     EXPECT_EQ(0, tool.sendRequest(0x156A, {1}).status);
     EXPECT_EQ(0, tool.sendRequest(0x156B, {1, 2, 3, 4, 5, 6}).status);
     line.wait(1);
@@ -98,7 +98,7 @@ TEST(QaMuMimo, RequestsAreForwardedToFirmware)
 
     std::vector<u32> group(25);
     std::iota(group.begin(), group.end(), 1);
-    EXPECT_EQ(0, tool.send(0x1568, words(group) + std::vector<u8>(24, 2)).status);
+    EXPECT_EQ(0, tool.send(0x1568, toBigEndianBytes(group) + std::vector<u8>(24, 2)).status);
     EXPECT_EQ(0, tool.sendRequest(0x156C, {0, 1, 100, 101, 102, 103, 5, 1}).status);
     line.wait(1);
     EXPECT_EQ((chip::Block{1, 0, 0, 0, 3, 4, 5, 6, 9, 10, 11, 12, 22, 23, 24, 25, 18, 19, 20, 21, 2, 13, 7, 8}),
@@ -115,7 +115,7 @@ TEST(QaRxStatistics, CountsReceivedFramesOnEitherBand)
     const auto receiveFrame = [&](u8 band) {
         air::Bytes frame(60);
         frame[0] = 0x08, frame[4] = 0x02;
-        line.qchip.data->receive(5, frame, {.band = band});
+        line.qchip.data->receiveFromAir(5, frame, {.band = band});
         line.wait(5);
     };
     ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
@@ -144,7 +144,7 @@ TEST(QaRxStatistics, FirstBandCountsFramesReceivedOn5GHz)
     ASSERT_EQ(0, line.tool.sendRequest(0x1006).status);
     air::Bytes frame(60);
     frame[0] = 0x08, frame[4] = 0x02;
-    line.qchip.data->receive(100, frame, {.band = 0});
+    line.qchip.data->receiveFromAir(100, frame, {.band = 0});
     line.wait(50);
     EXPECT_EQ(100u, line.tool.sendRequest(0x1506).word(16));
     line.endTest();

@@ -61,7 +61,7 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
 }
 
 // A frame that is no answer of the driver's own leaves no trace.
-TEST(QaSession, UnknownCommandReturnsFrameUnchanged)
+TEST(QaSession, OnlyValidRequestsAreAnswered)
 {
     QaToolTestbed line;
     QaTool &tool = line.tool;
@@ -78,7 +78,7 @@ TEST(QaSession, UnknownCommandReturnsFrameUnchanged)
         EXPECT_EQ(0, tool.sendRequest(id).status) << id;
         EXPECT_EQ(0u, tool.sendRequest(id).values.size());
     }
-    line.kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, tool.sendRequest(0x1013).result); });
+    line.kernel.runAsUser(false, [&] { EXPECT_EQ(-T_EPERM, tool.sendRequest(0x1013).result); });
     tool.readable = 2000;
     EXPECT_EQ(-T_EFAULT, tool.send(0x1013, std::vector<u8>(2048)).result);
     tool.readable = QaTool::kFrame;
@@ -98,7 +98,7 @@ TEST(QaSession, UnknownCommandReturnsFrameUnchanged)
 namespace {
 
 // Each command, with parameters of any kind and a length that may be anything.
-void send_random_commands(QaToolTestbed &line, std::mt19937 &random, const std::vector<u16> &but)
+void send_commands_with_random_parameters(QaToolTestbed &line, std::mt19937 &random, const std::vector<u16> &but)
 {
     std::vector<u16> ids{0x1580};
     for (const auto &[first, last] : std::vector<std::pair<u16, u16>>{{0x1000, 0x1015},
@@ -121,8 +121,8 @@ void send_random_commands(QaToolTestbed &line, std::mt19937 &random, const std::
             if (id > 0x1600)
                 values[0] = id & 0xF;
             const u16 lengths[] = {0, 3, u16(4 * values.size()), 0xFFFF};
-            const QaTool::Answer answer =
-                line.tool.send(id > 0x1600 ? 0x1600 : id, words(values), lengths[random() % std::size(lengths)]);
+            const QaTool::Answer answer = line.tool.send(id > 0x1600 ? 0x1600 : id, toBigEndianBytes(values),
+                                                         lengths[random() % std::size(lengths)]);
             EXPECT_EQ(0, answer.result) << std::hex << id;
         }
 }
@@ -136,7 +136,8 @@ TEST(QaSession, RandomCommandsWithoutTestKeepApRunning)
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     // The first ones begin a test or change the mode. The others may rightly ruin a card.
-    send_random_commands(line, random, {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
+    send_commands_with_random_parameters(line, random,
+                                         {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
     line.wait(100);
     line.qchip.firmware->refusals.clear();
     EXPECT_FALSE(ate_running(line.pAd));
@@ -150,7 +151,7 @@ TEST(QaSession, StationsJoinAfterRandomCommandsDuringTest)
     QaToolTestbed line;
     std::mt19937 random(2);
     ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
-    send_random_commands(line, random, {0x152C, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511, 0x1524});
+    send_commands_with_random_parameters(line, random, {0x152C, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511, 0x1524});
     EXPECT_EQ(0, line.tool.sendRequest(0x110B, {0}).status) << "back from low power, where commands wait";
     line.wait(100);
     line.qchip.firmware->refusals.clear();

@@ -107,7 +107,7 @@ TEST(QaCommand, RejectsInvalidLengthOrBand)
     ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
     for (const InvalidRequest &misfit : misfits) {
         const u64 commands_with_reply = line.qchip.firmware->commands_with_reply;
-        const QaTool::Answer answer = line.tool.send(misfit.id, words(misfit.parameters), misfit.length);
+        const QaTool::Answer answer = line.tool.send(misfit.id, toBigEndianBytes(misfit.parameters), misfit.length);
         EXPECT_EQ(2, answer.status) << std::hex << misfit.id;
         EXPECT_EQ(0u, answer.values.size());
         EXPECT_EQ(commands_with_reply, line.qchip.firmware->commands_with_reply) << std::hex << misfit.id;

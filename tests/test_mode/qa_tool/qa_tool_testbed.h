@@ -9,5 +9,5 @@ struct QaToolTestbed : AteDualBandTestbed {
 
     // What the firmware answers to the next command of a kind.
     void refuseNextCommand(u8 ext) { qchip.firmware->setReplyQuirk(ext, {.times = 1, .status = 1}); }
-    void endTest() { EXPECT_TRUE(type(0, "ATE=ATESTOP")); }
+    void endTest() { EXPECT_TRUE(runCommands(0, "ATE=ATESTOP")); }
 };

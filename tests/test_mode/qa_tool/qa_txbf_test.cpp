@@ -12,7 +12,7 @@ struct QaBeamforming : QaToolTestbed, testing::Test {
     ~QaBeamforming() override { endTest(); }
 
     // A report of a kind that nobody asked for just now.
-    void report(u8 kind, u8 status, u8 subcarrier = 0, u32 size = 52)
+    void sendFirmwareReport(u8 kind, u8 status, u8 subcarrier = 0, u32 size = 52)
     {
         std::vector<u8> payload(size, kind);
         payload[1] = payload[3] = 0;
@@ -21,24 +21,24 @@ struct QaBeamforming : QaToolTestbed, testing::Test {
         qchip.firmware->report(REPORT, payload);
         wait(1);
     }
-    void writeSubcarrier(u32 subcarrier, u32 angle) // of profile 5
+    void writeSubcarrierAngle(u32 subcarrier, u32 angle) // of profile 5
     {
         std::vector<u32> values(18, 1);
         values[0] = 5, values[1] = subcarrier, values[2] = angle;
         EXPECT_EQ(0, tool.sendRequest(0x1555, values).status);
     }
-    void setTag(u16 id, u32 value) { EXPECT_EQ(0, tool.sendRequest(id, {value}).status) << std::hex << id; }
+    void setProfileTag(u16 id, u32 value) { EXPECT_EQ(0, tool.sendRequest(id, {value}).status) << std::hex << id; }
 };
 
 } // namespace
 
 TEST_F(QaBeamforming, ProfileTagReadsBackAsWritten)
 {
-    setTag(0x1541, 5);
-    setTag(0x1543, 2);
+    setProfileTag(0x1541, 5);
+    setProfileTag(0x1543, 2);
     EXPECT_EQ(0, tool.sendRequest(0x1547, {0x11, 0x22, 0x33, 0x44}).status);
-    setTag(0x1549, 9);
-    setTag(0x1550, 5);
+    setProfileTag(0x1549, 9);
+    setProfileTag(0x1550, 5);
     const QaTool::Answer both = tool.sendRequest(0x1551, {5, 1}), one = tool.sendRequest(0x1551, {5, 0});
     EXPECT_EQ(std::pair(28ul, 16ul), std::pair(both.values.size(), one.values.size()));
     EXPECT_EQ(5u, both.word(0) & 0x7F);
@@ -50,7 +50,7 @@ TEST_F(QaBeamforming, ProfileTagReadsBackAsWritten)
 TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 {
     const auto written = [this] {
-        setTag(0x1550, 5);
+        setProfileTag(0x1550, 5);
         return tool.sendRequest(0x1551, {5, 1}).values;
     };
     EXPECT_EQ(0, tool.sendRequest(0x1545, {0, 1, 0, 2, 0, 3, 0, 4}).status);
@@ -61,7 +61,7 @@ TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 
 TEST_F(QaBeamforming, UnrequestedReportIsIgnored)
 {
-    writeSubcarrier(0x121, 0x77);
+    writeSubcarrierAngle(0x121, 0x77);
     EXPECT_EQ(0, tool.sendRequest(0x1509, {1, 0}).status); // the firmware reports captures
     u32 requests = 0;
     qchip.firmware->watcher = [&](const chip::Command &command) {
@@ -90,7 +90,7 @@ TEST_F(QaBeamforming, RefusedTagRequestReturnsNoValues)
 TEST_F(QaBeamforming, ProfileDataEndsAtTheFirstRefusedSubcarrier)
 {
     for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++)
-        writeSubcarrier(subcarrier, subcarrier & 0xFF);
+        writeSubcarrierAngle(subcarrier, subcarrier & 0xFF);
     const auto data = [this] { return tool.sendRequest(0x1554, {5, 1, 0x120, 0x122}); };
     const QaTool::Answer all = data();
     EXPECT_EQ(std::tuple(64ul, 3u, 0x22u), std::tuple(all.values.size(), all.word(0), all.word(11) & 0x1FF));
@@ -113,9 +113,9 @@ TEST_F(QaBeamforming, ProfileDataRequestRestoresTheLogLevel)
     EXPECT_EQ(u32(LOG_ERROR), DebugLevel);
 }
 
-TEST_F(QaBeamforming, ExtendedCommandReadsALowSubcarrier)
+TEST_F(QaBeamforming, ExtendedCommandReadsSubcarrierData)
 {
-    writeSubcarrier(0x21, 0x77);
+    writeSubcarrierAngle(0x21, 0x77);
     const QaTool::Answer low = tool.sendRequest(0x1600, {11, 5, 0x21});
     EXPECT_EQ(std::tuple(0, 24ul, 0x77), std::tuple(low.status, low.values.size(), int(low.values.at(4))));
     refuseNextCommand(PROFILES);
@@ -126,12 +126,12 @@ TEST_F(QaBeamforming, PhaseCalibrationResultIsReturnedOnce)
 {
     const auto result = [this] { return tool.sendRequest(0x1600, {9, 0x77777777, 0x66666666}); };
     EXPECT_EQ((std::pair{0, 8ul}), (std::pair{result().status, result().values.size()}));
-    report(21, 1);
+    sendFirmwareReport(21, 1);
     EXPECT_NE(9u, result().word(0)) << "nobody asked for it";
     refuseNextCommand(PROFILES); // the reports come from here
     EXPECT_EQ(0, tool.sendRequest(0x1600, {8, 13, 1, 0, 0, 1, 1}).status);
     for (const u8 status : {2, 1}) { // on-going, passed
-        report(21, status);
+        sendFirmwareReport(21, status);
         const QaTool::Answer told = result();
         EXPECT_EQ((std::pair{9u, u32(status)}), (std::pair{told.word(0), told.word(1)}));
     }
@@ -139,7 +139,7 @@ TEST_F(QaBeamforming, PhaseCalibrationResultIsReturnedOnce)
     EXPECT_EQ(0u, band().Mode & ATE_MODE_BIT_IBF_PENDING);
 }
 
-TEST_F(QaBeamforming, CalibrationStepsOfBothDevicesSucceed)
+TEST_F(QaBeamforming, OnlyValidCalibrationStepsSucceed)
 {
     const auto step = [this](u32 action, std::vector<u32> values = {}) {
         values.insert(values.begin(), {8, action});
@@ -164,7 +164,7 @@ TEST_F(QaBeamforming, CalibrationStepsOfBothDevicesSucceed)
     EXPECT_EQ(1, step(14, {0x100}));
     EXPECT_EQ(0, tool.sendRequest(0x1600, {10, 2, 5, 0, 0, 1, 0, 1, 0, 1, 0, 1}).status);
     EXPECT_EQ(1, tool.sendRequest(0x1600, {10, 0x1000}).status);
-    EXPECT_EQ(0, tool.send(0x1600, words({12, 2, 0, 0, 0, 0}) + std::vector<u8>(1280, 3)).status);
+    EXPECT_EQ(0, tool.send(0x1600, toBigEndianBytes({12, 2, 0, 0, 0, 0}) + std::vector<u8>(1280, 3)).status);
     EXPECT_EQ(0, tool.sendRequest(0x1553, {1, 0, 2, 0, 1, 0, 0, 0, 2, 0, 1}).status);
     EXPECT_EQ(0, tool.sendRequest(0x1556, {2, 0, 1, 1, 0, 0, 0, 0}).status);
     EXPECT_EQ(0, tool.sendRequest(0x1557).status);

@@ -68,7 +68,7 @@ TEST(AirtimeFairness, DisabledFairnessSkipsStationSettings)
     EXPECT_EQ(0u, off.qchip.peek(0x21000) >> 23 & 1);
 }
 
-TEST(AirtimeFairness, InterfaceUpSkipsCommandsIfFirmwareDoesNotRespond)
+TEST(AirtimeFairness, InterfaceUpEndsInTimeWithoutFirmwareReplies)
 {
     AirtimeTestbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -90,7 +90,7 @@ TEST(AirtimeFairness, StationGetsQuantumOfItsWatfLevel)
     ASSERT_TRUE(tablet.join("ci"));
     EXPECT_EQ(0u, testbed.lastCommand(STATIONS, 0).word(12));
     EXPECT_EQ(0, testbed.set("vn0", "vow_watf_add_entry=1-" + air::name(tablet.address())));
-    tablet.vanish();
+    tablet.leaveSilently();
     ASSERT_TRUE(tablet.join("ci"));
     EXPECT_EQ(0x1540u, testbed.lastCommand(STATIONS, 0).word(12)) << "listed meanwhile";
 
@@ -150,7 +150,7 @@ TEST(AirtimeFairness, OidSetsOnlyGroupsInPayload)
 {
     AirtimeTestbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));
-    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    u8 *user = testbed.kernel.mapUserMemory(4096, 4096, 4096);
     const auto sendRequest = [&](u16 code, const std::vector<u8> &payload) {
         std::copy(payload.begin(), payload.end(), user);
         iwreq request{};
@@ -173,7 +173,7 @@ TEST(AirtimeFairness, OidSetsOnlyGroupsInPayload)
     too_many[0] = 17;
     EXPECT_EQ(-T_EINVAL, sendRequest(0x965, too_many));
     EXPECT_EQ(0x0707, groups[15].max_rate);
-    testbed.kernel.userUnmap(user);
+    testbed.kernel.unmapUserMemory(user);
 }
 
 TEST(AirtimeDisplay, PrintsAirtimeOfEachStation)

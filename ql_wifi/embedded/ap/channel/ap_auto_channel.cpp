@@ -40,7 +40,7 @@ std::span<const CHANNEL_ENTRY> channels_of_band(const VSMP_ADAPTER *pAd, u8 is_5
 }
 bool supports_band(const WDEV &wdev, u8 is_5g) { return wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G); }
 
-const WDEV *first_bss_or_main(VSMP_ADAPTER *pAd, u8 is_5g)
+const WDEV *first_bss_of_band_or_main(VSMP_ADAPTER *pAd, u8 is_5g)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
         if (supports_band(mbss.wdev, is_5g))
@@ -57,7 +57,7 @@ u8 vht_bw_of(const WDEV *wdev)
 // --- the channels to choose from ------------------------------------------------------------------------------------
 bool is_excluded_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    return is_on_skip_list(pAd, channel) ||
+    return is_on_channel_skip_list(pAd, channel) ||
            (pAd->BgndScanCtrl.SelectsForZeroWait && is_5g_channel(channel) && RadarChannelCheck(pAd, channel));
 }
 
@@ -74,7 +74,7 @@ WIDE_CHANNEL channel_block_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     if (!is_5g_channel(channel))
         return {channel, BW_20, N_ChannelGroupCheck(pAd, channel) != 0};
     if (vht_bw == VHT_BW_20_40M && N_ChannelGroupCheck(pAd, channel))
-        return {pair_centre(channel), BW_40, true};
+        return {centre_of_40mhz_pair(channel), BW_40, true};
     if ((vht_bw == VHT_BW_80M || vht_bw == VHT_BW_80P80M) && vht80_channel_group(pAd, channel))
         return {vht_cent_ch_freq(channel, VHT_BW_80M), BW_80, true};
     if (vht_bw == VHT_BW_160M && vht160_channel_group(pAd, channel))
@@ -117,7 +117,7 @@ void AutoChSelBuildChannelList(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
     mark_unusable_blocks(channels_of(ctrl));
 }
 
-void begin_channel_selection(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
+void init_channel_selection(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
 {
     AutoChSelBuildChannelList(pAd, wdev, is_5g);
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -126,7 +126,7 @@ void begin_channel_selection(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
     ctrl.FalseCcaTotal = 0;
 }
 
-void log_channel_list(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
+void log_candidate_channel_count(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
 {
     LOG(LOG_SEC, level, "%s: IsABand = %d, ChannelListNum = %d\n", who, ctrl.IsABand,
         u32(std::ranges::count_if(channels_of(ctrl), is_candidate)));
@@ -156,7 +156,8 @@ void dwell_on_channel(u32 ms)
 u8 random_5g_channel(VSMP_ADAPTER *pAd)
 {
     const std::span<const CHANNEL_ENTRY> list = channels_of_band(pAd, TRUE);
-    const bool wide = is_40mhz_configured(first_bss_or_main(pAd, TRUE)), radar_rules = pAd->CommonCfg.IEEE80211H;
+    const bool wide = is_40mhz_configured(first_bss_of_band_or_main(pAd, TRUE)),
+               radar_rules = pAd->CommonCfg.IEEE80211H;
     u8 usable[MAX_CHANNEL_ENTRIES];
     u32 num = 0;
     for (const CHANNEL_ENTRY &entry : list) {
@@ -182,7 +183,8 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
     cfg.ControlChannel = info.PrimChannel;
     cfg.CentralChannel = info.CenChannel;
     cfg.Bw = info.BW;
-    cfg.ControlChannel2 = info.BW == BW_8080 ? radio_of_5g(pAd).ControlChannel2 : 0; // the second segment stays
+    cfg.ControlChannel2 =
+        info.BW == BW_8080 ? channel_cfg_of_5g_radio(pAd).ControlChannel2 : 0; // the second segment stays
     cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
     cfg.RxStream = rx_path_num_of_band(pAd, cfg.BandIdx);
     cfg.TxStream = tx_path_num_of_band(pAd, cfg.BandIdx);
@@ -207,9 +209,9 @@ u8 QLAPAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
 {
     if (algorithm == CHOOSE_ANY && is_5g)
         return random_5g_channel(pAd);
-    WDEV *wdev = const_cast<WDEV *>(first_bss_or_main(pAd, is_5g));
-    begin_channel_selection(pAd, wdev, is_5g);
-    log_channel_list(pAd->AutoChCtrl, __func__, LOG_TRACE);
+    WDEV *wdev = const_cast<WDEV *>(first_bss_of_band_or_main(pAd, is_5g));
+    init_channel_selection(pAd, wdev, is_5g);
+    log_candidate_channel_count(pAd->AutoChCtrl, __func__, LOG_TRACE);
     for (const CHANNELINFO &info : channels_of(pAd->AutoChCtrl)) {
         if (!is_candidate(info))
             continue;
@@ -238,7 +240,7 @@ void AutoChSelUpdateChannel(VSMP_ADAPTER *pAd, u8 channel, u8 is_5g)
 // --- what a survey brings -------------------------------------------------------------------------------------------
 void APAutoChannelInit(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    begin_channel_selection(pAd, wdev, is_5g_channel(wdev->channel));
+    init_channel_selection(pAd, wdev, is_5g_channel(wdev->channel));
     begin_busy_time_measurement(pAd, pAd->ScanCtrl.Channel);
 }
 
@@ -292,7 +294,7 @@ static BSSINFO *add_heard_bss(AUTO_CH_CTRL &ctrl, const BCN_IE_LIST &heard)
     return bss;
 }
 
-void AutoChBssHeard(VSMP_ADAPTER *pAd, const BCN_IE_LIST *heard, s8 rssi)
+void store_bss_heard_on_channel(VSMP_ADAPTER *pAd, const BCN_IE_LIST *heard, s8 rssi)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     if (!ctrl.MeasuredCh || heard->Channel != ctrl.MeasuredCh)
@@ -350,7 +352,7 @@ static WDEV *requesting_wdev(VSMP_ADAPTER *pAd)
     return wdev_at(pAd, u8(pAd->AutoChCtrl.ScanWdevIdx)); // -1: none
 }
 
-static void switch_to_chosen_channel(VSMP_ADAPTER *pAd)
+static void queue_switch_to_chosen_channel(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     const WDEV *wdev = requesting_wdev(pAd);
@@ -361,7 +363,7 @@ static void switch_to_chosen_channel(VSMP_ADAPTER *pAd)
     ctrl.NextChannel = 0;
 }
 
-static void abort_channel_selection(VSMP_ADAPTER *pAd)
+static void end_channel_selection_scan(VSMP_ADAPTER *pAd)
 {
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
     pAd->ApCfg.AutoChannelAtBootup = 0; // else scan_ch_restore would choose a channel
@@ -375,7 +377,7 @@ static void finish_channel_selection(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     WDEV *wdev = requesting_wdev(pAd);
-    abort_channel_selection(pAd);
+    end_channel_selection_scan(pAd);
     if (!wdev) // it was closed meanwhile
         return;
     u8 &centre2 = pAd->CommonCfg.vht_cent_ch2;
@@ -386,7 +388,7 @@ static void finish_channel_selection(VSMP_ADAPTER *pAd)
     if (!moves)
         centre2 = before;
     ctrl.NextChannel = moves ? channel : u8(0);
-    switch_to_chosen_channel(pAd);
+    queue_switch_to_chosen_channel(pAd);
 }
 
 static u8 AutoChSelFindScanChIdx(AUTO_CH_CTRL &ctrl, s32 after)
@@ -423,11 +425,11 @@ static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         pAd->ApScanRunning = FALSE;
         return;
     }
-    begin_channel_selection(
+    init_channel_selection(
         pAd, wdev, supports_band(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !supports_band(*wdev, FALSE)));
-    log_channel_list(ctrl, "AutoChSelScanStart", LOG_ERROR);
+    log_candidate_channel_count(ctrl, "AutoChSelScanStart", LOG_ERROR);
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    may_fail(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
+    ignore_failure(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, -1);
     AutoChSelScanNextChannel(pAd);
 }
@@ -443,7 +445,7 @@ static void AutoChSelScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 static void AutoChSelScanCnclAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     VSMPCancelTimer(&pAd->AutoChCtrl.AutoChSelScanTimer, nullptr);
-    abort_channel_selection(pAd);
+    end_channel_selection_scan(pAd);
 }
 
 static void AutoChSelScanTimeout(void *, void *context, void *, void *)
@@ -462,7 +464,7 @@ static constexpr StateMachineRow kRows[] = {
 void AutoChSelInit(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    VSMPInitTimer(pAd, &ctrl.AutoChSelScanTimer, vsmp_timer<AutoChSelScanTimeout>, pAd, FALSE);
+    VSMPInitTimer(pAd, &ctrl.AutoChSelScanTimer, vsmp_timer_callback<AutoChSelScanTimeout>, pAd, FALSE);
     init_state_machine(&pAd->Mlme.AutoChSelMachine, ctrl.Func, AUTO_CH_SEL_ST_NUM, AUTO_CH_SEL_MSG_NUM, kRows,
                        AUTO_CH_SEL_ST_IDLE);
 }
@@ -501,7 +503,7 @@ static bool has_stations_on_band(const VSMP_ADAPTER *pAd, u32 band)
     });
 }
 
-static WDEV *first_active_bss_on(VSMP_ADAPTER *pAd, u32 band)
+static WDEV *first_active_bss_on_band(VSMP_ADAPTER *pAd, u32 band)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (mbss.wdev.DevInfo.Active && HcGetBandByWdev(&mbss.wdev) == band)
@@ -525,7 +527,7 @@ static s32 band_due_for_selection(const VSMP_ADAPTER *pAd)
     return -1;
 }
 
-static void restart_channel_selection(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void start_channel_selection_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     pAd->AutoChCtrl.ScanInterrupted = FALSE;
     if (pAd->ApCfg.AutoChannelAlg == CHOOSE_BY_BUSY_TIME)
@@ -538,17 +540,17 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
-        switch_to_chosen_channel(pAd);
+        queue_switch_to_chosen_channel(pAd);
     if (pAd->AutoChCtrl.ScanInterrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
         !is_about_to_switch_channel(pAd, pAd->ScanWdev))
-        restart_channel_selection(pAd, pAd->ScanWdev);
+        start_channel_selection_scan(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))
         return;
     count_acs_seconds(ap);
     const s32 due = band_due_for_selection(pAd);
     if (due < 0)
         return;
-    WDEV *wdev = first_active_bss_on(pAd, u32(due));
+    WDEV *wdev = first_active_bss_on_band(pAd, u32(due));
     if (wdev && is_about_to_switch_channel(pAd, wdev)) // channels are measured later, when the band is on the new one
         return;
     ap.ACSCheckCount[due] = 0;
@@ -559,5 +561,5 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     }
     LOG(LOG_SEC, LOG_TRACE, "%s(): Scanning channels for channel selection.\n", __func__);
     if (wdev)
-        restart_channel_selection(pAd, wdev);
+        start_channel_selection_scan(pAd, wdev);
 }

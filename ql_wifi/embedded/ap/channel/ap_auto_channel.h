@@ -18,7 +18,7 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *, const CHANNELINFO &, u8 scan);
 // --- a survey that measures the channels on its way -----------------------------------------------------------------
 void APAutoChannelInit(VSMP_ADAPTER *, WDEV *);                            // nothing is measured yet
 void UpdateChannelInfo(VSMP_ADAPTER *, u8 channel, u32 algorithm, WDEV *); // notes what was measured on this channel
-void AutoChBssHeard(VSMP_ADAPTER *, const BCN_IE_LIST *, s8 rssi);         // counts each BSS of the channel once
+void store_bss_heard_on_channel(VSMP_ADAPTER *, const BCN_IE_LIST *, s8 rssi); // counts each BSS of the channel once
 u8 SelectBestChannel(VSMP_ADAPTER *, u32 algorithm, WDEV *);
 
 // --- a machine that goes from channel to channel by itself, and moves the band to the quietest ----------------------

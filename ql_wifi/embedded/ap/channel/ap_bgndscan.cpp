@@ -65,7 +65,7 @@ static constexpr SCAN_COUNTER kCounters[] = {
 };
 
 // Reading restarts them: the last reading of a visit tells of that visit alone.
-static void read_busy_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *channel)
+static void read_and_reset_busy_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *channel)
 {
     REG_ACCESS list[std::size(kCounters)]{};
     for (u32 i = 0; i < std::size(list); i++)
@@ -114,7 +114,7 @@ static void BackgroundScanNextChannel(VSMP_ADAPTER *pAd, u8 type)
         return;
     }
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_RUNNING;
-    read_busy_counters(pAd, nullptr);
+    read_and_reset_busy_counters(pAd, nullptr);
     VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
 }
 
@@ -166,7 +166,7 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         return;
     }
     BGND_SCAN_CHANNEL &channel = scan.ScanCh[scan.ChannelIdx];
-    read_busy_counters(pAd, &channel);
+    read_and_reset_busy_counters(pAd, &channel);
     LOG(LOG_SEC, LOG_TRACE,
         "ChannelIdx [%d].PCCA_TIME=%x, SCCA_TIEM=%x, EDCCA_TIME=%x, Band0TxTime=%x Mdrdy=%x ===============>\n",
         scan.ChannelIdx, channel.PCCA_TIME, channel.SCCA_TIME, channel.EDCCA_TIME, channel.Band0TxTime, channel.Mdrdy);
@@ -277,7 +277,7 @@ static void start_scan_for_better_channel(VSMP_ADAPTER *pAd)
         scan.ScanType = BGND_SCAN_NONE;
 }
 
-static void start_next_partial_scan(VSMP_ADAPTER *pAd)
+static void start_partial_scan_if_due(VSMP_ADAPTER *pAd)
 {
     constexpr u32 quiet_us = 100000;
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -297,7 +297,7 @@ void ChannelQualityDetection(VSMP_ADAPTER *pAd)
     if (scan.DriverTriggerSupport && scan.Noisy > scan.NoisyThreshold && scan.IPIIdleTime > scan.IPIIdleThreshold)
         start_scan_for_better_channel(pAd);
     else if (bgnd_scan_state(pAd) == BGND_SCAN_STATE_PARTIAL)
-        start_next_partial_scan(pAd);
+        start_partial_scan_if_due(pAd);
 }
 
 // --- its machine ----------------------------------------------------------------------------------------------------
@@ -346,8 +346,8 @@ void BackgroundScanInit(VSMP_ADAPTER *pAd)
     BackgroundScanStateMachineInit(pAd);
     BuildBgndScanChList(pAd);
     LOG(LOG_SEC, LOG_TRACE, "IsABand=%d, ScanBW=%d \n", scan.IsABand, scan.ScanBW);
-    VSMPInitTimer(pAd, &scan.DwellTimer, vsmp_timer<BackgroundScanTimeout>, pAd, FALSE);
-    VSMPInitTimer(pAd, &scan.ZeroWaitTimer, vsmp_timer<DfsZeroWaitTimeout>, pAd, FALSE);
+    VSMPInitTimer(pAd, &scan.DwellTimer, vsmp_timer_callback<BackgroundScanTimeout>, pAd, FALSE);
+    VSMPInitTimer(pAd, &scan.ZeroWaitTimer, vsmp_timer_callback<DfsZeroWaitTimeout>, pAd, FALSE);
     write_measurement_registers(pAd);
     scan.PartialScanInterval = 10;
     scan.NoisyThreshold = 85;

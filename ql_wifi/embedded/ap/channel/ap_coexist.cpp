@@ -94,7 +94,7 @@ void fall_back_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // Opens the rings, which else stay closed until the start is complete: beacons of other networks come through them.
-void enable_rx_for_scan(VSMP_ADAPTER *pAd)
+void enable_rx_and_tx_for_scan(VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) {
         LOG(LOG_SEC, LOG_TRACE, "Card still not enable Tx/Rx, enable it now!\n");
@@ -112,7 +112,7 @@ void scan_for_overlapping_networks(VSMP_ADAPTER *pAd, const ScanRange &range)
     const bool may_have_requests = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
     if (!may_have_requests) // else an old request for 20 MHz would never end
         pAd->BSSCoexist2040 = 0;
-    enable_rx_for_scan(pAd);
+    enable_rx_and_tx_for_scan(pAd);
     scan_channels_passively(pAd, range);
 }
 

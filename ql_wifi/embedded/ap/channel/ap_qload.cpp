@@ -26,8 +26,8 @@ namespace {
 
 constexpr u8 FIRST_BAND = 0;
 
-u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
-void clear_histograms(QLOAD_CTRL *load)
+u8 rf_cap_of_channel(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
+void clear_busy_histograms(QLOAD_CTRL *load)
 {
     os_zero_mem(load->PriBusyHistogram, sizeof load->PriBusyHistogram);
     os_zero_mem(load->SecBusyHistogram, sizeof load->SecBusyHistogram);
@@ -133,7 +133,7 @@ u32 begin_load_period(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
     return period;
 }
 
-void count_busy_time(u32 (&histogram)[QLOAD_BUCKET_NUM], u32 busy, u32 period)
+void add_to_busy_histogram(u32 (&histogram)[QLOAD_BUCKET_NUM], u32 busy, u32 period)
 {
     histogram[std::min<u32>((busy >> 10) * QLOAD_BUCKET_NUM / period, QLOAD_BUCKET_NUM - 1)]++;
 }
@@ -143,7 +143,7 @@ bool is_over_busy_threshold(const QLOAD_CTRL &load, u32 busy)
     return load.AlarmTimeThreshold && load.BusyTimeThreshold && busy >= load.BusyTimeThreshold;
 }
 
-void add_to_utilization(QLOAD_CTRL *load)
+void update_channel_utilization(QLOAD_CTRL *load)
 {
     constexpr u32 second = 1000000;
     load->PriBusySum += load->LastPriBusyTime;
@@ -165,13 +165,13 @@ void update_channel_load(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_w
     bool is_busy = false;
     if (is_wide) {
         load->LastSecBusyTime = since;
-        count_busy_time(load->SecBusyHistogram, since, period);
+        add_to_busy_histogram(load->SecBusyHistogram, since, period);
         is_busy = is_over_busy_threshold(*load, since);
     }
     load->LastPriBusyTime = pAd->OneSecMibBucket.ChannelBusyTime[band]; // of a whole second
     const u32 primary = u32(u64(load->LastPriBusyTime) * period / 1000);
-    count_busy_time(load->PriBusyHistogram, primary, period);
-    add_to_utilization(load);
+    add_to_busy_histogram(load->PriBusyHistogram, primary, period);
+    update_channel_utilization(load);
     trigger_load_alarm_if_busy(pAd, load, is_busy || is_over_busy_threshold(*load, primary));
 }
 
@@ -182,7 +182,8 @@ void QBSS_LoadInit(VSMP_ADAPTER *pAd)
     for (HDEV_PHY_CTRL &phy : pAd->pHdevCfg->PhyCtrl)
         os_zero_mem(&phy.QloadCtrl, sizeof phy.QloadCtrl);
     for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
-        QLOAD_CTRL *load = mbss.wdev.bWmmCapable ? HcGetQloadCtrlByRf(pAd, rf_of(mbss.wdev.channel)) : nullptr;
+        QLOAD_CTRL *load =
+            mbss.wdev.bWmmCapable ? HcGetQloadCtrlByRf(pAd, rf_cap_of_channel(mbss.wdev.channel)) : nullptr;
         if (!load || load->LoadEnabled)
             continue;
         load->LoadEnabled = TRUE;
@@ -210,10 +211,11 @@ void QBSS_LoadUpdate(VSMP_ADAPTER *pAd, u32 now)
 
 void QBSS_LoadStatusClear(VSMP_ADAPTER *pAd, u8 channel)
 {
-    QLOAD_CTRL *load = pAd->CommonCfg.dbdc_mode ? HcGetQloadCtrlByRf(pAd, rf_of(channel)) : HcGetQloadCtrl(pAd);
+    QLOAD_CTRL *load =
+        pAd->CommonCfg.dbdc_mode ? HcGetQloadCtrlByRf(pAd, rf_cap_of_channel(channel)) : HcGetQloadCtrl(pAd);
     if (!load)
         return;
-    clear_histograms(load);
+    clear_busy_histograms(load);
     load->PriBusySum = 0;
     load->AlarmIssued = load->OverThresholdCount = 0;
 }
@@ -272,7 +274,7 @@ static int Set_QloadClr_Proc(VSMP_ADAPTER *pAd, char *)
 static int Set_QloadAlarmTimeThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
-    load->AlarmTimeThreshold = u8(number(value));
+    load->AlarmTimeThreshold = u8(parse_number(value));
     QBSS_LoadAlarmReset(pAd);
     load->MeasuredPeriod = pAd->CommonCfg.BeaconPeriod;
     return TRUE;
@@ -280,11 +282,11 @@ static int Set_QloadAlarmTimeThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_QloadAlarmNumThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    HcGetQloadCtrl(pAd)->AlarmNumThreshold = u8(number(value));
+    HcGetQloadCtrl(pAd)->AlarmNumThreshold = u8(parse_number(value));
     return TRUE;
 }
 
-static void show(const u32 (&histogram)[QLOAD_BUCKET_NUM], const char *title, u32 step)
+static void show_busy_histogram(const u32 (&histogram)[QLOAD_BUCKET_NUM], const char *title, u32 step)
 {
     LOG(LOG_SEC, LOG_OFF, title);
     for (u32 i = 0; i < QLOAD_BUCKET_NUM; i++)
@@ -295,8 +297,8 @@ static int Show_QoSLoad_Proc(VSMP_ADAPTER *pAd, char *)
 {
     const QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
     const u32 step = pAd->CommonCfg.BeaconPeriod / QLOAD_BUCKET_NUM;
-    show(load->PriBusyHistogram, "\n\tPrimary Busy Time\tTimes\n", step);
-    show(load->SecBusyHistogram, "\n\tSecondary Busy Time\tTimes\n", step);
+    show_busy_histogram(load->PriBusyHistogram, "\n\tPrimary Busy Time\tTimes\n", step);
+    show_busy_histogram(load->SecBusyHistogram, "\n\tSecondary Busy Time\tTimes\n", step);
     LOG(LOG_SEC, LOG_OFF, "\n");
     return TRUE;
 }

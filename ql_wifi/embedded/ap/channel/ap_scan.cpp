@@ -23,7 +23,7 @@ WDEV *main_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].wdev; }
 WDEV *scanning_wdev(VSMP_ADAPTER *pAd) { return pAd->ScanWdev ? pAd->ScanWdev : main_wdev(pAd); }
 
 // With two radios only the interface's own one may leave its channel.
-bool is_on_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+bool is_channel_on_wdev_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return HcGetBandByChannel(pAd, channel) == HcGetBandByWdev(wdev);
 }
@@ -31,7 +31,7 @@ bool is_on_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 u8 next_scan_channel_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
 {
     u8 channel = FindScanChannel(pAd, after);
-    while (channel && !pAd->ScanCtrl.PartialScan.bScanning && !is_on_band_of(pAd, wdev, channel))
+    while (channel && !pAd->ScanCtrl.PartialScan.bScanning && !is_channel_on_wdev_band(pAd, wdev, channel))
         channel = FindScanChannel(pAd, channel);
     return channel;
 }
@@ -43,7 +43,7 @@ u8 first_scan_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
     if (!partial.bScanning)
         return next_scan_channel_on_band(pAd, wdev, 0);
     u8 channel = FindPartialScanChannel(pAd);
-    while (partial.bScanning && (!channel || !is_on_band_of(pAd, wdev, channel))) {
+    while (partial.bScanning && (!channel || !is_channel_on_wdev_band(pAd, wdev, channel))) {
         partial.NumOfChannels = 1;
         channel = FindPartialScanChannel(pAd);
     }
@@ -91,7 +91,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE; // from here on the sync machine has to end it
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    may_fail(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
+    ignore_failure(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning || !partial.LastScanChannel)
         BssTableInit(&pAd->ScanTab);

@@ -19,7 +19,7 @@
 
 #include <algorithm>
 
-void clear_zero_wait_channel(VSMP_ADAPTER *pAd)
+void clear_zero_wait_request(VSMP_ADAPTER *pAd)
 {
     pAd->BgndScanCtrl.ZeroWaitCh = 0;
     pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
@@ -61,7 +61,7 @@ static void end_off_channel_cac(VSMP_ADAPTER *pAd, const char *who)
     restore_rx_path(pAd, who);
 }
 
-static void switch_to_zero_wait_channel(VSMP_ADAPTER *pAd)
+static void queue_switch_to_zero_wait_channel(VSMP_ADAPTER *pAd)
 {
     queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
 }
@@ -85,7 +85,7 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     const u8 centre = centre_of_zero_wait_channel(scan);
     const auto leave = [&] { return move_rx_path_off_channel(pAd, scan.ZeroWaitCh, centre, lines); };
     if (!centre || send_with_one_retry(leave) != STATUS_OK)
-        return clear_zero_wait_channel(pAd);
+        return clear_zero_wait_request(pAd);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
     RadarStateCheck(pAd, &pAd->ApCfg.MBSSID[0].wdev);
     DfsCacNormalStart(pAd);
@@ -135,7 +135,7 @@ void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     LOG(LOG_SEC, LOG_TRACE, "[%s]ZeroWaitStop,no radar, state=%d\n", __func__, dfs.ZeroWaitState);
     if (passed) {
         LOG(LOG_SEC, LOG_TRACE, "[%s]Currstate:CAC_TIMEOUT, Switch to CH%d! \n", __func__, scan.ZeroWaitCh);
-        switch_to_zero_wait_channel(pAd);
+        queue_switch_to_zero_wait_channel(pAd);
     }
 }
 
@@ -148,9 +148,9 @@ static bool can_run_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
            width <= BW_80 && RadarChannelCheck(pAd, channel) && !is_block_in_non_occupancy(pAd, channel, width);
 }
 
-u8 begin_zero_wait(VSMP_ADAPTER *pAd, u8 wanted)
+u8 prepare_zero_wait(VSMP_ADAPTER *pAd, u8 wanted)
 {
-    clear_zero_wait_channel(pAd);
+    clear_zero_wait_request(pAd);
     if (!can_run_zero_wait_cac(pAd, wanted) || has_client_link_on_5g(pAd))
         return 0;
     DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
@@ -166,7 +166,7 @@ u8 begin_zero_wait(VSMP_ADAPTER *pAd, u8 wanted)
     return other;
 }
 
-void switch_channel_for_zero_wait(VSMP_ADAPTER *pAd)
+void set_band_channel_for_zero_wait(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -182,7 +182,7 @@ void switch_channel_for_zero_wait(VSMP_ADAPTER *pAd)
     }
     if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && max_bandwidth_on_5g(pAd) <= scan.ScanBW)
         return; // the channel has passed its check, and the band starts on it
-    const u8 other = begin_zero_wait(pAd, channel);
+    const u8 other = prepare_zero_wait(pAd, channel);
     if (!other)
         return;
     HcUpdateChannel(pAd, other);
@@ -225,7 +225,7 @@ void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel)
         return;
     if (stopped)
         dfs.ZeroWaitState = CAC;
-    switch_channel_for_zero_wait(pAd);
+    set_band_channel_for_zero_wait(pAd);
     LOG(LOG_SEC, LOG_TRACE, "[%s][NonDfs]New Mbss/CurCh=%d/%d,ZeroWaitCh=%d,stat=%d \n", __func__, channel,
         HcGetChannelByRf(pAd, RF_CAP_5G), pAd->BgndScanCtrl.ZeroWaitCh, dfs.ZeroWaitState);
 }

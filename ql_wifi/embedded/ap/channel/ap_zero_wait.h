@@ -11,11 +11,11 @@ void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // queued for the management ta
 
 // Called when the 5 GHz band starts, before its radio is tuned: if the channel has to be checked for radar, the band
 // takes another one to serve on meanwhile.
-void switch_channel_for_zero_wait(VSMP_ADAPTER *);
+void set_band_channel_for_zero_wait(VSMP_ADAPTER *);
 // The channel to serve on while the second receive path checks "wanted" for radar. 0: there is no such check.
-u8 begin_zero_wait(VSMP_ADAPTER *, u8 wanted);
+u8 prepare_zero_wait(VSMP_ADAPTER *, u8 wanted);
 void stop_off_channel_rx(VSMP_ADAPTER *);     // ends a check or a scan, and gives the band all antennas. May sleep
-void clear_zero_wait_channel(VSMP_ADAPTER *); // another one was chosen
+void clear_zero_wait_request(VSMP_ADAPTER *); // another one was chosen
 
 // Before and after the start of a further BSS on a running band: the check pauses meanwhile.
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: a check was running, and has been stopped

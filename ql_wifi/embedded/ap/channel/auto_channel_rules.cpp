@@ -11,7 +11,7 @@ namespace {
 
 const char *bool_text(bool is_so) { return is_so ? "TRUE" : "FALSE"; }
 
-bool has_40mhz_partner(u8 channel) // of 5 GHz
+bool has_40mhz_partner_on_5g(u8 channel) // of 5 GHz
 {
     return (channel >= 36 && channel <= 64) || (channel >= 100 && channel <= 136) || (channel >= 149 && channel <= 161);
 }
@@ -24,9 +24,9 @@ bool is_selectable_channel(const CHANNEL_CHOICE &choice, u32 at)
 
 const CHANNELINFO *partner_channel_info(const CHANNEL_CHOICE &choice, u8 channel)
 {
-    if (!has_40mhz_partner(channel))
+    if (!has_40mhz_partner_on_5g(channel))
         return nullptr;
-    const auto found = std::ranges::find(choice.channels, pair_partner(channel), &CHANNELINFO::PrimChannel);
+    const auto found = std::ranges::find(choice.channels, secondary_40mhz_channel(channel), &CHANNELINFO::PrimChannel);
     return found == choice.channels.end() ? nullptr : &*found;
 }
 
@@ -37,7 +37,7 @@ void add_interference(const CHANNEL_CHOICE &choice, s32 at, u32 dirt)
 }
 
 // The first one that is not barred; when all are, the last that was tried.
-u8 random_allowed_channel(const CHANNEL_CHOICE &choice, const char *line)
+u8 random_fallback_channel(const CHANNEL_CHOICE &choice, const char *line)
 {
     const u32 num = u32(choice.channels.size());
     u8 channel = 0;
@@ -190,7 +190,7 @@ struct CHANNEL_GROUP { // channels that would be used together
 };
 using CHANNEL_GROUPS = std::array<CHANNEL_GROUP, MAX_CHANNEL_ENTRIES>;
 
-u32 group(const CHANNEL_CHOICE &choice, CHANNEL_GROUPS *groups)
+u32 group_by_centre_channel(const CHANNEL_CHOICE &choice, CHANNEL_GROUPS *groups)
 {
     u32 num = 0;
     for (const CHANNELINFO &info : choice.channels) {
@@ -252,7 +252,7 @@ u8 choose_channel_by_ap_count(const CHANNEL_CHOICE &choice)
     for (u32 dirt = 30; dirt <= 32; dirt++)
         if (const u8 channel = channel_with_fewest_aps(choice, dirt))
             return channel;
-    return random_allowed_channel(choice, "Rule 3 APCnt : Randomly Select  ==> Select Channel %d\n");
+    return random_fallback_channel(choice, "Rule 3 APCnt : Randomly Select  ==> Select Channel %d\n");
 }
 
 u8 choose_channel_by_false_cca(const CHANNEL_CHOICE &choice)
@@ -269,7 +269,7 @@ u8 choose_channel_by_false_cca(const CHANNEL_CHOICE &choice)
         return channel;
     if (const u8 channel = channel_with_least_false_cca(choice))
         return channel;
-    return random_allowed_channel(choice, "Rule 3 CCA value : Randomly Select ==> Select Channel %d\n");
+    return random_fallback_channel(choice, "Rule 3 CCA value : Randomly Select ==> Select Channel %d\n");
 }
 
 BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &choice, bool is_split)
@@ -280,7 +280,7 @@ BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &choice, bool 
             LOG(LOG_SEC, LOG_OFF, "Channel %3d : Busy Time = %6u, Skip Channel = %s, BwCap = %s\n", info.PrimChannel,
                 info.chanbusytime, bool_text(info.SkipChannel), bool_text(info.BwCap));
     CHANNEL_GROUPS groups;
-    const u32 num = group(choice, &groups);
+    const u32 num = group_by_centre_channel(choice, &groups);
     if (!num)
         return {random_candidate_channel(choice), 0};
     move_quietest_group_first({groups.data(), num});

@@ -10,7 +10,7 @@
 #include <algorithm>
 
 // --- the list -------------------------------------------------------------------------------------------------------
-static bool is_skipped(const BGND_SCAN_CTRL &scan, u8 channel)
+static bool is_on_bgnd_scan_skip_list(const BGND_SCAN_CTRL &scan, u8 channel)
 {
     const u8 *end = scan.SkipChannel + std::min<u32>(scan.SkipChannelNum, BGND_SCAN_SKIP_NUM);
     return std::find(scan.SkipChannel, end, channel) != end;
@@ -30,8 +30,10 @@ void BuildBgndScanChList(VSMP_ADAPTER *pAd)
         if (is_5g_channel(entry.Channel) != (scan.IsABand != 0) || centre == 0)
             continue;
         const u8 dfs = scan.IsABand ? entry.DfsReq : u8(0);
-        scan.ScanCh[scan.ChannelListNum++] = {
-            .PrimCh = entry.Channel, .CentCh = centre, .DFS = dfs, .Skip = is_skipped(scan, entry.Channel)};
+        scan.ScanCh[scan.ChannelListNum++] = {.PrimCh = entry.Channel,
+                                              .CentCh = centre,
+                                              .DFS = dfs,
+                                              .Skip = is_on_bgnd_scan_skip_list(scan, entry.Channel)};
         LOG(LOG_SEC, LOG_TRACE, "Support channel: PrimCh=%d, CentCh=%d, DFS=%d\n", entry.Channel, centre, dfs);
     }
 }

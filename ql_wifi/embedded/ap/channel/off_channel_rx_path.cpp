@@ -29,7 +29,7 @@ static int log_and_send_rx_path(VSMP_ADAPTER *pAd, const RX_PATH_LOG_LINES &line
     return send_rx_path_command(pAd, path);
 }
 
-static void switch_configured_mu_mimo(VSMP_ADAPTER *pAd, bool on)
+static void set_configured_mu_mimo_enabled(VSMP_ADAPTER *pAd, bool on)
 {
     const u32 configured = pAd->CommonCfg.MUTxRxEnable;
     char value[] = {on ? '1' : '0', 0};
@@ -37,7 +37,7 @@ static void switch_configured_mu_mimo(VSMP_ADAPTER *pAd, bool on)
         SetMuEnableProc(pAd, value);
 }
 
-static RX_PATH_RECORD off_channel_path(const BGND_SCAN_CTRL &scan, u8 channel, u8 centre, u8 reason)
+static RX_PATH_RECORD make_off_channel_rx_path(const BGND_SCAN_CTRL &scan, u8 channel, u8 centre, u8 reason)
 {
     return {.control_channel = channel,
             .central_channel = centre,
@@ -48,7 +48,7 @@ static RX_PATH_RECORD off_channel_path(const BGND_SCAN_CTRL &scan, u8 channel, u
             .band = 1};
 }
 
-static RX_PATH_RECORD operating_channel_path(const CHANNEL_SWITCH_CFG &operating, u8 tx_streams, u8 rx_path, u8 reason)
+static RX_PATH_RECORD make_operating_rx_path(const CHANNEL_SWITCH_CFG &operating, u8 tx_streams, u8 rx_path, u8 reason)
 {
     return {.control_channel = operating.ControlChannel,
             .central_channel = operating.CentralChannel,
@@ -72,13 +72,13 @@ int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, lines.notice, NOTIFY_AWAY, 1);
     scan.IsRxPathAway = TRUE;
-    may_fail(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY)); // a notice: the paths go all the same
+    ignore_failure(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY)); // a notice: the paths go all the same
     BfSwitch(pAd, FALSE);
-    switch_configured_mu_mimo(pAd, false);
-    int status = log_and_send_rx_path(pAd, lines, off_channel_path(scan, channel, centre, PATH_START));
+    set_configured_mu_mimo_enabled(pAd, false);
+    int status = log_and_send_rx_path(pAd, lines, make_off_channel_rx_path(scan, channel, centre, PATH_START));
     if (status == 0)
         status =
-            log_and_send_rx_path(pAd, lines, operating_channel_path(pAd->Operating[0], 2, FIRST_RX_PATHS, PATH_START));
+            log_and_send_rx_path(pAd, lines, make_operating_rx_path(pAd->Operating[0], 2, FIRST_RX_PATHS, PATH_START));
     if (status != 0)
         restore_rx_path(pAd, lines.who);
     return status;
@@ -86,7 +86,7 @@ int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_
 
 int move_rx_path_to_next_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_PATH_LOG_LINES &lines)
 {
-    return log_and_send_rx_path(pAd, lines, off_channel_path(pAd->BgndScanCtrl, channel, centre, PATH_NEXT));
+    return log_and_send_rx_path(pAd, lines, make_off_channel_rx_path(pAd->BgndScanCtrl, channel, centre, PATH_NEXT));
 }
 
 static u8 full_rx_path_mask(const CHANNEL_SWITCH_CFG &operating)
@@ -109,13 +109,13 @@ void restore_rx_path(VSMP_ADAPTER *pAd, const char *who)
     };
     const CHANNEL_SWITCH_CFG &radio = pAd->Operating[0];
     const u8 notice = u8(radio.TxStream * 32 + 15);
-    const RX_PATH_RECORD back = operating_channel_path(radio, radio.TxStream, full_rx_path_mask(radio), PATH_STOP);
+    const RX_PATH_RECORD back = make_operating_rx_path(radio, radio.TxStream, full_rx_path_mask(radio), PATH_STOP);
     if (log_and_send_rx_path(pAd, lines, back) != 0) // once more: else the band would keep only half of its antennas
-        may_fail(send_rx_path_command(pAd, back));
+        ignore_failure(send_rx_path_command(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
-    may_fail(QlCmdBgndScanNotify(pAd, notice));
+    ignore_failure(QlCmdBgndScanNotify(pAd, notice));
     BfSwitch(pAd, TRUE);
-    switch_configured_mu_mimo(pAd, true);
+    set_configured_mu_mimo_enabled(pAd, true);
 }
 
 // --- beamforming ----------------------------------------------------------------------------------------------------
@@ -148,7 +148,8 @@ void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
         } else if (const u8 now = on ? u8(BF_NONE) : active_beamforming_mode(pAd, wcid)) {
             mark = now;
             LOG(LOG_SEC, LOG_TRACE, "%s():Disable wcid %d BF!\n", __func__, wcid);
-            may_fail(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // refused: its beam lacks one path
+            ignore_failure(
+                CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // refused: its beam lacks one path
         }
     }
 }

@@ -52,7 +52,7 @@ static NetDevice *create_link_net_device(VSMP_ADAPTER *pAd, u8 idx)
 }
 
 // Takes over channel and width of the networks on the band of the link. With one radio those of the first network.
-static void copy_channel_from_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void copy_phy_settings_from_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const AP_CFG &ap = pAd->ApCfg;
     const u32 bss_num = pAd->CommonCfg.dbdc_mode ? ap.BssidNum : 1;
@@ -75,7 +75,7 @@ static void set_link_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
 static bool register_link_net_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)
 {
     WDEV *wdev = &link.wdev;
-    copy_channel_from_bss(pAd, wdev);
+    copy_phy_settings_from_bss(pAd, wdev);
     VsmpOsSetNetDevPriv(net_dev, pAd);
     VsmpOsSetNetDevWdev(net_dev, wdev);
     set_link_address(pAd, wdev);
@@ -87,9 +87,9 @@ static bool register_link_net_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDe
 
 // For a card that opens again: its profile and its address may have changed. The link's address follows the card's,
 // since another card's link may have the old one now.
-static void update_link_mac_and_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void update_link_address_and_phy_settings(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    copy_channel_from_bss(pAd, wdev);
+    copy_phy_settings_from_bss(pAd, wdev);
     set_link_address(pAd, wdev);
     VsmpOSNetDevAddrSet(pAd, wdev->if_dev, wdev->if_addr);
 }
@@ -130,7 +130,7 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
     for (u8 idx = 0; idx < ap.ApCliNum; idx++) {
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
-            update_link_mac_and_channel(pAd, &link.wdev);
+            update_link_address_and_phy_settings(pAd, &link.wdev);
         else if (!ap.ApCliInfInit && are_there) // a device after a missing one would get the name of that
             create_link(pAd, idx, *hook);
         are_there &= link.DevCreated;
@@ -181,12 +181,12 @@ static void apply_link_security_config(SEC_CONFIG &sec)
 {
     if (!sec.PairwiseCipher)
         sec.GroupCipher |= CIPHER_NONE;
-    apply_configured_security_modes(&sec);
+    apply_next_auth_mode_and_cipher(&sec);
 }
 
 // A link that opens sets width and RTS thresholds for its whole radio. It takes over those of the widest open network
 // there, since they may have changed while the link was closed.
-static void copy_width_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void copy_width_and_rts_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {
         return wlan_config_get_configured_ht_bw(&bss) == HT_BW_40M ? 1 + wlan_config_get_vht_bw(&bss) : 0;
@@ -209,14 +209,14 @@ static void copy_width_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // Starts the link's radio if no other interface uses it, or if it isn't tuned to its channel.
-static void start_link_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static void start_link_radio_if_needed(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool alone = !HcBandHasOtherOpenWdev(pAd, wdev);
     if (!HcIsRadioAcq(wdev) || is_band_unavailable(pAd, *wdev) || (!alone && HcIsBandTuned(pAd, wdev)))
         return;
     if (alone)
-        switch_channel_for_zero_wait(pAd);
-    start_radio(pAd, wdev);
+        set_band_channel_for_zero_wait(pAd);
+    set_up_radio_and_dfs(pAd, wdev);
 }
 
 static void set_link_phy_mode(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -236,11 +236,11 @@ void start_link_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
     apply_link_security_config(wdev->SecConfig);
-    copy_width_from_widest_bss(pAd, wdev);
-    may_fail(WifiSysOpen(pAd, wdev)); // without a radio the link does not join: ApCliIfUp checks that
+    copy_width_and_rts_from_widest_bss(pAd, wdev);
+    ignore_failure(WifiSysOpen(pAd, wdev)); // without a radio the link does not join: ApCliIfUp checks that
     set_link_phy_mode(pAd, wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
-    start_link_radio(pAd, wdev);
+    start_link_radio_if_needed(pAd, wdev);
 }
 
 int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
@@ -250,8 +250,8 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         return FALSE;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
-    may_fail(end_low_power(pAd)); // the caller asks afterwards whether the interface came up
-    MATEngineInit(pAd);           // there may have been no memory for it when the card opened
+    ignore_failure(end_low_power_and_start_bsses(pAd)); // the caller asks afterwards whether the interface came up
+    MATEngineInit(pAd);                                 // there may have been no memory for it when the card opened
     start_link_interface(pAd, *link);
     ApCliIfUp(pAd);
     return TRUE;
@@ -267,7 +267,7 @@ static void wait_for_link_down(APCLI_ENTRY &link)
 static void disconnect_link_and_wait(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
 {
     const RestartLock turn(pAd); // a completion serves one waiting thread at a time
-    for_each_client_of_link(pAd, link, [pAd, sub_reason](const LinkOrClient &client) {
+    for_each_repeater_client_of_link(pAd, link, [pAd, sub_reason](const LinkOrClient &client) {
         completion_init(client.client->Done);
         if (request_link_or_client_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
             ReptWaitLinkDown(client.client);
@@ -305,7 +305,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
     wait_for_tx_of_closing_wdevs(pAd, interface_bit(&link->wdev));
-    may_fail(WifiSysClose(pAd, &link->wdev)); // the device closes in any case
+    ignore_failure(WifiSysClose(pAd, &link->wdev)); // the device closes in any case
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);
         link->WscControl.WscConfMode = 0;
@@ -338,7 +338,7 @@ int ApCli_VirtualIF_Close(NetDevice *net_dev)
 
 // --- connecting -----------------------------------------------------------------------------------------------------
 // True: the channel is being checked for radar. Until the check ends, a link may not even send a probe request there.
-static bool waits_for_radar(VSMP_ADAPTER *pAd, u8 channel)
+static bool is_channel_in_cac(VSMP_ADAPTER *pAd, u8 channel)
 {
     return is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel) &&
            pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
@@ -346,7 +346,7 @@ static bool waits_for_radar(VSMP_ADAPTER *pAd, u8 channel)
 
 // Ends the radar check early if the wanted access point was heard on the link's channel (PeerExist): the channel is
 // free.
-static void shorten_radar_check(DOT11_H &dot11h, const APCLI_ENTRY &link)
+static void end_cac_if_root_ap_heard(DOT11_H &dot11h, const APCLI_ENTRY &link)
 {
     if (link.PeerExist == 1) {
         dot11h.RDCount = dot11h.ChMovingTime;
@@ -364,8 +364,8 @@ void ApCliIfUp(VSMP_ADAPTER *pAd)
         const bool is_open = link.DevCreated && HcIsRadioAcq(&link.wdev) && VsmpOSNetDevIsUp(link.wdev.if_dev);
         if (!is_open || !may_connect(link) || link.bValid || is_band_unavailable(pAd, link.wdev))
             continue;
-        if (waits_for_radar(pAd, link.wdev.channel)) {
-            shorten_radar_check(pAd->Dot11_H, link);
+        if (is_channel_in_cac(pAd, link.wdev.channel)) {
+            end_cac_if_root_ap_heard(pAd->Dot11_H, link);
             continue;
         }
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startup.\n", __func__, link.ifIndex);

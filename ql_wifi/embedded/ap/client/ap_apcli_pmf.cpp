@@ -7,13 +7,13 @@
 #include "ql_wifi/records/adapter.h"
 
 // Null for an empty text, and for a request that came from no link.
-static SEC_CONFIG *link_security_config(VSMP_ADAPTER *pAd, const char *text)
+static SEC_CONFIG *link_security_of_request(VSMP_ADAPTER *pAd, const char *text)
 {
     APCLI_ENTRY *link = text && text[0] ? link_of_request(pAd) : nullptr;
     return link ? &link->wdev.SecConfig : nullptr;
 }
 
-static bool is_on(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }
+static bool is_nonzero_number(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }
 
 bool apply_pmf_settings(SEC_CONFIG &sec)
 {
@@ -29,11 +29,11 @@ bool apply_pmf_settings(SEC_CONFIG &sec)
 static int set_pmf_setting(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, const char *line,
                            const char *handler)
 {
-    SEC_CONFIG *sec = link_security_config(pAd, text);
+    SEC_CONFIG *sec = link_security_of_request(pAd, text);
     if (!sec)
         return FALSE;
     PMF_CONFIG &pmf = sec->PmfCfg;
-    pmf.*wish = is_on(text);
+    pmf.*wish = is_nonzero_number(text);
     if (!apply_pmf_settings(*sec))
         LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Security is not WPA2/WPA2PSK AES", handler);
     LOG(LOG_CLIENT, LOG_ERROR, line, handler, pmf.*wish);
@@ -53,10 +53,10 @@ int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 
 int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = link_security_config(pAd, text);
+    SEC_CONFIG *sec = link_security_of_request(pAd, text);
     if (!sec)
         return FALSE;
-    sec->PmfCfg.Desired_PMFSHA256 = is_on(text);
+    sec->PmfCfg.Desired_PMFSHA256 = is_nonzero_number(text);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired PMFSHA256=%d", __func__, sec->PmfCfg.Desired_PMFSHA256);
     return TRUE;
 }

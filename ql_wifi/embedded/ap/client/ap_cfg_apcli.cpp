@@ -29,7 +29,7 @@
 #include <cstring>
 
 // --- which access point to join -------------------------------------------------------------------------------------
-static void enable_or_disconnect_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
+static void set_link_enabled(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 {
     link.Enable = enable;
     link.ScanAgain = FALSE;
@@ -39,13 +39,13 @@ static void enable_or_disconnect_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool
 
 // True: the link is connected with another login or cipher than its owner has typed since. It would go on in clear
 // after the owner has typed a key. Scripts type the same settings again and again: with these the link stays.
-static bool uses_outdated_security(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+static bool has_security_changed_since_join(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     const SEC_CONFIG &own = link.wdev.SecConfig;
     return root && !link.MlmeAux.ForWps &&
-           (!(root->SecConfig.AuthMode & configured_auth_mode(own)) ||
-            !(root->SecConfig.PairwiseCipher & configured_cipher(own)));
+           (!(root->SecConfig.AuthMode & auth_mode_for_next_start(own)) ||
+            !(root->SecConfig.PairwiseCipher & cipher_for_next_start(own)));
 }
 
 static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
@@ -54,10 +54,10 @@ static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
     const bool enable = os_str_tol(text, nullptr, 16) != 0;
     if (!enable)
         link.ApCliAutoConnectRunning = FALSE; // its end would enable the link again
-    enable_or_disconnect_link(pAd, link, enable);
+    set_link_enabled(pAd, link, enable);
     if (!enable)
         restore_bss_widths(pAd, link);
-    else if (uses_outdated_security(pAd, link))
+    else if (has_security_changed_since_join(pAd, link))
         disconnect_from_root_ap(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
     return TRUE;
 }
@@ -124,7 +124,7 @@ static int Set_ApCli_TxMcs_Proc(VSMP_ADAPTER *pAd, char *text)
 static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
-    const s32 channel = number(text);
+    const s32 channel = parse_number(text);
     const u8 rf = is_5g_channel(u8(channel)) ? RF_CAP_5G : RF_CAP_2G;
     if (channel < 1 || channel > 0xFF || !IsChannelInList(pAd, u8(channel)) || !(wmode_2_rfic(link.wdev.PhyMode) & rf))
         return FALSE;
@@ -137,7 +137,7 @@ static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
 
 // The network whose mode, channel and width the link takes over: the first one with this mode or, with one radio, the
 // first of all. Null: none has the mode.
-static const MBSS_ENTRY *find_bss_with_phy_mode(VSMP_ADAPTER *pAd, u8 mode)
+static const MBSS_ENTRY *find_bss_for_link_mode(VSMP_ADAPTER *pAd, u8 mode)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         if (!pAd->CommonCfg.dbdc_mode || bss.wdev.PhyMode == mode)
@@ -149,14 +149,14 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
     WDEV *wdev = &link.wdev;
-    u8 mode = cfgmode_2_wmode(u8(number(text)));
+    u8 mode = cfgmode_2_wmode(u8(parse_number(text)));
     if (mode) // 0 stands for an unknown number, and would become all modes
         wmode_valid_and_correct(pAd, &mode);
-    const MBSS_ENTRY *model = find_bss_with_phy_mode(pAd, mode);
+    const MBSS_ENTRY *model = find_bss_for_link_mode(pAd, mode);
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
         return FALSE;
     const ScopedLinkDisconnect hold(pAd, link);
-    may_fail(WifiSysClose(pAd, wdev)); // gives its radio back
+    ignore_failure(WifiSysClose(pAd, wdev)); // gives its radio back
     wdev->PhyMode = pAd->CommonCfg.dbdc_mode ? mode : model->wdev.PhyMode;
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     if (model)
@@ -184,7 +184,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     enum : s32 { OFF = 0, PIECE_BY_PIECE = 2, BY_ITSELF = 3 };
     APCLI_ENTRY &link = *link_of_request(pAd);
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    const s32 kind = number(text);
+    const s32 kind = parse_number(text);
     if (ScanRunning(pAd) || (kind != OFF && is_other_partial_scan_running(pAd, &link.wdev))) {
         LOG(LOG_CLIENT, LOG_ERROR, "Set_ApCli_AutoConnect_Proc() is still running\n");
         return FALSE;
@@ -193,7 +193,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
         return stop_automatic_connect(pAd, link);
 
     const u8 enable = link.Enable; // put back if no scan can begin. Otherwise the end of the scan enables the link
-    enable_or_disconnect_link(pAd, link, false);
+    set_link_enabled(pAd, link, false);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
     link.CandidateTab.Nr = link.BwAdjustCnt = 0;
     link.AutoConnectMode = kind == BY_ITSELF;
@@ -217,7 +217,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
 // --- the repeater's map ---------------------------------------------------------------------------------------------
 static int Set_Cli_Link_Map_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    const s32 bss = number(text);
+    const s32 bss = parse_number(text);
     const u32 link = pAd->OS_Handle->ioctl_if;
     if (!pAd->ApCfg.RepeaterEnable)
         LOG(LOG_CLIENT, LOG_ERROR, "Rept has not been enabled yet.\n");
@@ -250,7 +250,7 @@ static int connect_links(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     ApCliIfUp(pAd);
     return 0;
 }
-static int disconnect_link(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int request_link_disconnect(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     request_link_or_client_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE);
     return 0;
@@ -273,7 +273,7 @@ static int open_or_close_link_device(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_APC_UP, connect_links},
-    {CMD_VSPRIV_IOCTL_APC_DISCONNECT, disconnect_link},
+    {CMD_VSPRIV_IOCTL_APC_DISCONNECT, request_link_disconnect},
     {CMD_VSPRIV_IOCTL_APC_INIT, create_link_devices},
     {CMD_VSPRIV_IOCTL_APC_OPEN, open_or_close_link_device<ApCli_Open>},
     {CMD_VSPRIV_IOCTL_APC_CLOSE, open_or_close_link_device<ApCli_Close>},

@@ -52,7 +52,7 @@ static bool remove_from_hash_chain(Entry **head, const Entry *entry)
     return true;
 }
 
-static REPT_CLI_ENTRY *search_client_hash_tables(VSMP_ADAPTER *pAd, bool by_station, const u8 *addr)
+static REPT_CLI_ENTRY *search_repeater_client_hash_tables(VSMP_ADAPTER *pAd, bool by_station, const u8 *addr)
 {
     if (by_station) {
         for (REPT_MAP_ENTRY *map = pAd->ReptMapHash[hash_of(addr)]; map; map = map->pNext)
@@ -69,12 +69,12 @@ static REPT_CLI_ENTRY *search_client_hash_tables(VSMP_ADAPTER *pAd, bool by_stat
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr, u8 take_lock)
 {
     if (!take_lock)
-        return search_client_hash_tables(pAd, by_station, addr);
+        return search_repeater_client_hash_tables(pAd, by_station, addr);
     BhLock guard{pAd->ReptLock};
-    return search_client_hash_tables(pAd, by_station, addr);
+    return search_repeater_client_hash_tables(pAd, by_station, addr);
 }
 
-REPT_CLI_ENTRY *find_client_by_omac_index(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
+REPT_CLI_ENTRY *find_repeater_client_by_omac_index(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
 {
     const u32 idx = own_mac - pAd->chipCap.omac_rept_start;
     REPT_CLI_ENTRY *client = idx < MAX_REPT_CLI_NUM && pAd->pRepeaterCliPool ? &pAd->pRepeaterCliPool[idx] : nullptr;
@@ -82,7 +82,7 @@ REPT_CLI_ENTRY *find_client_by_omac_index(VSMP_ADAPTER *pAd, u32 own_mac, const 
     return is_it ? client : VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE);
 }
 
-const REPT_CLI_ENTRY *find_client_by_wcid(const VSMP_ADAPTER *pAd, u8 wcid)
+const REPT_CLI_ENTRY *find_repeater_client_by_wcid(const VSMP_ADAPTER *pAd, u8 wcid)
 {
     for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++)
         if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i]; client.CliInUse && client.RootWcid == wcid)
@@ -163,7 +163,7 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 // True: a repeater client, a network or a link of this card has the address.
 static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    bool taken = search_client_hash_tables(pAd, false, addr);
+    bool taken = search_repeater_client_hash_tables(pAd, false, addr);
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         taken |= same_address(bss.wdev.bssid, addr);
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -172,7 +172,7 @@ static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 }
 
 // Chooses the address under which the client joins the root access point. False: all possible ones are taken.
-static bool choose_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
+static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
 {
     os_move_mem(addr, station, ADDR_LEN);
     if (pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
@@ -192,7 +192,7 @@ static bool choose_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 
 // --- who sends a packet --------------------------------------------------------------------------------------------
 static int request_repeater_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
-    may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // the host's next packet asks again
+    ignore_failure(HW_ADD_REPT_ENTRY(pAd, link, station)); // the host's next packet asks again
     return REPT_TX_DROP;
 }
 
@@ -213,9 +213,10 @@ static int use_link_or_request_client(VSMP_ADAPTER *pAd, WDEV *link, const MAC_T
 static bool has_repeater_client_on_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
 {
     bool has = false;
-    each_card([&](VSMP_ADAPTER *card) {
-        const REPT_CLI_ENTRY *client =
-            card != pAd && card->ApCfg.RepeaterEnable ? search_client_hash_tables(card, true, station) : nullptr;
+    for_each_card([&](VSMP_ADAPTER *card) {
+        const REPT_CLI_ENTRY *client = card != pAd && card->ApCfg.RepeaterEnable
+                                           ? search_repeater_client_hash_tables(card, true, station)
+                                           : nullptr;
         has |= client != nullptr;
     });
     return has;
@@ -229,7 +230,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         return REPT_TX_CLIENT;
     }
     const u8 *station = pkt->data + ADDR_LEN;
-    if (const REPT_CLI_ENTRY *client = search_client_hash_tables(pAd, true, station)) {
+    if (const REPT_CLI_ENTRY *client = search_repeater_client_hash_tables(pAd, true, station)) {
         if (client->wdev != link) // a bridge sends over both links, and only one has the client
             return REPT_TX_LINK;
         if (!client->bValid)
@@ -258,7 +259,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
-static REPT_CLI_ENTRY *find_free_client_slot(VSMP_ADAPTER *pAd, const u8 *station)
+static REPT_CLI_ENTRY *find_free_repeater_client_slot(VSMP_ADAPTER *pAd, const u8 *station)
 {
     REPT_CLI_ENTRY *first = nullptr;
     for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++) {
@@ -296,20 +297,21 @@ static void ApCliAssocTimeoutExt(void *, void *context, void *, void *)
     MlmeWakeUp(client->pAd);
 }
 
-static void release_client_timers(REPT_CLI_ENTRY *client)
+static void release_repeater_client_timers(REPT_CLI_ENTRY *client)
 {
     VSMPReleaseTimer(&client->AuthTimer, nullptr);
     VSMPReleaseTimer(&client->AssocTimer, nullptr);
 }
 
-static bool init_client_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static bool init_repeater_client_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    VSMPInitTimer(pAd, &client->AssocTimer, vsmp_timer<ApCliAssocTimeoutExt>, client, FALSE);
-    VSMPInitTimer(pAd, &client->AuthTimer, vsmp_timer<ApCliAuthTimeoutExt>, client, FALSE);
+    VSMPInitTimer(pAd, &client->AssocTimer, vsmp_timer_callback<ApCliAssocTimeoutExt>, client, FALSE);
+    VSMPInitTimer(pAd, &client->AuthTimer, vsmp_timer_callback<ApCliAuthTimeoutExt>, client, FALSE);
     return client->AssocTimer.Valid && client->AuthTimer.Valid;
 }
 
-static void init_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station, const u8 *addr)
+static void init_repeater_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station,
+                                      const u8 *addr)
 {
     if (client->pre_entry_alloc)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pReptCliEntry->pre_entry_alloc=%d)",
@@ -336,7 +338,7 @@ static void init_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *li
     append_to_hash_chain(&pAd->ReptMapHash[hash_of(station)], map);
 }
 
-static void free_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static void free_repeater_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     const bool listed = remove_from_hash_chain(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
     remove_from_hash_chain(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
@@ -351,7 +353,8 @@ static void free_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 
 enum class SlotResult { Taken, None, NoAddress };
 
-static SlotResult allocate_client_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI_ENTRY **client)
+static SlotResult allocate_repeater_client_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station,
+                                                REPT_CLI_ENTRY **client)
 {
     BhLock guard{pAd->ReptLock};
     const AP_CFG &ap = pAd->ApCfg;
@@ -365,37 +368,38 @@ static SlotResult allocate_client_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *
         return SlotResult::None;
     }
     // A bridge sends the first packet of a host over the links of all cards, and each has asked for a client.
-    *client = has_repeater_client_on_another_card(pAd, station) ? nullptr : find_free_client_slot(pAd, station);
+    *client =
+        has_repeater_client_on_another_card(pAd, station) ? nullptr : find_free_repeater_client_slot(pAd, station);
     if (!*client)
         return SlotResult::None;
     u8 addr[ADDR_LEN];
-    if (!choose_client_address(pAd, link, station, addr))
+    if (!choose_repeater_client_address(pAd, link, station, addr))
         return SlotResult::NoAddress;
-    init_client_slot(pAd, *client, link, station, addr);
+    init_repeater_client_slot(pAd, *client, link, station, addr);
     return SlotResult::Taken;
 }
 
-static void free_client_slot_and_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static void free_repeater_client(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    release_client_timers(client);
+    release_repeater_client_timers(client);
     BhLock guard{pAd->ReptLock};
-    free_client_slot(pAd, client);
+    free_repeater_client_slot(pAd, client);
 }
 
 void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
     LOG(LOG_CLIENT, LOG_TRACE, "%s.", __func__);
     REPT_CLI_ENTRY *client = nullptr;
-    const SlotResult slot = allocate_client_slot(pAd, link, station, &client);
+    const SlotResult slot = allocate_repeater_client_slot(pAd, link, station, &client);
     if (slot == SlotResult::NoAddress) // the link sends for the host
         InsertIgnoreAsRepeaterEntryTable(pAd, station);
     if (slot != SlotResult::Taken)
         return;
-    if (!init_client_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
-        return free_client_slot_and_timers(pAd, client);
+    if (!init_repeater_client_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
+        return free_repeater_client(pAd, client);
     if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) { // it would receive nothing
         HcDelRepeaterEntry(link, client->CliIdx);
-        return free_client_slot_and_timers(pAd, client);
+        return free_repeater_client(pAd, client);
     }
 
     APCLI_RESULT request{.ifIndex = link->func_idx, .CliIdx = client->CliIdx};
@@ -406,7 +410,7 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 }
 
 // --- a client goes -------------------------------------------------------------------------------------------------
-void queue_client_removal(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+void queue_repeater_client_removal(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     if (client->RemovalQueued) // a second request could remove the slot's next client
         return;
@@ -426,9 +430,9 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
     }
     LOG(LOG_CLIENT, LOG_TRACE, " %s.CliIdx=%d,orig addr = %pMU,fake addr = %pMU, bandIdx = %d", __func__, cli_idx,
         client->RealMac, client->FakeMac, client->BandIdx);
-    may_fail(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client of this slot replaces it
+    ignore_failure(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client of this slot replaces it
     HcDelRepeaterEntry(client->wdev, cli_idx);
-    free_client_slot_and_timers(pAd, client);
+    free_repeater_client(pAd, client);
 }
 
 void ReptWaitLinkDown(REPT_CLI_ENTRY *client)
@@ -445,19 +449,19 @@ void disconnect_repeater_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_re
         return;
     LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
     // If this fails, the client of a wired host ends after 480 s of silence.
-    may_fail(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
+    ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
 }
 
-void disconnect_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
+void disconnect_repeater_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
 {
-    each_card([&](VSMP_ADAPTER *card) {
+    for_each_card([&](VSMP_ADAPTER *card) {
         const REPT_CLI_ENTRY *client = find_repeater_client(card, TRUE, station);
         if (client && (card == pAd || client->bEth)) // false: the station has joined that card
             disconnect_repeater_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
     });
 }
 
-void disconnect_client_with_address(VSMP_ADAPTER *pAd, const u8 *station)
+void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *pAd, const u8 *station)
 {
     const REPT_CLI_ENTRY *client = find_repeater_client(pAd, FALSE, station);
     if (client && !same_address(client->RealMac, station))
@@ -465,7 +469,7 @@ void disconnect_client_with_address(VSMP_ADAPTER *pAd, const u8 *station)
 }
 
 // --- the function itself -------------------------------------------------------------------------------------------
-static void create_client_pools(VSMP_ADAPTER *pAd)
+static void create_pools_and_enable_repeater(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReptLock};
     if (os_alloc_mem(pAd, &pAd->pRepeaterCliPool, MAX_REPT_CLI_NUM * sizeof(REPT_CLI_ENTRY)) != STATUS_OK) {
@@ -502,12 +506,12 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
         return;
     }
     BhOff guard; // no packet passes in between
-    create_client_pools(pAd);
+    create_pools_and_enable_repeater(pAd);
     if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // false: the first link that comes up does it
         refill_repeater_ignore_table(pAd);
 }
 
-static void disconnect_all_clients(VSMP_ADAPTER *pAd)
+static void disconnect_all_repeater_clients(VSMP_ADAPTER *pAd)
 {
     const RestartLock turn(pAd);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM; i++) {
@@ -534,9 +538,9 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
     const bool tasks_run = flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
     pAd->ReptExiting = TRUE; // or the next packet of a host would make a new client
     if (tasks_run)
-        disconnect_all_clients(pAd);
+        disconnect_all_repeater_clients(pAd);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && !tasks_run; i++)
-        release_client_timers(&pAd->pRepeaterCliPool[i]);
+        release_repeater_client_timers(&pAd->pRepeaterCliPool[i]);
 
     BhLock guard{pAd->ReptLock};
     pAd->ReptExiting = FALSE;
@@ -553,7 +557,7 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
 }
 
 // --- upkeep --------------------------------------------------------------------------------------------------------
-static bool is_client_port_open(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
+static bool is_repeater_client_port_open(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 {
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.tr_entry[client.RootWcid].PortSecured == PORT_SECURED;
 }
@@ -568,20 +572,21 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
             continue;
         // If a request fails here, the next look asks again, 2 s later.
         const auto disconnect = [&](u32 why) {
-            may_fail(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why));
+            ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why));
         };
-        const bool is_late = !is_client_port_open(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
+        const bool is_late =
+            !is_repeater_client_port_open(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
         if (another_link_forwards_group_frames(
                 client.wdev)) // else its host's broadcasts would leave under the other link's address
             disconnect(APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
         else if (is_late && client.CtrlState == APCLI_LINK_IDLE)
-            queue_client_removal(pAd, &client);
+            queue_repeater_client_removal(pAd, &client);
         else if (is_late)
             disconnect(APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG);
     }
 }
 
-static bool has_left_wanted_network(const APCLI_ENTRY &link)
+static bool is_outside_wanted_network(const APCLI_ENTRY &link)
 {
     return link.CtrlState < APCLI_LINK_AUTHENTICATING || link.SsidLen != link.WantedSsidLen ||
            !os_equal_mem(link.Ssid, link.WantedSsid, link.WantedSsidLen);
@@ -603,12 +608,12 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
             pAd->Mlme.OneSecPeriodicRound % pause_s);
         const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: never
         if (ScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
-            !has_left_wanted_network(link) || (last && now - last <= pause_s * OS_HZ))
+            !is_outside_wanted_network(link) || (last && now - last <= pause_s * OS_HZ))
             continue;
         pAd->ReptScanTime[i] = now;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
             SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
-        may_fail(start_auto_connect_scan(pAd, link)); // again after the pause
+        ignore_failure(start_auto_connect_scan(pAd, link)); // again after the pause
     }
 }
 

@@ -22,19 +22,19 @@ inline REPT_CLI_ENTRY *find_repeater_client(VSMP_ADAPTER *pAd, u8 by_station, co
 }
 // The client that a received frame is for. own_mac, from the frame's descriptor, is the client's slot in the chip and
 // saves a search; addr is the address that the frame was sent to.
-REPT_CLI_ENTRY *find_client_by_omac_index(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
+REPT_CLI_ENTRY *find_repeater_client_by_omac_index(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
 // The client that has this station entry of the root access point. Null: none.
-const REPT_CLI_ENTRY *find_client_by_wcid(const VSMP_ADAPTER *, u8 wcid);
+const REPT_CLI_ENTRY *find_repeater_client_by_wcid(const VSMP_ADAPTER *, u8 wcid);
 // Once a second. With automatic connect, a link that has lost its network scans for it.
 void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);
 // Ends the repeater client of a host that has left. Does nothing if there is none. sub_reason: APCLI_DISCONNECT_SUB_*
 void disconnect_repeater_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
 // Ends the clients of a station that has left this card, on all cards: a bridge had sent its packets over their links,
 // too. A card that the station has joined itself keeps its client.
-void disconnect_clients_of_station(VSMP_ADAPTER *, const u8 *station);
+void disconnect_repeater_clients_of_station(VSMP_ADAPTER *, const u8 *station);
 // A new station has the address of one of our repeater clients. It is the client of another repeater, which forms
 // addresses as we do: the host is behind that one now, and our client ends.
-void disconnect_client_with_address(VSMP_ADAPTER *, const u8 *station);
+void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *, const u8 *station);
 
 // --- for the links ---------------------------------------------------------------------------------------------------
 enum : int { REPT_TX_CLIENT = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };
@@ -43,7 +43,7 @@ enum : int { REPT_TX_CLIENT = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };
 // is dropped.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *, WDEV *link, NDIS_PACKET *, u8 *wcid);
 // Gives back the slot of a client whose connection has ended. The request is queued, and only once.
-void queue_client_removal(VSMP_ADAPTER *, REPT_CLI_ENTRY *);
+void queue_repeater_client_removal(VSMP_ADAPTER *, REPT_CLI_ENTRY *);
 void ReptWaitLinkDown(REPT_CLI_ENTRY *); // until it is removed, at most 5 s
 void RepeaterLinkMonitor(VSMP_ADAPTER *);
 void CliLinkMapInit(VSMP_ADAPTER *);

@@ -71,7 +71,7 @@ static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- their connections ---------------------------------------------------------------------------------------------
-static void print_client_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+static void print_repeater_client_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const TX_RATE_WORD rate = entry.HTPhyMode;
     const u32 sent = entry.AirTxCount, failed = entry.AirTxFailCount;
@@ -99,7 +99,7 @@ static int Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
           "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle", "Rate");
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
         if (is_root_ap(&entry) && entry.Sst == SST_ASSOC && entry.IsReptCli)
-            print_client_connection(pAd, entry);
+            print_repeater_client_connection(pAd, entry);
     return TRUE;
 }
 

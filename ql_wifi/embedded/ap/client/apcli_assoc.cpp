@@ -26,7 +26,7 @@ constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 STATION_CAPABILITIES = 0x0533;
 enum : u8 { IE_HT_CAP_OLD = 52, IE_ADD_HT_OLD = 53 };
 
-void report_association_result(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 status)
+void finish_association_attempt(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 status)
 {
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
     queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_ASSOC_RSP, status);
@@ -118,12 +118,12 @@ void add_ht_and_vht_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, ClientF
     const u32 condition = reserve_beamforming_role(pAd, who);
     if (pAd->chipCap.txbf_support)
         ql_WrapSetETxBFCap(pAd, wdev, condition, &cap.TxBFCap);
-    frame.element(IE_HT_CAP, &cap, sizeof cap);
+    frame.add_element(IE_HT_CAP, &cap, sizeof cap);
 
     BhOff guard; // no beacon is built with the client's value
     const u32 of_card = pAd->CommonCfg.ETxBfEnCond;
     pAd->CommonCfg.ETxBfEnCond = condition;
-    frame.wrote(build_vht_ies({pAd, wdev, FrameKind::AssocReq, wdev->channel, nullptr}, frame.room()));
+    frame.advance_length(build_vht_ies({pAd, wdev, FrameKind::AssocReq, wdev->channel, nullptr}, frame.room()));
     pAd->CommonCfg.ETxBfEnCond = of_card;
 }
 
@@ -131,7 +131,7 @@ void add_security_elements(const SEC_CONFIG &sec, ClientFrame &frame)
 {
     for (u32 i = 0; i < std::size(sec.RSNE_Type); i++)
         if (sec.RSNE_Type[i])
-            frame.element(sec.RSNE_EID[i], sec.RSNE_Content[i], sec.RSNE_Len[i]);
+            frame.add_element(sec.RSNE_EID[i], sec.RSNE_Content[i], sec.RSNE_Len[i]);
 }
 
 void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, const MAC_TABLE_ENTRY *root,
@@ -141,20 +141,20 @@ void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, cons
     constexpr u32 vendor_len_max = 44;
     const APCLI_ENTRY &link = *who.link;
     JOIN_RECORD &aux = who.link->MlmeAux;
-    frame.element(IE_SSID, aux.Ssid, aux.SsidLen);
-    frame.element(IE_RATES, aux.SupRate, aux.SupRateLen);
+    frame.add_element(IE_SSID, aux.Ssid, aux.SsidLen);
+    frame.add_element(IE_RATES, aux.SupRate, aux.SupRateLen);
     if (aux.ExtRateLen)
-        frame.element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
+        frame.add_element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
     if (must_disable_ht(pAd, aux))
         aux.HtCapLen = 0; // so the HT elements of the response are ignored, too
     if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
         add_ht_and_vht_elements(pAd, who, frame);
     if (frame.room().size() >= vendor_len_max)
-        frame.wrote(build_vendor_ie(pAd, &link.wdev, frame.room().data()));
+        frame.advance_length(build_vendor_ie(pAd, &link.wdev, frame.room().data()));
     if (aux.Edca.bValid)
-        frame.element(IE_VENDOR, wmm_information, sizeof wmm_information);
+        frame.add_element(IE_VENDOR, wmm_information, sizeof wmm_information);
     if (is_wps_window_open(link.WscControl))
-        frame.wrote(WscBuildAssocReqIE(pAd, link.ifIndex, frame.room()));
+        frame.advance_length(WscBuildAssocReqIE(pAd, link.ifIndex, frame.room()));
     else if (aux.AKMMap & AKM_KIND_PSK)
         add_security_elements(root->SecConfig, frame);
 }
@@ -168,7 +168,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MLME_ASSOC_REQ request;
     if (!MlmeAssocReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() sanity check failed. BUG!!!!!! \n");
-        report_association_result(pAd, who, MLME_STATUS_SANITY_FAIL);
+        finish_association_attempt(pAd, who, MLME_STATUS_SANITY_FAIL);
         return;
     }
     VSMPCancelTimer(&who.conn->AssocTimer, nullptr);
@@ -177,7 +177,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!root) {
         if (!frame)
             LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() allocate memory failed \n");
-        report_association_result(pAd, who, MLME_STATUS_NO_RESOURCE);
+        finish_association_attempt(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send ASSOC request...\n");
@@ -236,7 +236,7 @@ void parse_assoc_response_element(AssocResponse *rsp, const FrameElement &elemen
     } else if (element.id == IE_SECONDARY_CHANNEL) {
         if (len != 1)
             LOG(LOG_CLIENT, LOG_ERROR, "%s():wrong IE_SECONDARY_CH_OFFSET\n", who);
-    } else if (element.id == IE_VENDOR && len == 24 && begins(element.body, OUI_WMM_PARM)) {
+    } else if (element.id == IE_VENDOR && len == 24 && starts_with_bytes(element.body, OUI_WMM_PARM)) {
         parse_wmm_parameters(&rsp->edca, element.body);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "%s():ignore unrecognized EID = %d\n", who, element.id);
@@ -337,7 +337,7 @@ void ApCliPeerAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         delete_reserved_root_ap_entry(pAd, who);
     else if (!who.client)
         ApCliAssocPostProc(pAd, *who.link, rsp);
-    report_association_result(pAd, who, rsp.status);
+    finish_association_attempt(pAd, who, rsp.status);
 }
 
 // --- timeouts and leaving ----------------------------------------------------------------------------------------
@@ -360,7 +360,7 @@ void ApCliInvalidStateWhenAssoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - ApCliInvalidStateWhenAssoc(state=%ld), reset APCLI_ASSOC state machine\n",
         who.conn->AssocState);
     delete_reserved_root_ap_entry(pAd, who);
-    report_association_result(pAd, who, MLME_STATUS_REJECTED);
+    finish_association_attempt(pAd, who, MLME_STATUS_REJECTED);
 }
 
 void ApCliInvalidStateWhenDisassoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -413,7 +413,7 @@ void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 
-void report_assoc_timeout(void *, void *context, void *, void *)
+void queue_link_assoc_timeout(void *, void *context, void *, void *)
 {
     const auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - enqueue APCLI_MT2_ASSOC_TIMEOUT \n");
@@ -449,5 +449,5 @@ void ApCliAssocStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE
 {
     init_state_machine(machine, table, APCLI_ASSOC_ST_NUM, APCLI_ASSOC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer<report_assoc_timeout>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer_callback<queue_link_assoc_timeout>, &link, FALSE);
 }

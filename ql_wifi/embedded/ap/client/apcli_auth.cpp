@@ -13,13 +13,13 @@ namespace {
 
 constexpr u32 RESPONSE_TIMEOUT_MS = 300;
 
-void report_authentication_result(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 status)
+void finish_authentication_attempt(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 status)
 {
     who.conn->AuthState = APCLI_AUTH_ST_IDLE;
     queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_AUTH_RSP, status);
 }
 
-void start_auth_response_timer(const LinkOrClient &who, u32 state)
+void enter_auth_wait_state(const LinkOrClient &who, u32 state)
 {
     VSMPModTimer(&who.conn->AuthTimer, RESPONSE_TIMEOUT_MS);
     who.conn->AuthState = state;
@@ -34,7 +34,7 @@ void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     AUTH_REQ request;
     if (!MlmeAuthReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH - MlmeAuthReqAction() sanity check failed. BUG!!!!!\n");
-        report_authentication_result(pAd, who, MLME_STATUS_SANITY_FAIL);
+        finish_authentication_attempt(pAd, who, MLME_STATUS_SANITY_FAIL);
         return;
     }
     VSMPCancelTimer(&who.conn->AuthTimer, nullptr);
@@ -42,14 +42,14 @@ void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     ClientFrame frame(pAd, who, FrameKind::Auth, request.Addr, who.link->MlmeAux.Bssid);
     if (!frame) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH - MlmeAuthReqAction() allocate memory failed\n");
-        report_authentication_result(pAd, who, MLME_STATUS_NO_RESOURCE);
+        finish_authentication_attempt(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH - Send AUTH request seq#1 (Alg=%d)...\n", request.Alg);
     for (const u16 number : {request.Alg, u16(1), u16(0)}) // algorithm, sequence, status
         frame.add(le16(number));
     frame.send();
-    start_auth_response_timer(who, APCLI_AUTH_ST_WAIT_SEQ2);
+    enter_auth_wait_state(who, APCLI_AUTH_ST_WAIT_SEQ2);
 }
 
 // --- answers -----------------------------------------------------------------------------------------------------
@@ -101,23 +101,23 @@ void ApCliPeerAuthRspAtSeq2Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         auth.Alg, auth.Status);
     VSMPCancelTimer(&who.conn->AuthTimer, nullptr);
     if (auth.Status != 0 || who.link->MlmeAux.Alg == ALG_OPEN) {
-        report_authentication_result(pAd, who, auth.Status);
+        finish_authentication_attempt(pAd, who, auth.Status);
         return;
     }
     ClientFrame frame(pAd, who, FrameKind::Auth, auth.Addr2, who.link->MlmeAux.Bssid);
     if (!frame) {
         LOG(LOG_CLIENT, LOG_ERROR, "AUTH - ApCliPeerAuthRspAtSeq2Action allocate memory fail\n");
-        report_authentication_result(pAd, who, MLME_STATUS_NO_RESOURCE);
+        finish_authentication_attempt(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE,
         who.client ? "AUTH - Repeater Cli Send AUTH request seq#3...\n" : "AUTH - Send AUTH request seq#3...\n");
     if (!build_challenge_response(who, auth, frame)) {
-        report_authentication_result(pAd, who, MLME_STATUS_NO_RESOURCE);
+        finish_authentication_attempt(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     frame.send();
-    start_auth_response_timer(who, APCLI_AUTH_ST_WAIT_SEQ4);
+    enter_auth_wait_state(who, APCLI_AUTH_ST_WAIT_SEQ4);
 }
 
 void ApCliPeerAuthRspAtSeq4Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -136,7 +136,7 @@ void ApCliPeerAuthRspAtSeq4Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.client ? "AUTH - Repeater Cli Receive AUTH_RSP seq#4 to me\n"
                    : "APCLI AUTH - Receive AUTH_RSP seq#4 to me\n");
     VSMPCancelTimer(&who.conn->AuthTimer, nullptr);
-    report_authentication_result(pAd, who, auth.Status);
+    finish_authentication_attempt(pAd, who, auth.Status);
 }
 
 void ApCliAuthTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -156,7 +156,7 @@ void ApCliInvalidStateWhenAuth(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH - InvalidStateWhenAuth (state=%ld), reset AUTH state machine\n",
         who.conn->AuthState);
-    report_authentication_result(pAd, who, MLME_STATUS_REJECTED);
+    finish_authentication_attempt(pAd, who, MLME_STATUS_REJECTED);
 }
 
 // --- farewells ---------------------------------------------------------------------------------------------------
@@ -193,7 +193,7 @@ void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 
-void report_auth_timeout(void *, void *context, void *, void *)
+void queue_link_auth_timeout(void *, void *context, void *, void *)
 {
     const auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "%s():AuthTimeout\n", "ApCliAuthTimeout");
@@ -219,5 +219,5 @@ void ApCliAuthStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
 {
     init_state_machine(machine, table, APCLI_AUTH_ST_NUM, APCLI_AUTH_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.AuthTimer, vsmp_timer<report_auth_timeout>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.AuthTimer, vsmp_timer_callback<queue_link_auth_timeout>, &link, FALSE);
 }

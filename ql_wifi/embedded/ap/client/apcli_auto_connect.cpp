@@ -40,13 +40,13 @@ static bool is_root_ap_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, con
     if (!is_channel_allowed(pAd, &link.wdev, bss.Channel))
         return false;
     const bool is_named = os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN);
-    if (!is_named && (!is_zero_addr(link.WantedBssid) || is_address_of_this_host(bss.Bssid)))
+    if (!is_named && (!is_zero_addr(link.WantedBssid) || is_local_netdev_address(bss.Bssid)))
         return false;
-    const u32 mode = configured_auth_mode(link.wdev.SecConfig), cipher = configured_cipher(link.wdev.SecConfig);
+    const u32 mode = auth_mode_for_next_start(link.wdev.SecConfig), cipher = cipher_for_next_start(link.wdev.SecConfig);
     const bool wep = mode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
            os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & mode || wep) &&
-           bss.PairwiseCipher & cipher && !is_ap_our_station(pAd, &link.wdev, bss.Bssid);
+           bss.PairwiseCipher & cipher && !has_ap_card_joined_us(pAd, &link.wdev, bss.Bssid);
 }
 
 static void log_root_ap_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)
@@ -58,7 +58,7 @@ static void log_root_ap_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss,
         GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher));
 }
 
-static void find_root_ap_candidates(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void fill_root_ap_candidate_table(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     CANDIDATE_TABLE &table = link.CandidateTab;
     table.Nr = 0;
@@ -84,7 +84,7 @@ static APCLI_ENTRY *link_with_auto_connect(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return link.AutoConnectFlag == 1 ? &link : nullptr;
 }
 
-static void switch_to_last_candidate(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void switch_to_last_candidate_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     const CANDIDATE &next = link.CandidateTab.Entry[link.CandidateTab.Nr - 1];
     if (!ApCliAutoConnectBWAdjust(pAd, &link.wdev, &next))
@@ -109,9 +109,9 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
     APCLI_ENTRY *link = link_with_auto_connect(pAd, wdev);
     if (!link)
         return FALSE;
-    find_root_ap_candidates(pAd, *link);
+    fill_root_ap_candidate_table(pAd, *link);
     if (link->CandidateTab.Nr) {
-        switch_to_last_candidate(pAd, *link);
+        switch_to_last_candidate_channel(pAd, *link);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "No match entry.\n");
         link->ApCliAutoConnectRunning = FALSE;
@@ -135,7 +135,7 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     }
     if (--table.Nr) {
-        switch_to_last_candidate(pAd, *link);
+        switch_to_last_candidate_channel(pAd, *link);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "No candidate AP, the process is about to stop.\n");
         link->ApCliAutoConnectRunning = FALSE;

@@ -29,7 +29,7 @@ LinkOrClient find_link_or_client(VSMP_ADAPTER *pAd, u32 Priv)
     return {client, &pAd->ApCfg.ApCliTab[client->wdev->func_idx], client, Priv};
 }
 
-CLIENT_CONN *connection_of(VSMP_ADAPTER *pAd, u32 Priv) { return find_link_or_client(pAd, Priv).conn; }
+CLIENT_CONN *find_connection_by_priv(VSMP_ADAPTER *pAd, u32 Priv) { return find_link_or_client(pAd, Priv).conn; }
 
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
@@ -47,7 +47,7 @@ void delete_root_ap_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 
 // True: the link has lost its root access point less than 10 min ago. A router that restarts is back by then, and the
 // link looks for it on this channel only.
-static bool has_recently_lost_root_ap(const APCLI_ENTRY &link)
+static bool has_recently_heard_root_ap(const APCLI_ENTRY &link)
 {
     constexpr s32 restart_ticks = 10 * 60 * OS_HZ;
     return link.LinkUpTime && link.Enable && link.wdev.if_up_down_state &&
@@ -58,7 +58,7 @@ bool must_keep_link_channel(const VSMP_ADAPTER *pAd, u8 band)
 {
     const auto &links = pAd->ApCfg.ApCliTab;
     return std::any_of(std::begin(links), std::end(links), [band](const APCLI_ENTRY &link) {
-        return (link.bValid || has_recently_lost_root_ap(link)) && HcGetBandByWdev(&link.wdev) == band;
+        return (link.bValid || has_recently_heard_root_ap(link)) && HcGetBandByWdev(&link.wdev) == band;
     });
 }
 
@@ -76,7 +76,7 @@ bool has_wanted_ssid(const BCN_IE_LIST &list, const WANTED_NETWORK &wanted)
     return wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
 }
 
-bool is_address_of_this_host(const u8 *bssid)
+bool is_local_netdev_address(const u8 *bssid)
 {
     BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
     NetDevice *dev = netdev_next(nullptr);
@@ -93,7 +93,7 @@ SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)
 
 int request_link_or_client_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)
 {
-    CLIENT_CONN *conn = connection_of(pAd, Priv);
+    CLIENT_CONN *conn = find_connection_by_priv(pAd, Priv);
     if (!conn)
         return STATUS_FAIL;
     conn->DownSubReason = sub_reason;

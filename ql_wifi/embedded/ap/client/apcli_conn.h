@@ -6,7 +6,7 @@
 inline bool is_rept_priv(u32 Priv) { return Priv >= REPT_PRIV_BASE; }
 
 // Of link 0 or 1, or of repeater client Priv - 64. Null: there is none, or its slot is not in use.
-CLIENT_CONN *connection_of(VSMP_ADAPTER *, u32 Priv);
+CLIENT_CONN *find_connection_by_priv(VSMP_ADAPTER *, u32 Priv);
 
 struct LinkOrClient {
     CLIENT_CONN *conn; // null: there is none
@@ -21,7 +21,7 @@ struct LinkOrClient {
 LinkOrClient find_link_or_client(VSMP_ADAPTER *, u32 Priv);
 
 template <class Action> // of each repeater client in use over the link
-void for_each_client_of_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, Action action)
+void for_each_repeater_client_of_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, Action action)
 {
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable && pAd->pRepeaterCliPool; i++)
         if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i]; client.CliInUse && client.wdev == &link.wdev)
@@ -58,7 +58,7 @@ bool has_wanted_ssid(const BCN_IE_LIST &, const WANTED_NETWORK &); // false also
 
 // True: a device of this host has the address, say another card's network, which often has the same name. By name alone
 // a link doesn't join it, or the repeater would join itself. The owner can still type the address.
-bool is_address_of_this_host(const u8 *bssid);
+bool is_local_netdev_address(const u8 *bssid);
 
 struct SSID_TEXT { // for the log
     char text[SSID_LEN_MAX + 1];

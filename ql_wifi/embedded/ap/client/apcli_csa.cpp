@@ -63,7 +63,7 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
 }
 
 // Also for links that are not connected: the access point may be about to start on the old channel.
-void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
+void record_radar_channel_switch(VSMP_ADAPTER *pAd, u8 from, u8 to)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.Enable && link.wdev.if_up_down_state && wanted_network(link).ssid_len &&
@@ -71,7 +71,7 @@ void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
             record_channel_switch(link.UnconfirmedSwitch, from, to);
 }
 
-void clear_unconfirmed_switch_on_beacon(APCLI_ENTRY &link, const BCN_IE_LIST &list)
+void confirm_switch_if_root_ap_heard(APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     if (link.UnconfirmedSwitch.To && list.Channel == link.UnconfirmedSwitch.To &&
         os_equal_mem(list.Bssid, link.UnconfirmedSwitch.Root, ADDR_LEN))

@@ -10,6 +10,6 @@ inline bool is_csa_due_soon(u8 mode, u8 beacons) { return mode == 1 || beacons <
 
 void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);     // a beacon announces a move
 void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // an action frame announces one
-void part_for_radar(VSMP_ADAPTER *, u8 from, u8 to); // radar moves the band; root access points may stay
-void clear_unconfirmed_switch_on_beacon(APCLI_ENTRY &, const BCN_IE_LIST &); // each beacon
-void revert_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &);            // every other second
+void record_radar_channel_switch(VSMP_ADAPTER *, u8 from, u8 to); // radar moves the band; root access points may stay
+void confirm_switch_if_root_ap_heard(APCLI_ENTRY &, const BCN_IE_LIST &); // each beacon
+void revert_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &);         // every other second

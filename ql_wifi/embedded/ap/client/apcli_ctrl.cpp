@@ -40,7 +40,7 @@ void clear_chosen_root_ap(const LinkOrClient &who)
 }
 
 // Ends an attempt that has failed. Automatic connect goes on with the next network.
-void end_join_attempt(VSMP_ADAPTER *pAd, const LinkOrClient &who)
+void end_join_and_try_next_candidate(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     who.conn->CtrlState = APCLI_LINK_IDLE;
     if (!who.client && who.link->ApCliAutoConnectRunning)
@@ -116,7 +116,7 @@ bool would_deauth_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 }
 
 // Call it while the key is still there: without it the root access point would not believe the goodbye.
-void send_deauth_or_disassoc(VSMP_ADAPTER *pAd, const LinkOrClient &who, FrameKind kind, u16 reason)
+void send_deauth_or_disassoc_to_root_ap(VSMP_ADAPTER *pAd, const LinkOrClient &who, FrameKind kind, u16 reason)
 {
     if (would_deauth_host(pAd, who))
         return;
@@ -150,7 +150,7 @@ void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
         ApCliLinkDown(pAd, who.Priv);
     else
         delete_reserved_root_ap_entry(pAd, who);
-    queue_client_removal(pAd, who.client);
+    queue_repeater_client_removal(pAd, who.client);
     conn.CtrlState = APCLI_LINK_IDLE;
     conn.AuthState = APCLI_AUTH_ST_IDLE;
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
@@ -158,7 +158,7 @@ void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 
 // The root access point refuses a repeater client: it may have no room for another station, or not know this one. The
 // client ends, and the link sends for its host until it joins anew.
-void replace_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
+void replace_repeater_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
     end_repeater_client(pAd, who, reason);
@@ -169,23 +169,23 @@ void replace_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reas
 void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     if (who.client)
-        return replace_client_by_link(pAd, who, who.conn->DownReason);
+        return replace_repeater_client_by_link(pAd, who, who.conn->DownReason);
     note_failed_root_ap(*who.link);
     clear_chosen_root_ap(who);
-    end_join_attempt(pAd, who);
+    end_join_and_try_next_candidate(pAd, who);
 }
 
 // Ends the repeater clients over the link, then the link.
-void end_link_and_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
+void end_link_and_repeater_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForWps;
     if (had_log_in && !has_open_port(pAd, *who.link)) // the login did not succeed
         note_failed_root_ap(*who.link);
-    for_each_client_of_link(pAd, *who.link, [&](const LinkOrClient &client) {
+    for_each_repeater_client_of_link(pAd, *who.link, [&](const LinkOrClient &client) {
         // Without a goodbye, a root access point with protected management frames would refuse the next association at
         // first.
         if (client.conn->bValid)
-            send_deauth_or_disassoc(pAd, client, FrameKind::Deauth, REASON_LEAVING);
+            send_deauth_or_disassoc_to_root_ap(pAd, client, FrameKind::Deauth, REASON_LEAVING);
         end_repeater_client(pAd, client, reason);
     });
     if (who.conn->bValid) {
@@ -200,9 +200,9 @@ void end_link_and_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason
 void end_connection(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     if (!who.client)
-        end_link_and_clients(pAd, who, reason);
+        end_link_and_repeater_clients(pAd, who, reason);
     else if (has_failed_handshake(pAd, who, reason))
-        replace_client_by_link(pAd, who, reason);
+        replace_repeater_client_by_link(pAd, who, reason);
     else
         end_repeater_client(pAd, who, reason);
 }
@@ -225,7 +225,7 @@ const BSS_ENTRY *find_wps_pin_network(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link
 
 // Starts a scan for the network of WPS by PIN. No link can join during a scan, so 5 join requests pass between two
 // scans.
-void scan_for_wps_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void scan_for_wps_pin_network_after_pause(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 skipped_joins = 5;
     WSC_CTRL &wsc = link.WscControl;
@@ -239,7 +239,7 @@ void scan_for_wps_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 // Switches the band to the channel of the network of WPS by PIN. If the switch can't be queued, the next join request
 // tries again.
-void switch_to_wps_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
+void switch_to_wps_pin_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     constexpr u32 pin_join_after_switch = 39; // WscStatus
     if (switch_to_wps_channel(pAd, link, channel) != 0)
@@ -263,9 +263,9 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
             return;
         const BSS_ENTRY *network = find_wps_pin_network(pAd, link);
         if (!network)
-            return scan_for_wps_pin_network(pAd, link);
+            return scan_for_wps_pin_network_after_pause(pAd, link);
         if (network->Channel != link.wdev.channel)
-            return switch_to_wps_pin_network(pAd, link, network->Channel);
+            return switch_to_wps_pin_channel(pAd, link, network->Channel);
     }
     who.conn->DownReason = APCLI_LINKDOWN_NONE;
     request_probe(pAd, who);
@@ -285,7 +285,7 @@ void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     if (result.Status != 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe respond fail.\n", __func__);
-        end_join_attempt(pAd, who);
+        end_join_and_try_next_candidate(pAd, who);
         return;
     }
     const JOIN_RECORD &aux = who.link->MlmeAux;
@@ -323,7 +323,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (link.AutoConnectMode == 1 || link.ScanAgain)
         start_auto_connect_scan(pAd, link);
     else
-        end_join_attempt(pAd, who);
+        end_join_and_try_next_candidate(pAd, who);
 }
 
 // --- authentication ----------------------------------------------------------------------------------------------
@@ -410,7 +410,7 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     delete_reserved_root_ap_entry(pAd, who);
     // The root access point still checks whether the client's old connection lives.
     if (who.client && join_result_of_message(Elem).Status == STATUS_TRY_LATER)
-        end_join_attempt(pAd, who);
+        end_join_and_try_next_candidate(pAd, who);
     else
         handle_root_ap_refusal(pAd, who);
 }
@@ -446,7 +446,7 @@ void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // An idle link has nothing to end; an idle repeater client still has its slot.
-void end_idle_client(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+void end_unconnected_repeater_client(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     if (const LinkOrClient who = find_link_or_client(pAd, Elem->Priv); who && who.client)
         end_repeater_client(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
@@ -460,7 +460,7 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     // The association machine isn't asked: the client would be gone before it had answered.
     if (who.client) {
-        send_deauth_or_disassoc(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
+        send_deauth_or_disassoc_to_root_ap(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
         end_repeater_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
         return;
     }
@@ -468,7 +468,7 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     DisassocParmFill(pAd, &request, who.link->MlmeAux.Bssid, REASON_SENDER_LEFT);
     const bool asked = MlmeEnqueue(pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_DISASSOC_REQ, sizeof request,
                                    &request, who.Priv);
-    end_link_and_clients(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
+    end_link_and_repeater_clients(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
     if (asked)
         who.conn->CtrlState = APCLI_LINK_DISASSOCIATING;
 }
@@ -493,7 +493,7 @@ void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
-    send_deauth_or_disassoc(pAd, who, FrameKind::Deauth, REASON_LEAVING);
+    send_deauth_or_disassoc_to_root_ap(pAd, who, FrameKind::Deauth, REASON_LEAVING);
     end_connection(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
 }
 
@@ -507,7 +507,7 @@ void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const bool was_in = has_open_port(pAd, *who.link);
     end_connection(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
     if (!who.client && !was_in)
-        end_join_attempt(pAd, who);
+        end_join_and_try_next_candidate(pAd, who);
 }
 
 // --- TKIP: reports of frames with a wrong checksum (MIC) ---------------------------------------------------------
@@ -559,7 +559,7 @@ void ApCliWpaMicFailureReportFrame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 constexpr StateMachineRow kRows[] = {
     {APCLI_LINK_IDLE, APCLI_CTRL_MSG_JOIN_REQ, ApCliCtrlJoinReqAction},
-    {APCLI_LINK_IDLE, APCLI_CTRL_MSG_DISCONNECT_REQ, end_idle_client},
+    {APCLI_LINK_IDLE, APCLI_CTRL_MSG_DISCONNECT_REQ, end_unconnected_repeater_client},
     {APCLI_LINK_PROBING, APCLI_CTRL_MSG_PROBE_RSP, ApCliCtrlProbeRspAction},
     {APCLI_LINK_PROBING, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT, ApCliCtrlJoinReqTimeoutAction},
     {APCLI_LINK_PROBING, APCLI_CTRL_MSG_DISCONNECT_REQ, ApCliCtrlDisconnectReqAction},

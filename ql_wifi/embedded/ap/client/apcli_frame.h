@@ -29,7 +29,7 @@ class ClientFrame {
 
     FrameHeader *header() { return reinterpret_cast<FrameHeader *>(bytes); }
     std::span<u8> room() { return {bytes + len, SIZE - len}; }
-    void wrote(u32 more) { len += more; } // the caller has put more bytes into room()
+    void advance_length(u32 more) { len += more; } // the caller has put more bytes into room()
     void add(const void *data, u32 size)
     {
         if (size > SIZE - len)
@@ -38,7 +38,7 @@ class ClientFrame {
         len += size;
     }
     void add(le16 number) { add(&number, sizeof number); }
-    void element(u8 id, const void *body, u32 size)
+    void add_element(u8 id, const void *body, u32 size)
     {
         if (size > 255 || 2 + size > SIZE - len)
             return;

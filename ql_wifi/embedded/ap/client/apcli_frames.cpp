@@ -37,16 +37,17 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     const MAC_TABLE_ENTRY *root = may_connect(link) ? root_ap_of(pAd, link) : nullptr;
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd) || root->EntryType != ENTRY_TYPE_APCLI_ROOT)
         return FALSE;
-    const bool to_group = pkt->data[0] & 1;
-    if (to_group && another_link_forwards_group_frames(wdev))
+    const bool is_group_addressed = pkt->data[0] & 1;
+    if (is_group_addressed && another_link_forwards_group_frames(wdev))
         return FALSE;
-    const bool may_have_client = pAd->ApCfg.RepeaterEnable && !is_host_behind_root_ap(pAd, pkt->data + ADDR_LEN);
+    const bool may_have_client =
+        pAd->ApCfg.RepeaterEnable && !was_recently_heard_behind_root_ap(pAd, pkt->data + ADDR_LEN);
     const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
         return FALSE;
     if (sender == REPT_TX_LINK)
         *wcid = link.RootWcid;
-    packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
+    packet_control_block(pkt).wdev_idx = u8(wdev->wdev_idx);
     return TRUE;
 }
 
@@ -58,17 +59,17 @@ static bool has_sent_recently(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[client.RootWcid].Activity <= lately_s;
 }
 
-bool clients_use_host_addresses(const VSMP_ADAPTER *pAd)
+bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *pAd)
 {
     return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST;
 }
 
 // Ends the repeater clients that use the address of a host which is now at the root access point. The chip would go on
 // acknowledging frames for that host, and the host would miss them.
-static void disconnect_clients_with_host_address(VSMP_ADAPTER *pAd, const u8 *host)
+static void disconnect_repeater_clients_with_host_address(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    if (clients_use_host_addresses(pAd))
-        each_card(
+    if (repeater_clients_use_host_addresses(pAd))
+        for_each_card(
             [host](VSMP_ADAPTER *card) { disconnect_repeater_client(card, host, APCLI_DISCONNECT_SUB_REMOVE_STA); });
 }
 
@@ -86,7 +87,7 @@ static const WDEV *find_sending_link_of_card(VSMP_ADAPTER *card, const u8 *sourc
 static const WDEV *find_sending_link(VSMP_ADAPTER *pAd, const u8 *source)
 {
     const WDEV *sender = find_sending_link_of_card(pAd, source);
-    each_card([&](VSMP_ADAPTER *card) {
+    for_each_card([&](VSMP_ADAPTER *card) {
         if (!sender && card != pAd)
             sender = find_sending_link_of_card(card, source);
     });
@@ -98,12 +99,13 @@ bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
     const APCLI_ENTRY *link = link_of_device(pAd, dev);
     const WDEV *sender = find_sending_link(pAd, source);
     if (!sender)
-        disconnect_clients_with_host_address(pAd, source);
+        disconnect_repeater_clients_with_host_address(pAd, source);
     if (!link || !sender || sender == &link->wdev)
         return sender;
     // The frame came over another link than that of the client with this address. Unless both links lead to one
     // network, the sender may be a host there that has the address itself.
-    const bool may_be_host = clients_use_host_addresses(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
+    const bool may_be_host = repeater_clients_use_host_addresses(pAd) &&
+                             !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
                              !are_links_to_same_network(&link->wdev, sender);
     if (!may_be_host)
         mark_links_to_same_network(&link->wdev, sender);
@@ -116,7 +118,7 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENT
     return idx < MAX_APCLI_NUM && !detect_own_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
 }
 
-static void mark_station_behind_root_ap(VSMP_ADAPTER *card, const u8 *source)
+static void handle_station_behind_root_ap(VSMP_ADAPTER *card, const u8 *source)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsBehindNeighbourAp)
@@ -125,11 +127,11 @@ static void mark_station_behind_root_ap(VSMP_ADAPTER *card, const u8 *source)
     if (client && has_sent_recently(card, *client)) // the client has sent the frame itself, over another link
         return;
     station->IsBehindNeighbourAp = TRUE;
-    disconnect_clients_with_host_address(card, source);
+    disconnect_repeater_clients_with_host_address(card, source);
 }
 
-void note_source_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *source)
+void handle_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *source)
 {
     note_host_behind_root_ap(pAd, source);
-    each_card([source](VSMP_ADAPTER *card) { mark_station_behind_root_ap(card, source); });
+    for_each_card([source](VSMP_ADAPTER *card) { handle_station_behind_root_ap(card, source); });
 }

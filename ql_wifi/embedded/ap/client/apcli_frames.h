@@ -21,7 +21,7 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
 // clients that use the address of a host at the root access point.
 bool detect_own_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
 // True: repeater clients use their hosts' own addresses (MACRepeaterOuiMode=1).
-bool clients_use_host_addresses(const VSMP_ADAPTER *);
+bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *);
 // The host with this address is at the root access point: its frame came over a link. If it was a station of ours, it
 // has left without a farewell. Its entry is marked (IsBehindNeighbourAp), and its repeater client ends.
-void note_source_behind_root_ap(VSMP_ADAPTER *, const u8 *source);
+void handle_host_behind_root_ap(VSMP_ADAPTER *, const u8 *source);

@@ -105,7 +105,7 @@ void disconnect_if_refused(const JoinContext &j, int answer)
         request_link_or_client_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
 }
 
-void install_wep_keys(const JoinContext &j)
+void install_wep_keys_and_open_port(const JoinContext &j)
 {
     const SEC_CONFIG &sec = j.root->SecConfig;
     const auto install = [&](u32 operation, u32 direction, u32 cipher, u8 wcid, u8 key_id) {
@@ -125,11 +125,11 @@ void install_wep_keys(const JoinContext &j)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
                 sec.GroupKeyId);
     install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
-    open_port(j.pAd, j.root); // after the keys, or data would leave unencrypted
+    open_port_unless_key_pending(j.pAd, j.root); // after the keys, or data would leave unencrypted
 }
 
 // --- identity ----------------------------------------------------------------------------------------------------
-void store_connected_network(const JoinContext &j)
+void store_network_and_apply_power_limit(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     if (link.SsidLen != j.aux->SsidLen || !os_equal_mem(link.Ssid, j.aux->Ssid, link.SsidLen))
@@ -143,7 +143,7 @@ void store_connected_network(const JoinContext &j)
     apply_root_ap_power_limit(j.pAd, link, j.aux->CellPowerLimit);
 }
 
-void mark_client_entry(const JoinContext &j)
+void mark_repeater_client_entry(const JoinContext &j)
 {
     const REPT_CLI_ENTRY &client = *j.who.client;
     MAC_TABLE_ENTRY *root = j.root;
@@ -154,13 +154,13 @@ void mark_client_entry(const JoinContext &j)
     root->ReptCliIsBridge = client.bEth && os_equal_mem(client.RealMac, j.pAd->BridgeAddr, ADDR_LEN);
 }
 
-void set_initial_port_state(const JoinContext &j)
+void record_link_up_and_port_state(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     // During a protected setup the access point has proved nothing yet: the port lets only the messages of the setup
     // pass.
     const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForWps;
-    // Data would leave unencrypted until install_wep_keys() opens the port.
+    // Data would leave unencrypted until install_wep_keys_and_open_port() opens the port.
     const bool awaits_key = j.root->SecConfig.PairwiseCipher & CIPHER_WEP;
     j.tr->PortSecured = open && !awaits_key ? PORT_SECURED : PORT_NOT_SECURED;
     if (j.who.client) {
@@ -182,7 +182,7 @@ void set_root_ap_rates(const JoinContext &j)
     u8 rates[12], highest = 0;
     MAC_TABLE_ENTRY *root = j.root;
     root->RateLen = SupportRate(j.aux->SupRate, j.aux->SupRateLen, j.aux->ExtRate, j.aux->ExtRateLen, rates, &highest);
-    root->MaxSupportedRate = std::min(rate_index_of_500kbps(highest), j.wdev->MaxTxRate);
+    root->MaxSupportedRate = std::min(index_of_supported_rate(highest), j.wdev->MaxTxRate);
     MacTableSetEntryPhyCfg(j.pAd, root);
     root->CapabilityInfo = j.aux->CapabilityInfo;
     MacTableSetEntryVnCap(j.pAd, root, &j.aux->VendorCap);
@@ -270,12 +270,12 @@ void configure_chip_for_root_ap(const JoinContext &j)
         disconnect_if_refused(j,
                               VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE));
     disconnect_if_refused(j, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
-    apply_fixed_rate(pAd, root);
+    apply_fixed_or_auto_rate(pAd, root);
     RAInit(pAd, root);
     if (HcIsBfCapSupport(j.wdev))
-        may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // the link works without beamforming, too
+        ignore_failure(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // the link works without beamforming, too
     if (root->SecConfig.PairwiseCipher & CIPHER_WEP)
-        install_wep_keys(j);
+        install_wep_keys_and_open_port(j);
     if (root->CapFlags & STA_CAP_PIGGYBACK) {
         AsicSetPiggyBack(pAd, TRUE);
         LOG(LOG_CLIENT, LOG_TRACE, "Turn on Piggy-Back\n");
@@ -285,7 +285,7 @@ void configure_chip_for_root_ap(const JoinContext &j)
     const u8 cli_idx = j.who.client->CliIdx;
     disconnect_if_refused(j, AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx));
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
-        may_fail(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
+        ignore_failure(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
 }
 
 void start_or_stop_wps_exchange(const JoinContext &j)
@@ -368,7 +368,8 @@ void restore_configured_width(VSMP_ADAPTER *pAd, WDEV *wdev)
     const u8 tuned = HcGetTunedExtCha(pAd, wdev->channel);
     u8 side = EXT_CHA_NONE;
     if (wlan_config_get_ht_bw(wdev) == HT_BW_40M) // the second channel stays on the side that the radio uses
-        side = find_ext_cha(pAd, wdev->channel, tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : tuned);
+        side = choose_secondary_channel_offset(pAd, wdev->channel,
+                                               tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : tuned);
     wlan_operate_set_ht_bw(wdev, side == EXT_CHA_NONE ? HT_BW_20M : HT_BW_40M);
     if (side != wlan_operate_get_ext_cha(wdev)) // the other interfaces of the channel take it over
         wlan_operate_set_ext_cha(wdev, side);
@@ -408,10 +409,10 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
     who.conn->bValid = TRUE;
     pAd->ApCfg.ApCliUpCount++; // before configure_chip_for_root_ap(): frames arrive while that runs
     if (who.client)
-        mark_client_entry(j);
+        mark_repeater_client_entry(j);
     else
-        store_connected_network(j);
-    set_initial_port_state(j);
+        store_network_and_apply_power_limit(j);
+    record_link_up_and_port_state(j);
     set_root_ap_capabilities(j);
     VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);
     configure_chip_for_root_ap(j);
@@ -442,8 +443,8 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     } else {
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
-        apply_configured_wep_keys(&wdev->SecConfig);
-        may_fail(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next link-up resets it
+        apply_next_wep_keys(&wdev->SecConfig);
+        ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next link-up resets it
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }
     if (!who.client)

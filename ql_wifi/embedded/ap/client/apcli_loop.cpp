@@ -11,11 +11,11 @@
 #include <iterator>
 
 // --- two links to one network ----------------------------------------------------------------------------------------
-static APCLI_ENTRY &entry_of(const WDEV *link) { return *static_cast<APCLI_ENTRY *>(link->func_dev); }
+static APCLI_ENTRY &link_entry_of_wdev(const WDEV *link) { return *static_cast<APCLI_ENTRY *>(link->func_dev); }
 
 bool are_links_to_same_network(const WDEV *link, const WDEV *other)
 {
-    const APCLI_ENTRY &one = entry_of(link), &two = entry_of(other);
+    const APCLI_ENTRY &one = link_entry_of_wdev(link), &two = link_entry_of_wdev(other);
     const bool have_one_name = one.SsidLen == two.SsidLen && os_equal_mem(one.Ssid, two.Ssid, one.SsidLen);
     return link == other || have_one_name || (one.SharesRootNetwork && two.SharesRootNetwork);
 }
@@ -24,10 +24,10 @@ bool are_links_to_same_network(const WDEV *link, const WDEV *other)
 void mark_links_to_same_network(const WDEV *link, const WDEV *other)
 {
     if (!are_links_to_same_network(link, other))
-        entry_of(link).SharesRootNetwork = entry_of(other).SharesRootNetwork = TRUE;
+        link_entry_of_wdev(link).SharesRootNetwork = link_entry_of_wdev(other).SharesRootNetwork = TRUE;
 }
 
-static bool is_usable_by_bridge(const APCLI_ENTRY &link)
+static bool is_bridged_and_authorized(const APCLI_ENTRY &link)
 {
     return link.bValid && VsmpOSNetDevIsBridged(link.wdev.if_dev) &&
            link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
@@ -38,9 +38,9 @@ bool another_link_forwards_group_frames(const WDEV *link)
     if (!VsmpOSNetDevIsBridged(link->if_dev))
         return false;
     const APCLI_ENTRY *longest_up = nullptr;
-    each_card([&](const VSMP_ADAPTER *card) {
+    for_each_card([&](const VSMP_ADAPTER *card) {
         for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
-            if (is_usable_by_bridge(entry) && are_links_to_same_network(link, &entry.wdev) &&
+            if (is_bridged_and_authorized(entry) && are_links_to_same_network(link, &entry.wdev) &&
                 (!longest_up || s32(entry.LinkUpTime - longest_up->LinkUpTime) < 0))
                 longest_up = &entry;
     });
@@ -51,7 +51,7 @@ bool another_link_forwards_group_frames(const WDEV *link)
 static bool are_two_links_connected()
 {
     s64 links = 0;
-    each_card([&](const VSMP_ADAPTER *card) {
+    for_each_card([&](const VSMP_ADAPTER *card) {
         links += std::ranges::count_if(card->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) { return link.bValid; });
     });
     return links > 1;
@@ -62,7 +62,7 @@ static bool are_two_links_connected()
 static HOST_BEHIND_ROOT_AP &slot_of_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 {
     VSMP_ADAPTER *first = nullptr;
-    each_card([&](VSMP_ADAPTER *card) { first = first ? first : card; });
+    for_each_card([&](VSMP_ADAPTER *card) { first = first ? first : card; });
     auto &places = (first ? first : pAd)->HostsBehindRootAp;
     return places[(host[3] ^ host[4] ^ host[5]) % std::size(places)];
 }
@@ -76,7 +76,7 @@ void note_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
     heard.At = VSMP_GetCurrentSystemTime(nullptr);
 }
 
-bool is_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
+bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 {
     if (!are_two_links_connected())
         return false;
@@ -87,7 +87,7 @@ bool is_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 // --- two repeaters of one name ---------------------------------------------------------------------------------------
 // Compares the cards that two addresses belong to. 0: one card. Bits in which the networks and links of one card differ
 // do not count.
-static s32 compare_cards(const u8 *a, const u8 *b)
+static s32 compare_card_addresses(const u8 *a, const u8 *b)
 {
     constexpr u8 of_card[ADDR_LEN] = {0, 0xEF, 0xFF, 0x0F, 0xFF, 0xFF};
     s32 order = 0;
@@ -96,36 +96,37 @@ static s32 compare_cards(const u8 *a, const u8 *b)
     return order;
 }
 
-static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
+static bool is_wpa_secured(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
 
-static bool has_station_of_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
+static bool has_station_from_ap_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {
     return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry.Addr, bssid) &&
-               !compare_cards(entry.Addr, bssid) && has_key(entry.SecConfig) == by_key &&
+               !compare_card_addresses(entry.Addr, bssid) && is_wpa_secured(entry.SecConfig) == by_key &&
                pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
     });
 }
 
 // True: a link of the access point's card is a station of the given card. A station without a key may have a forged
 // address, so it counts only for a link without one.
-static bool has_trusted_station_of_card(const VSMP_ADAPTER *card, const u8 *bssid, bool by_key)
+static bool has_trusted_station_from_ap_card(const VSMP_ADAPTER *card, const u8 *bssid, bool by_key)
 {
-    return has_station_of_card(card, bssid, true) || (!by_key && has_station_of_card(card, bssid, false));
+    return has_station_from_ap_card(card, bssid, true) || (!by_key && has_station_from_ap_card(card, bssid, false));
 }
 
-static bool another_card_has_station(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
+static bool another_card_has_station_from_ap_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {
     bool has = false;
-    each_card(
-        [&](const VSMP_ADAPTER *card) { has |= card != pAd && has_trusted_station_of_card(card, bssid, by_key); });
+    for_each_card(
+        [&](const VSMP_ADAPTER *card) { has |= card != pAd && has_trusted_station_from_ap_card(card, bssid, by_key); });
     return has;
 }
 
-bool is_ap_our_station(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
+bool has_ap_card_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
-    const bool by_key = has_key(link->SecConfig);
-    return has_trusted_station_of_card(pAd, bssid, by_key) || another_card_has_station(pAd, bssid, by_key);
+    const bool by_key = is_wpa_secured(link->SecConfig);
+    return has_trusted_station_from_ap_card(pAd, bssid, by_key) ||
+           another_card_has_station_from_ap_card(pAd, bssid, by_key);
 }
 
 // Both cards apply this rule, and only one link leaves: the one without a key, or else the one with the smaller
@@ -133,8 +134,9 @@ bool is_ap_our_station(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssi
 // see the circle.
 bool must_disconnect_looped_link(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
 {
-    const bool by_key = has_key(root->SecConfig);
-    return (!by_key && has_station_of_card(pAd, root->Addr, true)) ||
-           (compare_cards(link->if_addr, root->Addr) < 0 && has_station_of_card(pAd, root->Addr, by_key)) ||
-           another_card_has_station(pAd, root->Addr, by_key);
+    const bool by_key = is_wpa_secured(root->SecConfig);
+    return (!by_key && has_station_from_ap_card(pAd, root->Addr, true)) ||
+           (compare_card_addresses(link->if_addr, root->Addr) < 0 &&
+            has_station_from_ap_card(pAd, root->Addr, by_key)) ||
+           another_card_has_station_from_ap_card(pAd, root->Addr, by_key);
 }

@@ -22,10 +22,10 @@ void mark_links_to_same_network(const WDEV *link, const WDEV *other); // one has
 // The bridge passes the frame of a host at the router from one link to the other. A repeater client in that host's name
 // would take its place at the router: a host that a link has heard within the last second gets none.
 void note_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
-bool is_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
+bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 
 // True: a link of the card that this access point belongs to is a station of ours.
-bool is_ap_our_station(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
+bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: the root access point's card is a station of ours, too, so frames would go in circles, and this link has to
 // leave.
 bool must_disconnect_looped_link(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

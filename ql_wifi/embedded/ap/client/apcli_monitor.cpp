@@ -29,7 +29,7 @@
 #include <iterator>
 
 // --- once in two seconds --------------------------------------------------------------------------------------------
-static void log_missing_beacons(const APCLI_ENTRY &link, u32 now, bool is_silent)
+static void log_reconnect_to_root_ap(const APCLI_ENTRY &link, u32 now, bool is_silent)
 {
     const u32 idx = link.ifIndex;
     LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor: IF(apcli%d) - no Beancon is received from root-AP.\n", idx);
@@ -47,12 +47,12 @@ void disconnect_from_root_ap(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 rea
 {
     if (!link.bValid)
         return;
-    for_each_client_of_link(
+    for_each_repeater_client_of_link(
         pAd, link, [&](const LinkOrClient &client) { request_link_or_client_disconnect(pAd, client.Priv, reason); });
     request_link_or_client_disconnect(pAd, link.ifIndex, reason);
 }
 
-static void disconnect_link_if_unresponsive(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void keep_link_alive_or_disconnect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
@@ -71,7 +71,7 @@ static void disconnect_link_if_unresponsive(VSMP_ADAPTER *pAd, APCLI_ENTRY &link
         ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);
         return;
     }
-    log_missing_beacons(link, now, is_silent);
+    log_reconnect_to_root_ap(link, now, is_silent);
     disconnect_from_root_ap(pAd, link,
                             is_silent ? APCLI_DISCONNECT_SUB_BEACON_MISS : APCLI_DISCONNECT_SUB_APCLI_CONNECT_TOO_LONG);
 }
@@ -88,9 +88,9 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
         } else if (link.DevCreated) {
             continue_auto_connect_after_scan(pAd, link);
-            disconnect_link_if_unresponsive(pAd, link);
+            keep_link_alive_or_disconnect(pAd, link);
             revert_failed_channel_switch(pAd, link);
-            return_from_wps_channel(pAd, link);
+            restore_channel_if_wps_ended(pAd, link);
         }
     }
 }
@@ -108,7 +108,7 @@ static u8 width_in_beacon(const BCN_IE_LIST &list)
                         list.vht_op_len ? reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie) : nullptr);
 }
 
-static bool uses_full_width(const BCN_IE_LIST &list, u8 width)
+static bool uses_at_least_width(const BCN_IE_LIST &list, u8 width)
 {
     if (width != BW_160)
         return width_in_beacon(list) >= width;
@@ -117,13 +117,13 @@ static bool uses_full_width(const BCN_IE_LIST &list, u8 width)
 }
 
 // Notes that the access point a link looks for sends on the link's channel. If the radio is checking that channel for
-// radar, the check then ends early (waits_for_radar). The access point counts only if it uses the whole width that we
+// radar, the check then ends early (is_channel_in_cac). The access point counts only if it uses the whole width that we
 // would use: the width of our open networks, and the width that the radio is tuned to. The radio may be wider than the
 // open networks, since it keeps its width when a network closes.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
-    const bool is_wide_enough = uses_full_width(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
-                                uses_full_width(list, tuned_bandwidth(radio_of_5g(pAd)));
+    const bool is_wide_enough = uses_at_least_width(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
+                                uses_at_least_width(list, tuned_bandwidth(channel_cfg_of_5g_radio(pAd)));
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (list.Channel == link.wdev.channel && is_wanted_by_link(link, list) && is_wide_enough)
             link.PeerExist = TRUE;
@@ -148,10 +148,10 @@ static void apply_root_ap_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_
     const u8 side = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo)->Info1 & HT_OP_OFFSET;
     const bool same_side = is_5g_channel(link.wdev.channel) || side == wlan_operate_get_ext_cha(&link.wdev);
     root->MaxRxWidth = u8((same_side ? width_in_beacon(list) : u8(BW_20)) + 1);
-    update_peer_width(pAd, root);
-    for_each_client_of_link(pAd, link, [pAd](const LinkOrClient &client) {
+    update_peer_operating_mode(pAd, root);
+    for_each_repeater_client_of_link(pAd, link, [pAd](const LinkOrClient &client) {
         if (client.conn->bValid && client.conn->RootWcid < MAX_LEN_OF_MAC_TABLE)
-            update_peer_width(pAd, &pAd->MacTab.Content[client.conn->RootWcid]);
+            update_peer_operating_mode(pAd, &pAd->MacTab.Content[client.conn->RootWcid]);
     });
 }
 
@@ -160,7 +160,7 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
 {
     ApCliCheckPeerExistence(pAd, list);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        clear_unconfirmed_switch_on_beacon(link, list);
+        confirm_switch_if_root_ap_heard(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
             // A beacon that leaks over from another channel does not count: the access point has moved there.

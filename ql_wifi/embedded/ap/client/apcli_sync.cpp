@@ -6,8 +6,8 @@
 // - ApCliCtrlJoinReqAction (apcli_ctrl.cpp): a survey runs, on any band. Or a setup by PIN looks on other channels.
 // - is_wanted_root_ap: the access point has another name or address than the owner has typed. Automatic connect tries
 // another
-//   one first. The access point belongs to this router (is_address_of_this_host), and its address wasn't typed. Or its
-//   card has joined one of our networks: frames would go in circles (is_ap_our_station, apcli_loop.cpp).
+//   one first. The access point belongs to this router (is_local_netdev_address), and its address wasn't typed. Or its
+//   card has joined one of our networks: frames would go in circles (has_ap_card_joined_us, apcli_loop.cpp).
 // - fits: the two have no login or no cipher in common. Or the link requires protection of management frames, which the
 //   access point lacks.
 // - is_best_root_ap: the access point is on another channel. Only automatic connect looks there, and chooses by
@@ -77,18 +77,19 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const 
         return;
     }
     const JOIN_RECORD &aux = link.MlmeAux;
-    frame.element(IE_SSID, wanted.Ssid, std::min<u32>(wanted.SsidLen, SSID_LEN_MAX));
-    frame.element(IE_RATES, aux.SupRate, aux.SupRateLen);
+    frame.add_element(IE_SSID, wanted.Ssid, std::min<u32>(wanted.SsidLen, SSID_LEN_MAX));
+    frame.add_element(IE_RATES, aux.SupRate, aux.SupRateLen);
     if (aux.ExtRateLen)
-        frame.element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
-    frame.wrote(build_vht_ies({pAd, &link.wdev, FrameKind::ProbeReq, link.wdev.channel, nullptr}, frame.room()));
+        frame.add_element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
+    frame.advance_length(
+        build_vht_ies({pAd, &link.wdev, FrameKind::ProbeReq, link.wdev.channel, nullptr}, frame.room()));
     if (is_wps_window_open(link.WscControl))
-        frame.wrote(WscBuildProbeReqIE(pAd, ROLE_CLIENT, link.ifIndex, frame.room()));
+        frame.advance_length(WscBuildProbeReqIE(pAd, ROLE_CLIENT, link.ifIndex, frame.room()));
     frame.send();
 }
 
 // Clears the join record: what the last window found does not count for this one.
-void clear_join_record(APCLI_ENTRY &link)
+void reset_join_record(APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     const WDEV &wdev = link.wdev;
@@ -101,9 +102,9 @@ void clear_join_record(APCLI_ENTRY &link)
     os_move_mem(aux.ExtRate, wdev.ExtRate, sizeof aux.ExtRate);
 }
 
-void apply_security_settings(SEC_CONFIG &sec)
+void apply_security_and_pmf_settings(SEC_CONFIG &sec)
 {
-    apply_configured_security_modes(&sec);
+    apply_next_auth_mode_and_cipher(&sec);
     apply_pmf_settings(sec); // they depend on the login, which may have changed
 }
 
@@ -118,8 +119,8 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
     APCLI_ENTRY &link = *who.link;
-    apply_security_settings(link.wdev.SecConfig);
-    clear_join_record(link);
+    apply_security_and_pmf_settings(link.wdev.SecConfig);
+    reset_join_record(link);
     // HT depends on the cipher, which may have changed.
     VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel);
     VSMPModTimer(&link.ProbeTimer, PROBE_WINDOW_MS);
@@ -156,8 +157,8 @@ bool is_wanted_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     const bool any = is_wps_window_open(link.WscControl) && !wanted.bssid && !wanted.ssid_len;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
         same_ssid, same_ssid || any);
-    return (same_ssid || any) && (wanted.bssid || !is_address_of_this_host(list.Bssid)) &&
-           !is_ap_our_station(link.pAd, &link.wdev, list.Bssid);
+    return (same_ssid || any) && (wanted.bssid || !is_local_netdev_address(list.Bssid)) &&
+           !has_ap_card_joined_us(link.pAd, &link.wdev, list.Bssid);
 }
 
 struct SECURITY_SUITES {
@@ -171,14 +172,14 @@ void store_suites(JOIN_RECORD &aux, const SECURITY_SUITES &both)
     aux.GroupCipher = both.GroupCipher;
 }
 
-bool is_open(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.PairwiseCipher & CIPHER_NONE; }
+bool uses_no_security(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.PairwiseCipher & CIPHER_NONE; }
 
 // Login and cipher of a network without security elements: open or, with privacy, WEP. Empty: the link's settings don't
 // fit. The link may still try to join with them.
 SECURITY_SUITES suites_without_rsn(const SEC_CONFIG &own, bool privacy)
 {
     if (!privacy)
-        return is_open(own) ? SECURITY_SUITES{AKM_OPEN, CIPHER_NONE, CIPHER_NONE} : SECURITY_SUITES{};
+        return uses_no_security(own) ? SECURITY_SUITES{AKM_OPEN, CIPHER_NONE, CIPHER_NONE} : SECURITY_SUITES{};
     if (own.AuthMode == AKM_OPEN && own.PairwiseCipher == CIPHER_NONE)
         return {};
     u32 akm = AKM_OPEN;
@@ -200,9 +201,9 @@ bool pmf_fits(const PMF_CONFIG &own, const BSS_ENTRY &bss) { return !own.MFPR ||
 // Finds the login and cipher that both sides support, the newer of two. False: there is none.
 bool ApCliValidateRSNIE(const SEC_CONFIG &own, const BSS_ENTRY &bss, SECURITY_SUITES *both)
 {
-    if (is_open(own) == (bss.Privacy != 0)) // one side wants security, the other offers none
+    if (uses_no_security(own) == (bss.Privacy != 0)) // one side wants security, the other offers none
         return false;
-    if (is_open(own)) {
+    if (uses_no_security(own)) {
         *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
         return true;
     }
@@ -272,7 +273,7 @@ const BSS_ENTRY *update_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Ele
 
 // --- the record --------------------------------------------------------------------------------------------------
 // Returns on which side of the primary channel the access point has its second one (EXT_CHA_*). op may be null.
-u8 second_channel_side(const HT_OPERATION *op) { return op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE); }
+u8 secondary_channel_offset(const HT_OPERATION *op) { return op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE); }
 
 void store_peer_rates(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const BCN_IE_LIST &list, u8 phy_mode)
 {
@@ -296,7 +297,7 @@ void store_peer_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list
         return;
     const auto &cap = *reinterpret_cast<const HT_CAPABILITY *>(list.HtCapability);
     const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
-    aux.ExtChOffset = second_channel_side(op);
+    aux.ExtChOffset = secondary_channel_offset(op);
     ApCliCheckHt(pAd, link, cap, op);
     if (op) {
         os_move_mem(aux.HtOp, op, sizeof aux.HtOp);
@@ -374,7 +375,7 @@ bool may_widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 // Sets the link to its configured width. If the radio is narrower and can't be widened, the link goes down to 40 or 20
 // MHz: it must not promise to receive more than the radio does.
-void limit_width_to_radio(VSMP_ADAPTER *pAd, WDEV &wdev)
+void restore_width_within_radio(VSMP_ADAPTER *pAd, WDEV &wdev)
 {
     restore_configured_width(pAd, &wdev);
     const u8 heard = HcGetBw(pAd, &wdev);
@@ -386,7 +387,7 @@ void limit_width_to_radio(VSMP_ADAPTER *pAd, WDEV &wdev)
 }
 
 // Widens a radio that is narrower than the link: it would not receive what the link promises.
-void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
+void widen_radio_to_link_width(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
     if (is_narrow && may_widen_radio(pAd, wdev) && !(is_5g && is_channel_switch_announced(pAd)))
@@ -421,7 +422,7 @@ bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 
 void end_probe_window(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
-    widen_radio(pAd, who.link->wdev);
+    widen_radio_to_link_width(pAd, who.link->wdev);
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
     if (switch_band_to_root_ap_width(pAd, who))
         queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
@@ -436,7 +437,7 @@ bool refresh_security_suites(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     JOIN_RECORD &aux = link.MlmeAux;
     const s32 index = BssTableSearch(&pAd->ScanTab, aux.Bssid, aux.Channel);
     SECURITY_SUITES both;
-    apply_security_settings(link.wdev.SecConfig);
+    apply_security_and_pmf_settings(link.wdev.SecConfig);
     if (index == BSS_NOT_FOUND || !find_common_security(link, pAd->ScanTab.BssEntry[index], &both))
         return false;
     store_suites(aux, both);
@@ -501,7 +502,7 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
     os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
     aux.VendorCap = list.vendor_ie;
     store_peer_rates(pAd, aux, list, link.wdev.PhyMode);
-    limit_width_to_radio(pAd, link.wdev); // an access point that answered before may have narrowed it
+    restore_width_within_radio(pAd, link.wdev); // an access point that answered before may have narrowed it
     store_peer_ht(pAd, link, list);
     ApCliUpdateMlmeRate(link);
     store_peer_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
@@ -513,7 +514,7 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
 // True: the link joins for WPS, which takes any access point, and this one has its second channel on the other side.
 bool needs_other_secondary_channel(const APCLI_ENTRY &link, const HT_OPERATION *op)
 {
-    const u8 side = second_channel_side(op);
+    const u8 side = secondary_channel_offset(op);
     return is_wps_window_open(link.WscControl) && wlan_config_get_ht_bw(&link.wdev) == HT_BW_40M &&
            side != EXT_CHA_NONE && op->Info1 & HT_OP_STA_WIDTH && side != wlan_config_get_ext_cha(&link.wdev);
 }
@@ -548,7 +549,7 @@ void ApCliPeerProbeRspAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(parsed);
 }
 
-void report_probe_timeout(void *, void *context, void *, void *)
+void queue_link_probe_timeout(void *, void *context, void *, void *)
 {
     auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli_SYNC - ProbeReqTimeout\n");
@@ -571,7 +572,7 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
 {
     if (!is_wanted_root_ap(link, list))
         return;
-    apply_security_settings(link.wdev.SecConfig); // the owner may have typed others since the window opened
+    apply_security_and_pmf_settings(link.wdev.SecConfig); // the owner may have typed others since the window opened
     const BSS_ENTRY *entry = update_scan_entry(pAd, Elem, list, elements);
     SECURITY_SUITES both;
     if (!entry || !find_common_security(link, *entry, &both))
@@ -587,7 +588,7 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
     store_chosen_root_ap(pAd, link, list, *entry, both);
     const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
     if (needs_other_secondary_channel(link, op)) {
-        change_secondary_channel(pAd, &link.wdev, second_channel_side(op)); // the next frame joins
+        change_secondary_channel(pAd, &link.wdev, secondary_channel_offset(op)); // the next frame joins
         return;
     }
     if (!is_the_one)
@@ -609,7 +610,7 @@ void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &pee
     os_move_mem(aux.PeerMcsSet, peer.MCSSet, sizeof aux.PeerMcsSet);
 
     bool wide = op && op->Info1 & HT_OP_STA_WIDTH && wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
-    const u8 side = second_channel_side(op), own_side = wlan_operate_get_ext_cha(wdev);
+    const u8 side = secondary_channel_offset(op), own_side = wlan_operate_get_ext_cha(wdev);
     if (side != own_side) {
         if (is_5g_channel(wdev->channel))
             LOG(LOG_CLIENT, LOG_TRACE, "ApCliCheckHt :  channel=%u,  my extcha=%u, root ap extcha=%u, inconsistent!!\n",
@@ -648,5 +649,5 @@ void ApCliSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
 {
     init_state_machine(machine, table, APCLI_SYNC_ST_NUM, APCLI_SYNC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<report_probe_timeout>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer_callback<queue_link_probe_timeout>, &link, FALSE);
 }

@@ -20,7 +20,7 @@
 
 // --- its name -------------------------------------------------------------------------------------------------------
 // A station that logged in to a network of another name has not logged in to this one.
-void set_bss_ssid(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
+void set_ssid_and_clear_pmks(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
 {
     if (bss->SsidLen != len || !os_equal_mem(bss->Ssid, ssid, len))
         delete_cached_pmks(pAd, bss->wdev.func_idx);
@@ -35,7 +35,7 @@ int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
     const std::size_t len = std::strlen(ssid);
     if (!bss || len > SSID_LEN_MAX)
         return FALSE;
-    set_bss_ssid(pAd, bss, ssid, u32(len));
+    set_ssid_and_clear_pmks(pAd, bss, ssid, u32(len));
     const int taken = restart_band_of(pAd, &bss->wdev);
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_SSID_Proc::(Len=%d,Ssid=%s)\n", bss->wdev.func_idx, bss->SsidLen, bss->Ssid);
     return taken;
@@ -45,7 +45,7 @@ static void set_hidden_ssid_and_wps(WDEV *wdev, s32 hide) // protected setup of 
 {
     MBSS_ENTRY *bss = bss_of(wdev);
     bss->HideSSID = u8(hide);
-    switch_wps_by_security(wdev->sys_handle, bss);
+    update_wps_availability(wdev->sys_handle, bss);
 }
 
 // --- its beacons ----------------------------------------------------------------------------------------------------
@@ -53,7 +53,7 @@ static void set_hidden_ssid_and_wps(WDEV *wdev, s32 hide) // protected setup of 
 template <class Period>
 static int set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 least, u16 most)
 {
-    const u16 wanted = u16(number(value));
+    const u16 wanted = u16(parse_number(value));
     if (wanted < least || wanted > most)
         return FALSE;
     const Period before = std::exchange(period, Period(wanted));
@@ -85,7 +85,7 @@ static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 all = 4095;
     const MBSS_ENTRY *bss = bss_of_request(pAd);
-    const u32 rates = u32(number(value));
+    const u32 rates = u32(parse_number(value));
     if (!bss || rates > all)
         return FALSE;
     const u8 band = HcGetBandByWdev(&bss->wdev);
@@ -104,7 +104,7 @@ static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_AP_WmmCapable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    const u8 capable = u8(number(value));
+    const u8 capable = u8(parse_number(value));
     if (!bss || capable > 1)
         return FALSE;
     bss->wdev.bWmmCapable = bss->bWmmCapableSaved = capable;
@@ -117,7 +117,7 @@ static int Set_AP_WmmCapable_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_BcnStateCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    const u8 state = u8(number(value));
+    const u8 state = u8(parse_number(value));
     if (pAd->chipCap.hif_type != HIF_QL) {
         LOG(LOG_CFG, LOG_ERROR, "%s: chipCap is not HIF_QL\n", __func__);
         return FALSE;
@@ -169,7 +169,7 @@ static void start_hw_tim_frames(VSMP_ADAPTER *pAd, u32 own, u32 beacons)
 static int Set_AP_TimEnable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    const u32 beacons = u32(number(value));
+    const u32 beacons = u32(parse_number(value));
     if (!bss || beacons >= 256) {
         LOG(LOG_CFG, LOG_ERROR, "%s: interval is incorrect!!\n", __func__);
         return FALSE;

@@ -6,5 +6,5 @@
 struct MBSS_ENTRY;
 struct VSMP_ADAPTER;
 
-void set_bss_ssid(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
+void set_ssid_and_clear_pmks(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
 int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid); // of the request's network. May sleep

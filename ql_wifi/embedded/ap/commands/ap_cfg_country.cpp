@@ -25,7 +25,7 @@ static int Set_CountryCode_Proc(VSMP_ADAPTER *pAd, char *code)
 }
 
 // The first one that begins like the text, in quotes or not.
-static const COUNTRY *find_country(const char *text)
+static const COUNTRY *find_country_by_prefix(const char *text)
 {
     const std::size_t len = std::strlen(text);
     const auto begins = [=](const COUNTRY &country) {
@@ -50,7 +50,7 @@ static int Set_CountryString_Proc(VSMP_ADAPTER *pAd, char *name)
     }
     std::transform(name, name + len, name, [](char ch) { return ch >= 'a' && ch <= 'z' ? char(ch - 'a' + 'A') : ch; });
 
-    const COUNTRY *country = len > most ? nullptr : find_country(name);
+    const COUNTRY *country = len > most ? nullptr : find_country_by_prefix(name);
     const bool has_2g = HcIsRfSupport(pAd, RF_CAP_2G), has_5g = HcIsRfSupport(pAd, RF_CAP_5G);
     const bool set_2g = country && has_2g && country->Has2G, set_5g = country && has_5g && country->Has5G;
     if (country && has_2g && !set_2g)

@@ -36,7 +36,7 @@ static int apply_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer)
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
         if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) ||
-            send_changed_bss_record(pAd, &wdev) == STATUS_OK)
+            send_bss_record_if_changed(pAd, &wdev) == STATUS_OK)
             continue;
         log_mcast_message("Fail to apply the bssinfo, BSSID=%d!\n", i);
         taken = FALSE;

@@ -14,8 +14,11 @@
 #include "ql_wifi/records/adapter.h"
 
 static int ignore_ioctl(VSMP_ADAPTER *, const IOCTL_CALL &) { return 0; }
-static int priv_set(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return VSMPAPPrivIoctlSet(pAd, call.req); }
-static int priv_show(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return VSMPAPPrivIoctlShow(pAd, call.req); }
+static int run_priv_set_command(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return VSMPAPPrivIoctlSet(pAd, call.req); }
+static int run_priv_show_command(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return VSMPAPPrivIoctlShow(pAd, call.req);
+}
 
 static int prepare_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
@@ -51,7 +54,7 @@ static int run_net_device_action(VSMP_ADAPTER *, const IOCTL_CALL &call)
     return Action(static_cast<NetDevice *>(call.data));
 }
 
-static int renew_beacons(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+static int update_all_beacons(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_PERIODIC);
     return 0;
@@ -116,9 +119,9 @@ static int query_ssid(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_BBP, ignore_ioctl},
     {CMD_VSPRIV_IOCTL_RF, ignore_ioctl},
-    {CMD_VSPRIV_IOCTL_PRIV_SET, priv_set},
-    {CMD_VSPRIV_IOCTL_PRIV_SHOW, priv_show},
-    {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, renew_beacons},
+    {CMD_VSPRIV_IOCTL_PRIV_SET, run_priv_set_command},
+    {CMD_VSPRIV_IOCTL_PRIV_SHOW, run_priv_show_command},
+    {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, update_all_beacons},
     {CMD_VSPRIV_IOCTL_MBSS_OPEN, run_net_device_action<MBSS_Open>},
     {CMD_VSPRIV_IOCTL_MBSS_CLOSE, run_net_device_action<MBSS_Close>},
     {CMD_VSPRIV_IOCTL_MBSS_INIT, mbss_init},
@@ -134,7 +137,7 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
 
 int VSMP_AP_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)
 {
-    const IOCTL_CODE_ROW *row = find_ioctl_code(kCodes, code);
+    const IOCTL_CODE_ROW *row = find_ioctl_code_row(kCodes, code);
     return row ? row->handler(pAd, {req, u16(subcode), data, extra})
                : VSMP_COM_IoctlHandle(pAd, req, code, subcode, data, extra);
 }

@@ -33,7 +33,7 @@ int query_value(const INFO_REQUEST &r)
     query_value<Value, [](const INFO_REQUEST &r) -> u32 { return __VA_ARGS__; }, VALUE_LINE(line)>
 
 template <VALUE_LINE LINE>
-int query_address(const INFO_REQUEST &r)
+int query_interface_bssid(const INFO_REQUEST &r)
 {
     if (LINE.text[0])
         LOG(LOG_CFG, LOG_TRACE, LINE.text);
@@ -41,7 +41,7 @@ int query_address(const INFO_REQUEST &r)
 }
 
 // --- names -------------------------------------------------------------------------------------------------------
-int ssid(const INFO_REQUEST &r)
+int query_link_ssid(const INFO_REQUEST &r)
 {
     if (!r.link->Enable)
         return 0;
@@ -56,7 +56,7 @@ int ssid(const INFO_REQUEST &r)
 
 // Only the main network and an enabled link answer. For any other interface the query succeeds, and the caller's buffer
 // stays as it is.
-int bssid(const INFO_REQUEST &r)
+int query_main_or_link_bssid(const INFO_REQUEST &r)
 {
     const u8 *a = r.wdev->bssid;
     if (r.link ? !r.link->Enable : r.bss != &r.pAd->ApCfg.MBSSID[0])
@@ -80,7 +80,7 @@ int query_phy_mode(const INFO_REQUEST &r)
     return status;
 }
 
-int channel(const INFO_REQUEST &r)
+int query_channel(const INFO_REQUEST &r)
 {
     const u8 channel = r.wdev->channel;
     LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_CURRENTCHANNEL \n");
@@ -113,7 +113,7 @@ int query_access_list(const INFO_REQUEST &r)
     return status;
 }
 
-int query_link_status(const INFO_REQUEST &r)
+int query_link_port_state(const INFO_REQUEST &r)
 {
     const MAC_TABLE_ENTRY *pEntry = root_ap_of(r.pAd, *r.link);
     if (!pEntry || !is_root_ap(pEntry))
@@ -126,7 +126,7 @@ int query_card_statistics(const INFO_REQUEST &r)
 {
     const MacCounters &c = *r.pAd;
     u64 record[24] = {};
-    may_fail(query_tx_totals(r.pAd)); // then those of the last time
+    ignore_failure(update_tx_totals(r.pAd)); // then those of the last time
     record[1] = c.TxSuccessCount + c.MulticastTransmittedFrameCount;
     record[2] = c.MulticastTransmittedFrameCount;
     record[3] = c.TxFailCount;
@@ -162,7 +162,7 @@ int query_bss_statistics(const INFO_REQUEST &r)
     return copy_record_to_user(r, record);
 }
 
-int query_uuid(const INFO_REQUEST &r)
+int query_wps_uuid(const INFO_REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_WSC_QUERY_UUID \n");
     char text[37] = {};
@@ -170,7 +170,7 @@ int query_uuid(const INFO_REQUEST &r)
     return copy_record_to_user(r, text);
 }
 
-int query_wps_profile(const INFO_REQUEST &r)
+int query_wps_credentials(const INFO_REQUEST &r)
 {
     if (r.link)
         LOG(LOG_CFG, LOG_TRACE,
@@ -215,12 +215,12 @@ constexpr INFO_ROW kQueries[] = {
     {0x103, QUERY_VALUE(u8, "Query::OID_802_11_NETWORK_TYPES_SUPPORTED \n", r.pAd->RfIcType)},
     {0x402, ignore_signal_query},
     {0x507, QUERY_VALUE(le32, "Query::VS_OID_802_11_COUNTRY_REGION (=%lu)\n", r.pAd->CommonCfg.CountryRegion)},
-    {0x509, ssid, CMD_FOR_LINK},
-    {0x50A, bssid},
+    {0x509, query_link_ssid, CMD_FOR_LINK},
+    {0x50A, query_main_or_link_bssid},
     {0x50C, query_phy_mode},
     {0x50F, QUERY_VALUE(le32, "Query::VS_OID_802_11_PREAMBLE(=%lu)\n", r.pAd->CommonCfg.TxPreamble)},
     {0x511, QUERY_VALUE(le32, "Query::OID_802_11_AUTHENTICATION_MODE \n",
-                        SecAuthModeNewToOld(configured_auth_mode(r.wdev->SecConfig)))},
+                        SecAuthModeNewToOld(auth_mode_for_next_start(r.wdev->SecConfig)))},
     {0x522, QUERY_VALUE(u8, "Query::OID_802_11_TX_PACKET_BURST (=%d)\n", r.pAd->CommonCfg.bEnableTxBurst)},
     {0x52A, query_access_list, CMD_FOR_BSS},
     {0x52C, QUERY_VALUE(u8, "Query::OID_802_11_CHANNEL_WIDTH (=%lu)\n", wlan_config_get_ht_bw(r.wdev))},
@@ -237,26 +237,26 @@ constexpr INFO_ROW kQueries[] = {
     {0x540, run_query_handler<Dot1xIoctlQueryRadiusConf, VALUE_LINE("Query::Get Radius setting(3445)\n")>, CMD_FOR_BSS},
     {0x549, run_query_handler<VSMPIoctlQueryStaAid, VALUE_LINE("")>},
     {0x608, query_version},
-    {0x60B, query_link_status, CMD_FOR_LINK},
+    {0x60B, query_link_port_state, CMD_FOR_LINK},
     {0x60E, query_card_statistics},
     {0x614, QUERY_VALUE(le32, "Query::VS_OID_802_11_TX_POWER_LEVEL_1 (=%lu)\n",
                         r.pAd->CommonCfg.TxPowerPercentage[HcGetBandByWdev(r.wdev)])},
     {0x617, QUERY_VALUE(le32, "Query::OID_802_11_SET_IEEE8021X \n", r.wdev->SecConfig.IEEE8021X == TRUE)},
     {0x63E, QUERY_VALUE(u8, "Query::VS_OID_802_11_QUERY_WMM (=%d)\n", r.wdev->bWmmCapable)},
     {0x67D, query_bss_statistics, CMD_FOR_BSS},
-    {0x712, channel},
-    {0x713, query_address<VALUE_LINE("")>, CMD_FOR_BSS},
+    {0x712, query_channel},
+    {0x713, query_interface_bssid<VALUE_LINE("")>, CMD_FOR_BSS},
     {0x74A,
      QUERY_VALUE(le32, "Query::VS_OID_APCLI_WSC_PIN_CODE \n", link_with_index_of_request(r).WscControl.WscPinCode)},
     {0x74D, QUERY_VALUE(le16, "Query::VS_OID_WSC_FRAGMENT_SIZE (=%d)\n", r.wsc->WscFragSize)},
     {0x74E, QUERY_VALUE(u8, "Query::VS_OID_WSC_V2_SUPPORT (=%d)\n", r.wsc->bEnableWpsV2)},
     {0x74F, QUERY_VALUE(u8, "Query::VS_OID_WSC_CONFIG_STATUS \n", r.wsc->WscConfStatus)},
-    {0x750, query_wps_profile},
+    {0x750, query_wps_credentials},
     {0x751, QUERY_VALUE(le32, "Query::VS_OID_WSC_QUERY_STATUS \n", r.wsc->WscStatus)},
     {0x752, QUERY_VALUE(le32, "Query::VS_OID_WSC_PIN_CODE \n", r.wsc->WscPinCode)},
-    {0x753, query_uuid},
+    {0x753, query_wps_uuid},
     {0x75C, query_wps_peer, CMD_FOR_BSS},
-    {0x760, query_address<VALUE_LINE("Query::VS_OID_WSC_MAC_ADDRESS \n")>, CMD_FOR_BSS},
+    {0x760, query_interface_bssid<VALUE_LINE("Query::VS_OID_WSC_MAC_ADDRESS \n")>, CMD_FOR_BSS},
     {0x973, QUERY_VALUE(u8, "Query::OID_802_11_WIFISPECTRUM_GET_CAPTURE_BW CaptureBw = %d\n",
                         Get_Icap_WifiSpec_Bw_Info(r.pAd, Get_Icap_WifiSpec_Capture_Node_Info(r.pAd)))},
     {0x974, QUERY_VALUE(le16, "Query::OID_802_11_WIFISPECTRUM_GET_CENTRAL_FREQ CentralFreq = %d\n",

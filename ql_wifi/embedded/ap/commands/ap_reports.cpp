@@ -97,8 +97,8 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         TX_STATISTIC counts;
         if (is_associated(entry) && answers)
-            answers =
-                query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &counts) == STATUS_OK;
+            answers = query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &counts) ==
+                      STATUS_OK;
         if (is_associated(entry) && !add_station_row(pAd, text, entry))
             break;
     }
@@ -166,7 +166,7 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 // --- "stat" ---------------------------------------------------------------------------------------------------------
 namespace {
 
-void add_error_rate(ReplyText &text, const char *name, u64 failed, u64 good)
+void add_error_count_and_rate(ReplyText &text, const char *name, u64 failed, u64 good)
 {
     const u32 errors = per_mille(failed, failed + good);
     text.add("%s= %ld, PER=%ld.%1ld%%\n", name, failed, errors / 10, errors % 10);
@@ -186,15 +186,16 @@ const MAC_TABLE_ENTRY *first_peer_on_band(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // As the firmware used it last, if it answers.
-TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, bool answers)
+TX_RATE_WORD query_last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, bool answers)
 {
     constexpr u32 streams = 7;
     TX_STATISTIC reply;
     os_zero_mem(&reply, sizeof reply);
     const bool knows =
-        answers && query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) == STATUS_OK &&
+        answers &&
+        query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) == STATUS_OK &&
         reply.last_rate[streams];
-    return knows ? rate_from_statistic(reply.last_rate) : rate_word(u16(entry.LastTxRate));
+    return knows ? rate_from_statistic(reply.last_rate) : rate_word_from_bits(u16(entry.LastTxRate));
 }
 
 void add_rssi_and_rates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answers)
@@ -205,8 +206,8 @@ void add_rssi_and_rates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answer
     text.add("RSSI                            = %ld %ld %ld %ld\n", rssi[0], rssi[1], rssi[2], rssi[3]);
     if (!peer)
         return;
-    StatRateToString(pAd, text, FALSE, last_tx_rate(pAd, *peer, answers));
-    StatRateToString(pAd, text, TRUE, rate_word(u16(rx_vector_rate(peer->LastRxRateWords))));
+    StatRateToString(pAd, text, FALSE, query_last_tx_rate(pAd, *peer, answers));
+    StatRateToString(pAd, text, TRUE, rate_word_from_bits(u16(rx_vector_rate(peer->LastRxRateWords))));
 }
 
 void add_factory_test_rssi(const VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
@@ -233,7 +234,7 @@ void add_ampdu_counters(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
     for (u32 i = 0; i < std::size(names); i++)
         text.add("%s= %ld\n", names[i], ampdu.Range[i]);
     text.add("AMPDU Tx success                = %ld\n", ampdu.Success);
-    add_error_rate(text, "AMPDU Tx fail count             ", ampdu.Fail, ampdu.Success);
+    add_error_count_and_rate(text, "AMPDU Tx fail count             ", ampdu.Fail, ampdu.Success);
 }
 
 void add_mimo_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
@@ -249,7 +250,7 @@ void add_mimo_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
 int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     const u8 band = band_of_request(pAd);
-    const bool answers = query_tx_totals(pAd) == STATUS_OK; // each further question would take seconds
+    const bool answers = update_tx_totals(pAd) == STATUS_OK; // each further question would take seconds
     const bool is_test = ate_running(pAd);
     const u64 sent = is_test ? pAd->ATECtrl.Band[band].TxDoneCount : pAd->TxSuccessCount;
     const u64 received = is_test ? pAd->ATECtrl.RxStat.RxCount[band] : pAd->ReceivedFragmentCount;
@@ -260,14 +261,14 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         text.add("CurrentTemperature              = %d\n", temperature);
     text.add("Tx success                      = %ld\n", sent);
     if (sent)
-        add_error_rate(text, "Tx fail count                   ", pAd->TxFailCount, sent);
+        add_error_count_and_rate(text, "Tx fail count                   ", pAd->TxFailCount, sent);
     else
         text.add("Tx fail count                   = %ld, PER=0.0%%\n", pAd->TxFailCount);
     text.add("Rx success                      = %ld\n", received);
     text.add("Current BW Tx count             = %ld\n", pAd->TxCurBwCount);
     text.add("Other BW Tx count               = %ld\n", pAd->TxOtherBwCount);
     text.add("Rx ICV Error                    = %ld\n", pAd->RxIcvErrorCount[0] + pAd->RxIcvErrorCount[1]);
-    add_error_rate(text, "Rx with CRC                     ", pAd->RxWithCrc, received);
+    add_error_count_and_rate(text, "Rx with CRC                     ", pAd->RxWithCrc, received);
     text.add("Rx with PhyErr                  = %ld\n", 0);
     text.add("Rx with PlcpErr                 = %ld\n", 0);
     text.add("Rx drop due to out of resource  = %ld\n", pAd->RxNoResource);

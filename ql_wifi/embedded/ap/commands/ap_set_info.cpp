@@ -58,7 +58,7 @@ int run_set_handler(const INFO_REQUEST &r)
 }
 
 // --- stations ----------------------------------------------------------------------------------------------------
-int remove_station(const INFO_REQUEST &r)
+int disconnect_station_and_repeater_client(const INFO_REQUEST &r)
 {
     u8 a[ADDR_LEN];
     if (const int status = copy_record_from_user(r, &a, -T_EFAULT))
@@ -89,7 +89,7 @@ int request_deauth(const INFO_REQUEST &r)
 }
 
 // --- the BSS -----------------------------------------------------------------------------------------------------
-int ssid(const INFO_REQUEST &r)
+int set_ssid_and_derive_pmk(const INFO_REQUEST &r)
 {
     SSID_RECORD record;
     if (const int status = copy_record_from_user(r, &record))
@@ -97,7 +97,7 @@ int ssid(const INFO_REQUEST &r)
     if (record.length == 0 || record.length > SSID_LEN_MAX)
         return -T_EINVAL;
     const u32 len = u32(strnlen(record.text, record.length));
-    set_bss_ssid(r.pAd, r.bss, record.text, len);
+    set_ssid_and_clear_pmks(r.pAd, r.bss, record.text, len);
     SEC_CONFIG &sec = r.wdev->SecConfig;
     u8 pmk[LEN_PMK]; // which is made of the name
     if (sec.AuthMode & AKM_KIND_PSK &&
@@ -110,7 +110,7 @@ int ssid(const INFO_REQUEST &r)
     return 0;
 }
 
-int encryption(const INFO_REQUEST &r)
+int set_cipher_and_restart_band(const INFO_REQUEST &r)
 {
     le32 value;
     if (const int status = copy_record_from_user(r, &value))
@@ -124,7 +124,7 @@ int encryption(const INFO_REQUEST &r)
     return taken ? 0 : -T_EIO;
 }
 
-int authentication(const INFO_REQUEST &r)
+int set_auth_mode_and_restart_band(const INFO_REQUEST &r)
 {
     constexpr u32 modes = 10;
     le32 value;
@@ -171,7 +171,7 @@ int store_passphrase(const INFO_REQUEST &r)
     return good ? 0 : -T_EINVAL;
 }
 
-int set_uuid(const INFO_REQUEST &r)
+int set_wps_uuid(const INFO_REQUEST &r)
 {
     char text[36];
     u8 bytes[16];
@@ -200,7 +200,7 @@ int query_scan_status(const INFO_REQUEST &r) // a question, by a code that sets
 
 // --- airtime: what a command does, without its text -----------------------------------------------------------------
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
-int set_airtime_switch(const INFO_REQUEST &r)
+int set_airtime_feature_enabled(const INFO_REQUEST &r)
 {
     u8 on;
     if (const int status = copy_request_record(r.req, &on))
@@ -236,7 +236,7 @@ int set_airtime_per_group(const INFO_REQUEST &r)
     return status;
 }
 
-int ignore_airtime_base(const INFO_REQUEST &) { return 0; }
+int ignore_airtime_base_oid(const INFO_REQUEST &) { return 0; }
 
 // --- captures of samples --------------------------------------------------------------------------------------------
 constexpr int NOT_DONE = -1; // what tools expect
@@ -266,7 +266,7 @@ int start_spectrum_capture(const INFO_REQUEST &r)
     return QlCmdWifiSpectrumParamSet(r.pAd, icap) == STATUS_OK ? 0 : NOT_DONE;
 }
 
-int query_spectrum_capture_end(const INFO_REQUEST &r)
+int query_spectrum_capture_status(const INFO_REQUEST &r)
 {
     const int status = QlCmdWifiSpectrumResultGet(r.pAd) ? NOT_DONE : 0;
     LOG(LOG_CFG, LOG_TRACE, "OID_802_11_WIFISPECTRUM_GET_CAPTURE_STOP_INFO Status : %d\n", status);
@@ -281,10 +281,10 @@ int save_spectrum_samples(const INFO_REQUEST &r)
 constexpr INFO_ROW kSets[] = {
     {0x404, set_daemon_pid<&OS_HANDLE::IappPid>},
     {0x405, set_daemon_pid<&OS_HANDLE::ApdPid>},
-    {0x406, remove_station},
-    {0x509, ssid, CMD_FOR_BSS},
-    {0x510, encryption, CMD_FOR_BSS},
-    {0x511, authentication, CMD_FOR_BSS},
+    {0x406, disconnect_station_and_repeater_client},
+    {0x509, set_ssid_and_derive_pmk, CMD_FOR_BSS},
+    {0x510, set_cipher_and_restart_band, CMD_FOR_BSS},
+    {0x511, set_auth_mode_and_restart_band, CMD_FOR_BSS},
     {0x526, request_deauth},
     {0x52B, store_passphrase, CMD_FOR_BSS},
     {0x536, query_scan_status},
@@ -293,22 +293,23 @@ constexpr INFO_ROW kSets[] = {
     {0x543, run_set_handler<Dot1xIoctlAddWPAKey>, CMD_FOR_BSS},
     {0x544, run_set_handler<Dot1xIoctlStaticWepCopy>, CMD_FOR_BSS},
     {0x545, run_set_handler<VSMPIoctlSetIdleTimeout>},
-    {0x753, set_uuid, CMD_FOR_BSS},
+    {0x753, set_wps_uuid, CMD_FOR_BSS},
     {0x754, set_selected_registrar, CMD_FOR_BSS},
     {0x755, queue_daemon_message, CMD_FOR_BSS},
-    {0x75A, read_wireless_profile, CMD_FOR_BSS},
-    {0x75B, write_wireless_profile, CMD_FOR_BSS},
-    {0x960, ignore_airtime_base},
+    {0x75A, configure_bss_from_ufd_file, CMD_FOR_BSS},
+    {0x75B, write_settings_to_ufd_file, CMD_FOR_BSS},
+    {0x960, ignore_airtime_base_oid},
     {0x961, set_airtime_per_group<set_vow_airtime_ctrl_en, "OID_802_11_VOW_BW_AT_EN(0x%08x) -> val %d\n", 0x961>},
     {0x962, set_airtime_per_group<set_vow_bw_ctrl_en, "OID_802_11_VOW_BW_TPUT_EN(0x%08x) -> val %d\n", 0x962>},
-    {0x963, set_airtime_switch<set_vow_airtime_fairness_en, "OID_802_11_VOW_ATF_EN(0x%08x) -> val %d\n", 0x963>},
-    {0x964, set_airtime_switch<set_vow_rx_airtime_en, "OID_802_11_VOW_RX_EN(0x%08x) -> val %d\n", 0x964>},
+    {0x963,
+     set_airtime_feature_enabled<set_vow_airtime_fairness_en, "OID_802_11_VOW_ATF_EN(0x%08x) -> val %d\n", 0x963>},
+    {0x964, set_airtime_feature_enabled<set_vow_rx_airtime_en, "OID_802_11_VOW_RX_EN(0x%08x) -> val %d\n", 0x964>},
     {0x965, set_airtime_per_group<set_vow_max_rate, "OID_802_11_VOW_GROUP_MAX_RATE(0x%08x) -> val %d\n", 0x965>},
     {0x966, set_airtime_per_group<set_vow_min_rate, "OID_802_11_VOW_GROUP_MIN_RATE(0x%08x) -> val %d\n", 0x966>},
     {0x967, set_airtime_per_group<set_vow_max_ratio, "OID_802_11_VOW_GROUP_MAX_RATIO(0x%08x) -> val %d\n", 0x967>},
     {0x968, set_airtime_per_group<set_vow_min_ratio, "OID_802_11_VOW_GROUP_MIN_RATIO(0x%08x) -> val %d\n", 0x968>},
     {0x970, start_spectrum_capture},
-    {0x971, query_spectrum_capture_end},
+    {0x971, query_spectrum_capture_status},
     {0x972, save_spectrum_samples},
 };
 

@@ -20,7 +20,7 @@ int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
     const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need a radar check
     if (shares_160m && decide_phy_bw_by_channel(pAd, channel) == BW_160)
         return TRUE;
-    return radar_possible(channel);
+    return is_dfs_channel(channel);
 }
 
 u8 get_channel_by_reference(const VSMP_ADAPTER *pAd, u8 mode)
@@ -68,7 +68,7 @@ static void for_each_5g_interface(VSMP_ADAPTER *pAd, Action action)
             action(wdev);
 }
 
-void cancel_announced_channel_switch(VSMP_ADAPTER *pAd)
+void remove_channel_switch_announcement(VSMP_ADAPTER *pAd)
 {
     pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     for_each_5g_interface(pAd, [pAd](WDEV *wdev) {
@@ -98,7 +98,7 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
 }
 
 // --- a move ends ----------------------------------------------------------------------------------------------------
-static void reset_zero_wait(VSMP_ADAPTER *pAd)
+static void reset_or_disable_zero_wait(VSMP_ADAPTER *pAd)
 {
     if (pAd->ApCfg.RepeaterEnable)
         pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
@@ -114,14 +114,14 @@ static void update_zero_wait_after_switch(VSMP_ADAPTER *pAd)
     } else if (state == DFS_OFF_CHNL_CAC_TIMEOUT) {
         LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait]DFS_OFF_CHNL_CAC_TIMEOUT\n", name);
         if (pAd->ApCfg.RepeaterEnable)
-            reset_zero_wait(pAd);
+            reset_or_disable_zero_wait(pAd);
     } else {
         LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait]AP start on NonDFS CH\n", name);
-        reset_zero_wait(pAd);
+        reset_or_disable_zero_wait(pAd);
     }
 }
 
-static void enable_tx_after_switch(VSMP_ADAPTER *pAd, bool heard_radar)
+static void enable_zero_wait_tx_after_radar(VSMP_ADAPTER *pAd, bool heard_radar)
 {
     constexpr const char *name = "Dot11HCntDownTimeoutAction";
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -160,5 +160,5 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
         return;
     if (!zero_wait)
         DfsEnableTxAfterRestart(pAd, __func__);
-    enable_tx_after_switch(pAd, heard_radar);
+    enable_zero_wait_tx_after_radar(pAd, heard_radar);
 }

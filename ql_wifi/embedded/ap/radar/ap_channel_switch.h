@@ -15,4 +15,4 @@ bool is_channel_switch_announced(
     const VSMP_ADAPTER *); // true: beacons announce a move, and the band is still on its old channel
 // True: the interface's band announces a channel switch. The end of the switch starts the interface on the new channel.
 bool is_about_to_switch_channel(const VSMP_ADAPTER *, const WDEV *);
-void cancel_announced_channel_switch(VSMP_ADAPTER *); // removes the announcement from the 5 GHz BSSs' beacons
+void remove_channel_switch_announcement(VSMP_ADAPTER *); // removes the announcement from the 5 GHz BSSs' beacons

@@ -67,7 +67,10 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
     return &dfs;
 }
 
-const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *pAd) { return pAd->Operating[detector_of_5g(pAd)]; }
+const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *pAd)
+{
+    return pAd->Operating[detector_of_5g(pAd)];
+}
 
 // Two neighbouring segments of 80+80 MHz are noted as 160 MHz, as the firmware is told: the second channel tells them
 // apart.
@@ -77,7 +80,7 @@ DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
+    const CHANNEL_SWITCH_CFG &radio = channel_cfg_of_5g_radio(pAd);
     const bool aside = scan.IsRxPathAway && uses_zero_wait_channel(*dfs);
     dfs->Bw = aside ? scan.ScanBW : tuned_bandwidth(radio);
     set_dfs_channels(*dfs, radio.ControlChannel, radio.ControlChannel2, aside ? scan.ZeroWaitCh : u8(0));
@@ -128,29 +131,29 @@ int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 }
 
 // For settings that no later step repeats.
-static void send_rdd_control_twice(VSMP_ADAPTER *pAd, u8 control)
+static void send_rdd_control_with_retry(VSMP_ADAPTER *pAd, u8 control)
 {
-    may_fail(send_with_one_retry([=] { return send_rdd_control(pAd, control); })); // the band serves without
+    ignore_failure(send_with_one_retry([=] { return send_rdd_control(pAd, control); })); // the band serves without
 }
 
 void DfsSetCalibration(VSMP_ADAPTER *pAd, u8 off)
 {
     LOG(LOG_SEC, LOG_TRACE, off ? "Disable DFS calibration in firmware. \n" : "Enable DFS calibration in firmware. \n");
     if (off)
-        send_rdd_control_twice(pAd, RDD_CTRL_DISABLE_CAL);
+        send_rdd_control_with_retry(pAd, RDD_CTRL_DISABLE_CAL);
 }
 
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *pAd, u8 on)
 {
     if (on)
-        send_rdd_control_twice(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
+        send_rdd_control_with_retry(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
 }
 
 void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_SILENCE_MODE)
         return;
-    send_rdd_control_twice(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
+    send_rdd_control_with_retry(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
     LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
 }
 
@@ -224,12 +227,12 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
     if (!pAd->DfsParameter.DfsEnable)
         return;
     for (u8 detector = 0; detector < 2; detector++)
-        may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // a detector that goes on does no harm
+        ignore_failure(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // a detector that goes on does no harm
 }
 
 bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
+    const CHANNEL_SWITCH_CFG &radio = channel_cfg_of_5g_radio(pAd);
     const u8 width = decide_phy_bw_by_channel(pAd, channel), tuned = tuned_bandwidth(radio);
     const bool same_half = width != BW_8080 || radio.ControlChannel2 == pAd->CommonCfg.vht_cent_ch2;
     return same_half && (width == tuned || width < std::min<u8>(tuned, BW_160));
@@ -363,14 +366,14 @@ static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 
 // Starts the 5 GHz radio on the band's new channel if no interface is open there, which would have started it. On the
 // old channel, which radar may have closed, the chip would send the frames that it still has.
-static void start_idle_radio(VSMP_ADAPTER *pAd)
+static void start_5g_radio_if_idle(VSMP_ADAPTER *pAd)
 {
     const auto *wdev =
         std::ranges::find_if(pAd->wdev_list, [](const WDEV *wdev) { return wdev && is_5g_channel(wdev->channel); });
     const bool is_idle =
         wdev != std::end(pAd->wdev_list) && !HcIsRadioAcq(*wdev) && !HcBandHasOtherOpenWdev(pAd, *wdev);
     if (is_idle && !is_band_unavailable(pAd, **wdev) && !ate_running(pAd))
-        start_radio(pAd, *wdev);
+        set_up_radio_and_dfs(pAd, *wdev);
 }
 
 void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
@@ -381,7 +384,7 @@ void restart_5g_band(VSMP_ADAPTER *pAd, const char *caller)
         return;
     }
     APStartUpByRf(pAd, RF_CAP_5G);
-    start_idle_radio(pAd);
+    start_5g_radio_if_idle(pAd);
     pAd->DfsParameter.Class2DeauthDisable = FALSE;
 }
 
@@ -423,7 +426,7 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     post_dfs_message(pAd, DFS_MSG_CH_SWITCH_TIMEOUT);
 }
 
-void DfsRetryFailedSteps(VSMP_ADAPTER *pAd)
+void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *pAd)
 {
     if (pAd->DfsParameter.CacRefused || pAd->DfsParameter.TxStartRefused)
         post_dfs_message(pAd, DFS_MSG_START_AGAIN);

@@ -24,8 +24,8 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // at each beacon that annou
 
 // Once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
-void DfsCheckRDDByTXTP(VSMP_ADAPTER *);   // detectors rest while the stations are busy
-void DfsRetryFailedSteps(VSMP_ADAPTER *); // repeats what a full queue or the firmware refused
+void DfsCheckRDDByTXTP(VSMP_ADAPTER *);          // detectors rest while the stations are busy
+void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *); // repeats what a full queue or the firmware refused
 
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
 
@@ -60,7 +60,7 @@ DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 void DfsEnableTx(VSMP_ADAPTER *, u8 band);
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // the same for the 5 GHz band, with its log line
 u8 detector_of_5g(const VSMP_ADAPTER *);                          // the detector of the 5 GHz band
-const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *);      // as it is tuned, whatever its BSSs are set to
-u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &);                   // BW_*
+const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
+u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &);                          // BW_*
 // TRUE: the move that ends was caused by a detector test, and the band is back on its old channel.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

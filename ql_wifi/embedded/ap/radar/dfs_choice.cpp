@@ -83,7 +83,7 @@ u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 // --- one at random --------------------------------------------------------------------------------------------------
 static u8 centre_of_80mhz_block(u8 channel) { return vht_cent_ch_freq(channel, VHT_BW_80P80M); }
 
-bool is_on_skip_list(const VSMP_ADAPTER *pAd, u8 channel)
+bool is_on_channel_skip_list(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const AP_CFG &ap = pAd->ApCfg;
     const u8 *end = ap.AutoChannelSkipList + std::min<u32>(ap.AutoChannelSkipListNum, AUTO_CH_SKIP_NUM);
@@ -109,12 +109,12 @@ static bool has_room_for_bandwidth(const DFS_PARAMETERS &dfs, u8 channel)
     return false;
 }
 
-static bool is_selectable_dfs_channel(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DFS_CHANNEL &entry,
-                                      u8 no_radar)
+static bool is_selectable_5g_channel(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DFS_CHANNEL &entry,
+                                     u8 no_radar)
 {
     if (!dfs.IEEE80211H)
         return true;
-    return !is_block_in_non_occupancy(pAd, entry.Channel, dfs.Bw) && !is_on_skip_list(pAd, entry.Channel) &&
+    return !is_block_in_non_occupancy(pAd, entry.Channel, dfs.Bw) && !is_on_channel_skip_list(pAd, entry.Channel) &&
            !(no_radar && RadarChannelCheck(pAd, entry.Channel)) &&
            region_allows_bandwidth(pAd, entry.Channel, dfs.Bw) && has_room_for_bandwidth(dfs, entry.Channel);
 }
@@ -129,7 +129,7 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
             continue;
         if (!opens_first || entry.NonOccupancy < opens_first->NonOccupancy)
             opens_first = &entry;
-        if (is_selectable_dfs_channel(pAd, *dfs, entry, no_radar))
+        if (is_selectable_5g_channel(pAd, *dfs, entry, no_radar))
             candidates[num++] = entry.Channel;
     }
     if (num)
@@ -149,7 +149,7 @@ u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *pAd, u8 no_radar)
 }
 
 // --- after radar ----------------------------------------------------------------------------------------------------
-static void choose_dfs_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
+static void choose_new_80p80_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
 {
     u8 *segments[] = {&dfs->Band0Ch, &dfs->Band1Ch};
     for (u32 i = 0; i < 2 && dfs->Band0Ch != dfs->Band1Ch; i++) {
@@ -165,7 +165,7 @@ static void choose_dfs_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
     dfs->PrimBand = dfs->PrimCh != dfs->Band0Ch;
 }
 
-static void choose_dfs_channel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, const char *line)
+static void choose_new_5g_channel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, const char *line)
 {
     if (const u8 channel = DfsRandomSelectChannel(pAd, dfs, FALSE))
         dfs->Band0Ch = channel;
@@ -177,17 +177,17 @@ void DfsSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
     LOG(LOG_SEC, LOG_TRACE, "[%s]:RadarDetected[1]=%d, pDfsParam->DfsChBand[0]=%d\n", __func__, dfs->RadarDetected[1],
         dfs->DfsChBand[0]);
     if (dfs->Bw == BW_8080) {
-        choose_dfs_segments(pAd, dfs);
+        choose_new_80p80_segments(pAd, dfs);
         return;
     }
     const bool upper = dfs->RadarDetected[1] && dfs->DfsChBand[0];
     if ((dfs->RadarDetected[0] && dfs->DfsChBand[0]) ||
         (dfs->Bw == BW_160 && dfs->RadarDetected[1] && dfs->DfsChBand[1]))
-        choose_dfs_channel(pAd, dfs, "[DfsSelectChannel]: Single band, selected is %d\n");
+        choose_new_5g_channel(pAd, dfs, "[DfsSelectChannel]: Single band, selected is %d\n");
     if (upper && dfs->dbdc_mode)
-        choose_dfs_channel(pAd, dfs, "[DfsSelectChannel]: DBDC band, selected is %d\n");
+        choose_new_5g_channel(pAd, dfs, "[DfsSelectChannel]: DBDC band, selected is %d\n");
     if (upper && dfs->DfsZeroWaitSupport)
-        choose_dfs_channel(pAd, dfs, "[DfsSelectChannel]:DFS zero wait,New Ch=%d\n");
+        choose_new_5g_channel(pAd, dfs, "[DfsSelectChannel]:DFS zero wait,New Ch=%d\n");
     dfs->PrimCh = dfs->Band0Ch;
     dfs->PrimBand = 0;
 }
@@ -200,7 +200,7 @@ void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
         pAd->CommonCfg.vht_cent_ch2 = centre_of_80mhz_block(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
 }
 
-void leave_channel_in_nop(VSMP_ADAPTER *pAd)
+void leave_channel_if_in_nop(VSMP_ADAPTER *pAd)
 {
     const bool obeys = pAd->CommonCfg.IEEE80211H && !pAd->DfsParameter.DetRateMode;
     if (!obeys || !is_block_in_non_occupancy(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), BW_20))
@@ -217,7 +217,7 @@ u8 centre_channel_of(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
     if (bw == BW_20)
         return channel;
     if (bw == BW_40)
-        return is_5g_channel(channel) && N_ChannelGroupCheck(pAd, channel) ? pair_centre(channel) : u8(0);
+        return is_5g_channel(channel) && N_ChannelGroupCheck(pAd, channel) ? centre_of_40mhz_pair(channel) : u8(0);
     return bw == BW_80 && vht80_channel_group(pAd, channel) ? vht_cent_ch_freq(channel, VHT_BW_80M) : u8(0);
 }
 

@@ -10,14 +10,14 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
-static bool has_two_detectors(VSMP_ADAPTER *pAd)
+static bool uses_both_detectors(VSMP_ADAPTER *pAd)
 {
     const s8 bw = HcGetBwByRf(pAd, RF_CAP_5G);
     return bw == BW_160 || bw == BW_8080;
 }
 
 // --- what it is like ------------------------------------------------------------------------------------------------
-static int Set_DfsChannelShow_Proc(VSMP_ADAPTER *pAd, char *)
+static int Show_DfsChannel_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G))
         LOG(LOG_CFG, LOG_TRACE, "Channel num is %d\n", channel);
@@ -26,19 +26,19 @@ static int Set_DfsChannelShow_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-static int Set_DfsBwShow_Proc(VSMP_ADAPTER *pAd, char *)
+static int Show_DfsBw_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "Current Bw is %d\n", HcGetBwByRf(pAd, RF_CAP_5G));
     return TRUE;
 }
 
-static int Set_DfsRDModeShow_Proc(VSMP_ADAPTER *pAd, char *)
+static int Show_DfsRDMode_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "RDMode is %d\n", pAd->Dot11_H.RDMode);
     return TRUE;
 }
 
-static int Set_DfsRegionShow_Proc(VSMP_ADAPTER *pAd, char *)
+static int Show_DfsRegion_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "RDD Region is %d\n", pAd->CommonCfg.RDRegion);
     return TRUE;
@@ -51,7 +51,7 @@ static void show_non_occupancy_periods(const VSMP_ADAPTER *pAd)
             pAd->ChannelList[i].Channel, pAd->ChannelList[i].DfsReq, pAd->ChannelList[i].NonOccupancy);
 }
 
-static int Set_DfsNonOccupancyShow_Proc(VSMP_ADAPTER *pAd, char *)
+static int Show_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyShow_Proc: \n");
     show_non_occupancy_periods(pAd);
@@ -59,9 +59,9 @@ static int Set_DfsNonOccupancyShow_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- times ----------------------------------------------------------------------------------------------------------
-static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
+static int Set_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u32 seconds = u32(number(value));
+    const u32 seconds = u32(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyClean_Proc:\n");
     LOG(LOG_CFG, LOG_TRACE, "Set NOP as %ld.\n", seconds);
     for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no channel on 2.4 GHz
@@ -73,24 +73,24 @@ static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-static int Set_ByPassCac_Proc(VSMP_ADAPTER *pAd, char *value)
+static int Set_CacTime_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_ByPassCac_Proc\n");
-    pAd->Dot11_H.ChMovingTime = u16(number(value));
+    pAd->Dot11_H.ChMovingTime = u16(parse_number(value));
     return TRUE;
 }
 
 static int Set_DfsZeroWaitCacTime_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u8 minutes = pAd->DfsParameter.DfsZeroWaitCacTime = u8(number(value));
+    const u8 minutes = pAd->DfsParameter.DfsZeroWaitCacTime = u8(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "[%s]CacTime=%d/%d\n", __func__, minutes, minutes);
     return TRUE;
 }
 
 // --- detectors ------------------------------------------------------------------------------------------------------
-static int Set_RDDReport_Proc(VSMP_ADAPTER *pAd, char *value)
+static int Simulate_RadarReport_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    WrapDfsRddReportHandle(pAd, u8(number(value)));
+    WrapDfsRddReportHandle(pAd, u8(parse_number(value)));
     return TRUE;
 }
 
@@ -103,9 +103,9 @@ static bool start_detector_test(VSMP_ADAPTER *pAd, u8 detector, u8 control)
     return true;
 }
 
-static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
+static int Start_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u32 test = u32(number(value));
+    const u32 test = u32(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
     if (test > 5)
         return TRUE;
@@ -113,7 +113,7 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
         Dot11HCntDownTimeoutAction(pAd);
     const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;
     const u8 mode = u8(test % 3 + 1); // detector 0, detector 1, both
-    const bool second = mode == 2 || (mode == 3 && has_two_detectors(pAd));
+    const bool second = mode == 2 || (mode == 3 && uses_both_detectors(pAd));
     if (mode == 3 && !second)
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: Bandwidth not 80+80 or 160\n");
     if ((mode != 2 && !start_detector_test(pAd, 0, control)) || (second && !start_detector_test(pAd, 1, control))) {
@@ -124,15 +124,15 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-static int Set_RadarDetectStop_Proc(VSMP_ADAPTER *pAd, char *value)
+static int Stop_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u32 which = u32(number(value));
+    const u32 which = u32(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: \n");
     if (which > 2)
         return TRUE;
     if (which != 1 && qlRddControl(pAd, RDD_CTRL_STOP, 0, 0) != STATUS_OK)
         return FALSE;
-    if (which == 1 || (which == 2 && has_two_detectors(pAd))) {
+    if (which == 1 || (which == 2 && uses_both_detectors(pAd))) {
         if (qlRddControl(pAd, RDD_CTRL_STOP, 1, 0) != STATUS_OK)
             return FALSE;
     } else if (which == 2) {
@@ -159,7 +159,7 @@ int DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
     }
     HcUpdateChannel(pAd, pAd->Dot11_H.OrgCh);
     pAd->Dot11_H.RDMode = mode;
-    cancel_announced_channel_switch(pAd);
+    remove_channel_switch_announcement(pAd);
     return TRUE;
 }
 
@@ -177,7 +177,7 @@ static int Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 // Refused or not, the band is watched for radar again.
-static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
+static int Read_DfsPulsesAndRestart_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 n9 = 0, off = 0, to_host = 2;
     constexpr u16 short_check = 5;
@@ -185,7 +185,7 @@ static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->DfsParameter.PulseDbgMode = FALSE;
     const bool read = QlCmdFwLog2Host(pAd, n9, to_host) == STATUS_OK &&
                       qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_5g(pAd), 0) == STATUS_OK;
-    may_fail(QlCmdFwLog2Host(pAd, n9, off));                                  // refused: it only goes on with its log
+    ignore_failure(QlCmdFwLog2Host(pAd, n9, off));                            // refused: it only goes on with its log
     if (pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_NORMAL_MODE) { // else the silence would never end
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->Dot11_H.ChMovingTime = short_check;
@@ -195,18 +195,18 @@ static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {
-    {"ShowDfsCh", Set_DfsChannelShow_Proc},
-    {"ShowDfsBw", Set_DfsBwShow_Proc},
-    {"ShowDfsRDMode", Set_DfsRDModeShow_Proc},
-    {"ShowDfsRegion", Set_DfsRegionShow_Proc},
-    {"RadarDetectStart", Set_RadarDetectStart_Proc},
-    {"RadarDetectStop", Set_RadarDetectStop_Proc},
-    {"ByPassCac", Set_ByPassCac_Proc},
-    {"ShowDfsNOP", Set_DfsNonOccupancyShow_Proc},
-    {"DfsNOPClean", Set_DfsNonOccupancyClean_Proc},
-    {"RDDReport", Set_RDDReport_Proc},
+    {"ShowDfsCh", Show_DfsChannel_Proc},
+    {"ShowDfsBw", Show_DfsBw_Proc},
+    {"ShowDfsRDMode", Show_DfsRDMode_Proc},
+    {"ShowDfsRegion", Show_DfsRegion_Proc},
+    {"RadarDetectStart", Start_RadarDetectTest_Proc},
+    {"RadarDetectStop", Stop_RadarDetectTest_Proc},
+    {"ByPassCac", Set_CacTime_Proc},
+    {"ShowDfsNOP", Show_DfsNonOccupancy_Proc},
+    {"DfsNOPClean", Set_DfsNonOccupancy_Proc},
+    {"RDDReport", Simulate_RadarReport_Proc},
     {"DfsPulseDBG", Set_DfsPulseInfoMode_Proc},
-    {"DfsPulseRead", Set_DfsPulseInfoRead_Proc},
+    {"DfsPulseRead", Read_DfsPulsesAndRestart_Proc},
     {"DfsZeroWaitCacTime", Set_DfsZeroWaitCacTime_Proc},
 };
 const COMMAND_FILE dfs_cmds{.set = kSet};

@@ -45,7 +45,7 @@ bool is_within_bandwidth(u8 primary, u8 bw, u8 channel)
     case BW_8080:
         return shares_block(VHT_BW_80M);
     case BW_40:
-        return channel == primary || channel == pair_partner(primary);
+        return channel == primary || channel == secondary_40mhz_channel(primary);
     default:
         return channel == primary;
     }

@@ -43,7 +43,7 @@ static void end_zero_wait_after_radar(VSMP_ADAPTER *pAd)
 }
 
 // --- and away -------------------------------------------------------------------------------------------------------
-static void set_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
+static void store_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (HcUpdateChannel(pAd, channel) != 0)
         LOG(LOG_SEC, LOG_ERROR, "[%s]: Update Channel %d faild, not support this RF\n", HANDLER, channel);
@@ -57,23 +57,23 @@ static void announce_switch_after_radar(VSMP_ADAPTER *pAd, u8 channel)
     move.RDMode = RD_SWITCHING_MODE;
     move.CSCount = 0;
     move.NewCh = channel;
-    set_5g_channel(pAd, channel);
+    store_5g_channel(pAd, channel);
     if (dfs.DfsZeroWaitSupport && dfs.ZeroWaitState != CAC)
         dfs.ZeroWaitState = DFS_ZW_NEW_CHANNEL;
     LOG(LOG_SEC, LOG_OFF, "[%s]Update Uniform Ch=%d \n", HANDLER, channel);
     HcUpdateCsaCntByChannel(pAd, channel);
 }
 
-static void restart_on_new_channel(VSMP_ADAPTER *pAd, u8 channel)
+static void queue_restart_on_new_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    set_5g_channel(pAd, channel);
+    store_5g_channel(pAd, channel);
     if (pAd->DfsParameter.DfsZeroWaitSupport)
         pAd->BgndScanCtrl.RadarDetected = FALSE;
     MlmeEnqueue(pAd, DFS_STATE_MACHINE, DFS_MSG_CH_SWITCH_TIMEOUT, 0, nullptr, 0);
     MlmeWakeUp(pAd);
 }
 
-static void cancel_bgnd_scan(VSMP_ADAPTER *pAd)
+static void request_bgnd_scan_cancel(VSMP_ADAPTER *pAd)
 {
     const u32 state = pAd->Mlme.BgndScanMachine.CurrState;
     if (state == BGND_SCAN_STATE_RUNNING || state == BGND_SCAN_STATE_PARTIAL)
@@ -95,12 +95,12 @@ static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
     const u8 old_channel = channel_on_air(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
     const u8 phy_mode = HcGetPhyModeByRf(pAd, is_5g_channel(dfs.Band0Ch) ? RF_CAP_5G : RF_CAP_2G);
     WrapDfsSelectChannel(pAd);
-    cancel_bgnd_scan(pAd);
+    request_bgnd_scan_cancel(pAd);
     cancel_5g_scan(pAd);
     LOG(LOG_SEC, LOG_OFF, "[%s]:SrvMonitor State & RadarDetected=%d, UniformCh is Ch=%d,\n", HANDLER,
         pAd->BgndScanCtrl.RadarDetected, old_channel);
     pAd->BgndScanCtrl.RadarDetected = TRUE;
-    const u8 chosen = dfs.PrimCh, other = begin_zero_wait(pAd, chosen), target = other ? other : chosen;
+    const u8 chosen = dfs.PrimCh, other = prepare_zero_wait(pAd, chosen), target = other ? other : chosen;
     if (other) {
         LOG(LOG_SEC, LOG_TRACE, "[%s]New ZeroWait Ch=%d/%d \n", HANDLER, chosen, chosen);
         LOG(LOG_SEC, LOG_TRACE, "[%s]New Band0 Channel %d for DFS zero wait! \n", HANDLER, other);
@@ -109,14 +109,14 @@ static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
     LOG(LOG_SEC, LOG_TRACE, "[WrapDfsRddReportHandle] RD Mode is %d\n", mode);
     dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;
     pAd->Dot11_H.OrgCh = old_channel;
-    part_for_radar(pAd, old_channel, target);
+    record_radar_channel_switch(pAd, old_channel, target);
     if (mode == RD_NORMAL_MODE) {
         announce_switch_after_radar(pAd, target);
         if (is_channel_switch_announced(pAd))
             return;
         pAd->Dot11_H.RDMode = mode; // no open interface announces it: the band restarts at once
     }
-    restart_on_new_channel(pAd, target);
+    queue_restart_on_new_channel(pAd, target);
 }
 
 // --- a report -------------------------------------------------------------------------------------------------------

@@ -35,7 +35,7 @@ namespace {
 
 constexpr u32 HANDSHAKE_DELAY_MS = 100; // from the answer to the first message
 
-const char *name(const AssocContext &j) { return j.is_reassoc ? "ReASSOC" : "ASSOC"; }
+const char *assoc_request_name(const AssocContext &j) { return j.is_reassoc ? "ReASSOC" : "ASSOC"; }
 
 bool find_station_and_bss(AssocContext &j)
 {
@@ -88,7 +88,7 @@ void schedule_handshake(const AssocContext &j)
 }
 
 // TRUE: the station and this BSS share a key from an earlier log-in.
-bool find_cached_pmk(AssocContext &j)
+bool select_cached_pmk(AssocContext &j)
 {
     u32 count = 0;
     const u8 *ids = WPA_ExtractSuiteFromRSNIE(j.info.RsnIe, j.info.RsnIeLen, RSNIE_PMKID_LIST, &count);
@@ -113,14 +113,14 @@ void start_station_key_setup(AssocContext &j)
             return;
         }
         pEntry->WscPeer = pEntry->WscCapable ? 0 : 3; // 0: it may begin a setup, which ends the handshake
-        forget_wps_peer(j.mbss->WscControl, pEntry->Addr);
+        detach_wps_peer(j.mbss->WscControl, pEntry->Addr);
         set_handshake_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
         schedule_handshake(j);
         return;
     }
     if (sec.AuthMode & AKM_WPA2 && pEntry->RsnIeLen) {
-        if (find_cached_pmk(j)) {
+        if (select_cached_pmk(j)) {
             if (!pEntry->EnqueueEapolStartTimerRunning && !pEntry->WscCapable) {
                 pEntry->EnqueueEapolStartTimerRunning = 1;
                 sec.Handshake.WpaState = WPA_STATE_PMK_READY;
@@ -174,19 +174,21 @@ void complete_association(AssocContext &j)
     if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
         greenap_check_peer_connection_at_link_up_down(pAd, j.wdev, &pAd->GreenAp);
     if (opens_port_at_once(j))
-        open_port(pAd, pEntry);
+        open_port_unless_key_pending(pAd, pEntry);
 }
 
 void refuse_and_delete_station(AssocContext &j)
 {
-    LOG(LOG_SEC, LOG_TRACE, "%s - Send %s response (Status=%d)...\n", name(j), name(j), STATUS_UNSPECIFIED);
+    LOG(LOG_SEC, LOG_TRACE, "%s - Send %s response (Status=%d)...\n", assoc_request_name(j), assoc_request_name(j),
+        STATUS_UNSPECIFIED);
     send_assoc_refusal(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, STATUS_UNSPECIFIED});
     MacTableDeleteEntry(j.pAd, j.pEntry->wcid, j.info.Addr2);
 }
 
 void send_assoc_status(AssocContext &j, u16 status)
 {
-    LOG(LOG_SEC, LOG_TRACE, "%s - Send %s response (Status=%d)...\n", name(j), name(j), status);
+    LOG(LOG_SEC, LOG_TRACE, "%s - Send %s response (Status=%d)...\n", assoc_request_name(j), assoc_request_name(j),
+        status);
     send_assoc_response(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, status});
 }
 
@@ -239,20 +241,20 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     }
 
     const SavedSecurity before{j.pEntry};
-    set_wps_capability(j);
+    update_station_wps_state(j);
     if (!has_ssid_of_bss(j)) {
         before.restore_security(j.pEntry);
         return;
     }
     j.refused_by_acl = !ApCheckAccessControlList(pAd, j.info.Addr2, u8(j.wdev->func_idx));
-    if (!passes_access_list(j) || !has_sufficient_rssi(j, Elem)) {
+    if (!is_admitted_by_acl_or_wps(j) || !has_sufficient_rssi(j, Elem)) {
         refuse_and_delete_station(j);
         return;
     }
-    LOG(LOG_SEC, LOG_TRACE, "%s - MBSS(%d), receive %s request from %pM\n", name(j), j.wdev->func_idx, name(j),
-        j.info.Addr2);
+    LOG(LOG_SEC, LOG_TRACE, "%s - MBSS(%d), receive %s request from %pM\n", assoc_request_name(j), j.wdev->func_idx,
+        assoc_request_name(j), j.info.Addr2);
 
-    const u16 status = check_assoc_request(j);
+    const u16 status = check_assoc_and_store_security(j);
     if (status != STATUS_OK_TO_JOIN) {
         before.restore_security(j.pEntry);
         send_assoc_status(j, status);
@@ -304,6 +306,6 @@ void handle_authorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     pEntry->IsBehindNeighbourAp = FALSE;
     disconnect_repeater_client(pAd, pEntry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
-    disconnect_client_with_address(pAd, pEntry->Addr);
+    disconnect_repeater_client_by_fake_mac(pAd, pEntry->Addr);
     announce_station_to_bridge(pAd, pEntry);
 }

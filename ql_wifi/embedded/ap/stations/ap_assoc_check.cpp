@@ -27,22 +27,22 @@ bool has_ssid_of_bss(const AssocContext &j)
     return j.info.SsidLen == j.mbss->SsidLen && os_equal_mem(j.info.Ssid, j.mbss->Ssid, j.info.SsidLen);
 }
 
-void set_wps_capability(AssocContext &j)
+void update_station_wps_state(AssocContext &j)
 {
     WSC_CTRL &wsc = j.mbss->WscControl;
     j.pEntry->WscPeer = 0;
-    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && is_wps_enabled(wsc); // else it joins like all others
+    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && is_wps_allowed(wsc); // else it joins like all others
     j.pEntry->WscCapable = j.info.bWscCapable;
-    if (!is_wps_enabled(wsc))
+    if (!is_wps_allowed(wsc))
         return;
     // A request for another network is dropped, and doesn't end the station's setup here.
     if (has_ssid_of_bss(j))
-        forget_wps_peer(wsc, j.info.Addr2);
+        detach_wps_peer(wsc, j.info.Addr2);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
 
-bool passes_access_list(const AssocContext &j)
+bool is_admitted_by_acl_or_wps(const AssocContext &j)
 {
     const WSC_CTRL &wsc = j.mbss->WscControl;
     const bool comes_for_wps = j.pEntry->WscCapable && wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable &&
@@ -67,10 +67,10 @@ u8 highest_rate_index(const AssocContext &j)
     for (u32 i = 0; i < j.info.SupportedRatesLen; i++)
         if ((j.info.SupportedRates[i] & 0x7F) > (highest & 0x7F))
             highest = j.info.SupportedRates[i];
-    return rate_index_of_500kbps(highest);
+    return index_of_supported_rate(highest);
 }
 
-static bool has_required_rates(const AssocContext &j)
+static bool supports_required_phy_mode(const AssocContext &j)
 {
     const u8 mode = j.wdev->PhyMode;
     const bool needs_g = (mode & ~WMODE_GN) == MODE_G_ONLY;
@@ -81,9 +81,9 @@ static bool has_required_rates(const AssocContext &j)
     return !(needs_ht && !j.info.HtCapLen) && !(needs_vht && !j.info.VhtCapLen);
 }
 
-static bool is_wps_client(const AssocContext &j)
+static bool is_wps_enrollee(const AssocContext &j)
 {
-    return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && is_wps_enabled(j.mbss->WscControl);
+    return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && is_wps_allowed(j.mbss->WscControl);
 }
 
 // A station that joins for protected setup may send a security element, too. One that fits starts the handshake, one
@@ -112,7 +112,7 @@ static u16 check_and_store_security(AssocContext &j)
 {
     SEC_CONFIG &sec = j.pEntry->SecConfig;
     const bool bss_is_wpa = j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
-    if (bss_is_wpa && !j.info.RsnIeLen && !is_wps_client(j)) {
+    if (bss_is_wpa && !j.info.RsnIeLen && !is_wps_enrollee(j)) {
         LOG(LOG_SEC, LOG_TRACE, "ASSOC - WSC_STATE_MACHINE is OFF.<WscConfMode = %d, apidx =%d>\n",
             j.mbss->WscControl.WscConfMode, j.wdev->func_idx);
         return STATUS_NO_SECURITY_ELEMENT;
@@ -130,9 +130,9 @@ static u16 check_and_store_security(AssocContext &j)
     return STATUS_OK_TO_JOIN;
 }
 
-u16 check_assoc_request(AssocContext &j)
+u16 check_assoc_and_store_security(AssocContext &j)
 {
-    if (!has_required_rates(j))
+    if (!supports_required_phy_mode(j))
         return STATUS_RATES;
     if ((j.pEntry->Sst != SST_AUTH && j.pEntry->Sst != SST_ASSOC) || !j.pEntry->Aid)
         return STATUS_NO_ROOM;

@@ -56,7 +56,7 @@ static void close_port_and_drop_frames(const AssocContext &j)
 // still have frames for the station, which would leave unencrypted.
 void end_previous_association(AssocContext &j, const SavedSecurity &before)
 {
-    clear_handshake_and_ptk(&j.pEntry->SecConfig);
+    stop_handshake_and_clear_ptk(&j.pEntry->SecConfig);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
     if (j.pEntry->Sst == SST_ASSOC) // else its authentication has ended them
         BASessionTearDownALL(j.pAd, j.pEntry->wcid);
@@ -89,7 +89,7 @@ bool opens_port_at_once(const AssocContext &j)
 bool uses_wep(const AssocContext &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
 
 // A station that forbids 40 MHz narrows its BSS to 20 MHz on 2.4 GHz.
-static void narrow_bss_for_intolerant_station(AssocContext &j)
+static void handle_40mhz_intolerant_station(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     WDEV *wdev = j.wdev;
@@ -142,7 +142,7 @@ static void store_op_mode_notify(AssocContext &j)
         "update_associated_mac_entry", 0, j.pEntry->OpModeRxNss, j.pEntry->OpModeChannelWidth);
 }
 
-static void store_ht_capabilities(AssocContext &j)
+static void store_ht_and_vht_capabilities(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
@@ -151,7 +151,7 @@ static void store_ht_capabilities(AssocContext &j)
                    &j.wdev->DesiredHtPhy);
     pEntry->BssCoexistSupport = j.info.ExtCapInfo[0] & 1;
     if (cap.Info & HT_CAP_INTOLERANT_40)
-        narrow_bss_for_intolerant_station(j);
+        handle_40mhz_intolerant_station(j);
 
     pEntry->MaxHTPhyMode.MCS = get_ht_max_mcs(pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
     os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
@@ -169,7 +169,7 @@ static void store_ht_capabilities(AssocContext &j)
     store_op_mode_notify(j);
 }
 
-static void clear_ht_capabilities(AssocContext &j)
+static void mark_station_as_non_ht(AssocContext &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     j.pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
@@ -187,9 +187,9 @@ static void store_station_capabilities(AssocContext &j)
         LOG(LOG_SEC, LOG_TRACE, "%s : Force the STA as Non-HT mode\n", "update_associated_mac_entry");
     }
     if (j.info.HtCapLen && j.wdev->DesiredHtPhyInfo.HtEnable && j.wdev->PhyMode & (WMODE_GN | WMODE_AN))
-        store_ht_capabilities(j);
+        store_ht_and_vht_capabilities(j);
     else
-        clear_ht_capabilities(j);
+        mark_station_as_non_ht(j);
 }
 
 static u8 supports_explicit_beamforming(const AssocContext &j)
@@ -206,7 +206,7 @@ static void set_tx_rate_and_beamforming(AssocContext &j)
     pEntry->HTPhyMode = pEntry->MaxHTPhyMode;
     if (j.pAd->chipCap.txbf_support && j.pAd->chipOps.TxBFInit)
         j.pAd->chipOps.TxBFInit(j.pAd, pEntry, &j.info, supports_explicit_beamforming(j));
-    apply_fixed_rate(j.pAd, pEntry);
+    apply_fixed_or_auto_rate(j.pAd, pEntry);
 }
 
 // Clears what the station announced in its last association: it may be able to do less now, or another device had

@@ -166,23 +166,23 @@ bool parse_vendor_or_rsn(AssocParseState &request, u8 id, Body body)
     ASSOC_REQ_INFO *info = request.info;
     const Body whole{body.data() - 2, body.size() + 2};
 
-    if (begins(body, OUI_WPS)) {
-        if (is_wps_enabled(request.mbss->WscControl))
+    if (starts_with_bytes(body, OUI_WPS)) {
+        if (is_wps_allowed(request.mbss->WscControl))
             info->bWscCapable = TRUE;
         return true;
     }
-    if (begins(body, vendor_ht))
+    if (starts_with_bytes(body, vendor_ht))
         copy_if_same_length(body.subspan(sizeof vendor_ht), info->HtCap, &info->HtCapLen);
     check_vendor_ie(request.pAd, whole, &info->VendorCap);
-    if (begins(body, OUI_WMM_INFO) && body.size() == 7) {
+    if (starts_with_bytes(body, OUI_WMM_INFO) && body.size() == 7) {
         info->bWmmCapable = TRUE;
         info->WmmQosInfo = body[6];
         return true;
     }
     if (needs_no_security_element(request.mbss->wdev.SecConfig))
         return true;
-    const bool is_rsn = id == IE_RSN && body.size() >= 5 && begins(body.subspan(2), OUI_RSN);
-    if (!begins(body, OUI_WPA) && !is_rsn) {
+    const bool is_rsn = id == IE_RSN && body.size() >= 5 && starts_with_bytes(body.subspan(2), OUI_RSN);
+    if (!starts_with_bytes(body, OUI_WPA) && !is_rsn) {
         LOG(LOG_SEC, LOG_TRACE, "Not RSN IE, maybe WMM IE!!!\n");
         return true;
     }

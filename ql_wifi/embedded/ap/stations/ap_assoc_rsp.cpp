@@ -29,18 +29,18 @@ u32 write_comeback_time(const FrameContext &, std::span<u8> room)
 }
 
 bool is_told_to_retry(const FrameContext &frame) { return frame.status == STATUS_TRY_LATER; }
-bool station_supports_ht(const FrameContext &frame) { return frame.request->HtCapLen && uses_ht(frame); }
+bool uses_ht_with_station(const FrameContext &frame) { return frame.request->HtCapLen && uses_ht(frame); }
 bool station_supports_wmm(const FrameContext &frame) { return frame.request->bWmmCapable; }
 bool uses_40_mhz_with_station(const FrameContext &frame)
 {
-    return station_supports_ht(frame) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
+    return uses_ht_with_station(frame) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
 // True: the HT elements are repeated in the form that was used before the standard. Stations with a known vendor
 // element don't need that.
 bool needs_prestandard_ht(const FrameContext &frame)
 {
     const VENDOR_CAP &cap = frame.request->VendorCap;
-    return station_supports_ht(frame) && !cap.vn_ie_seen && !cap.qlm_ie_seen;
+    return uses_ht_with_station(frame) && !cap.vn_ie_seen && !cap.qlm_ie_seen;
 }
 
 template <ElementWriter Standard, u8 Type>
@@ -57,15 +57,15 @@ u32 write_prestandard_ht(const FrameContext &frame, std::span<u8> room)
 }
 
 constexpr ElementRow kAssocResponse[] = {
-    {station_supports_wmm, write_wmm},
+    {station_supports_wmm, write_wmm_element},
     {is_told_to_retry, write_comeback_time},
-    {station_supports_ht, write_ht_capability},
-    {station_supports_ht, write_ht_operation},
+    {uses_ht_with_station, write_ht_capability},
+    {uses_ht_with_station, write_ht_operation},
     {needs_prestandard_ht, write_prestandard_ht<write_ht_capability, 0x33>},
     {needs_prestandard_ht, write_prestandard_ht<write_ht_operation, 0x34>},
-    {uses_40_mhz_with_station, write_obss_scan},
-    {station_supports_ht, build_vht_ies},
-    {nullptr, write_ext_capabilities},
+    {uses_40_mhz_with_station, write_obss_scan_element},
+    {uses_ht_with_station, build_vht_ies},
+    {nullptr, write_ext_capabilities_element},
     {nullptr, write_vendor_elements},
 };
 
@@ -91,7 +91,7 @@ bool begin_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *
     if (os_alloc_mem(pAd, &response->frame, MGMT_DMA_BUFFER_SIZE))
         return false;
     const MBSS_ENTRY *mbss = bss_of(wdev);
-    const bool offers_wps = mbss->WscControl.WscConfMode && is_wps_enabled(mbss->WscControl);
+    const bool offers_wps = mbss->WscControl.WscConfMode && is_wps_allowed(mbss->WscControl);
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp, FALSE,
                      request->Addr2, wdev->bssid, wdev->bssid);
@@ -121,7 +121,7 @@ void send_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *p
     const FrameContext context{pAd,           wdev,    answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp,
                                wdev->channel, request, answer.status};
     if (has_ext_rates(context) && !answer.only_b)
-        response.length += write_ext_rates(context, response.room());
+        response.length += write_ext_rates_element(context, response.room());
     response.length += write_information_elements(context, kAssocResponse, response.room());
     if (pEntry->WscCapable)
         response.length += WscBuildAssocRespIE(pAd, u8(wdev->func_idx), response.room());

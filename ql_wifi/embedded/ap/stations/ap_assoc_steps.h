@@ -48,11 +48,11 @@ struct SavedSecurity {
 // ap_assoc_judge.cpp: whether the station may join
 bool has_only_11b_rates(const ASSOC_REQ_INFO &);
 bool has_ssid_of_bss(const AssocContext &);
-void set_wps_capability(AssocContext &);
-bool passes_access_list(const AssocContext &);
+void update_station_wps_state(AssocContext &);
+bool is_admitted_by_acl_or_wps(const AssocContext &);
 bool has_sufficient_rssi(const AssocContext &, const MLME_QUEUE_ELEM *);
 u8 highest_rate_index(const AssocContext &);
-u16 check_assoc_request(AssocContext &); // the status for the answer
+u16 check_assoc_and_store_security(AssocContext &); // the status for the answer
 
 // ap_assoc_entry.cpp: fills the station's entry
 void store_station_rates(AssocContext &);

@@ -134,14 +134,15 @@ MAC_TABLE_ENTRY *reset_or_delete_known_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTR
     return nullptr;
 }
 
-void refuse_auth_and_delete_station(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry, u16 status)
+void refuse_auth_and_delete_if_unprotected(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry,
+                                           u16 status)
 {
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, status);
     if (pEntry && !is_pmf_active(pAd, pEntry)) // an unprotected frame must not end it
         MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
 }
 
-bool is_authentication_allowed(VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss, const u8 *addr)
+bool access_list_allows_auth(VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss, const u8 *addr)
 {
     const WSC_CTRL &wsc = mbss->WscControl;
     const bool wps_is_active = wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable;
@@ -196,10 +197,10 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         pEntry = reset_or_delete_known_station(pAd, pEntry, auth);
     log_received_auth(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
 
-    if (!is_authentication_allowed(pAd, mbss, auth.Addr2)) {
+    if (!access_list_allows_auth(pAd, mbss, auth.Addr2)) {
         ASSERT_TEXT(auth.seq == 1, "auth_info.auth_seq == 1");
         ASSERT_TEXT(pEntry == nullptr, "pEntry == NULL");
-        refuse_auth_and_delete_station(pAd, auth, pEntry, STATUS_UNSPECIFIED);
+        refuse_auth_and_delete_if_unprotected(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         LOG(LOG_SEC, LOG_TRACE, "Failed in ACL checking => send an AUTH seq#2 with Status code = %d\n",
             STATUS_UNSPECIFIED);
         return;
@@ -209,7 +210,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const bool by_challenge = auth.alg == ALG_SHARED && modes & (AKM_SHARED | AKM_WEPAUTO);
     const bool open = auth.alg == ALG_OPEN && !(modes & AKM_SHARED);
     if (!by_challenge && !open) {
-        refuse_auth_and_delete_station(pAd, auth, pEntry, STATUS_ALG_NOT_SUPPORTED);
+        refuse_auth_and_delete_if_unprotected(pAd, auth, pEntry, STATUS_ALG_NOT_SUPPORTED);
         LOG(LOG_SEC, LOG_TRACE, "AUTH - Alg=%d, Seq=%d\n", auth.alg, auth.seq);
         return;
     }
@@ -263,13 +264,13 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     log_received_auth(mbss, auth, Elem->Wcid);
 
     if (!pEntry || keeps_association || pEntry->AuthState != AUTH_STATE_CHALLENGE_SENT) {
-        refuse_auth_and_delete_station(pAd, auth, pEntry, STATUS_UNSPECIFIED);
+        refuse_auth_and_delete_if_unprotected(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         return;
     }
     const bool is_encrypted = Elem->Msg[1] & FC1_PROTECTED;
     if (!is_encrypted || !auth.challenge ||
         !os_equal_mem(auth.challenge, pEntry->Challenge, sizeof pEntry->Challenge)) {
-        refuse_auth_and_delete_station(pAd, auth, pEntry, STATUS_CHALLENGE_FAILED);
+        refuse_auth_and_delete_if_unprotected(pAd, auth, pEntry, STATUS_CHALLENGE_FAILED);
         LOG(LOG_SEC, LOG_TRACE, is_encrypted ? "challenge text is not equal" : "wep bit is not set");
         return;
     }

@@ -20,7 +20,7 @@ static constexpr const char *pACL_PolicyMessage[] = {
     "all the following entries are rejected to join this BSS",
 };
 
-static std::span<const ACL_ENTRY> entries_of(const ACCESS_CONTROL_LIST &list)
+static std::span<const ACL_ENTRY> acl_entries_of(const ACCESS_CONTROL_LIST &list)
 {
     return {list.Entry, std::min(list.Num, MAX_NUM_OF_ACL_LIST)};
 }
@@ -28,7 +28,7 @@ static std::span<const ACL_ENTRY> entries_of(const ACCESS_CONTROL_LIST &list)
 static void print_acl_entries(const ACCESS_CONTROL_LIST &list)
 {
     u32 number = 0;
-    for (const ACL_ENTRY &entry : entries_of(list)) {
+    for (const ACL_ENTRY &entry : acl_entries_of(list)) {
         const u8 *a = entry.Addr;
         log_args<log_line>(LOG_ANY, LOG_OFF, "Entry #%02d: %02X %02X %02X %02X %02X %02X \n", ++number, a[0], a[1],
                            a[2], a[3], a[4], a[5]);
@@ -47,7 +47,7 @@ static void log_acl_entries(const char *handler, const ACCESS_CONTROL_LIST &list
     print_acl_entries(list);
 }
 
-static void store_acl_and_disconnect(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST &list)
+static void store_and_enforce_acl(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST &list)
 {
     bss->AccessControlList = list;
     ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
@@ -56,7 +56,7 @@ static void store_acl_and_disconnect(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const A
 // Calls "take" for each address of a list such as "aa:bb:cc:dd:ee:ff;...", until "take" returns false. An item that is
 // no address is logged and left out. False: there was no address.
 template <class Take>
-static bool for_each_address(char *text, Take take)
+static bool for_each_address_in_text(char *text, Take take)
 {
     bool found = false;
     for (char *item = text, *next; item; item = next) {
@@ -103,7 +103,7 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_WARN, full);
         return FALSE;
     }
-    const bool any = for_each_address(text, [&list](const u8 *a) {
+    const bool any = for_each_address_in_text(text, [&list](const u8 *a) {
         if (is_on_access_list(list, a)) {
             LOG(LOG_CFG, LOG_WARN, "You have added an entry before :\n");
             LOG(LOG_CFG, LOG_WARN, "The duplicate entry is %pM\n", a);
@@ -118,7 +118,7 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     });
     if (!any)
         return FALSE;
-    store_acl_and_disconnect(pAd, bss, list);
+    store_and_enforce_acl(pAd, bss, list);
     log_acl_entries(__func__, list);
     return TRUE;
 }
@@ -129,9 +129,9 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!bss)
         return FALSE;
     ACCESS_CONTROL_LIST list = bss->AccessControlList;
-    const bool any = for_each_address(text, [&list](const u8 *a) {
+    const bool any = for_each_address_in_text(text, [&list](const u8 *a) {
         bool found = false;
-        for (u32 i = 0; i < entries_of(list).size(); i++) {
+        for (u32 i = 0; i < acl_entries_of(list).size(); i++) {
             if (!os_equal_mem(list.Entry[i].Addr, a, ADDR_LEN))
                 continue;
             os_zero_mem(list.Entry[i].Addr, ADDR_LEN);
@@ -148,16 +148,16 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     ACCESS_CONTROL_LIST left;
     os_zero_mem(&left, sizeof left);
     left.Policy = list.Policy;
-    for (const ACL_ENTRY &entry : entries_of(list))
+    for (const ACL_ENTRY &entry : acl_entries_of(list))
         if (!is_zero_addr(entry.Addr))
             left.Entry[left.Num++] = entry;
-    store_acl_and_disconnect(pAd, bss, left);
+    store_and_enforce_acl(pAd, bss, left);
     log_acl_entries(__func__, left);
     return TRUE;
 }
 
 // The argument of "show" and "clear": 1 does it, 0 doesn't. False: any other number.
-static bool read_boolean(const char *value, u8 *on)
+static bool parse_boolean(const char *value, u8 *on)
 {
     *on = u8(os_str_tol(value, nullptr, 10));
     return *on <= 1;
@@ -167,7 +167,7 @@ static int Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
-    if (!bss || !read_boolean(value, &on))
+    if (!bss || !parse_boolean(value, &on))
         return FALSE;
     const ACCESS_CONTROL_LIST &list = bss->AccessControlList;
     if (!on) {
@@ -189,7 +189,7 @@ static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
-    if (!bss || !read_boolean(value, &on))
+    if (!bss || !parse_boolean(value, &on))
         return FALSE;
     if (!on) {
         LOG(LOG_CFG, LOG_WARN, "Your input is 0!\n");
@@ -204,7 +204,7 @@ static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
     ACCESS_CONTROL_LIST empty;
     os_zero_mem(&empty, sizeof empty);
     empty.Policy = bss->AccessControlList.Policy;
-    store_acl_and_disconnect(pAd, bss, empty);
+    store_and_enforce_acl(pAd, bss, empty);
     log_acl_change(__func__, empty);
     return TRUE;
 }

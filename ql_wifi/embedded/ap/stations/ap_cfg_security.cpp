@@ -44,7 +44,7 @@ static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
     // More ticks would look like a time in the past.
     constexpr u32 ticks_per_minute = 6000, max_minutes = 0x7FFFFFFF / ticks_per_minute;
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    const u32 minutes = u32(number(text));
+    const u32 minutes = u32(parse_number(text));
     if (!bss || minutes > max_minutes)
         return FALSE;
     bss->PMKCachePeriod = minutes * ticks_per_minute;
@@ -55,13 +55,13 @@ static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
 // --- keys of stations that were here before --------------------------------------------------------------------------
 static int Set_DeletePMKID_Proc(VSMP_ADAPTER *pAd, char *bss)
 {
-    delete_cached_pmks(pAd, u8(number(bss)));
+    delete_cached_pmks(pAd, u8(parse_number(bss)));
     return TRUE;
 }
 
 static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    if (number(value) != 1)
+    if (parse_number(value) != 1)
         return TRUE;
     for (u32 i = 0; i < MAX_PMKID_CACHE; i++) {
         const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
@@ -95,7 +95,7 @@ static int Set_OwnIPAddr_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_IappPID_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    pAd->OS_Handle->IappPid = u32(number(text));
+    pAd->OS_Handle->IappPid = u32(parse_number(text));
     return TRUE;
 }
 
@@ -134,7 +134,7 @@ static int Set_RADIUS_Port_Proc(VSMP_ADAPTER *pAd, char *text)
     return for_each_radius_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
         if (i >= sec.radius_srv_num)
             return false;
-        sec.radius_srv_info[i].radius_port = u32(number(item));
+        sec.radius_srv_info[i].radius_port = u32(parse_number(item));
         LOG(LOG_CFG, LOG_TRACE, "IF(vn%d), radius_port(seq-%d)=%d\n", pAd->OS_Handle->ioctl_if, i,
             sec.radius_srv_info[i].radius_port);
         return true;

@@ -54,7 +54,7 @@ static void deauth_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *
 // own.
 static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const bool together = u8(number(value)) == 2;
+    const bool together = u8(parse_number(value)) == 2;
     for (u32 i = 0; together && i < pAd->ApCfg.BssidNum; i++) {
         if (pAd->ApCfg.MBSSID[i].wdev.bss_info_argument.State < BSS_INFO_STATE_ACTIVE)
             continue;
@@ -87,7 +87,7 @@ template <s8 MBSS_ENTRY::*Floor, RSSI_FLOOR_TEXTS TEXTS>
 static int set_rssi_floor(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    const s8 floor = s8(number(value));
+    const s8 floor = s8(parse_number(value));
     if (!bss || !is_rssi_floor(floor)) {
         LOG(LOG_CFG, LOG_TRACE, TEXTS.refused.text);
         return FALSE;
@@ -104,7 +104,7 @@ static int set_rssi_floor(VSMP_ADAPTER *pAd, char *value)
 static int Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 max_count = 65535;
-    const u32 count = u32(number(value));
+    const u32 count = u32(parse_number(value));
     if (count <= max_count)
         pAd->ApCfg.EntryLifeCheck = u16(count);
     else
@@ -119,7 +119,7 @@ static constexpr u32 HTC_TEST_WCID = 1;
 static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     u32 &threshold = pAd->CommonCfg.HTC_ICV_Err_TH;
-    if (const u32 wanted = u32(number(value)))
+    if (const u32 wanted = u32(parse_number(value)))
         threshold = wanted;
     LOG(LOG_ANY, LOG_OFF, "@@@ pAd->HTC_ICV_Err_TH=%u\n", threshold);
     return TRUE;
@@ -127,14 +127,14 @@ static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_WTBL_AAD_OM_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(pAd, HTC_TEST_WCID, u8(number(value))) == STATUS_OK;
+    return HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(pAd, HTC_TEST_WCID, u8(parse_number(value))) == STATUS_OK;
 }
 
 static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[HTC_TEST_WCID];
     const bool is_station = pEntry->EntryType == ENTRY_TYPE_STA_CLIENT;
-    const u32 count = u32(number(value));
+    const u32 count = u32(parse_number(value));
     if (is_station)
         pEntry->HTC_ICVErrCnt = count + 1;
     if (pAd->CommonCfg.HTC_ICV_Err_TH < count) {

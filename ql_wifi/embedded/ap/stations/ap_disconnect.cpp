@@ -79,7 +79,7 @@ void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)
     const WDEV &wdev = pAd->ApCfg.MBSSID[bss_idx].wdev;
     const le16 body = reason;
     LOG(LOG_SEC, LOG_ERROR, "Send DISASSOC Broadcast frame(%d) with vn%d \n", reason, bss_idx);
-    const FramePiece proof = empty_group_mic_element(wdev);
+    const FramePiece proof = empty_mmie_if_protected(wdev);
     if (proof.length)
         LOG(LOG_SEC, LOG_WARN, "[PMF]: This is a Broadcast Robust management frame, Add 0x4C(76) EID\n");
     FrameHeader header;

@@ -19,7 +19,7 @@ struct InternalCommand {
 };
 WIRE_SIZE(InternalCommand, 9);
 
-const MBSS_ENTRY &bss_of_station(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+const MBSS_ENTRY &bss_of_station_or_main(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     return pAd->ApCfg.MBSSID[pEntry && pEntry->func_tb_idx < MAX_MBSSID_NUM ? pEntry->func_tb_idx : 0];
 }
@@ -47,12 +47,12 @@ int send_to_dot1x_daemon(VSMP_ADAPTER *pAd, const MBSS_ENTRY &mbss, const u8 *so
 bool uses_dot1x(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     return pEntry->SecConfig.AuthMode & (AKM_WPA | AKM_WPA2) ||
-           bss_of_station(pAd, pEntry).wdev.SecConfig.IEEE8021X == 1;
+           bss_of_station_or_main(pAd, pEntry).wdev.SecConfig.IEEE8021X == 1;
 }
 
 int DOT1X_InternalCmdAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, u8 command)
 {
-    const MBSS_ENTRY &mbss = bss_of_station(pAd, pEntry);
+    const MBSS_ENTRY &mbss = bss_of_station_or_main(pAd, pEntry);
     u8 source[ADDR_LEN];
     os_move_mem(source, pEntry ? pEntry->Addr : mbss.wdev.bssid, ADDR_LEN);
     if (!pEntry)
@@ -72,7 +72,7 @@ int DOT1X_EapTriggerAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
     if (!uses_dot1x(pAd, pEntry))
         return 1;
     const u8 *a = pEntry->Addr;
-    if (!send_to_dot1x_daemon(pAd, bss_of_station(pAd, pEntry), a, eapol_start, sizeof eapol_start))
+    if (!send_to_dot1x_daemon(pAd, bss_of_station_or_main(pAd, pEntry), a, eapol_start, sizeof eapol_start))
         return 0;
     LOG(LOG_SEC, LOG_TRACE, "Notify 8021.x daemon to trigger EAP-SM for this sta(%pM)\n", a);
     return 1;

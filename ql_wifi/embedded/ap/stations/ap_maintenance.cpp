@@ -34,7 +34,7 @@ struct STATION_SUMMARY { // what one walk over the stations gathers
 };
 
 // --- what the stations have in common -------------------------------------------------------------------------------
-void reset_station_summary(VSMP_ADAPTER *pAd)
+void reset_table_flags_and_band_counters(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
     table.fAnyStationInPsm = table.fAnyStaFortyIntolerant = FALSE;
@@ -74,14 +74,14 @@ void add_to_band_statistics(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
         scs.SCSMinRssi = std::min(scs.SCSMinRssi, VSMPMinRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]));
 }
 
-void update_traffic_average(u32 *avg, u32 *second)
+void update_average_and_reset_counter(u32 *avg, u32 *second)
 {
     *avg = *avg ? u32((u64(*avg) + *second) / 2) : *second;
     *second = 0;
 }
 
 // --- client links ---------------------------------------------------------------------------------------------------
-void maintain_client_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
+void maintain_link_or_repeater_client(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     constexpr u32 silent_s = 480;
     LINK_TRAFFIC &traffic = pass->traffic.link[entry.func_tb_idx % MAX_APCLI_NUM];
@@ -106,7 +106,7 @@ void maintain_client_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUM
 }
 
 // --- which stations may stay ----------------------------------------------------------------------------------------
-void update_idle_time(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
+void update_idle_and_connect_time(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 busy_frames = 11;
     if (entry.AvgTxCount) { // reads the chip's counters into LifeCheckCount and HasAcked
@@ -198,7 +198,7 @@ void drop_expired_ps_packets(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     LOG(LOG_SEC, LOG_TRACE, "%s():Clear WCID[%d] packets\n", "MacTableMaintenance", entry.wcid);
 }
 
-TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV &wdev)
+TR_ENTRY *tr_entry_for_group_frames(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const u8 wcid = wdev.bss_info_argument.BcMcWlanIdx;
     if (!wcid || wcid >= MAX_LEN_OF_TR_TABLE || pAd->MacTab.tr_entry[wcid].EntryType != ENTRY_CAT_MCAST)
@@ -211,7 +211,7 @@ TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV &wdev)
 void update_group_power_save(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        if (TR_ENTRY *group = group_entry(pAd, pAd->ApCfg.MBSSID[i].wdev))
+        if (TR_ENTRY *group = tr_entry_for_group_frames(pAd, pAd->ApCfg.MBSSID[i].wdev))
             group->PsMode = pass.asleep >> i & 1;
 }
 
@@ -219,7 +219,7 @@ void update_group_power_save(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
 void maintain_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     add_station_traffic(pAd, &pass->traffic, entry);
-    update_idle_time(pAd, entry);
+    update_idle_and_connect_time(pAd, entry);
     if (has_association_timed_out(entry)) {
         LOG(LOG_SEC, LOG_TRACE, "%pM fail to complete ASSOC in %d sec\n", entry.Addr, entry.AssocTimeout);
         MacTableDeleteEntry(pAd, entry.wcid, entry.Addr);
@@ -253,12 +253,12 @@ void maintain_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMM
         entry.HTC_AAD_OM_CountDown--;
     add_to_band_statistics(pAd, entry);
     entry.SilentSeconds = entry.OneSecRxBytes ? 0 : entry.SilentSeconds + 1;
-    update_traffic_average(&entry.AvgTxBytes, &entry.OneSecTxBytes);
-    update_traffic_average(&entry.AvgRxBytes, &entry.OneSecRxBytes);
-    update_traffic_average(&entry.AvgTxCount, &entry.OneSecTxCount);
+    update_average_and_reset_counter(&entry.AvgTxBytes, &entry.OneSecTxBytes);
+    update_average_and_reset_counter(&entry.AvgRxBytes, &entry.OneSecRxBytes);
+    update_average_and_reset_counter(&entry.AvgTxCount, &entry.OneSecTxCount);
     entry.OneSecTxNoRetryOkCount = entry.OneSecTxRetryOkCount = entry.OneSecTxFailCount = 0;
     if (is_link)
-        maintain_client_link(pAd, entry, pass);
+        maintain_link_or_repeater_client(pAd, entry, pass);
     else
         maintain_station(pAd, entry, pass);
 }
@@ -269,7 +269,7 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
 {
     STATION_SUMMARY pass;
     os_zero_mem(&pass, sizeof pass);
-    reset_station_summary(pAd);
+    reset_table_flags_and_band_counters(pAd);
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
         maintain_peer_entry(pAd, pAd->MacTab.Content[wcid], &pass);
     UAPSD_QueueMaintenance(pAd);
@@ -284,7 +284,7 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
 
 // Disconnects one station that has not logged in or never sent data: the one that has been silent for longest, and for
 // at least 10 s. Else any device could fill the table with invented stations that join and send nothing more.
-void disconnect_longest_idle_station(VSMP_ADAPTER *pAd)
+void disconnect_idle_unauthorized_station(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;
     const MAC_TABLE_ENTRY *longest = nullptr;

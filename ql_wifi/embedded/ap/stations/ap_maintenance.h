@@ -8,7 +8,7 @@ struct VSMP_ADAPTER;
 void MacTableMaintenance(VSMP_ADAPTER *); // once a second, from a timer: nothing in it may wait
 // Called when the station table is full. Disconnects one silent station that has not logged in or has never sent data,
 // if there is one: the next station that joins finds room.
-void disconnect_longest_idle_station(VSMP_ADAPTER *);
+void disconnect_idle_unauthorized_station(VSMP_ADAPTER *);
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // of all BSSs
 
 struct PEER_STATE {

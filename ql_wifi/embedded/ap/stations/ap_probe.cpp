@@ -19,27 +19,27 @@ bool uses_40_mhz_on_2g(const FrameContext &frame)
 }
 
 constexpr ElementRow kProbeResponse[] = {
-    {nullptr, write_ssid},
-    {nullptr, write_supported_rates},
-    {nullptr, write_ds_parameter},
-    {has_ext_rates, write_erp},
-    {has_ext_rates, write_ext_rates},
+    {nullptr, write_ssid_element},
+    {nullptr, write_supported_rates_element},
+    {nullptr, write_ds_parameter_element},
+    {has_ext_rates, write_erp_element},
+    {has_ext_rates, write_ext_rates_element},
     {uses_ht, write_ht_capability},
     {uses_ht, write_ht_operation},
     {nullptr, write_security_elements},
-    {nullptr, write_ext_capabilities},
-    {nullptr, write_bss_load},
-    {nullptr, write_wmm},
-    {uses_40_mhz_on_2g, write_obss_scan},
-    {uses_spectrum_management, write_power_constraint},
-    {uses_spectrum_management, write_tpc_report},
-    {uses_vht_and_spectrum_management, write_power_envelope},
-    {needs_country_element, write_country},
-    {announces_channel_switch, write_channel_switch},
-    {announces_ext_channel_switch, write_ext_channel_switch},
+    {nullptr, write_ext_capabilities_element},
+    {nullptr, write_bss_load_element},
+    {nullptr, write_wmm_element},
+    {uses_40_mhz_on_2g, write_obss_scan_element},
+    {uses_spectrum_management, write_power_constraint_element},
+    {uses_spectrum_management, write_tpc_report_element},
+    {uses_vht_and_spectrum_management, write_power_envelope_element},
+    {needs_country_element, write_country_element},
+    {announces_channel_switch, write_channel_switch_element},
+    {announces_ext_channel_switch, write_ext_channel_switch_element},
     {uses_ht, build_vht_ies},
-    {nullptr, write_wep_with_wps},
-    {nullptr, write_wps},
+    {nullptr, write_wep_with_wps_element},
+    {nullptr, write_bss_wps_element},
     {nullptr, write_vendor_elements},
 };
 
@@ -70,7 +70,7 @@ bool is_bss_serving_on_channel(const WDEV &wdev, u8 channel)
 }
 
 // Sends one network's probe response. False: there is no memory.
-bool send_probe_response(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
+bool send_probe_response_twice(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
 {
     u8 *frame;
     if (os_alloc_mem(pAd, &frame, MGMT_DMA_BUFFER_SIZE))
@@ -100,6 +100,6 @@ void APPeerProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const u8 *bssid = Elem->Msg + 16;
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_bss_serving_on_channel(mbss.wdev, Elem->Channel) && is_probe_for_bss(mbss, request, bssid) &&
-            !send_probe_response(pAd, &mbss, request.Addr2))
+            !send_probe_response_twice(pAd, &mbss, request.Addr2))
             return;
 }

@@ -49,8 +49,8 @@ static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
-    apply_configured_security_modes(&sec);
-    apply_configured_wep_keys(&sec);
+    apply_next_auth_mode_and_cipher(&sec);
+    apply_next_wep_keys(&sec);
 
     const bool is_wpa = sec.AuthMode & AKM_KIND_WPA;
     if (sec.AuthMode & (AKM_OPEN | AKM_SHARED) && sec.PairwiseCipher & CIPHER_WEP) {
@@ -84,7 +84,7 @@ static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_T
     return false;
 }
 
-static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool has_listener)
+static void update_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool has_listener)
 {
     if (wdev->tr_tb_idx >= MAX_LEN_OF_TR_TABLE)
         return;
@@ -95,14 +95,15 @@ static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool has_listener)
         return;
     const u8 wcid = wdev->tr_tb_idx;
     pAd->MacTab.tr_entry[wcid].PortSecured = wdev->PortSecured = port;
-    LOG(LOG_SEC, LOG_TRACE, "%s: bss_index = %d, wcid = %d, PortSecured = %d\n", __func__, wdev->func_idx, wcid, port);
+    LOG(LOG_SEC, LOG_TRACE, "set_group_port: bss_index = %d, wcid = %d, PortSecured = %d\n", wdev->func_idx, wcid,
+        port);
 }
 
 void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
 {
     WDEV *wdev = entry->wdev;
     if (wdev && wdev->wdev_type == WDEV_TYPE_AP)
-        set_group_port(pAd, wdev, secured || has_secured_station(pAd, wdev, entry));
+        update_group_port(pAd, wdev, secured || has_secured_station(pAd, wdev, entry));
 }
 
 // --- group keys ------------------------------------------------------------------------------------------------------
@@ -167,7 +168,7 @@ static void finish_group_key_install(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KE
         return;
     }
     sec.HasGroupKey = TRUE;
-    set_group_port(pAd, wdev, has_secured_station(pAd, wdev, nullptr));
+    update_group_port(pAd, wdev, has_secured_station(pAd, wdev, nullptr));
 }
 
 void handle_group_key_result(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key, bool taken)
@@ -178,7 +179,7 @@ void handle_group_key_result(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key, bool
         if (!taken && root.EntryType == ENTRY_TYPE_APCLI_ROOT && root.wdev &&
             root.wdev->bss_info_argument.BcMcWlanIdx == key.Wcid && os_equal_mem(root.Addr, key.PeerAddr, ADDR_LEN)) {
             root.SecConfig.GtkInstalled = FALSE;
-            disconnect_peer(pAd, root.wcid, root.Addr);
+            close_port_and_queue_disconnect(pAd, root.wcid, root.Addr);
         }
 }
 
@@ -279,7 +280,7 @@ void APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (!wdev)
         return;
     SEC_CONFIG &sec = wdev->SecConfig;
-    VSMPInitTimer(pAd, &sec.GroupRekeyTimer, vsmp_timer<GroupRekeyExec>, wdev, TRUE);
+    VSMPInitTimer(pAd, &sec.GroupRekeyTimer, vsmp_timer_callback<GroupRekeyExec>, wdev, TRUE);
     if (sec.AuthMode & AKM_KIND_WPA)
         sec.GroupKeyId = 1;
     wdev->PortSecured = PORT_NOT_SECURED;
@@ -346,7 +347,7 @@ static bool complete_dot1x_without_wpa(MAC_TABLE_ENTRY *entry)
 }
 
 // Passes a frame of the daemon on to its station. Returns the station if its port may be opened now, else null.
-static MAC_TABLE_ENTRY *relay_dot1x_frame(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
+static MAC_TABLE_ENTRY *handle_dot1x_daemon_frame(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3, EAP_FAILURE = 4 };
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
@@ -390,13 +391,13 @@ static MAC_TABLE_ENTRY *relay_dot1x_frame(VSMP_ADAPTER *pAd, WDEV *wdev, const u
 
 void WpaSend(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
-    MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay_dot1x_frame(pAd, wdev, frame, len);
+    MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : handle_dot1x_daemon_frame(pAd, wdev, frame, len);
     if (admitted)
-        open_port(pAd, admitted);
+        open_port_unless_key_pending(pAd, admitted);
 }
 
 // --- "show secinfo" --------------------------------------------------------------------------------------------------
-static const char *port_text(const VSMP_ADAPTER *pAd, u32 wcid)
+static const char *port_state_text(const VSMP_ADAPTER *pAd, u32 wcid)
 {
     constexpr const char *texts[] = {"NONE", "PORT_SECURED", "NOT_SECURED"};
     const u8 port = wcid < MAX_LEN_OF_TR_TABLE ? pAd->MacTab.tr_entry[wcid].PortSecured : u8(0);
@@ -413,7 +414,7 @@ static void show_peer_security(const VSMP_ADAPTER *pAd, const char *title, bool 
             continue;
         LOG(LOG_CFG, LOG_OFF, "%pMU\t%d\t%d\t%s\t\t%s\t\t%s\n", entry.Addr, entry.Aid, entry.wcid,
             GetAuthModeStr(entry.SecConfig.AuthMode), GetEncryModeStr(entry.SecConfig.PairwiseCipher),
-            port_text(pAd, entry.wcid));
+            port_state_text(pAd, entry.wcid));
     }
 }
 
@@ -426,7 +427,7 @@ static int Show_APSecurityInfo_Proc(VSMP_ADAPTER *pAd, char *)
         const SEC_CONFIG &sec = wdev.SecConfig;
         LOG(LOG_CFG, LOG_OFF, " %d\t%d\t%s\t\t%s\t\t%s\t\t%d\t\t%s\n", i, wdev.tr_tb_idx, GetAuthModeStr(sec.AuthMode),
             GetEncryModeStr(sec.PairwiseCipher), GetEncryModeStr(sec.GroupCipher), sec.GroupKeyId,
-            port_text(pAd, wdev.tr_tb_idx));
+            port_state_text(pAd, wdev.tr_tb_idx));
     }
 
     LOG(LOG_CFG, LOG_OFF, "\n");
@@ -437,7 +438,7 @@ static int Show_APSecurityInfo_Proc(VSMP_ADAPTER *pAd, char *)
         if (link.bValid)
             LOG(LOG_CFG, LOG_OFF, " %d\t%d\t%s\t\t%s\t\t%s\n", i, link.RootWcid,
                 GetAuthModeStr(link.wdev.SecConfig.AuthMode), GetEncryModeStr(link.wdev.SecConfig.PairwiseCipher),
-                port_text(pAd, link.RootWcid));
+                port_state_text(pAd, link.RootWcid));
     }
     show_peer_security(pAd, "Security Infomation: STA\n", true);
     show_peer_security(pAd, "Security Infomation: ApCli/Repeater\n", false);

@@ -53,7 +53,7 @@ const HT_OPERATION *ht_operation_of(const BCN_IE_LIST &list)
     return list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
 }
 
-bool forbids_40mhz(const HeardBeacon &heard)
+bool strong_beacon_forbids_40mhz(const HeardBeacon &heard)
 {
     const HT_CAPABILITY *ht = ht_capability_of(heard.list);
     return heard.rssi >= STRONG_RSSI && ht && ht->Info & HT_CAP_INTOLERANT_40;
@@ -61,7 +61,7 @@ bool forbids_40mhz(const HeardBeacon &heard)
 
 void count_bss_for_auto_channel(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
 {
-    AutoChBssHeard(pAd, &heard.list, heard.rssi);
+    store_bss_heard_on_channel(pAd, &heard.list, heard.rssi);
 }
 
 // --- during a scan -----------------------------------------------------------------------------------------------
@@ -91,7 +91,7 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         const u8 channel = heard->list.Channel;
         const bool counts = channel == pAd->ScanCtrl.Channel || pAd->bBssCoexScanning;
         const WDEV *wdev = pAd->ScanWdev;
-        if (counts && forbids_40mhz(*heard)) {
+        if (counts && strong_beacon_forbids_40mhz(*heard)) {
             if (pAd->ScanCtrl.ScanType == SCAN_2040_BSS_COEXIST && wdev && wdev->wdev_type == WDEV_TYPE_APCLI)
                 LOG(LOG_SEC, LOG_TRACE, "%s:Ignore BW 40->20\n", __func__);
             else
@@ -120,7 +120,7 @@ bool find_reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *
     return true;
 }
 
-bool overlaps_bss_channel(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
+bool may_affect_bss_channel(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
 {
     if (HcGetBwByRf(pAd, RF_CAP_2G) != BW_40 || pAd->bBssCoexScanning)
         return true;
@@ -130,7 +130,7 @@ bool overlaps_bss_channel(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
     return heard_on == centre + 2 || heard_on + 2 == centre;
 }
 
-void note_legacy_neighbour_ap(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
+void note_neighbour_if_legacy(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
 {
     const BCN_IE_LIST &list = heard.list;
     const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 is never
@@ -152,7 +152,7 @@ void count_coex_ap_once(VSMP_ADAPTER *pAd, const u8 *bssid)
         os_move_mem(pAd->CoexApAddrs[pAd->BssCoexApCnt++], bssid, ADDR_LEN);
 }
 
-void mark_affected_channels(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
+void record_coex_neighbour_ap(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
 {
     if (is_5g_channel(list.Channel))
         return;
@@ -186,13 +186,13 @@ void adapt_to_neighbour_ap(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const
     const bool scans = pAd->bBssCoexScanning;
     if (list.Channel != reference && !scans)
         return;
-    if (forbids_40mhz(heard))
+    if (strong_beacon_forbids_40mhz(heard))
         Handle_BSS_Width_Trigger_Events(pAd, reference);
-    if (!overlaps_bss_channel(pAd, list.Channel, reference))
+    if (!may_affect_bss_channel(pAd, list.Channel, reference))
         return;
-    note_legacy_neighbour_ap(pAd, heard);
+    note_neighbour_if_legacy(pAd, heard);
     if (scans)
-        mark_affected_channels(pAd, list, reference);
+        record_coex_neighbour_ap(pAd, list, reference);
 }
 
 void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -251,7 +251,7 @@ constexpr StateMachineRow kRows[] = {
 void APSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
     init_state_machine(machine, table, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, kRows, AP_SYNC_ST_IDLE);
-    VSMPInitTimer(pAd, &pAd->ScanCtrl.ScanTimer, vsmp_timer<APScanTimeout>, pAd, FALSE);
+    VSMPInitTimer(pAd, &pAd->ScanCtrl.ScanTimer, vsmp_timer_callback<APScanTimeout>, pAd, FALSE);
 }
 
 MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *pAd, u8 wcid)

@@ -30,16 +30,16 @@ struct TRAFFIC_LIMITS { // of a band
 };
 constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // 2.4 and 5 GHz
 
-const TRAFFIC_LIMITS &limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
-u32 mbit(u32 bytes) { return bytes >> 17; }
+const TRAFFIC_LIMITS &traffic_limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
+u32 bytes_to_mbit(u32 bytes) { return bytes >> 17; }
 
 // An interface may be gone by the next second: it is remembered by its slot + 1.
-u8 slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
+u8 wdev_slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
 WDEV *wdev_in_slot(const VSMP_ADAPTER *pAd, u8 slot) { return slot ? wdev_at(pAd, slot - 1u) : nullptr; }
 
 void set_tx_burst_interface(VSMP_ADAPTER *pAd, u8 *in_use, const WDEV *wanted, u8 priority, u16 txop)
 {
-    const u8 slot = slot_of(wanted);
+    const u8 slot = wdev_slot_of(wanted);
     if (*in_use == slot)
         return;
     disable_tx_burst(pAd, wdev_in_slot(pAd, *in_use), BEST_EFFORT, priority, 0);
@@ -62,7 +62,7 @@ bool has_weak_chain(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 // After a reset the counters start at 0.
 constexpr u32 counter_increase(u32 seen, u32 now) { return now >= seen ? now - seen : now; }
 
-bool ampdu_error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
+bool get_ampdu_error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
 {
     const AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
     const u64 success = counter_increase(tuning.LastAmpduSuccessNum, pAd->Ampdu[band].Success);
@@ -73,12 +73,12 @@ bool ampdu_error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the
     return true;
 }
 
-void switch_rts_by_error_rate(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
+void adjust_rts_by_error_rate(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 {
     constexpr u32 high_percent = 3;
     u8 &off = pAd->ApTxTuning[band].RtsOff;
     u32 per;
-    if (!ampdu_error_rate(pAd, band, &per) || off != (per >= high_percent))
+    if (!get_ampdu_error_rate(pAd, band, &per) || off != (per >= high_percent))
         return;
     if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // the next second tries again
         return;
@@ -88,9 +88,9 @@ void switch_rts_by_error_rate(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 }
 
 // --- sizes of A-MSDUs -----------------------------------------------------------------------------------------------
-u8 amsdu_level(const BAND_TRAFFIC &traffic, u32 frame_len)
+u8 wanted_amsdu_level(const BAND_TRAFFIC &traffic, u32 frame_len)
 {
-    const TRAFFIC_LIMITS &limits = limits_of(traffic.heavy_wdev);
+    const TRAFFIC_LIMITS &limits = traffic_limits_of(traffic.heavy_wdev);
     if (traffic.heavy < 2 || frame_len < SHORT_FRAMES)
         return AMSDU_FREE;
     const bool mixed = limits.many_may_mix && traffic.heavy == HEAVY_MAX;
@@ -99,13 +99,13 @@ u8 amsdu_level(const BAND_TRAFFIC &traffic, u32 frame_len)
 
 void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic, const TRAFFIC &all)
 {
-    const u8 level = amsdu_level(traffic, all.frame_len);
+    const u8 level = wanted_amsdu_level(traffic, all.frame_len);
     if (level == pAd->AmsduLevel)
         return;
     LOG(LOG_SEC, LOG_TRACE, "%s(): change amsdu %d to %d\n", __func__, pAd->AmsduLevel, level);
     if (pAd->vow_cfg.en_airtime_fairness && !vow_watf_is_enabled(pAd)) {
         const bool restore = level == AMSDU_FREE || all.weak >= 2 || traffic.heavy != HEAVY_MAX;
-        may_fail(
+        ignore_failure(
             VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum)); // shares stay
     }
     if (QlCmdCr4Set(pAd, 0x0D, 0xFF, 4) == STATUS_OK) // else the next second tries again
@@ -130,7 +130,7 @@ u16 wanted_txop(const VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic)
 {
     if (!traffic.best_wdev)
         return 0;
-    if (pAd->CommonCfg.dbdc_mode && traffic.best_tx >= limits_of(traffic.best_wdev).strong)
+    if (pAd->CommonCfg.dbdc_mode && traffic.best_tx >= traffic_limits_of(traffic.best_wdev).strong)
         return 0xFE;
     return traffic.best_tx >= 61 && traffic.best_tx <= 119 ? 0x60 : 0;
 }
@@ -140,7 +140,7 @@ void enlarge_ampdu_and_txop(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev,
     constexpr u8 full = 0x0F;
     if (!tuning.AmpduWdev && query_tx_burst_prio(pAd, wdev) < BURST_STRONGER &&
         AsicAmpduEfficiencyAdjust(wdev, full) == STATUS_OK)
-        tuning.AmpduWdev = slot_of(wdev);
+        tuning.AmpduWdev = wdev_slot_of(wdev);
     if (tuning.Txop != txop)
         set_tx_burst_interface(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
     set_tx_burst_interface(pAd, &tuning.TxopWdev, wdev, BURST_AMPDU, txop);
@@ -154,7 +154,7 @@ void adjust_ampdu_and_txop(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traf
     const char *name = is_5g_channel(traffic.wdev->channel) ? "dynamic_ampdu_efficiency_adjust_5G"
                                                             : "dynamic_ampdu_efficiency_adjust_2G";
     u32 per = 0;
-    ampdu_error_rate(pAd, band, &per);
+    get_ampdu_error_rate(pAd, band, &per);
     tuning.LastAmpduSuccessNum = pAd->Ampdu[band].Success;
     tuning.LastAmpduFailNum = pAd->Ampdu[band].Fail;
     if (per >= high_percent) {
@@ -197,7 +197,7 @@ void add_station_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY 
     BAND_TRAFFIC &traffic = all->band[HcGetBandByWdev(entry.wdev)];
     const u64 bytes = u64(entry.AvgTxBytes) + entry.AvgRxBytes;
     const bool mostly_sent = bytes && u64(entry.AvgTxBytes) * 100 / bytes >= mostly;
-    const u32 tx = mbit(entry.AvgTxBytes);
+    const u32 tx = bytes_to_mbit(entry.AvgTxBytes);
 
     traffic.stations++;
     traffic.wdev = entry.wdev;
@@ -212,7 +212,7 @@ void add_station_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY 
     if (!is_5g_channel(entry.wdev->channel) && tx >= burst_from && tx_check_for_agg_adjust(pAd, &entry) &&
         all->burst_stations++ == 0)
         all->burst_wdev = entry.wdev;
-    if (entry.AvgTxCount >= limits_of(entry.wdev).heavy_frames) {
+    if (entry.AvgTxCount >= traffic_limits_of(entry.wdev).heavy_frames) {
         traffic.heavy = std::min(traffic.heavy + 1, HEAVY_MAX);
         traffic.heavy_wdev = entry.wdev;
     }
@@ -226,7 +226,7 @@ void tune_transmission(VSMP_ADAPTER *pAd, const TRAFFIC &all)
 {
     for (u32 i = 0; i < MAX_APCLI_NUM; i++)
         if (const LINK_TRAFFIC &link = all.link[i]; link.is_up)
-            apcli_dync_txop_alg(pAd, &pAd->ApCfg.ApCliTab[i].wdev, mbit(link.tx), mbit(link.rx));
+            apcli_dync_txop_alg(pAd, &pAd->ApCfg.ApCliTab[i].wdev, bytes_to_mbit(link.tx), bytes_to_mbit(link.rx));
     set_tx_burst_interface(pAd, &pAd->SingleReceiverBurstWdev, all.burst_stations == 1 ? all.burst_wdev : nullptr,
                            BURST_SINGLE, 0xFE);
     for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
@@ -237,7 +237,7 @@ void tune_transmission(VSMP_ADAPTER *pAd, const TRAFFIC &all)
     if (!all.band[0].heavy != !all.band[1].heavy) {
         const u32 band = all.band[0].heavy ? 0 : 1;
         dynamic_amsdu_protect_adjust(pAd, all.band[band], all);
-        switch_rts_by_error_rate(pAd, band, all.band[band].heavy_wdev);
+        adjust_rts_by_error_rate(pAd, band, all.band[band].heavy_wdev);
     }
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         if (all.band[band].stations)

@@ -110,7 +110,7 @@ int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 
 const REPT_CLI_ENTRY *find_receiving_repeater_client(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
-    const u8 wcid = packet_marks(pkt).wcid;
+    const u8 wcid = packet_control_block(pkt).wcid;
     if (!pAd || !pAd->ApCfg.RepeaterEnable || !pAd->pRepeaterCliPool || wcid >= MAX_LEN_OF_MAC_TABLE)
         return nullptr;
     const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];

@@ -22,4 +22,4 @@ void MATEngineInit(VSMP_ADAPTER *); // without memory no frame is translated
 bool uses_repeater_client_addresses(const AP_CFG &); // true: repeater clients have addresses of their own
 // Puts a host's own address back into a DHCP answer for its repeater client. "udp" is the whole answer from its UDP
 // header on. False: the answer is for no repeater client.
-bool restore_host_in_dhcp_reply(VSMP_ADAPTER *, std::span<u8> udp);
+bool restore_host_mac_in_dhcp_reply(VSMP_ADAPTER *, std::span<u8> udp);

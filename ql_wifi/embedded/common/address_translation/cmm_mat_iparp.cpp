@@ -22,32 +22,32 @@ u32 read_ipv4_address(FrameView view, u32 at)
     return addr;
 }
 
-u32 bucket_of(u32 addr) { return (addr ^ addr >> 8 ^ addr >> 16 ^ addr >> 24) % MAT_BUCKET_NUM; }
-bool is_multicast(u32 addr) { return (addr & 0xF0) == 0xE0; } // 224 to 239 in the first byte
+u32 hash_bucket_of_ipv4(u32 addr) { return (addr ^ addr >> 8 ^ addr >> 16 ^ addr >> 24) % MAT_BUCKET_NUM; }
+bool is_ipv4_multicast(u32 addr) { return (addr & 0xF0) == 0xE0; } // 224 to 239 in the first byte
 
 int IPMacTable_init(MAT_CFG *pMatCfg)
 {
-    if (!mat_create(pMatCfg, &pMatCfg->IPMacTable, "IPMacTable_init(): Allocate memory for IPMacTable failed!\n"))
+    if (!mat_alloc_table(pMatCfg, &pMatCfg->IPMacTable, "IPMacTable_init(): Allocate memory for IPMacTable failed!\n"))
         return FALSE;
     if (pMatCfg->IPMacTable->valid) {
         LOG(LOG_CLIENT, LOG_TRACE, "%s(): IPMacTable already inited!\n", __func__);
         return TRUE;
     }
-    return mat_add_default_entry(pMatCfg, pMatCfg->IPMacTable);
+    return mat_add_default_entry_and_enable(pMatCfg, pMatCfg->IPMacTable);
 }
 
 int IPMacTable_release(MAT_CFG *pMatCfg)
 {
-    mat_release(&pMatCfg->IPMacTable);
+    mat_free_table(&pMatCfg->IPMacTable);
     return TRUE;
 }
 
 int IPMacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, u32 addr)
 {
-    if (!mat_is_usable(pMatCfg->IPMacTable))
+    if (!mat_table_is_valid(pMatCfg->IPMacTable))
         return FALSE;
-    IPMAC_ENTRY *entry = mat_find_or_add(pMatCfg, pMatCfg->IPMacTable, bucket_of(addr), AGE_LIMIT,
-                                         [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
+    IPMAC_ENTRY *entry = mat_find_or_add_entry(pMatCfg, pMatCfg->IPMacTable, hash_bucket_of_ipv4(addr), AGE_LIMIT,
+                                               [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
     if (!entry)
         return FALSE;
     entry->ipAddr = addr;
@@ -57,15 +57,15 @@ int IPMacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, u32 addr)
 
 const u8 *IPMacTableLookUp(MAT_TABLE<IPMAC_ENTRY> *table, u32 addr)
 {
-    if (!mat_is_usable(table))
+    if (!mat_table_is_valid(table))
         return nullptr;
-    if (is_multicast(addr)) {
+    if (is_ipv4_multicast(addr)) {
         const u8 group[ADDR_LEN] = {0x01, 0x00, 0x5E, u8(addr >> 8 & 0x7F), u8(addr >> 16), u8(addr >> 24)};
         os_move_mem(table->group_addr, group, ADDR_LEN);
         return table->group_addr;
     }
-    const IPMAC_ENTRY *entry =
-        mat_find_and_refresh(table, bucket_of(addr), [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
+    const IPMAC_ENTRY *entry = mat_find_and_refresh_entry(
+        table, hash_bucket_of_ipv4(addr), [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
     return entry ? entry->macAddr : table->slot[MAT_DEFAULT_SLOT]->macAddr;
 }
 
@@ -115,7 +115,7 @@ bool set_dhcp_broadcast_flag(std::span<u8> udp)
 }
 
 // Where the option with the client identifier begins. 0: there is none.
-u32 find_client_id_option(FrameView udp)
+u32 find_dhcp_client_id_option(FrameView udp)
 {
     if (udp.get_be32(MAGIC_AT) != MAGIC)
         return 0;
@@ -128,20 +128,20 @@ u32 find_client_id_option(FrameView udp)
 }
 
 // The hardware address in the client identifier, behind its type. Empty: there is none.
-std::span<u8> find_address_in_client_id(std::span<u8> udp)
+std::span<u8> find_mac_in_dhcp_client_id(std::span<u8> udp)
 {
     constexpr u32 header_len = 2, type_len = 1;
     const FrameView view{udp};
-    const u32 at = find_client_id_option(view), addr_at = at + header_len + type_len;
+    const u32 at = find_dhcp_client_id_option(view), addr_at = at + header_len + type_len;
     if (!at || view.byte(at + 1) < type_len + ADDR_LEN || !view.has(addr_at + ADDR_LEN))
         return {};
     return udp.subspan(addr_at, ADDR_LEN);
 }
 
-void replace_address_in_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
+void save_and_replace_dhcp_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
 {
     const u8 *own = client->FakeMac;
-    const std::span<u8> addr = find_address_in_client_id(udp);
+    const std::span<u8> addr = find_mac_in_dhcp_client_id(udp);
     if (addr.empty())
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "Client Identifier found, change Hardware Address to %pM\n", own);
@@ -159,7 +159,7 @@ REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, 
             client = VSMPLookupRepeaterCliEntry(card, by_host, addr, TRUE);
     };
     look_at(pAd);
-    each_card(look_at);
+    for_each_card(look_at);
     return client;
 }
 
@@ -176,12 +176,12 @@ REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host
 NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const u8 *own)
 {
     const u32 source = read_ipv4_address(view_of(pkt).from(ip_at), IP_SOURCE_AT);
-    if (source && is_host(source_address_of(pkt)))
+    if (source && is_valid_unicast_address(source_address_of(pkt)))
         IPMacTableUpdate(pMatCfg, source_address_of(pkt), source);
 
     if (find_dhcp_datagram(pkt, ip_at, CLIENT_PORT, SERVER_PORT).empty())
         return nullptr;
-    NDIS_PACKET *work = copy_packet_if_shared(pkt, 0);
+    NDIS_PACKET *work = copy_packet_if_not_writable(pkt, 0);
     if (!work)
         return nullptr;
 
@@ -193,7 +193,7 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
     const bool changed = !answer_finds_it && set_dhcp_broadcast_flag(udp);
     if (proxy) {
         os_move_mem(&udp[CLIENT_ADDR_AT], proxy->FakeMac, ADDR_LEN);
-        replace_address_in_client_id(udp, proxy);
+        save_and_replace_dhcp_client_id(udp, proxy);
     }
     if (changed || proxy)
         update_udp_checksum(work, udp);
@@ -216,7 +216,7 @@ const u8 *MATProto_IP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
     const std::span<u8> udp = uses_repeater_client_addresses(pAd->ApCfg)
                                   ? find_dhcp_datagram(pkt, ip_at, SERVER_PORT, CLIENT_PORT)
                                   : std::span<u8>{};
-    if (!udp.empty() && restore_host_in_dhcp_reply(pAd, udp))
+    if (!udp.empty() && restore_host_mac_in_dhcp_reply(pAd, udp))
         update_udp_checksum(pkt, udp);
     return host;
 }
@@ -232,12 +232,12 @@ NDIS_PACKET *MATProto_ARP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at, con
         (opcode != request && opcode != reply))
         return nullptr;
     const u8 *sender = &arp.left[ARP_SENDER_MAC_AT];
-    if (!is_host(sender))
+    if (!is_valid_unicast_address(sender))
         return nullptr;
     if (const u32 addr = read_ipv4_address(arp, ARP_SENDER_IP_AT))
         IPMacTableUpdate(pMatCfg, sender, addr);
 
-    NDIS_PACKET *work = copy_packet_if_shared(pkt, 0);
+    NDIS_PACKET *work = copy_packet_if_not_writable(pkt, 0);
     if (!work)
         return nullptr;
     ASSERT_TEXT(own, "pMacAddr");
@@ -254,10 +254,10 @@ const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
     u8 *target = &bytes_of(pkt)[arp_at + ARP_TARGET_MAC_AT];
     const REPT_CLI_ENTRY *client = find_receiving_repeater_client(pMatCfg->pPriv, pkt);
     const u32 addr = read_ipv4_address(arp, ARP_TARGET_IP_AT);
-    const u8 *host = !is_host(target) ? nullptr
-                     : client         ? client->RealMac
-                     : addr           ? IPMacTableLookUp(pMatCfg->IPMacTable, addr)
-                                      : nullptr;
+    const u8 *host = !is_valid_unicast_address(target) ? nullptr
+                     : client                          ? client->RealMac
+                     : addr                            ? IPMacTableLookUp(pMatCfg->IPMacTable, addr)
+                                                       : nullptr;
     if (!host)
         return BROADCAST_ADDR;
     os_move_mem(target, host, ADDR_LEN);
@@ -274,7 +274,7 @@ bool uses_repeater_client_addresses(const AP_CFG &ap)
     return ap.RepeaterEnable && ap.MACRepeaterOuiMode != CLIENT_ADDR_OF_HOST;
 }
 
-bool restore_host_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
+bool restore_host_mac_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
 {
     const REPT_CLI_ENTRY *client = find_repeater_client_on_any_card(pAd, FALSE, &udp[CLIENT_ADDR_AT]);
     if (!client)
@@ -282,7 +282,7 @@ bool restore_host_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
     ASSERT_TEXT(client->bValid, "pReptEntry->CliValid == TRUE");
     os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
     // Servers repeat the client identifier, and hosts refuse an answer with another one than theirs: RFC 6842.
-    const std::span<u8> addr = find_address_in_client_id(udp);
+    const std::span<u8> addr = find_mac_in_dhcp_client_id(udp);
     if (!addr.empty() && same_address(addr.data(), client->FakeMac) && !is_zero(client->DhcpId))
         os_move_mem(addr.data(), client->DhcpId, ADDR_LEN);
     return true;
@@ -290,12 +290,12 @@ bool restore_host_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
 
 void dumpIPMacTb(const MAT_CFG *pMatCfg, int bucket)
 {
-    if (!mat_is_usable(pMatCfg->IPMacTable)) {
+    if (!mat_table_is_valid(pMatCfg->IPMacTable)) {
         LOG(LOG_CFG, LOG_OFF, "%s():IPMacTable not init yet, so cannot do dump!\n", __func__);
         return;
     }
     LOG(LOG_CFG, LOG_OFF, "%s():\n", __func__);
-    mat_dump(pMatCfg->IPMacTable, bucket, [](int slot, const IPMAC_ENTRY &entry) {
+    mat_dump_table(pMatCfg->IPMacTable, bucket, [](int slot, const IPMAC_ENTRY &entry) {
         LOG(LOG_CFG, LOG_OFF, "IPMac[%d]:\n", slot);
         LOG(LOG_CFG, LOG_OFF, "\t:IP=0x%x,Mac=%pM, lastTime=0x%lx, next=%p\n", entry.ipAddr, entry.macAddr,
             entry.lastTime, static_cast<const void *>(entry.next));

@@ -11,26 +11,27 @@ constexpr u32 AGE_LIMIT = 30000; // ticks
 constexpr u8 IPV6_LOOPBACKADDR[ADDRESS_LEN] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
 
 // --- the table -----------------------------------------------------------------------------------------------------
-u32 bucket_of(const u8 *addr) { return (addr[10] ^ addr[13] ^ addr[14] ^ addr[15]) % MAT_BUCKET_NUM; }
+u32 hash_bucket_of_ipv6(const u8 *addr) { return (addr[10] ^ addr[13] ^ addr[14] ^ addr[15]) % MAT_BUCKET_NUM; }
 
 int IPv6MacTable_init(MAT_CFG *pMatCfg)
 {
-    if (!mat_create(pMatCfg, &pMatCfg->IPv6MacTable, "IPMacTable_init(): Allocate memory for IPv6MacTable failed!\n"))
+    if (!mat_alloc_table(pMatCfg, &pMatCfg->IPv6MacTable,
+                         "IPMacTable_init(): Allocate memory for IPv6MacTable failed!\n"))
         return FALSE;
     if (pMatCfg->IPv6MacTable->valid) {
         LOG(LOG_CLIENT, LOG_TRACE, "%s(): IPv6MacTable already inited!\n", __func__);
         return TRUE;
     }
-    return mat_add_default_entry(pMatCfg, pMatCfg->IPv6MacTable);
+    return mat_add_default_entry_and_enable(pMatCfg, pMatCfg->IPv6MacTable);
 }
 
 int IPv6MacTable_release(MAT_CFG *pMatCfg)
 {
-    mat_release(&pMatCfg->IPv6MacTable);
+    mat_free_table(&pMatCfg->IPv6MacTable);
     return TRUE;
 }
 
-auto has_address(const u8 *addr)
+auto match_ipv6_address(const u8 *addr)
 {
     return [addr](const IPV6MAC_ENTRY &known) { return os_equal_mem(known.ipv6Addr, addr, ADDRESS_LEN) == TRUE; };
 }
@@ -39,10 +40,10 @@ void IPv6MacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, const u8 *addr)
 {
     const bool names_a_host =
         addr[0] != 0xFF && !is_zero({addr, ADDRESS_LEN}) && !os_equal_mem(addr, IPV6_LOOPBACKADDR, ADDRESS_LEN);
-    if (!names_a_host || !is_host(mac) || !mat_is_usable(pMatCfg->IPv6MacTable))
+    if (!names_a_host || !is_valid_unicast_address(mac) || !mat_table_is_valid(pMatCfg->IPv6MacTable))
         return;
-    IPV6MAC_ENTRY *entry =
-        mat_find_or_add(pMatCfg, pMatCfg->IPv6MacTable, bucket_of(addr), AGE_LIMIT, has_address(addr));
+    IPV6MAC_ENTRY *entry = mat_find_or_add_entry(pMatCfg, pMatCfg->IPv6MacTable, hash_bucket_of_ipv6(addr), AGE_LIMIT,
+                                                 match_ipv6_address(addr));
     if (!entry) {
         LOG(LOG_CLIENT, LOG_ERROR, "IPv6MacTableUpdate():Insertion failed!\n");
         return;
@@ -114,7 +115,7 @@ constexpr ND_MESSAGE kNdMessages[] = {
 };
 
 // Where the message names its sender's hardware address, which has to become ours. 0: nowhere.
-u32 find_sender_address_option(FrameView message, const u8 *source)
+u32 find_sender_mac_in_nd_message(FrameView message, const u8 *source)
 {
     const u8 type = message.byte(0);
     const auto *known = std::ranges::find(kNdMessages, type, &ND_MESSAGE::type);
@@ -157,11 +158,11 @@ NDIS_PACKET *MATProto_IPv6_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, con
     IPv6MacTableUpdate(pMatCfg, source_address_of(pkt), source);
 
     const FrameView message = find_icmpv6_message(ip);
-    const u32 addr_at = message.size() ? find_sender_address_option(message, source) : 0;
+    const u32 addr_at = message.size() ? find_sender_mac_in_nd_message(message, source) : 0;
     if (!addr_at)
         return nullptr;
     const u32 message_at = u32(message.left.data() - pkt->data);
-    NDIS_PACKET *work = copy_packet_if_shared(pkt, 0);
+    NDIS_PACKET *work = copy_packet_if_not_writable(pkt, 0);
     if (!work)
         return nullptr;
     const std::span<u8> changed = bytes_of(work).subspan(message_at, message.size());
@@ -174,7 +175,7 @@ const u8 *MATProto_IPv6_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
 {
     const FrameView ip = view_of(pkt).from(ip_at);
     MAT_TABLE<IPV6MAC_ENTRY> *table = pMatCfg->IPv6MacTable;
-    if (!ip.has(IPV6_HEADER_LEN) || !mat_is_usable(table))
+    if (!ip.has(IPV6_HEADER_LEN) || !mat_table_is_valid(table))
         return nullptr;
     const u8 *dest = &ip.left[DEST_AT];
     if (dest[0] == 0xFF) {
@@ -182,7 +183,7 @@ const u8 *MATProto_IPv6_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
         os_move_mem(table->group_addr + 2, dest + 12, 4);
         return table->group_addr;
     }
-    const IPV6MAC_ENTRY *entry = mat_find_and_refresh(table, bucket_of(dest), has_address(dest));
+    const IPV6MAC_ENTRY *entry = mat_find_and_refresh_entry(table, hash_bucket_of_ipv6(dest), match_ipv6_address(dest));
     return entry ? entry->macAddr : table->slot[MAT_DEFAULT_SLOT]->macAddr;
 }
 
@@ -193,12 +194,12 @@ extern const MAT_PROTO_HANDLE MATProtoIPv6Handle{IPv6MacTable_init, MATProto_IPv
 
 void dumpIPv6MacTb(const MAT_CFG *pMatCfg, int bucket)
 {
-    if (!mat_is_usable(pMatCfg->IPv6MacTable)) {
+    if (!mat_table_is_valid(pMatCfg->IPv6MacTable)) {
         LOG(LOG_CFG, LOG_OFF, "%s():IPv6MacTable not init yet, so cannot do dump!\n", __func__);
         return;
     }
     LOG(LOG_CFG, LOG_OFF, "%s():\n", __func__);
-    mat_dump(pMatCfg->IPv6MacTable, bucket, [](int slot, const IPV6MAC_ENTRY &entry) {
+    mat_dump_table(pMatCfg->IPv6MacTable, bucket, [](int slot, const IPV6MAC_ENTRY &entry) {
         const FrameView ip{entry.ipv6Addr};
         LOG(LOG_CFG, LOG_OFF, "IPv6Mac[%d]:\n", slot);
         LOG(LOG_CFG, LOG_OFF, "\t:IPv6=%04x:%04x:%04x:%04x:%04x:%04x:%04x:%04x,Mac=%pM, lastTime=0x%lx, next=%p\n",

@@ -16,12 +16,12 @@ enum : u16 { HOST_UNIQ = 0x0103, AC_COOKIE = 0x0104 };
 // --- the tables ----------------------------------------------------------------------------------------------------
 int MATProto_PPPoEDis_Init(MAT_CFG *pMatCfg)
 {
-    if (!mat_create(pMatCfg, &pMatCfg->UidMacTable,
-                    "MATProto_PPPoEDis_Init(): Allocate memory for UidMacTable failed!\n"))
+    if (!mat_alloc_table(pMatCfg, &pMatCfg->UidMacTable,
+                         "MATProto_PPPoEDis_Init(): Allocate memory for UidMacTable failed!\n"))
         return FALSE;
     pMatCfg->UidMacTable->valid = TRUE;
-    if (!mat_create(pMatCfg, &pMatCfg->SesMacTable,
-                    "MATProto_PPPoEDis_Init(): Allocate memory for SesMacTable failed!\n"))
+    if (!mat_alloc_table(pMatCfg, &pMatCfg->SesMacTable,
+                         "MATProto_PPPoEDis_Init(): Allocate memory for SesMacTable failed!\n"))
         return FALSE;
     pMatCfg->SesMacTable->valid = TRUE;
     return TRUE;
@@ -29,17 +29,17 @@ int MATProto_PPPoEDis_Init(MAT_CFG *pMatCfg)
 
 int PPPoEMacTable_release(MAT_CFG *pMatCfg)
 {
-    mat_release(&pMatCfg->UidMacTable);
-    mat_release(&pMatCfg->SesMacTable);
+    mat_free_table(&pMatCfg->UidMacTable);
+    mat_free_table(&pMatCfg->SesMacTable);
     return TRUE;
 }
 
 int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *outer)
 {
-    if (!mat_is_usable(pMatCfg->SesMacTable))
+    if (!mat_table_is_valid(pMatCfg->SesMacTable))
         return FALSE;
     // A session number of one server belongs to one host: the latest one.
-    SESMAC_ENTRY *entry = mat_find_or_add(
+    SESMAC_ENTRY *entry = mat_find_or_add_entry(
         pMatCfg, pMatCfg->SesMacTable, session % MAT_BUCKET_NUM, SESSION_AGE_LIMIT,
         [=](const SESMAC_ENTRY &known) { return known.sesID == session && same_address(known.outMac, outer); });
     if (!entry)
@@ -52,11 +52,12 @@ int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *
 
 const u8 *getInMacByOutMacFromSesMacTb(MAT_TABLE<SESMAC_ENTRY> *table, const u8 *outer, u16 session)
 {
-    if (!mat_is_usable(table))
+    if (!mat_table_is_valid(table))
         return nullptr;
-    const SESMAC_ENTRY *entry = mat_find_and_refresh(table, session % MAT_BUCKET_NUM, [=](const SESMAC_ENTRY &known) {
-        return known.sesID == session && same_address(known.outMac, outer);
-    });
+    const SESMAC_ENTRY *entry =
+        mat_find_and_refresh_entry(table, session % MAT_BUCKET_NUM, [=](const SESMAC_ENTRY &known) {
+            return known.sesID == session && same_address(known.outMac, outer);
+        });
     if (!entry)
         return nullptr;
     const u8 *mac = entry->inMac;
@@ -92,13 +93,13 @@ std::span<const u8> pppoe_payload_of(FrameView pppoe)
 }
 
 // The value of the first such tag that has one. Else empty.
-std::span<const u8> find_pppoe_tag(std::span<const u8> payload, u16 type)
+std::span<const u8> find_pppoe_tag_value(std::span<const u8> payload, u16 type)
 {
     FrameView left{payload};
     while (left.has(TAG_HEADER_LEN)) {
         const u16 found = left.get_be16(0), len = left.get_be16(2);
-        left.take(TAG_HEADER_LEN);
-        const std::span<const u8> value = left.take(len);
+        left.consume_bytes(TAG_HEADER_LEN);
+        const std::span<const u8> value = left.consume_bytes(len);
         if (found == type && !value.empty())
             return value;
     }
@@ -112,10 +113,10 @@ void change_pppoe_payload_len(std::span<u8> pppoe, s32 by)
 }
 
 // Adds our tag behind the others. Returns the packet, or a copy that has room for the tag. Null: no memory.
-NDIS_PACKET *add_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTRY &entry)
+NDIS_PACKET *add_pppoe_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTRY &entry)
 {
     const u32 tag_at = pppoe_at + HEADER_LEN + u32(pppoe_payload_of(view_of(pkt).from(pppoe_at)).size());
-    NDIS_PACKET *work = copy_packet_if_shared(pkt, OUR_TAG_LEN);
+    NDIS_PACKET *work = copy_packet_if_not_writable(pkt, OUR_TAG_LEN);
     if (!work)
         return nullptr;
     packet_put(work, OUR_TAG_LEN);
@@ -129,7 +130,7 @@ NDIS_PACKET *add_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC
     return work;
 }
 
-void remove_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, const u8 *value)
+void remove_pppoe_tag(NDIS_PACKET *pkt, u32 pppoe_at, const u8 *value)
 {
     const std::span<u8> frame = bytes_of(pkt);
     const u32 behind = u32(value - frame.data()) + UID_LEN;
@@ -139,11 +140,11 @@ void remove_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, const u8 *value)
 }
 
 // --- the discovery stage -------------------------------------------------------------------------------------------
-u16 pppoe_session_of(FrameView pppoe) { return pppoe.get_be16(SESSION_AT); }
+u16 pppoe_session_id_of(FrameView pppoe) { return pppoe.get_be16(SESSION_AT); }
 
 UIDMAC_ENTRY *learn_pppoe_host(MAT_CFG *pMatCfg, const u8 *mac, const Key &key)
 {
-    UIDMAC_ENTRY *entry = mat_find_or_add(
+    UIDMAC_ENTRY *entry = mat_find_or_add_entry(
         pMatCfg, pMatCfg->UidMacTable, key.bucket(), DISCOVERY_AGE_LIMIT,
         [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known) && same_address(known.macAddr, mac); });
     if (!entry)
@@ -162,11 +163,11 @@ NDIS_PACKET *MATProto_PPPoEDis_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_
         return nullptr;
 
     if (code == PADS)
-        SesMacTableUpdate(pMatCfg, source, pppoe_session_of(pppoe), dest);
-    if (!mat_is_usable(pMatCfg->UidMacTable))
+        SesMacTableUpdate(pMatCfg, source, pppoe_session_id_of(pppoe), dest);
+    if (!mat_table_is_valid(pMatCfg->UidMacTable))
         return nullptr;
     const u16 type = from_server ? AC_COOKIE : HOST_UNIQ;
-    const std::span<const u8> tag = find_pppoe_tag(pppoe_payload_of(pppoe), type);
+    const std::span<const u8> tag = find_pppoe_tag_value(pppoe_payload_of(pppoe), type);
     const std::span<const u8> address{from_server ? dest : source, ADDR_LEN};
     UIDMAC_ENTRY *entry = learn_pppoe_host(pMatCfg, source, Key(tag.empty() ? address : tag));
     if (!entry)
@@ -175,7 +176,7 @@ NDIS_PACKET *MATProto_PPPoEDis_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_
     entry->uIDAddbyUs = tag.empty();
     if (!tag.empty())
         return nullptr;
-    NDIS_PACKET *work = add_host_tag(pkt, pppoe_at, type, *entry);
+    NDIS_PACKET *work = add_pppoe_tag(pkt, pppoe_at, type, *entry);
     return work == pkt ? nullptr : work;
 }
 
@@ -183,39 +184,39 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
 {
     const FrameView pppoe = view_of(pkt).from(pppoe_at);
     const u8 code = pppoe.byte(1);
-    const u16 session = pppoe_session_of(pppoe);
+    const u16 session = pppoe_session_id_of(pppoe);
     if (!pppoe.has(HEADER_LEN) || pppoe.byte(0) != VERSION_AND_TYPE)
         return nullptr;
     if (code == PADT)
         return getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_address_of(pkt), session);
     const bool from_server = code == PADO || code == PADS;
-    if ((!from_server && code != PADR) || !mat_is_usable(pMatCfg->UidMacTable))
+    if ((!from_server && code != PADR) || !mat_table_is_valid(pMatCfg->UidMacTable))
         return nullptr;
 
-    const std::span<const u8> tag = find_pppoe_tag(pppoe_payload_of(pppoe), from_server ? HOST_UNIQ : AC_COOKIE);
+    const std::span<const u8> tag = find_pppoe_tag_value(pppoe_payload_of(pppoe), from_server ? HOST_UNIQ : AC_COOKIE);
     if (tag.empty())
         return nullptr;
     const Key key(tag);
-    const UIDMAC_ENTRY *entry = mat_find_and_refresh(
+    const UIDMAC_ENTRY *entry = mat_find_and_refresh_entry(
         pMatCfg->UidMacTable, key.bucket(), [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known); });
     if (!entry)
         return nullptr;
     if (entry->uIDAddbyUs && tag.size() == UID_LEN) // a longer one only begins like ours
-        remove_host_tag(pkt, pppoe_at, tag.data());
+        remove_pppoe_tag(pkt, pppoe_at, tag.data());
     if (code == PADS)
         SesMacTableUpdate(pMatCfg, entry->macAddr, session, source_address_of(pkt));
     return entry->macAddr;
 }
 
 // --- the session stage ---------------------------------------------------------------------------------------------
-int skip_table_setup(MAT_CFG *) { return TRUE; }
+int skip_table_init_and_exit(MAT_CFG *) { return TRUE; }
 NDIS_PACKET *MATProto_PPPoESes_Tx(MAT_CFG *, NDIS_PACKET *, u32, const u8 *) { return nullptr; }
 
 const u8 *MATProto_PPPoESes_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
 {
     const FrameView pppoe = view_of(pkt).from(pppoe_at);
     return pppoe.has(HEADER_LEN)
-               ? getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_address_of(pkt), pppoe_session_of(pppoe))
+               ? getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_address_of(pkt), pppoe_session_id_of(pppoe))
                : nullptr;
 }
 
@@ -223,17 +224,17 @@ const u8 *MATProto_PPPoESes_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
 
 extern const MAT_PROTO_HANDLE MATProtoPPPoEDisHandle{MATProto_PPPoEDis_Init, MATProto_PPPoEDis_Tx, MATProto_PPPoEDis_Rx,
                                                      PPPoEMacTable_release};
-extern const MAT_PROTO_HANDLE MATProtoPPPoESesHandle{skip_table_setup, MATProto_PPPoESes_Tx, MATProto_PPPoESes_Rx,
-                                                     skip_table_setup};
+extern const MAT_PROTO_HANDLE MATProtoPPPoESesHandle{skip_table_init_and_exit, MATProto_PPPoESes_Tx,
+                                                     MATProto_PPPoESes_Rx, skip_table_init_and_exit};
 
 void dumpSesMacTb(const MAT_CFG *pMatCfg, int bucket)
 {
-    if (!mat_is_usable(pMatCfg->SesMacTable)) {
+    if (!mat_table_is_valid(pMatCfg->SesMacTable)) {
         LOG(LOG_CFG, LOG_OFF, "SesMacTable not init yet, so cannot do dump!\n");
         return;
     }
     LOG(LOG_CFG, LOG_OFF, "%s():\n", __func__);
-    mat_dump(pMatCfg->SesMacTable, bucket, [](int slot, const SESMAC_ENTRY &entry) {
+    mat_dump_table(pMatCfg->SesMacTable, bucket, [](int slot, const SESMAC_ENTRY &entry) {
         const u8 *in = entry.inMac, *out = entry.outMac;
         LOG(LOG_CFG, LOG_OFF, "SesMac[%d]:\n", slot);
         LOG(LOG_CFG, LOG_OFF, "\tsesID=%d,inMac=%pM,outMac=%pM,lastTime=0x%lx, pNext=%p\n", entry.sesID, in, out,
@@ -243,12 +244,12 @@ void dumpSesMacTb(const MAT_CFG *pMatCfg, int bucket)
 
 void dumpUidMacTb(const MAT_CFG *pMatCfg, int bucket)
 {
-    if (!mat_is_usable(pMatCfg->UidMacTable)) {
+    if (!mat_table_is_valid(pMatCfg->UidMacTable)) {
         LOG(LOG_CFG, LOG_OFF, "UidMacTable not init yet, so cannot do dump!\n");
         return;
     }
     LOG(LOG_CFG, LOG_OFF, "%s():\n", __func__);
-    mat_dump(pMatCfg->UidMacTable, bucket, [](int slot, const UIDMAC_ENTRY &entry) {
+    mat_dump_table(pMatCfg->UidMacTable, bucket, [](int slot, const UIDMAC_ENTRY &entry) {
         LOG(LOG_CFG, LOG_OFF, "UidMac[%d]:\n", slot);
         LOG(LOG_CFG, LOG_OFF, "\tisSrv=%d, uIDAddbyUs=%d, Mac=%pM, lastTime=0x%lx, pNext=%p\n", entry.isSrv,
             entry.uIDAddbyUs, entry.macAddr, entry.lastTime, static_cast<const void *>(entry.next));

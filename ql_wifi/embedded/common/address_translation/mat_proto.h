@@ -32,7 +32,7 @@ inline bool is_zero(std::span<const u8> bytes)
 {
     return std::ranges::all_of(bytes, [](u8 byte) { return byte == 0; });
 }
-inline bool is_host(const u8 *addr) { return !(addr[0] & 1) && !is_zero({addr, ADDR_LEN}); }
+inline bool is_valid_unicast_address(const u8 *addr) { return !(addr[0] & 1) && !is_zero({addr, ADDR_LEN}); }
 
 void dumpIPMacTb(const MAT_CFG *, int bucket); // -1: all
 void dumpSesMacTb(const MAT_CFG *, int bucket);

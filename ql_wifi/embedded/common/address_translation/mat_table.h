@@ -15,14 +15,14 @@ Entry *MATDBEntryAlloc(const MAT_CFG *pMatCfg) // zeroed
 inline void MATDBEntryFree(void *entry) { os_free_mem(entry); }
 
 template <class Entry>
-bool mat_is_usable(const MAT_TABLE<Entry> *table)
+bool mat_table_is_valid(const MAT_TABLE<Entry> *table)
 {
     return table && table->valid;
 }
 
 // Takes the entry that a link points to out of its chain.
 template <class Entry>
-void mat_remove_entry(MAT_TABLE<Entry> *table, Entry **link)
+void mat_delete_entry(MAT_TABLE<Entry> *table, Entry **link)
 {
     Entry *entry = *link;
     *link = entry->next;
@@ -33,7 +33,7 @@ void mat_remove_entry(MAT_TABLE<Entry> *table, Entry **link)
 
 // The first entry of the bucket for which "is" holds; null: none. Its age begins again at 0.
 template <class Entry, class Is>
-Entry *mat_find_and_refresh(MAT_TABLE<Entry> *table, u32 bucket, Is is)
+Entry *mat_find_and_refresh_entry(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 {
     Entry *entry = table->slot[bucket];
     while (entry && !is(*entry))
@@ -46,7 +46,7 @@ Entry *mat_find_and_refresh(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 // The entry that is() is true for, or a new one, which the caller fills in. It becomes the first of its bucket. Null:
 // no memory.
 template <class Entry, class Is>
-Entry *mat_find_or_add(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
+Entry *mat_find_or_add_entry(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     if (table->last && is(*table->last)) {
@@ -59,7 +59,7 @@ Entry *mat_find_or_add(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 buck
     while (*link && !is(**link)) {
         const s32 age = s32(now - (*link)->lastTime);
         if (age > s32(age_limit)) {
-            mat_remove_entry(table, link);
+            mat_delete_entry(table, link);
             continue;
         }
         if (age > s32(now - (*oldest)->lastTime))
@@ -73,7 +73,7 @@ Entry *mat_find_or_add(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 buck
         *link = entry->next;
     } else {
         if (num >= MAT_BUCKET_ENTRY_MAX)
-            mat_remove_entry(table, oldest);
+            mat_delete_entry(table, oldest);
         entry = MATDBEntryAlloc<Entry>(pMatCfg);
         if (!entry)
             return nullptr;
@@ -87,7 +87,7 @@ Entry *mat_find_or_add(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 buck
 
 // False: there is no memory, and "failure" is logged. A table that exists stays as it is.
 template <class Entry>
-bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
+bool mat_alloc_table(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 {
     if (*table)
         return true;
@@ -101,7 +101,7 @@ bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 
 // Adds the entry for unknown addresses, which makes the table valid.
 template <class Entry>
-int mat_add_default_entry(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
+int mat_add_default_entry_and_enable(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {
     auto *unknown_host = MATDBEntryAlloc<Entry>(pMatCfg);
     if (!unknown_host) {
@@ -115,21 +115,21 @@ int mat_add_default_entry(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 }
 
 template <class Entry>
-void mat_release(MAT_TABLE<Entry> **table)
+void mat_free_table(MAT_TABLE<Entry> **table)
 {
     if (!*table)
         return;
     (*table)->valid = FALSE;
     for (Entry *&first : (*table)->slot)
         while (first)
-            mat_remove_entry(*table, &first);
+            mat_delete_entry(*table, &first);
     os_free_mem(*table);
     *table = nullptr;
 }
 
 // For every entry, or those of one slot: print(slot, entry).
 template <class Entry, class Print>
-void mat_dump(const MAT_TABLE<Entry> *table, int slot, Print print)
+void mat_dump_table(const MAT_TABLE<Entry> *table, int slot, Print print)
 {
     for (int i = 0; i < int(MAT_SLOT_NUM); i++)
         for (const Entry *entry = slot < 0 || slot == i ? table->slot[i] : nullptr; entry; entry = entry->next)

@@ -108,7 +108,7 @@ static bool announces_vht_channel_switch(const FrameContext &frame)
     return announces_channel_switch(frame) && frame.wdev->PhyMode & WMODE_AC;
 }
 static bool uses_all_2g_modes(const FrameContext &frame) { return frame.wdev->PhyMode == WMODE_2G; }
-static bool needs_obss_scan(const FrameContext &frame)
+static bool needs_obss_scan_element(const FrameContext &frame)
 {
     return uses_ht(frame) && !is_5g_channel(frame.channel) && frame.wdev->HtCapability.Info & HT_CAP_WIDTH_40;
 }
@@ -124,35 +124,35 @@ static u32 write_ap_channel_reports(const FrameContext &, std::span<u8> room)
 }
 
 // The longest element, and one that a beacon can do without: those behind it go first.
-static u32 write_wps_if_all_fits(const FrameContext &frame, std::span<u8> room)
+static u32 write_wps_if_later_elements_fit(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u32 behind = 183;
-    return room.size() > behind ? write_wps(frame, room.first(room.size() - behind)) : 0;
+    return room.size() > behind ? write_bss_wps_element(frame, room.first(room.size() - behind)) : 0;
 }
 
 static constexpr ElementRow kElementsBeforeTim[] = {
-    {nullptr, write_ssid}, {nullptr, write_supported_rates}, {nullptr, write_ds_parameter}};
+    {nullptr, write_ssid_element}, {nullptr, write_supported_rates_element}, {nullptr, write_ds_parameter_element}};
 static constexpr ElementRow kElementsAfterTim[] = {
-    {needs_country_element, write_country},
-    {uses_spectrum_management, write_power_constraint},
-    {uses_spectrum_management, write_tpc_report},
-    {uses_vht_and_spectrum_management, write_power_envelope},
-    {announces_channel_switch, write_channel_switch},
-    {announces_ext_channel_switch, write_ext_channel_switch},
-    {announces_vht_channel_switch, write_channel_switch_wrapper},
+    {needs_country_element, write_country_element},
+    {uses_spectrum_management, write_power_constraint_element},
+    {uses_spectrum_management, write_tpc_report_element},
+    {uses_vht_and_spectrum_management, write_power_envelope_element},
+    {announces_channel_switch, write_channel_switch_element},
+    {announces_ext_channel_switch, write_ext_channel_switch_element},
+    {announces_vht_channel_switch, write_channel_switch_wrapper_element},
     {uses_all_2g_modes, write_ap_channel_reports},
-    {has_ext_rates, write_erp},
-    {has_ext_rates, write_ext_rates},
+    {has_ext_rates, write_erp_element},
+    {has_ext_rates, write_ext_rates_element},
     {nullptr, write_security_elements},
-    {nullptr, write_wps_if_all_fits},
-    {nullptr, write_wep_with_wps},
-    {nullptr, write_bss_load},
+    {nullptr, write_wps_if_later_elements_fit},
+    {nullptr, write_wep_with_wps_element},
+    {nullptr, write_bss_load_element},
     {uses_ht, write_ht_capability},
     {uses_ht, write_ht_operation},
-    {needs_obss_scan, write_obss_scan},
+    {needs_obss_scan_element, write_obss_scan_element},
     {uses_ht, build_vht_ies},
-    {nullptr, write_ext_capabilities},
-    {nullptr, write_wmm},
+    {nullptr, write_ext_capabilities_element},
+    {nullptr, write_wmm_element},
     {nullptr, write_vendor_elements},
 };
 
@@ -182,7 +182,7 @@ static u32 ComposeBcnPktTail(const FrameContext &frame, std::span<u8> room, u32 
     return length;
 }
 
-static std::span<u8> beacon_frame_room(const VSMP_ADAPTER *pAd, const BCN_BUF &buf)
+static std::span<u8> beacon_frame_buffer(const VSMP_ADAPTER *pAd, const BCN_BUF &buf)
 {
     const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
     const u32 size = buf.BcnUpdateMethod == BCN_UPDATE_BY_FW ? sizeof(BCN_OFFLOAD::frame) : BCN_PKT_SIZE;
@@ -194,7 +194,7 @@ static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
     BhOff alone;
     BCN_BUF &buf = wdev->bcn_buf;
     const FrameContext frame{.pAd = pAd, .wdev = wdev, .kind = FrameKind::Beacon, .channel = wdev->channel};
-    const std::span<u8> room = beacon_frame_room(pAd, buf);
+    const std::span<u8> room = beacon_frame_buffer(pAd, buf);
     u32 length = ComposeBcnPktHead(frame, room);
     buf.TimIELocationInBeacon = u16(length);
     length += BcnTimUpdate(pAd, wdev, room.subspan(length));
@@ -213,10 +213,10 @@ static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // Whatever narrows or widens a BSS ends in a new beacon. Who hears it gets nothing wider from now on.
-static void update_stations_to_bss_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void update_stations_and_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     update_station_operating_modes(pAd, wdev);
-    may_fail(send_changed_bss_record(pAd, wdev)); // it is told again
+    ignore_failure(send_bss_record_if_changed(pAd, wdev)); // it is told again
 }
 
 void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
@@ -258,12 +258,12 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
     if (required)
-        update_stations_to_bss_width(pAd, wdev);
+        update_stations_and_bss_record(pAd, wdev);
 }
 
 // Without its template a BSS would stay mute, or announce what is no longer true. One that counts down to a move would
 // begin anew.
-void resend_refused_beacons(VSMP_ADAPTER *pAd, u8 band)
+void retry_refused_beacon_updates(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !wdev->bcn_buf.ResendPending || wdev->csa_count || HcGetBandByWdev(wdev) != band)
@@ -287,7 +287,7 @@ static void rebuild_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
     AsicEnableBeacon(pAd);
 }
 
-bool has_40mhz_intolerant_station(const VSMP_ADAPTER *pAd)
+bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *pAd)
 {
     const auto suffers = [](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.FortyMhzIntolerant && entry.wdev &&
@@ -301,10 +301,10 @@ bool has_40mhz_intolerant_station(const VSMP_ADAPTER *pAd)
 static bool must_use_20mhz(const VSMP_ADAPTER *pAd, bool is_busy)
 {
     return is_busy || pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST) ||
-           has_40mhz_intolerant_station(pAd);
+           must_avoid_40mhz_for_station(pAd);
 }
 
-void set_ht_width(WDEV *wdev, bool narrow)
+void narrow_or_restore_ht_width(WDEV *wdev, bool narrow)
 {
     wlan_operate_set_ht_bw(wdev, narrow ? u8(HT_BW_20M) : wlan_config_get_ht_bw(wdev));
     wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
@@ -313,13 +313,13 @@ void set_ht_width(WDEV *wdev, bool narrow)
 static void update_ht_width_and_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
 {
     const u8 old_bw = wlan_operate_get_ht_bw(wdev), old_side = wlan_operate_get_ext_cha(wdev);
-    set_ht_width(wdev, narrow);
+    narrow_or_restore_ht_width(wdev, narrow);
     LOG(LOG_TX, LOG_TRACE, "\tNow RecomWidth=%d, ExtChanOffset=%d, prevBW=%d, prevExtOffset=%d\n",
         wlan_operate_get_ht_bw(wdev), wlan_operate_get_ext_cha(wdev), old_bw, old_side);
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-void restore_40mhz_on_2g(VSMP_ADAPTER *pAd)
+void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *pAd)
 {
     if (ate_running(pAd) || must_use_20mhz(pAd, false))
         return;

@@ -19,14 +19,14 @@ enum : u32 { // why a beacon is rebuilt
 };
 void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
 void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);
-void resend_refused_beacons(VSMP_ADAPTER *, u8 band); // once a second: those that the firmware did not take
+void retry_refused_beacon_updates(VSMP_ADAPTER *, u8 band); // once a second: those that the firmware did not take
 // Narrows a network to 20 MHz, or gives it back the HT width and the secondary channel that it is configured for. The
 // caller updates the beacon.
-void set_ht_width(WDEV *, bool narrow);
+void narrow_or_restore_ht_width(WDEV *, bool narrow);
 // In the command thread: gives 2.4 GHz its 40 MHz back, unless these disturb another network again.
-void restore_40mhz_on_2g(VSMP_ADAPTER *);
+void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *);
 // True: a station on 2.4 GHz does not tolerate 40 MHz, and CommonCfg.bBssCoexEnable says that this counts.
-bool has_40mhz_intolerant_station(const VSMP_ADAPTER *);
+bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *);
 int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
 
 void BcnCheck(VSMP_ADAPTER *, u8 band); // every 100 ms: checks that beacons are sent

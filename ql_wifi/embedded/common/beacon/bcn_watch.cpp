@@ -21,7 +21,7 @@ static constexpr u8 TO_N9 = 0, TO_CR4 = 2;
 static constexpr u32 LOG_TO_HOST = 2;
 
 // --- the watch ------------------------------------------------------------------------------------------------------
-static bool may_check_beacons(const VSMP_ADAPTER *pAd, u8 band)
+static bool is_beacon_check_due(const VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 ticks = 25; // of 100 ms
     return pAd->Mlme.PeriodicRound % ticks == 0 && band < HDEV_BAND_NUM && IsErrRecoveryInIdleStat(pAd) &&
@@ -38,7 +38,7 @@ static const WDEV *find_beaconing_interface(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-static void log_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses)
+static void handle_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses)
 {
     constexpr u32 often = 8, ask_firmware_at = 10;
     const u32 seconds = misses / 2 * 5;
@@ -49,14 +49,14 @@ static void log_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 mi
         LOG(LOG_ANY, LOG_ERROR, "%s: no bcn still occur within %d sec for band %d(%s)!!\n", "BcnCheck", seconds, band,
             name);
     if (misses == ask_firmware_at)
-        may_fail(QlCmdFwLog2Host(pAd, TO_N9, 0)); // its log only helps
+        ignore_failure(QlCmdFwLog2Host(pAd, TO_N9, 0)); // its log only helps
 }
 
 // --- a BSS that no station can join ---------------------------------------------------------------------------------
 // True: the firmware has confirmed the interface, no BSS record waits for a confirmation, and the radio has the channel
 // and the width that the beacons announce. If the firmware refuses any of this, an open fails. A restart may have no
-// caller to tell, so restart_band_if_bss_inactive repeats it.
-static bool is_bss_active_in_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
+// caller to tell, so restart_band_if_bss_stays_unconfirmed repeats it.
+static bool is_bss_confirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); }; // of which 80+80 MHz side by side are one
@@ -67,36 +67,36 @@ static bool is_bss_active_in_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True for a network that is up and that the firmware does not serve.
-static bool is_bss_inactive_in_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_ready_bss_unconfirmed(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_bss_active_in_firmware(pAd, wdev);
+    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_bss_confirmed_by_firmware(pAd, wdev);
 }
 
-static bool is_any_band_changing(const VSMP_ADAPTER *pAd)
+static bool is_normal_operation_suspended(const VSMP_ADAPTER *pAd)
 {
     return pAd->ApScanRunning || pAd->bBssCoexScanning || pAd->ChannelSetBusy || pAd->ApCfg.IsRestarting ||
            ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
 }
 
-static const WDEV *find_bss_inactive_in_firmware(VSMP_ADAPTER *pAd, u8 band)
+static const WDEV *find_unconfirmed_ready_bss(VSMP_ADAPTER *pAd, u8 band)
 {
     for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_bss_inactive_in_firmware(pAd, wdev))
+        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_ready_bss_unconfirmed(pAd, wdev))
             return wdev;
     return nullptr;
 }
 
 // Restarts a band if the firmware does not serve one of its networks for 4 seconds: an answer may be lost. After three
 // restarts in vain the watch only reports.
-static void restart_band_if_bss_inactive(VSMP_ADAPTER *pAd, u8 band)
+static void restart_band_if_bss_stays_unconfirmed(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u8 dead_s_max = 4, restarts_max = 3;
     BCN_WATCH &watch = pAd->BcnWatch[band];
-    if (is_any_band_changing(pAd)) {
+    if (is_normal_operation_suspended(pAd)) {
         watch.UnservedSeconds = 0;
         return;
     }
-    const WDEV *wdev = find_bss_inactive_in_firmware(pAd, band);
+    const WDEV *wdev = find_unconfirmed_ready_bss(pAd, band);
     if (!wdev) {
         watch.UnservedSeconds = watch.Restarts = 0;
         return;
@@ -116,10 +116,10 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 second = 10;
     if (pAd->Mlme.PeriodicRound % second == 0) {
-        restart_band_if_bss_inactive(pAd, band);
-        resend_refused_beacons(pAd, band);
+        restart_band_if_bss_stays_unconfirmed(pAd, band);
+        retry_refused_beacon_updates(pAd, band);
     }
-    if (!may_check_beacons(pAd, band))
+    if (!is_beacon_check_due(pAd, band))
         return;
     const WDEV *wdev = find_beaconing_interface(pAd, band);
     if (!wdev || IsHcRadioCurStatOffByChannel(pAd, wdev->channel) ||
@@ -131,7 +131,7 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
     BCN_WATCH &watch = pAd->BcnWatch[band];
     watch.SentCount += sent;
     if (sent == 0) {
-        log_beacon_miss(pAd, band, name, ++watch.MissCount);
+        handle_beacon_miss(pAd, band, name, ++watch.MissCount);
         return;
     }
     if (watch.MissCount >= 2)
@@ -172,5 +172,5 @@ void dump_bcn_debug_info(VSMP_ADAPTER *pAd, u32 band)
     show_tpinfo_proc(pAd, nullptr);
     VSMPHandleInterruptSerDump(pAd);
     LOG(LOG_ANY, LOG_OFF, "CR4 heart beat status (0x80200)=0x%08x\n", reg_read(pAd, 0x80200));
-    may_fail(QlCmdFwLog2Host(pAd, TO_CR4, LOG_TO_HOST));
+    ignore_failure(QlCmdFwLog2Host(pAd, TO_CR4, LOG_TO_HOST));
 }

@@ -35,8 +35,8 @@ enum : u16 { ACCEPTED = 0, FAILED = 1, DECLINED = 37, INVALID_PARAMETERS = 38 };
 // Terms of an agreement: A-MSDUs, immediate policy, TID, window.
 enum : u16 { BA_PARAM_AMSDU = 0x1, BA_PARAM_IMMEDIATE = 0x2 };
 u16 ba_parameters(bool amsdu, u8 tid, u8 window) { return u16(amsdu | BA_PARAM_IMMEDIATE | tid << 2 | window << 6); }
-u8 tid_of_parameters(u16 ba_params) { return ba_params >> 2 & 0xF; }
-u8 window_of_parameters(u16 ba_params) { return u8(ba_params >> 6); } // of its ten bits the chip can use eight
+u8 tid_of_ba_parameters(u16 ba_params) { return ba_params >> 2 & 0xF; }
+u8 window_of_ba_parameters(u16 ba_params) { return u8(ba_params >> 6); } // of its ten bits the chip can use eight
 
 // What follows the action byte.
 struct AddbaRequest {
@@ -233,7 +233,7 @@ void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 t
     ba->TimeOutValue = timeout;
     ba->Token = 1;
     ba->AMSDUCap = FALSE;
-    VSMPInitTimer(pAd, &ba->SetupTimer, vsmp_timer<BAOriSessionSetupTimeout>, ba, FALSE);
+    VSMPInitTimer(pAd, &ba->SetupTimer, vsmp_timer_callback<BAOriSessionSetupTimeout>, ba, FALSE);
     if (!ba->SetupTimer.Valid) { // nothing would ever move it on
         BATableFreeOriEntry(pAd, idx);
         return;
@@ -270,13 +270,13 @@ void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 
 static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaResponse &answer)
 {
-    const u8 tid = tid_of_parameters(answer.ba_params);
+    const u8 tid = tid_of_ba_parameters(answer.ba_params);
     {
         BhLock guard{pAd->BATableLock};
         BAOriEntry &ba = pAd->BATable.BAOriEntry[pEntry->BAOriWcidArray[tid] % BA_ENTRY_NUM];
         if (!pEntry->BAOriWcidArray[tid] || ba.TID != tid || ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
             return false;
-        ba.BAWinSize = std::min(ba.BAWinSize, window_of_parameters(answer.ba_params));
+        ba.BAWinSize = std::min(ba.BAWinSize, window_of_ba_parameters(answer.ba_params));
         ba.TimeOutValue = answer.timeout;
         ba.AMSDUCap = answer.ba_params & BA_PARAM_AMSDU && may_send_amsdu(pAd);
         ba.ORI_BA_Status = ORI_BA_DONE;
@@ -298,7 +298,7 @@ void PeerAddBARspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (!entry || !PeerAddBARspActionSanity(pAd, elem->Msg, elem->MsgLen))
         return;
     const auto answer = read_ba_action_body<AddbaResponse>(elem);
-    const u8 tid = tid_of_parameters(answer.ba_params);
+    const u8 tid = tid_of_ba_parameters(answer.ba_params);
     if (tid >= TID_NUM)
         return;
     if (answer.status != ACCEPTED)
@@ -313,7 +313,7 @@ void SendRefreshBAR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     constexpr u16 compressed = 0x4, sifs = 16;
     constexpr u32 answer_len = 28;
-    const FrameSender from = find_frame_sender(pAd, pEntry);
+    const FrameSender from = find_own_addresses_for_peer(pAd, pEntry);
     if (!from.addr)
         return;
     for (u8 tid = 0; tid < TID_NUM; tid++) {
@@ -361,7 +361,7 @@ static bool may_request_ba_session(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTR
 }
 
 // True: the station protects its management frames, but not this one, which any device may have sent.
-static bool lacks_frame_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
+static bool lacks_required_frame_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->SecConfig.PmfCfg.PmfInUse &&
            !(elem->Msg[1] & FC1_PROTECTED);
@@ -369,8 +369,8 @@ static bool lacks_frame_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEU
 
 static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaRequest &wish)
 {
-    const u8 tid = tid_of_parameters(wish.ba_params), most = max_rx_ba_window(pAd),
-             wanted = window_of_parameters(wish.ba_params);
+    const u8 tid = tid_of_ba_parameters(wish.ba_params), most = max_rx_ba_window(pAd),
+             wanted = window_of_ba_parameters(wish.ba_params);
     BhLock guard{pAd->BATableLock};
     if (!is_active_peer(pEntry))
         return false;
@@ -406,16 +406,16 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     return true;
 }
 
-static u16 handle_addba_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem,
-                                const AddbaRequest &wish)
+static u16 accept_or_decline_addba_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem,
+                                           const AddbaRequest &wish)
 {
     u8 sender[ADDR_LEN];
     if (!PeerAddBAReqActionSanity(pAd, elem->Msg, elem->MsgLen, sender))
         return FAILED;
     if (pAd->CommonCfg.BADecline || entry->MaxHTPhyMode.MODE < MODE_HTMIX)
         return DECLINED;
-    return tid_of_parameters(wish.ba_params) < TID_NUM && BARecSessionAdd(pAd, entry, wish) ? ACCEPTED
-                                                                                            : INVALID_PARAMETERS;
+    return tid_of_ba_parameters(wish.ba_params) < TID_NUM && BARecSessionAdd(pAd, entry, wish) ? ACCEPTED
+                                                                                               : INVALID_PARAMETERS;
 }
 
 void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
@@ -423,19 +423,19 @@ void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || !may_request_ba_session(pAd, entry))
         return;
-    if (lacks_frame_protection(entry, elem)) {
+    if (lacks_required_frame_protection(entry, elem)) {
         LOG(LOG_PMF, LOG_ERROR, "%s: PMF CONNECTION BUT RECV WEP=0 ACTION, ACTIVE THE SA QUERY", __func__);
         PMF_MlmeSAQueryReq(pAd, entry);
         return;
     }
     const auto wish = read_ba_action_body<AddbaRequest>(elem);
-    const u16 status = handle_addba_request(pAd, entry, elem, wish);
-    const u8 most = max_rx_ba_window(pAd), wanted = window_of_parameters(wish.ba_params);
+    const u16 status = accept_or_decline_addba_request(pAd, entry, elem, wish);
+    const u8 most = max_rx_ba_window(pAd), wanted = window_of_ba_parameters(wish.ba_params);
     const bool amsdu = status == ACCEPTED && wish.ba_params & BA_PARAM_AMSDU && pAd->chipCap.hw_amsdu;
     const AddbaResponse answer{
         .token = wish.token,
         .status = status,
-        .ba_params = ba_parameters(amsdu, tid_of_parameters(wish.ba_params), wanted ? std::min(wanted, most) : most),
+        .ba_params = ba_parameters(amsdu, tid_of_ba_parameters(wish.ba_params), wanted ? std::min(wanted, most) : most),
         .timeout = 0};
     if (send_action_frame(pAd, entry, CATEGORY_BLOCK_ACK, ADDBA_RESPONSE, answer) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "ACTION - PeerBAAction() allocate memory failed ");
@@ -483,7 +483,8 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         was_there = idx != 0;
         peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
         if (was_there)
-            may_fail(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR)); // the next one replaces it
+            ignore_failure(
+                HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR)); // the next one replaces it
         BATableFreeOriEntry(pAd, idx);
     }
     if (peer_knows && !passive)
@@ -505,7 +506,7 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
             return;
         ba_flush_session(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
-        may_fail(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT)); // as above
+        ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT)); // as above
         BATableFreeRecEntry(pAd, idx);
     }
     if (!passive)

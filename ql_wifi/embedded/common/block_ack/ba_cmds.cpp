@@ -15,7 +15,7 @@ struct PEER_ARG {
     u8 number;
 };
 
-static PEER_ARG read_peer_argument(VSMP_ADAPTER *pAd, const char *text, s32 most) // "aa:bb:cc:dd:ee:ff-5"
+static PEER_ARG parse_station_and_number(VSMP_ADAPTER *pAd, const char *text, s32 most) // "aa:bb:cc:dd:ee:ff-5"
 {
     u8 addr[ADDR_LEN];
     const char *rest = parse_colon_mac(text, addr);
@@ -32,7 +32,7 @@ static int Set_BASetup_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u16 no_timeout = 0;
     constexpr u32 delay_ms = 100;
-    const PEER_ARG peer = read_peer_argument(pAd, value, TID_MAX);
+    const PEER_ARG peer = parse_station_and_number(pAd, value, TID_MAX);
     if (!peer.entry)
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, "\nSetup BA Session: Tid = %d\n", peer.number);
@@ -42,7 +42,7 @@ static int Set_BASetup_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_SendSMPSAction_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const PEER_ARG peer = read_peer_argument(pAd, value, SMPS_MODE_MAX);
+    const PEER_ARG peer = parse_station_and_number(pAd, value, SMPS_MODE_MAX);
     if (!peer.entry)
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, "\nSendSMPSAction SMPS mode = %d\n", peer.number);
@@ -63,7 +63,7 @@ static constexpr DIRECTION kOriginator{
 
 static int tear_down_ba_session_by_address(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
 {
-    const PEER_ARG peer = read_peer_argument(pAd, text, TID_MAX);
+    const PEER_ARG peer = parse_station_and_number(pAd, text, TID_MAX);
     if (!peer.entry)
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, direction.by_address, peer.number);

@@ -47,7 +47,7 @@ void free_reorder_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
 
 // --- what waits: the list's lock is held ----------------------------------------------------------------------------
 template <class Take>
-void release_reorder_block_packets(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
+void free_reorder_block_and_pass_packets(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
 {
     for (REORDERING_MPDU *part = block, *next = block->AmsduList.head; part; part = next) {
         if (part != block)
@@ -60,12 +60,12 @@ void release_reorder_block_packets(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Ta
 
 void deliver_reorder_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
 {
-    release_reorder_block_packets(pAd, block, [pAd](const REORDERING_MPDU &held) {
+    free_reorder_block_and_pass_packets(pAd, block, [pAd](const REORDERING_MPDU &held) {
         NDIS_PACKET *pkt = held.pPacket;
         if (held.IsAmsdu)
             deaggregate_AMSDU_announce(pAd, pkt, pkt->data, pkt->len, held.OpMode);
         else
-            Announce_or_Forward_802_3_Packet(pAd, pkt, packet_marks(pkt).wdev_idx, pAd->OpMode);
+            Announce_or_Forward_802_3_Packet(pAd, pkt, packet_control_block(pkt).wdev_idx, pAd->OpMode);
     });
 }
 
@@ -119,7 +119,7 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 // --- the window ----------------------------------------------------------------------------------------------------
 // Starts the time of the next gap. It counts from the arrival of the frame right behind that gap, so a frame behind
 // several gaps does not wait for each of them in turn.
-void restart_gap_timer(BARecEntry *ba, u32 now)
+void restart_gap_timeout(BARecEntry *ba, u32 now)
 {
     ba->LastIndTime = ba->list.next ? ba->list.next->HeldSinceTick : now;
 }
@@ -134,7 +134,7 @@ void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
     ba_indicate_until(pAd, ba, seq);
     if (const u16 last = ba_indicate_in_order(pAd, ba, seq); last != NONE_DELIVERED)
         ba->LastIndSeq = last;
-    restart_gap_timer(ba, now);
+    restart_gap_timeout(ba, now);
 }
 
 // An A-MSDU that lacks its end, or had one part only: with the next frame its number is through.
@@ -210,7 +210,7 @@ void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX
 
 void prepare_packet_for_reordering(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
-    packet_marks(pRxBlk->pRxPacket).wdev_idx = wdev_idx;
+    packet_control_block(pRxBlk->pRxPacket).wdev_idx = wdev_idx;
     if (pRxBlk->Flags & fRX_HDR_TRANS)
         VsmpOsPktInit(pRxBlk->pRxPacket, get_netdev_from_bssid(pAd, wdev_idx), pRxBlk->pData, pRxBlk->DataSize);
     else
@@ -223,7 +223,7 @@ struct ReceivedMpdu {
     u16 seq;
     u8 part;
     u32 now;
-    bool is_last_subframe() const { return part < SUBFRAME_MIDDLE; } // no more will come with this number
+    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // no more will come with this number
 };
 
 // A frame that does not wait takes along what waits before it.
@@ -233,10 +233,10 @@ void deliver_frames_up_to(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu 
         BhLock guard{pAd->ReorderListLock}; // the first parts of its A-MSDU may be among them
         ba_indicate_until(pAd, ba, frame.seq);
         ba->LastIndSeq = frame.seq;
-        restart_gap_timer(ba, frame.now);
+        restart_gap_timeout(ba, frame.now);
     }
     deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
-    if (frame.is_last_subframe())
+    if (frame.completes_mpdu())
         advance_reorder_window(pAd, ba, frame.seq, frame.now);
 }
 
@@ -248,7 +248,7 @@ void drop_and_count_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu 
     drop_received_frame(pAd, frame.pRxBlk);
 }
 
-void store_frame_for_reordering(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
+void store_or_deliver_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     ba->LastCheck = HELD;
     const bool is_eapol = frame.pRxBlk->Flags & fRX_EAP;
@@ -291,11 +291,11 @@ void store_frame_for_reordering(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
 void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     if (ba->AmsduBlock)
-        return store_frame_for_reordering(pAd, ba, frame);
+        return store_or_deliver_frame(pAd, ba, frame);
     if (ba->LastCheck == DUPLICATE || ba->LastCheck == TOO_OLD)
         return drop_and_count_frame(pAd, ba, frame, ba->LastCheck);
     deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
-    if (!frame.is_last_subframe())
+    if (!frame.completes_mpdu())
         return;
     advance_reorder_window(pAd, ba, precedes_in_sequence(ba->LastIndSeq, frame.seq) ? frame.seq : ba->LastIndSeq,
                            frame.now);
@@ -325,10 +325,10 @@ void handle_new_sequence_number(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
         advance_reorder_window(pAd, ba, wrap_sequence_number(u32(seq) - ba->BAWinSize), frame.now);
     }
     if (seq != wrap_sequence_number(ba->LastIndSeq + 1u))
-        return store_frame_for_reordering(pAd, ba, frame);
+        return store_or_deliver_frame(pAd, ba, frame);
     ba->LastCheck = PASSED;
     deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
-    if (frame.is_last_subframe())
+    if (frame.completes_mpdu())
         advance_reorder_window(pAd, ba, seq, frame.now);
 }
 
@@ -347,7 +347,7 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
     }
     ba->PrevAmsduState = frame.part;
     ba->PrevSN = frame.seq;
-    if (!frame.is_last_subframe())
+    if (!frame.completes_mpdu())
         return;
     ba->AmsduBlock = nullptr;
     // Not before the frame has its place: it may be the one that the others wait for.
@@ -428,9 +428,9 @@ void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
         return drop_received_frame(pAd, pRxBlk);
     if (BARecEntry *ba = find_rx_ba_session(pAd, *peer, pRxBlk->TID)) {
         const u16 seq = wrap_sequence_number(pRxBlk->SN);
-        if (pRxBlk->PayloadFormat || !is_next_in_order(*ba, seq))
+        if (pRxBlk->PayloadFormat || !can_deliver_without_reordering(*ba, seq))
             return reorder_on_slow_path(pAd, ba, pRxBlk, wdev_idx);
-        accept_next_in_order(ba, seq);
+        record_in_order_sequence_number(ba, seq);
     }
     deliver_frame(pAd, pRxBlk, wdev_idx);
 }
@@ -546,9 +546,9 @@ void ba_reordering_resource_release(VSMP_ADAPTER *pAd)
     for (BARecEntry &ba : pAd->BATable.BARecEntry) {
         BhLock guard{pAd->ReorderListLock};
         while (ba.list.next)
-            release_reorder_block_packets(pAd, remove_first_reorder_block(&ba), [pAd](const REORDERING_MPDU &held) {
-                VSMPFreeNdisPacket(pAd, held.pPacket);
-            });
+            free_reorder_block_and_pass_packets(
+                pAd, remove_first_reorder_block(&ba),
+                [pAd](const REORDERING_MPDU &held) { VSMPFreeNdisPacket(pAd, held.pPacket); });
     }
     os_free_mem(pAd->ReorderPool.mem);
     os_zero_mem(&pAd->ReorderPool, sizeof pAd->ReorderPool);

@@ -24,12 +24,12 @@ inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &
 }
 
 // True for most frames: a whole one, the next in line, and no other frame waits. LastIndTime then needs no update.
-inline bool is_next_in_order(const BARecEntry &ba, u16 seq)
+inline bool can_deliver_without_reordering(const BARecEntry &ba, u16 seq)
 {
     return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < SUBFRAME_MIDDLE && !ba.list.qlen &&
            seq == wrap_sequence_number(ba.LastIndSeq + 1u);
 }
-inline void accept_next_in_order(BARecEntry *ba, u16 seq)
+inline void record_in_order_sequence_number(BARecEntry *ba, u16 seq)
 {
     ba->LastIndSeq = ba->PrevSN = seq;
     ba->PrevAmsduState = 0;

@@ -36,7 +36,7 @@ void clear_bss_entry(BSS_ENTRY *entry)
 }
 
 // A hidden network keeps the name that it once gave in a probe response.
-void set_ssid(BSS_ENTRY *entry, const BCN_IE_LIST *list)
+void update_ssid_and_hidden_flag(BSS_ENTRY *entry, const BCN_IE_LIST *list)
 {
     entry->Hidden = TRUE;
     if (list->SsidLen && !all_zero(list->Ssid, list->SsidLen)) {
@@ -56,7 +56,7 @@ u8 copy_rates(u8 *to, const u8 *from, u8 len)
     return n;
 }
 
-void set_vht_centre(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
+void update_centre_channel_from_vht(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
 {
     const auto &ht = reinterpret_cast<const HT_CAPABILITY &>(entry->HtCapability);
     const auto &op = reinterpret_cast<const HT_OPERATION &>(entry->AddHtInfo);
@@ -69,7 +69,7 @@ void set_vht_centre(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
     entry->CentralChannel = vht.Centre0;
 }
 
-void copy_ht_and_vht_elements(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list)
+void store_ht_vht_elements_and_centre(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list)
 {
     entry->HtCapabilityLen = entry->AddHtInfoLen = entry->VhtCapLen = entry->VhtOpLen = 0;
     if (!list->HtCapabilityLen)
@@ -89,17 +89,17 @@ void copy_ht_and_vht_elements(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_
     if (list->vht_op_len) {
         entry->VhtOpLen = list->vht_op_len;
         os_move_mem(entry->VhtOp, list->vht_op_ie, sizeof entry->VhtOp);
-        set_vht_centre(pAd, entry);
+        update_centre_channel_from_vht(pAd, entry);
     }
 }
 
-void read_wps_elements(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
+void parse_bss_wps_elements(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
 {
     entry->WpsAP = 0;
     entry->WscDPIDFromWpsAP = 0xFFFF;
     FrameView view{std::span(entry->VarIEs).first(entry->VarIELen)};
     for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {
-        if (element.id != IE_VENDOR || !begins(element.body, OUI_WPS))
+        if (element.id != IE_VENDOR || !starts_with_bytes(element.body, OUI_WPS))
             continue;
         entry->WpsAP |= 1;
         WscCheckWpsIeFromWpsAP(pAd, element.whole, &entry->WscDPIDFromWpsAP);
@@ -121,17 +121,17 @@ u32 akm_of_suite_type(u8 suite_type)
     }
 }
 
-void parse_rsn(BSS_ENTRY *entry, FrameView body)
+void parse_rsn_element(BSS_ENTRY *entry, FrameView body)
 {
-    if (body.get_le16(0) != 1 || !begins(body.from(2).left, OUI_RSN))
+    if (body.get_le16(0) != 1 || !starts_with_bytes(body.from(2).left, OUI_RSN))
         return;
     entry->GroupCipher |= bit_of_suite(kRsnCiphers, rsn_suite(body.byte(5)));
-    body.take(6);
-    for (u32 left = FrameView{body.take(2)}.get_le16(0); left && body.has(4); left--)
-        entry->PairwiseCipher |= bit_of_suite(kRsnCiphers, rsn_suite(body.take(4)[3]));
-    u32 left = FrameView{body.take(2)}.get_le16(0);
-    for (; left && begins(body.left, OUI_RSN) && body.has(4); left--) {
-        const u8 type = body.take(4)[3];
+    body.consume_bytes(6);
+    for (u32 left = FrameView{body.consume_bytes(2)}.get_le16(0); left && body.has(4); left--)
+        entry->PairwiseCipher |= bit_of_suite(kRsnCiphers, rsn_suite(body.consume_bytes(4)[3]));
+    u32 left = FrameView{body.consume_bytes(2)}.get_le16(0);
+    for (; left && starts_with_bytes(body.left, OUI_RSN) && body.has(4); left--) {
+        const u8 type = body.consume_bytes(4)[3];
         entry->AKMMap |= akm_of_suite_type(type);
         if (type == 5 || type == 6)
             entry->IsSupportSHA256KeyDerivation = TRUE;
@@ -141,15 +141,15 @@ void parse_rsn(BSS_ENTRY *entry, FrameView body)
     entry->RsnCapability = body.from(4 * left).get_le16(0);
 }
 
-void parse_wpa(BSS_ENTRY *entry, FrameView body)
+void parse_wpa_element(BSS_ENTRY *entry, FrameView body)
 {
-    body.take(6); // OUI, type and version
+    body.consume_bytes(6); // OUI, type and version
     if (!body.has(4))
         return;
-    entry->GroupCipher |= bit_of_suite(kWpaCiphers, wpa_suite(body.take(4)[3]));
-    for (u32 left = FrameView{body.take(2)}.get_le16(0); left && body.has(4); left--)
-        entry->PairwiseCipher |= bit_of_suite(kWpaCiphers, wpa_suite(body.take(4)[3]));
-    if (FrameView{body.take(2)}.get_le16(0) && body.has(4))
+    entry->GroupCipher |= bit_of_suite(kWpaCiphers, wpa_suite(body.consume_bytes(4)[3]));
+    for (u32 left = FrameView{body.consume_bytes(2)}.get_le16(0); left && body.has(4); left--)
+        entry->PairwiseCipher |= bit_of_suite(kWpaCiphers, wpa_suite(body.consume_bytes(4)[3]));
+    if (FrameView{body.consume_bytes(2)}.get_le16(0) && body.has(4))
         entry->AKMMap |= bit_of_suite(kWpaAkms, wpa_suite(body.left[3])) & (AKM_WPA | AKM_WPAPSK);
     if (entry->BssType != BSS_INFRA)
         entry->AKMMap |= AKM_WPANONE;
@@ -186,7 +186,7 @@ s32 BssSsidTableSearchBySSID(VSMP_ADAPTER *pAd, const WDEV *wdev, const char *ss
 void BssEntrySet(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list, s8 rssi, std::span<const u8> elements)
 {
     os_move_mem(entry->Bssid, list->Bssid, ADDR_LEN);
-    set_ssid(entry, list);
+    update_ssid_and_hidden_flag(entry, list);
     entry->BssType = list->BssType;
     entry->BeaconPeriod = list->BeaconPeriod;
     if (list->BssType != BSS_INFRA) {
@@ -215,11 +215,11 @@ void BssEntrySet(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list, s
     entry->VarIELen = u16(elements.size() < MAX_VIE_LEN ? elements.size() : MAX_VIE_LEN);
     os_move_mem(entry->VarIEs, elements.data(), entry->VarIELen);
 
-    copy_ht_and_vht_elements(pAd, entry, list);
+    store_ht_vht_elements_and_centre(pAd, entry, list);
     BssCipherParse(entry);
     entry->EdcaParm = list->EdcaParm;
     entry->QbssLoad = list->QbssLoad;
-    read_wps_elements(pAd, entry);
+    parse_bss_wps_elements(pAd, entry);
 }
 
 s32 BssTableSetEntry(VSMP_ADAPTER *pAd, BSS_TABLE *table, const BCN_IE_LIST *list, s8 rssi,
@@ -312,11 +312,11 @@ void BssCipherParse(BSS_ENTRY *entry)
     FrameView view{std::span(entry->VarIEs).first(entry->VarIELen)};
     for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {
         if (element.id == IE_RSN)
-            parse_rsn(entry, {element.body});
-        else if (element.id == IE_VENDOR && element.body.size() == 7 && begins(element.body, SES_OUI))
+            parse_rsn_element(entry, {element.body});
+        else if (element.id == IE_VENDOR && element.body.size() == 7 && starts_with_bytes(element.body, SES_OUI))
             entry->bSES = TRUE;
-        else if (element.id == IE_VENDOR && begins(element.body, OUI_WPA))
-            parse_wpa(entry, {element.body});
+        else if (element.id == IE_VENDOR && starts_with_bytes(element.body, OUI_WPA))
+            parse_wpa_element(entry, {element.body});
     }
     if (entry->AKMMap)
         return;

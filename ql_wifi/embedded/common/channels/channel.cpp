@@ -30,7 +30,7 @@ static const CHANNEL_ENTRY *find_in_channel_list(ChannelSpan list, s32 channel)
 }
 
 // --- the sides of a 40 MHz channel ----------------------------------------------------------------------------------
-static u8 secondary_side_on_5g(u8 channel) // on 5 GHz the pairs are fixed
+static u8 secondary_channel_offset_5g(u8 channel) // on 5 GHz the pairs are fixed
 {
     constexpr u8 lower_halves[] = {36, 44, 52, 60, 100, 108, 116, 124, 132, 140, 149, 157};
     for (u8 lower : lower_halves) {
@@ -50,7 +50,7 @@ static bool has_secondary_channel(ChannelSpan list, u8 channel, u8 ext_cha)
 static bool allows_40_mhz(ChannelSpan list, u8 channel)
 {
     if (is_5g_channel(channel))
-        return secondary_side_on_5g(channel) != EXT_CHA_NONE;
+        return secondary_channel_offset_5g(channel) != EXT_CHA_NONE;
     return channel != LAST_2G_CHANNEL &&
            (has_secondary_channel(list, channel, EXT_CHA_ABOVE) || has_secondary_channel(list, channel, EXT_CHA_BELOW));
 }
@@ -61,11 +61,11 @@ int ExtChCheck(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
 }
 int N_ChannelGroupCheck(const VSMP_ADAPTER *pAd, u8 channel) { return allows_40_mhz(channels_of(pAd), channel); }
 
-u8 find_ext_cha(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
+u8 choose_secondary_channel_offset(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
 {
     const ChannelSpan list = channels_of(pAd);
     if (is_5g_channel(channel)) {
-        const u8 side = secondary_side_on_5g(channel);
+        const u8 side = secondary_channel_offset_5g(channel);
         return side != EXT_CHA_NONE && has_secondary_channel(list, channel, side) ? side : u8(EXT_CHA_NONE);
     }
     if (channel == LAST_2G_CHANNEL)
@@ -86,7 +86,7 @@ void N_ChannelCheck(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel)
             continue;
         u8 side = EXT_CHA_NONE;
         if (wlan_operate_get_ht_bw(wdev) == HT_BW_40M)
-            side = find_ext_cha(pAd, channel, wlan_operate_get_ext_cha(wdev));
+            side = choose_secondary_channel_offset(pAd, channel, wlan_operate_get_ext_cha(wdev));
         wlan_operate_set_ht_bw(wdev, side == EXT_CHA_NONE ? HT_BW_20M : HT_BW_40M);
         wlan_operate_set_ext_cha(wdev, side);
     }
@@ -140,7 +140,7 @@ struct NewChannelList {
     u8 num;
 };
 
-bool radar_possible(u8 channel) { return (channel >= 52 && channel <= 64) || (channel >= 100 && channel <= 144); }
+bool is_dfs_channel(u8 channel) { return (channel >= 52 && channel <= 64) || (channel >= 100 && channel <= 144); }
 
 static void add_channel(VSMP_ADAPTER *pAd, NewChannelList &list, u8 channel, u32 flags)
 {
@@ -161,7 +161,7 @@ static void add_channel(VSMP_ADAPTER *pAd, NewChannelList &list, u8 channel, u32
         entry.Flags |= CHANNEL_80M_CAP;
     if (vht160_channel_group(pAd, channel))
         entry.Flags |= CHANNEL_160M_CAP;
-    entry.DfsReq = radar_possible(channel);
+    entry.DfsReq = is_dfs_channel(channel);
 }
 
 static void add_2g_channels(VSMP_ADAPTER *pAd, NewChannelList &list)
@@ -177,7 +177,7 @@ static void add_2g_channels(VSMP_ADAPTER *pAd, NewChannelList &list)
             add_channel(pAd, list, u8(desc->FirstChannel + i), desc->ChannelProp);
 }
 
-static bool has_all_channels(ChannelSpan list, u8 centre, s32 reach)
+static bool has_all_channels_of_block(ChannelSpan list, u8 centre, s32 reach)
 {
     for (s32 channel = centre - reach; channel <= centre + reach; channel += 4)
         if (!find_in_channel_list(list, channel))
@@ -191,11 +191,11 @@ static void clear_incomplete_widths(std::span<CHANNEL_ENTRY> list)
 {
     constexpr s32 reach_of_80 = 6, reach_of_160 = 14;
     for (CHANNEL_ENTRY &entry : list) {
-        if (!has_secondary_channel(list, entry.Channel, secondary_side_on_5g(entry.Channel)))
+        if (!has_secondary_channel(list, entry.Channel, secondary_channel_offset_5g(entry.Channel)))
             entry.Flags &= ~u32(CHANNEL_40M_CAP);
-        if (!has_all_channels(list, vht_cent_ch_freq(entry.Channel, VHT_BW_80M), reach_of_80))
+        if (!has_all_channels_of_block(list, vht_cent_ch_freq(entry.Channel, VHT_BW_80M), reach_of_80))
             entry.Flags &= ~u32(CHANNEL_80M_CAP);
-        if (!has_all_channels(list, vht_cent_ch_freq(entry.Channel, VHT_BW_160M), reach_of_160))
+        if (!has_all_channels_of_block(list, vht_cent_ch_freq(entry.Channel, VHT_BW_160M), reach_of_160))
             entry.Flags &= ~u32(CHANNEL_160M_CAP);
     }
 }

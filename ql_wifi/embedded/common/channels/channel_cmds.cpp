@@ -17,7 +17,7 @@ static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (WDEV *wdev = wdev_of_request(pAd))
         return vsmp_set_channel(pAd, wdev, u8(os_str_tol(value, nullptr, 10))) &&
-               have_bsses_started(pAd, channel_2_rfic(wdev->channel));
+               are_bsses_accepted_by_fw(pAd, channel_2_rfic(wdev->channel));
     LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL! if_type %d, if_idx = %d\n", __func__, pAd->OS_Handle->ioctl_if_type,
         pAd->OS_Handle->ioctl_if);
     return FALSE;
@@ -51,7 +51,7 @@ static int Set_CountryRegionABand_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // Its channel was silent until now, or never listened to.
-static int restart_if_cac_needed(VSMP_ADAPTER *pAd)
+static int restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->if_up_down_state && HcIsRadioAcq(wdev) && is_5g_channel(wdev->channel))
@@ -70,7 +70,7 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
-    return !changes || (restart_if_cac_needed(pAd) &&
+    return !changes || (restart_band_if_cac_needed(pAd) &&
                         apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS)); // beacons announce power limits
 }
 

@@ -51,7 +51,7 @@ static constexpr CH_REGION Country_Region_ChDesc_5GHZ[] = {
 };
 static_assert(std::size(Country_Region_ChDesc_5GHZ) == 23);
 
-static const CH_DESC *find_region(std::span<const CH_REGION> regions, u32 number)
+static const CH_DESC *find_region_channels(std::span<const CH_REGION> regions, u32 number)
 {
     for (const CH_REGION &region : regions)
         if (region.Region == number)
@@ -59,8 +59,8 @@ static const CH_DESC *find_region(std::span<const CH_REGION> regions, u32 number
     return nullptr;
 }
 
-const CH_DESC *channels_of_region_2g(u32 region) { return find_region(Country_Region_ChDesc_2GHZ, region); }
-const CH_DESC *channels_of_region_5g(u32 region) { return find_region(Country_Region_ChDesc_5GHZ, region); }
+const CH_DESC *channels_of_region_2g(u32 region) { return find_region_channels(Country_Region_ChDesc_2GHZ, region); }
+const CH_DESC *channels_of_region_5g(u32 region) { return find_region_channels(Country_Region_ChDesc_5GHZ, region); }
 
 static constexpr COUNTRY_PROP kCountryProp[] = {
     {"AL", RD_REGION_CE, 1},  {"DZ", RD_REGION_CE, 1}, {"AR", RD_REGION_CE, 1},  {"AM", RD_REGION_CE, 1},

@@ -55,7 +55,7 @@ int get_class_by_channel(std::span<const u8> channels, u8 channel)
     return FALSE;
 }
 
-static u8 operating_class_spacing(u8 phy_mode, const WDEV *wdev)
+static u8 channel_spacing_of_interface(u8 phy_mode, const WDEV *wdev)
 {
     constexpr u8 wide[] = {0, 2, 3, 6}; // by VHT_BW_*; no class has 80+80 MHz
     const u8 vht_bw = wlan_config_get_vht_bw(wdev);
@@ -66,7 +66,7 @@ static u8 operating_class_spacing(u8 phy_mode, const WDEV *wdev)
 
 u8 get_regulatory_class(VSMP_ADAPTER *, u8 channel, u8 phy_mode, const WDEV *wdev)
 {
-    const u8 spacing = operating_class_spacing(phy_mode, wdev);
+    const u8 spacing = channel_spacing_of_interface(phy_mode, wdev);
     LOG(LOG_MGMT, LOG_INFO, "%s(): Channel=%d,HT_BW=%d bw=%d\n", __func__, channel, wlan_config_get_ht_bw(wdev),
         spacing);
     const bool vht = phy_mode & WMODE_AC;

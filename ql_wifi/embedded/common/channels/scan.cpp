@@ -34,7 +34,7 @@ namespace {
 constexpr u8 SCAN_REFUSED = 0x85, PASSIVE_BIT = 0x80;
 constexpr u32 PROBE_REQ_MAX = 1600;
 
-bool is_radar_channel(VSMP_ADAPTER *pAd, u8 channel)
+bool requires_radar_detection(VSMP_ADAPTER *pAd, u8 channel)
 {
     return is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel);
 }
@@ -45,7 +45,7 @@ u8 scan_type_for_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
     const bool is_silent = is_5g_channel(channel) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
-    if (is_silent || is_radar_channel(pAd, channel) || (entry && entry->Flags & CHANNEL_PASSIVE_SCAN))
+    if (is_silent || requires_radar_detection(pAd, channel) || (entry && entry->Flags & CHANNEL_PASSIVE_SCAN))
         return SCAN_PASSIVE;
     return pAd->ScanCtrl.ScanType;
 }
@@ -58,14 +58,14 @@ u32 scan_dwell_time(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel, u8 type)
         return 400;
     if (!(wdev->PhyMode & WMODE_2G) || !(wdev->PhyMode & WMODE_5G))
         return 140;
-    return !is_5g_channel(channel) || is_radar_channel(pAd, channel) ? 110 : 90;
+    return !is_5g_channel(channel) || requires_radar_detection(pAd, channel) ? 110 : 90;
 }
 
 struct ProbeRequest {
     u8 *at, *end;
 
     std::span<u8> room() const { return {at, end}; }
-    void element(u8 id, const void *body, u32 len)
+    void add_element_if_fits(u8 id, const void *body, u32 len)
     {
         if (u32(end - at) < len + 2)
             return;
@@ -76,14 +76,14 @@ struct ProbeRequest {
     }
 };
 
-void add_probe_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *request)
+void add_probe_capabilities_and_wps(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *request)
 {
     constexpr u8 ROLE_ENROLLEE = 2;
     const u8 channel = pAd->ScanCtrl.Channel;
     const FrameContext context{pAd, wdev, FrameKind::ProbeReq, channel, nullptr};
     request->at += write_ht_capability(context, request->room());
     if (!is_5g_channel(channel) && pAd->CommonCfg.bBssCoexEnable == 1)
-        request->element(IE_EXT_CAPABILITY, &pAd->CommonCfg.ExtCapability, 1);
+        request->add_element_if_fits(IE_EXT_CAPABILITY, &pAd->CommonCfg.ExtCapability, 1);
     if (type == SCAN_WSC_ACTIVE && wdev->wdev_type == WDEV_TYPE_APCLI)
         request->at += WscBuildProbeReqIE(pAd, ROLE_ENROLLEE, u8(wdev->func_idx), request->room());
     request->at += build_vht_ies(context, request->room());
@@ -91,7 +91,7 @@ void add_probe_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *
 
 const char *band_name(const WDEV *wdev) { return is_5g_channel(wdev->channel) ? "5G" : "2G"; }
 
-void resume_wps_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
+void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
         return;
@@ -108,13 +108,13 @@ void resume_wps_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 // Chooses the best channel that a survey found, and queues the restart that moves the access point there. False: no
 // restart comes, because a client link keeps the band on its channel, or because the queue refused the command. The
 // band then keeps its old channel.
-bool restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
+bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
     pAd->ApCfg.AutoChannelAtBootup = 0;
     if (must_keep_link_channel(pAd, HcGetBandByWdev(wdev)))
         return false;
-    clear_zero_wait_channel(pAd);
+    clear_zero_wait_request(pAd);
     const auto set_channel = [&](u8 channel) {
         HcUpdateChannel(pAd, channel);
         store_band_channel(pAd, channel);
@@ -207,12 +207,12 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 
     ProbeRequest request{frame + 24, frame + PROBE_REQ_MAX};
     const bool by_name = type == SCAN_ACTIVE || type == SCAN_FAST_ACTIVE;
-    request.element(IE_SSID, scan.Ssid, by_name ? scan.SsidLen : 0);
-    request.element(IE_RATES, wdev->SupRate, wdev->SupRateLen);
+    request.add_element_if_fits(IE_SSID, scan.Ssid, by_name ? scan.SsidLen : 0);
+    request.add_element_if_fits(IE_RATES, wdev->SupRate, wdev->SupRateLen);
     if (wdev->ExtRateLen)
-        request.element(IE_EXT_RATES, wdev->ExtRate, wdev->ExtRateLen);
+        request.add_element_if_fits(IE_EXT_RATES, wdev->ExtRate, wdev->ExtRateLen);
     if (wdev->PhyMode & (WMODE_GN | WMODE_AN))
-        add_probe_ht_and_vht(pAd, wdev, type, &request);
+        add_probe_capabilities_and_wps(pAd, wdev, type, &request);
 
     MiniportMMRequest(pAd, 0, frame, u32(request.at - frame));
     os_free_mem(frame);
@@ -225,7 +225,7 @@ static bool is_auto_connecting(const WDEV *wdev)
 }
 
 // One more question for each network that a link looks for.
-static void send_link_probe_requests(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
+static void probe_ssids_wanted_by_links(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
     SCAN_CTRL &scan = pAd->ScanCtrl;
     char ssid[sizeof scan.Ssid];
@@ -267,7 +267,7 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
         return;
     if (is_auto_connecting(wdev))
-        send_link_probe_requests(pAd, type, wdev);
+        probe_ssids_wanted_by_links(pAd, type, wdev);
 }
 
 int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
@@ -284,10 +284,10 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     if (is_auto_connecting(wdev) && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
         LOG(LOG_SEC, LOG_ERROR, "Error in  %s\n", __func__);
 
-    if (pAd->ApCfg.AutoChannelAtBootup == 1 && restart_on_best_channel(pAd, wdev))
+    if (pAd->ApCfg.AutoChannelAtBootup == 1 && queue_restart_on_best_channel(pAd, wdev))
         return TRUE;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
-    may_fail(AsicEnableBcnSntReq(pAd, wdev)); // BcnCheck repeats beacons that the firmware refused
-    resume_wps_push_button(pAd, wdev);
+    ignore_failure(AsicEnableBcnSntReq(pAd, wdev)); // BcnCheck repeats beacons that the firmware refused
+    expire_pbc_timer_after_scan(pAd, wdev);
     return TRUE;
 }

@@ -47,7 +47,7 @@ void store_band_channel(VSMP_ADAPTER *pAd, u8 channel)
             link.PeerExist = FALSE; // the wanted network was heard on the old channel
 }
 
-static void apply_band_channel(VSMP_ADAPTER *pAd, u8 channel)
+static void store_channel_and_clear_dfs_stop(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (is_5g_channel(channel)) // radar had closed all others, and this one is open
         pAd->DfsParameter.DfsStopWifi = FALSE;
@@ -62,12 +62,12 @@ static int restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rul
     const u8 rf = channel_2_rfic(channel);
     if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
-    apply_band_channel(pAd, channel);
+    store_channel_and_clear_dfs_stop(pAd, channel);
     if (is_5g_channel(channel)) // or the start would leave the rest to the end of a move that radar began
         pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
-    may_fail(HW_WAIT_FOR_REQUESTS(pAd)); // a beacon that has not ended yet would leave on the new channel
-    channel = HcGetChannelByRf(pAd, rf); // radar may have chosen another one meanwhile
+    ignore_failure(HW_WAIT_FOR_REQUESTS(pAd)); // a beacon that has not ended yet would leave on the new channel
+    channel = HcGetChannelByRf(pAd, rf);       // radar may have chosen another one meanwhile
     u8 &mode = pAd->Dot11_H.RDMode;
     if (radar_rules)
         mode = RD_SWITCHING_MODE;
@@ -80,7 +80,7 @@ static int restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rul
 
 // --- announced by beacons -------------------------------------------------------------------------------------------
 // The last beacon with the announcement is what ends it: there must be some.
-static bool sends_beacons(VSMP_ADAPTER *pAd, u8 rf)
+static bool has_beaconing_bss(VSMP_ADAPTER *pAd, u8 rf)
 {
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
         return false;
@@ -102,14 +102,14 @@ static int announce_channel_switch(VSMP_ADAPTER *pAd, u8 channel)
         move = before;
         return FALSE;
     }
-    apply_band_channel(pAd, channel);
+    store_channel_and_clear_dfs_stop(pAd, channel);
     return HcUpdateCsaCntByChannel(pAd, channel) == 0;
 }
 
 static int switch_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    return sends_beacons(pAd, RF_CAP_5G) ? announce_channel_switch(pAd, channel)
-                                         : restart_band_on_channel(pAd, channel, true);
+    return has_beaconing_bss(pAd, RF_CAP_5G) ? announce_channel_switch(pAd, channel)
+                                             : restart_band_on_channel(pAd, channel, true);
 }
 
 // --- while the second receive path checks the channel for radar -----------------------------------------------------
@@ -122,7 +122,7 @@ static int switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
         return switch_5g_channel(pAd, channel); // it has just passed
     if (dfs.ZeroWaitState == CAC)
         stop_off_channel_rx(pAd);
-    const u8 other = begin_zero_wait(pAd, channel);
+    const u8 other = prepare_zero_wait(pAd, channel);
     if (!other)
         return switch_5g_channel(pAd, channel);
     LOG(LOG_CFG, LOG_TRACE, "[%s]Channel %d is a DFS channel. Trigger Auto Channel selection!\n", "vsmp_set_channel",

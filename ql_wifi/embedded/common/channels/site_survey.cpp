@@ -25,7 +25,7 @@
 namespace {
 
 // A closed interface has no radio of its own: one of its band that is open looks around for it. Null: there is none.
-WDEV *find_scanning_wdev(VSMP_ADAPTER *pAd)
+WDEV *find_wdev_for_scan(VSMP_ADAPTER *pAd)
 {
     WDEV *asks = wdev_of_request(pAd);
     if (!asks)
@@ -40,7 +40,7 @@ WDEV *find_scanning_wdev(VSMP_ADAPTER *pAd)
 
 int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
-    WDEV *wdev = find_scanning_wdev(pAd);
+    WDEV *wdev = find_wdev_for_scan(pAd);
     if (!wdev || !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
         LOG(LOG_CFG, LOG_TRACE, "INFO::Network is down!\n");
         return FALSE;
@@ -90,7 +90,7 @@ const char *phy_mode_text(const BSS_ENTRY &bss)
     return type < std::size(names) && names[type] ? names[type] : "unknow";
 }
 
-const char *ext_cha_text(const BSS_ENTRY &bss)
+const char *secondary_channel_offset_text(const BSS_ENTRY &bss)
 {
     const u8 side = bss.AddHtInfoLen ? bss.AddHtInfo[1] & 3 : EXT_CHA_NONE;
     return side == EXT_CHA_ABOVE ? " ABOVE" : side == EXT_CHA_BELOW ? " BELOW" : " NONE";
@@ -113,8 +113,9 @@ bool add_bss_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
     const SHORT_TEXT mode_column(mode == 7 ? "%-8s" : "%-7s", phy_mode_text(bss));
     return text.add("%-4d%-4d%-33s%pM   %-23s%-9d%s%-7s%-3s%-4s%-5s%-7s\n", number, bss.Channel, ssid_text(bss).text, b,
                     SHORT_TEXT("%s/%s", GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher)).text,
-                    signal_percent(bss.Rssi), mode_column.text, ext_cha_text(bss), bss.BssType ? " In" : " Ad",
-                    bss.WpsAP & 1 ? " YES" : "  NO", how, supports_beacon_reports(bss) ? " YES" : " NO");
+                    signal_percent(bss.Rssi), mode_column.text, secondary_channel_offset_text(bss),
+                    bss.BssType ? " In" : " Ad", bss.WpsAP & 1 ? " YES" : "  NO", how,
+                    supports_beacon_reports(bss) ? " YES" : " NO");
 }
 
 // --- the report -----------------------------------------------------------------------------------------------------

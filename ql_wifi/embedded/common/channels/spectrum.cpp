@@ -76,7 +76,7 @@ void remove_spectrum_request_locked(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry
 }
 
 // The first place that is free, or whose request has had no answer for more than 500 ticks. Null: the table is full.
-SPECTRUM_REQ *find_free_spectrum_request(SPECTRUM_REQ_TAB *table, u32 now)
+SPECTRUM_REQ *get_free_or_expired_request_slot(SPECTRUM_REQ_TAB *table, u32 now)
 {
     constexpr u32 patience = 500; // ticks
     for (SPECTRUM_REQ &entry : table->Entry) {
@@ -91,7 +91,7 @@ SPECTRUM_REQ *find_free_spectrum_request(SPECTRUM_REQ_TAB *table, u32 now)
 SPECTRUM_REQ *add_spectrum_request_locked(SPECTRUM_REQ_TAB *table, u8 token)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    SPECTRUM_REQ *entry = find_free_spectrum_request(table, now);
+    SPECTRUM_REQ *entry = get_free_or_expired_request_slot(table, now);
     if (!entry)
         return nullptr;
     entry->InsertTime = now;
@@ -123,7 +123,7 @@ SPECTRUM_REQ *find_spectrum_request(VSMP_ADAPTER *pAd, u8 token, const char *cal
 }
 
 template <TablePointer Table>
-SPECTRUM_REQ *add_spectrum_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+SPECTRUM_REQ *find_or_add_spectrum_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
 {
     BhLock guard{pAd->SpectrumReqLock};
     SPECTRUM_REQ_TAB *table = get_request_table<Table>(pAd, caller);
@@ -166,9 +166,12 @@ SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *pAd, u8 token)
 SPECTRUM_REQ *TpcReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return find_spectrum_request<TPC>(pAd, token, __func__); }
 SPECTRUM_REQ *MeasureReqInsert(VSMP_ADAPTER *pAd, u8 token)
 {
-    return add_spectrum_request<MEASURE>(pAd, token, __func__);
+    return find_or_add_spectrum_request<MEASURE>(pAd, token, __func__);
 }
-SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *pAd, u8 token) { return add_spectrum_request<TPC>(pAd, token, __func__); }
+SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *pAd, u8 token)
+{
+    return find_or_add_spectrum_request<TPC>(pAd, token, __func__);
+}
 void MeasureReqDelete(VSMP_ADAPTER *pAd, u8 token) { remove_spectrum_request<MEASURE>(pAd, token, __func__); }
 void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { remove_spectrum_request<TPC>(pAd, token, __func__); }
 
@@ -179,17 +182,17 @@ enum : u8 { ACT_MEASURE_REQ = 0, ACT_MEASURE_REP = 1, ACT_TPC_REQ = 2, ACT_TPC_R
 
 // The addresses from which a peer gets its frames: those of the interface that it belongs to, or the card's own if the
 // station table lacks the peer.
-FrameSender find_frame_sender(VSMP_ADAPTER *pAd, const u8 *peer)
+FrameSender find_own_addresses_for_peer(VSMP_ADAPTER *pAd, const u8 *peer)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, peer);
-    return entry ? find_frame_sender(pAd, entry) : FrameSender{pAd->CurrentAddress, pAd->CurrentAddress};
+    return entry ? find_own_addresses_for_peer(pAd, entry) : FrameSender{pAd->CurrentAddress, pAd->CurrentAddress};
 }
 
 template <Wire Body>
 int send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
                          std::span<const u8> more = {})
 {
-    const FrameSender from = find_frame_sender(pAd, peer);
+    const FrameSender from = find_own_addresses_for_peer(pAd, peer);
     if (!from.addr)
         return STATUS_FAIL;
     FrameHeader header;
@@ -217,7 +220,7 @@ int EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender from)
 {
     const u8 body[] = {token, IE_TPC_REQUEST, 0};
     if (!from.addr)
-        from = find_frame_sender(pAd, peer);
+        from = find_own_addresses_for_peer(pAd, peer);
     if (!from.addr)
         return STATUS_FAIL;
     const int status = send_action_frame(pAd, peer, from, {CATEGORY_SPECTRUM, ACT_TPC_REQ, body, sizeof body});
@@ -268,7 +271,7 @@ u32 min_element_length(const FrameElement &element)
 }
 
 // The last one of its kind; not valid when there is none.
-FrameElement find_last_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
+FrameElement find_last_complete_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
 {
     FrameElement found{};
     FrameView rest = FrameView{{elem->Msg, elem->MsgLen}}.from(from);
@@ -280,7 +283,7 @@ FrameElement find_last_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
 
 // The sender of a frame that can change our channel or transmit power. Null: it is not associated, or its port is
 // closed, and the frame must not count.
-MAC_TABLE_ENTRY *authorized_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+MAC_TABLE_ENTRY *find_authorized_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     const bool is_in =
@@ -288,9 +291,9 @@ MAC_TABLE_ENTRY *authorized_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *ele
     return is_in ? entry : nullptr;
 }
 
-void handle_measure_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void refuse_measurement_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameElement request = find_last_element(elem, ELEMENTS_AT, IE_MEASURE_REQUEST);
+    const FrameElement request = find_last_complete_element(elem, ELEMENTS_AT, IE_MEASURE_REQUEST);
     if (request.valid())
         EnqueueMeasurementRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], request.body[0], MEASURE_INCAPABLE,
                               request.body[2], {});
@@ -308,13 +311,13 @@ void handle_radar_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 
 void handle_measure_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameElement element = find_last_element(elem, ELEMENTS_AT, IE_MEASURE_REPORT);
+    const FrameElement element = find_last_complete_element(elem, ELEMENTS_AT, IE_MEASURE_REPORT);
     if (!element.valid()) {
         LOG(LOG_MGMT, LOG_TRACE, "Invalid Measurement Report Frame.\n");
         return;
     }
     const u8 token = elem->Msg[TOKEN_AT];
-    if (!authorized_sender(pAd, elem) || (token && !MeasureReqLookUp(pAd, token)))
+    if (!find_authorized_sender(pAd, elem) || (token && !MeasureReqLookUp(pAd, token)))
         return;
     if (token)
         MeasureReqDelete(pAd, token);
@@ -335,7 +338,7 @@ bool is_tpc_enabled(const VSMP_ADAPTER *pAd)
 
 void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    if (!is_tpc_enabled(pAd) || !find_last_element(elem, ELEMENTS_AT, IE_TPC_REQUEST).valid())
+    if (!is_tpc_enabled(pAd) || !find_last_complete_element(elem, ELEMENTS_AT, IE_TPC_REQUEST).valid())
         return;
     s8 rssi[3];
     for (u8 chain = 0; chain < std::size(rssi); chain++)
@@ -347,8 +350,8 @@ void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 
 void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameElement report = find_last_element(elem, ELEMENTS_AT, IE_TPC_REPORT);
-    const MAC_TABLE_ENTRY *entry = authorized_sender(pAd, elem);
+    const FrameElement report = find_last_complete_element(elem, ELEMENTS_AT, IE_TPC_REPORT);
+    const MAC_TABLE_ENTRY *entry = find_authorized_sender(pAd, elem);
     if (!is_tpc_enabled(pAd) || !report.valid() || !entry)
         return;
     const u8 token = elem->Msg[TOKEN_AT];
@@ -366,12 +369,12 @@ void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // A link goes where its root access point goes.
 void handle_csa_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameElement announcement = find_last_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);
+    const FrameElement announcement = find_last_complete_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);
     if (!announcement.valid()) {
         LOG(LOG_MGMT, LOG_TRACE, "Invalid Channel Switch Action Frame.\n");
         return;
     }
-    const MAC_TABLE_ENTRY *root = authorized_sender(pAd, elem);
+    const MAC_TABLE_ENTRY *root = find_authorized_sender(pAd, elem);
     const std::span<const u8> move = announcement.body;
     if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev && is_csa_due_soon(move[0], move[2]))
         switch_to_root_ap_channel(pAd, root->wdev, move[1]);
@@ -381,7 +384,7 @@ void handle_csa_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 
 void PeerSpectrumAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    static constexpr STATE_MACHINE_FUNC kByAction[] = {handle_measure_request, handle_measure_report,
+    static constexpr STATE_MACHINE_FUNC kByAction[] = {refuse_measurement_request, handle_measure_report,
                                                        handle_tpc_request, handle_tpc_report, handle_csa_frame};
     static_assert(std::size(kByAction) == ACT_CHANNEL_SWITCH + 1);
     if (pAd->CommonCfg.IEEE80211H != 1 || elem->MsgLen < ELEMENTS_AT)

@@ -30,7 +30,7 @@ static MeasurementTarget find_measurement_target(VSMP_ADAPTER *pAd, s32 wcid, co
     if (bss)
         return {BROADCAST_ADDR, {bss->wdev.if_addr, bss->wdev.bssid}};
     if (wcid > 0 && wcid < s32(MAX_LEN_OF_MAC_TABLE) && is_active_peer(&pAd->MacTab.Content[wcid]))
-        return {pAd->MacTab.Content[wcid].Addr, find_frame_sender(pAd, &pAd->MacTab.Content[wcid])};
+        return {pAd->MacTab.Content[wcid].Addr, find_own_addresses_for_peer(pAd, &pAd->MacTab.Content[wcid])};
     LOG(LOG_CFG, LOG_ERROR, "%s: unknow sta of Aid(%d)\n", caller, wcid);
     return {};
 }
@@ -147,7 +147,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-static int print_usage()
+static int print_tpc_ctrl_usage()
 {
     for (const char *line : {"usage format is [band:power:channel], power unit is 0.5 dBm\n\n", "e.g.\n\n",
                              "iwpriv vn0 set TpcCtrl=0:62:6\n", "means (band 0), (31 dBm), (channel 6)\n\n",
@@ -161,7 +161,7 @@ static int Set_TpcCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
     constexpr s32 most = 63;
     s32 field[3] = {};
     if (std::count(value, value + std::strlen(value), ':') != 2)
-        return print_usage();
+        return print_tpc_ctrl_usage();
     parse_number_list(value, field, ":");
     const auto [band, wanted, channel] = field;
     const s8 power = s8(wanted < 0 || wanted > most ? most : wanted);

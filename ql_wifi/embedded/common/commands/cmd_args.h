@@ -9,7 +9,7 @@
 #include <span>
 
 // What the text begins with; 0 for what is no number.
-inline s32 number(const char *text, u32 base = 10) { return text ? os_str_tol(text, nullptr, base) : 0; }
+inline s32 parse_number(const char *text, u32 base = 10) { return text ? os_str_tol(text, nullptr, base) : 0; }
 
 // Numbers with one of the separators between them. A "-" right behind a separator makes the next one negative.
 // Answers how many stand in front of anything else; those that don't fit are left unread.

@@ -80,7 +80,7 @@ int wmode_valid_and_correct(VSMP_ADAPTER *pAd, u8 *wmode)
 
 int VS_CfgSetWirelessMode(VSMP_ADAPTER *pAd, const char *text, WDEV *wdev)
 {
-    u8 wmode = cfgmode_2_wmode(u8(number(text)));
+    u8 wmode = cfgmode_2_wmode(u8(parse_number(text)));
     wmode_valid_and_correct(pAd, &wmode);
     if (wmode_band_equal(wdev->PhyMode, wmode))
         LOG(LOG_CFG, LOG_OFF, "wmode_band_equal(): Band Equal!\n");
@@ -100,7 +100,7 @@ int VS_CfgSetWirelessMode(VSMP_ADAPTER *pAd, const char *text, WDEV *wdev)
 int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *pAd, const char *text)
 {
     constexpr const char *bands[] = {"Invalid", "2.4G", "5G", "2.4G/5G"}; // by the two low bits of the capabilities
-    const s32 cfg_mode = number(text);
+    const s32 cfg_mode = parse_number(text);
     const u8 wmode = cfgmode_2_wmode(u8(cfg_mode));
     const u32 caps = pAd->chipCap.phy_feature_flags;
 
@@ -124,7 +124,7 @@ int VS_CfgSetCountryRegion(VSMP_ADAPTER *pAd, const char *text, u8 band)
 {
     constexpr u8 programmed = 0x80;
     u8 &stored = band == REGION_2G ? pAd->CommonCfg.CountryRegion : pAd->CommonCfg.CountryRegionABand;
-    const s32 region = number(text);
+    const s32 region = parse_number(text);
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED) && (stored & programmed)) {
         LOG(LOG_CFG, LOG_ERROR, "CfgSetCountryRegion():CountryRegion in eeprom was programmed\n");
         return FALSE;
@@ -148,7 +148,7 @@ int VS_CfgSetMacAddress(VSMP_ADAPTER *pAd, const char *text, u32 bss)
         return FALSE;
     }
     u8 addr[ADDR_LEN];
-    if (!parse_device_mac(text, addr)) {
+    if (!parse_unicast_mac(text, addr)) {
         LOG(LOG_CFG, LOG_ERROR, "%s : invalid mac setting \n", __func__);
         return FALSE;
     }
@@ -164,7 +164,7 @@ int VS_CfgSetMacAddress(VSMP_ADAPTER *pAd, const char *text, u32 bss)
 
 int VS_CfgSetShortSlot(VSMP_ADAPTER *pAd, const char *text)
 {
-    const s32 on = number(text);
+    const s32 on = parse_number(text);
     if (on != 0 && on != 1)
         return FALSE;
     os_fill_mem(pAd->CommonCfg.bUseShortSlotTime, HDEV_BAND_NUM, u8(on));
@@ -173,7 +173,7 @@ int VS_CfgSetShortSlot(VSMP_ADAPTER *pAd, const char *text)
 
 int VS_CfgSetAutoFallBack(VSMP_ADAPTER *pAd, const char *text)
 {
-    const u8 on = u8(number(text)) ? TRUE : FALSE;
+    const u8 on = u8(parse_number(text)) ? TRUE : FALSE;
     AsicSetAutoFallBack(pAd, on);
     LOG(LOG_CFG, LOG_TRACE, "VS_CfgSetAutoFallBack::(AutoFallBack=%d)\n", on);
     return TRUE;
@@ -181,20 +181,20 @@ int VS_CfgSetAutoFallBack(VSMP_ADAPTER *pAd, const char *text)
 
 void set_ba_cap(VSMP_ADAPTER *pAd, u32 field, u32 value)
 {
-    pAd->CommonCfg.BACapability = field_set(pAd->CommonCfg.BACapability, field, value);
+    pAd->CommonCfg.BACapability = word_with_field(pAd->CommonCfg.BACapability, field, value);
 }
 
-void set_configured_ba_cap(VSMP_ADAPTER *pAd, u32 field, u32 value)
+void set_ba_cap_and_config(VSMP_ADAPTER *pAd, u32 field, u32 value)
 {
     set_ba_cap(pAd, field, value);
-    pAd->CommonCfg.REGBACapability = field_set(pAd->CommonCfg.REGBACapability, field, value);
+    pAd->CommonCfg.REGBACapability = word_with_field(pAd->CommonCfg.REGBACapability, field, value);
 }
 
-void switch_auto_ba(VSMP_ADAPTER *pAd, bool on)
+void set_auto_ba_enabled(VSMP_ADAPTER *pAd, bool on)
 {
     constexpr u32 immediate = 1, not_used = 2;
-    set_configured_ba_cap(pAd, BA_CAP_AUTO, on);
-    set_configured_ba_cap(pAd, BA_CAP_POLICY, on ? immediate : not_used);
+    set_ba_cap_and_config(pAd, BA_CAP_AUTO, on);
+    set_ba_cap_and_config(pAd, BA_CAP_POLICY, on ? immediate : not_used);
 }
 
 u8 VS_CfgSetFixedTxPhyMode(const char *text)
@@ -208,7 +208,7 @@ u8 VS_CfgSetFixedTxPhyMode(const char *text)
 
 u8 VS_CfgSetTxMCSProc(const char *text, u8 *automatic)
 {
-    const s32 mcs = number(text);
+    const s32 mcs = parse_number(text);
     const bool fixed = (mcs >= 0 && mcs <= 23) || mcs == 32;
     *automatic = !fixed;
     return fixed ? u8(mcs) : MCS_AUTO;
@@ -217,7 +217,7 @@ u8 VS_CfgSetTxMCSProc(const char *text, u8 *automatic)
 int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *wsc)
 {
     const u32 digits = os_str_spn(text, "0123456789");
-    const u32 pin = u32(number(text));
+    const u32 pin = u32(parse_number(text));
     const u8 len = std::strlen(text) == 4 ? 4 : 8;
     const bool stands_for_button = pin == 0; // push-button setups use PIN 0: a station could join without a PIN
     if (digits == 0 || digits > 8 || stands_for_button || (len == 8 && !ValidateChecksum(pin))) {

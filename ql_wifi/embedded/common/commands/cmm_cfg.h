@@ -8,7 +8,7 @@ struct WDEV;
 struct WSC_CTRL;
 
 // Switches the interface's band, with all BSSs on it. FALSE: the radio did not switch.
-int switch_band_radio(VSMP_ADAPTER *, WDEV *, u8 on);
+int set_band_radio_enabled(VSMP_ADAPTER *, WDEV *, u8 on);
 
 // --- sets of wireless modes (WMODE_*) and their configuration numbers, 0 to 16 ------------------------------------
 u8 cfgmode_2_wmode(u8 number);
@@ -25,8 +25,8 @@ int VS_CfgSetShortSlot(VSMP_ADAPTER *, const char *text);
 int VS_CfgSetAutoFallBack(VSMP_ADAPTER *, const char *text);
 
 void set_ba_cap(VSMP_ADAPTER *, u32 field, u32 value);            // sets a BA_CAP_* field of CommonCfg.BACapability
-void set_configured_ba_cap(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in REGBACapability as well
-void switch_auto_ba(VSMP_ADAPTER *, bool on);                     // sets BA_CAP_AUTO and BA_CAP_POLICY in both words
+void set_ba_cap_and_config(VSMP_ADAPTER *, u32 field, u32 value); // sets the field in REGBACapability as well
+void set_auto_ba_enabled(VSMP_ADAPTER *, bool on);                // sets BA_CAP_AUTO and BA_CAP_POLICY in both words
 
 enum : u8 { FIXED_TXMODE_HT = 0, FIXED_TXMODE_CCK = 1, FIXED_TXMODE_OFDM = 2, FIXED_TXMODE_VHT = 3 };
 u8 VS_CfgSetFixedTxPhyMode(const char *text);

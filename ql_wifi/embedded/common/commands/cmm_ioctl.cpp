@@ -26,33 +26,33 @@
 
 // --- single values ---------------------------------------------------------------------------------------------
 template <class T>
-static int return_ioctl_value(const IOCTL_CALL &call, T value)
+static int store_ioctl_result(const IOCTL_CALL &call, T value)
 {
     *static_cast<T *>(call.data) = value;
     return 0;
 }
 
-static int netdev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_ioctl_value(call, pAd->net_dev); }
-static int opmode_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_ioctl_value(call, u32(pAd->OpMode)); }
+static int netdev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return store_ioctl_result(call, pAd->net_dev); }
+static int opmode_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return store_ioctl_result(call, u32(pAd->OpMode)); }
 static int pci_dev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_ioctl_value(call, pAd->OS_Handle->pci_dev);
+    return store_ioctl_result(call, pAd->OS_Handle->pci_dev);
 }
 static int rxpath_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_ioctl_value(call, u32(pAd->Antenna & 0xF));
+    return store_ioctl_result(call, u32(pAd->Antenna & 0xF));
 }
-static int virtual_inf_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int virtual_inf_count_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_ioctl_value(call, u32(pAd->VirtualIfCnt));
+    return store_ioctl_result(call, u32(pAd->VirtualIfCnt));
 }
-static int inf_type_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_ioctl_value(call, pAd->infType); }
-static int main_id_get(VSMP_ADAPTER *, const IOCTL_CALL &call)
+static int inf_type_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return store_ioctl_result(call, pAd->infType); }
+static int inf_main_id_get(VSMP_ADAPTER *, const IOCTL_CALL &call)
 {
-    return return_ioctl_value(call, u32(IOCTL_IF_TYPE_MAIN));
+    return store_ioctl_result(call, u32(IOCTL_IF_TYPE_MAIN));
 }
-static int main_check(VSMP_ADAPTER *, const IOCTL_CALL &call) { return call.extra == IOCTL_IF_TYPE_MAIN ? 0 : 1; }
-static int type_600_check(VSMP_ADAPTER *, const IOCTL_CALL &call) { return call.extra == 0x600 ? 0 : 1; }
+static int inf_main_check(VSMP_ADAPTER *, const IOCTL_CALL &call) { return call.extra == IOCTL_IF_TYPE_MAIN ? 0 : 1; }
+static int inf_600_check(VSMP_ADAPTER *, const IOCTL_CALL &call) { return call.extra == 0x600 ? 0 : 1; }
 
 static int task_list_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
@@ -63,7 +63,7 @@ static int task_list_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-static int nic_not_exist(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+static int set_nic_not_exist(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
     return 0;
@@ -75,7 +75,7 @@ static int flag2_clear(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     return 0;
 }
 
-static int sanity_check(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int check_command_allowed(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED))
         return 0;
@@ -84,7 +84,7 @@ static int sanity_check(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
 static int chan_list_num_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_ioctl_value(call, u32(pAd->ChannelListNum));
+    return store_ioctl_result(call, u32(pAd->ChannelListNum));
 }
 
 static int chan_list_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
@@ -110,10 +110,10 @@ static int beacon_update(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 static int channel_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const WDEV *wdev = wdev_of_request(pAd);
-    return wdev ? return_ioctl_value(call, u32(wdev->channel)) : 0;
+    return wdev ? store_ioctl_result(call, u32(wdev->channel)) : 0;
 }
 
-static int protocol_name(VSMP_ADAPTER *, const IOCTL_CALL &call)
+static int get_ieee80211_protocol_name(VSMP_ADAPTER *, const IOCTL_CALL &call)
 {
     static constexpr char name[] = "DAZIRO ZevuZU";
     os_move_mem(call.data, name, sizeof name);
@@ -145,7 +145,7 @@ static int irq_release(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     return 0;
 }
 
-static int csr_base_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int set_csr_base_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     pAd->PciHif.CSRBaseAddress = reinterpret_cast<u8 *>(call.extra);
     LOG(LOG_CFG, LOG_ERROR, "pAd->PciHif.CSRBaseAddress =0x%lx, csr_addr=0x%lx!\n", call.extra, call.extra);
@@ -161,10 +161,10 @@ static int pcie_init(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 // --- the main device -------------------------------------------------------------------------------------------
 static int inf_main_create(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return return_ioctl_value(call, VsmpPhyNetDevMainCreate(pAd));
+    return store_ioctl_result(call, VsmpPhyNetDevMainCreate(pAd));
 }
 
-static int netdev_set(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int init_main_netdev(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *net_dev = static_cast<NetDevice *>(call.data);
     MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[0];
@@ -201,7 +201,7 @@ static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev) // bcn_slot_n
     return apidx;
 }
 
-static int open_card_and_init_uuid(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
+static int open_card_and_init_wps_uuid(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
 {
     if (inf.open(pAd->net_dev) != 0) {
         LOG(LOG_CFG, LOG_TRACE, "ql_wifi_open return fail!\n");
@@ -217,7 +217,7 @@ static int open_card_and_init_uuid(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &in
 static int virtual_inf_up(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const auto &inf = *static_cast<const VIRTUAL_INF_HOOK *>(call.data);
-    if (VIRTUAL_IF_INC(pAd) == 0 && open_card_and_init_uuid(pAd, inf) != 0) {
+    if (VIRTUAL_IF_INC(pAd) == 0 && open_card_and_init_wps_uuid(pAd, inf) != 0) {
         VIRTUAL_IF_DEC(pAd);
         return 1;
     }
@@ -238,7 +238,7 @@ static int virtual_inf_down(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 }
 
 // --- statistics ------------------------------------------------------------------------------------------------
-static const NET_COUNTERS *interface_counters(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
+static const NET_COUNTERS *find_interface_counters(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 {
     const u32 apidx = bss_idx_of(pAd, net_dev);
     if (apidx < pAd->chipCap.bcn_slot_num)
@@ -257,7 +257,7 @@ static int inf_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     if (pAd->OpMode != OPMODE_AP)
         return 0;
 
-    const NET_COUNTERS *from = interface_counters(pAd, net_dev);
+    const NET_COUNTERS *from = find_interface_counters(pAd, net_dev);
     if (!from) {
         LOG(LOG_CFG, LOG_ERROR, "CMD_VSPRIV_IOCTL_INF_STATS_GET: can not find mbss I/F\n");
         return 1;
@@ -355,16 +355,16 @@ static constexpr u32 FIRST_UNKNOWN_CODE = CMD_VSPRIV_IOCTL_PROBE_HOOK + 1;
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_MAX_RATE_GET, max_rate_get},
     {CMD_VSPRIV_IOCTL_NETDEV_GET, netdev_get},
-    {CMD_VSPRIV_IOCTL_NETDEV_SET, netdev_set},
+    {CMD_VSPRIV_IOCTL_NETDEV_SET, init_main_netdev},
     {CMD_VSPRIV_IOCTL_OPMODE_GET, opmode_get},
     {CMD_VSPRIV_IOCTL_TASK_LIST_GET, task_list_get},
     {CMD_VSPRIV_IOCTL_IRQ_INIT, irq_init},
     {CMD_VSPRIV_IOCTL_IRQ_RELEASE, irq_release},
     {CMD_VSPRIV_IOCTL_PCI_DEV_GET, pci_dev_get},
-    {CMD_VSPRIV_IOCTL_NIC_NOT_EXIST, nic_not_exist},
+    {CMD_VSPRIV_IOCTL_NIC_NOT_EXIST, set_nic_not_exist},
     {CMD_VSPRIV_IOCTL_FLAG2_CLEAR, flag2_clear},
-    {CMD_VSPRIV_IOCTL_SANITY_CHECK, sanity_check},
-    {CMD_VSPRIV_IOCTL_CSR_BASE_ADDRESS, csr_base_address},
+    {CMD_VSPRIV_IOCTL_SANITY_CHECK, check_command_allowed},
+    {CMD_VSPRIV_IOCTL_CSR_BASE_ADDRESS, set_csr_base_address},
     {CMD_VSPRIV_IOCTL_PCIE_INIT, pcie_init},
     {CMD_VSPRIV_IOCTL_BEACON_UPDATE, beacon_update},
     {CMD_VSPRIV_IOCTL_RXPATH_GET, rxpath_get},
@@ -373,26 +373,26 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_FREQ_LIST_GET, freq_list_get},
     {CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, virtual_inf_up},
     {CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, virtual_inf_down},
-    {CMD_VSPRIV_IOCTL_VIRTUAL_INF_GET, virtual_inf_get},
+    {CMD_VSPRIV_IOCTL_VIRTUAL_INF_GET, virtual_inf_count_get},
     {CMD_VSPRIV_IOCTL_INF_TYPE_GET, inf_type_get},
     {CMD_VSPRIV_IOCTL_INF_STATS_GET, inf_stats_get},
     {CMD_VSPRIV_IOCTL_WIRELESS_STATS_GET, wireless_stats_get},
     {CMD_VSPRIV_IOCTL_INF_MAIN_CREATE, inf_main_create},
-    {CMD_VSPRIV_IOCTL_INF_MAIN_ID_GET, main_id_get},
-    {CMD_VSPRIV_IOCTL_INF_MAIN_CHECK, main_check},
-    {CMD_VSPRIV_IOCTL_INF_600_CHECK, type_600_check},
+    {CMD_VSPRIV_IOCTL_INF_MAIN_ID_GET, inf_main_id_get},
+    {CMD_VSPRIV_IOCTL_INF_MAIN_CHECK, inf_main_check},
+    {CMD_VSPRIV_IOCTL_INF_600_CHECK, inf_600_check},
     {CMD_VSPRIV_IOCTL_CHANNEL_GET, channel_get},
-    {CMD_VSPRIV_IOCTL_SIOCGIWNAME, protocol_name},
+    {CMD_VSPRIV_IOCTL_SIOCGIWNAME, get_ieee80211_protocol_name},
     {CMD_VSPRIV_IOCTL_E2P_MAC_ADDR_GET, e2p_mac_addr_get},
 };
 
-const IOCTL_CODE_ROW *find_ioctl_code(std::span<const IOCTL_CODE_ROW> rows, u32 code)
+const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW> rows, u32 code)
 {
     const auto find = [code](std::span<const IOCTL_CODE_ROW> list) {
         const auto row = std::find_if(list.begin(), list.end(), [code](const auto &r) { return r.code == code; });
         return row == list.end() ? nullptr : &*row;
     };
-    for (const COMMAND_FILE *file : all_commands())
+    for (const COMMAND_FILE *file : all_command_files())
         if (const IOCTL_CODE_ROW *row = find(file->codes))
             return row;
     return find(rows);
@@ -403,7 +403,7 @@ int VSMP_COM_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 s
     const OS_HANDLE *os = pAd->OS_Handle;
     get_wdev_by_ioctl_idx_and_iftype(pAd, os->ioctl_if, os->ioctl_if_type); // only logs a type it does not know
 
-    const IOCTL_CODE_ROW *row = find_ioctl_code(kCodes, code);
+    const IOCTL_CODE_ROW *row = find_ioctl_code_row(kCodes, code);
     if (row)
         return row->handler(pAd, {req, u16(subcode), data, extra});
     return code < FIRST_UNKNOWN_CODE ? 0 : 1;

@@ -69,7 +69,7 @@ struct IOCTL_CODE_ROW {
     int (*handler)(VSMP_ADAPTER *, const IOCTL_CALL &);
 };
 
-const IOCTL_CODE_ROW *find_ioctl_code(std::span<const IOCTL_CODE_ROW>, u32 code); // or null. COMMAND_FILEs go first
+const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW>, u32 code); // or null. COMMAND_FILEs go first
 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u32 code, u32 subcode, void *data, uptr extra);
 

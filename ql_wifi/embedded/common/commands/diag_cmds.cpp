@@ -29,7 +29,7 @@ namespace {
 int Show_DriverInfo_Proc(VSMP_ADAPTER *pAd, char *)
 {
     PRINT("driver version: %s .\n", DRIVER_VERSION);
-    log_image_versions(pAd);
+    log_firmware_versions(pAd);
     return TRUE;
 }
 
@@ -129,11 +129,11 @@ int Set_RLM_Cal_Cache_Debug_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- "set": switches ------------------------------------------------------------------------------------------------
-int Set_BWF_Enable_Proc(VSMP_ADAPTER *pAd, char *value) { return QlCmdSetBWFEnable(pAd, u8(number(value))) == 0; }
+int Set_BWF_Enable_Proc(VSMP_ADAPTER *pAd, char *value) { return QlCmdSetBWFEnable(pAd, u8(parse_number(value))) == 0; }
 
 int Set_KtoFlash_Debug_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    pAd->KtoFlashDebug = number(value) != 0;
+    pAd->KtoFlashDebug = parse_number(value) != 0;
     LOG(LOG_CFG, LOG_TRACE, "%s::(enable = %d)\n", __func__, pAd->KtoFlashDebug);
     return TRUE;
 }
@@ -149,7 +149,7 @@ int Set_CutThrough_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!pAd->PktTokenCtrl)
         return FALSE;
-    cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, u32(number(value)));
+    cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, u32(parse_number(value)));
     PRINT("%s():Set CutThroughType as %d\n", __func__, cut_through_get_mode(&pAd->PktTokenCtrl->CtMode));
     return TRUE;
 }
@@ -168,7 +168,7 @@ int Set_RDCE_Proc(VSMP_ADAPTER *pAd, char *value)
 
 int Set_BurstMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u8 on = number(value) == 1;
+    const u8 on = parse_number(value) == 1;
     pAd->CommonCfg.RaBurstMode = on;
     AsicSetVesnorBurstMode(pAd, on);
     LOG(LOG_CFG, LOG_TRACE, "%s ::%s\n", __func__, on ? "enabled" : "disabled");
@@ -181,7 +181,7 @@ int Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
     const char *second = os_str_chr(value, ':');
     if (!second || second == value || !second[1])
         return FALSE;
-    const s32 interval = number(value), fast = number(second + 1);
+    const s32 interval = parse_number(value), fast = parse_number(second + 1);
     PRINT("%s():Set RateAdaptation TimeInterval as(%d:%d) ms\n", __func__, interval, fast);
     BhLock guard{pAd->MacTabLock}; // the timer's handler and the periodic work read them
     pAd->RateAdaptInterval = u32(interval);

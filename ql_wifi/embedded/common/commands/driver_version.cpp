@@ -49,7 +49,7 @@ static void log_patch_version(const PATCH_DESCRIPTION &patch)
     log_printable(patch.time);
 }
 
-void log_image_versions(VSMP_ADAPTER *pAd)
+void log_firmware_versions(VSMP_ADAPTER *pAd)
 {
     constexpr u32 descriptions = 2 * sizeof(N9_DESCRIPTION);
     const CHIP_CAP &cap = pAd->chipCap;
@@ -64,7 +64,7 @@ void log_image_versions(VSMP_ADAPTER *pAd)
 static int Set_DriverVersion_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_OFF, "Driver version-%s\n", DRIVER_VERSION);
-    log_image_versions(pAd);
+    log_firmware_versions(pAd);
     return TRUE;
 }
 

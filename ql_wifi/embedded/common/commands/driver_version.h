@@ -6,4 +6,4 @@
 struct VSMP_ADAPTER;
 
 inline constexpr char DRIVER_VERSION[] = "4.4.1.2";
-void log_image_versions(VSMP_ADAPTER *); // of the firmware images that are at hand
+void log_firmware_versions(VSMP_ADAPTER *); // of the firmware images that are at hand

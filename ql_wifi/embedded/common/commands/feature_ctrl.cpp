@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/memory.h"
 
 // --- early drops and CP in the firmware's queues --------------------------------------------------------------------
-static int switch_random_early_drop(VSMP_ADAPTER *pAd, u32 on, const char *caller)
+static int set_random_early_drop_enabled(VSMP_ADAPTER *pAd, u32 on, const char *caller)
 {
     const int cr4 = QlCmdSetRedEnable(pAd, MCU_DEST_CR4, on), n9 = QlCmdSetRedEnable(pAd, MCU_DEST_N9, on);
     LOG(LOG_ANY, LOG_ERROR, "%s: set CR4/N9 RED Enable to %d.\n", caller, on);
@@ -31,7 +31,7 @@ static int set_cp_mode(VSMP_ADAPTER *pAd, s32 mode, const char *caller)
 void red_is_enabled(VSMP_ADAPTER *pAd)
 {
     if (pAd->red_en)
-        switch_random_early_drop(pAd, pAd->red_en, __func__);
+        set_random_early_drop_enabled(pAd, pAd->red_en, __func__);
 }
 void cp_support_is_enabled(VSMP_ADAPTER *pAd) { set_cp_mode(pAd, pAd->cp_support, __func__); }
 
@@ -43,7 +43,7 @@ static bool parse_number_in_range(const char *value, s32 least, s32 most, s32 *n
 static int set_vow_red_en(VSMP_ADAPTER *pAd, char *value)
 {
     s32 on;
-    return parse_number_in_range(value, 0, 1, &on) && switch_random_early_drop(pAd, u32(on), __func__);
+    return parse_number_in_range(value, 0, 1, &on) && set_random_early_drop_enabled(pAd, u32(on), __func__);
 }
 
 template <auto Send>
@@ -104,7 +104,7 @@ static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value) // ten condition numbers,
         for (s32 &condition_number : pAd->ConditionNumber)
             condition_number = -1;
     }
-    switch_channel_condition_reports(pAd, start);
+    set_channel_condition_reports_enabled(pAd, start);
     return TRUE;
 }
 

@@ -33,7 +33,7 @@ namespace {
 int setTmrVerProc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u8 newest = 2;
-    const u8 version = u8(number(value));
+    const u8 version = u8(parse_number(value));
     if (version > newest) {
         LOG(LOG_ANY, LOG_ERROR, "%s: wrong setting %d, remain default %d!!\n", __func__, version, pAd->chipCap.TmrVer);
         return FALSE;
@@ -50,7 +50,7 @@ int setTmrVerProc(VSMP_ADAPTER *pAd, char *value)
 int setTmrEnableProc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u8 responder = 2;
-    const u8 role = u8(number(value));
+    const u8 role = u8(parse_number(value));
     if (role > responder)
         LOG(LOG_ANY, LOG_ERROR, "%s: enable is incorrect!!\n", __func__);
     return role <= responder && TmrCtrl(pAd, role) == 0;
@@ -58,7 +58,7 @@ int setTmrEnableProc(VSMP_ADAPTER *pAd, char *value)
 
 int Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const s32 action = number(value);
+    const s32 action = parse_number(value);
     if (action == 0 || action == 1)
         pAd->PDMAMonitorEn = u8(action);
     else if (action == 2)
@@ -70,7 +70,7 @@ int Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
 
 int SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const s32 action = number(value);
+    const s32 action = parse_number(value);
     if (action == 0 || action == 1)
         pAd->PSEMonitorEn = u8(action);
     else if (action == 2)
@@ -127,7 +127,7 @@ int set_fw_log(VSMP_ADAPTER *pAd, char *value)
 
 // "1E:00A0FF": an extended command and its payload. Fails in any case: tools expect it.
 template <u8 Set>
-int send_raw_command(VSMP_ADAPTER *pAd, char *text)
+int send_raw_mcu_command(VSMP_ADAPTER *pAd, char *text)
 {
     u8 id, payload[512];
     if (std::strlen(text) < 3 || text[2] != ':')
@@ -181,7 +181,7 @@ int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
 
 int Set_themal_sensor(VSMP_ADAPTER *pAd, char *value)
 {
-    const s32 action = number(value);
+    const s32 action = parse_number(value);
     u32 result;
     if (action < 0 || action > 1) {
         PRINT("%s: 0: get temperature; 1: get adc\n", __func__);
@@ -202,7 +202,7 @@ int set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
             return FALSE;
         }
         rest += std::strlen(names[i]);
-        arg[i] = number(rest);
+        arg[i] = parse_number(rest);
     }
     PRINT("%s: high_en=%d, high_thd = %d, low_en = %d, low_thd = %d, rec_timer = %d, RFOFF_en = %d, RFOFF_th = %d, "
           "Type = %s\n",
@@ -258,7 +258,7 @@ int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
 
 } // namespace
 
-int switch_band_radio(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
+int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     const RestartLock turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
@@ -280,15 +280,15 @@ int switch_band_radio(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK; // also where it does not go off
     LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", who);
     APStartUpByRf(pAd, rf);
-    return have_bsses_started(pAd, rf) && is_on && wanted;
+    return are_bsses_accepted_by_fw(pAd, rf) && is_on && wanted;
 }
 
 static int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u8 wanted = u8(number(value));
+    const u8 wanted = u8(parse_number(value));
     WDEV *wdev = wdev_of_request(pAd);
     if (wdev && wdev->if_up_down_state)
-        return switch_band_radio(pAd, wdev, wanted);
+        return set_band_radio_enabled(pAd, wdev, wanted);
     LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) but IF is done, ignore!!! (wdev_idx %d)\n", __func__, wanted ? "ON" : "OFF",
         wdev ? wdev->wdev_idx : -1);
     return FALSE;
@@ -304,8 +304,8 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"cr4_capability", run_cr4_command<QlCmdCr4Capability>},
     {"cr4_debug", run_cr4_command<QlCmdCr4Debug>},
     {"fwlog", set_fw_log},
-    {"fwset", send_raw_command<1>},
-    {"fwget", send_raw_command<0>},
+    {"fwset", send_raw_mcu_command<1>},
+    {"fwget", send_raw_mcu_command<0>},
     {"ReCal", set_re_calibration},
     {"get_thermal_sensor", Set_themal_sensor},
     {"tpc", set_thermal_protection_criteria_proc},

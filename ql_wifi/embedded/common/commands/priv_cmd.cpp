@@ -15,7 +15,7 @@ static constexpr const COMMAND_FILE *kFiles[] = {
 };
 #undef COMMANDS_OF
 
-COMMAND_FILES all_commands() { return kFiles; }
+COMMAND_FILES all_command_files() { return kFiles; }
 
 using COMMAND_ROWS = std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*; // those of "set" or "show"
 
@@ -129,8 +129,9 @@ static int run_user_commands(VSMP_ADAPTER *pAd, const IOCTL_REQ_DATA *req)
         return -T_ENOMEM;
     text[req->length] = 0;
 
-    const bool readable = user_ok(req->pointer, req->length) && copy_from_user(text, req->pointer, req->length);
-    const int result = readable ? Run(pAd, all_commands(), text) : -T_EFAULT;
+    const bool readable =
+        is_user_memory_accessible(req->pointer, req->length) && copy_from_user(text, req->pointer, req->length);
+    const int result = readable ? Run(pAd, all_command_files(), text) : -T_EFAULT;
     os_zero_mem(text, req->length); // keys and passphrases
     os_free_mem(text);
     return result;

@@ -39,14 +39,14 @@ int VSMPAPPrivIoctlSet(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
 // The same without a request: for the interface of the last one, or that of a ScopedRequestTarget.
-COMMAND_FILES all_commands();
+COMMAND_FILES all_command_files();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 
 // --- a table of commands ---------------------------------------------------------------------------------------------
 // Each row has a keyword, and run_command_row(adapter, row, value) does what the row says.
 template <const auto &ROWS, std::size_t ROW>
-int run_row_command(VSMP_ADAPTER *pAd, char *text)
+int run_command_row_at(VSMP_ADAPTER *pAd, char *text)
 {
     return run_command_row(pAd, ROWS[ROW], text);
 }
@@ -54,6 +54,6 @@ int run_row_command(VSMP_ADAPTER *pAd, char *text)
 template <const auto &ROWS>
 inline constexpr auto commands_of = []<std::size_t... ROW>(std::index_sequence<ROW...>)
 {
-    return std::array{PRIV_CMD_ENTRY{ROWS[ROW].keyword, run_row_command<ROWS, ROW>, CMD_FOR_ANY}...};
+    return std::array{PRIV_CMD_ENTRY{ROWS[ROW].keyword, run_command_row_at<ROWS, ROW>, CMD_FOR_ANY}...};
 }
 (std::make_index_sequence<std::size(ROWS)>{});

@@ -35,7 +35,7 @@ static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_BGProtection_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
-    const s32 wanted = number(value);
+    const s32 wanted = parse_number(value);
     if (!bss || wanted < 0 || wanted > 2)
         return FALSE;
     pAd->CommonCfg.UseBGProtection = u8(wanted);
@@ -47,7 +47,7 @@ static int Set_BGProtection_Proc(VSMP_ADAPTER *pAd, char *value)
 // --- frames ---------------------------------------------------------------------------------------------------------
 static int Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const s32 on = number(value);
+    const s32 on = parse_number(value);
     if (on < 0 || on > 1)
         return FALSE;
     pAd->CommonCfg.bAggregationCapable = pAd->CommonCfg.bPiggyBackCapable = u8(on);
@@ -63,7 +63,7 @@ static int Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_ERROR, "Usage:\niwpriv vnN set RTSThreshold=[length]\n");
     if (!*value || !wdev)
         return FALSE;
-    const u32 bytes = u32(number(value));
+    const u32 bytes = u32(parse_number(value));
     if (set_rts_len_thld_of_band(wdev, bytes) != 0)
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, "%s: set wdev%d rts length threshold=%d(0x%x)\n", __func__, wdev->wdev_idx, bytes, bytes);
@@ -76,7 +76,7 @@ static int Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
     WDEV *wdev = wdev_of_request(pAd);
     if (!*value || !wdev)
         return FALSE;
-    s32 bytes = number(value);
+    s32 bytes = parse_number(value);
     bytes = bytes < least || bytes > most ? most : bytes & ~1;
     wlan_config_set_frag_thld(wdev, u32(bytes)); // for its next start as well
     wlan_operate_set_frag_thld(wdev, u32(bytes));
@@ -86,7 +86,7 @@ static int Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_TxBurst_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const s32 on = number(value);
+    const s32 on = parse_number(value);
     if (on < 0 || on > 1)
         return FALSE;
     pAd->CommonCfg.bEnableTxBurst = u8(on);
@@ -107,7 +107,7 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const u8 band = HcGetBandByWdev(wdev);
     LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", __func__, band);
-    const s32 percent = number(value);
+    const s32 percent = parse_number(value);
     u32 &stored = pAd->CommonCfg.TxPowerPercentage[band], &configured = pAd->CommonCfg.TxPowerConfigured[band];
     const u32 before[] = {stored, configured};
     if (percent <= most)
@@ -154,7 +154,7 @@ static int clear_station_counters(VSMP_ADAPTER *pAd)
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         TX_STATISTIC dropped;
         if (entry.EntryType != ENTRY_TYPE_FREE && status == STATUS_OK)
-            status = query_tx_statistic(pAd, TX_STATISTIC_COUNTS, entry.wcid, &dropped);
+            status = query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS, entry.wcid, &dropped);
         entry.AirTxCount = entry.AirTxFailCount = 0;
         entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
     }

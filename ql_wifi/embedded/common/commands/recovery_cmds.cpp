@@ -19,7 +19,7 @@ namespace {
 // --- calibration ----------------------------------------------------------------------------------------------------
 int set_tssi_enable(VSMP_ADAPTER *pAd, char *value)
 {
-    const u8 on = u8(number(value));
+    const u8 on = u8(parse_number(value));
     if (on > 1) {
         PRINT("illegal param(%u)\n", on);
         return FALSE;
@@ -32,7 +32,7 @@ int set_tssi_enable(VSMP_ADAPTER *pAd, char *value)
 int set_thermal_recal_mode(VSMP_ADAPTER *pAd, char *value)
 {
     enum : u8 { OFF = 0, NOW = 2 };
-    const u8 mode = u8(number(value));
+    const u8 mode = u8(parse_number(value));
     PRINT(":%s: arg = %s\n", __func__, value);
     if (mode > NOW) {
         PRINT(":%s: Unknown Mode = %d (0: thermal recal OFF; 1: thermal recal ON; 2: trigger thermal recal)\n",
@@ -51,7 +51,7 @@ int set_thermal_recal_mode(VSMP_ADAPTER *pAd, char *value)
 
 int SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u8 type = u8(number(value));
+    const u8 type = u8(parse_number(value));
     LOG(LOG_ANY, LOG_OFF, "%s(): TMR Calibration, TmrType: %d\n", __func__, type);
     QlSetTmrCal(pAd, type);
     return TRUE;
@@ -62,7 +62,7 @@ int SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
 int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
-    const bool enters = u8(number(value)) != 0;
+    const bool enters = u8(parse_number(value)) != 0;
     if (!bss || enters == bool(pAd->LowPower))
         return bss != nullptr;
     if (!enters) {

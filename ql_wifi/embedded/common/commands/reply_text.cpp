@@ -28,7 +28,7 @@ ReplyText::~ReplyText()
         os_free_mem(text);
 }
 
-bool ReplyText::accept_text(u32 len)
+bool ReplyText::commit_text_if_fits(u32 len)
 {
     if (len > room - used) {
         text[used] = 0;

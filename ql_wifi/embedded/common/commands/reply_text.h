@@ -28,14 +28,14 @@ class ReplyText {
         if (room == used)
             return false;
         const u32 len = os_format({text + used, room - used + 1}, format, args...);
-        return accept_text(len);
+        return commit_text_if_fits(len);
     }
 
     const char *c_str() const { return text ? text : ""; }
     int send(IOCTL_REQ_DATA *) const; // without a terminator. 0, -T_ENOMEM or -T_EFAULT
 
   private:
-    bool accept_text(u32 len);
+    bool commit_text_if_fits(u32 len);
     char *text; // null: no memory
     u32 room;   // shrinks to what is used when the text ends
     u32 used;

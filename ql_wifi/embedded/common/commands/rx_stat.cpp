@@ -27,8 +27,8 @@ int Set_Rx_Vector_Control(VSMP_ADAPTER *pAd, const char *value)
 }
 
 // --- "stat" ---------------------------------------------------------------------------------------------------------
-constexpr u32 high(u32 word) { return word >> 16; }
-constexpr u32 low(u32 word) { return word & 0xFFFF; }
+constexpr u32 high_half(u32 word) { return word >> 16; }
+constexpr u32 low_half(u32 word) { return word & 0xFFFF; }
 constexpr s32 signed_byte(u32 word, u32 number) { return s8(word >> 8 * number); }
 
 template <class Values>
@@ -59,7 +59,7 @@ void add_signal_levels(VSMP_ADAPTER *pAd, ReplyText &text)
     text.add("ACIHitLow          = %u\n", QlAsicGetRxStat(pAd, 12) >> 18 & 1);
 }
 
-void add_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last report
+void add_and_reset_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last report
 {
     const u32 errors = std::exchange(pAd->RxvFcsErr[band], 0), frames = std::exchange(pAd->RxvMdrdy[band], 0);
     text.add("MacMdrdyCount      = %u\n", frames);
@@ -67,19 +67,19 @@ void add_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the
     text.add("MacFCSOKCount      = %u\n", frames > errors ? frames - errors : 0);
 }
 
-void add_preamble_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
+void add_and_reset_preamble_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
 {
     const u32 cck = QlAsicGetRxStat(pAd, band ? 23 : 6);
     const u32 ofdm = QlAsicGetRxStat(pAd, band ? 24 : 7), fcs = band ? 0 : QlAsicGetRxStat(pAd, 4);
     text.add("CCK_PD             = %u\n", std::exchange(pAd->CckPreambles[band], 0));
-    text.add("CCK_SFD_Err        = %u\n", low(cck));
-    text.add("CCK_SIG_Err        = %u\n", high(cck));
+    text.add("CCK_SFD_Err        = %u\n", low_half(cck));
+    text.add("CCK_SIG_Err        = %u\n", high_half(cck));
     if (!band)
-        text.add("CCK_FCS_Err        = %u\n", low(fcs));
+        text.add("CCK_FCS_Err        = %u\n", low_half(fcs));
     text.add("OFDM_PD            = %u\n", std::exchange(pAd->OfdmPreambles[band], 0));
-    text.add("OFDM_SIG_Err       = %u\n", high(ofdm));
+    text.add("OFDM_SIG_Err       = %u\n", high_half(ofdm));
     if (!band)
-        text.add("OFDM_FCS_Err       = %u\n", high(fcs));
+        text.add("OFDM_FCS_Err       = %u\n", high_half(fcs));
 }
 
 int reset_rx_counters(VSMP_ADAPTER *pAd, ReplyText &text)
@@ -108,8 +108,8 @@ int Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
     add_signal_levels(pAd, text);
     for (u32 band = 0; band < band_count(pAd); band++) {
         text.add(band ? "\33[41mFor Band1Index : \33[m\n" : "\33[41mFor Band0Index : \33[m \n");
-        add_frame_counts(pAd, text, band);
-        add_preamble_counts(pAd, text, band);
+        add_and_reset_frame_counts(pAd, text, band);
+        add_and_reset_preamble_counts(pAd, text, band);
     }
     return text.send(req) == 0;
 }

@@ -15,18 +15,18 @@
 
 #include <cstring>
 
-static void log_entry(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s----------------->\n", name); }
-static void log_end(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s<-----------------\n", name); }
+static void log_function_entry(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s----------------->\n", name); }
+static void log_function_exit(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s<-----------------\n", name); }
 static int is_status_ok(int status) { return status == STATUS_OK; }
 
 // --- what is captured -----------------------------------------------------------------------------------------------
 u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
 {
     constexpr u32 capture_node = 0x10C04;
-    log_entry(__func__);
+    log_function_entry(__func__);
     const u32 node = reg_read(pAd, capture_node) & 0xFFFF;
     LOG(LOG_CFG, LOG_TRACE, "%s : CaptureNode = 0x%08x\n", __func__, node);
-    log_end(__func__);
+    log_function_exit(__func__);
     return node;
 }
 
@@ -36,14 +36,14 @@ static u8 rf_of_capture_node(VSMP_ADAPTER *pAd, u32 node)
     constexpr u32 last_of_first = 12;
     if (!pAd->CommonCfg.dbdc_mode)
         return channel_2_rfic(HcGetRadioChannel(pAd));
-    if (!sample_bits(node))
+    if (!sample_bit_width(node))
         return 0;
     return (node & 0xF) <= last_of_first ? RF_CAP_2G : RF_CAP_5G;
 }
 
 u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *pAd, u32 node)
 {
-    log_entry(__func__);
+    log_function_entry(__func__);
     const u8 radio = rf_of_capture_node(pAd, node);
     const u8 channel = radio ? HcGetCentralChByRf(pAd, radio) : 0;
     u32 mhz = 0;
@@ -52,20 +52,20 @@ u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *pAd, u32 node)
             mhz = row.Mhz;
     LOG(LOG_CFG, LOG_TRACE, "%s : CentralCh = %d\n", __func__, channel);
     LOG(LOG_CFG, LOG_TRACE, "%s : CentralFreq = %d\n", __func__, mhz);
-    log_end(__func__);
+    log_function_exit(__func__);
     return mhz;
 }
 
 u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *pAd, u32 node)
 {
     constexpr u8 codes[] = {0, 1, 2, 2, 0, 0, 2}; // by BW_*
-    log_entry(__func__);
+    log_function_entry(__func__);
     const u8 radio = rf_of_capture_node(pAd, node);
     const s8 bw = radio ? HcGetBwByRf(pAd, radio) : s8(BW_20);
     const u32 code = bw >= 0 && u32(bw) < std::size(codes) ? codes[bw] : 0;
     LOG(LOG_CFG, LOG_TRACE, "%s : Bw = %d\n", __func__, bw);
     LOG(LOG_CFG, LOG_TRACE, "%s : CaptureBw = %d\n", __func__, code);
-    log_end(__func__);
+    log_function_exit(__func__);
     return code;
 }
 
@@ -88,7 +88,7 @@ int Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *pAd, const char *value)
 }
 
 // The chip compares the address of a frame with two words; the higher one says that there is an address.
-static bool read_trigger_address(std::span<const char> digits, ICAP_PARAM *icap)
+static bool parse_trigger_address(std::span<const char> digits, ICAP_PARAM *icap)
 {
     constexpr u32 has_address = 1u << 16;
     char text[2 * ADDR_LEN + 1] = {};
@@ -111,7 +111,7 @@ static bool parse_capture_settings(const char *text, ICAP_PARAM *icap)
         const auto length = u32(std::strcspn(text, ":"));
         if (i != address_at)
             field[i] = u32(os_str_tol(text, nullptr, 16));
-        else if (!read_trigger_address({text, length}, icap))
+        else if (!parse_trigger_address({text, length}, icap))
             return false;
         if (!text[length])
             break;
@@ -145,14 +145,14 @@ int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
     if (!parse_capture_settings(value, &icap))
         return FALSE;
     log_capture_settings(__func__, icap);
-    return is_status_ok(sample_bits(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
-                                                      : QlCmdRfTestIcapParamSet(pAd, icap));
+    return is_status_ok(sample_bit_width(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
+                                                           : QlCmdRfTestIcapParamSet(pAd, icap));
 }
 
 // The log tells whether it still runs: both are an answer.
 int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
 {
-    if (!sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
+    if (!sample_bit_width(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
         return is_status_ok(QlCmdRfTestIcapResultGet(pAd));
     return QlCmdWifiSpectrumResultGet(pAd) != CAPTURE_UNKNOWN;
 }
@@ -175,7 +175,7 @@ class DumpFile {
     template <class... Args>
     void add(const char *format, const Args &...args)
     {
-        lines.add(format, args...);
+        lines.buffer_line(format, args...);
     }
     bool close() // false: the file lacks something
     {
@@ -289,7 +289,8 @@ bool write_rx_path_samples(const char *path, const CAPTURE_MEMORY &memory, u32 w
     DumpFile file(path);
     for (u32 i = 0; file.is_open() && i < CAPTURE_GROUP_WORDS; i++) {
         const u32 sample = bits ? rx_path_sample(memory, i, way * 2 * bits) : 0;
-        file.add("%+04d\t%+04d\n", bits ? signed_bits(sample, bits, bits) : 0, bits ? signed_bits(sample, 0, bits) : 0);
+        file.add("%+04d\t%+04d\n", bits ? extract_signed_bits(sample, bits, bits) : 0,
+                 bits ? extract_signed_bits(sample, 0, bits) : 0);
     }
     return file.close();
 }
@@ -322,14 +323,14 @@ int dump_spectrum_samples(VSMP_ADAPTER *pAd)
         gains("/tmp/WifiSpectrumLNA_LPF_IndexDump.txt");
     if (!data.is_open() || !samples.is_open() || !gains.is_open())
         return FALSE;
-    const u32 bits = sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
+    const u32 bits = sample_bit_width(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
     const int status = read_capture_banks(pAd, UPPER_BANKS, 4, [&](const REG_ACCESS &word) {
         const u32 sample = word.Value;
         data.add("0x%08x\n", sample);
         if (!bits)
             return;
         LOG(LOG_CFG, LOG_TRACE, bits == 10 ? "Dump 1-Way RXADC/LNA/LPF ---->\n" : "Dump 1-Way RXIQC/LNA/LPF ---->\n");
-        samples.add("%+04d\t%+04d\n", signed_bits(sample, bits, bits), signed_bits(sample, 0, bits));
+        samples.add("%+04d\t%+04d\n", extract_signed_bits(sample, bits, bits), extract_signed_bits(sample, 0, bits));
         gains.add("%+04d\t%+04d\n", lna_index(sample), lpf_index(sample));
     });
     const bool written[] = {data.close(), samples.close(), gains.close()};
@@ -364,11 +365,11 @@ int Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *pAd, const char *value)
 {
     static constexpr int (*kDumps[])(VSMP_ADAPTER *) = {dump_raw_capture, dump_capture_by_rx_path,
                                                         dump_spectrum_samples};
-    log_entry(__func__);
+    log_function_entry(__func__);
     const auto which = u32(os_str_tol(value, nullptr, 10));
     if (which < std::size(kDumps) && !kDumps[which](pAd))
         return FALSE;
-    log_end(__func__);
+    log_function_exit(__func__);
     return TRUE;
 }
 
@@ -377,7 +378,7 @@ int Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *pAd, const char *value)
     "%s: " tag " Input Checking Log \n"                                                                                \
     "\t\t\t\t--------------------------------------------------------------\n"
 
-static u8 antenna_index(s32 antenna) // from a mask of one
+static u8 antenna_mask_to_index(s32 antenna) // from a mask of one
 {
     const u8 mask = u8(antenna);
     return mask == 1 || mask == 2 || mask == 4 || mask == 8 ? u8(__builtin_ctz(mask)) : mask;
@@ -388,7 +389,7 @@ int Set_IRR_ADC(VSMP_ADAPTER *pAd, const char *value)
     s32 field[7] = {};
     parse_number_list(value, field, ":");
     const u32 freq = u32(field[1]);
-    const u8 ant = antenna_index(field[0]), bw = u8(field[2]), sx = u8(field[3]), band = u8(field[4]);
+    const u8 ant = antenna_mask_to_index(field[0]), bw = u8(field[2]), sx = u8(field[3]), band = u8(field[4]);
     const u8 run_type = u8(field[5]), f_type = u8(field[6]);
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetADC>") "\t\t\t\tChannelFreq = %d \n\t\t\t\tAntIndex = %d \n\t\t\t\tBW = %d \n"
@@ -402,7 +403,7 @@ int Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[4] = {};
     parse_number_list(value, field, ":");
-    const u8 lpf_gain = u8(field[0]), lna = u8(field[1]), band = u8(field[2]), ant = antenna_index(field[3]);
+    const u8 lpf_gain = u8(field[0]), lna = u8(field[1]), band = u8(field[2]), ant = antenna_mask_to_index(field[3]);
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetRxGain>") "\t\t\t\tLPFG = %d \n\t\t\t\tLNA = %d \n\t\t\t\tDbdcIdx = %d \n"
                                     "\t\t\t\tAntIndex = %d \n\n",
@@ -427,7 +428,7 @@ int Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
 {
     s32 field[3] = {};
     parse_number_list(value, field, ":");
-    const u8 enable = u8(field[0]), band = u8(field[1]), ant = antenna_index(field[2]);
+    const u8 enable = u8(field[0]), band = u8(field[1]), ant = antenna_mask_to_index(field[2]);
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetTTGOnOff>") "\t\t\t\tTTGEnable = %d \n\t\t\t\tDbdcIdx = %d \n\t\t\t\tAntIndex = %d \n\n",
         __func__, enable, band, ant);

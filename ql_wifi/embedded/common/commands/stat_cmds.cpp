@@ -89,7 +89,8 @@ bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_forma
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         TX_STATISTIC counts;
         if (is_associated_station(entry) && answers)
-            answers = query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, u8(wcid), &counts) == STATUS_OK;
+            answers = query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, u8(wcid), &counts) ==
+                      STATUS_OK;
         if (!is_associated_station(entry)) // it may have left meanwhile
             continue;
         PRINT_ALWAYS(address_format, entry.Addr);
@@ -100,7 +101,7 @@ bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_forma
     return answers;
 }
 
-void print_bss(const MBSS_ENTRY &bss, u32 index)
+void print_bss_traffic_and_wps(const MBSS_ENTRY &bss, u32 index)
 {
     const NET_COUNTERS &counters = bss.counters;
     const WSC_CTRL &wsc = bss.WscControl;
@@ -123,7 +124,7 @@ void print_bss(const MBSS_ENTRY &bss, u32 index)
 int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 not_counted = 0;
-    const bool answers = query_tx_totals(pAd) == STATUS_OK;
+    const bool answers = update_tx_totals(pAd) == STATUS_OK;
     PRINT_ALWAYS("TransmitCountFromOS = %d\n", u32(pAd->TxFromStack));
     u64 aggregates = 0, mpdus = 0;
     for (const MIB_AMPDU_COUNTERS &band : pAd->Ampdu) {
@@ -142,7 +143,7 @@ int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
     PRINT_ALWAYS("MPDUInReceivedAMPDUCount = %ld\n", pAd->MPDUInReceivedAMPDUCount);
     PRINT_ALWAYS("fAnyStaFortyIntolerant=%d\n", pAd->MacTab.fAnyStaFortyIntolerant);
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        print_bss(pAd->ApCfg.MBSSID[i], i);
+        print_bss_traffic_and_wps(pAd->ApCfg.MBSSID[i], i);
     const bool is_new = print_stations_with_mcs_counts(pAd, "\n%pM - ", answers);
     DisplayTxAgg(pAd);
     return is_new;
@@ -152,7 +153,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!capable_net_admin())
         return FALSE;
-    const bool answers = query_tx_totals(pAd) == STATUS_OK;
+    const bool answers = update_tx_totals(pAd) == STATUS_OK;
     print_mac_counters(pAd);
     if (!answers) // what the firmware still has would count after the reset
         return FALSE;
@@ -180,11 +181,11 @@ void print_packet_count(u64 count, bool moves) // marked while it does
         PRINT_ALWAYS("%-12lu", count);
 }
 
-void print_station_traffic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
+void print_and_save_station_traffic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     const bool is_client = entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
-    const REPT_CLI_ENTRY *client = is_client ? find_client_by_wcid(pAd, entry.wcid) : nullptr;
+    const REPT_CLI_ENTRY *client = is_client ? find_repeater_client_by_wcid(pAd, entry.wcid) : nullptr;
     const u8 *who = entry.EntryType == ENTRY_TYPE_STA_CLIENT ? a : client ? client->RealMac : nullptr;
     const bool marked = who && std::memcmp(who, pAd->MonitorAddr, ADDR_LEN) == 0;
     PRINT_ALWAYS(marked ? "\33[1;31m%pMU  \33[0m" : "%pMU  ", a);
@@ -220,7 +221,7 @@ int Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (entry.Sst == SST_ASSOC && can_associate(entry.EntryType))
-            print_station_traffic(pAd, entry);
+            print_and_save_station_traffic(pAd, entry);
     }
     return TRUE;
 }

@@ -110,7 +110,7 @@ int ShowCnInfoProc(VSMP_ADAPTER *pAd, char *)
     if (!capable_net_admin()) // it may end a collection
         return FALSE;
     if (pAd->ConditionNumberCount != CONDITION_NUMBER_NUM && (reg_read(pAd, control) & 0xF0) == running)
-        switch_channel_condition_reports(pAd, false);
+        set_channel_condition_reports_enabled(pAd, false);
     LOG(LOG_ANY, LOG_OFF, "Dump condition number:\n");
     for (const s32 number : pAd->ConditionNumber)
         LOG(LOG_ANY, LOG_OFF, "CN = %d\n", number);

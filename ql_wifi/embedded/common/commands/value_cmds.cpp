@@ -34,7 +34,7 @@ static bool send_bss_records(VSMP_ADAPTER *pAd)
 }
 
 // A move that beacons announce ends with a start of the band, which tunes it.
-static bool tune_band(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool tune_band_if_bss_active(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (!is_bss_active(wdev) || wdev->csa_count)
         return true;
@@ -46,7 +46,7 @@ int apply_setting_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
 {
     if (wdev && (then & UPDATE_HT_VHT))
         SetCommonHtVht(pAd, wdev);
-    if (wdev && (then & UPDATE_TUNING) && !tune_band(pAd, wdev))
+    if (wdev && (then & UPDATE_TUNING) && !tune_band_if_bss_active(pAd, wdev))
         return FALSE;
     if ((then & UPDATE_BSS_INFO) && !send_bss_records(pAd))
         return FALSE;

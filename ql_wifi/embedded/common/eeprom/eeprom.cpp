@@ -36,7 +36,7 @@ static u8 VsmpEepromGetDefault(VSMP_ADAPTER *pAd, u32 inf_type)
     return mode;
 }
 
-static u8 apply_configured_store(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_default)
+static u8 resolve_eeprom_store_mode(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_default)
 {
     u8 mode = is_eeprom_store_mode(pAd->E2pAccessMode) ? pAd->E2pAccessMode : by_default;
     if (pAd->E2pAccessMode == E2P_NONE)
@@ -86,7 +86,7 @@ static void install_serial_store(VSMP_ADAPTER *pAd, u32 inf_type)
         LOG(LOG_HW, LOG_ERROR, "%s::hook failed\n", "VsmpChipOpsEepromHook");
         return;
     }
-    vsmp_ee_prom_find_width(pAd);
+    detect_eeprom_address_width(pAd);
     install_store_ops(pAd, kStores[E2P_EEPROM_MODE]);
 }
 
@@ -98,7 +98,7 @@ static u8 select_eeprom_store(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     } else {
         LOG(LOG_HW, LOG_OFF, "%s::e2p_type=%d, inf_Type=%d\n", "VsmpChipOpsEepromHook", pAd->E2pAccessMode, inf_type);
         by_default = VsmpEepromGetDefault(pAd, inf_type);
-        mode = apply_configured_store(pAd, inf_type, by_default);
+        mode = resolve_eeprom_store_mode(pAd, inf_type, by_default);
     }
     LOG(LOG_HW, LOG_OFF, "%s: E2P type(%d), E2pAccessMode = %d, E2P default = %d\n", "VsmpChipOpsEepromHook", mode,
         pAd->E2pAccessMode, by_default);
@@ -142,7 +142,7 @@ static u16 read_calibration_flags(VSMP_ADAPTER *pAd)
     return flags;
 }
 
-static void request_online_calibration(VSMP_ADAPTER *pAd, u16 flags)
+static void clear_pre_calibration_flag(VSMP_ADAPTER *pAd, u16 flags)
 {
     if (pAd->chipOps.eewrite)
         pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags & ~E2P_CAL_PRECAL);
@@ -163,7 +163,7 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
     if (!(flags & E2P_CAL_PRECAL))
         return;
     if (pAd->E2pAccessMode != E2P_FLASH_MODE && pAd->E2pAccessMode != E2P_BIN_MODE)
-        return request_online_calibration(pAd, flags);
+        return clear_pre_calibration_flag(pAd, flags);
     if (rlmCalCacheDone(pAd->rlmCalCache))
         return;
 
@@ -177,11 +177,11 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
     const bool has_results = std::any_of(buffer, buffer + length, [](u8 byte) { return byte != 0 && byte != 0xFF; });
     if (has_results && QlCmdPreCalReStoreProc(pAd, {buffer, length}) == STATUS_OK)
         return;
-    request_online_calibration(pAd, flags);
+    clear_pre_calibration_flag(pAd, flags);
     LOG(LOG_HW, LOG_OFF, "Reset EEPROM 0x52[2] bit, Let FW do On-line Calibration\n");
 }
 
-int write_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
+int add_eeprom_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
 {
     const u16 raised = read_eeprom_word(pAd, E2P_CAL_FLAGS) | flags;
     LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", raised);
@@ -209,7 +209,7 @@ void FreeCalibrationBuffers(VSMP_ADAPTER *pAd)
 }
 
 // --- the address -------------------------------------------------------------------------------------------------
-static void read_permanent_address(VSMP_ADAPTER *pAd)
+static void load_permanent_mac_address(VSMP_ADAPTER *pAd)
 {
     u8 addr[ADDR_LEN];
     LOG(LOG_HW, LOG_TRACE, "Initialize MAC Address from E2PROM \n");
@@ -219,7 +219,7 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
         addr[i + 1] = u8(word >> 8);
     }
     if (addr[0] == 0xFF) // never programmed
-        addr[0] = random_address_byte(pAd, addr, 0);
+        addr[0] = previous_or_random_mac_byte(pAd, addr, 0);
     addr[0] &= 0xFE; // clears the group bit: the address is that of one device
     os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%pM\n", addr);
@@ -230,7 +230,7 @@ static void set_current_mac_address(VSMP_ADAPTER *pAd, const char *mac)
     u8 addr[ADDR_LEN];
     if (pAd->bLocalAdminMAC) {
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from Configuration file(.dat). \n");
-    } else if (mac && parse_device_mac(mac, addr)) {
+    } else if (mac && parse_unicast_mac(mac, addr)) {
         os_move_mem(pAd->CurrentAddress, addr, ADDR_LEN);
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from Moudle Parameter. \n");
     } else {
@@ -262,7 +262,7 @@ static void limit_streams_to_antennas(VSMP_ADAPTER *pAd)
     }
 }
 
-static void read_antennas_and_region(VSMP_ADAPTER *pAd)
+static void apply_eeprom_antennas_and_region(VSMP_ADAPTER *pAd)
 {
     constexpr u16 AUTO_TX_AGC = 0x2;
     constexpr u8 RF_IC_TYPE_QL5290 = 25;
@@ -290,7 +290,7 @@ static void vsmp_read_txpwr_from_eeprom(VSMP_ADAPTER *pAd)
     InitSkuRateDiffTable(pAd);
 }
 
-static void apply_eeprom_calibration(VSMP_ADAPTER *pAd)
+static void apply_calibration_and_dfs_settings(VSMP_ADAPTER *pAd)
 {
     restore_pre_calibration(pAd, read_calibration_flags(pAd));
     restore_pa_trim(pAd, read_calibration_flags(pAd));
@@ -298,9 +298,9 @@ static void apply_eeprom_calibration(VSMP_ADAPTER *pAd)
     DFsSetFalseAlarmPrevent(pAd, pAd->DfsParameter.DfsFalseAlarmPrevent);
 }
 
-static void read_radio_settings(VSMP_ADAPTER *pAd)
+static void load_radio_and_led_settings(VSMP_ADAPTER *pAd)
 {
-    read_antennas_and_region(pAd);
+    apply_eeprom_antennas_and_region(pAd);
     vsmp_read_led_setting_from_eeprom(pAd);
     vsmp_read_txpwr_from_eeprom(pAd);
 }
@@ -315,15 +315,15 @@ int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
     }
     if (pAd->e2p_load_failed)
         return STATUS_NO_RESOURCE;
-    apply_eeprom_calibration(pAd);
+    apply_calibration_and_dfs_settings(pAd);
 
-    read_permanent_address(pAd);
+    load_permanent_mac_address(pAd);
     set_current_mac_address(pAd, mac);
     const u16 version = read_eeprom_word(pAd, E2P_VERSION);
     pAd->EepromVersion = u16(version << 8 | version >> 8);
     LOG(LOG_HW, LOG_TRACE, "E2PROM: Version = %d, FAE release #%d\n", version >> 8, version & 0xFF);
 
-    read_radio_settings(pAd);
+    load_radio_and_led_settings(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s: board type = %d\n", __func__, read_eeprom_word(pAd, E2P_ANTENNA) >> 12 & 3);
     LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
     return STATUS_OK;

@@ -11,5 +11,5 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *, u32 inf_type, u32 forced_mode); // 0, 
 [[nodiscard]] int NICReadEEPROMParameters(VSMP_ADAPTER *, const char *mac);
 
 // The store holds a calibration from now on: raises its E2P_CAL_FLAGS in the image, for good. 0, or it was refused.
-int write_calibration_flags(VSMP_ADAPTER *, u16 flags);
+int add_eeprom_calibration_flags(VSMP_ADAPTER *, u16 flags);
 void FreeCalibrationBuffers(VSMP_ADAPTER *); // those that exist, whatever the store

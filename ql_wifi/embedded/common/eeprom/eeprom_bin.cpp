@@ -23,7 +23,7 @@ int vsmp_ee_bin_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 }
 
 // --- files -------------------------------------------------------------------------------------------------------
-static const char *image_path(const VSMP_ADAPTER *pAd)
+static const char *eeprom_file_path(const VSMP_ADAPTER *pAd)
 {
     const char *of_card = pAd->chipCap.default_bin_file;
     return of_card ? of_card : "/etc/VS64xxEEPROM.bin";
@@ -56,7 +56,7 @@ static bool close_file(OS_FILE *file, const char *caller, const char *path)
 }
 
 // The bytes that came; 0 when the file ends before the offset, or -T_...
-static s32 read_and_close(OS_FILE *file, const char *caller, const char *path, u8 *to, u32 offset, u32 length)
+static s32 read_and_close_file(OS_FILE *file, const char *caller, const char *path, u8 *to, u32 offset, u32 length)
 {
     os_file_seek(file, s32(offset));
     const s32 got = os_file_read(file, to, length);
@@ -80,11 +80,11 @@ static bool write_file_range(const char *caller, const char *path, const u8 *fro
 }
 
 // --- the image ---------------------------------------------------------------------------------------------------
-static void load_fallback_image(VSMP_ADAPTER *pAd, bool create)
+static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create)
 {
     if (efuse_holds_image(pAd)) {
         LOG(LOG_HW, LOG_OFF, "Can't find bin file, Load EEPROM Buffer from efuse.\n");
-        if (efuse_copy_image(pAd)) {
+        if (copy_efuse_to_eeprom_buffer(pAd)) {
             set_e2p_source(pAd, E2P_SRC_EFUSE, "EFUSE");
             if (!create)
                 return;
@@ -95,15 +95,15 @@ static void load_fallback_image(VSMP_ADAPTER *pAd, bool create)
         if (pAd->e2p_load_failed) // the image in memory stays
             return;
     }
-    if (load_default_image(pAd))
+    if (load_default_eeprom_image(pAd))
         LOG(LOG_HW, LOG_OFF, "Can't find bin file and Efuse is no good, Load EEPROM Buffer from default BIN.\n");
 }
 
 // 0; -T_ENOENT: nothing is stored. Else the file could not be read just now: it is the owner's, and is left alone.
-static int load_bin_image(VSMP_ADAPTER *pAd)
+static int load_eeprom_file_or_fallback(VSMP_ADAPTER *pAd)
 {
     constexpr const char *caller = "vsmp_ee_load_from_bin";
-    const char *path = image_path(pAd);
+    const char *path = eeprom_file_path(pAd);
     pAd->e2p_cur_mode = E2P_BIN_MODE;
     LOG(LOG_HW, LOG_OFF, "%s::src FileName=%s\n", caller, path);
 
@@ -112,12 +112,12 @@ static int load_bin_image(VSMP_ADAPTER *pAd)
         if (error == -T_ENOMEM)
             pAd->e2p_load_failed = TRUE;
         else
-            load_fallback_image(pAd, error == -T_ENOENT);
+            load_fallback_eeprom_image(pAd, error == -T_ENOENT);
         return error;
     }
-    const s32 got = read_and_close(&file, caller, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
+    const s32 got = read_and_close_file(&file, caller, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
     if (is_e2p_image_empty(pAd->e2p_buffer, got)) {
-        load_fallback_image(pAd, false);
+        load_fallback_eeprom_image(pAd, false);
         return got < 0 ? got : -T_ENOENT;
     }
     os_zero_mem(pAd->e2p_buffer + got, u32(EEPROM_SIZE - got));
@@ -126,25 +126,25 @@ static int load_bin_image(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd) { return load_bin_image(pAd) == 0 ? TRUE : FALSE; }
+int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd) { return load_eeprom_file_or_fallback(pAd) == 0 ? TRUE : FALSE; }
 
 int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 {
-    const char *path = image_path(pAd);
+    const char *path = eeprom_file_path(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s::src FileName=%s\n", __func__, path);
     return write_file_range(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
 // Makes the card's file from the eFuse or the chip's default image, with the bits raised. FALSE: it is not written.
 // The image in memory is put aside meanwhile: a factory test may have changed powers in it, which end with the test.
-static int create_bin_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
+static int create_eeprom_file_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;
     if (!in_use)
         return FALSE;
     os_move_mem(in_use, store, sizeof *store);
     store->e2p_load_failed = FALSE;
-    const int error = load_bin_image(pAd);
+    const int error = load_eeprom_file_or_fallback(pAd);
     u16 word;
     e2p_get_word(pAd, offset, &word);
     const int written = (error == 0 || error == -T_ENOENT) && !store->e2p_load_failed &&
@@ -157,10 +157,10 @@ static int create_bin_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     constexpr const char *log_name = "vsmp_ee_raise_in_bin";
-    const char *path = image_path(pAd);
+    const char *path = eeprom_file_path(pAd);
     OS_FILE file;
     if (const int error = open_file(&file, log_name, path, OS_FILE_RDONLY))
-        return error == -T_ENOENT ? create_bin_with_bits(pAd, offset, bits) : FALSE;
+        return error == -T_ENOENT ? create_eeprom_file_with_bits(pAd, offset, bits) : FALSE;
     le16 id = {}, word;
     os_file_read(&file, &id, sizeof id);
     os_file_seek(&file, offset);
@@ -169,7 +169,7 @@ int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     if (got < 0) // what it holds may still be good
         return FALSE;
     if (got < s32(sizeof word) || id == 0) // of zeros that a power cut left it would make an image that counts
-        return create_bin_with_bits(pAd, offset, bits);
+        return create_eeprom_file_with_bits(pAd, offset, bits);
     word = word | bits;
     return write_file_range(log_name, path, word.byte, offset, sizeof word);
 }
@@ -185,7 +185,7 @@ int vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u3
         LOG(LOG_HW, LOG_OFF, "\33[0;31m Run RXDCOC/TXDPD/PRECAL cmds to generate caldata files\33[m\n");
         return 1;
     }
-    const s32 bytes = read_and_close(&file, __func__, path, to, offset, length);
+    const s32 bytes = read_and_close_file(&file, __func__, path, to, offset, length);
     if (bytes < 1)
         return 1;
     LOG(LOG_HW, LOG_OFF, "Load from %s (Read = %d)\n", path, bytes);

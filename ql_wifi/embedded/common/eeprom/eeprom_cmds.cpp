@@ -16,7 +16,7 @@
 // buffer into the eFuse next, which can't be undone.
 static int Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    if (number(value) < 0)
+    if (parse_number(value) < 0)
         return FALSE;
     LOG(LOG_HW, LOG_OFF, "Load EEPROM buffer from BIN, and change to BIN buffer mode\n");
     const int loaded = vsmp_ee_load_from_bin(pAd);
@@ -24,7 +24,7 @@ static int Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
     return loaded;
 }
 
-static int write_flash(VSMP_ADAPTER *pAd) { return vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer); }
+static int update_flash_image_in_memory(VSMP_ADAPTER *pAd) { return vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer); }
 
 int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *pAd, char *store)
 {
@@ -34,11 +34,11 @@ int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *pAd, char *store)
     } stores[] = {
         {},
         {"Write EEPROM buffer back to eFuse\n", vsmp_ee_write_to_efuse},
-        {"Write EEPROM buffer back to Flash\n", write_flash},
+        {"Write EEPROM buffer back to Flash\n", update_flash_image_in_memory},
         {"Write EEPROM buffer back to EEPROM\n", vsmp_ee_write_to_prom},
         {"Write EEPROM buffer back to BIN\n", vsmp_ee_write_to_bin},
     };
-    const u32 mode = u32(number(store));
+    const u32 mode = u32(parse_number(store));
     if (mode >= std::size(stores))
         return FALSE;
     if (mode == E2P_NONE) {
@@ -51,14 +51,14 @@ int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *pAd, char *store)
 
 static int Set_bufferMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return QlCmdEfusBufferModeSet(pAd, u8(number(value))) == STATUS_OK;
+    return QlCmdEfusBufferModeSet(pAd, u8(parse_number(value))) == STATUS_OK;
 }
 
 // 1: what a factory-calibrated chip has, 2: whatever its eFuse holds there.
 static int Set_LoadCalFreeData_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const CHIP_OPS &ops = pAd->chipOps;
-    const s32 how = number(value);
+    const s32 how = parse_number(value);
     if ((how != 1 && how != 2) || !ops.CalFreeDataGet)
         return FALSE;
     const bool has_data = how == 2 || (ops.CheckIsCalFreeIC && ops.CheckIsCalFreeIC(pAd));

@@ -40,12 +40,12 @@ void write_efuse_register(VSMP_ADAPTER *pAd, u32 address, u32 value)
 }
 
 // Has the controller fetch the block of an offset. Its control word then tells what came of it.
-u32 fetch_efuse_block(VSMP_ADAPTER *pAd, u32 mode, u16 offset)
+u32 fetch_efuse_block_to_registers(VSMP_ADAPTER *pAd, u32 mode, u16 offset)
 {
     constexpr u32 POLLS = 500;
     u32 control = read_efuse_register(pAd, EFUSE_CONTROL) & KEPT;
-    control = field_set(control, ADDRESS, offset & 0x3F0);
-    control = field_set(control, MODE, mode) | START;
+    control = word_with_field(control, ADDRESS, offset & 0x3F0);
+    control = word_with_field(control, MODE, mode) | START;
     write_efuse_register(pAd, EFUSE_CONTROL, control);
 
     for (u32 polls = 0; polls < POLLS && control & START; polls++) {
@@ -57,7 +57,7 @@ u32 fetch_efuse_block(VSMP_ADAPTER *pAd, u32 mode, u16 offset)
     return control;
 }
 
-void copy_from_block(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
+void copy_efuse_data_registers(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 {
     u32 word = 0;
     for (u32 i = 0, at = offset % EFUSE_BLOCK_SIZE; i < length && at < EFUSE_BLOCK_SIZE; i++, at++) {
@@ -96,7 +96,7 @@ void efuse_probe(VSMP_ADAPTER *pAd)
 
 u8 eFuseReadRegisters(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 {
-    const u32 control = fetch_efuse_block(pAd, READ_LOGICAL, offset);
+    const u32 control = fetch_efuse_block_to_registers(pAd, READ_LOGICAL, offset);
     os_zero_mem(to, length);
     if (control & START)
         return EFUSE_UNREADABLE;
@@ -104,19 +104,19 @@ u8 eFuseReadRegisters(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
         return EFUSE_NO_BLOCK;
     if (!has_efuse_data(control))
         return EFUSE_UNREADABLE;
-    copy_from_block(pAd, offset, length, to);
+    copy_efuse_data_registers(pAd, offset, length, to);
     return u8(field_get(control, AOUT));
 }
 
 u8 EfusePhysicalReadRegisters(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 {
-    const u32 control = fetch_efuse_block(pAd, READ_PHYSICAL, offset);
+    const u32 control = fetch_efuse_block_to_registers(pAd, READ_PHYSICAL, offset);
     LOG(LOG_HW, LOG_INFO, "EfuseCtrlStruc.field.EFSROM_AOUT = %x\n", field_get(control, AOUT));
     LOG(LOG_HW, LOG_INFO, "EfuseCtrlStruc.field.EFSROM_DOUT_VLD = %x\n", field_get(control, DOUT_VLD));
     os_fill_mem(to, length, 0xFF);
     if (!has_efuse_data(control))
         return EFUSE_UNREADABLE;
-    copy_from_block(pAd, offset, length, to);
+    copy_efuse_data_registers(pAd, offset, length, to);
     return u8(field_get(control, AOUT));
 }
 
@@ -150,7 +150,7 @@ int eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
 }
 
 // The maker of a chip may have calibrated it: then it holds that, and nothing of a board.
-static bool has_mac_address(VSMP_ADAPTER *pAd)
+static bool efuse_has_mac_address(VSMP_ADAPTER *pAd)
 {
     u8 addr[ADDR_LEN];
     return eFuseRead(pAd, E2P_MAC_ADDRESS, addr, sizeof addr) == 0 &&
@@ -161,7 +161,7 @@ bool efuse_holds_image(VSMP_ADAPTER *pAd)
 {
     u32 free_blocks;
     return eFuseGetFreeBlockCount(pAd, &free_blocks) == 0 && free_blocks < pAd->chipCap.efuse_min_blocks &&
-           has_mac_address(pAd);
+           efuse_has_mac_address(pAd);
 }
 
 // --- words, through the firmware ---------------------------------------------------------------------------------
@@ -232,7 +232,7 @@ int vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 }
 
 // --- the whole image ---------------------------------------------------------------------------------------------
-bool efuse_copy_image(VSMP_ADAPTER *pAd)
+bool copy_efuse_to_eeprom_buffer(VSMP_ADAPTER *pAd)
 {
     u8 *image;
     if (os_alloc_mem_suspend(pAd, &image, EEPROM_SIZE) != STATUS_OK) {
@@ -249,14 +249,14 @@ bool efuse_copy_image(VSMP_ADAPTER *pAd)
 int vsmp_ee_load_from_efuse(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_OFF, "Load EEPROM buffer from efuse, and change to BIN buffer mode\n");
-    if (!efuse_holds_image(pAd) || !efuse_copy_image(pAd))
+    if (!efuse_holds_image(pAd) || !copy_efuse_to_eeprom_buffer(pAd))
         return FALSE;
     set_e2p_source(pAd, E2P_SRC_EFUSE, "EFUSE");
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
     return TRUE;
 }
 
-static bool is_efuse_block_blank(const EFUSE_BLOCK &block)
+static bool is_efuse_block_all_ones(const EFUSE_BLOCK &block)
 {
     return std::all_of(std::begin(block.byte), std::end(block.byte), [](u8 byte) { return byte == 0xFF; });
 }
@@ -282,7 +282,7 @@ static bool read_and_check_old_blocks(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &want
     u32 valid;
     for (u32 i = 0; i < std::size(wanted.block); i++) {
         const u16 offset = u16(i * EFUSE_BLOCK_SIZE);
-        if (is_efuse_block_blank(wanted.block[i]))
+        if (is_efuse_block_all_ones(wanted.block[i]))
             continue;
         if (!read_efuse_block(pAd, offset, &old.block[i], &valid))
             return false;
@@ -298,7 +298,7 @@ static bool burn_changed_blocks(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, co
 {
     for (u32 i = 0; i < std::size(wanted.block); i++) {
         const u16 offset = u16(i * EFUSE_BLOCK_SIZE);
-        if (is_efuse_block_blank(wanted.block[i]))
+        if (is_efuse_block_all_ones(wanted.block[i]))
             continue;
         LOG(LOG_HW, LOG_TRACE, "offset 0x%04x: \n", offset);
         if (os_equal_mem(&old.block[i], &wanted.block[i], EFUSE_BLOCK_SIZE))

@@ -15,9 +15,9 @@ constexpr int EFUSE_NO_ANSWER = -1;                               // of the firm
 int vsmp_ee_efuse_write16(VSMP_ADAPTER *, u16 offset, u16 value); // 0, or 1 when it did not arrive
 
 bool efuse_holds_image(VSMP_ADAPTER *);
-bool efuse_copy_image(VSMP_ADAPTER *);       // into memory; false, and what is there stays
-int vsmp_ee_load_from_efuse(VSMP_ADAPTER *); // TRUE, or FALSE with nothing changed
-int vsmp_ee_write_to_efuse(VSMP_ADAPTER *);  // TRUE: the eFuse holds what the image in memory has
+bool copy_efuse_to_eeprom_buffer(VSMP_ADAPTER *); // into memory; false, and what is there stays
+int vsmp_ee_load_from_efuse(VSMP_ADAPTER *);      // TRUE, or FALSE with nothing changed
+int vsmp_ee_write_to_efuse(VSMP_ADAPTER *);       // TRUE: the eFuse holds what the image in memory has
 
 // Through the controller: the physical block that was read, or one of these.
 constexpr u8 EFUSE_NO_BLOCK = 0x3F;   // holds this logical address, which therefore reads 0

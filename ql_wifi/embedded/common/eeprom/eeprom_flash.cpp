@@ -93,14 +93,14 @@ static u32 read_flash_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 len
     return flash_bin_read(pAd, to, pAd->flash_offset + offset, length);
 }
 
-static bool has_valid_chip_id(VSMP_ADAPTER *pAd)
+static bool is_eeprom_chip_id_valid(VSMP_ADAPTER *pAd)
 {
     u16 id;
     e2p_get_word(pAd, E2P_CHIP_ID, &id);
     return id == CHIP_ID_QL5290;
 }
 
-static bool load_replacement_file(VSMP_ADAPTER *pAd)
+static bool load_replacement_eeprom_file(VSMP_ADAPTER *pAd)
 {
     static constexpr char path[] = "/etc/wlan/QL5290_EEPROM.bin"; // outlives the call as the source's name
     OS_FILE file;
@@ -125,26 +125,26 @@ static bool load_replacement_file(VSMP_ADAPTER *pAd)
 }
 
 // Boards that start from the same replacement must not share an address.
-static void randomize_mac_address(VSMP_ADAPTER *pAd)
+static void randomize_last_mac_byte(VSMP_ADAPTER *pAd)
 {
     u8 *addr = pAd->e2p_buffer + E2P_MAC_ADDRESS;
-    addr[ADDR_LEN - 1] = random_address_byte(pAd, addr, ADDR_LEN - 1);
+    addr[ADDR_LEN - 1] = previous_or_random_mac_byte(pAd, addr, ADDR_LEN - 1);
 }
 
-static int load_replacement_image(VSMP_ADAPTER *pAd)
+static int load_replacement_eeprom_image(VSMP_ADAPTER *pAd)
 {
-    if (!load_replacement_file(pAd)) {
-        if (!load_default_image(pAd)) {
+    if (!load_replacement_eeprom_file(pAd)) {
+        if (!load_default_eeprom_image(pAd)) {
             LOG(LOG_HW, LOG_ERROR, "vsmp_ee_init(): vsmp_ee_flash_init() failed\n");
             return 1;
         }
         LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from default BIN.\n");
     }
     merge_factory_calibration(pAd);
-    randomize_mac_address(pAd);
+    randomize_last_mac_byte(pAd);
     LOG(LOG_HW, LOG_ERROR, "The EEPROM in Flash is wrong, use default\n");
     vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
-    if (has_valid_chip_id(pAd))
+    if (is_eeprom_chip_id_valid(pAd))
         return 0;
     LOG(LOG_HW, LOG_ERROR, "vsmp_ee_flash_init(): invalid eeprom\n");
     return 1;
@@ -160,5 +160,5 @@ int vsmp_nv_init(VSMP_ADAPTER *pAd)
         return 1;
     load_calibration_buffers(pAd, __func__, read_flash_calibration);
     set_e2p_source(pAd, E2P_SRC_FLASH, nullptr);
-    return whole && has_valid_chip_id(pAd) ? 0 : load_replacement_image(pAd);
+    return whole && is_eeprom_chip_id_valid(pAd) ? 0 : load_replacement_eeprom_image(pAd);
 }

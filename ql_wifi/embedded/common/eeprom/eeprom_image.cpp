@@ -35,7 +35,7 @@ void set_e2p_source(EepromState *store, u8 source, const char *name)
     store->e2p_source_name = name;
 }
 
-bool load_default_image(VSMP_ADAPTER *pAd)
+bool load_default_eeprom_image(VSMP_ADAPTER *pAd)
 {
     const CHIP_CAP &cap = pAd->chipCap;
     if (!cap.default_bin_image)
@@ -45,7 +45,7 @@ bool load_default_image(VSMP_ADAPTER *pAd)
     return true;
 }
 
-u8 random_address_byte(VSMP_ADAPTER *pAd, const u8 *addr, u32 at)
+u8 previous_or_random_mac_byte(VSMP_ADAPTER *pAd, const u8 *addr, u32 at)
 {
     constexpr u32 first = 1, num = 4; // between those that may be drawn
     const u8 *had = pAd->PermanentAddress;
@@ -68,7 +68,7 @@ void merge_factory_calibration(VSMP_ADAPTER *pAd)
 // --- calibration -------------------------------------------------------------------------------------------------
 
 // Reads whole buffers, although the results may end before them. True when all results came.
-static bool load_calibration_part(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offset, u32 results)
+static bool load_calibration_buffer(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offset, u32 results)
 {
     if (!*buffer && os_alloc_mem(pAd, buffer, CAL_BUFFER_SIZE) != STATUS_OK)
         return false;
@@ -78,14 +78,14 @@ static bool load_calibration_part(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffe
 
 void load_calibration_buffers(VSMP_ADAPTER *pAd, const char *caller, CAL_READER read)
 {
-    pAd->bDCOCReloaded = load_calibration_part(pAd, read, &pAd->CalDcocBuffer, CAL_DCOC_OFFSET, CAL_DCOC_SIZE);
+    pAd->bDCOCReloaded = load_calibration_buffer(pAd, read, &pAd->CalDcocBuffer, CAL_DCOC_OFFSET, CAL_DCOC_SIZE);
     if (!pAd->bDCOCReloaded)
         LOG(LOG_HW, LOG_OFF, "%s(): bDCOCReloaded = false.\n", caller);
 
     constexpr u32 second = CAL_DPD_1_SIZE;
-    const bool first_came = load_calibration_part(pAd, read, &pAd->CalDpdBuffer1, CAL_DPD_OFFSET, CAL_DPD_1_SIZE);
+    const bool first_came = load_calibration_buffer(pAd, read, &pAd->CalDpdBuffer1, CAL_DPD_OFFSET, CAL_DPD_1_SIZE);
     const bool second_came =
-        load_calibration_part(pAd, read, &pAd->CalDpdBuffer2, CAL_DPD_OFFSET + second, CAL_DPD_SIZE - second);
+        load_calibration_buffer(pAd, read, &pAd->CalDpdBuffer2, CAL_DPD_OFFSET + second, CAL_DPD_SIZE - second);
     pAd->bDPDReloaded = first_came && second_came;
     if (!pAd->bDPDReloaded)
         LOG(LOG_HW, LOG_OFF, "%s(): bDPDReloaded = false.\n", caller);

@@ -13,11 +13,11 @@ int e2p_set_word(EepromState *, u16 offset, u16 value);        // 0, or 1 outsid
 bool is_e2p_image_empty(const u8 *image,
                         s32 len); // true: it is empty, or holds the zeros that a power cut leaves of a file
 void set_e2p_source(EepromState *, u8 source, const char *name);
-bool load_default_image(VSMP_ADAPTER *); // the chip's, if it has one
+bool load_default_eeprom_image(VSMP_ADAPTER *); // the chip's, if it has one
 
 // A random byte for a card address that is not unique. A reload of the image gives the same byte again: with another
 // address, stations would take the card for a new one.
-u8 random_address_byte(VSMP_ADAPTER *, const u8 *addr, u32 at);
+u8 previous_or_random_mac_byte(VSMP_ADAPTER *, const u8 *addr, u32 at);
 
 // Some chips left the factory calibrated: their eFuse holds bytes that belong into every image.
 void merge_factory_calibration(VSMP_ADAPTER *);

@@ -8,43 +8,43 @@
 static constexpr u32 E2P_CSR = 0x0004;
 static constexpr u32 CLOCK = 0x1, SELECT = 0x2, TO_DEVICE = 0x4, FROM_DEVICE = 0x8, WIDE_ADDRESS = 0x30;
 
-static u32 raise_clock(VSMP_ADAPTER *pAd)
+static u32 raise_eeprom_clock(VSMP_ADAPTER *pAd)
 {
     reg_update(pAd, E2P_CSR, CLOCK, CLOCK);
     os_usec_delay(1);
     return reg_read(pAd, E2P_CSR);
 }
-static void lower_clock(VSMP_ADAPTER *pAd, u32 lines)
+static void lower_eeprom_clock(VSMP_ADAPTER *pAd, u32 lines)
 {
     reg_write(pAd, E2P_CSR, lines & ~CLOCK);
     os_usec_delay(1);
 }
-static void pulse_clock(VSMP_ADAPTER *pAd) { lower_clock(pAd, raise_clock(pAd)); }
+static void pulse_eeprom_clock(VSMP_ADAPTER *pAd) { lower_eeprom_clock(pAd, raise_eeprom_clock(pAd)); }
 
-static void select_device(VSMP_ADAPTER *pAd)
+static void select_serial_eeprom(VSMP_ADAPTER *pAd)
 {
     reg_update(pAd, E2P_CSR, CLOCK | SELECT | TO_DEVICE | FROM_DEVICE, SELECT);
 }
-static void deselect_device(VSMP_ADAPTER *pAd)
+static void deselect_serial_eeprom(VSMP_ADAPTER *pAd)
 {
     reg_update(pAd, E2P_CSR, SELECT | TO_DEVICE, 0);
-    pulse_clock(pAd);
+    pulse_eeprom_clock(pAd);
 }
 
 // Most significant bit first, both ways.
-static void send_bits(VSMP_ADAPTER *pAd, u32 bits, u32 count)
+static void send_eeprom_bits(VSMP_ADAPTER *pAd, u32 bits, u32 count)
 {
     while (count--) {
         reg_update(pAd, E2P_CSR, TO_DEVICE, bits >> count & 1 ? TO_DEVICE : 0);
-        pulse_clock(pAd);
+        pulse_eeprom_clock(pAd);
     }
 }
-static u16 receive_word(VSMP_ADAPTER *pAd)
+static u16 receive_eeprom_word(VSMP_ADAPTER *pAd)
 {
     u16 value = 0;
     for (u32 bit = 0; bit < 16; bit++) {
-        const u32 lines = raise_clock(pAd);
-        lower_clock(pAd, lines);
+        const u32 lines = raise_eeprom_clock(pAd);
+        lower_eeprom_clock(pAd, lines);
         value = u16(value << 1 | (lines & FROM_DEVICE ? 1 : 0));
     }
     return value;
@@ -53,76 +53,84 @@ static u16 receive_word(VSMP_ADAPTER *pAd)
 // --- its commands: a start bit, then two bits that tell which -----------------------------------------------------
 enum : u32 { READ = 0b110, WRITE = 0b101, ENABLE_WRITES = 0b10011, DISABLE_WRITES = 0b10000 };
 
-static void switch_writes(VSMP_ADAPTER *pAd, u32 command)
+static void send_eeprom_write_control(VSMP_ADAPTER *pAd, u32 command)
 {
-    select_device(pAd);
-    pulse_clock(pAd);
-    send_bits(pAd, command, 5);
-    send_bits(pAd, 0, 6);
-    deselect_device(pAd);
+    select_serial_eeprom(pAd);
+    pulse_eeprom_clock(pAd);
+    send_eeprom_bits(pAd, command, 5);
+    send_eeprom_bits(pAd, 0, 6);
+    deselect_serial_eeprom(pAd);
 }
 
-static u32 word_count(const VSMP_ADAPTER *pAd) { return 1u << pAd->e2p_addr_width; }
-static bool is_offset_on_device(const VSMP_ADAPTER *pAd, u32 offset) { return offset / 2 < word_count(pAd); }
-
-static u16 read_word(VSMP_ADAPTER *pAd, u32 word)
+static u32 serial_eeprom_word_count(const VSMP_ADAPTER *pAd) { return 1u << pAd->e2p_addr_width; }
+static bool is_offset_in_serial_eeprom(const VSMP_ADAPTER *pAd, u32 offset)
 {
-    select_device(pAd);
-    send_bits(pAd, READ, 3);
-    send_bits(pAd, word, pAd->e2p_addr_width);
-    const u16 value = receive_word(pAd);
-    deselect_device(pAd);
+    return offset / 2 < serial_eeprom_word_count(pAd);
+}
+
+static u16 read_serial_eeprom_word(VSMP_ADAPTER *pAd, u32 word)
+{
+    select_serial_eeprom(pAd);
+    send_eeprom_bits(pAd, READ, 3);
+    send_eeprom_bits(pAd, word, pAd->e2p_addr_width);
+    const u16 value = receive_eeprom_word(pAd);
+    deselect_serial_eeprom(pAd);
     return value;
 }
 
 // Looks at the word again: a device that is missing or dead takes nothing.
-static bool write_word(VSMP_ADAPTER *pAd, u32 word, u16 value)
+static bool write_serial_eeprom_word(VSMP_ADAPTER *pAd, u32 word, u16 value)
 {
     constexpr u32 WRITE_CYCLE_MS = 10;
-    switch_writes(pAd, ENABLE_WRITES);
-    select_device(pAd);
-    send_bits(pAd, WRITE, 3);
-    send_bits(pAd, word, pAd->e2p_addr_width);
-    send_bits(pAd, value, 16);
-    deselect_device(pAd);
+    send_eeprom_write_control(pAd, ENABLE_WRITES);
+    select_serial_eeprom(pAd);
+    send_eeprom_bits(pAd, WRITE, 3);
+    send_eeprom_bits(pAd, word, pAd->e2p_addr_width);
+    send_eeprom_bits(pAd, value, 16);
+    deselect_serial_eeprom(pAd);
     os_msec_delay(WRITE_CYCLE_MS);
-    switch_writes(pAd, DISABLE_WRITES);
-    deselect_device(pAd);
-    return read_word(pAd, word) == value;
+    send_eeprom_write_control(pAd, DISABLE_WRITES);
+    deselect_serial_eeprom(pAd);
+    return read_serial_eeprom_word(pAd, word) == value;
 }
 
-void vsmp_ee_prom_find_width(VSMP_ADAPTER *pAd) { pAd->e2p_addr_width = reg_read(pAd, E2P_CSR) & WIDE_ADDRESS ? 8 : 6; }
+void detect_eeprom_address_width(VSMP_ADAPTER *pAd)
+{
+    pAd->e2p_addr_width = reg_read(pAd, E2P_CSR) & WIDE_ADDRESS ? 8 : 6;
+}
 
 // What begins at an odd offset lies in two words.
 int vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
-    if (!is_offset_on_device(pAd, offset + 1u)) {
+    if (!is_offset_in_serial_eeprom(pAd, offset + 1u)) {
         e2p_get_word(pAd, offset, value);
         return 1;
     }
-    *value = read_word(pAd, offset / 2);
+    *value = read_serial_eeprom_word(pAd, offset / 2);
     if (offset % 2)
-        *value = u16(*value >> 8 | read_word(pAd, offset / 2 + 1) << 8);
+        *value = u16(*value >> 8 | read_serial_eeprom_word(pAd, offset / 2 + 1) << 8);
     return 1;
 }
 
 int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    if (!is_offset_on_device(pAd, offset + 1u) || e2p_set_word(pAd, offset, value) != 0)
+    if (!is_offset_in_serial_eeprom(pAd, offset + 1u) || e2p_set_word(pAd, offset, value) != 0)
         return 1;
     const u32 word = offset / 2;
-    const bool written = offset % 2 == 0
-                             ? write_word(pAd, word, value)
-                             : write_word(pAd, word, u16((read_word(pAd, word) & 0xFF) | value << 8)) &&
-                                   write_word(pAd, word + 1, u16((read_word(pAd, word + 1) & 0xFF00) | value >> 8));
+    const bool written =
+        offset % 2 == 0
+            ? write_serial_eeprom_word(pAd, word, value)
+            : write_serial_eeprom_word(pAd, word, u16((read_serial_eeprom_word(pAd, word) & 0xFF) | value << 8)) &&
+                  write_serial_eeprom_word(pAd, word + 1,
+                                           u16((read_serial_eeprom_word(pAd, word + 1) & 0xFF00) | value >> 8));
     return written ? 0 : 1;
 }
 
 // --- the whole image ---------------------------------------------------------------------------------------------
 int vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
 {
-    load_default_image(pAd);
-    for (u16 offset = 0; is_offset_on_device(pAd, offset); offset += 2) {
+    load_default_eeprom_image(pAd);
+    for (u16 offset = 0; is_offset_in_serial_eeprom(pAd, offset); offset += 2) {
         u16 word;
         vsmp_ee_prom_read16(pAd, offset, &word);
         e2p_set_word(pAd, offset, word);
@@ -135,8 +143,8 @@ int vsmp_ee_write_to_prom(VSMP_ADAPTER *pAd)
 {
     if (!pAd->e2p_source)
         return FALSE;
-    vsmp_ee_prom_find_width(pAd);
-    for (u16 offset = 0; is_offset_on_device(pAd, offset); offset += 2) {
+    detect_eeprom_address_width(pAd);
+    for (u16 offset = 0; is_offset_in_serial_eeprom(pAd, offset); offset += 2) {
         u16 word;
         e2p_get_word(pAd, offset, &word);
         if (vsmp_ee_prom_write16(pAd, offset, word) != 0)

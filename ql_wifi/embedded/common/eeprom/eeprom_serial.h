@@ -5,7 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-void vsmp_ee_prom_find_width(VSMP_ADAPTER *); // of its word addresses
+void detect_eeprom_address_width(VSMP_ADAPTER *); // of its word addresses
 
 // The store's operations. The device holds the front of the image; the rest is that of a new card, in memory.
 int vsmp_ee_prom_init(VSMP_ADAPTER *);

@@ -42,7 +42,7 @@ struct IMAGE_FILE {
     u8 too_much;
 };
 
-static void print_image(const IMAGE_FILE &image)
+static void print_eeprom_image(const IMAGE_FILE &image)
 {
     for (u32 i = 0; i < std::size(image.line); i++) {
         const u8(&line)[16] = image.line[i];
@@ -83,7 +83,7 @@ static int set_eFuseLoadFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
     if (os_file_close(&file) != 0)
         LOG(LOG_HW, LOG_OFF, "--> Error closing file %s\n", path);
     if (read)
-        print_image(*image);
+        print_eeprom_image(*image);
     if (image)
         os_free_mem(image);
     return read;

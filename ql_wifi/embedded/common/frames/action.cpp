@@ -57,7 +57,7 @@ void handle_channel_width_notice(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 w
 {
     constexpr u8 anything = 0, only_20 = BW_20 + 1;
     entry->MaxRxWidth = wide ? anything : only_20;
-    update_peer_width(pAd, entry);
+    update_peer_operating_mode(pAd, entry);
 }
 
 void handle_sm_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
@@ -112,7 +112,7 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     LOG(LOG_MGMT, LOG_TRACE, "\t RxNssType=%d, RxNss=%d, ChBW=%d", is_for_beamforming, streams, width);
     if (!is_for_beamforming)
         store_operating_mode(entry, mode);
-    update_peer_width(pAd, entry);
+    update_peer_operating_mode(pAd, entry);
 }
 
 // --- 40 MHz on 2.4 GHz beside others --------------------------------------------------------------------------------
@@ -169,7 +169,7 @@ void apply_coexistence_width(VSMP_ADAPTER *pAd, WDEV *wdev)
     LOG(LOG_MGMT, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!", (coex & COEX_20M_REQUEST) != 0,
         (coex & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
-    set_ht_width(wdev, coex & COEX_NARROW);
+    narrow_or_restore_ht_width(wdev, coex & COEX_NARROW);
     LOG(LOG_MGMT, LOG_TRACE, "\tNow RecomWidth=%d, ExtChanOffset=%d", wlan_operate_get_ht_bw(wdev),
         wlan_operate_get_ext_cha(wdev));
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;

@@ -85,7 +85,7 @@ bool needs_country_element(const FrameContext &frame)
 }
 
 // --- the BSS --------------------------------------------------------------------------------------------------------
-u32 write_ssid(const FrameContext &frame, std::span<u8> room)
+u32 write_ssid_element(const FrameContext &frame, std::span<u8> room)
 {
     const MBSS_ENTRY &bss = *bss_of(frame.wdev);
     const bool hidden = frame.kind == FrameKind::Beacon && bss.HideSSID; // who asks for it knows it
@@ -93,32 +93,32 @@ u32 write_ssid(const FrameContext &frame, std::span<u8> room)
     return append_information_element(room, IE_SSID, {reinterpret_cast<const u8 *>(bss.Ssid), length});
 }
 
-u32 write_supported_rates(const FrameContext &frame, std::span<u8> room)
+u32 write_supported_rates_element(const FrameContext &frame, std::span<u8> room)
 {
     const WDEV *wdev = frame.wdev;
     const u32 count = wdev->PhyMode == WMODE_B ? 4 : std::min<u32>(wdev->SupRateLen, sizeof wdev->SupRate);
     return append_information_element(room, IE_RATES, {wdev->SupRate, count});
 }
 
-u32 write_ext_rates(const FrameContext &frame, std::span<u8> room)
+u32 write_ext_rates_element(const FrameContext &frame, std::span<u8> room)
 {
     const WDEV *wdev = frame.wdev;
     return append_information_element(room, IE_EXT_RATES,
                                       {wdev->ExtRate, std::min<u32>(wdev->ExtRateLen, sizeof wdev->ExtRate)});
 }
 
-u32 write_ds_parameter(const FrameContext &frame, std::span<u8> room)
+u32 write_ds_parameter_element(const FrameContext &frame, std::span<u8> room)
 {
     const u8 channel = frame.kind == FrameKind::Beacon ? channel_on_air(frame.pAd, frame.channel) : frame.channel;
     return append_information_element(room, IE_DS_PARM, {&channel, 1});
 }
 
-u32 write_erp(const FrameContext &frame, std::span<u8> room)
+u32 write_erp_element(const FrameContext &frame, std::span<u8> room)
 {
     return append_information_element(room, IE_ERP, {&frame.pAd->ApCfg.ErpIeContent, 1});
 }
 
-u32 write_ext_capabilities(const FrameContext &frame, std::span<u8> room)
+u32 write_ext_capabilities_element(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 coexistence = 0x01, mode_notification = 0x40; // bits 0 and 62
     u8 body[8]{};
@@ -151,7 +151,7 @@ struct WMM_PARAMETERS {
 };
 WIRE_SIZE(WMM_PARAMETERS, 24);
 
-u32 write_wmm(const FrameContext &frame, std::span<u8> room)
+u32 write_wmm_element(const FrameContext &frame, std::span<u8> room)
 {
     const EDCA_SET *edca = wlan_config_get_ht_edca(frame.wdev);
     if (!frame.wdev->bWmmCapable || !edca)
@@ -165,7 +165,7 @@ u32 write_wmm(const FrameContext &frame, std::span<u8> room)
     return append_information_element(room, IE_VENDOR, wmm);
 }
 
-u32 write_wps(const FrameContext &frame, std::span<u8> room)
+u32 write_bss_wps_element(const FrameContext &frame, std::span<u8> room)
 {
     const WSC_CTRL &wsc = bss_of(frame.wdev)->WscControl;
     const WSC_ELEMENT &element = frame.kind == FrameKind::ProbeRsp ? wsc.WscIEProbeResp : wsc.WscIEBeacon;
@@ -175,7 +175,7 @@ u32 write_wps(const FrameContext &frame, std::span<u8> room)
 }
 
 // Stations that would take WEP for all that the BSS has learn that protected setup goes with it.
-u32 write_wep_with_wps(const FrameContext &frame, std::span<u8> room)
+u32 write_wep_with_wps_element(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 element[] = {IE_VENDOR, 5, 0x00, 0x50, 0xF2, 5, 0};
     const SEC_CONFIG &sec = frame.wdev->SecConfig;
@@ -192,7 +192,7 @@ u32 write_vendor_elements(const FrameContext &frame, std::span<u8> room)
     return copy_information_element(room, {elements, build_vendor_ie(frame.pAd, frame.wdev, elements)});
 }
 
-u32 write_bss_load(const FrameContext &frame, std::span<u8> room)
+u32 write_bss_load_element(const FrameContext &frame, std::span<u8> room)
 {
     VSMP_ADAPTER *pAd = frame.pAd;
     const u8 rf = is_5g_channel(frame.channel) ? RF_CAP_5G : RF_CAP_2G;
@@ -206,12 +206,12 @@ struct CHANNEL_TRIPLET {
     u8 First, Number, MaxPower;
 };
 
-u32 write_country(const FrameContext &frame, std::span<u8> room)
+u32 write_country_element(const FrameContext &frame, std::span<u8> room)
 {
     const bool is_2g = !is_5g_channel(frame.channel);
     const CH_DESC *region = is_2g ? frame.pAd->pChDesc2G : frame.pAd->pChDesc5G;
     if (!region) {
-        LOG(LOG_TX, LOG_ERROR, is_2g ? "%s: pChDesc2G is NULL !!!\n" : "%s: pChDesc5G is NULL !!!\n", __func__);
+        LOG(LOG_TX, LOG_ERROR, is_2g ? "%s: pChDesc2G is NULL !!!\n" : "%s: pChDesc5G is NULL !!!\n", "write_country");
         return 0;
     }
     u8 body[255]{};
@@ -226,27 +226,27 @@ u32 write_country(const FrameContext &frame, std::span<u8> room)
     return append_information_element(room, IE_COUNTRY, {body, length + length % 2});
 }
 
-u32 write_power_constraint(const FrameContext &frame, std::span<u8> room)
+u32 write_power_constraint_element(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 to_who_asks = 3;
     const u8 decibels = frame.kind == FrameKind::ProbeRsp ? to_who_asks : frame.pAd->CommonCfg.PwrConstraint;
     return append_information_element(room, IE_POWER_CONSTRAINT, {&decibels, 1});
 }
 
-u32 write_tpc_report(const FrameContext &frame, std::span<u8> room)
+u32 write_tpc_report_element(const FrameContext &frame, std::span<u8> room)
 {
     const u8 power_and_margin[] = {GetMaxTxPwr(frame.pAd, HcGetBandByWdev(frame.wdev)), 0};
     return append_information_element(room, IE_TPC_REPORT, power_and_margin);
 }
 
-u32 write_power_envelope(const FrameContext &frame, std::span<u8> room)
+u32 write_power_envelope_element(const FrameContext &frame, std::span<u8> room)
 {
     u8 body[VHT_TXPWR_ENVELOPE_MAX];
     return append_information_element(room, IE_VHT_POWER_ENVELOPE,
                                       std::span<const u8>{body, build_vht_txpwr_envelope(frame.pAd, frame.wdev, body)});
 }
 
-u32 write_obss_scan(const FrameContext &frame, std::span<u8> room)
+u32 write_obss_scan_element(const FrameContext &frame, std::span<u8> room)
 {
     const COMMON_CONFIG &cfg = frame.pAd->CommonCfg;
     struct {
@@ -266,13 +266,13 @@ static u8 beacons_until_switch(const FrameContext &frame)
     return move.CSCount < move.CSPeriod ? u8(move.CSPeriod - move.CSCount - 1) : 0;
 }
 
-u32 write_channel_switch(const FrameContext &frame, std::span<u8> room)
+u32 write_channel_switch_element(const FrameContext &frame, std::span<u8> room)
 {
     const u8 body[] = {CSA_MODE_STOP_SENDING, frame.channel, beacons_until_switch(frame)};
     return append_information_element(room, IE_CHANNEL_SWITCH, body);
 }
 
-u32 write_ext_channel_switch(const FrameContext &frame, std::span<u8> room)
+u32 write_ext_channel_switch_element(const FrameContext &frame, std::span<u8> room)
 {
     const u8 operating_class = get_regulatory_class(frame.pAd, frame.channel, frame.wdev->PhyMode, frame.wdev);
     const u8 body[] = {CSA_MODE_STOP_SENDING, operating_class, frame.channel, beacons_until_switch(frame)};
@@ -289,14 +289,14 @@ static u8 vht_bw_after_switch(const FrameContext &frame)
     return wanted == VHT_BW_160M && !(next->Flags & CHANNEL_160M_CAP) ? u8(VHT_BW_80M) : wanted;
 }
 
-u32 write_channel_switch_wrapper(const FrameContext &frame, std::span<u8> room)
+u32 write_channel_switch_wrapper_element(const FrameContext &frame, std::span<u8> room)
 {
     u8 body[2 + sizeof(VHT_BLOCKS) + 2 + VHT_TXPWR_ENVELOPE_MAX];
     u32 length = 0;
     if (wlan_operate_get_ht_bw(frame.wdev) == HT_BW_40M)
         length = append_information_element(
             std::span(body), IE_WIDE_BW_CHANNEL_SWITCH,
-            vht_blocks(frame.channel, vht_bw_after_switch(frame), frame.pAd->CommonCfg.vht_cent_ch2));
-    length += write_power_envelope(frame, std::span(body).subspan(length));
+            vht_width_and_centres(frame.channel, vht_bw_after_switch(frame), frame.pAd->CommonCfg.vht_cent_ch2));
+    length += write_power_envelope_element(frame, std::span(body).subspan(length));
     return append_information_element(room, IE_CHANNEL_SWITCH_WRAPPER, std::span<const u8>{body, length});
 }

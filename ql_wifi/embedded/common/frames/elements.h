@@ -66,23 +66,23 @@ bool announces_ext_channel_switch(const FrameContext &);     // the same, and it
 bool needs_country_element(const FrameContext &);
 
 // --- writers, by element id. HT and VHT have their own beside their settings ----------------------------------------
-u32 write_ssid(const FrameContext &, std::span<u8> room);                   // 0
-u32 write_supported_rates(const FrameContext &, std::span<u8> room);        // 1
-u32 write_ds_parameter(const FrameContext &, std::span<u8> room);           // 3
-u32 write_country(const FrameContext &, std::span<u8> room);                // 7
-u32 write_bss_load(const FrameContext &, std::span<u8> room);               // 11
-u32 write_power_constraint(const FrameContext &, std::span<u8> room);       // 32
-u32 write_tpc_report(const FrameContext &, std::span<u8> room);             // 35
-u32 write_channel_switch(const FrameContext &, std::span<u8> room);         // 37
-u32 write_erp(const FrameContext &, std::span<u8> room);                    // 42
-u32 write_ext_rates(const FrameContext &, std::span<u8> room);              // 50
-u32 write_ext_channel_switch(const FrameContext &, std::span<u8> room);     // 60
-u32 write_obss_scan(const FrameContext &, std::span<u8> room);              // 74
-u32 write_ext_capabilities(const FrameContext &, std::span<u8> room);       // 127
-u32 write_power_envelope(const FrameContext &, std::span<u8> room);         // 195
-u32 write_channel_switch_wrapper(const FrameContext &, std::span<u8> room); // 196
-u32 write_security_elements(const FrameContext &, std::span<u8> room);      // WPA and RSN, as far as the BSS has them
-u32 write_wmm(const FrameContext &, std::span<u8> room);                    // 221, as are those that follow
-u32 write_wps(const FrameContext &, std::span<u8> room);
-u32 write_wep_with_wps(const FrameContext &, std::span<u8> room);
+u32 write_ssid_element(const FrameContext &, std::span<u8> room);                   // 0
+u32 write_supported_rates_element(const FrameContext &, std::span<u8> room);        // 1
+u32 write_ds_parameter_element(const FrameContext &, std::span<u8> room);           // 3
+u32 write_country_element(const FrameContext &, std::span<u8> room);                // 7
+u32 write_bss_load_element(const FrameContext &, std::span<u8> room);               // 11
+u32 write_power_constraint_element(const FrameContext &, std::span<u8> room);       // 32
+u32 write_tpc_report_element(const FrameContext &, std::span<u8> room);             // 35
+u32 write_channel_switch_element(const FrameContext &, std::span<u8> room);         // 37
+u32 write_erp_element(const FrameContext &, std::span<u8> room);                    // 42
+u32 write_ext_rates_element(const FrameContext &, std::span<u8> room);              // 50
+u32 write_ext_channel_switch_element(const FrameContext &, std::span<u8> room);     // 60
+u32 write_obss_scan_element(const FrameContext &, std::span<u8> room);              // 74
+u32 write_ext_capabilities_element(const FrameContext &, std::span<u8> room);       // 127
+u32 write_power_envelope_element(const FrameContext &, std::span<u8> room);         // 195
+u32 write_channel_switch_wrapper_element(const FrameContext &, std::span<u8> room); // 196
+u32 write_security_elements(const FrameContext &, std::span<u8> room); // WPA and RSN, as far as the BSS has them
+u32 write_wmm_element(const FrameContext &, std::span<u8> room);       // 221, as are those that follow
+u32 write_bss_wps_element(const FrameContext &, std::span<u8> room);
+u32 write_wep_with_wps_element(const FrameContext &, std::span<u8> room);
 u32 write_vendor_elements(const FrameContext &, std::span<u8> room);

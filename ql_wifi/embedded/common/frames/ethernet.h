@@ -36,7 +36,7 @@ inline bool is_zero_addr(const u8 *addr) { return same_address(addr, ZERO_ADDR);
 constexpr u8 SNAP_802_1H[6] = {0xAA, 0xAA, 3, 0, 0, 0};
 constexpr u8 SNAP_BRIDGE_TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8};
 
-inline bool begins_with(std::span<const u8> body, const u8 (&snap)[6])
+inline bool has_snap_header(std::span<const u8> body, const u8 (&snap)[6])
 {
     return body.size() >= sizeof snap && std::equal(snap, snap + sizeof snap, body.begin());
 }
@@ -53,8 +53,8 @@ inline EthernetFrame to_ethernet(const u8 *dest, const u8 *source, std::span<u8>
     bool typed = false;
     if (body.size() >= LLC_SNAP_LEN) {
         const u16 type = u16(body[6] << 8 | body[7]);
-        typed = begins_with(body, SNAP_802_1H) ? type != ETHER_IPX && type != ETHER_AARP
-                                               : begins_with(body, SNAP_BRIDGE_TUNNEL);
+        typed = has_snap_header(body, SNAP_802_1H) ? type != ETHER_IPX && type != ETHER_AARP
+                                                   : has_snap_header(body, SNAP_BRIDGE_TUNNEL);
     }
     EthernetFrame frame;
     std::copy_n(dest, ADDR_LEN, frame.header);

@@ -40,8 +40,8 @@ struct FrameHeader {
 
     u8 type() const { return fc0 >> 2 & 3; }
     u8 subtype() const { return fc0 >> 4; }
-    bool to_group() const { return addr1[0] & 1; }
+    bool is_group_addressed() const { return addr1[0] & 1; }
     u8 bar_tid() const { return addr3[1] >> 4; }
-    bool is_null() const { return fc0 == FC_NULL_DATA || fc0 == FC_QOS_NULL; }
+    bool is_null_data_frame() const { return fc0 == FC_NULL_DATA || fc0 == FC_QOS_NULL; }
 };
 WIRE_SIZE(FrameHeader, 24);

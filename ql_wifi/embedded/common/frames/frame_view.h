@@ -17,7 +17,7 @@ struct FrameView {
 
     FrameView from(u32 at) const { return {at < left.size() ? left.subspan(at) : std::span<const u8>{}}; }
     // The next bytes, which the view then no longer holds. Fewer than asked for: none, and nothing is left.
-    std::span<const u8> take(u32 bytes)
+    std::span<const u8> consume_bytes(u32 bytes)
     {
         const std::span<const u8> taken = has(bytes) ? left.first(bytes) : std::span<const u8>{};
         left = has(bytes) ? left.subspan(bytes) : std::span<const u8>{};
@@ -26,7 +26,7 @@ struct FrameView {
 };
 
 template <class T, u32 N>
-bool begins(std::span<T> body, const u8 (&with)[N])
+bool starts_with_bytes(std::span<T> body, const u8 (&with)[N])
 {
     return body.size() >= N && __builtin_memcmp(body.data(), with, N) == 0;
 }
@@ -45,6 +45,6 @@ inline FrameElement next_element(FrameView *view)
         view->left = {};
         return {};
     }
-    const std::span<const u8> whole = view->take(2u + view->left[1]);
+    const std::span<const u8> whole = view->consume_bytes(2u + view->left[1]);
     return {whole[0], whole.subspan(2), whole};
 }

@@ -39,7 +39,7 @@ void MgtMacHeaderInitExt(VSMP_ADAPTER *, FrameHeader *header, FrameKind kind, u8
 }
 
 // --- senders ---------------------------------------------------------------------------------------------------------
-FrameSender find_frame_sender(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->wdev)
         return {};
@@ -52,7 +52,7 @@ FrameSender find_frame_sender(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *en
     return {pAd->pRepeaterCliPool[entry->ReptCliIdx].FakeMac, entry->bssid};
 }
 
-FramePiece empty_group_mic_element(const WDEV &bss)
+FramePiece empty_mmie_if_protected(const WDEV &bss)
 {
     static constexpr u8 proof[18] = {IE_MMIE, sizeof proof - 2};
     return {proof, bss.SecConfig.PmfCfg.MFPC ? u32(sizeof proof) : 0};
@@ -88,18 +88,18 @@ int send_action_frame(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const A
         return STATUS_FAIL;
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, to, from.addr, from.bssid);
-    const WDEV *bss = header.to_group() ? WdevSearchByAddress(pAd, from.addr) : nullptr;
+    const WDEV *bss = header.is_group_addressed() ? WdevSearchByAddress(pAd, from.addr) : nullptr;
     return build_and_send_mgmt_frame(pAd, action.queue,
                                      {{&header, sizeof header},
                                       {&action.category, 1},
                                       {&action.action, 1},
                                       {action.body, action.length},
-                                      bss ? empty_group_mic_element(*bss) : FramePiece{}});
+                                      bss ? empty_mmie_if_protected(*bss) : FramePiece{}});
 }
 
 int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)
 {
-    return send_action_frame(pAd, to->Addr, find_frame_sender(pAd, to), action);
+    return send_action_frame(pAd, to->Addr, find_own_addresses_for_peer(pAd, to), action);
 }
 
 // --- null frames -----------------------------------------------------------------------------------------------------
@@ -135,7 +135,7 @@ void VsmpEnqueueNullFrame(VSMP_ADAPTER *pAd, const u8 *addr, u8 rate, u8 aid, u8
 
 int ApCliVSMPSendNullFrame(VSMP_ADAPTER *pAd, u8, u8 qos, const MAC_TABLE_ENTRY *entry, u8 power_mgmt)
 {
-    const FrameSender from = find_frame_sender(pAd, entry);
+    const FrameSender from = find_own_addresses_for_peer(pAd, entry);
     const bool closed = !entry->pApCli || entry->pApCli->wdev.PortSecured == PORT_NOT_SECURED ||
                         pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_NOT_SECURED;
     if (!from.addr || closed)

@@ -26,11 +26,11 @@ void MgtMacHeaderInitExt(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, con
 struct FrameSender {
     const u8 *addr, *bssid; // null: there is no such sender any more
 };
-FrameSender find_frame_sender(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // The end of a management frame to all stations of a BSS. If the BSS protects such frames, it is an empty proof that is
 // filled in as the frame leaves: stations drop a frame without it. Otherwise it is nothing.
-FramePiece empty_group_mic_element(const WDEV &bss);
+FramePiece empty_mmie_if_protected(const WDEV &bss);
 
 // --- sending. The queue is MiniportMMRequest's. 0, STATUS_NO_RESOURCE without a buffer, or another status ------------
 int build_and_send_mgmt_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);

@@ -202,7 +202,7 @@ struct WscAttributes {
 };
 
 // What a station wants of protected setup goes to the daemon that stands behind a proxy.
-void forward_probe_request_to_registrars(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request,
+void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request,
                                          const WscAttributes &wsc)
 {
     struct {
@@ -250,7 +250,7 @@ int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_R
     wsc.len = 0;
     wsc.too_long = false;
     for (element = next_element(&rest); element.valid() && !wsc.too_long; element = next_element(&rest)) {
-        if (element.id != IE_VENDOR || element.body.size() <= 4 || !begins(element.body, OUI_WPS))
+        if (element.id != IE_VENDOR || element.body.size() <= 4 || !starts_with_bytes(element.body, OUI_WPS))
             continue;
         WscCheckPeerDPID(pAd, &frame.left[0], element.body);
         const std::span<const u8> attributes = element.body.subspan(4);
@@ -262,7 +262,7 @@ int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_R
                 wsc.len + u32(attributes.size()));
     }
     if (wsc.len && !wsc.too_long)
-        forward_probe_request_to_registrars(pAd, &frame.left[4], *request, wsc);
+        forward_probe_request_to_wps_daemon(pAd, &frame.left[4], *request, wsc);
     return TRUE;
 }
 

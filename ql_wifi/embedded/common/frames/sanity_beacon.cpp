@@ -72,7 +72,7 @@ ParseStatus parse_beacon_rates(BeaconParser &b, Body body)
     return ParseStatus::Element;
 }
 
-ParseStatus parse_fh_parameter(BeaconParser &, Body)
+ParseStatus log_fh_parameter(BeaconParser &, Body)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s(IE_FH_PARM) \n", SANITY);
     return ParseStatus::Element;
@@ -153,7 +153,7 @@ ParseStatus parse_ht_capability(BeaconParser &b, Body body)
 
 ParseStatus store_rsn_element(BeaconParser &b, Body body)
 {
-    if (body.size() >= 6 && begins(body.subspan(2), OUI_RSN))
+    if (body.size() >= 6 && starts_with_bytes(body.subspan(2), OUI_RSN))
         store_beacon_element(b, element_of(body));
     return ParseStatus::Element;
 }
@@ -204,7 +204,7 @@ ParseStatus parse_ckip(BeaconParser &b, Body body)
 
 ParseStatus parse_cell_power_limit(BeaconParser &b, Body body)
 {
-    if (body.size() == 6 && begins(body, OUI_CISCO))
+    if (body.size() == 6 && starts_with_bytes(body, OUI_CISCO))
         b.list->AironetCellPowerLimit = body[4];
     return ParseStatus::Element;
 }
@@ -240,7 +240,7 @@ ParseStatus parse_channel_switch_wrapper(BeaconParser &b, Body body)
 }
 
 // Only the access point that a link is joined to sends beacons which say how it receives.
-ParseStatus parse_operating_mode(BeaconParser &b, Body body)
+ParseStatus store_root_ap_operating_mode(BeaconParser &b, Body body)
 {
     if (body.size() != 1 || body[0] & 0x80)
         return ParseStatus::Element;
@@ -273,7 +273,7 @@ void parse_wmm_parameters(EDCA_SET *edca, std::span<const u8> body)
 namespace {
 
 // Without parameters the usual ones hold.
-void parse_wmm_information(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)
+void set_default_edca_from_wmm_info(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)
 {
     constexpr u8 aifsn[4] = {3, 7, 2, 2}, less_min[4] = {0, 0, 1, 2}, less_max[4] = {0, 0, 0, 1};
     constexpr u16 txop[4] = {0, 0, 96, 48};
@@ -294,13 +294,13 @@ ParseStatus parse_vendor_element(BeaconParser &b, Body body)
 {
     const Body whole = element_of(body);
     check_vendor_ie(b.pAd, whole, &b.list->vendor_ie);
-    if (begins(body, OUI_WPA)) {
+    if (starts_with_bytes(body, OUI_WPA)) {
         store_beacon_element(b, whole);
-    } else if (begins(body, OUI_WMM_PARM) && body.size() == 24) {
+    } else if (starts_with_bytes(body, OUI_WMM_PARM) && body.size() == 24) {
         parse_wmm_parameters(&b.list->EdcaParm, body);
-    } else if (begins(body, OUI_WMM_INFO) && body.size() == 7) {
-        parse_wmm_information(b.pAd, &b.list->EdcaParm, body);
-    } else if (begins(body, OUI_WPS)) {
+    } else if (starts_with_bytes(body, OUI_WMM_INFO) && body.size() == 7) {
+        set_default_edca_from_wmm_info(b.pAd, &b.list->EdcaParm, body);
+    } else if (starts_with_bytes(body, OUI_WPS)) {
         const Body attributes = body.subspan(4);
         if (attributes.empty()) {
             b.wsc_ok = false;
@@ -322,7 +322,7 @@ constexpr struct {
 } kElementParsers[] = {
     {IE_SSID, parse_beacon_ssid},
     {IE_RATES, parse_beacon_rates},
-    {IE_FH_PARM, parse_fh_parameter},
+    {IE_FH_PARM, log_fh_parameter},
     {IE_DS_PARM, parse_ds_parameter},
     {IE_CF_PARM, parse_cf_parameter},
     {IE_IBSS_PARM, parse_ibss_parameter},
@@ -341,7 +341,7 @@ constexpr struct {
     {IE_VHT_CAP, parse_vht_capability},
     {IE_VHT_OPERATION, parse_vht_operation},
     {IE_CHANNEL_SWITCH_WRAPPER, parse_channel_switch_wrapper},
-    {IE_OPERATING_MODE, parse_operating_mode},
+    {IE_OPERATING_MODE, store_root_ap_operating_mode},
     {IE_VENDOR, parse_vendor_element},
 };
 

@@ -34,7 +34,7 @@ bool offers_256qam_on_2g(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->CommonCfg.GBand256Qam && pAd->chipCap.g_band_vht && wdev->PhyMode & WMODE_GN;
 }
 
-void parse_third_vendor_element(std::span<const u8> body, VENDOR_CAP *cap)
+void parse_other_vendor_element(std::span<const u8> body, VENDOR_CAP *cap)
 {
     constexpr u8 WITH_VHT_CAP = 4; // the vendor's element type
     cap->ext_vendor_cap |= 0x01;
@@ -77,6 +77,6 @@ void check_vendor_ie(VSMP_ADAPTER *, std::span<const u8> element, VENDOR_CAP *ca
         cap->qlm_cap = body[3];
         cap->qlm_ie_seen = 1;
     } else if (is_from(OUI_THIRD_VENDOR)) {
-        parse_third_vendor_element(body, cap);
+        parse_other_vendor_element(body, cap);
     }
 }

@@ -99,7 +99,7 @@ static bool is_radio_on_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;
 }
 
-int send_changed_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
+int send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &kept = wdev->bss_info_argument;
     const auto [broadcast, multicast] = current_group_rates(pAd, wdev);

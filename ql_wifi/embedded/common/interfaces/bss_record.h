@@ -10,4 +10,4 @@ void ReleaseBssIdx(VSMP_ADAPTER *, u32 idx);
 TX_RATE_WORD configured_group_rate(const VSMP_ADAPTER *, const WDEV *);
 // Sends the record again if rates, channel or width have changed. Not 0: the firmware refused, and is told again with
 // the next beacon.
-[[nodiscard]] int send_changed_bss_record(VSMP_ADAPTER *, WDEV *);
+[[nodiscard]] int send_bss_record_if_changed(VSMP_ADAPTER *, WDEV *);

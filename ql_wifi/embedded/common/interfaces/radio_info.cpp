@@ -25,7 +25,7 @@ static void print_phy_modes(u8 mode)
     os_free_mem(names);
 }
 
-static void print_band(VSMP_ADAPTER *pAd, u8 rf)
+static void print_band_radio_settings(VSMP_ADAPTER *pAd, u8 rf)
 {
     const bool is_5g = rf == RF_CAP_5G;
     const u8 mode = HcGetPhyModeByRf(pAd, rf), channel = HcGetChannelByRf(pAd, rf);
@@ -45,7 +45,7 @@ static void print_band(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-static void print_interface(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static void print_interface_radio_settings(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     LOG(LOG_CFG, LOG_OFF, "type\t: %s\n", wdev_type2str(wdev->wdev_type));
     LOG(LOG_CFG, LOG_OFF, "fun_idx\t: %d\n", wdev->func_idx);
@@ -69,14 +69,14 @@ static int show_radio_info_proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_OFF, "==========BBP radio information==========\n");
     LOG(LOG_CFG, LOG_OFF, "DBDCEn\t: %s\n", pAd->CommonCfg.dbdc_mode ? "Enable" : "Disable");
-    print_band(pAd, RF_CAP_2G);
-    print_band(pAd, RF_CAP_5G);
+    print_band_radio_settings(pAd, RF_CAP_2G);
+    print_band_radio_settings(pAd, RF_CAP_5G);
     LOG(LOG_CFG, LOG_OFF, "##########WDEV radio information##########\n");
     for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
         if (!pAd->wdev_list[slot])
             continue;
         LOG(LOG_CFG, LOG_OFF, "==========wdev(%d)==========\n", slot);
-        print_interface(pAd, pAd->wdev_list[slot]);
+        print_interface_radio_settings(pAd, pAd->wdev_list[slot]);
     }
     return TRUE;
 }

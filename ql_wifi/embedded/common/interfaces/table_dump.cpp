@@ -31,7 +31,7 @@ int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     constexpr u32 group_counters = 0x83C0, first_of_rest = 17; // a byte for each queue; there is no queue 4 to 16
     LOG(LOG_CFG, LOG_ERROR, "%s(): arg=%s\n", __func__, arg ? arg : "");
-    PRINT("Dump MacTable entries info, EntType=0x%x\n", listed_entry_type(arg));
+    PRINT("Dump MacTable entries info, EntType=0x%x\n", parse_entry_filter(arg));
 
     u32 paused[4], counters[5];
     read_sleeping_stations(pAd, paused);
@@ -145,7 +145,7 @@ static int Show_sta_tr_proc(VSMP_ADAPTER *pAd, char *)
 }
 
 // --- bands and interfaces -------------------------------------------------------------------------------------------
-static void print_modes(const char *format, u8 modes, u32 number)
+static void print_phy_mode_names(const char *format, u8 modes, u32 number)
 {
     char *names = wmode_2_str(modes);
     if (names)
@@ -161,7 +161,7 @@ void show_devinfo_band(VSMP_ADAPTER *pAd, u8 rf)
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     const u8 modes = HcGetPhyModeByRf(pAd, rf), channel = HcGetChannelByRf(pAd, rf);
     PRINT("Band: %d\n", rf);
-    print_modes("\tWirelessMode: %s(%d)\n", modes, modes);
+    print_phy_mode_names("\tWirelessMode: %s(%d)\n", modes, modes);
     PRINT("\tChannel: %d\n", channel);
     PRINT("\t\tCentralChannel: %d\n", HcGetCentralChByRf(pAd, rf));
     if (modes & WMODE_AC) {
@@ -200,7 +200,7 @@ static void print_netdev_state(const NetDevice *dev, const u8 *a)
         PRINT("\t\t\tdev->queue[%d].state: 0x%lx\n", queue, VsmpOSGetNetDevQState(dev, queue));
 }
 
-static void print_interface(const WDEV &wdev)
+static void print_interface_state(const WDEV &wdev)
 {
     const auto code = [](auto function) { return reinterpret_cast<const void *>(function); };
     const u8 *a = wdev.if_addr, *b = wdev.bssid;
@@ -210,7 +210,7 @@ static void print_interface(const WDEV &wdev)
     PRINT("\t\tWdev(list) Idx:%d\n", wdev.wdev_idx);
     PRINT("\t\tMacAddr:%pM\n", a);
     PRINT("\t\tBSSID:%pM\n", b);
-    print_modes("\t\tPhyMode:%s\n", wdev.PhyMode, 0);
+    print_phy_mode_names("\t\tPhyMode:%s\n", wdev.PhyMode, 0);
     PRINT("\t\tChannel:%d,ExtCha:%d\n", wdev.channel, wlan_config_get_ext_cha(&wdev));
     PRINT("\t\tPortSecured/ForbidTx: %d(%sSecured)/%lx\n", wdev.PortSecured, secured ? "" : "Not", wdev.ForbidTx);
     PRINT("\t\tEdcaIdx:%d\n", wdev.EdcaIdx);
@@ -258,7 +258,7 @@ static int show_sysinfo_proc(VSMP_ADAPTER *pAd, char *)
     for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
         PRINT("\tWDEV %02d:", slot);
         if (pAd->wdev_list[slot])
-            print_interface(*pAd->wdev_list[slot]);
+            print_interface_state(*pAd->wdev_list[slot]);
         else
             PRINT("\n");
     }
@@ -270,7 +270,7 @@ static int show_sysinfo_proc(VSMP_ADAPTER *pAd, char *)
 int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!has_tx_tokens(ctrl) || !ctrl->RxTokenQue.list)
+    if (!is_tx_token_list_ready(ctrl) || !ctrl->RxTokenQue.list)
         return TRUE;
     const CT_TOKEN_LIST &tx = *ctrl->TxTokenQue.list;
     PRINT("TxFreeToken Configuration\n");
@@ -317,7 +317,7 @@ HIF_STATE read_dma_state(const VSMP_ADAPTER *pAd)
     HIF_STATE s;
     for (u32 i = 0; i < TX_RING_NUM; i++) {
         s.tx[i] = read_ring_registers(pAd, pAd->TxRing[i]);
-        s.tx_free[i] = free_ring_slots(pAd->TxRing[i].TxCpuIdx, pAd->TxRing[i].TxDmaIdx, TX_RING_SIZE);
+        s.tx_free[i] = num_free_ring_slots(pAd->TxRing[i].TxCpuIdx, pAd->TxRing[i].TxDmaIdx, TX_RING_SIZE);
     }
     for (u32 i = 0; i < RX_RING_NUM; i++) {
         const u32 next = pAd->RxRing[i].RxSwReadIdx;

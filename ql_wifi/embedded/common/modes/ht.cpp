@@ -65,7 +65,7 @@ static void fit_ht_mode_to_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
     const bool above = !entry || !(entry->Flags & CHANNEL_NO_EXT_ABOVE);
     const bool below = !entry || !(entry->Flags & CHANNEL_NO_EXT_BELOW);
     if (mode.BW == HT_BW_40M && entry)
-        mode.ExtOffset = find_ext_cha(pAd, mode.Channel, mode.ExtOffset);
+        mode.ExtOffset = choose_secondary_channel_offset(pAd, mode.Channel, mode.ExtOffset);
     if (!below && mode.ExtOffset == EXT_CHA_BELOW)
         mode.ExtOffset = EXT_CHA_ABOVE;
     else if (!above && mode.ExtOffset == EXT_CHA_ABOVE)
@@ -74,7 +74,7 @@ static void fit_ht_mode_to_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
         mode.BW = HT_BW_20M;
 }
 
-static void set_aggregation_caps(const VSMP_ADAPTER *pAd, HT_CAPABILITY &cap, DESIRED_HT_PHY &desired)
+static void set_aggregation_and_smps_caps(const VSMP_ADAPTER *pAd, HT_CAPABILITY &cap, DESIRED_HT_PHY &desired)
 {
     const u32 ba = pAd->CommonCfg.BACapability;
     desired.MaxRAmpduFactor = pAd->chipCap.ht_ampdu_factor & 3;
@@ -88,7 +88,7 @@ static void set_aggregation_caps(const VSMP_ADAPTER *pAd, HT_CAPABILITY &cap, DE
         desired.AmsduSize, desired.MimoPs, desired.MpduDensity, desired.MaxRAmpduFactor);
 }
 
-static void set_operating_width(VSMP_ADAPTER *pAd, const HT_PHY_MODE &mode, WDEV *wdev)
+static void apply_ht_width_and_secondary_offset(VSMP_ADAPTER *pAd, const HT_PHY_MODE &mode, WDEV *wdev)
 {
     const bool wide = mode.BW == HT_BW_40M;
     u8 ext_cha = EXT_CHA_NONE;
@@ -113,7 +113,7 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     HT_CAPABILITY cap{};
     DESIRED_HT_PHY desired{};
     u32 info = 0;
-    set_aggregation_caps(pAd, cap, desired);
+    set_aggregation_and_smps_caps(pAd, cap, desired);
     if (pAd->CommonCfg.HtRdg)
         cap.ExtInfo = HT_EXT_HTC | HT_EXT_RD_RESPONDER;
     if (wlan_config_get_ht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC)
@@ -149,7 +149,7 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     wdev->HtCapability = cap;
     wdev->DesiredHtPhy = desired;
 
-    set_operating_width(pAd, mode, wdev);
+    apply_ht_width_and_secondary_offset(pAd, mode, wdev);
     wlan_operate_set_prim_ch(wdev, mode.Channel);
     for_each_interface(pAd, [pAd, &mode](u32 apidx, WDEV &) { VSMPSetIndividualHT(pAd, apidx, mode.Channel); });
 }
@@ -259,6 +259,7 @@ u32 write_ht_operation(const FrameContext &frame, std::span<u8> room)
     HT_OPERATION op = *in_force;
     op.Channel = channel_on_air(frame.pAd, frame.channel);
     if (op.Channel != frame.channel && op.Info1 & HT_OP_STA_WIDTH) // the old channel's other half
-        op.Info1 = u8((op.Info1 & ~HT_OP_OFFSET) | find_ext_cha(frame.pAd, op.Channel, op.Info1 & HT_OP_OFFSET));
+        op.Info1 = u8((op.Info1 & ~HT_OP_OFFSET) |
+                      choose_secondary_channel_offset(frame.pAd, op.Channel, op.Info1 & HT_OP_OFFSET));
     return append_information_element(room, IE_HT_OPERATION, op);
 }

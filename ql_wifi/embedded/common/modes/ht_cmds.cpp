@@ -25,15 +25,15 @@ static void store_ba_cap(WDEV *wdev, s32 value)
     Set(wdev->sys_handle, FIELD, u32(value));
 }
 
-static void set_auto_ba(WDEV *wdev, s32 on) { switch_auto_ba(wdev->sys_handle, on); }
+static void set_auto_ba(WDEV *wdev, s32 on) { set_auto_ba_enabled(wdev->sys_handle, on); }
 
 static void set_greenfield(WDEV *wdev, s32 on)
 {
     u32 &word = wdev->sys_handle->CommonCfg.HtOperMode;
-    word = field_set(word, HT_OPER_GREENFIELD, u32(on));
+    word = word_with_field(word, HT_OPER_GREENFIELD, u32(on));
 }
 
-static void set_tx_window(WDEV *wdev, s32 frames) { wdev->sys_handle->CommonCfg.TxBASize = u8(frames - 1); }
+static void set_tx_ba_window(WDEV *wdev, s32 frames) { wdev->sys_handle->CommonCfg.TxBASize = u8(frames - 1); }
 
 template <u32 KIND> // 1 short, 2 long
 static void set_retry_limit(WDEV *wdev, s32 limit)
@@ -56,7 +56,7 @@ static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 // Stores a width or a side for an interface, and tunes the radio at once if the interface runs. A radio that gets wider
 // on a radar channel listens there first, with a start of its band. What radar has closed waits for the next start.
 template <auto Get, auto Set>
-static int apply_width_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
+static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     finish_announced_channel_switch(pAd, wdev); // its beacons still speak of the old channel and width
     const u8 before = Get(wdev), ht_bw = wlan_operate_get_ht_bw(wdev);
@@ -93,11 +93,11 @@ static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
 static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
-    const s32 ht_bw = number(value);
+    const s32 ht_bw = parse_number(value);
     if (!wdev || ht_bw < HT_BW_20M || ht_bw > HT_BW_40M)
         return FALSE;
     const int taken =
-        apply_width_setting<wlan_config_get_configured_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
+        apply_width_or_offset_setting<wlan_config_get_configured_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
     if (taken)
         disconnect_link_of_request(pAd);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
@@ -107,11 +107,11 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
-    const s32 above = number(value);
+    const s32 above = parse_number(value);
     if (!wdev || above < 0 || above > 1)
         return FALSE;
     const u8 side = above ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
-    const int taken = apply_width_setting<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
+    const int taken = apply_width_or_offset_setting<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
     if (taken) // one radio has one side: the next interface that starts brings it along
         for (WDEV *other : pAd->wdev_list)
             if (other && other != wdev && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
@@ -136,7 +136,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     if (!is_5g_channel(wdev->channel))
         return TRUE;
-    const s32 wanted = number(value);
+    const s32 wanted = parse_number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
     const bool has_half_a_chip = pAd->CommonCfg.dbdc_mode; // as have the profile's widths
     if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && has_half_a_chip))
@@ -146,7 +146,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!(wdev->PhyMode & WMODE_AC)) { // for another mode
         wlan_config_set_vht_bw(wdev, bw);
         wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
-    } else if (!apply_width_setting<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
+    } else if (!apply_width_or_offset_setting<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
         common = wlan_config_get_vht_bw(wdev); // the new one if the band has started with it
         return FALSE;
     } else {
@@ -180,7 +180,7 @@ int restore_40_mhz(VSMP_ADAPTER *pAd)
 static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     u8 &on = pAd->CommonCfg.bBssCoexEnable;
-    on = u8(number(value)) == 1;
+    on = u8(parse_number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
     const int taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
     return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken; // they ask stations to look for neighbours
@@ -194,7 +194,7 @@ static int set_streams_and_restart_band(VSMP_ADAPTER *pAd, const char *value, co
     if (!wdev)
         return FALSE;
     constexpr s32 most = 4;
-    const s32 wanted = number(value);
+    const s32 wanted = parse_number(value);
     const u8 paths = Paths(pAd, wdev);
     const u8 streams = wanted >= 1 && wanted <= most && wanted <= paths ? u8(wanted) : paths;
     Store(wdev, streams);
@@ -230,7 +230,7 @@ static int Set_FixedTxMode_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static u8 parse_ht_mcs(const char *text)
 {
-    const u8 mcs = u8(number(text));
+    const u8 mcs = u8(parse_number(text));
     return mcs <= 15 || mcs == 32 ? mcs : MCS_AUTO;
 }
 
@@ -239,7 +239,7 @@ constexpr u8 NO_SUCH_MCS = 0x7F;
 static u8 parse_vht_mcs(const WDEV *wdev, const char *streams_text, const char *mcs_text)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s(): ss_str=%s, mcs_str=%s\n", "Set_HtMcs_Proc", streams_text, mcs_text);
-    const s32 streams = number(streams_text), mcs = number(mcs_text);
+    const s32 streams = parse_number(streams_text), mcs = parse_number(mcs_text);
     const bool fixed = *streams_text && *mcs_text && streams >= 1 && streams <= wlan_config_get_tx_stream(wdev) &&
                        mcs >= 0 && mcs <= 7;
     const u8 code = fixed ? u8((streams - 1) * 16 + mcs) : MCS_AUTO;
@@ -270,7 +270,7 @@ static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // "7", or "streams:mc
 // --- switches that are no plain numbers -----------------------------------------------------------------------------
 static int Set_HtRdg_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const s32 wanted = number(value);
+    const s32 wanted = parse_number(value);
     if (wanted < 0 || wanted > 1)
         return FALSE;
     pAd->CommonCfg.HtRdg = FALSE; // the chip can't
@@ -281,14 +281,14 @@ static int Set_HtRdg_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_HtDisallowTKIP_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    pAd->CommonCfg.HtDisallowTKIP = number(value) == 1;
+    pAd->CommonCfg.HtDisallowTKIP = parse_number(value) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set_HtDisallowTKIP_Proc ::%s\n", pAd->CommonCfg.HtDisallowTKIP ? "enabled" : "disabled");
     return TRUE;
 }
 
 static int set_VhtBwSignal_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u8 is_static = number(value) == 1;
+    const u8 is_static = parse_number(value) == 1;
     pAd->CommonCfg.vht_bw_signal = is_static;
     LOG(LOG_CFG, LOG_TRACE, "%s(): vht_bw_signal=%d(%s)\n", __func__, is_static, is_static ? "Static" : "Disable");
     return TRUE;
@@ -296,7 +296,7 @@ static int set_VhtBwSignal_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_GreenAP_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const s32 on = number(value);
+    const s32 on = parse_number(value);
     if (on < 0 || on > 1)
         return FALSE;
     greenap_proc(pAd, &pAd->GreenAp, u8(on));
@@ -351,7 +351,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                                                .line = "Set_HtMIMOPSmode_Proc::(MIMOPS mode=%d)\n",
                                                .then = UPDATE_HT_VHT}>},
     {"HtBaWinSize",
-     run_setting_command<VALUE_ROW{.field = stored_by<store_ba_cap<set_configured_ba_cap, BA_CAP_RX_WINDOW>>,
+     run_setting_command<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap_and_config, BA_CAP_RX_WINDOW>>,
                                    .least = 64,
                                    .most = 64,
                                    .otherwise = 64,
@@ -368,7 +368,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"HtRdg", Set_HtRdg_Proc},
     {"HtBssCoex", Set_HT_BssCoex_Proc},
     // of the card, for those who ask later
-    {"HtTxBASize", run_setting_command<VALUE_ROW{.field = stored_by<set_tx_window>,
+    {"HtTxBASize", run_setting_command<VALUE_ROW{.field = stored_by<set_tx_ba_window>,
                                                  .mask = 0xFF,
                                                  .least = 1,
                                                  .most = 63,

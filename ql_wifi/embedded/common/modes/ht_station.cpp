@@ -16,7 +16,7 @@
 
 static constexpr u8 MCS_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
 
-static void mark_non_greenfield_station(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void announce_non_greenfield_station(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HT_OPERATION *op = wlan_operate_get_addht(wdev);
     if (op && !(op->Info2 & HT_OP_NON_GF)) {
@@ -53,7 +53,7 @@ static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const 
     }
     u8 side = wlan_operate_get_ext_cha(wdev);
     if (side == EXT_CHA_NONE) // it will have one again
-        side = find_ext_cha(wdev->sys_handle, wdev->channel, wlan_config_get_ext_cha(wdev));
+        side = choose_secondary_channel_offset(wdev->sys_handle, wdev->channel, wlan_config_get_ext_cha(wdev));
     if (side == EXT_CHA_ABOVE)
         return last >= wdev->channel + 4;
     return side != EXT_CHA_BELOW || wdev->channel - 4 >= first;
@@ -68,7 +68,7 @@ void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u
     most.MODE = MODE_HTGREENFIELD;
     if (!(info & HT_CAP_GREENFIELD) || !own->GF) {
         most.MODE = MODE_HTMIX;
-        mark_non_greenfield_station(pAd, wdev);
+        announce_non_greenfield_station(pAd, wdev);
     }
 
     // A network on 2.4 GHz may be at 20 MHz only for its neighbours' sake. A station that joins meanwhile keeps 40 MHz
@@ -147,7 +147,7 @@ MCS_AND_STREAMS usable_fixed_mcs(const VSMP_ADAPTER *pAd, const WDEV *wdev, cons
     return {std::min<u8>(mcs, entry->MaxHTPhyMode.MCS), 1};
 }
 
-void apply_fixed_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+void apply_fixed_or_auto_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     const DESIRED_TX_SETTING setting = desired_tx_setting(pAd, entry->wdev);
     os_zero_mem(&entry->FixedRate, sizeof entry->FixedRate);
@@ -206,7 +206,7 @@ void vht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABI
     TX_RATE_WORD &most = entry->MaxHTPhyMode;
     const u32 info = peer->Info;
     most.MODE = MODE_VHT;
-    mark_non_greenfield_station(pAd, wdev);
+    announce_non_greenfield_station(pAd, wdev);
     if (most.BW != BW_40)
         return;
 

@@ -18,7 +18,7 @@ struct MCS_AND_STREAMS {
 MCS_AND_STREAMS usable_fixed_mcs(const VSMP_ADAPTER *, const WDEV *, const MAC_TABLE_ENTRY *);
 // Called last, when HTPhyMode holds the best that both can do. Applies the rate that is fixed by the interface's
 // configuration. Without one the firmware chooses the rates.
-void apply_fixed_rate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+void apply_fixed_or_auto_rate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // Then VHT, in this order, for stations that have it.
 void vht_mode_adjust(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VHT_CAPABILITY *, const VHT_OPERATION *or_null);

@@ -49,11 +49,11 @@ RateSummary summarize_rates(WDEV *wdev)
         if (!rate)
             break;
         sum.desired_num++;
-        sum.max_desired = std::max(sum.max_desired, rate_index_of_500kbps(rate));
+        sum.max_desired = std::max(sum.max_desired, index_of_supported_rate(rate));
     }
     for (const std::span<u8> rates : {supported_rates(wdev), extended_rates(wdev)}) {
         for (const u8 rate : rates) {
-            const u8 idx = rate_index_of_500kbps(rate);
+            const u8 idx = index_of_supported_rate(rate);
             sum.max = std::max(sum.max, idx);
             sum.min = std::min(sum.min, idx);
             if (rate & BASIC_RATE || always_basic & 1 << idx)
@@ -87,7 +87,7 @@ void set_legacy_rate(TX_RATE_WORD *setting, bool ofdm, u8 idx)
     setting->MCS = ofdm ? OfdmRateToRxwiMCS[idx] : std::min(idx, RATE_IDX_11M);
 }
 
-void update_management_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
+void update_management_and_rts_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const bool cck = !is_5g_channel(wdev->channel) && wdev->PhyMode & WMODE_B;
     const u8 band = HcGetBandByWdev(wdev);
@@ -105,14 +105,14 @@ void update_management_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 } // namespace
 
-u8 rate_index(TX_RATE_WORD rate)
+u8 legacy_rate_index(TX_RATE_WORD rate)
 {
     if (rate.MODE == MODE_CCK)
         return rate.MCS & 3;
     return rate.MODE == MODE_OFDM ? u8(RATE_IDX_6M + (rate.MCS & 7)) : RATE_IDX_NUM;
 }
 
-u8 rate_index_of_500kbps(u8 rate)
+u8 index_of_supported_rate(u8 rate)
 {
     const u8 *found = std::find(std::begin(RateIdTo500Kbps), std::end(RateIdTo500Kbps), rate & ~BASIC_RATE);
     return found == std::end(RateIdTo500Kbps) ? RATE_IDX_11M : u8(found - RateIdTo500Kbps);
@@ -143,7 +143,7 @@ void UpdateBasicRateBitmap(VSMP_ADAPTER *pAd, WDEV *wdev)
     for (const std::span<u8> rates : {std::span(wdev->SupRate), std::span(wdev->ExtRate)}) {
         for (u8 &rate : rates) {
             rate &= ~BASIC_RATE;
-            if (rate && basic & 1u << rate_index_of_500kbps(rate))
+            if (rate && basic & 1u << index_of_supported_rate(rate))
                 rate |= BASIC_RATE;
         }
     }
@@ -189,7 +189,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
     set_legacy_rate(&wdev->MaxHTPhyMode, wdev->TxRate >= RATE_IDX_6M, rate);
     wdev->HTPhyMode = wdev->MaxHTPhyMode;
     if (!is_link_up || pAd->OpMode == OPMODE_AP)
-        update_management_rates(pAd, wdev);
+        update_management_and_rts_rates(pAd, wdev);
 
     LOG(LOG_MGMT, LOG_TRACE, " %s(): (MaxDesire=%d, MaxSupport=%d, MaxTxRate=%d, MinRate=%d, Rate Switching =%d)\n",
         __func__, RateIdToMbps[sum.max_desired], RateIdToMbps[sum.max], RateIdToMbps[wdev->MaxTxRate],

@@ -13,8 +13,8 @@ constexpr u8 RATE_IDX_NUM = 12, RATE_IDX_11M = 3, RATE_IDX_6M = 4, RATE_IDX_24M 
 inline constexpr u8 RateIdTo500Kbps[RATE_IDX_NUM] = {2, 4, 11, 22, 12, 18, 24, 36, 48, 72, 96, 108};
 inline constexpr u8 RateIdToMbps[RATE_IDX_NUM] = {1, 2, 5, 11, 6, 9, 12, 18, 24, 36, 48, 54};
 inline constexpr u8 OfdmRateToRxwiMCS[RATE_IDX_NUM] = {0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7};
-u8 rate_index(TX_RATE_WORD); // RATE_IDX_NUM: faster than all of them
-u8 rate_index_of_500kbps(
+u8 legacy_rate_index(TX_RATE_WORD); // RATE_IDX_NUM: faster than all of them
+u8 index_of_supported_rate(
     u8 rate); // units of 500 kbit/s, with or without the basic bit; RATE_IDX_11M for what is no rate
 
 void VSMPCheckRates(VSMP_ADAPTER *, u8 *rates, u8 *count, u8 phy_mode); // keeps those that the mode has

@@ -36,7 +36,7 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
 
 // True: a client link of the band has an access point to look for. It looks on the networks' channel alone, and may
 // open after them: they must still be on the configured channel then.
-static bool has_configured_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool has_enabled_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
         return link.Enable && link.WantedSsidLen && HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(wdev);
@@ -48,12 +48,12 @@ static bool has_configured_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 // and gets no wider than their channel allows.
 static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    return IsChannelInList(pAd, channel) && (HcBandHasOtherOpenWdev(pAd, wdev) || has_configured_link(pAd, wdev) ||
+    return IsChannelInList(pAd, channel) && (HcBandHasOtherOpenWdev(pAd, wdev) || has_enabled_link_on_band(pAd, wdev) ||
                                              !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
 // True: the region lacks the interface's channel but has others for its mode, and other networks still serve there.
-static bool is_lost_channel_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+static bool is_unlisted_channel_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const auto serves = [wdev](const MBSS_ENTRY &bss) {
         return &bss.wdev != wdev && HcIsRadioAcq(&bss.wdev) && HcGetBandByWdev(&bss.wdev) == HcGetBandByWdev(wdev);
@@ -71,7 +71,7 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
     }
     BuildChannelList(pAd);
     bool stays = channel == 0 || may_keep_band_channel(pAd, wdev, channel);
-    if (!stays && is_lost_channel_in_use(pAd, wdev, channel)) {
+    if (!stays && is_unlisted_channel_in_use(pAd, wdev, channel)) {
         // The restart disconnects the stations first, and then takes all networks to a channel of the region.
         const u8 rf = wmode_2_rfic(wdev->PhyMode);
         stays = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK;

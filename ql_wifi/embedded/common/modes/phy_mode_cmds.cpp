@@ -19,7 +19,7 @@ static bool is_bss_up(const MBSS_ENTRY &bss) { return wlan_operate_get_state(&bs
 
 // The band's record collects the modes of its networks and loses none: when "vn0" gives up VHT, the record still has
 // it. While the band is stopped, the record gets the mode of its first network. The others add theirs as they start.
-static void reset_band_phy_mode(VSMP_ADAPTER *pAd, u8 rf)
+static void set_band_phy_mode_from_first_bss(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         if (wmode_2_rfic(bss.wdev.PhyMode) & rf) {
@@ -41,7 +41,7 @@ static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2
 
 // With one radio the links go where the main BSS goes. With modes of the old band they would not count there: a wide
 // link beside narrow networks had the radio tuned between two channels. True: their band changes.
-static bool switch_links_to_main_band(VSMP_ADAPTER *pAd)
+static bool move_links_to_main_bss_band(VSMP_ADAPTER *pAd)
 {
     const u8 mode = pAd->ApCfg.MBSSID[0].wdev.PhyMode;
     bool changes = false;
@@ -55,7 +55,7 @@ static bool switch_links_to_main_band(VSMP_ADAPTER *pAd)
 }
 
 // The radio of a closed BSS stays where its links are.
-static bool has_link_up(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool has_open_client_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
         return wlan_operate_get_state(&link.wdev) == WLAN_OPER_STATE_OPEN &&
@@ -72,13 +72,13 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         finish_announced_channel_switch(pAd, wdev);
         APStopByRf(pAd, old_rf);
         wdev->PhyMode = mode;
-        const bool links_move = switch_links_to_main_band(pAd);
-        reset_band_phy_mode(pAd, old_rf);
+        const bool links_move = move_links_to_main_bss_band(pAd);
+        set_band_phy_mode_from_first_bss(pAd, old_rf);
         APStartUpByRf(pAd, both);
         if (links_move)
             update_phy_modes_of_links(pAd);
         // One radio for both bands stays with the main BSS.
-        return have_bsses_started(pAd, both) && shares_band(wdev->PhyMode, mode);
+        return are_bsses_accepted_by_fw(pAd, both) && shares_band(wdev->PhyMode, mode);
     }
     wdev->PhyMode = mode; // for its start
     const std::span<MBSS_ENTRY> all = bss_list(pAd);
@@ -86,7 +86,8 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         for (MBSS_ENTRY &other : all)
             if (shares_radio_that_is_off(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
                 other.wdev.PhyMode = mode;
-    if (std::none_of(all.begin(), all.end(), is_bss_up) && !has_link_up(pAd, wdev)) // the test mode has no BSSs
+    if (std::none_of(all.begin(), all.end(), is_bss_up) &&
+        !has_open_client_link_on_band(pAd, wdev)) // the test mode has no BSSs
         VSMPSetPhyMode(pAd, wdev, mode);
     if (!wdev->if_up_down_state || shares_band(mode, old_mode))
         return TRUE;
@@ -94,7 +95,7 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
     APStartUpByRf(pAd, wmode_2_rfic(mode));
     if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd))
         queue_wake(wdev->if_dev);
-    return have_bsses_started(pAd, wmode_2_rfic(mode));
+    return are_bsses_accepted_by_fw(pAd, wmode_2_rfic(mode));
 }
 
 static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -17,13 +17,16 @@ constexpr u16 SUBCARRIERS[4] = {52, 108, 234, 468};
 constexpr u32 VHT_MCS_NUM = 10, HT_MCS_32 = 32;
 
 // A symbol takes 4 us, with a short guard interval 3.6.
-constexpr u32 per_us(u32 sixths, bool short_gi) { return short_gi ? sixths * 10 / (6 * 36) : sixths / (6 * 4); }
+constexpr u32 rate_from_symbol_bits(u32 sixths, bool short_gi)
+{
+    return short_gi ? sixths * 10 / (6 * 36) : sixths / (6 * 4);
+}
 
 constexpr u32 vht_rate_mbps(u32 mcs, u32 streams, u32 bw, bool short_gi)
 {
     const bool missing = mcs >= VHT_MCS_NUM || (bw == BW_20 && mcs == 9 && streams != 3) ||
                          (bw == BW_80 && mcs == 6 && streams == 3) || (bw == BW_160 && mcs == 9 && streams == 3);
-    return missing ? 0 : per_us(SUBCARRIERS[bw] * SUBCARRIER_BITS[mcs] * streams, short_gi);
+    return missing ? 0 : rate_from_symbol_bits(SUBCARRIERS[bw] * SUBCARRIER_BITS[mcs] * streams, short_gi);
 }
 static_assert(vht_rate_mbps(0, 1, BW_20, false) == 6 && vht_rate_mbps(9, 4, BW_160, true) == 3466);
 
@@ -32,7 +35,8 @@ constexpr u32 ht_rate_mbps(u32 mcs, u32 bw, bool short_gi)
 {
     if (mcs == HT_MCS_32)
         return 6;
-    return per_us(SUBCARRIERS[std::min<u32>(bw, BW_40)] * SUBCARRIER_BITS[mcs & 7], short_gi) * ((mcs >> 3) + 1);
+    return rate_from_symbol_bits(SUBCARRIERS[std::min<u32>(bw, BW_40)] * SUBCARRIER_BITS[mcs & 7], short_gi) *
+           ((mcs >> 3) + 1);
 }
 static_assert(ht_rate_mbps(15, BW_40, true) == 300 && ht_rate_mbps(8, BW_20, false) == 12);
 
@@ -46,7 +50,7 @@ u8 RateIdToMbps(u32 rate_idx)
     return rate_idx < std::size(legacy) ? legacy[rate_idx] : 0;
 }
 
-TX_RATE_WORD rate_word(u16 bits)
+TX_RATE_WORD rate_word_from_bits(u16 bits)
 {
     return {.MCS = u16(bits & 0x3F),
             .ldpc = u16(bits >> 6 & 1),

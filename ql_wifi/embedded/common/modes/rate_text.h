@@ -14,7 +14,7 @@ inline u32 rate_mbps(TX_RATE_WORD word)
 u8 getLegacyOFDMMCSIndex(u8 code); // 0 to 7 for the codes 8 to 15; any other stays as it is
 u8 RateIdToMbps(u32 rate_idx);     // 0 beyond the 14 legacy rates
 
-TX_RATE_WORD rate_word(u16 bits);                           // the other way round than rate_bits()
+TX_RATE_WORD rate_word_from_bits(u16 bits);                 // the other way round than rate_bits()
 TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8]); // TX_STATISTIC::last_rate
 
 struct MAC_TABLE_ENTRY;

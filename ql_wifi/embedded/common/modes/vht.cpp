@@ -46,7 +46,7 @@ u8 vht_cent_ch_freq(u8 channel, u8 vht_bw)
     return block ? block->centre : channel;
 }
 
-VHT_BLOCKS vht_blocks(u8 channel, u8 vht_bw, u8 centre2)
+VHT_BLOCKS vht_width_and_centres(u8 channel, u8 vht_bw, u8 centre2)
 {
     if (vht_bw == VHT_BW_20_40M)
         return {};
@@ -144,7 +144,8 @@ void trigger_vht_ndpa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     constexpr u16 sifs = 10, aid_bits = 0x0FFF;
     const u8 *ra = entry->Addr;
     VHT_NDPA ndpa{.FrameControl = {0x54, 0x00},
-                  .Duration = u16(sifs + VSMPCalcDuration(pAd, rate_index(entry->wdev->MgmtTxRate), sizeof ndpa)),
+                  .Duration =
+                      u16(sifs + VSMPCalcDuration(pAd, legacy_rate_index(entry->wdev->MgmtTxRate), sizeof ndpa)),
                   .Token = u8(entry->NdpaToken << 2),
                   .StaInfo = u16(entry->Aid & aid_bits)};
     os_move_mem(ndpa.Ra, ra, ADDR_LEN);

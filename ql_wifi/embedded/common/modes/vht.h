@@ -20,7 +20,8 @@ u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width);        // place of the prim
 struct VHT_BLOCKS { // as elements name them
     u8 Width, Centre0, Centre1;
 };
-VHT_BLOCKS vht_blocks(u8 channel, u8 vht_bw, u8 centre2); // centre2: of the second 80 MHz. Side by side they are 160
+VHT_BLOCKS vht_width_and_centres(u8 channel, u8 vht_bw,
+                                 u8 centre2); // centre2: of the second 80 MHz. Side by side they are 160
 
 // --- settings -------------------------------------------------------------------------------------------------------
 int SetCommonVHT(VSMP_ADAPTER *, WDEV *, u8 phy_mode, u8 channel); // FALSE: not a VHT mode

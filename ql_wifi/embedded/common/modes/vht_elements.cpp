@@ -101,8 +101,8 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
 // --- operation ------------------------------------------------------------------------------------------------------
 static VHT_OPERATION own_vht_operation(const FrameContext &frame, u8 vht_bw)
 {
-    const u8 centre2 = radio_of_5g(frame.pAd).ControlChannel2; // the next one may be chosen already
-    const VHT_BLOCKS blocks = vht_blocks(channel_on_air(frame.pAd, frame.channel), vht_bw, centre2);
+    const u8 centre2 = channel_cfg_of_5g_radio(frame.pAd).ControlChannel2; // the next one may be chosen already
+    const VHT_BLOCKS blocks = vht_width_and_centres(channel_on_air(frame.pAd, frame.channel), vht_bw, centre2);
     const u8 streams = wlan_config_get_rx_stream(frame.wdev);
     return {.Width = blocks.Width,
             .Centre0 = blocks.Centre0,
@@ -130,7 +130,7 @@ static OPERATING_MODE own_operating_mode(const WDEV *wdev)
 }
 
 // --- the elements of a frame ----------------------------------------------------------------------------------------
-static bool has_vht_elements(const FrameContext &frame, bool on_2g)
+static bool needs_vht_elements(const FrameContext &frame, bool on_2g)
 {
     return on_2g || (frame.wdev->PhyMode & WMODE_AC && is_5g_channel(frame.channel));
 }
@@ -143,7 +143,7 @@ static bool is_vht_on_2g(const FrameContext &frame)
 
 // Cuts the own capability down for a station that runs 160 MHz, if the chip has fewer streams there. TRUE: the response
 // needs an operating mode notification.
-static bool limit_streams_for_station(const FrameContext &frame, VHT_CAPABILITY &own)
+static bool limit_streams_at_160_mhz(const FrameContext &frame, VHT_CAPABILITY &own)
 {
     if (!frame.request || frame.request->VhtCapLen != sizeof own || !is_160_or_80p80(frame.pAd->CommonCfg.vht_bw) ||
         wlan_config_get_tx_stream(frame.wdev) <= STREAMS_AT_160)
@@ -153,7 +153,7 @@ static bool limit_streams_for_station(const FrameContext &frame, VHT_CAPABILITY 
     return adjust_vht_cap_ie(frame.wdev, own, peer);
 }
 
-static bool is_limited_to_40_mhz(const WDEV *wdev)
+static bool operates_at_40_mhz(const WDEV *wdev)
 {
     return wlan_operate_get_vht_bw(wdev) == VHT_BW_20_40M && wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
 }
@@ -161,13 +161,13 @@ static bool is_limited_to_40_mhz(const WDEV *wdev)
 u32 build_vht_ies(const FrameContext &frame, std::span<u8> room)
 {
     const bool on_2g = is_vht_on_2g(frame);
-    if (!has_vht_elements(frame, on_2g))
+    if (!needs_vht_elements(frame, on_2g))
         return 0;
 
     const bool answers = frame.kind == FrameKind::AssocRsp || frame.kind == FrameKind::ReassocRsp;
     const bool asks = frame.kind == FrameKind::AssocReq || frame.kind == FrameKind::ReassocReq;
     VHT_CAPABILITY cap = own_vht_capability(frame);
-    const bool tell_mode = answers ? limit_streams_for_station(frame, cap) : asks && is_limited_to_40_mhz(frame.wdev);
+    const bool tell_mode = answers ? limit_streams_at_160_mhz(frame, cap) : asks && operates_at_40_mhz(frame.wdev);
 
     u32 length = append_information_element(room, IE_VHT_CAP, cap);
     if (length == 0)

@@ -56,9 +56,11 @@ struct MembershipReport {
         if (group.is_link_local)
             return;
         if (joins)
-            may_fail(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again
+            ignore_failure(
+                AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again
         else
-            may_fail(AsicMcastEntryDelete(pAd, g, bss, member, wdev->if_dev, wcid)); // it hears more than it wants
+            ignore_failure(
+                AsicMcastEntryDelete(pAd, g, bss, member, wdev->if_dev, wcid)); // it hears more than it wants
     }
 };
 
@@ -185,7 +187,7 @@ bool parse_ipv4_group(char *text, GroupAddr *group)
     return true;
 }
 
-bool parse_mac_token(const char *text, u8 *addr)
+bool parse_colon_separated_mac(const char *text, u8 *addr)
 {
     for (u32 at = 2; at < MAC_TEXT_LEN; at += 3)
         if (text[at] != ':')
@@ -197,7 +199,7 @@ bool parse_mac_token(const char *text, u8 *addr)
 struct GroupMemberList {
     char *rest;
 
-    char *next()
+    char *next_address_token()
     {
         char *token = rest;
         while (token && *token == '-')
@@ -211,33 +213,33 @@ struct GroupMemberList {
     }
     bool group(GroupAddr *group)
     {
-        char *token = next();
+        char *token = next_address_token();
         if (!token)
             return false;
-        return std::strlen(token) == MAC_TEXT_LEN ? parse_mac_token(token, group->byte)
+        return std::strlen(token) == MAC_TEXT_LEN ? parse_colon_separated_mac(token, group->byte)
                                                   : parse_ipv4_group(token, group);
     }
     // FALSE: the end, or *malformed.
     bool member(u8 *addr, bool *malformed)
     {
-        while (const char *token = next()) {
+        while (const char *token = next_address_token()) {
             if (std::strlen(token) != MAC_TEXT_LEN)
                 continue;
-            *malformed = !parse_mac_token(token, addr);
+            *malformed = !parse_colon_separated_mac(token, addr);
             return !*malformed;
         }
         return false;
     }
 };
 
-void log_multicast_address(const char *text, const char *caller, const u8 *a)
+void log_igmp_command_address(const char *text, const char *caller, const u8 *a)
 {
     LOG(LOG_CFG, LOG_TRACE, text, caller, a[0], a[1], a[2], a[3], a[4], a[5]);
 }
 constexpr const char *TEXT_DONE = "%s (%2X:%2X:%2X:%2X:%2X:%2X)\n";
 constexpr const char *TEXT_REFUSED = "%s (%2X:%2X:%2X:%2X:%2X:%2X) is not a acceptable address.\n";
 
-u8 wcid_of(VSMP_ADAPTER *pAd, const u8 *addr)
+u8 wcid_or_zero(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
     return entry ? entry->wcid : u8(0);
@@ -269,25 +271,25 @@ int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || !list.group(&group))
         return FALSE;
     if (!is_multicast(group.byte)) {
-        log_multicast_address(TEXT_REFUSED, __func__, group.byte);
+        log_igmp_command_address(TEXT_REFUSED, __func__, group.byte);
         return FALSE;
     }
     const u8 bss = wdev->bss_info_argument.BssIndex;
     if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, nullptr, wdev->if_dev, 0) != STATUS_OK)
         return FALSE;
-    log_multicast_address(TEXT_DONE, __func__, group.byte);
+    log_igmp_command_address(TEXT_DONE, __func__, group.byte);
 
     u8 member[ADDR_LEN];
     bool malformed = false;
     while (list.member(member, &malformed)) {
         if (is_multicast(member)) {
-            log_multicast_address(TEXT_REFUSED, __func__, member);
+            log_igmp_command_address(TEXT_REFUSED, __func__, member);
             return FALSE;
         }
-        if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, member, wdev->if_dev, wcid_of(pAd, member)) !=
+        if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, member, wdev->if_dev, wcid_or_zero(pAd, member)) !=
             STATUS_OK)
             return FALSE;
-        log_multicast_address(TEXT_DONE, __func__, member);
+        log_igmp_command_address(TEXT_DONE, __func__, member);
     }
     return !malformed;
 }
@@ -304,7 +306,7 @@ int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 *last = group.byte;
     bool malformed = false;
     while (list.member(member, &malformed)) {
-        if (AsicMcastEntryDelete(pAd, group.byte, bss, member, wdev->if_dev, wcid_of(pAd, member)) != STATUS_OK)
+        if (AsicMcastEntryDelete(pAd, group.byte, bss, member, wdev->if_dev, wcid_or_zero(pAd, member)) != STATUS_OK)
             return FALSE;
         last = member;
     }
@@ -312,7 +314,7 @@ int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     if (last == group.byte && AsicMcastEntryDelete(pAd, group.byte, bss, nullptr, wdev->if_dev, 0) != STATUS_OK)
         return FALSE;
-    log_multicast_address(TEXT_DONE, __func__, last);
+    log_igmp_command_address(TEXT_DONE, __func__, last);
     return TRUE;
 }
 

@@ -7,43 +7,49 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-static int is_accepted(int status) { return status == STATUS_OK; }
+static int is_command_accepted(int status) { return status == STATUS_OK; }
 
 int TxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
-    return is_accepted(QlCmdTxPowerSKUCtrl(pAd, enable, band));
+    return is_command_accepted(QlCmdTxPowerSKUCtrl(pAd, enable, band));
 }
 int TxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
-    return is_accepted(QlCmdTxPowerPercentCtrl(pAd, enable, band));
+    return is_command_accepted(QlCmdTxPowerPercentCtrl(pAd, enable, band));
 }
 int TxPowerBfBackoffCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
-    return is_accepted(QlCmdTxBfBackoffCtrl(pAd, enable, band));
+    return is_command_accepted(QlCmdTxBfBackoffCtrl(pAd, enable, band));
 }
-int TxPowerBoundCtrl(VSMP_ADAPTER *pAd, u8 enable) { return is_accepted(QlCmdTxPwrUppBoundCtrl(pAd, enable)); }
+int TxPowerBoundCtrl(VSMP_ADAPTER *pAd, u8 enable) { return is_command_accepted(QlCmdTxPwrUppBoundCtrl(pAd, enable)); }
 int TxPowerRfTxAnt(VSMP_ADAPTER *pAd, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3)
 {
-    return is_accepted(QlCmdTxPwrRfTxAntCtrl(pAd, enable, wf0, wf1, wf2, wf3));
+    return is_command_accepted(QlCmdTxPwrRfTxAntCtrl(pAd, enable, wf0, wf1, wf2, wf3));
 }
-int TxPowerShowInfo(VSMP_ADAPTER *pAd, u8 enable) { return !enable || is_accepted(QlCmdTxPwrShowInfo(pAd, enable)); }
-int TOAECtrlCmd(VSMP_ADAPTER *pAd, u8 control) { return is_accepted(QlCmdTOAECalCtrl(pAd, control)); }
-int EDCCACtrlCmd(VSMP_ADAPTER *pAd, u8 band, u8 control) { return is_accepted(QlCmdEDCCACtrl(pAd, band, control)); }
+int TxPowerShowInfo(VSMP_ADAPTER *pAd, u8 enable)
+{
+    return !enable || is_command_accepted(QlCmdTxPwrShowInfo(pAd, enable));
+}
+int TOAECtrlCmd(VSMP_ADAPTER *pAd, u8 control) { return is_command_accepted(QlCmdTOAECalCtrl(pAd, control)); }
+int EDCCACtrlCmd(VSMP_ADAPTER *pAd, u8 band, u8 control)
+{
+    return is_command_accepted(QlCmdEDCCACtrl(pAd, band, control));
+}
 int MUPowerCtrlCmd(VSMP_ADAPTER *pAd, u8 force, u8 value, u8 band)
 {
-    return is_accepted(QlCmdMUPowerCtrl(pAd, force, value, band));
+    return is_command_accepted(QlCmdMUPowerCtrl(pAd, force, value, band));
 }
 int BFNDPATxDCtrlCmd(VSMP_ADAPTER *pAd, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset)
 {
-    return is_accepted(QlCmdBFNDPATxDCtrl(pAd, manual, tx_mode, rate, bw, power_offset));
+    return is_command_accepted(QlCmdBFNDPATxDCtrl(pAd, manual, tx_mode, rate, bw, power_offset));
 }
 int TemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
 {
-    return is_accepted(QlCmdTemperatureCtrl(pAd, manual, temperature));
+    return is_command_accepted(QlCmdTemperatureCtrl(pAd, manual, temperature));
 }
 int TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *pAd, s8 power, u8 band, u8 central_channel)
 {
-    return is_accepted(QlCmdTpcFeatureCtrl(pAd, power, band, central_channel));
+    return is_command_accepted(QlCmdTpcFeatureCtrl(pAd, power, band, central_channel));
 }
 
 int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *pAd, WDEV *wdev, s8 power)

@@ -9,7 +9,7 @@
 #include <cstring>
 
 // --- switches -------------------------------------------------------------------------------------------------------
-static bool read_on_off(const char *value, const char *caller, u8 *on) // one character; a letter counts as 0
+static bool parse_on_off_argument(const char *value, const char *caller, u8 *on) // one character; a letter counts as 0
 {
     if (!*value) {
         LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", caller);
@@ -38,10 +38,10 @@ static bool find_requested_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
 
 // Stored also when the firmware does not take it: the next start tells it again.
 template <auto Field, int (*Tell)(VSMP_ADAPTER *, u8 on, u8 band)>
-static int switch_power_feature_on_band(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
+static int set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 band, on;
-    if (!find_requested_band(pAd, caller, &band) || !read_on_off(value, caller, &on))
+    if (!find_requested_band(pAd, caller, &band) || !parse_on_off_argument(value, caller, &on))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
     (Field(pAd))[band] = on;
@@ -49,51 +49,52 @@ static int switch_power_feature_on_band(VSMP_ADAPTER *pAd, const char *value, co
 }
 
 template <int (*Tell)(VSMP_ADAPTER *, u8 on)>
-static int switch_power_feature_on_card(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
+static int set_card_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 on;
-    if (!read_on_off(value, caller, &on))
+    if (!parse_on_off_argument(value, caller, &on))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
     return Tell(pAd, on);
 }
 
-static u8 *sku_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerSKUEn; }
-static u8 *percent_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerPercentEn; }
-static u8 *back_off_switches(VSMP_ADAPTER *pAd) { return pAd->BfBackOffOn; }
-static u8 *edcca_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.EDCCACtrl; }
-static int send_edcca_switch(VSMP_ADAPTER *pAd, u8 on, u8 band) { return EDCCACtrlCmd(pAd, band, on); }
+static u8 *sku_enable_flags(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerSKUEn; }
+static u8 *percent_enable_flags(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerPercentEn; }
+static u8 *back_off_enable_flags(VSMP_ADAPTER *pAd) { return pAd->BfBackOffOn; }
+static u8 *edcca_enable_flags(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.EDCCACtrl; }
+static int send_edcca_enabled(VSMP_ADAPTER *pAd, u8 on, u8 band) { return EDCCACtrlCmd(pAd, band, on); }
 
 static int SetSKUCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_power_feature_on_band<sku_switches, TxPowerSKUCtrl>(pAd, value, __func__, "%s: TxPowerSKUEn = %d \n");
+    return set_band_power_feature_enabled<sku_enable_flags, TxPowerSKUCtrl>(pAd, value, __func__,
+                                                                            "%s: TxPowerSKUEn = %d \n");
 }
 static int SetPercentageCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_power_feature_on_band<percent_switches, TxPowerPercentCtrl>(pAd, value, __func__,
-                                                                              "%s: TxPowerPercentEn = %d \n");
+    return set_band_power_feature_enabled<percent_enable_flags, TxPowerPercentCtrl>(pAd, value, __func__,
+                                                                                    "%s: TxPowerPercentEn = %d \n");
 }
 static int SetBfBackoffCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_power_feature_on_band<back_off_switches, TxPowerBfBackoffCtrl>(pAd, value, __func__,
-                                                                                 "%s: TxBFBackoffEn = %d \n");
+    return set_band_power_feature_enabled<back_off_enable_flags, TxPowerBfBackoffCtrl>(pAd, value, __func__,
+                                                                                       "%s: TxBFBackoffEn = %d \n");
 }
 static int SetEDCCACtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_power_feature_on_band<edcca_switches, send_edcca_switch>(pAd, value, __func__,
-                                                                           "%s: EDCCACtrl = %d \n");
+    return set_band_power_feature_enabled<edcca_enable_flags, send_edcca_enabled>(pAd, value, __func__,
+                                                                                  "%s: EDCCACtrl = %d \n");
 }
 static int SetPowerUpperBoundCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_power_feature_on_card<TxPowerBoundCtrl>(pAd, value, __func__, "%s: PwrUppBound = %d \n");
+    return set_card_power_feature_enabled<TxPowerBoundCtrl>(pAd, value, __func__, "%s: PwrUppBound = %d \n");
 }
 static int SetTxPowerInfo(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_power_feature_on_card<TxPowerShowInfo>(pAd, value, __func__, "%s: TxPowerInfoEn = %d \n");
+    return set_card_power_feature_enabled<TxPowerShowInfo>(pAd, value, __func__, "%s: TxPowerInfoEn = %d \n");
 }
 static int SetTOAECtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_power_feature_on_card<TOAECtrlCmd>(pAd, value, __func__, "%s: TOAECtrl = %d \n");
+    return set_card_power_feature_enabled<TOAECtrlCmd>(pAd, value, __func__, "%s: TOAECtrl = %d \n");
 }
 
 static int ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
@@ -105,7 +106,7 @@ static int ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
 
 // --- several numbers, with a colon between them ---------------------------------------------------------------------
 // Missing ones are 0, further ones are told and left.
-static bool read_colon_separated_numbers(const char *value, const char *caller, std::span<s32> fields)
+static bool parse_colon_separated_numbers(const char *value, const char *caller, std::span<s32> fields)
 {
     if (!*value) {
         LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", caller);
@@ -127,7 +128,7 @@ static int SetRfTxAnt(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_ANY, LOG_ERROR, "%s: Please use input format like X:X:X:X:X (X = 0,1) !! \n", __func__);
         return FALSE;
     }
-    if (!read_colon_separated_numbers(value, __func__, field))
+    if (!parse_colon_separated_numbers(value, __func__, field))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, "%s: TxAntCtrlEn = %d, WIFI_En(0:1:2:3) = %d:%d:%d:%d \n", __func__, u8(field[0]),
         u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
@@ -138,7 +139,7 @@ static int SetMUTxPower(VSMP_ADAPTER *pAd, char *value)
 {
     u8 band;
     s32 field[2];
-    if (!find_requested_band(pAd, __func__, &band) || !read_colon_separated_numbers(value, __func__, field))
+    if (!find_requested_band(pAd, __func__, &band) || !parse_colon_separated_numbers(value, __func__, field))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, "%s: Force: %d, MUPower: %d \n", __func__, u8(field[0]), u8(field[1]));
     return MUPowerCtrlCmd(pAd, u8(field[0]), u8(field[1]), band);
@@ -147,7 +148,7 @@ static int SetMUTxPower(VSMP_ADAPTER *pAd, char *value)
 static int SetBFNDPATxDCtrl(VSMP_ADAPTER *pAd, char *value)
 {
     s32 field[5];
-    if (!read_colon_separated_numbers(value, __func__, field))
+    if (!parse_colon_separated_numbers(value, __func__, field))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF,
         "%s: fgNDPA_ManualMode = %d, ucNDPA_TxMode = %d, ucNDPA_Rate = %d, ucNDPA_BW = %d, ucNDPA_PowerOffset = %d \n",
@@ -158,14 +159,14 @@ static int SetBFNDPATxDCtrl(VSMP_ADAPTER *pAd, char *value)
 static int SetThermalManualCtrl(VSMP_ADAPTER *pAd, char *value)
 {
     s32 field[2];
-    if (!read_colon_separated_numbers(value, __func__, field))
+    if (!parse_colon_separated_numbers(value, __func__, field))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, "%s: fgManualMode: %d, cTemperature: %d \n", __func__, u8(field[0]), s8(field[1]));
     return TemperatureCtrl(pAd, u8(field[0]), s8(field[1]));
 }
 
 // --- the board maker's limits ---------------------------------------------------------------------------------------
-static void print_power_limits(const char *name, std::span<const u8> values)
+static void print_labelled_values(const char *name, std::span<const u8> values)
 {
     LOG_PIECE(LOG_POWER, LOG_OFF, name);
     for (const u8 value : values)
@@ -177,7 +178,7 @@ static void print_power_limit_channels(const POWER_ROW &row)
 {
     LOG(LOG_POWER, LOG_OFF, "start ch = %d, ch->num = %d\n", row.StartChannel, row.num);
     LOG(LOG_POWER, LOG_OFF, "Band: %d \n", row.band);
-    print_power_limits("Channel: ", {row.Channel, row.num});
+    print_labelled_values("Channel: ", {row.Channel, row.num});
 }
 
 static int SetSKUInfo(VSMP_ADAPTER *pAd, char *)
@@ -186,14 +187,14 @@ static int SetSKUInfo(VSMP_ADAPTER *pAd, char *)
     for (const POWER_ROW &row : ListEach<&POWER_ROW::list>(&pAd->SingleSkuPwrList)) {
         const SINGLE_SKU_CH_POWER::Limits &limits = static_cast<const SINGLE_SKU_CH_POWER &>(row).limits;
         print_power_limit_channels(row);
-        print_power_limits("CCK: ", limits.CCK);
-        print_power_limits("OFDM: ", limits.OFDM);
-        print_power_limits("VHT20: ", limits.VHT20);
-        print_power_limits("VHT40: ", limits.VHT40);
-        print_power_limits("VHT80: ", limits.VHT80);
-        print_power_limits("VHT160: ", limits.VHT160);
-        print_power_limits("PwrTxStreamDelta: ", limits.PwrTxStreamDelta);
-        print_power_limits("PwrTxNSSDelta: ", limits.PwrTxNSSDelta);
+        print_labelled_values("CCK: ", limits.CCK);
+        print_labelled_values("OFDM: ", limits.OFDM);
+        print_labelled_values("VHT20: ", limits.VHT20);
+        print_labelled_values("VHT40: ", limits.VHT40);
+        print_labelled_values("VHT80: ", limits.VHT80);
+        print_labelled_values("VHT160: ", limits.VHT160);
+        print_labelled_values("PwrTxStreamDelta: ", limits.PwrTxStreamDelta);
+        print_labelled_values("PwrTxNSSDelta: ", limits.PwrTxNSSDelta);
     }
     return TRUE;
 }
@@ -203,7 +204,7 @@ static int SetBFBackoffInfo(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_POWER, LOG_OFF, "BF Backof table index: %d \n", pAd->SkuTableIdx);
     for (const POWER_ROW &row : ListEach<&POWER_ROW::list>(&pAd->BfBackOffPwrList)) {
         print_power_limit_channels(row);
-        print_power_limits("Max Power: ", static_cast<const BF_BACKOFF_CH_POWER &>(row).limits.MaxPower);
+        print_labelled_values("Max Power: ", static_cast<const BF_BACKOFF_CH_POWER &>(row).limits.MaxPower);
     }
     return TRUE;
 }

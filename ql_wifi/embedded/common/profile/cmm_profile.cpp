@@ -24,7 +24,7 @@ static int read_single_profile(VSMP_ADAPTER *pAd, char *text)
     const char *path = kPaths[std::min<u32>(get_dev_config_idx(pAd), std::size(kPaths) - 1)];
     if (const int status = read_profile(path, text))
         return status == PROFILE_MISSING ? STATUS_FAIL : status;
-    if (text[0] && !profile_has_marker(text)) { // no key would count, and the network come up open
+    if (text[0] && !has_default_marker(text)) { // no key would count, and the network come up open
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" lacks the line \"Default\" in front of its keys\n", path);
         return STATUS_FAIL;
     }
@@ -53,17 +53,17 @@ int VSMPSetProfileParameters(VSMP_ADAPTER *pAd, const char *text)
         return STATUS_FAIL;
 
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
-    read_bss_keys(p);
-    read_access_point_keys(p);
+    load_bss_and_radio_settings(p);
+    load_ap_settings(p);
     ReadSecurityParameterFromFile(pAd, value, text);
-    read_access_lists(p);
+    load_access_lists(p);
     vsmp_read_apcli_parms_from_file(pAd, value, text);
     vsmp_read_igmp_snoop_from_file(pAd, value, text);
-    read_ht_keys(p);
-    read_wsc_keys(p);
+    load_ht_and_vht_settings(p);
+    load_wsc_settings(p);
     vsmp_read_vow_parms_from_file(pAd, value, text);
     vsmp_read_red_parms_from_file(pAd, value, text);
     vsmp_read_cp_parms_from_file(pAd, value, text);
-    read_queue_length(p);
+    load_tx_queue_length(p);
     return STATUS_OK;
 }

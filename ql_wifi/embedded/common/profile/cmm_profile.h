@@ -10,4 +10,4 @@ int VSMPSetProfileParameters(VSMP_ADAPTER *, const char *text); // 0, or 1 witho
 void VSMPSetCountryCode(VSMP_ADAPTER *, const char *text);      // of two letters
 
 // Sends the profile's settings to the chip. A profile is read before the firmware runs, so this comes later.
-int VSMPApplyProfileToChip(VSMP_ADAPTER *);
+int enable_configured_repeater(VSMP_ADAPTER *);

@@ -26,7 +26,7 @@ static constexpr u32 NAME_SIZE = 32;
 // --- merging -----------------------------------------------------------------------------------------------------
 enum class Dbdc { Missing, Off, On };
 
-static Dbdc dbdc_mode(const char *text)
+static Dbdc read_dbdc_mode(const char *text)
 {
     char value[25];
     if (!VSMPGetKeyParameter("DBDC_MODE", value, sizeof value, text, TRIM))
@@ -39,7 +39,7 @@ static Dbdc dbdc_mode(const char *text)
 
 static bool is_merge_wanted(const char *text_5g, const char *text_2g)
 {
-    return dbdc_mode(text_5g) == Dbdc::On || dbdc_mode(text_2g) != Dbdc::Off;
+    return read_dbdc_mode(text_5g) == Dbdc::On || read_dbdc_mode(text_2g) != Dbdc::Off;
 }
 
 // 0; or what multi_profile_check answers at once.
@@ -96,7 +96,7 @@ u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf2_num; }
 
 // Null: the card's interfaces all have the first band's names.
-static const char *second_band_prefix(VSMP_ADAPTER *pAd)
+static const char *second_band_ifname_prefix(VSMP_ADAPTER *pAd)
 {
     const MULTI_PROFILE_INFO &info = pAd->MultiProfile;
     const u32 card = info.enable && info.devname_en ? get_dev_config_idx(pAd) : u32(std::size(kFiles));
@@ -105,7 +105,7 @@ static const char *second_band_prefix(VSMP_ADAPTER *pAd)
 
 int multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
 {
-    const char *prefix = second_band_prefix(pAd);
+    const char *prefix = second_band_ifname_prefix(pAd);
     if (!prefix || *bss < pAd->MultiProfile.pf1_num)
         return 0;
     os_move_mem(name, prefix, u32(std::strlen(prefix)) + 1);
@@ -115,7 +115,7 @@ int multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
 
 int multi_profile_apcli_devname_req(VSMP_ADAPTER *pAd, char *name, u32 link)
 {
-    const char *prefix = second_band_prefix(pAd);
+    const char *prefix = second_band_ifname_prefix(pAd);
     const std::size_t len = std::strlen(name);
     if (!prefix || link != 1 || len + 1 >= NAME_SIZE)
         return 0;

@@ -14,51 +14,54 @@
 
 // --- protection and thresholds -------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kProtection[] = {
-    {"BGProtection", 10, TRIM, read_single_value, common<&COMMON_CONFIG::UseBGProtection, one_or_two>,
+    {"BGProtection", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::UseBGProtection, one_two_or_zero>,
      "BGProtection=%ld\n"},
-    {"DisableOLBC", 10, TRIM, read_single_value, common<&COMMON_CONFIG::DisableOLBC, is_one>, "OLBCDetection=%ld\n"},
-    {"TxPreamble", 10, TRIM, read_single_value, common<&COMMON_CONFIG::TxPreamble, one_or_two>, "TxPreamble=%ld\n"},
+    {"DisableOLBC", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::DisableOLBC, is_one>,
+     "OLBCDetection=%ld\n"},
+    {"TxPreamble", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::TxPreamble, one_two_or_zero>,
+     "TxPreamble=%ld\n"},
 };
 
-static s32 limit_rts_packets(s32 value) { return u8(value) ? u8(value) : 255; }
-static s32 limit_rts_bytes(s32 value)
+static s32 rts_packets_or_default(s32 value) { return u8(value) ? u8(value) : 255; }
+static s32 rts_threshold_or_default(s32 value)
 {
     constexpr s32 most = 0xFFFFF;
     return value >= 1 && value <= most ? value : most;
 }
-static s32 limit_frag_bytes(s32 value)
+static s32 frag_threshold_or_default(s32 value)
 {
     constexpr s32 least = 256, most = 2346;
     return value >= least && value <= most ? value & ~1 : most;
 }
 
 static constexpr BAND_KEY kThresholds[] = {
-    {"RTSPktThreshold", 3, limit_rts_packets, set_wlan_field<wlan_config_set_rts_pkt_thld>,
+    {"RTSPktThreshold", 3, rts_packets_or_default, set_wlan_field<wlan_config_set_rts_pkt_thld>,
      "profile: RTSPktThreshold[%d]=%d\n", LOG_OFF},
-    {"RTSThreshold", 3, limit_rts_bytes, set_wlan_field<wlan_config_set_rts_len_thld>,
+    {"RTSThreshold", 3, rts_threshold_or_default, set_wlan_field<wlan_config_set_rts_len_thld>,
      "profile: RTSThreshold[%d]=%d\n"},
-    {"FragThreshold", 2, limit_frag_bytes, set_wlan_field<wlan_config_set_frag_thld>},
+    {"FragThreshold", 2, frag_threshold_or_default, set_wlan_field<wlan_config_set_frag_thld>},
 };
 
-static s32 set_aggregation(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_aggregation_and_piggyback(VSMP_ADAPTER *pAd, u32, char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
-    return cfg.bAggregationCapable = cfg.bPiggyBackCapable = profile_number(text) != 0;
+    return cfg.bAggregationCapable = cfg.bPiggyBackCapable = parse_decimal(text) != 0;
 }
 
 static constexpr PROFILE_KEY kBursts[] = {
-    {"TxBurst", 10, TRIM, read_single_value, common<&COMMON_CONFIG::bEnableTxBurst, on_off>, "TxBurst=%d\n"},
-    {"PktAggregate", 10, TRIM, read_single_value, set_aggregation, "PktAggregate=%d\n"},
+    {"TxBurst", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bEnableTxBurst, is_nonzero>,
+     "TxBurst=%d\n"},
+    {"PktAggregate", 10, TRIM, load_single_value, set_aggregation_and_piggyback, "PktAggregate=%d\n"},
 };
 
 // --- switches of the BSSs --------------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kDirectLink[] = {
-    {"DLSCapable", 32, TRIM, read_value_per_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, on_off>,
+    {"DLSCapable", 32, TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, is_nonzero>,
      "I/F(vn%d) DLSCapable=%d\n"},
 };
 
 // One value is for all.
-static void read_uapsd(const PROFILE &p, const PROFILE_KEY &row)
+static void load_uapsd_settings(const PROFILE &p, const PROFILE_KEY &row)
 {
     AP_CFG &ap = p.pAd->ApCfg;
     const VALUE_LIST values = split_values(p.value);
@@ -81,36 +84,37 @@ static s32 set_max_sta_num(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 static s32 set_idle_timeout(VSMP_ADAPTER *pAd, u32, char *text) { return ApCfg_Set_IdleTimeout_Proc(pAd, text); }
 
-static s32 set_hide_ssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_hidden_ssid_without_wps(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
-    bss.HideSSID = profile_number(text) != 0;
+    bss.HideSSID = parse_decimal(text) != 0;
     if (bss.HideSSID)
         bss.WscControl.bWpsEnable = FALSE; // it would tell the name
     return bss.HideSSID;
 }
 
-static s32 limit_rssi_floor(s32 dbm) { return is_rssi_floor(dbm) ? dbm : 0; }
+static s32 rssi_floor_or_zero(s32 dbm) { return is_rssi_floor(dbm) ? dbm : 0; }
 
 static constexpr PROFILE_KEY kSwitches[] = {
-    {"APSDCapable", 10, TRIM, read_uapsd, set_bss_field<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n", LOG_ERROR},
-    {"MbssMaxStaNum", 32, TRIM, read_value_per_bss, set_max_sta_num},
-    {"IdleTimeout", 10, TRIM, read_single_value, set_idle_timeout},
-    {"NoForwarding", 32, TRIM, read_value_per_bss, set_bss_field<&MBSS_ENTRY::NoForwarding, on_off>,
+    {"APSDCapable", 10, TRIM, load_uapsd_settings, set_bss_field<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n",
+     LOG_ERROR},
+    {"MbssMaxStaNum", 32, TRIM, load_value_per_bss, set_max_sta_num},
+    {"IdleTimeout", 10, TRIM, load_single_value, set_idle_timeout},
+    {"NoForwarding", 32, TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::NoForwarding, is_nonzero>,
      "I/F(vn%d) NoForwarding=%ld\n"},
-    {"NoForwardingBTNBSSID", 10, TRIM, read_single_value, set_ap_field<&AP_CFG::NoForwardingBTNBSSID, on_off>,
+    {"NoForwardingBTNBSSID", 10, TRIM, load_single_value, set_ap_field<&AP_CFG::NoForwardingBTNBSSID, is_nonzero>,
      "NoForwardingBTNBSSID=%ld\n"},
-    {"HideSSID", 32, TRIM, read_value_per_bss, set_hide_ssid, "I/F(vn%d) HideSSID=%d\n"},
-    {"StationKeepAlive", 32, TRIM, read_value_per_bss, set_bss_field<&MBSS_ENTRY::StationKeepAliveTime, as_read>,
-     "I/F(vn%d) StationKeepAliveTime=%d\n"},
-    {"KickStaRssiLow", 128, TRIM, read_value_per_bss,
-     set_bss_field<&MBSS_ENTRY::RssiLowForStaKickOut, limit_rssi_floor>, "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
+    {"HideSSID", 32, TRIM, load_value_per_bss, set_hidden_ssid_without_wps, "I/F(vn%d) HideSSID=%d\n"},
+    {"StationKeepAlive", 32, TRIM, load_value_per_bss,
+     set_bss_field<&MBSS_ENTRY::StationKeepAliveTime, unchanged_value>, "I/F(vn%d) StationKeepAliveTime=%d\n"},
+    {"KickStaRssiLow", 128, TRIM, load_value_per_bss,
+     set_bss_field<&MBSS_ENTRY::RssiLowForStaKickOut, rssi_floor_or_zero>, "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
 };
 
 // --- channels --------------------------------------------------------------------------------------------------------
-static s32 set_auto_channel(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_bootup_channel_selection(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const s32 alg = profile_number(text);
+    const s32 alg = parse_decimal(text);
     pAd->ApCfg.AutoChannelAtBootup = alg >= 1 && alg <= 3;
     if (pAd->ApCfg.AutoChannelAtBootup)
         pAd->ApCfg.AutoChannelAlg = u32(alg);
@@ -121,13 +125,13 @@ static u8 store_channel_list(std::span<u8> list, const VALUE_LIST &values, const
 {
     const u32 num = std::min(values.num, u32(list.size()));
     for (u32 i = 0; i < num; i++) {
-        list[i] = u8(profile_number(values.at[i]));
+        list[i] = u8(parse_decimal(values.at[i]));
         LOG(LOG_CFG, LOG_TRACE, line, i, list[i]);
     }
     return u8(num);
 }
 
-static void read_auto_channel_skips(const PROFILE &p, const PROFILE_KEY &)
+static void load_auto_channel_skip_list(const PROFILE &p, const PROFILE_KEY &)
 {
     const VALUE_LIST values = split_values(p.value);
     if (values.num > AUTO_CH_SKIP_NUM)
@@ -136,7 +140,7 @@ static void read_auto_channel_skips(const PROFILE &p, const PROFILE_KEY &)
     ap.AutoChannelSkipListNum = store_channel_list(ap.AutoChannelSkipList, values, " AutoChannelSkipList[%d]= %d \n");
 }
 
-static void read_background_scan_skips(const PROFILE &p, const PROFILE_KEY &)
+static void load_background_scan_skip_list(const PROFILE &p, const PROFILE_KEY &)
 {
     BGND_SCAN_CTRL &scan = p.pAd->BgndScanCtrl;
     scan.SkipChannelNum =
@@ -145,21 +149,21 @@ static void read_background_scan_skips(const PROFILE &p, const PROFILE_KEY &)
 
 static void set_zero_wait_support(VSMP_ADAPTER *pAd, u8 on) { pAd->DfsParameter.DfsZeroWaitSupport = on; }
 
-static s32 set_zero_wait_cac(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_zero_wait_cac_enabled(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const s32 value = profile_number(text);
+    const s32 value = parse_decimal(text);
     set_zero_wait_support(pAd, value == 1 && pAd->DfsParameter.DfsEnable == 1);
     LOG(LOG_CFG, LOG_OFF, "DfsZeroWait Support=%d/%d \n", value, pAd->DfsParameter.DfsZeroWaitSupport);
     return value;
 }
 
-static void read_edcca_key(const PROFILE &p, const PROFILE_KEY &)
+static void load_edcca_settings(const PROFILE &p, const PROFILE_KEY &)
 {
     COMMON_CONFIG &cfg = p.pAd->CommonCfg;
     const VALUE_LIST values = split_values(p.value);
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
         const u32 band = cfg.dbdc_mode && i == 0 ? 1 : 0;
-        cfg.EDCCACtrl[band] = u8(profile_number(values.at[i]));
+        cfg.EDCCACtrl[band] = u8(parse_decimal(values.at[i]));
         if (band)
             LOG(LOG_CFG, LOG_TRACE, " EDCCA band[1]= %d \n", cfg.EDCCACtrl[band]);
         else
@@ -167,21 +171,21 @@ static void read_edcca_key(const PROFILE &p, const PROFILE_KEY &)
     }
 }
 
-static s32 set_cac_time(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_zero_wait_cac_time(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 minutes = u8(profile_number(text));
+    const u8 minutes = u8(parse_decimal(text));
     pAd->DfsParameter.DfsZeroWaitCacTime = minutes;
     LOG(LOG_CFG, LOG_OFF, "DfsZeroWaitCacTime=%d/%d \n", minutes, minutes);
     return minutes;
 }
 
-static void read_acs_check_times(const PROFILE &p, const PROFILE_KEY &)
+static void load_acs_check_times(const PROFILE &p, const PROFILE_KEY &)
 {
     constexpr u32 hour = 3600;
     const VALUE_LIST values = split_values(p.value);
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
         const u8 band = vsmp_band_index_get_by_order(p.pAd, i);
-        const u8 hours = u8(profile_number(values.at[i]));
+        const u8 hours = u8(parse_decimal(values.at[i]));
         p.pAd->ApCfg.ACSCheckTime[band] = hours * hour;
         LOG(LOG_CFG, LOG_OFF, "%s(): ACSCheckTime[%d]=%u seconds(%u hours)\n", "VSMPSetProfileParameters", band,
             hours * hour, hours);
@@ -195,45 +199,49 @@ static s32 set_short_slot(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kChannels[] = {
-    {"AutoChannelSelect", 10, TRIM, read_single_value, set_auto_channel, "AutoChannelAtBootup=%d\n"},
-    {"AutoChannelSkipList", 50, KEEP_SPACES, read_auto_channel_skips},
-    {"DfsZeroWait", 50, KEEP_SPACES, read_single_value, set_zero_wait_cac},
-    {"BgndScanSkipCh", 50, KEEP_SPACES, read_background_scan_skips},
-    {"EDCCAEnable", 10, KEEP_SPACES, read_edcca_key},
-    {"DfsZeroWaitCacTime", 50, KEEP_SPACES, read_single_value, set_cac_time},
-    {"ACSCheckTime", 32, TRIM, read_acs_check_times},
-    {"ShortSlot", 10, TRIM, read_single_value, set_short_slot, "ShortSlot=%d\n"},
+    {"AutoChannelSelect", 10, TRIM, load_single_value, set_bootup_channel_selection, "AutoChannelAtBootup=%d\n"},
+    {"AutoChannelSkipList", 50, KEEP_SPACES, load_auto_channel_skip_list},
+    {"DfsZeroWait", 50, KEEP_SPACES, load_single_value, set_zero_wait_cac_enabled},
+    {"BgndScanSkipCh", 50, KEEP_SPACES, load_background_scan_skip_list},
+    {"EDCCAEnable", 10, KEEP_SPACES, load_edcca_settings},
+    {"DfsZeroWaitCacTime", 50, KEEP_SPACES, load_single_value, set_zero_wait_cac_time},
+    {"ACSCheckTime", 32, TRIM, load_acs_check_times},
+    {"ShortSlot", 10, TRIM, load_single_value, set_short_slot, "ShortSlot=%d\n"},
 };
 
 // --- beamforming -----------------------------------------------------------------------------------------------------
-static void read_explicit_beamforming(const PROFILE &p, const PROFILE_KEY &row)
+static void load_etxbf_and_mu_settings(const PROFILE &p, const PROFILE_KEY &row)
 {
-    constexpr PROFILE_KEY mu = {
-        "MUTxRxEnable",        32, TRIM, read_single_value, common<&COMMON_CONFIG::MUTxRxEnable, as_read>,
-        "MUTxRxEnable = %ld\n"};
-    read_single_value(p, row);
-    read_keys(p, {&mu, 1});
+    constexpr PROFILE_KEY mu = {"MUTxRxEnable",
+                                32,
+                                TRIM,
+                                load_single_value,
+                                set_common_field<&COMMON_CONFIG::MUTxRxEnable, unchanged_value>,
+                                "MUTxRxEnable = %ld\n"};
+    load_single_value(p, row);
+    load_profile_keys(p, {&mu, 1});
 }
 
 static constexpr PROFILE_KEY kBeamforming[] = {
-    {"ITxBfEn", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ITxBfEn, on_off>, "ITxBfEn = %d\n"},
-    {"ITxBfTimeout", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ITxBfTimeout, as_read>,
+    {"ITxBfEn", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ITxBfEn, is_nonzero>, "ITxBfEn = %d\n"},
+    {"ITxBfTimeout", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ITxBfTimeout, unchanged_value>,
      "ITxBfTimeout = %ld\n"},
-    {"ETxBfEnCond", 32, TRIM, read_explicit_beamforming, common<&COMMON_CONFIG::ETxBfEnCond, as_read>,
-     "ETxBfEnCond = %ld\n"},
-    {"ETxBfTimeout", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ETxBfTimeout, as_read>,
+    {"ETxBfEnCond", 32, TRIM, load_etxbf_and_mu_settings,
+     set_common_field<&COMMON_CONFIG::ETxBfEnCond, unchanged_value>, "ETxBfEnCond = %ld\n"},
+    {"ETxBfTimeout", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfTimeout, unchanged_value>,
      "ETxBfTimeout = %ld\n"},
-    {"ETxBfNoncompress", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ETxBfNoncompress>,
+    {"ETxBfNoncompress", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfNoncompress>,
      "ETxBfNoncompress = %d\n"},
-    {"ETxBfIncapable", 32, TRIM, read_single_value, common<&COMMON_CONFIG::ETxBfIncapable>, "ETxBfIncapable = %d\n"},
+    {"ETxBfIncapable", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::ETxBfIncapable>,
+     "ETxBfIncapable = %d\n"},
 };
 
 // --- radar ----------------------------------------------------------------------------------------------------------
-static void read_80211h_key(const PROFILE &p, const PROFILE_KEY &row)
+static void load_80211h_setting(const PROFILE &p, const PROFILE_KEY &row)
 {
     const VALUE_LIST values = split_values(p.value);
     for (u32 i = 0; i < values.num; i++) {
-        const u8 on = profile_number(values.at[i]) != 0;
+        const u8 on = parse_decimal(values.at[i]) != 0;
         p.pAd->CommonCfg.IEEE80211H = on;
         if (!on) {
             set_zero_wait_support(p.pAd, FALSE);
@@ -241,7 +249,7 @@ static void read_80211h_key(const PROFILE &p, const PROFILE_KEY &row)
             LOG(LOG_CFG, LOG_OFF, "[%s]Disable DFS/Zero wait=%d/%d\n", "VSMPSetProfileParameters",
                 p.pAd->DfsParameter.DfsEnable, p.pAd->DfsParameter.DfsZeroWaitSupport);
         }
-        log_key_value(row, on);
+        log_profile_value(row, on);
     }
 }
 
@@ -264,26 +272,26 @@ static s32 set_radar_region(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kRadar[] = {
-    {"IEEE80211H", 10, TRIM, read_80211h_key, nullptr, "IEEE80211H=%d\n"},
-    {"RDRegion", 128, TRIM, read_single_value, set_radar_region, "RDRegion=%d\n"},
+    {"IEEE80211H", 10, TRIM, load_80211h_setting, nullptr, "IEEE80211H=%d\n"},
+    {"RDRegion", 128, TRIM, load_single_value, set_radar_region, "RDRegion=%d\n"},
 };
 
-void read_access_point_keys(const PROFILE &p)
+void load_ap_settings(const PROFILE &p)
 {
-    read_keys(p, kProtection);
-    read_band_keys(p, kThresholds);
-    read_keys(p, kBursts);
-    read_wmm_key(p);
-    read_edca_sets(p);
-    read_keys(p, kDirectLink);
-    read_shared_edca_lists(p);
-    read_bss_edca(p);
-    read_ack_policy(p);
-    read_keys(p, kSwitches);
-    read_keys(p, kChannels);
+    load_profile_keys(p, kProtection);
+    load_band_values(p, kThresholds);
+    load_profile_keys(p, kBursts);
+    load_wmm_settings(p);
+    load_edca_sets_and_ack_policies(p);
+    load_profile_keys(p, kDirectLink);
+    load_shared_edca_lists(p);
+    load_bss_edca(p);
+    load_shared_ack_policy(p);
+    load_profile_keys(p, kSwitches);
+    load_profile_keys(p, kChannels);
     if (p.pAd->chipCap.txbf_support)
-        read_keys(p, kBeamforming);
-    read_keys(p, kRadar);
+        load_profile_keys(p, kBeamforming);
+    load_profile_keys(p, kRadar);
 }
 
 // --- access lists ---------------------------------------------------------------------------------------------------
@@ -307,18 +315,18 @@ static void fill_access_list(ACCESS_CONTROL_LIST &list, char *value)
     }
 }
 
-void read_access_lists(const PROFILE &p)
+void load_access_lists(const PROFILE &p)
 {
     for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
         ACCESS_CONTROL_LIST &list = p.pAd->ApCfg.MBSSID[i].AccessControlList;
         os_zero_mem(&list, sizeof list);
 
         const KEY_NAME policy("AccessPolicy%d", i), addresses("AccessControlList%d", i);
-        if (read_key(p, policy, 10, TRIM)) {
-            list.Policy = u32(one_or_two(profile_number(p.value)));
+        if (read_profile_value(p, policy, 10, TRIM)) {
+            list.Policy = u32(one_two_or_zero(parse_decimal(p.value)));
             LOG(LOG_CFG, LOG_TRACE, "%s=%ld\n", policy.text, list.Policy);
         }
-        if (read_key(p, addresses, PROFILE_VALUE_SIZE, TRIM)) {
+        if (read_profile_value(p, addresses, PROFILE_VALUE_SIZE, TRIM)) {
             fill_access_list(list, p.value);
             LOG(LOG_CFG, LOG_TRACE, "%s=Get %ld Mac Address\n", addresses.text, list.Num);
         }

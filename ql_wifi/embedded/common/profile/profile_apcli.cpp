@@ -11,16 +11,16 @@
 template <auto Field, NumberFilter filter>
 static s32 set_link_wsc_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    return store(pAd->ApCfg.ApCliTab[idx].WscControl, Field, filter(profile_number(text)));
+    return store_config_field(pAd->ApCfg.ApCliTab[idx].WscControl, Field, filter(parse_decimal(text)));
 }
 
 // --- the network that a link joins ---------------------------------------------------------------------------------
-static s32 set_link_enable(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 store_link_enabled(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return pAd->ApCfg.ApCliTab[idx].Enable = text[0] == '1';
 }
 
-static s32 set_ssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_link_ssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     const std::size_t len = std::strlen(text);
@@ -36,12 +36,12 @@ static s32 set_ssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return s32(len);
 }
 
-static s32 set_wireless_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_link_wireless_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    return pAd->ApCfg.ApCliTab[idx].wdev.PhyMode = cfgmode_2_wmode(u8(profile_number(text)));
+    return pAd->ApCfg.ApCliTab[idx].wdev.PhyMode = cfgmode_2_wmode(u8(parse_decimal(text)));
 }
 
-static s32 set_bssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_link_bssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     trim_end(text);
@@ -52,9 +52,9 @@ static s32 set_bssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 static constexpr PROFILE_KEY kTargets[] = {
-    {"ApCliEnable", 128, TRIM, read_value_per_link, set_link_enable, "ApCliEntry[%d].Enable=%d\n"},
-    {"ApCliSsid", PROFILE_VALUE_SIZE, KEEP_SPACES, read_value_per_link, set_ssid},
-    {"ApCliWirelessMode", PROFILE_VALUE_SIZE, KEEP_SPACES, read_value_per_link, set_wireless_mode,
+    {"ApCliEnable", 128, TRIM, load_value_per_link, store_link_enabled, "ApCliEntry[%d].Enable=%d\n"},
+    {"ApCliSsid", PROFILE_VALUE_SIZE, KEEP_SPACES, load_value_per_link, set_link_ssid},
+    {"ApCliWirelessMode", PROFILE_VALUE_SIZE, KEEP_SPACES, load_value_per_link, set_link_wireless_mode,
      "ApCliEntry[%d].wdev.PhyMode=%d\n"},
 };
 
@@ -83,13 +83,13 @@ static void match_link_modes_to_bss(VSMP_ADAPTER *pAd)
 }
 
 // --- how to speak --------------------------------------------------------------------------------------------------
-static s32 set_tx_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_link_tx_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     trim_end(text);
     return pAd->ApCfg.ApCliTab[idx].DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(text) & 7;
 }
 
-static s32 set_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_link_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     const u8 mcs = VS_CfgSetTxMCSProc(text, &link.wdev.bAutoTxRateSwitch);
@@ -98,15 +98,15 @@ static s32 set_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return mcs;
 }
 
-static s32 set_uapsd(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_link_uapsd(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     pAd->ApCfg.ApCliUapsdSet = TRUE;
-    return pAd->ApCfg.ApCliTab[idx].UapsdCapable = u8(profile_number(text));
+    return pAd->ApCfg.ApCliTab[idx].UapsdCapable = u8(parse_decimal(text));
 }
 
 static s32 set_link_count(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 num = u8(profile_number(text));
+    const u8 num = u8(parse_decimal(text));
     if (num <= MAX_APCLI_NUM) {
         pAd->ApCfg.ApCliNum = num;
         LOG(LOG_CFG, LOG_TRACE, "I/F(apcli) ApCliNum=%d\n", num);
@@ -117,15 +117,15 @@ static s32 set_link_count(VSMP_ADAPTER *pAd, u32, char *text)
 static s32 is_partial_scan_mode(s32 value) { return u8(value) == 1; }
 
 static constexpr PROFILE_KEY kLinks[] = {
-    {"ApCliBssid", PROFILE_VALUE_SIZE, TRIM, read_value_per_link, set_bssid},
-    {"ApCliTxMode", 25, TRIM, read_value_per_link, set_tx_mode, "I/F(apcli%d) Tx Mode = %d\n"},
-    {"ApCliTxMcs", 50, TRIM, read_value_per_link, set_mcs},
-    {"ApCli_Wsc4digitPinCode", 32, TRIM, read_value_per_link, set_link_wsc_field<&WSC_CTRL::Wsc4digitPinCode, on_off>,
-     "I/F(apcli%d) ApCli_Wsc4digitPinCode=%d\n"},
-    {"ApCliWscScanMode", 32, TRIM, read_value_per_link,
+    {"ApCliBssid", PROFILE_VALUE_SIZE, TRIM, load_value_per_link, set_link_bssid},
+    {"ApCliTxMode", 25, TRIM, load_value_per_link, set_link_tx_mode, "I/F(apcli%d) Tx Mode = %d\n"},
+    {"ApCliTxMcs", 50, TRIM, load_value_per_link, set_link_mcs},
+    {"ApCli_Wsc4digitPinCode", 32, TRIM, load_value_per_link,
+     set_link_wsc_field<&WSC_CTRL::Wsc4digitPinCode, is_nonzero>, "I/F(apcli%d) ApCli_Wsc4digitPinCode=%d\n"},
+    {"ApCliWscScanMode", 32, TRIM, load_value_per_link,
      set_link_wsc_field<&WSC_CTRL::WscApCliScanMode, is_partial_scan_mode>, "I/F(apcli%d) WscApCliScanMode=%d\n"},
-    {"ApCliAPSDCapable", 10, TRIM, read_value_per_link, set_uapsd, "ApCliAPSDCapable[%d]=%d\n", LOG_ERROR},
-    {"ApCliNum", 10, TRIM, read_single_value, set_link_count},
+    {"ApCliAPSDCapable", 10, TRIM, load_value_per_link, set_link_uapsd, "ApCliAPSDCapable[%d]=%d\n", LOG_ERROR},
+    {"ApCliNum", 10, TRIM, load_single_value, set_link_count},
 };
 
 // --- protected management frames -------------------------------------------------------------------------------------
@@ -137,9 +137,9 @@ static s32 run_link_command(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 static constexpr PROFILE_KEY kPmf[] = {
-    {"ApCliPMFMFPC", 32, TRIM, read_value_per_link, run_link_command<Set_ApCliPMFMFPC_Proc>},
-    {"ApCliPMFMFPR", 32, TRIM, read_value_per_link, run_link_command<Set_ApCliPMFMFPR_Proc>},
-    {"ApCliPMFSHA256", 32, TRIM, read_value_per_link, run_link_command<Set_ApCliPMFSHA256_Proc>},
+    {"ApCliPMFMFPC", 32, TRIM, load_value_per_link, run_link_command<Set_ApCliPMFMFPC_Proc>},
+    {"ApCliPMFMFPR", 32, TRIM, load_value_per_link, run_link_command<Set_ApCliPMFMFPR_Proc>},
+    {"ApCliPMFSHA256", 32, TRIM, load_value_per_link, run_link_command<Set_ApCliPMFSHA256_Proc>},
 };
 
 void vsmp_read_apcli_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
@@ -149,9 +149,9 @@ void vsmp_read_apcli_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char 
         PMF_CONFIG &pmf = link.wdev.SecConfig.PmfCfg;
         pmf.Desired_MFPC = pmf.Desired_MFPR = pmf.Desired_PMFSHA256 = FALSE;
     }
-    read_keys(p, kTargets);
+    load_profile_keys(p, kTargets);
     match_link_modes_to_bss(pAd);
-    read_keys(p, kLinks);
+    load_profile_keys(p, kLinks);
     pAd->ApCfg.ApCliNum = pAd->CommonCfg.dbdc_mode ? 2 : 1;
-    read_keys(p, kPmf);
+    load_profile_keys(p, kPmf);
 }

@@ -10,7 +10,7 @@
 // --- how many, and their addresses -------------------------------------------------------------------------------
 static s32 set_bss_num(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 num = u8(profile_number(text));
+    const u8 num = u8(parse_decimal(text));
     pAd->ApCfg.BssidNum = u8(std::clamp<u32>(num, 1, MAX_MBSSID_NUM));
     if (num > MAX_MBSSID_NUM)
         LOG(LOG_CFG, LOG_TRACE, "BssidNum=%d(MAX_MBSSID_NUM is %d)\n", MAX_MBSSID_NUM, MAX_MBSSID_NUM);
@@ -19,12 +19,12 @@ static s32 set_bss_num(VSMP_ADAPTER *pAd, u32, char *text)
     return num;
 }
 
-static void read_mac_addresses(const PROFILE &p)
+static void load_mac_addresses(const PROFILE &p)
 {
     constexpr u32 size = 25;
     VSMP_ADAPTER *pAd = p.pAd;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
-        if (!read_key(p, i ? KEY_NAME("MacAddress%d", i).text : "MacAddress", size, TRIM))
+        if (!read_profile_value(p, i ? KEY_NAME("MacAddress%d", i).text : "MacAddress", size, TRIM))
             continue;
         trim_end(p.value);
         if (!VS_CfgSetMacAddress(pAd, p.value, i))
@@ -38,19 +38,22 @@ static void read_mac_addresses(const PROFILE &p)
 }
 
 // --- region ------------------------------------------------------------------------------------------------------
-static s32 set_region_2g(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_country_region_2g(VSMP_ADAPTER *pAd, u32, char *text)
 {
     VS_CfgSetCountryRegion(pAd, text, REGION_2G);
     return pAd->CommonCfg.CountryRegion;
 }
 
-static s32 set_region_5g(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_country_region_5g(VSMP_ADAPTER *pAd, u32, char *text)
 {
     VS_CfgSetCountryRegion(pAd, text, REGION_5G);
     return pAd->CommonCfg.CountryRegionABand;
 }
 
-static s32 set_e2p_mode(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->E2pAccessMode = u8(profile_number(text)); }
+static s32 set_eeprom_access_mode(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    return pAd->E2pAccessMode = u8(parse_decimal(text));
+}
 
 void VSMPSetCountryCode(VSMP_ADAPTER *pAd, const char *text)
 {
@@ -64,7 +67,7 @@ void VSMPSetCountryCode(VSMP_ADAPTER *pAd, const char *text)
     LOG(LOG_CFG, LOG_TRACE, "CountryCode=%s\n", cfg.CountryCode);
 }
 
-static s32 set_country(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_country_code_if_unset(VSMP_ADAPTER *pAd, u32, char *text)
 {
     if (!pAd->CommonCfg.CountryCodeSet)
         VSMPSetCountryCode(pAd, text);
@@ -80,11 +83,11 @@ static void set_ssid(MBSS_ENTRY &bss, const char *text)
     bss.SsidLen = u8(len);
 }
 
-static bool read_numbered_ssids(const PROFILE &p)
+static bool load_numbered_ssids(const PROFILE &p)
 {
     bool any = false;
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_key(p, KEY_NAME("SSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
+        if (!read_profile_value(p, KEY_NAME("SSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
             continue;
         any = true;
         MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
@@ -95,9 +98,9 @@ static bool read_numbered_ssids(const PROFILE &p)
     return any;
 }
 
-static void read_ssid_list(const PROFILE &p)
+static void load_ssid_list(const PROFILE &p)
 {
-    if (!read_key(p, "SSID", 256, KEEP_SPACES))
+    if (!read_profile_value(p, "SSID", 256, KEEP_SPACES))
         return;
     AP_CFG &ap = p.pAd->ApCfg;
     const int num = delimitcnt(p.value, ";") + 1;
@@ -123,27 +126,27 @@ static void read_ssid_list(const PROFILE &p)
 
 // --- channels and modes --------------------------------------------------------------------------------------------
 template <auto Field>
-static s32 wdev(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_wdev_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    return store(pAd->ApCfg.MBSSID[idx].wdev, Field, u8(profile_number(text)));
+    return store_config_field(pAd->ApCfg.MBSSID[idx].wdev, Field, u8(parse_decimal(text)));
 }
 
 template <auto Field>
 static s32 set_dfs_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    return store(pAd->DfsParameter, Field, u8(profile_number(text)));
+    return store_config_field(pAd->DfsParameter, Field, u8(parse_decimal(text)));
 }
 
-static s32 set_dbdc(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_dbdc_mode(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    pAd->CommonCfg.dbdc_mode = profile_number(text) != 0;
+    pAd->CommonCfg.dbdc_mode = parse_decimal(text) != 0;
     LOG(LOG_CFG, LOG_OFF, "%s(): DBDC Mode=%d\n", "VSMPSetProfileParameters", pAd->CommonCfg.dbdc_mode);
     return 0;
 }
 
-static s32 set_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 store_bss_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const u8 channel = u8(profile_number(text));
+    const u8 channel = u8(parse_decimal(text));
     pAd->ApCfg.MBSSID[idx].wdev.channel = channel;
     pAd->ApCfg.AutoChannelMask &= ~(1u << idx);
     pAd->ApCfg.AutoChannelMask |= u32(channel == 0) << idx;
@@ -151,19 +154,19 @@ static s32 set_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 // A BSS without a value of its own goes where the first one goes.
-static void read_channels(const PROFILE &p, const PROFILE_KEY &row)
+static void load_bss_channels(const PROFILE &p, const PROFILE_KEY &row)
 {
     p.pAd->ApCfg.AutoChannelMask = 0;
-    if (!read_key(p, row.key, row.size, row.trim))
+    if (!read_profile_value(p, row.key, row.size, row.trim))
         return;
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++)
-        set_channel(p.pAd, i, p.value);
-    read_value_per_bss(p, row);
+        store_bss_channel(p.pAd, i, p.value);
+    load_value_per_bss(p, row);
 }
 
 static s32 set_traffic_band(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 band = u8(profile_number(text));
+    const u8 band = u8(parse_decimal(text));
     pAd->CommonCfg.EtherTrafficBand = std::min<u8>(band, 1);
     return band;
 }
@@ -171,7 +174,7 @@ static s32 set_traffic_band(VSMP_ADAPTER *pAd, u32, char *text)
 static s32 set_wireless_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     AP_CFG &ap = pAd->ApCfg;
-    const u8 wmode = cfgmode_2_wmode(u8(profile_number(text)));
+    const u8 wmode = cfgmode_2_wmode(u8(parse_decimal(text)));
     ap.MBSSID[idx].wdev.PhyMode = wmode;
     LOG(LOG_CFG, LOG_TRACE, "BSS%d PhyMode=%d\n", idx, wmode);
     if (idx > 0)
@@ -191,9 +194,9 @@ static void limit_modes_to_channel_band(WDEV &wdev)
         wdev.PhyMode = modes;
 }
 
-static void read_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
+static void load_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 {
-    read_value_per_bss(p, row);
+    load_value_per_bss(p, row);
 
     AP_CFG &ap = p.pAd->ApCfg;
     for (MBSS_ENTRY &bss : bss_list(p.pAd)) {
@@ -212,23 +215,23 @@ static void read_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
-    const s32 rates = profile_number(text);
+    const s32 rates = parse_decimal(text);
     std::ranges::fill(cfg.BasicRateBitmap, u32(rates));
     if (const char *second = std::strchr(text, ';'); second && cfg.dbdc_mode)
-        cfg.BasicRateBitmap[0] = u32(profile_number(second + 1));
+        cfg.BasicRateBitmap[0] = u32(parse_decimal(second + 1));
     return rates;
 }
 
 static s32 set_beacon_period(VSMP_ADAPTER *pAd, u32, char *text)
 {
     constexpr u16 usual = 100; // time units
-    const s32 period = profile_number(text);
+    const s32 period = parse_decimal(text);
     return pAd->CommonCfg.BeaconPeriod = period >= 20 && period <= 1000 ? u16(period) : usual;
 }
 
 static s32 set_dtim_period(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 period = u8(profile_number(text));
+    const u8 period = u8(parse_decimal(text));
     if (period) // 0 would never come round
         pAd->ApCfg.DtimPeriod = period;
     return pAd->ApCfg.DtimPeriod;
@@ -263,17 +266,17 @@ static constexpr POWER_KEY kPowerKeys[] = {
      "\33[34m[BFBACKOFFenable] BAND0: %d \n\33[0m"},
 };
 
-static void read_tx_power_keys(const PROFILE &p)
+static void load_tx_power_settings(const PROFILE &p)
 {
     const u32 bands = p.pAd->CommonCfg.dbdc_mode ? 2 : 1;
     for (const POWER_KEY &row : kPowerKeys) {
-        if (!read_key(p, row.key, row.size, TRIM))
+        if (!read_profile_value(p, row.key, row.size, TRIM))
             continue;
         const VALUE_LIST values = split_values(p.value);
         s32 stored[HDEV_BAND_NUM] = {};
         for (u32 i = 0; i < std::min(values.num, bands); i++) {
             const u32 band = bands - 1 - i;
-            stored[band] = profile_number(values.at[i]);
+            stored[band] = parse_decimal(values.at[i]);
             row.set(p.pAd, band, stored[band]);
         }
         LOG(LOG_CFG, LOG_OFF, bands == 2 ? row.both_bands : row.one_band, stored[0], stored[1]);
@@ -281,44 +284,44 @@ static void read_tx_power_keys(const PROFILE &p)
 }
 
 // --- the step --------------------------------------------------------------------------------------------------------
-static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", 25, TRIM, read_single_value, set_bss_num}};
+static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", 25, TRIM, load_single_value, set_bss_num}};
 
 static constexpr PROFILE_KEY kRegion[] = {
-    {"CountryRegion", 25, TRIM, read_single_value, set_region_2g, "CountryRegion=%d\n"},
-    {"CountryRegionABand", 25, TRIM, read_single_value, set_region_5g, "CountryRegionABand=%d\n"},
-    {"E2pAccessMode", 25, TRIM, read_single_value, set_e2p_mode, "E2pAccessMode=%d\n", LOG_OFF},
-    {"CountryCode", 25, TRIM, read_single_value, set_country},
+    {"CountryRegion", 25, TRIM, load_single_value, set_country_region_2g, "CountryRegion=%d\n"},
+    {"CountryRegionABand", 25, TRIM, load_single_value, set_country_region_5g, "CountryRegionABand=%d\n"},
+    {"E2pAccessMode", 25, TRIM, load_single_value, set_eeprom_access_mode, "E2pAccessMode=%d\n", LOG_OFF},
+    {"CountryCode", 25, TRIM, load_single_value, set_country_code_if_unset},
 };
 
 static constexpr PROFILE_KEY kRadio[] = {
-    {"EdcaIdx", 256, KEEP_SPACES, read_value_per_bss, wdev<&WDEV::EdcaIdx>},
-    {"DBDC_MODE", 25, TRIM, read_single_value, set_dbdc},
-    {"DfsCalibration", 25, TRIM, read_single_value, set_dfs_field<&DFS_PARAMETERS::DfsCalibration>},
-    {"DfsEnable", 25, TRIM, read_single_value, set_dfs_field<&DFS_PARAMETERS::DfsEnable>},
-    {"DfsFalseAlarmPrevent", 25, TRIM, read_single_value, set_dfs_field<&DFS_PARAMETERS::DfsFalseAlarmPrevent>},
-    {"Channel", 100, TRIM, read_channels, set_channel, "BSS%d Channel=%d\n"},
-    {"EtherTrafficBand", 10, TRIM, read_single_value, set_traffic_band, "EtherTrafficBand=%d\n"},
-    {"WfFwdDisabled", 10, TRIM, read_single_value, common<&COMMON_CONFIG::WfFwdDisabled>, "WfFwdDisabled=%d\n",
-     LOG_OFF},
-    {"WirelessMode", 100, TRIM, read_wireless_modes, set_wireless_mode},
-    {"BasicRate", 10, TRIM, read_single_value, set_basic_rates, "BasicRate=%ld\n"},
-    {"BeaconPeriod", 10, TRIM, read_single_value, set_beacon_period, "BeaconPeriod=%d\n"},
-    {"DtimPeriod", 10, TRIM, read_single_value, set_dtim_period, "DtimPeriod=%d\n"},
+    {"EdcaIdx", 256, KEEP_SPACES, load_value_per_bss, set_wdev_field<&WDEV::EdcaIdx>},
+    {"DBDC_MODE", 25, TRIM, load_single_value, set_dbdc_mode},
+    {"DfsCalibration", 25, TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsCalibration>},
+    {"DfsEnable", 25, TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsEnable>},
+    {"DfsFalseAlarmPrevent", 25, TRIM, load_single_value, set_dfs_field<&DFS_PARAMETERS::DfsFalseAlarmPrevent>},
+    {"Channel", 100, TRIM, load_bss_channels, store_bss_channel, "BSS%d Channel=%d\n"},
+    {"EtherTrafficBand", 10, TRIM, load_single_value, set_traffic_band, "EtherTrafficBand=%d\n"},
+    {"WfFwdDisabled", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::WfFwdDisabled>,
+     "WfFwdDisabled=%d\n", LOG_OFF},
+    {"WirelessMode", 100, TRIM, load_wireless_modes, set_wireless_mode},
+    {"BasicRate", 10, TRIM, load_single_value, set_basic_rates, "BasicRate=%ld\n"},
+    {"BeaconPeriod", 10, TRIM, load_single_value, set_beacon_period, "BeaconPeriod=%d\n"},
+    {"DtimPeriod", 10, TRIM, load_single_value, set_dtim_period, "DtimPeriod=%d\n"},
 };
 
 static constexpr PROFILE_KEY kCalibration[] = {
-    {"CalCacheApply", 32, TRIM, read_single_value, common<&COMMON_CONFIG::CalCacheApply>, "CalCacheApply = %d \n",
-     LOG_OFF},
+    {"CalCacheApply", 32, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::CalCacheApply>,
+     "CalCacheApply = %d \n", LOG_OFF},
 };
 
-void read_bss_keys(const PROFILE &p)
+void load_bss_and_radio_settings(const PROFILE &p)
 {
-    read_keys(p, kBssNum);
-    read_mac_addresses(p);
-    read_keys(p, kRegion);
-    if (!read_numbered_ssids(p))
-        read_ssid_list(p);
-    read_keys(p, kRadio);
-    read_tx_power_keys(p);
-    read_keys(p, kCalibration);
+    load_profile_keys(p, kBssNum);
+    load_mac_addresses(p);
+    load_profile_keys(p, kRegion);
+    if (!load_numbered_ssids(p))
+        load_ssid_list(p);
+    load_profile_keys(p, kRadio);
+    load_tx_power_settings(p);
+    load_profile_keys(p, kCalibration);
 }

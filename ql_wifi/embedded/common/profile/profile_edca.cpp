@@ -26,9 +26,9 @@ static void set_default_edca_sets(VSMP_ADAPTER *pAd)
         set_default_sta_edca_param(&slot.config.ht.edca);
 }
 
-void read_wmm_key(const PROFILE &p)
+void load_wmm_settings(const PROFILE &p)
 {
-    if (!read_key(p, "WmmCapable", 32, TRIM))
+    if (!read_profile_value(p, "WmmCapable", 32, TRIM))
         return;
     const VALUE_LIST values = split_values(p.value);
     bool any = false; // the shared set stays valid as long as one BSS before had WMM
@@ -36,7 +36,7 @@ void read_wmm_key(const PROFILE &p)
         set_default_edca_sets(p.pAd);
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
         MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
-        const bool on = profile_number(values.at[i]) != 0;
+        const bool on = parse_decimal(values.at[i]) != 0;
         bss.wdev.bWmmCapable = bss.bWmmCapableSaved = on;
         any |= on;
         if (on || !any)
@@ -69,7 +69,7 @@ static constexpr EDCA_LIST kLists[] = {
 static void set_edca_list(EDCA_SET &set, const EDCA_LIST &list, const VALUE_LIST &values, const char *line, u32 level)
 {
     for (u32 ac = 0; ac < std::min(values.num, WMM_QUE_NUM); ac++) {
-        const s32 value = profile_number(values.at[ac]);
+        const s32 value = parse_decimal(values.at[ac]);
         list.set(set, ac, value);
         LOG(LOG_CFG, level, line, ac, value);
     }
@@ -84,11 +84,11 @@ static void set_edca_fields(EDCA_SET &set, const VALUE_LIST &fields, u32 first, 
 }
 
 // False: malformed, and the sets behind it are not read.
-static bool read_edca_set(const PROFILE &p, u32 idx)
+static bool load_edca_set(const PROFILE &p, u32 idx)
 {
     const KEY_NAME key("APEdca%d", idx);
     LOG(LOG_CFG, LOG_OFF, "%s\n", key.text);
-    if (!read_key(p, key, 128, TRIM))
+    if (!read_profile_value(p, key, 128, TRIM))
         return true;
 
     const VALUE_LIST fields = split_values(p.value);
@@ -97,64 +97,64 @@ static bool read_edca_set(const PROFILE &p, u32 idx)
         return false;
     }
     EDCA_SET &set = p.pAd->CommonCfg.APEdcaParm[idx];
-    set.bValid = u8(profile_number(fields.at[0]));
+    set.bValid = u8(parse_decimal(fields.at[0]));
     LOG(LOG_CFG, LOG_OFF, "Valid=%d\n", set.bValid);
     set_edca_fields(set, fields, 1, &EDCA_LIST::ap_line);
     return true;
 }
 
 // --- acknowledgement ---------------------------------------------------------------------------------------------
-static u32 read_ack_policies(char *value, u8 (&policy)[WMM_QUE_NUM])
+static u32 parse_ack_policies(char *value, u8 (&policy)[WMM_QUE_NUM])
 {
     const VALUE_LIST values = split_values(value);
     const u32 num = std::min(values.num, WMM_QUE_NUM);
     for (u32 ac = 0; ac < num; ac++)
-        policy[ac] = u8(profile_number(values.at[ac]));
+        policy[ac] = u8(parse_decimal(values.at[ac]));
     return num;
 }
 
-static void read_bss_ack_policies(const PROFILE &p)
+static void load_bss_ack_policies(const PROFILE &p)
 {
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_key(p, KEY_NAME("APAckPolicy%d", i), 128, TRIM))
+        if (!read_profile_value(p, KEY_NAME("APAckPolicy%d", i), 128, TRIM))
             continue;
         u8 policy[WMM_QUE_NUM] = {};
-        read_ack_policies(p.value, policy);
+        parse_ack_policies(p.value, policy);
         wlan_config_set_ack_policy(&p.pAd->ApCfg.MBSSID[i].wdev, policy);
     }
 }
 
-void read_ack_policy(const PROFILE &p)
+void load_shared_ack_policy(const PROFILE &p)
 {
-    if (!read_key(p, "AckPolicy", 32, TRIM))
+    if (!read_profile_value(p, "AckPolicy", 32, TRIM))
         return;
     u8(&policy)[WMM_QUE_NUM] = p.pAd->CommonCfg.AckPolicy;
-    const u32 num = read_ack_policies(p.value, policy);
+    const u32 num = parse_ack_policies(p.value, policy);
     for (u32 ac = 0; ac < num; ac++)
         LOG(LOG_CFG, LOG_TRACE, "AckPolicy[%d]=%d\n", ac, policy[ac]);
     wlan_config_set_ack_policy_all(&p.pAd->wpf_ctrl, policy);
 }
 
 // --- the sets, then what overrules them --------------------------------------------------------------------------
-void read_edca_sets(const PROFILE &p)
+void load_edca_sets_and_ack_policies(const PROFILE &p)
 {
     for (u32 idx = 0; idx < WMM_SET_NUM; idx++)
-        if (!read_edca_set(p, idx))
+        if (!load_edca_set(p, idx))
             return;
-    read_bss_ack_policies(p);
+    load_bss_ack_policies(p);
 }
 
-void read_shared_edca_lists(const PROFILE &p)
+void load_shared_edca_lists(const PROFILE &p)
 {
     for (const EDCA_LIST &list : kLists)
-        if (read_key(p, list.ap_key, 32, TRIM))
+        if (read_profile_value(p, list.ap_key, 32, TRIM))
             set_edca_list(p.pAd->CommonCfg.APEdcaParm[0], list, split_values(p.value), list.ap_line, LOG_TRACE);
 }
 
-static void read_bss_edca_lists(const PROFILE &p)
+static void load_bss_edca_lists(const PROFILE &p)
 {
     for (const EDCA_LIST &list : kLists) {
-        if (!read_key(p, list.bss_key, 32, TRIM))
+        if (!read_profile_value(p, list.bss_key, 32, TRIM))
             continue;
         const VALUE_LIST values = split_values(p.value);
         for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
@@ -167,11 +167,11 @@ static void read_bss_edca_lists(const PROFILE &p)
     }
 }
 
-void read_bss_edca(const PROFILE &p)
+void load_bss_edca(const PROFILE &p)
 {
-    read_bss_edca_lists(p);
+    load_bss_edca_lists(p);
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_key(p, KEY_NAME("BSSEdca%d", i), 128, TRIM))
+        if (!read_profile_value(p, KEY_NAME("BSSEdca%d", i), 128, TRIM))
             continue;
         EDCA_SET *set = wlan_config_get_ht_edca(&p.pAd->ApCfg.MBSSID[i].wdev);
         if (!set) {

@@ -3,8 +3,8 @@
 
 struct PROFILE;
 
-void read_wmm_key(const PROFILE &);
-void read_edca_sets(const PROFILE &); // APEdca0 to 3, then APAckPolicy<n>
-void read_shared_edca_lists(const PROFILE &);
-void read_bss_edca(const PROFILE &);
-void read_ack_policy(const PROFILE &);
+void load_wmm_settings(const PROFILE &);
+void load_edca_sets_and_ack_policies(const PROFILE &); // APEdca0 to 3, then APAckPolicy<n>
+void load_shared_edca_lists(const PROFILE &);
+void load_bss_edca(const PROFILE &);
+void load_shared_ack_policy(const PROFILE &);

@@ -63,7 +63,7 @@ static s32 write_all(OS_FILE *file, const char *text, u32 len) // 0, or what cam
 }
 
 // What is left of a longer text becomes empty lines.
-static s32 clear_rest_of_file(OS_FILE *file, u64 len)
+static s32 overwrite_rest_with_newlines(OS_FILE *file, u64 len)
 {
     constexpr char lines[] = "\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n";
     s32 failed = 0;
@@ -86,7 +86,7 @@ int write_profile(const char *path, const char *text, bool is_own)
     if (!failed)
         failed = write_all(&file, text, len);
     if (!failed)
-        failed = clear_rest_of_file(&file, len);
+        failed = overwrite_rest_with_newlines(&file, len);
     if (failed)
         LOG(LOG_CFG, LOG_ERROR, "Write file \"%s\" failed(errCode=%d)!\n", path, failed);
     const int closed = close_file(&file, path);

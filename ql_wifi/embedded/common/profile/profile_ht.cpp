@@ -15,9 +15,9 @@ static constexpr const char *kEnable[] = {"Disable", "Enable"};
 static constexpr const char *kOn[] = {"OFF", "ON"};
 
 // --- repeater and antenna ------------------------------------------------------------------------------------------
-static s32 set_repeater(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_repeater_enabled(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 on = profile_number(text) != 0; // the chip is told when its firmware runs
+    const u8 on = parse_decimal(text) != 0; // the chip is told when its firmware runs
     if (on && !pAd->ApCfg.RepeaterEnable)
         RepeaterCtrlInit(pAd);
     else if (!on && pAd->ApCfg.RepeaterEnable)
@@ -30,21 +30,21 @@ static s32 set_repeater(VSMP_ADAPTER *pAd, u32, char *text)
     return on;
 }
 
-int VSMPApplyProfileToChip(VSMP_ADAPTER *pAd)
+int enable_configured_repeater(VSMP_ADAPTER *pAd)
 {
     return pAd->ApCfg.RepeaterEnable ? AsicSetReptFuncEnable(pAd, TRUE) : STATUS_OK;
 }
 
-static s32 set_spatial_extension(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_spatial_extension_off(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    pAd->CommonCfg.SpatialExtensionOff = profile_number(text) != 0;
+    pAd->CommonCfg.SpatialExtensionOff = parse_decimal(text) != 0;
     LOG(LOG_CFG, LOG_OFF, "%s(): SE_OFF=%d\n", "VSMPSetProfileParameters", pAd->CommonCfg.SpatialExtensionOff);
     return 0;
 }
 
 static s32 set_antenna_index(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const s32 index = profile_number(text);
+    const s32 index = parse_decimal(text);
     const bool known = (index >= 0 && index <= 23) || (index >= 26 && index <= 28);
     pAd->CommonCfg.AntennaIndex = known ? u8(index) : 0;
     LOG(LOG_CFG, LOG_OFF, "%s(): antenna_index=%d\n", "VSMPSetProfileParameters", pAd->CommonCfg.AntennaIndex);
@@ -52,11 +52,11 @@ static s32 set_antenna_index(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kRepeater[] = {
-    {"MACRepeaterEn", 10, KEEP_SPACES, read_single_value, set_repeater},
-    {"MACRepeaterOuiMode", 10, KEEP_SPACES, read_single_value, set_ap_field<&AP_CFG::MACRepeaterOuiMode, one_or_two>,
-     "MACRepeaterOuiMode=%d\n"},
-    {"SE_OFF", 25, TRIM, read_single_value, set_spatial_extension},
-    {"AntennaIndex", 25, TRIM, read_single_value, set_antenna_index},
+    {"MACRepeaterEn", 10, KEEP_SPACES, load_single_value, set_repeater_enabled},
+    {"MACRepeaterOuiMode", 10, KEEP_SPACES, load_single_value,
+     set_ap_field<&AP_CFG::MACRepeaterOuiMode, one_two_or_zero>, "MACRepeaterOuiMode=%d\n"},
+    {"SE_OFF", 25, TRIM, load_single_value, set_spatial_extension_off},
+    {"AntennaIndex", 25, TRIM, load_single_value, set_antenna_index},
 };
 
 static constexpr const char *kGuard[] = {"GI_800", "GI_400"};
@@ -70,19 +70,19 @@ static s32 disable_mimo_power_save(VSMP_ADAPTER *pAd, u32, char *text)
 {
     constexpr u32 off = 3; // whatever the key says
     set_ba_cap(pAd, BA_CAP_MIMO_PS, off);
-    return profile_number(text);
+    return parse_decimal(text);
 }
 
 static s32 set_auto_ba(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const bool on = profile_number(text) != 0;
-    switch_auto_ba(pAd, on);
+    const bool on = parse_decimal(text) != 0;
+    set_auto_ba_enabled(pAd, on);
     return on;
 }
 
 static s32 set_amsdu(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const bool on = profile_number(text) != 0;
+    const bool on = parse_decimal(text) != 0;
     set_ba_cap(pAd, BA_CAP_AMSDU_ENABLE, on);
     return on;
 }
@@ -90,7 +90,7 @@ static s32 set_amsdu(VSMP_ADAPTER *pAd, u32, char *text)
 static s32 set_mpdu_density(VSMP_ADAPTER *pAd, u32, char *text)
 {
     constexpr u32 usual = 4;
-    const s32 density = profile_number(text);
+    const s32 density = parse_decimal(text);
     const bool known = density >= 0 && density <= 7;
     set_ba_cap(pAd, BA_CAP_MPDU_DENSITY, known ? u32(density) : usual);
     if (known)
@@ -103,35 +103,36 @@ static s32 set_mpdu_density(VSMP_ADAPTER *pAd, u32, char *text)
 static s32 set_ba_window(VSMP_ADAPTER *pAd, u32, char *text)
 {
     constexpr u32 most = 64;
-    const s32 wanted = profile_number(text);
+    const s32 wanted = parse_decimal(text);
     const u32 size =
         std::min<u32>(wanted >= 1 && wanted <= s32(most) ? u32(wanted) : most, pAd->chipCap.ht_ba_win_size_max);
-    set_configured_ba_cap(pAd, BA_CAP_RX_WINDOW, size);
-    set_configured_ba_cap(pAd, BA_CAP_TX_WINDOW, size);
+    set_ba_cap_and_config(pAd, BA_CAP_RX_WINDOW, size);
+    set_ba_cap_and_config(pAd, BA_CAP_TX_WINDOW, size);
     return s32(size);
 }
 
 static constexpr const char *kRdg[] = {"Disable", "Enable(+HTC)"};
 static constexpr PROFILE_KEY kBlockAck[] = {
-    {"HT_MIMOPSMode", 25, TRIM, read_single_value, disable_mimo_power_save, "HT: MIMOPS Mode  = %d\n"},
-    {"HT_BADecline", 25, TRIM, read_single_value, common<&COMMON_CONFIG::BADecline, on_off>, "HT: BA Decline  = %s\n",
-     LOG_TRACE, kEnable},
-    {"HT_AutoBA", 25, TRIM, read_single_value, set_auto_ba, "HT: Auto BA  = %s\n", LOG_TRACE, kEnable},
-    {"HT_RDG", 25, TRIM, read_single_value, common<&COMMON_CONFIG::HtRdg, on_off>, "HT: RDG = %s\n", LOG_TRACE, kRdg},
-    {"HT_AMSDU", 25, TRIM, read_single_value, set_amsdu, "HT: Tx A-MSDU = %s\n", LOG_TRACE, kEnable},
-    {"HT_MpduDensity", 25, TRIM, read_single_value, set_mpdu_density},
-    {"HT_BAWinSize", 25, TRIM, read_single_value, set_ba_window, "HT: BA Windw Size = %d\n"},
+    {"HT_MIMOPSMode", 25, TRIM, load_single_value, disable_mimo_power_save, "HT: MIMOPS Mode  = %d\n"},
+    {"HT_BADecline", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::BADecline, is_nonzero>,
+     "HT: BA Decline  = %s\n", LOG_TRACE, kEnable},
+    {"HT_AutoBA", 25, TRIM, load_single_value, set_auto_ba, "HT: Auto BA  = %s\n", LOG_TRACE, kEnable},
+    {"HT_RDG", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::HtRdg, is_nonzero>, "HT: RDG = %s\n",
+     LOG_TRACE, kRdg},
+    {"HT_AMSDU", 25, TRIM, load_single_value, set_amsdu, "HT: Tx A-MSDU = %s\n", LOG_TRACE, kEnable},
+    {"HT_MpduDensity", 25, TRIM, load_single_value, set_mpdu_density},
+    {"HT_BAWinSize", 25, TRIM, load_single_value, set_ba_window, "HT: BA Windw Size = %d\n"},
 };
 
 // --- HT, interface by interface -------------------------------------------------------------------------------------
 static s32 set_greenfield(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const bool on = profile_number(text) == 1;
-    pAd->CommonCfg.HtOperMode = field_set(pAd->CommonCfg.HtOperMode, HT_OPER_GREENFIELD, on);
+    const bool on = parse_decimal(text) == 1;
+    pAd->CommonCfg.HtOperMode = word_with_field(pAd->CommonCfg.HtOperMode, HT_OPER_GREENFIELD, on);
     return on;
 }
 
-static s32 set_fixed_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_fixed_tx_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     trim_end(text);
     return pAd->ApCfg.MBSSID[idx].DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(text);
@@ -140,72 +141,72 @@ static s32 set_fixed_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 static void set_mcast_bw(TX_RATE_WORD &rate, bool wide) { rate.BW = wide ? BW_40 : BW_20; }
 
 // The first value is the card's, and each BSS then has its own.
-static void read_ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
+static void load_ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
 {
     const VALUE_LIST values = split_values(p.value);
     if (values.num == 0)
         return;
-    const bool wide = profile_number(values.at[0]) == 1;
+    const bool wide = parse_decimal(values.at[0]) == 1;
     wlan_config_set_ht_bw_all(&p.pAd->wpf_ctrl, wide ? HT_BW_40M : HT_BW_20M);
     set_mcast_bw(p.pAd->CommonCfg.McastTransmit2G, wide);
     set_mcast_bw(p.pAd->CommonCfg.McastTransmit5G, wide);
-    log_key_value(row, wide);
+    log_profile_value(row, wide);
     for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++)
         row.set(p.pAd, i, values.at[i]);
 }
 
-static s32 set_ext_cha(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_secondary_channel_offset(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const bool above = profile_number(text) != 0;
+    const bool above = parse_decimal(text) != 0;
     wlan_config_set_ext_cha(&pAd->ApCfg.MBSSID[idx].wdev, above ? EXT_CHA_ABOVE : EXT_CHA_BELOW);
     LOG(LOG_CFG, LOG_OFF, "HT: Ext Channel = %s\n", above ? "ABOVE" : "BELOW");
     return above;
 }
 
-static void read_ext_channels(const PROFILE &p, const PROFILE_KEY &row)
+static void load_secondary_channel_offsets(const PROFILE &p, const PROFILE_KEY &row)
 {
-    read_value_per_bss_slot(p, row);
+    load_value_per_bss_slot(p, row);
     for (MBSS_ENTRY &bss : bss_list(p.pAd))
         if (wlan_config_get_ext_cha(&bss.wdev) == EXT_CHA_UNASSIGNED)
             wlan_config_set_ext_cha(&bss.wdev, wlan_config_get_ext_cha(&p.pAd->ApCfg.MBSSID[0].wdev));
 }
 
-static s32 set_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_bss_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const s32 wanted = profile_number(text);
+    const s32 wanted = parse_decimal(text);
     const u8 mcs = wanted < 0 || wanted > 32 ? MCS_AUTO : u8(wanted);
     pAd->ApCfg.MBSSID[idx].DesiredTxSetting.MCS = mcs & 0x7F;
     LOG(LOG_CFG, LOG_TRACE, "(IF-vn%d) HT: MCS = %s(%d)\n", idx, mcs == MCS_AUTO ? "AUTO" : "Fixed", mcs);
     return mcs;
 }
 
-static s32 limit_stream_count(s32 value) { return value < 0 || value > 4 ? 1 : value; }
+static s32 stream_count_or_one(s32 value) { return value < 0 || value > 4 ? 1 : value; }
 
 static constexpr const char *kOperation[] = {"Mixed Mode", "Green Field"};
 static constexpr const char *kWidth[] = {"20 MHz", "40 MHz"};
 static constexpr PROFILE_KEY kInterfaces[] = {
-    {"HT_LDPC", 25, TRIM, read_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_ldpc>,
+    {"HT_LDPC", 25, TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_ldpc>,
      "(IF-vn%d) HT: HT_LDPC = %d\n"},
-    {"HT_OpMode", 25, TRIM, read_single_value, set_greenfield, "HT: Operate Mode = %s\n", LOG_TRACE, kOperation},
-    {"FixedTxMode", 25, TRIM, read_value_per_bss_slot, set_fixed_mode, "(IF-vn%d) Fixed Tx Mode = %d\n"},
-    {"HT_BW", 25, TRIM, read_ht_bandwidths, set_bss_wlan_value<wlan_config_set_ht_bw, is_one>,
+    {"HT_OpMode", 25, TRIM, load_single_value, set_greenfield, "HT: Operate Mode = %s\n", LOG_TRACE, kOperation},
+    {"FixedTxMode", 25, TRIM, load_value_per_bss_slot, set_fixed_tx_mode, "(IF-vn%d) Fixed Tx Mode = %d\n"},
+    {"HT_BW", 25, TRIM, load_ht_bandwidths, set_bss_wlan_value<wlan_config_set_ht_bw, is_one>,
      "HT: Channel Width = %s\n", LOG_TRACE, kWidth},
-    {"HT_EXTCHA", 25, TRIM, read_ext_channels, set_ext_cha},
-    {"HT_MCS", 50, TRIM, read_value_per_bss_slot, set_mcs},
-    {"HT_STBC", 25, TRIM, read_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_stbc>,
+    {"HT_EXTCHA", 25, TRIM, load_secondary_channel_offsets, set_secondary_channel_offset},
+    {"HT_MCS", 50, TRIM, load_value_per_bss_slot, set_bss_mcs},
+    {"HT_STBC", 25, TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_ht_stbc>,
      "(IF-vn%d) HT: HT_STBC = %d\n"},
-    {"HT_40MHZ_INTOLERANT", 25, TRIM, read_single_value, common<&COMMON_CONFIG::bForty_Mhz_Intolerant, on_off>,
-     "HT: 40MHZ INTOLERANT = %d\n"},
-    {"HT_TxStream", 10, TRIM, read_value_per_bss_slot,
-     set_bss_wlan_value<wlan_config_set_tx_stream, limit_stream_count>, "(IF-vn%d) HT: Tx Stream = %d\n"},
-    {"HT_RxStream", 10, TRIM, read_value_per_bss_slot,
-     set_bss_wlan_value<wlan_config_set_rx_stream, limit_stream_count>, "(IF-vn%d) HT: Rx Stream = %d\n"},
+    {"HT_40MHZ_INTOLERANT", 25, TRIM, load_single_value,
+     set_common_field<&COMMON_CONFIG::bForty_Mhz_Intolerant, is_nonzero>, "HT: 40MHZ INTOLERANT = %d\n"},
+    {"HT_TxStream", 10, TRIM, load_value_per_bss_slot,
+     set_bss_wlan_value<wlan_config_set_tx_stream, stream_count_or_one>, "(IF-vn%d) HT: Tx Stream = %d\n"},
+    {"HT_RxStream", 10, TRIM, load_value_per_bss_slot,
+     set_bss_wlan_value<wlan_config_set_rx_stream, stream_count_or_one>, "(IF-vn%d) HT: Rx Stream = %d\n"},
 };
 
 // --- coexistence ----------------------------------------------------------------------------------------------------
 static s32 set_green_ap(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    greenap_set_capability(&pAd->GreenAp, profile_number(text) != 0);
+    greenap_set_capability(&pAd->GreenAp, parse_decimal(text) != 0);
     return greenap_get_capability(&pAd->GreenAp);
 }
 
@@ -249,7 +250,7 @@ void set_obss_scan_params(COMMON_CONFIG *to, const VALUE_LIST &values, const cha
     COMMON_CONFIG &cfg = *to;
     for (u32 i = 0; i < std::min(values.num, u32(std::size(kObssParams))); i++) {
         const OBSS_PARAM &param = kObssParams[i];
-        const u32 value = u32(profile_number(values.at[i]));
+        const u32 value = u32(parse_decimal(values.at[i]));
         if (value < param.least || value > param.most) {
             LOG(LOG_CFG, LOG_ERROR, param.refused, value);
             continue;
@@ -265,37 +266,38 @@ void set_obss_scan_params(COMMON_CONFIG *to, const VALUE_LIST &values, const cha
     LOG(LOG_CFG, LOG_TRACE, "OBSSScanParam for Dot11BssWidthChanTranDelay=%ld\n", cfg.Dot11BssWidthChanTranDelay);
 }
 
-static void read_obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
+static void load_obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
 {
     set_obss_scan_params(&p.pAd->CommonCfg, split_values(p.value),
                          "Wrong OBSSScanParamtetrs format in dat file!!!!! Use default value.\n");
 }
 
-static s32 set_rx_vectors(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_rx_vectors_enabled(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const s32 value = profile_number(text);
+    const s32 value = parse_decimal(text);
     pAd->CommonCfg.bRXVOn = u8(value);
     return value == 1;
 }
 
 static constexpr PROFILE_KEY kCoexistence[] = {
-    {"GreenAP", 10, TRIM, read_single_value, set_green_ap, "HT: greenap_cap = %d\n", LOG_OFF},
-    {"HT_DisallowTKIP", 25, TRIM, read_single_value, common<&COMMON_CONFIG::HtDisallowTKIP, is_one>,
+    {"GreenAP", 10, TRIM, load_single_value, set_green_ap, "HT: greenap_cap = %d\n", LOG_OFF},
+    {"HT_DisallowTKIP", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::HtDisallowTKIP, is_one>,
      "HT: Disallow TKIP mode = %s\n", LOG_TRACE, kOn},
-    {"OBSSScanParam", 32, TRIM, read_obss_scan_params},
-    {"HT_BSSCoexistence", 25, TRIM, read_single_value, common<&COMMON_CONFIG::bBssCoexEnable, is_one>,
+    {"OBSSScanParam", 32, TRIM, load_obss_scan_params},
+    {"HT_BSSCoexistence", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bBssCoexEnable, is_one>,
      "HT: 20/40 BssCoexSupport = %s\n", LOG_TRACE, kOn},
-    {"HT_BSSCoexApCntThr", 25, TRIM, read_single_value, common<&COMMON_CONFIG::BssCoexApCntThr>,
+    {"HT_BSSCoexApCntThr", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::BssCoexApCntThr>,
      "HT: 20/40 BssCoexApCntThr = %d\n"},
-    {"BurstMode", 25, TRIM, read_single_value, common<&COMMON_CONFIG::RaBurstMode, is_one>, "HT: RaBurstMode= %d\n"},
-    {"TXRX_RXV_ON", 25, TRIM, read_single_value, set_rx_vectors, "TXRX_RXV_ON = %s\n", LOG_TRACE, kOn},
+    {"BurstMode", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::RaBurstMode, is_one>,
+     "HT: RaBurstMode= %d\n"},
+    {"TXRX_RXV_ON", 25, TRIM, load_single_value, set_rx_vectors_enabled, "TXRX_RXV_ON = %s\n", LOG_TRACE, kOn},
 };
 
 // --- VHT ------------------------------------------------------------------------------------------------------------
 static s32 set_vht_bw(VSMP_ADAPTER *pAd, u32, char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
-    const s32 wanted = profile_number(text);
+    const s32 wanted = parse_decimal(text);
     u8 bw = wanted >= VHT_BW_20_40M && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
     if (cfg.dbdc_mode) // each band has half of the chip
         bw = std::min<u8>(bw, VHT_BW_80M);
@@ -307,44 +309,44 @@ static s32 set_vht_bw(VSMP_ADAPTER *pAd, u32, char *text)
 
 static s32 is_static_bw_signal(s32 value) { return value == 1 ? 1 : 0; }
 
-static s32 set_secondary_80_channel(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_secondary_80mhz_centre(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const s32 channel = profile_number(text);
+    const s32 channel = parse_decimal(text);
     pAd->CommonCfg.vht_cent_ch2 = vht_cent_ch_freq(u8(channel), VHT_BW_80M);
     LOG(LOG_CFG, LOG_TRACE, "VHT: Secondary80 = %ld, Center = %d\n", channel, pAd->CommonCfg.vht_cent_ch2);
     return channel;
 }
 
-static s32 set_256qam(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_2g_256qam(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const s32 value = profile_number(text);
+    const s32 value = parse_decimal(text);
     pAd->CommonCfg.GBand256Qam = value != 0;
     return value;
 }
 
 static constexpr const char *kVhtGuard[] = {"Disabled", "Enable"};
 static constexpr PROFILE_KEY kVht[] = {
-    {"VHT_BW", 25, TRIM, read_single_value, set_vht_bw},
-    {"VHT_SGI", 25, TRIM, read_single_value, common<&COMMON_CONFIG::vht_sgi, on_off>,
+    {"VHT_BW", 25, TRIM, load_single_value, set_vht_bw},
+    {"VHT_SGI", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::vht_sgi, is_nonzero>,
      "VHT: Short GI for 80Mhz/160Mhz  = %s\n", LOG_TRACE, kVhtGuard},
-    {"VHT_STBC", 25, TRIM, read_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_stbc>,
+    {"VHT_STBC", 25, TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_stbc>,
      "(IF-vn%d) VHT: VHT_STBC = %d\n"},
-    {"VHT_BW_SIGNAL", 25, TRIM, read_single_value, common<&COMMON_CONFIG::vht_bw_signal, is_static_bw_signal>,
+    {"VHT_BW_SIGNAL", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::vht_bw_signal, is_static_bw_signal>,
      "VHT: BW SIGNALING = %d\n"},
-    {"VHT_DisallowNonVHT", 25, TRIM, read_single_value, common<&COMMON_CONFIG::bNonVhtDisallow, on_off>,
+    {"VHT_DisallowNonVHT", 25, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::bNonVhtDisallow, is_nonzero>,
      "VHT: VHT_DisallowNonVHT = %d\n"},
-    {"VHT_LDPC", 25, TRIM, read_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_ldpc>,
+    {"VHT_LDPC", 25, TRIM, load_value_per_bss_slot, set_bss_wlan_value<wlan_config_set_vht_ldpc>,
      "(IF-vn%d) VHT: VHT_LDPC = %d\n"},
-    {"VHT_Sec80_Channel", 25, TRIM, read_single_value, set_secondary_80_channel},
-    {"G_BAND_256QAM", 25, TRIM, read_single_value, set_256qam, "VHT: G_BAND_256QAM = %ld\n"},
+    {"VHT_Sec80_Channel", 25, TRIM, load_single_value, set_secondary_80mhz_centre},
+    {"G_BAND_256QAM", 25, TRIM, load_single_value, set_2g_256qam, "VHT: G_BAND_256QAM = %ld\n"},
 };
 
-void read_ht_keys(const PROFILE &p)
+void load_ht_and_vht_settings(const PROFILE &p)
 {
-    read_keys(p, kRepeater);
-    read_band_keys(p, kHtBands);
-    read_keys(p, kBlockAck);
-    read_keys(p, kInterfaces);
-    read_keys(p, kCoexistence);
-    read_keys(p, kVht);
+    load_profile_keys(p, kRepeater);
+    load_band_values(p, kHtBands);
+    load_profile_keys(p, kBlockAck);
+    load_profile_keys(p, kInterfaces);
+    load_profile_keys(p, kCoexistence);
+    load_profile_keys(p, kVht);
 }

@@ -12,7 +12,7 @@ void vsmp_read_igmp_snoop_from_file(VSMP_ADAPTER *pAd, char *value, const char *
     const VALUE_LIST values = split_values(value);
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
         const u8 band = vsmp_band_index_get_by_order(pAd, i);
-        pAd->IgmpSnEnable[band] = u8(profile_number(values.at[i]));
+        pAd->IgmpSnEnable[band] = u8(parse_decimal(values.at[i]));
         LOG(LOG_CFG, LOG_TRACE, " Band[%d]-IGMP Snooping Enable=%d\n", band, pAd->IgmpSnEnable[band]);
     }
 }

@@ -4,33 +4,33 @@
 
 #include <algorithm>
 
-bool read_key(const PROFILE &p, const char *key, u32 size, u8 trim)
+bool read_profile_value(const PROFILE &p, const char *key, u32 size, u8 trim)
 {
     return VSMPGetKeyParameter(key, p.value, size, p.text, trim);
 }
 
-bool read_nonempty_key(const PROFILE &p, const char *key, u32 size)
+bool read_nonempty_value(const PROFILE &p, const char *key, u32 size)
 {
-    if (!read_key(p, key, size, TRIM))
+    if (!read_profile_value(p, key, size, TRIM))
         return false;
     trim_end(p.value); // another system's line end is no value
     return p.value[0];
 }
 
 // A merged list names the BSSs of two files. What the last of them gets would be cut off.
-static u32 value_size(const PROFILE &p, const PROFILE_KEY &row)
+static u32 value_size_limit(const PROFILE &p, const PROFILE_KEY &row)
 {
     return is_multi_profile_enable(p.pAd) ? PROFILE_VALUE_SIZE : row.size;
 }
 
-void read_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
+void load_profile_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_key(p, row.key, value_size(p, row), row.trim))
+        if (read_profile_value(p, row.key, value_size_limit(p, row), row.trim))
             row.read(p, row);
 }
 
-void log_key_value(const PROFILE_KEY &row, s32 value)
+void log_profile_value(const PROFILE_KEY &row, s32 value)
 {
     if (row.names)
         LOG(LOG_CFG, row.level, row.line, row.names[value != 0]);
@@ -38,7 +38,7 @@ void log_key_value(const PROFILE_KEY &row, s32 value)
         LOG(LOG_CFG, row.level, row.line, value);
 }
 
-void read_single_value(const PROFILE &p, const PROFILE_KEY &row) { log_key_value(row, row.set(p.pAd, 0, p.value)); }
+void load_single_value(const PROFILE &p, const PROFILE_KEY &row) { log_profile_value(row, row.set(p.pAd, 0, p.value)); }
 
 VALUE_LIST split_values(char *text, const char *set)
 {
@@ -57,18 +57,18 @@ static void store_each_value(const PROFILE &p, const PROFILE_KEY &row, u32 most)
     }
 }
 
-void read_value_per_bss(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, p.pAd->ApCfg.BssidNum); }
-void read_value_per_bss_slot(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_MBSSID_NUM); }
-void read_value_per_link(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_APCLI_NUM); }
+void load_value_per_bss(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, p.pAd->ApCfg.BssidNum); }
+void load_value_per_bss_slot(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_MBSSID_NUM); }
+void load_value_per_link(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_APCLI_NUM); }
 
-static void read_band_key(const PROFILE &p, const BAND_KEY &row)
+static void load_band_value(const PROFILE &p, const BAND_KEY &row)
 {
     constexpr u32 size = 128;
-    if (!read_key(p, row.key, size, KEEP_SPACES))
+    if (!read_profile_value(p, row.key, size, KEEP_SPACES))
         return;
     const VALUE_LIST values = split_values(p.value);
     for (u32 position = 0; position < std::min(values.num, row.most); position++) {
-        const s32 value = row.filter(profile_number(values.at[position]));
+        const s32 value = row.filter(parse_decimal(values.at[position]));
         for (MBSS_ENTRY &bss : bss_list(p.pAd))
             if (vsmp_band_wmode_match_by_order(p.pAd, bss.wdev.PhyMode, position))
                 row.set(&bss.wdev, value);
@@ -79,8 +79,8 @@ static void read_band_key(const PROFILE &p, const BAND_KEY &row)
     }
 }
 
-void read_band_keys(const PROFILE &p, std::span<const BAND_KEY> rows)
+void load_band_values(const PROFILE &p, std::span<const BAND_KEY> rows)
 {
     for (const BAND_KEY &row : rows)
-        read_band_key(p, row);
+        load_band_value(p, row);
 }

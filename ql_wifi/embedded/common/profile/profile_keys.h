@@ -17,7 +17,7 @@ struct PROFILE_KEY {
     const char *key;
     u16 size; // of the value, with its terminator: what is longer is cut
     u8 trim;
-    void (*read)(const PROFILE &, const PROFILE_KEY &); // read_single_value, read_value_per_bss and so on
+    void (*read)(const PROFILE &, const PROFILE_KEY &); // load_single_value, load_value_per_bss and so on
     // Takes the value, of a list one element with its place. Answers what the log line shows.
     s32 (*set)(VSMP_ADAPTER *, u32 idx, char *text);
     const char *line = nullptr; // with what was stored, in lists with the place before it; null: the setter logs
@@ -25,16 +25,16 @@ struct PROFILE_KEY {
     const char *const *names = nullptr; // two texts for a line that shows "off" or "on"
 };
 
-bool read_key(const PROFILE &, const char *key, u32 size, u8 trim); // false: absent
-bool read_nonempty_key(const PROFILE &, const char *key, u32 size); // false: absent, or nothing behind it
-void read_keys(const PROFILE &, std::span<const PROFILE_KEY>);
-void log_key_value(const PROFILE_KEY &, s32 value);
+bool read_profile_value(const PROFILE &, const char *key, u32 size, u8 trim); // false: absent
+bool read_nonempty_value(const PROFILE &, const char *key, u32 size);         // false: absent, or nothing behind it
+void load_profile_keys(const PROFILE &, std::span<const PROFILE_KEY>);
+void log_profile_value(const PROFILE_KEY &, s32 value);
 
 // --- how a value is cut up -------------------------------------------------------------------------------------
-void read_single_value(const PROFILE &, const PROFILE_KEY &);
-void read_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // of those in use
-void read_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // all 16, whether in use or not
-void read_value_per_link(const PROFILE &, const PROFILE_KEY &);     // of the AP client
+void load_single_value(const PROFILE &, const PROFILE_KEY &);
+void load_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // of those in use
+void load_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // all 16, whether in use or not
+void load_value_per_link(const PROFILE &, const PROFILE_KEY &);     // of the AP client
 
 struct VALUE_LIST { // collected before a setter cuts up its element
     char *at[32];
@@ -43,18 +43,18 @@ struct VALUE_LIST { // collected before a setter cuts up its element
 VALUE_LIST split_values(char *text, const char *set = ";");
 
 // --- numbers ---------------------------------------------------------------------------------------------------
-inline s32 profile_number(const char *text) { return os_str_tol(text, nullptr, 10); } // 0 for what is none
+inline s32 parse_decimal(const char *text) { return os_str_tol(text, nullptr, 10); } // 0 for what is none
 
-constexpr s32 as_read(s32 value) { return value; }
+constexpr s32 unchanged_value(s32 value) { return value; }
 constexpr s32 low_byte(s32 value) { return u8(value); }
-constexpr s32 on_off(s32 value) { return value != 0; }
+constexpr s32 is_nonzero(s32 value) { return value != 0; }
 constexpr s32 is_one(s32 value) { return value == 1; }
-constexpr s32 one_or_two(s32 value) { return value == 1 || value == 2 ? value : 0; }
+constexpr s32 one_two_or_zero(s32 value) { return value == 1 || value == 2 ? value : 0; }
 
 using NumberFilter = s32 (*)(s32);
 
 template <class Record, class Value>
-s32 store(Record &record, Value Record::*field, s32 value)
+s32 store_config_field(Record &record, Value Record::*field, s32 value)
 {
     record.*field = Value(value);
     return value;
@@ -70,9 +70,9 @@ struct BAND_KEY {
     const char *line = nullptr; // position and value; or one of two names
     u8 level = LOG_TRACE;
     const char *const *names = nullptr;
-    NumberFilter second_name = on_off; // for which values
+    NumberFilter second_name = is_nonzero; // for which values
 };
-void read_band_keys(const PROFILE &, std::span<const BAND_KEY>);
+void load_band_values(const PROFILE &, std::span<const BAND_KEY>);
 
 template <auto Set>
 void set_wlan_field(WDEV *wdev, s32 value)
@@ -82,30 +82,30 @@ void set_wlan_field(WDEV *wdev, s32 value)
 
 // --- setters of one field ----------------------------------------------------------------------------------------
 template <auto Field, NumberFilter filter = low_byte>
-s32 common(VSMP_ADAPTER *pAd, u32, char *text)
+s32 set_common_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    return store(pAd->CommonCfg, Field, filter(profile_number(text)));
+    return store_config_field(pAd->CommonCfg, Field, filter(parse_decimal(text)));
 }
 template <auto Field, NumberFilter filter = low_byte>
 s32 set_ap_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    return store(pAd->ApCfg, Field, filter(profile_number(text)));
+    return store_config_field(pAd->ApCfg, Field, filter(parse_decimal(text)));
 }
 template <auto Field, NumberFilter filter = low_byte>
 s32 set_bss_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    return store(pAd->ApCfg.MBSSID[idx], Field, filter(profile_number(text)));
+    return store_config_field(pAd->ApCfg.MBSSID[idx], Field, filter(parse_decimal(text)));
 }
 template <auto Field, NumberFilter filter = low_byte>
 s32 set_bss_wsc_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    return store(pAd->ApCfg.MBSSID[idx].WscControl, Field, filter(profile_number(text)));
+    return store_config_field(pAd->ApCfg.MBSSID[idx].WscControl, Field, filter(parse_decimal(text)));
 }
 // Through an accessor of the interface's configured values.
-template <auto Set, NumberFilter filter = on_off>
+template <auto Set, NumberFilter filter = is_nonzero>
 s32 set_bss_wlan_value(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const s32 value = filter(profile_number(text));
+    const s32 value = filter(parse_decimal(text));
     Set(&pAd->ApCfg.MBSSID[idx].wdev, value);
     return value;
 }
@@ -137,10 +137,10 @@ class ScopedRequestTarget {
 };
 
 // --- the steps -------------------------------------------------------------------------------------------------------
-void read_bss_keys(const PROFILE &);          // BssidNum to CalCacheApply
-void read_access_point_keys(const PROFILE &); // BGProtection to RDRegion
-void read_access_lists(const PROFILE &);
-void read_ht_keys(const PROFILE &); // MACRepeaterEn to G_BAND_256QAM
-void read_wsc_keys(const PROFILE &);
-void read_mcast_keys(const PROFILE &); // called by read_wsc_keys
-void read_queue_length(const PROFILE &);
+void load_bss_and_radio_settings(const PROFILE &); // BssidNum to CalCacheApply
+void load_ap_settings(const PROFILE &);            // BGProtection to RDRegion
+void load_access_lists(const PROFILE &);
+void load_ht_and_vht_settings(const PROFILE &); // MACRepeaterEn to G_BAND_256QAM
+void load_wsc_settings(const PROFILE &);
+void load_mcast_rates(const PROFILE &); // called by load_wsc_settings
+void load_tx_queue_length(const PROFILE &);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-static void set_legacy_mode(TX_RATE_WORD &rate, u8 mode)
+static void set_legacy_mode_at_20mhz(TX_RATE_WORD &rate, u8 mode)
 {
     rate.MODE = mode;
     rate.BW = BW_20;
@@ -15,15 +15,15 @@ static void set_mcast_mode(TX_RATE_WORD &rate, bool is_5g, u8 mode)
     switch (mode) {
     case MCAST_DISABLE:
         rate = {};
-        set_legacy_mode(rate, is_5g ? MODE_OFDM : MODE_CCK);
+        set_legacy_mode_at_20mhz(rate, is_5g ? MODE_OFDM : MODE_CCK);
         return;
     case MCAST_CCK:
         if (is_5g)
             LOG(LOG_CFG, LOG_OFF, "Could not set CCK mode for 5G band so set OFDM!\n");
-        set_legacy_mode(rate, is_5g ? MODE_OFDM : MODE_CCK);
+        set_legacy_mode_at_20mhz(rate, is_5g ? MODE_OFDM : MODE_CCK);
         return;
     case MCAST_OFDM:
-        set_legacy_mode(rate, MODE_OFDM);
+        set_legacy_mode_at_20mhz(rate, MODE_OFDM);
         return;
     case MCAST_HTMIX:
         rate.MODE = MODE_HTMIX;
@@ -34,15 +34,15 @@ static void set_mcast_mode(TX_RATE_WORD &rate, bool is_5g, u8 mode)
     default:
         LOG(LOG_CFG, LOG_OFF, "Unknown Multicast PhyMode %d.\n", mode);
         LOG(LOG_CFG, LOG_OFF, "Set the default mode, MCAST_CCK!\n");
-        set_legacy_mode(rate, MODE_CCK);
+        set_legacy_mode_at_20mhz(rate, MODE_CCK);
     }
 }
 
-static void read_mcast_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
+static void load_mcast_phy_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
 {
-    const VALUE_LIST values = read_key(p, "McastPhyMode", 32, TRIM) ? split_values(p.value) : VALUE_LIST{};
+    const VALUE_LIST values = read_profile_value(p, "McastPhyMode", 32, TRIM) ? split_values(p.value) : VALUE_LIST{};
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
-        const s32 mode = profile_number(values.at[i]);
+        const s32 mode = parse_decimal(values.at[i]);
         log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  Mode=%d!\n", "VSMPSetProfileParameters", i, mode);
         rates[i]->BW = wlan_config_get_configured_ht_bw(&p.pAd->ApCfg.MBSSID[0].wdev) & 3;
         set_mcast_mode(*rates[i], i == 1, u8(mode));
@@ -74,24 +74,24 @@ static bool is_mcs_valid_for_mode(const TX_RATE_WORD &rate, bool is_5g, u8 mcs)
     return true;
 }
 
-static void read_mcast_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
+static void load_mcast_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
 {
-    if (!read_key(p, "McastMcs", 32, TRIM)) {
+    if (!read_profile_value(p, "McastMcs", 32, TRIM)) {
         rates[0]->MCS = rates[1]->MCS = 0;
         return;
     }
     const VALUE_LIST values = split_values(p.value);
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
-        const s32 mcs = profile_number(values.at[i]);
+        const s32 mcs = parse_decimal(values.at[i]);
         log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  MCS=%d!\n", "VSMPSetProfileParameters", i, mcs);
         if (is_mcs_valid_for_mode(*rates[i], i == 1, u8(mcs)))
             rates[i]->MCS = mcs & 0x3F;
     }
 }
 
-void read_mcast_keys(const PROFILE &p)
+void load_mcast_rates(const PROFILE &p)
 {
     TX_RATE_WORD *const rates[] = {&p.pAd->CommonCfg.McastTransmit2G, &p.pAd->CommonCfg.McastTransmit5G};
-    read_mcast_modes(p, rates);
-    read_mcast_mcs(p, rates);
+    load_mcast_phy_modes(p, rates);
+    load_mcast_mcs(p, rates);
 }

@@ -46,7 +46,7 @@ struct MERGE_RULE {
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
-bool read_value(MERGE &m, u32 file, const char *key, u8 trim, u32 nth = 0)
+bool read_file_value(MERGE &m, u32 file, const char *key, u8 trim, u32 nth = 0)
 {
     u16 offset = 0;
     for (u32 i = 0; i <= nth; i++)
@@ -55,7 +55,7 @@ bool read_value(MERGE &m, u32 file, const char *key, u8 trim, u32 nth = 0)
     return true;
 }
 
-bool has_key(const char *key, const char *text)
+bool profile_has_key(const char *key, const char *text)
 {
     char any[1];
     return VSMPGetKeyParameter(key, any, sizeof any, text, TRIM);
@@ -76,8 +76,8 @@ void append_to_line(MERGE &m, const char *text)
 
 void remove_key_lines(MERGE &m, const char *key)
 {
-    while (has_key(key, m.out))
-        profile_remove_key(key, m.out);
+    while (profile_has_key(key, m.out))
+        remove_first_key_line(key, m.out);
 }
 
 // A longer line would lose its end when it is read.
@@ -91,7 +91,7 @@ void write_merged_line(MERGE &m, const char *key)
         m.failed = true;
 }
 
-void add_line(MERGE &m, const char *key)
+void append_merged_line(MERGE &m, const char *key)
 {
     if (!fits_a_line(m, key) || !VSMPAddKeyParameter(key, m.line, sizeof m.line, m.out))
         m.failed = true;
@@ -115,17 +115,17 @@ void write_or_remove_key(MERGE &m, const char *key, bool found)
 
 // --- one value for the card ------------------------------------------------------------------------------------
 template <u32 File>
-void from(MERGE &m, const MERGE_RULE &rule)
+void copy_from_file(MERGE &m, const MERGE_RULE &rule)
 {
-    if (read_value(m, File, rule.key, KEEP_SPACES))
+    if (read_file_value(m, File, rule.key, KEEP_SPACES))
         write_merged_value(m, rule.key);
 }
 
 // One for the card: whichever file has it.
 void copy_from_either_file(MERGE &m, const MERGE_RULE &rule)
 {
-    if (!has_key(rule.key, m.from->text[FILE_5G]))
-        from<FILE_2G>(m, rule);
+    if (!profile_has_key(rule.key, m.from->text[FILE_5G]))
+        copy_from_file<FILE_2G>(m, rule);
 }
 
 void write_bss_count(MERGE &m, const MERGE_RULE &rule)
@@ -147,7 +147,7 @@ using Values = char *[MAX_MBSSID_NUM];
 
 u32 read_value_list(MERGE &m, u32 file, const char *key, u8 trim, Values &values, u32 nth = 0)
 {
-    return read_value(m, file, key, trim, nth) ? std::min(split_tokens(m.value, ";", values), MAX_MBSSID_NUM) : 0;
+    return read_file_value(m, file, key, trim, nth) ? std::min(split_tokens(m.value, ";", values), MAX_MBSSID_NUM) : 0;
 }
 
 const char *value_if_key_missing(const MERGE_RULE &rule, u32 file)
@@ -179,7 +179,7 @@ void append_bss_value_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count
 
 bool either_file_has_key(const MERGE &m, const char *key)
 {
-    return has_key(key, m.from->text[FILE_5G]) || has_key(key, m.from->text[FILE_2G]);
+    return profile_has_key(key, m.from->text[FILE_5G]) || profile_has_key(key, m.from->text[FILE_2G]);
 }
 
 void write_merged_list(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
@@ -205,7 +205,7 @@ void write_terminated_list_per_bss(MERGE &m, const MERGE_RULE &rule)
 
 void write_wireless_modes(MERGE &m, const MERGE_RULE &rule)
 {
-    const bool is_list = read_value(m, FILE_5G, rule.key, rule.trim) && std::strchr(m.value, ';');
+    const bool is_list = read_file_value(m, FILE_5G, rule.key, rule.trim) && std::strchr(m.value, ';');
     is_list ? write_value_per_bss(m, rule) : write_terminated_list_per_bss(m, rule);
 }
 
@@ -224,11 +224,11 @@ void write_band_values_2g_first(MERGE &m, const MERGE_RULE &rule)
     write_merged_line(m, rule.key);
 }
 
-void write_all_values(MERGE &m, const MERGE_RULE &rule)
+void write_joined_values(MERGE &m, const MERGE_RULE &rule)
 {
     begin_line(m);
     for (u32 file : kFiles) {
-        if (!read_value(m, file, rule.key, TRIM) || !m.value[0])
+        if (!read_file_value(m, file, rule.key, TRIM) || !m.value[0])
             continue;
         if (m.len)
             append_to_line(m, ";");
@@ -245,23 +245,23 @@ void write_radius_lines(MERGE &m, const MERGE_RULE &rule)
 {
     remove_key_lines(m, rule.key);
     for (u32 nth = 0; nth < RADIUS_LINES; nth++) {
-        if (!read_value(m, FILE_5G, rule.key, TRIM, nth) && !read_value(m, FILE_2G, rule.key, TRIM, nth))
+        if (!read_file_value(m, FILE_5G, rule.key, TRIM, nth) && !read_file_value(m, FILE_2G, rule.key, TRIM, nth))
             return;
         begin_line(m);
         for (u32 file : kFiles)
             append_bss_value_list(m, file, rule, m.from->bss_num[file], nth);
-        add_line(m, rule.key);
+        append_merged_line(m, rule.key);
     }
 }
 
 // --- keys with the number of their BSS -------------------------------------------------------------------------
 u32 first_bss(const MERGE &m, u32 file) { return file == FILE_5G ? 0 : m.from->bss_num[FILE_5G]; }
 
-void renumber_bss_keys(MERGE &m, const MERGE_RULE &rule)
+void renumber_bss_lines(MERGE &m, const MERGE_RULE &rule)
 {
     for (u32 i = 0; i < m.from->bss_num[FILE_2G]; i++) {
         const KEY_NAME key(rule.key, i + rule.first);
-        const bool found = read_value(m, FILE_2G, i == 0 && rule.list ? rule.list : key.text, KEEP_SPACES);
+        const bool found = read_file_value(m, FILE_2G, i == 0 && rule.list ? rule.list : key.text, KEEP_SPACES);
         write_or_remove_key(m, KEY_NAME(rule.key, i + rule.first + first_bss(m, FILE_2G)), found);
     }
 }
@@ -269,7 +269,7 @@ void renumber_bss_keys(MERGE &m, const MERGE_RULE &rule)
 bool has_numbered_key(const MERGE &m, u32 file, const MERGE_RULE &rule)
 {
     for (u32 i = 0; i < m.from->bss_num[file]; i++)
-        if (has_key(KEY_NAME(rule.key, i + rule.first), m.from->text[file]))
+        if (profile_has_key(KEY_NAME(rule.key, i + rule.first), m.from->text[file]))
             return true;
     return false;
 }
@@ -278,7 +278,7 @@ bool has_numbered_key(const MERGE &m, u32 file, const MERGE_RULE &rule)
 bool read_value_of_bss(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
 {
     if (rule.may_have_semicolon && m.from->bss_num[file] == 1)
-        return bss == 0 && read_value(m, file, rule.list, KEEP_SPACES, nth);
+        return bss == 0 && read_file_value(m, file, rule.list, KEEP_SPACES, nth);
     Values values;
     if (bss >= read_value_list(m, file, rule.list, KEEP_SPACES, values, nth))
         return false;
@@ -290,17 +290,17 @@ bool read_value_of_bss(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 
 // lines: a list of one file would reach into the BSSs of the other.
 enum Precedence { LINES_WIN, LIST_WINS };
 template <Precedence wins, u32 Lines = 1>
-void write_text_lines(MERGE &m, const MERGE_RULE &rule)
+void write_text_line_per_bss(MERGE &m, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles) {
         const bool list_counts = wins == LIST_WINS || !has_numbered_key(m, file, rule);
-        if (file == FILE_5G && !(list_counts && has_key(rule.list, m.from->text[file])))
+        if (file == FILE_5G && !(list_counts && profile_has_key(rule.list, m.from->text[file])))
             continue; // its lines stand there already
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const KEY_NAME key(rule.key, i + rule.first), to(rule.key, i + rule.first + first_bss(m, file));
             const auto read_text = [&](u32 nth) {
                 return (list_counts && read_value_of_bss(m, file, rule, i, nth)) ||
-                       read_value(m, file, key, KEEP_SPACES, nth);
+                       read_file_value(m, file, key, KEEP_SPACES, nth);
             };
             u32 lines = Lines;
             while (lines > 0 && !read_text(lines - 1))
@@ -309,7 +309,7 @@ void write_text_lines(MERGE &m, const MERGE_RULE &rule)
             for (u32 nth = 0; nth < lines; nth++) {
                 begin_line(m);
                 append_to_line(m, read_text(nth) ? m.value : "");
-                add_line(m, to);
+                append_merged_line(m, to);
             }
         }
     }
@@ -317,9 +317,9 @@ void write_text_lines(MERGE &m, const MERGE_RULE &rule)
 }
 
 // A link of its own: the other file's is the second one.
-void write_second_link_key(MERGE &m, const MERGE_RULE &rule)
+void write_second_link_value(MERGE &m, const MERGE_RULE &rule)
 {
-    write_or_remove_key(m, KEY_NAME(rule.key, 1), read_value(m, FILE_2G, rule.list, KEEP_SPACES));
+    write_or_remove_key(m, KEY_NAME(rule.key, 1), read_file_value(m, FILE_2G, rule.list, KEEP_SPACES));
 }
 
 // --- access parameters -----------------------------------------------------------------------------------------
@@ -329,12 +329,12 @@ constexpr EdcaLists kApLists = {"APAifsn", "APCwmin", "APCwmax", "APTxop", "APAC
 constexpr EdcaLists kBssLists = {"BSSAifsn", "BSSCwmin", "BSSCwmax", "BSSTxop", "BSSACM"};
 
 // Five lists become the fields of one line. False: not all of them are there.
-bool begin_line_with_edca_lists(MERGE &m, u32 file, const EdcaLists &keys, const char *in_front)
+bool build_line_from_edca_lists(MERGE &m, u32 file, const EdcaLists &keys, const char *in_front)
 {
     begin_line(m);
     append_to_line(m, in_front);
     for (u32 i = 0; i < EDCA_LIST_NUM; i++) {
-        if (!read_value(m, file, keys[i], KEEP_SPACES))
+        if (!read_file_value(m, file, keys[i], KEEP_SPACES))
             return false;
         trim_end(m.value);
         if (!m.value[0]) // a line that lacks a field stops the reader
@@ -346,20 +346,20 @@ bool begin_line_with_edca_lists(MERGE &m, u32 file, const EdcaLists &keys, const
     return true;
 }
 
-bool begin_line_with_value(MERGE &m, u32 file, const char *key)
+bool build_line_from_value(MERGE &m, u32 file, const char *key)
 {
     begin_line(m);
-    if (!read_value(m, file, key, TRIM))
+    if (!read_file_value(m, file, key, TRIM))
         return false;
     append_to_line(m, m.value);
     return true;
 }
 
 // The lists are the file's set 0, whatever else it says of that.
-bool begin_line_with_edca_set(MERGE &m, u32 file, u32 set)
+bool build_edca_set_line(MERGE &m, u32 file, u32 set)
 {
-    return (set == 0 && begin_line_with_edca_lists(m, file, kApLists, "1;")) ||
-           begin_line_with_value(m, file, KEY_NAME("APEdca%d", set));
+    return (set == 0 && build_line_from_edca_lists(m, file, kApLists, "1;")) ||
+           build_line_from_value(m, file, KEY_NAME("APEdca%d", set));
 }
 
 constexpr u8 SET_NONE = WMM_SET_NUM; // what is applied then is set 0
@@ -370,20 +370,20 @@ struct EDCA_RENUMBERING {
     bool taken[WMM_SET_NUM];
 };
 
-void assign_edca_number(EDCA_RENUMBERING &moves, u32 file, u8 set, u8 number)
+void assign_edca_set_number(EDCA_RENUMBERING &moves, u32 file, u8 set, u8 number)
 {
     moves.to[file][set] = number;
     if (number != SET_NONE)
         moves.taken[number] = true;
 }
 
-u8 lowest_free_edca_number(const EDCA_RENUMBERING &moves)
+u8 lowest_free_edca_set_number(const EDCA_RENUMBERING &moves)
 {
     return u8(std::find(moves.taken, std::end(moves.taken), false) - moves.taken);
 }
 
 // The sets of the 5 GHz file keep their numbers, those of the other move to free ones.
-void assign_edca_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
+void assign_edca_set_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
 {
     for (u32 file : kFiles) {
         Values values;
@@ -396,9 +396,9 @@ void assign_edca_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
             if (set >= WMM_SET_NUM || moves.to[file][set] != SET_NONE)
                 continue;
             if (file == FILE_5G)
-                assign_edca_number(moves, file, set, set);
-            else if (begin_line_with_edca_set(m, file, set))
-                assign_edca_number(moves, file, set, lowest_free_edca_number(moves));
+                assign_edca_set_number(moves, file, set, set);
+            else if (build_edca_set_line(m, file, set))
+                assign_edca_set_number(moves, file, set, lowest_free_edca_set_number(moves));
         }
     }
 }
@@ -411,7 +411,7 @@ bool for_each_edca_set(MERGE &m, const EDCA_RENUMBERING &moves, Do act)
     for (u32 number = 0; number < WMM_SET_NUM; number++)
         for (u32 file : kFiles)
             for (u32 set = 0; set < WMM_SET_NUM; set++) {
-                if (moves.to[file][set] != number || !begin_line_with_edca_set(m, file, set))
+                if (moves.to[file][set] != number || !build_edca_set_line(m, file, set))
                     continue;
                 act(number);
                 any = true;
@@ -433,9 +433,9 @@ void write_edca_sets(MERGE &m, const MERGE_RULE &rule)
 {
     EDCA_RENUMBERING moves = {};
     os_fill_mem(moves.to, sizeof moves.to, SET_NONE);
-    assign_edca_numbers(m, rule.key, moves);
+    assign_edca_set_numbers(m, rule.key, moves);
 
-    const bool by_lists = !has_key(rule.key, m.from->text[FILE_5G]); // then its sets stand first
+    const bool by_lists = !profile_has_key(rule.key, m.from->text[FILE_5G]); // then its sets stand first
     const bool any = by_lists ? write_edca_lines(m, moves) : has_edca_sets(m, moves);
     if (!any)
         return;
@@ -457,8 +457,8 @@ void write_bss_edca(MERGE &m, const MERGE_RULE &rule)
     for (u32 file : kFiles)
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const KEY_NAME to(rule.key, i + first_bss(m, file));
-            if (begin_line_with_value(m, file, KEY_NAME(rule.key, i)) ||
-                begin_line_with_edca_lists(m, file, kBssLists, ""))
+            if (build_line_from_value(m, file, KEY_NAME(rule.key, i)) ||
+                build_line_from_edca_lists(m, file, kBssLists, ""))
                 write_merged_line(m, to);
             else
                 remove_key_lines(m, to);
@@ -471,15 +471,16 @@ void write_ack_policies(MERGE &m, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles)
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
-            const bool found = read_value(m, file, rule.list, TRIM) || read_value(m, file, KEY_NAME(rule.key, i), TRIM);
+            const bool found =
+                read_file_value(m, file, rule.list, TRIM) || read_file_value(m, file, KEY_NAME(rule.key, i), TRIM);
             write_or_remove_key(m, KEY_NAME(rule.key, i + first_bss(m, file)), found);
         }
     remove_key_lines(m, rule.list); // it would overrule them
 }
 
 // --- every key that needs a decision, in the order of the merged lines -----------------------------------------
-constexpr auto from_5g = from<FILE_5G>;
-constexpr auto from_2g = from<FILE_2G>;
+constexpr auto copy_from_5g_file = copy_from_file<FILE_5G>;
+constexpr auto copy_from_2g_file = copy_from_file<FILE_2G>;
 constexpr const char *OFF = "0";
 constexpr const char *ON = "1";
 constexpr const char *KEEP_DEFAULT = " "; // no keyword: the default stays
@@ -489,12 +490,12 @@ static_assert(std::string_view(NO_NAME).size() > SSID_LEN_MAX);
 constexpr MERGE_RULE kRules[] = {
     {"BssidNum", write_bss_count},
 
-    {.key = "MacAddress%d", .apply = renumber_bss_keys, .first = 0, .list = "MacAddress"},
-    {.key = "SSID%d", .apply = write_text_lines<LINES_WIN>, .list = "SSID"},
+    {.key = "MacAddress%d", .apply = renumber_bss_lines, .first = 0, .list = "MacAddress"},
+    {.key = "SSID%d", .apply = write_text_line_per_bss<LINES_WIN>, .list = "SSID"},
     {"DLSCapable", write_value_per_bss, OFF},
     {.key = "WirelessMode", .apply = write_wireless_modes, .if_key_missing = "14", .if_key_missing_2g = "9"},
     {.key = "Channel", .apply = write_terminated_list_per_bss, .if_key_missing = ON},
-    {"AutoChannelSkipList", write_all_values},
+    {"AutoChannelSkipList", write_joined_values},
     {"ACSCheckTime", write_value_per_band, OFF},
     {"IEEE8021X", write_value_per_bss, OFF},
     {"PreAuth", write_value_per_bss, OFF},
@@ -507,21 +508,21 @@ constexpr MERGE_RULE kRules[] = {
      .list_extension = EXTEND_SINGLE_VALUE},
     {.key = "RekeyInterval", .apply = write_value_per_bss, .filler = "3600", .list_extension = EXTEND_SINGLE_VALUE},
     {.key = "PMKCachePeriod", .apply = write_value_per_bss, .filler = "10", .list_extension = EXTEND_SINGLE_VALUE},
-    {.key = "WPAPSK%d", .apply = write_text_lines<LIST_WINS>, .list = "WPAPSK"},
+    {.key = "WPAPSK%d", .apply = write_text_line_per_bss<LIST_WINS>, .list = "WPAPSK"},
     {"DefaultKeyID", write_value_per_bss, OFF},
     {"Key1Type", write_value_per_bss, OFF},
     {"Key2Type", write_value_per_bss, OFF},
     {"Key3Type", write_value_per_bss, OFF},
     {"Key4Type", write_value_per_bss, OFF},
-    {.key = "Key1Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key1Str", .may_have_semicolon = true},
-    {.key = "Key2Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key2Str", .may_have_semicolon = true},
-    {.key = "Key3Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key3Str", .may_have_semicolon = true},
-    {.key = "Key4Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key4Str", .may_have_semicolon = true},
-    {.key = "AccessPolicy%d", .apply = renumber_bss_keys, .first = 0},
-    {.key = "AccessControlList%d", .apply = renumber_bss_keys, .first = 0},
+    {.key = "Key1Str%d", .apply = write_text_line_per_bss<LINES_WIN>, .list = "Key1Str", .may_have_semicolon = true},
+    {.key = "Key2Str%d", .apply = write_text_line_per_bss<LINES_WIN>, .list = "Key2Str", .may_have_semicolon = true},
+    {.key = "Key3Str%d", .apply = write_text_line_per_bss<LINES_WIN>, .list = "Key3Str", .may_have_semicolon = true},
+    {.key = "Key4Str%d", .apply = write_text_line_per_bss<LINES_WIN>, .list = "Key4Str", .may_have_semicolon = true},
+    {.key = "AccessPolicy%d", .apply = renumber_bss_lines, .first = 0},
+    {.key = "AccessControlList%d", .apply = renumber_bss_lines, .first = 0},
     {"RADIUS_Server", write_radius_lines, "-"},
     {"RADIUS_Port", write_radius_lines, OFF},
-    {.key = "RADIUS_Key%d", .apply = write_text_lines<LIST_WINS, RADIUS_LINES>, .list = "RADIUS_Key"},
+    {.key = "RADIUS_Key%d", .apply = write_text_line_per_bss<LIST_WINS, RADIUS_LINES>, .list = "RADIUS_Key"},
     {"PMFMFPC", write_value_per_bss, OFF},
     {"PMFMFPR", write_value_per_bss, OFF},
     {"PMFSHA256", write_value_per_bss, OFF},
@@ -543,7 +544,7 @@ constexpr MERGE_RULE kRules[] = {
     {"EdcaIdx", write_edca_sets},
     {"BSSEdca%d", write_bss_edca},
     {.key = "APAckPolicy%d", .apply = write_ack_policies, .list = "AckPolicy"},
-    {"CountryRegionABand", from_2g},
+    {"CountryRegionABand", copy_from_2g_file},
     {"VOW_Group_Min_Rate", write_terminated_list_per_bss, "10"},
     {"VOW_Group_Max_Rate", write_terminated_list_per_bss, "30"},
     {"VOW_Group_Min_Ratio", write_terminated_list_per_bss, "5"},
@@ -561,24 +562,24 @@ constexpr MERGE_RULE kRules[] = {
     {"WscConfMode", write_value_per_bss, KEEP_DEFAULT},
     {"WscConfStatus", write_value_per_bss, KEEP_DEFAULT},
 
-    {"MACRepeaterEn", from_5g},
-    {"MACRepeaterOuiMode", from_5g},
+    {"MACRepeaterEn", copy_from_5g_file},
+    {"MACRepeaterOuiMode", copy_from_5g_file},
     {"ApCliEnable", write_value_per_band, OFF},
     {"ApCliSsid", write_value_per_band, NO_NAME, KEEP_SPACES},
     {"ApCliWirelessMode", write_value_per_band, OFF},
     {"ApCliBssid", write_value_per_band, OFF},
     {"ApCliAuthMode", write_value_per_band, KEEP_DEFAULT, KEEP_SPACES},
     {"ApCliEncrypType", write_value_per_band, KEEP_DEFAULT, KEEP_SPACES},
-    {.key = "ApCliWPAPSK%d", .apply = write_second_link_key, .list = "ApCliWPAPSK"},
+    {.key = "ApCliWPAPSK%d", .apply = write_second_link_value, .list = "ApCliWPAPSK"},
     {"ApCliDefaultKeyID", write_value_per_band, OFF},
     {"ApCliKey1Type", write_value_per_band, OFF},
     {"ApCliKey2Type", write_value_per_band, OFF},
     {"ApCliKey3Type", write_value_per_band, OFF},
     {"ApCliKey4Type", write_value_per_band, OFF},
-    {.key = "ApCliKey1Str%d", .apply = write_second_link_key, .list = "ApCliKey1Str"},
-    {.key = "ApCliKey2Str%d", .apply = write_second_link_key, .list = "ApCliKey2Str"},
-    {.key = "ApCliKey3Str%d", .apply = write_second_link_key, .list = "ApCliKey3Str"},
-    {.key = "ApCliKey4Str%d", .apply = write_second_link_key, .list = "ApCliKey4Str"},
+    {.key = "ApCliKey1Str%d", .apply = write_second_link_value, .list = "ApCliKey1Str"},
+    {.key = "ApCliKey2Str%d", .apply = write_second_link_value, .list = "ApCliKey2Str"},
+    {.key = "ApCliKey3Str%d", .apply = write_second_link_value, .list = "ApCliKey3Str"},
+    {.key = "ApCliKey4Str%d", .apply = write_second_link_value, .list = "ApCliKey4Str"},
     {"ApCliTxMode", write_value_per_band, OFF},
     {"ApCliTxMcs", write_value_per_band, "33"},
     {"ApCli_Wsc4digitPinCode", write_value_per_band, OFF},
@@ -594,54 +595,54 @@ constexpr MERGE_RULE kRules[] = {
     {"HT_PROTECT", write_value_per_band, ON},
     {"FragThreshold", write_value_per_band, "2346"},
 
-    {"VHT_BW", from_5g},
-    {"VHT_SGI", from_5g},
-    {"VHT_BW_SIGNAL", from_5g},
-    {"VHT_Sec80_Channel", from_5g},
-    {"MUTxRxEnable", from_5g},
-    {"IEEE80211H", from_5g},
-    {"DfsEnable", from_5g},
-    {"CSPeriod", from_5g},
-    {"RDRegion", from_5g},
-    {"ETxBfEnCond", from_5g},
-    {"ITxBfEn", from_5g},
-    {"CountryRegion", from_2g},
-    {"DisableOLBC", from_2g},
-    {"G_BAND_256QAM", from_2g},
-    {"HT_BSSCoexistence", from_2g},
-    {"BGProtection", from_2g},
-    {"TxPreamble", from_2g},
-    {"CountryCode", from_2g},
-    {"NoForwardingBTNBSSID", from_2g},
-    {"GreenAP", from_2g},
+    {"VHT_BW", copy_from_5g_file},
+    {"VHT_SGI", copy_from_5g_file},
+    {"VHT_BW_SIGNAL", copy_from_5g_file},
+    {"VHT_Sec80_Channel", copy_from_5g_file},
+    {"MUTxRxEnable", copy_from_5g_file},
+    {"IEEE80211H", copy_from_5g_file},
+    {"DfsEnable", copy_from_5g_file},
+    {"CSPeriod", copy_from_5g_file},
+    {"RDRegion", copy_from_5g_file},
+    {"ETxBfEnCond", copy_from_5g_file},
+    {"ITxBfEn", copy_from_5g_file},
+    {"CountryRegion", copy_from_2g_file},
+    {"DisableOLBC", copy_from_2g_file},
+    {"G_BAND_256QAM", copy_from_2g_file},
+    {"HT_BSSCoexistence", copy_from_2g_file},
+    {"BGProtection", copy_from_2g_file},
+    {"TxPreamble", copy_from_2g_file},
+    {"CountryCode", copy_from_2g_file},
+    {"NoForwardingBTNBSSID", copy_from_2g_file},
+    {"GreenAP", copy_from_2g_file},
     {"DBDC_MODE", write_key_as_enabled},
-    {"IcapMode", from_2g},
-    {"CarrierDetect", from_2g},
-    {"DebugFlags", from_2g},
-    {"E2pAccessMode", from_2g},
-    {"EfuseBufferMode", from_2g},
-    {"WCNTest", from_2g},
-    {"AutoChannelSelect", from_2g},
-    {"HT_RDG", from_2g},
-    {"HT_OpMode", from_2g},
-    {"HT_MpduDensity", from_2g},
-    {"HT_BADecline", from_2g},
-    {"HT_AutoBA", from_2g},
-    {"HT_BAWinSize", from_2g},
-    {"HT_AMSDU", from_2g},
-    {"BeaconPeriod", from_2g},
-    {"DtimPeriod", from_2g},
-    {"TxBurst", from_2g},
-    {"PktAggregate", from_2g},
-    {"VOW_WATF_Enable", from_2g},
-    {"VOW_WATF_MAC_LV0", from_2g},
-    {"VOW_WATF_MAC_LV1", from_2g},
-    {"VOW_WATF_MAC_LV2", from_2g},
-    {"VOW_WATF_MAC_LV3", from_2g},
-    {"VOW_Airtime_Fairness_En", from_2g},
-    {"VOW_BW_Ctrl", from_2g},
-    {"VOW_RX_En", from_2g},
-    {"RED_Enable", from_2g},
+    {"IcapMode", copy_from_2g_file},
+    {"CarrierDetect", copy_from_2g_file},
+    {"DebugFlags", copy_from_2g_file},
+    {"E2pAccessMode", copy_from_2g_file},
+    {"EfuseBufferMode", copy_from_2g_file},
+    {"WCNTest", copy_from_2g_file},
+    {"AutoChannelSelect", copy_from_2g_file},
+    {"HT_RDG", copy_from_2g_file},
+    {"HT_OpMode", copy_from_2g_file},
+    {"HT_MpduDensity", copy_from_2g_file},
+    {"HT_BADecline", copy_from_2g_file},
+    {"HT_AutoBA", copy_from_2g_file},
+    {"HT_BAWinSize", copy_from_2g_file},
+    {"HT_AMSDU", copy_from_2g_file},
+    {"BeaconPeriod", copy_from_2g_file},
+    {"DtimPeriod", copy_from_2g_file},
+    {"TxBurst", copy_from_2g_file},
+    {"PktAggregate", copy_from_2g_file},
+    {"VOW_WATF_Enable", copy_from_2g_file},
+    {"VOW_WATF_MAC_LV0", copy_from_2g_file},
+    {"VOW_WATF_MAC_LV1", copy_from_2g_file},
+    {"VOW_WATF_MAC_LV2", copy_from_2g_file},
+    {"VOW_WATF_MAC_LV3", copy_from_2g_file},
+    {"VOW_Airtime_Fairness_En", copy_from_2g_file},
+    {"VOW_BW_Ctrl", copy_from_2g_file},
+    {"VOW_RX_En", copy_from_2g_file},
+    {"RED_Enable", copy_from_2g_file},
 
     {"SKUenable", write_value_per_band, OFF},
     {"PERCENTAGEenable", write_value_per_band, OFF},
@@ -652,7 +653,7 @@ constexpr MERGE_RULE kRules[] = {
 
     {"EAPifname", write_value_per_bss, NO_NAME},
     {"PreAuthifname", write_value_per_bss, NO_NAME},
-    {.key = "NasId%d", .apply = renumber_bss_keys},
+    {.key = "NasId%d", .apply = renumber_bss_lines},
     {"own_ip_addr", copy_from_either_file},
     {.key = "session_timeout_interval",
      .apply = write_value_per_bss,
@@ -666,15 +667,15 @@ constexpr MERGE_RULE kRules[] = {
     {"WscKeyASCII", write_value_per_bss, OFF},
     {"WscSecurityMode", write_value_per_bss, "3"},
     {"Wsc4digitPinCode", write_value_per_bss, OFF},
-    {.key = "WscDefaultSSID%d", .apply = renumber_bss_keys},
-    {.key = "WSC_UUID_Str%d", .apply = renumber_bss_keys},
-    {.key = "WSC_UUID_E%d", .apply = renumber_bss_keys},
+    {.key = "WscDefaultSSID%d", .apply = renumber_bss_lines},
+    {.key = "WSC_UUID_Str%d", .apply = renumber_bss_lines},
+    {.key = "WSC_UUID_E%d", .apply = renumber_bss_lines},
     {"BasicRate", write_value_per_band, "15"},
     {"McastPhyMode", write_band_values_2g_first, OFF},
     {"McastMcs", write_band_values_2g_first, OFF},
-    {"ShortSlot", from_2g},
-    {"OBSSScanParam", from_2g},
-    {"HT_BSSCoexApCntThr", from_2g},
+    {"ShortSlot", copy_from_2g_file},
+    {"OBSSScanParam", copy_from_2g_file},
+    {"HT_BSSCoexApCntThr", copy_from_2g_file},
 };
 
 } // namespace
@@ -692,7 +693,7 @@ static u8 profile_bss_num(const char *text) // 1 to MAX_MBSSID_NUM, also when th
 int merge_profiles(VSMP_ADAPTER *pAd, BAND_PROFILES *from, char *out)
 {
     for (const char *text : from->text)
-        if (!profile_has_marker(text))
+        if (!has_default_marker(text))
             return STATUS_FAIL;
 
     MERGE *m;

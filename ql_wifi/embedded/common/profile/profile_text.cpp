@@ -33,7 +33,7 @@ const char *VSMPFindSection(const char *text)
 }
 
 // True when the text has a marker. The "Default" of "DefaultKeyID=" is none: keys in front of it would not count.
-bool profile_has_marker(const char *text)
+bool has_default_marker(const char *text)
 {
     constexpr char key[] = "DefaultKeyID=";
     const char *marker = std::strstr(text, "Default");
@@ -50,7 +50,7 @@ static const char *find_key_line(const char *key, const char *from)
     return nullptr;
 }
 
-static void copy_value(const char *line, char *dest, u32 size, u8 trim)
+static void copy_line_value(const char *line, char *dest, u32 size, u8 trim)
 {
     const char *end = std::min(line_end(line), line + PROFILE_LINE_MAX);
     const char *value = std::min(std::strchr(line, '=') + 1, end);
@@ -67,7 +67,7 @@ int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text,
     const char *line = section ? find_key_line(key, section) : nullptr;
     if (!line)
         return 0;
-    copy_value(line, dest, size, trim);
+    copy_line_value(line, dest, size, trim);
     return 1;
 }
 
@@ -79,7 +79,7 @@ int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 
     const char *line = find_key_line(key, *offset ? text + *offset : section);
     if (!line)
         return 0;
-    copy_value(line, dest, size, trim);
+    copy_line_value(line, dest, size, trim);
     *offset = u16(line_end(line) - text);
     return 1;
 }
@@ -124,7 +124,7 @@ static void remove_line(char *line, char *text_end)
     std::memset(line + rest, 0, std::size_t(next - line));
 }
 
-void profile_remove_key(const char *key, char *text)
+void remove_first_key_line(const char *key, char *text)
 {
     const char *section = VSMPFindSection(text);
     const char *line = section ? find_key_line(key, section) : nullptr;
@@ -147,7 +147,7 @@ int VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
     if (len - removed + line.size() >= PROFILE_TEXT_SIZE)
         return 0;
 
-    profile_remove_key(key, text);
+    remove_first_key_line(key, text);
     append_line(text + len - removed, line);
     return 1;
 }
@@ -200,11 +200,11 @@ void trim_end(char *text)
 // --- comparing and converting ----------------------------------------------------------------------------------
 const char *vsstrstr(const char *text, const char *pattern) { return std::strstr(text, pattern); }
 
-static char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
+static char to_lower_ascii(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 
 int vsstrcasecmp(const char *a, const char *b)
 {
-    for (; lower(*a) == lower(*b); a++, b++)
+    for (; to_lower_ascii(*a) == to_lower_ascii(*b); a++, b++)
         if (!*a)
             return 1;
     return 0;
@@ -215,7 +215,7 @@ static u64 parse_ipv4_part(const char **text)
 {
     u32 base = 10;
     if (**text == '0') {
-        const bool hex = lower((*text)[1]) == 'x';
+        const bool hex = to_lower_ascii((*text)[1]) == 'x';
         base = hex ? 16 : 8;
         *text += hex ? 2 : 1;
     }
@@ -259,7 +259,7 @@ bool parse_mac(const char *text, u8 *addr)
     return true;
 }
 
-bool parse_device_mac(const char *text, u8 *addr)
+bool parse_unicast_mac(const char *text, u8 *addr)
 {
     return std::strcmp(text, "00:00:00:00:00:00") != 0 && parse_mac(text, addr) && !(addr[0] & 1);
 }

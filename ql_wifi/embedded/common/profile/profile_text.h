@@ -20,7 +20,7 @@ struct KEY_NAME {
 enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // in front of a value; tabs are always skipped
 
 const char *VSMPFindSection(const char *text); // where keys begin; null without a marker
-bool profile_has_marker(const char *text);
+bool has_default_marker(const char *text);
 
 // 1: found. A longer value is cut to the buffer, and an absent key leaves it as it is.
 int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim);
@@ -30,7 +30,7 @@ int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 
 // The text lies in a buffer of PROFILE_TEXT_SIZE. 0, and it is as it was: no marker, or the line doesn't fit.
 int VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text); // for the key's first line
 int VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text); // beside any other
-void profile_remove_key(const char *key, char *text);                                    // its first line
+void remove_first_key_line(const char *key, char *text);                                 // its first line
 
 // Tokens, with one cursor for the whole driver: finish one text before another is begun.
 char *rstrtok(char *text, const char *set); // null goes on with the last text
@@ -55,5 +55,5 @@ int vsinet_aton(const char *text, u32 *addr);   // 1: an IPv4 address, stored in
 
 // "aa:bb:cc:dd:ee:ff", with any separators. False, and nothing is stored: not 17 characters, or no digits.
 bool parse_mac(const char *text, u8 *addr);
-bool parse_device_mac(const char *text, u8 *addr); // false also for 00:00:00:00:00:00 and a group address (stored)
+bool parse_unicast_mac(const char *text, u8 *addr); // false also for 00:00:00:00:00:00 and a group address (stored)
 constexpr u32 MAC_TEXT_LEN = 17;

@@ -10,27 +10,27 @@
 
 // --- setters ---------------------------------------------------------------------------------------------------------
 template <auto Field, NumberFilter filter = low_byte>
-static s32 set_vow_feature(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_vow_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    return store(pAd->vow_cfg, Field, filter(profile_number(text)));
+    return store_config_field(pAd->vow_cfg, Field, filter(parse_decimal(text)));
 }
 
 template <auto Field, NumberFilter filter = low_byte>
-static s32 group(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_vow_group_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    return store(pAd->vow_bss_cfg[idx], Field, filter(profile_number(text)));
+    return store_config_field(pAd->vow_bss_cfg[idx], Field, filter(parse_decimal(text)));
 }
 
-static s32 set_rx_airtime(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_rx_airtime_enabled(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    return pAd->vow_rx_time_cfg.rx_airtime_en = profile_number(text) != 0;
+    return pAd->vow_rx_time_cfg.rx_airtime_en = parse_decimal(text) != 0;
 }
 
 // A limit and the token that it comes to with the refill period in force.
 template <auto Field, auto Token, auto Convert, u8 which, NumberFilter filter>
 static s32 set_vow_limit(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const s32 value = group<Field, filter>(pAd, idx, text);
+    const s32 value = set_vow_group_field<Field, filter>(pAd, idx, text);
     pAd->vow_bss_cfg[idx].*Token = Convert(pAd, which, u8(idx));
     return value;
 }
@@ -50,7 +50,7 @@ static constexpr auto set_max_ratio = set_vow_limit<&VOW_GROUP_CFG::max_ratio, &
 template <u32 ac>
 static s32 set_airtime_quantum(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 quantum = u8(profile_number(text));
+    const u8 quantum = u8(parse_decimal(text));
     for (VOW_STA_CFG &sta : pAd->vow_sta_cfg)
         if (quantum < VOW_QUANTUM_NUM)
             sta.dwrr_quantum[ac] = quantum;
@@ -61,84 +61,88 @@ static s32 set_airtime_quantum(VSMP_ADAPTER *pAd, u32, char *text)
 static constexpr u16 USUAL = 128;
 
 static constexpr PROFILE_KEY kAirtime[] = {
-    {"VOW_BW_Ctrl", USUAL, TRIM, read_single_value, set_vow_feature<&VOW_FEATURE_CFG::en_bw_ctrl, on_off>,
+    {"VOW_BW_Ctrl", USUAL, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::en_bw_ctrl, is_nonzero>,
      "VOW_BW_Ctrl --> %d\n"},
-    {"VOW_Airtime_Fairness_En", USUAL, TRIM, read_single_value,
-     set_vow_feature<&VOW_FEATURE_CFG::en_airtime_fairness, on_off>, "VOW_Airtime_Fairness_En --> %d\n"},
-    {"VOW_Airtime_Ctrl_En", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::airtime_ctrl_en, on_off>,
-     "BSS(%d) VOW_Airtime_Ctrl_En --> %d\n"},
-    {"VOW_Rate_Ctrl_En", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::rate_ctrl_en, on_off>,
+    {"VOW_Airtime_Fairness_En", USUAL, TRIM, load_single_value,
+     set_vow_field<&VOW_FEATURE_CFG::en_airtime_fairness, is_nonzero>, "VOW_Airtime_Fairness_En --> %d\n"},
+    {"VOW_Airtime_Ctrl_En", USUAL, TRIM, load_value_per_bss,
+     set_vow_group_field<&VOW_GROUP_CFG::airtime_ctrl_en, is_nonzero>, "BSS(%d) VOW_Airtime_Ctrl_En --> %d\n"},
+    {"VOW_Rate_Ctrl_En", USUAL, TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::rate_ctrl_en, is_nonzero>,
      "BSS(%d) VOW_Rate_Ctrl_En --> %d\n"},
-    {"VOW_RX_En", USUAL, TRIM, read_single_value, set_rx_airtime, "VOW_RX_En --> %d\n"},
-    {"VOW_Group_Min_Rate", USUAL, TRIM, read_value_per_bss, set_min_rate, "BSS(%d) VOW_Group_Min_Rate --> %d\n"},
-    {"VOW_Group_Max_Rate", USUAL, TRIM, read_value_per_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
-    {"VOW_Group_Min_Ratio", USUAL, TRIM, read_value_per_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
-    {"VOW_Group_Max_Ratio", USUAL, TRIM, read_value_per_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
-    {"VOW_Refill_Period", USUAL, TRIM, read_single_value, set_vow_feature<&VOW_FEATURE_CFG::refill_period>,
+    {"VOW_RX_En", USUAL, TRIM, load_single_value, set_rx_airtime_enabled, "VOW_RX_En --> %d\n"},
+    {"VOW_Group_Min_Rate", USUAL, TRIM, load_value_per_bss, set_min_rate, "BSS(%d) VOW_Group_Min_Rate --> %d\n"},
+    {"VOW_Group_Max_Rate", USUAL, TRIM, load_value_per_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
+    {"VOW_Group_Min_Ratio", USUAL, TRIM, load_value_per_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
+    {"VOW_Group_Max_Ratio", USUAL, TRIM, load_value_per_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
+    {"VOW_Refill_Period", USUAL, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::refill_period>,
      "VOW_Refill_Period --> %d\n"},
-    {"VOW_Group_Min_Rate_Bucket_Size", USUAL, TRIM, read_value_per_bss,
-     group<&VOW_GROUP_CFG::min_rate_bucket_size, low_word>, "BSS(%d) VOW_Group_Min_Rate_Bucket_Size --> %d\n"},
-    {"VOW_Group_Max_Rate_Bucket_Size", USUAL, TRIM, read_value_per_bss,
-     group<&VOW_GROUP_CFG::max_rate_bucket_size, low_word>, "BSS(%d) VOW_Group_Max_Rate_Bucket_Size --> %d\n"},
-    {"VOW_Group_Min_Airtime_Bucket_Size", USUAL, TRIM, read_value_per_bss,
-     group<&VOW_GROUP_CFG::min_airtime_bucket_size>, "BSS(%d) VOW_Group_Min_Airtime_Bucket_Size --> %d\n"},
-    {"VOW_Group_Max_Airtime_Bucket_Size", USUAL, TRIM, read_value_per_bss,
-     group<&VOW_GROUP_CFG::max_airtime_bucket_size>, "BSS(%d) VOW_Group_Max_Airtime_Bucket_Size --> %d\n"},
-    {"VOW_Group_Backlog", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::max_backlog_size, low_word>,
-     "BSS(%d) VOW_Group_Backlog --> %d\n"},
-    {"VOW_Group_Max_Wait_Time", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::max_wait_time>,
+    {"VOW_Group_Min_Rate_Bucket_Size", USUAL, TRIM, load_value_per_bss,
+     set_vow_group_field<&VOW_GROUP_CFG::min_rate_bucket_size, low_word>,
+     "BSS(%d) VOW_Group_Min_Rate_Bucket_Size --> %d\n"},
+    {"VOW_Group_Max_Rate_Bucket_Size", USUAL, TRIM, load_value_per_bss,
+     set_vow_group_field<&VOW_GROUP_CFG::max_rate_bucket_size, low_word>,
+     "BSS(%d) VOW_Group_Max_Rate_Bucket_Size --> %d\n"},
+    {"VOW_Group_Min_Airtime_Bucket_Size", USUAL, TRIM, load_value_per_bss,
+     set_vow_group_field<&VOW_GROUP_CFG::min_airtime_bucket_size>,
+     "BSS(%d) VOW_Group_Min_Airtime_Bucket_Size --> %d\n"},
+    {"VOW_Group_Max_Airtime_Bucket_Size", USUAL, TRIM, load_value_per_bss,
+     set_vow_group_field<&VOW_GROUP_CFG::max_airtime_bucket_size>,
+     "BSS(%d) VOW_Group_Max_Airtime_Bucket_Size --> %d\n"},
+    {"VOW_Group_Backlog", USUAL, TRIM, load_value_per_bss,
+     set_vow_group_field<&VOW_GROUP_CFG::max_backlog_size, low_word>, "BSS(%d) VOW_Group_Backlog --> %d\n"},
+    {"VOW_Group_Max_Wait_Time", USUAL, TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::max_wait_time>,
      "BSS(%d) VOW_Group_Max_Wait_Time --> %d\n"},
-    {"VOW_Group_DWRR_Quantum", USUAL, TRIM, read_value_per_bss, group<&VOW_GROUP_CFG::dwrr_quantum>,
+    {"VOW_Group_DWRR_Quantum", USUAL, TRIM, load_value_per_bss, set_vow_group_field<&VOW_GROUP_CFG::dwrr_quantum>,
      "BSS(%d) VOW_Group_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_VO_DWRR_Quantum", USUAL, TRIM, read_single_value, set_airtime_quantum<3>,
+    {"VOW_Sta_VO_DWRR_Quantum", USUAL, TRIM, load_single_value, set_airtime_quantum<3>,
      "VOW_Sta_VO_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_VI_DWRR_Quantum", USUAL, TRIM, read_single_value, set_airtime_quantum<2>,
+    {"VOW_Sta_VI_DWRR_Quantum", USUAL, TRIM, load_single_value, set_airtime_quantum<2>,
      "VOW_Sta_VI_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_BE_DWRR_Quantum", USUAL, TRIM, read_single_value, set_airtime_quantum<1>,
+    {"VOW_Sta_BE_DWRR_Quantum", USUAL, TRIM, load_single_value, set_airtime_quantum<1>,
      "VOW_Sta_BE_DWRR_Quantum --> %d\n"},
-    {"VOW_Sta_BK_DWRR_Quantum", USUAL, TRIM, read_single_value, set_airtime_quantum<0>,
+    {"VOW_Sta_BK_DWRR_Quantum", USUAL, TRIM, load_single_value, set_airtime_quantum<0>,
      "VOW_Sta_BK_DWRR_Quantum --> %d\n"},
-    {"VOW_WMM_Search_Rule_Band0", USUAL, TRIM, read_single_value,
-     set_vow_feature<&VOW_FEATURE_CFG::dbdc0_search_rule, on_off>, "VOW_WMM_Search_Rule_Band0 --> %d\n"},
-    {"VOW_WMM_Search_Rule_Band1", USUAL, TRIM, read_single_value,
-     set_vow_feature<&VOW_FEATURE_CFG::dbdc1_search_rule, on_off>, "VOW_WMM_Search_Rule_Band1 --> %d\n"},
-    {"VOW_Sta_DWRR_Max_Wait_Time", USUAL, TRIM, read_single_value, set_vow_feature<&VOW_FEATURE_CFG::sta_max_wait_time>,
+    {"VOW_WMM_Search_Rule_Band0", USUAL, TRIM, load_single_value,
+     set_vow_field<&VOW_FEATURE_CFG::dbdc0_search_rule, is_nonzero>, "VOW_WMM_Search_Rule_Band0 --> %d\n"},
+    {"VOW_WMM_Search_Rule_Band1", USUAL, TRIM, load_single_value,
+     set_vow_field<&VOW_FEATURE_CFG::dbdc1_search_rule, is_nonzero>, "VOW_WMM_Search_Rule_Band1 --> %d\n"},
+    {"VOW_Sta_DWRR_Max_Wait_Time", USUAL, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::sta_max_wait_time>,
      "VOW_Sta_DWRR_Max_Wait_Time --> %d\n"},
-    {"VOW_Group_DWRR_Max_Wait_Time", USUAL, TRIM, read_single_value,
-     set_vow_feature<&VOW_FEATURE_CFG::group_max_wait_time>, "VOW_Group_DWRR_Max_Wait_Time --> %d\n"},
-    {"VOW_WATF_Enable", PROFILE_VALUE_SIZE, TRIM, read_single_value, set_vow_feature<&VOW_FEATURE_CFG::vow_watf_en>,
+    {"VOW_Group_DWRR_Max_Wait_Time", USUAL, TRIM, load_single_value,
+     set_vow_field<&VOW_FEATURE_CFG::group_max_wait_time>, "VOW_Group_DWRR_Max_Wait_Time --> %d\n"},
+    {"VOW_WATF_Enable", PROFILE_VALUE_SIZE, TRIM, load_single_value, set_vow_field<&VOW_FEATURE_CFG::vow_watf_en>,
      "VOW_WATF_Enable --> %d\n"},
 };
 
 static constexpr PROFILE_KEY kFairRoundRobin[] = {
-    {"VOW_STA_FRR_QUANTUM", PROFILE_VALUE_SIZE, TRIM, read_single_value,
-     set_vow_feature<&VOW_FEATURE_CFG::vow_sta_frr_quantum>, "VOW_STA_FRR_QUANTUM --> %d\n"},
+    {"VOW_STA_FRR_QUANTUM", PROFILE_VALUE_SIZE, TRIM, load_single_value,
+     set_vow_field<&VOW_FEATURE_CFG::vow_sta_frr_quantum>, "VOW_STA_FRR_QUANTUM --> %d\n"},
 };
 
 // An empty value is none.
-static void read_filled_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
+static void load_nonempty_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_nonempty_key(p, row.key, row.size))
+        if (read_nonempty_value(p, row.key, row.size))
             row.read(p, row);
 }
 
 // --- weighted stations -----------------------------------------------------------------------------------------------
-static void read_watf_quantum(const PROFILE &p, u32 level)
+static void load_watf_quantum(const PROFILE &p, u32 level)
 {
     VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
     const KEY_NAME quantum("VOW_WATF_Q_LV%d", level);
-    if (read_nonempty_key(p, quantum, PROFILE_VALUE_SIZE)) {
-        cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(profile_number(p.value));
+    if (read_nonempty_value(p, quantum, PROFILE_VALUE_SIZE)) {
+        cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(parse_decimal(p.value));
         LOG(LOG_CFG, LOG_OFF, "%s --> %d\n", quantum.text, cfg.vow_watf_q_lv[level]);
     } else {
         cfg.vow_watf_q_lv[level] = u8(4 * (level + 1));
     }
 }
 
-static void read_watf_stations(const PROFILE &p, u32 level)
+static void load_watf_stations(const PROFILE &p, u32 level)
 {
-    if (!read_key(p, KEY_NAME("VOW_WATF_MAC_LV%d", level), PROFILE_VALUE_SIZE, TRIM))
+    if (!read_profile_value(p, KEY_NAME("VOW_WATF_MAC_LV%d", level), PROFILE_VALUE_SIZE, TRIM))
         return;
     for (char *token = rstrtok(p.value, ","); token; token = rstrtok(nullptr, ",")) {
         char entry[2 + MAC_TEXT_LEN + 1] = {char('0' + level), '-'};
@@ -156,28 +160,28 @@ void vsmp_read_vow_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *t
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
-    read_filled_keys(p, kAirtime);
+    load_nonempty_keys(p, kAirtime);
     for (u32 level = 0; pAd->vow_cfg.vow_watf_en && level < VOW_WATF_LEVEL_NUM; level++)
-        read_watf_quantum(p, level);
+        load_watf_quantum(p, level);
     for (u32 level = 0; pAd->vow_cfg.vow_watf_en && level < VOW_WATF_LEVEL_NUM; level++)
-        read_watf_stations(p, level);
-    read_filled_keys(p, kFairRoundRobin);
+        load_watf_stations(p, level);
+    load_nonempty_keys(p, kFairRoundRobin);
 }
 
 // --- queues ---------------------------------------------------------------------------------------------------------
-static s32 set_red(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->red_en = profile_number(text) != 0; }
-static s32 set_cp(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->cp_support = u8(profile_number(text)); }
+static s32 set_red_enabled(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->red_en = parse_decimal(text) != 0; }
+static s32 set_cp_support(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->cp_support = u8(parse_decimal(text)); }
 
 void vsmp_read_red_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    constexpr PROFILE_KEY row = {"RED_Enable", USUAL, TRIM, read_single_value, set_red, "RED_Enable --> %d\n"};
+    constexpr PROFILE_KEY row = {"RED_Enable", USUAL, TRIM, load_single_value, set_red_enabled, "RED_Enable --> %d\n"};
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
-    read_filled_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
+    load_nonempty_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
 }
 
 void vsmp_read_cp_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    constexpr PROFILE_KEY row = {"CP_SUPPORT", USUAL, TRIM, read_single_value, set_cp, "CP_SUPPORT --> %d\n"};
+    constexpr PROFILE_KEY row = {"CP_SUPPORT", USUAL, TRIM, load_single_value, set_cp_support, "CP_SUPPORT --> %d\n"};
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
-    read_filled_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
+    load_nonempty_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
 }

@@ -9,10 +9,10 @@
 #include <cstring>
 
 // --- BSS by BSS ------------------------------------------------------------------------------------------------------
-static void read_default_ssids(const PROFILE &p)
+static void load_wsc_default_ssids(const PROFILE &p)
 {
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_key(p, KEY_NAME("WscDefaultSSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
+        if (!read_profile_value(p, KEY_NAME("WscDefaultSSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
             continue;
         NDIS_802_11_SSID &ssid = p.pAd->ApCfg.MBSSID[i].WscControl.WscDefaultSSID;
         os_zero_mem(&ssid, sizeof ssid);
@@ -22,39 +22,39 @@ static void read_default_ssids(const PROFILE &p)
     }
 }
 
-static s32 limit_conf_mode(s32 value) { return value >= 1 && value <= 7 ? value : 0; }
+static s32 wsc_conf_mode_or_zero(s32 value) { return value >= 1 && value <= 7 ? value : 0; }
 static s32 key_format_or_default(s32 value)
 {
     constexpr s32 usual = 8;
     return value == 0 || value == 1 || (value >= 8 && value <= 63) ? value : usual;
 }
 
-static s32 set_conf_methods(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_wsc_config_methods(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return pAd->ApCfg.MBSSID[idx].WscControl.WscConfigMethods = u16(os_str_tol(text, nullptr, 16));
 }
 
-static s32 set_key_format(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_wsc_key_format(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     const s32 format = set_bss_wsc_field<&WSC_CTRL::WscKeyASCII, key_format_or_default>(pAd, idx, text);
     LOG(LOG_CFG, LOG_WARN, "WscKeyASCII=%d\n", format);
     return format;
 }
 
-static s32 set_security_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_wsc_security_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     u8 &stored = pAd->ApCfg.MBSSID[idx].WscControl.WscSecurityMode;
-    const u8 mode = u8(profile_number(text));
+    const u8 mode = u8(parse_decimal(text));
     if (mode < 4)
         stored = mode;
     return stored;
 }
 
-static void read_wsc_security_modes(const PROFILE &p, const PROFILE_KEY &row)
+static void load_wsc_security_modes(const PROFILE &p, const PROFILE_KEY &row)
 {
     for (MBSS_ENTRY &bss : bss_list(p.pAd))
         bss.WscControl.WscSecurityMode = 3;
-    read_value_per_bss(p, row);
+    load_value_per_bss(p, row);
 }
 
 // One switch for all: on, unless the value begins with "0".
@@ -67,10 +67,10 @@ static s32 set_wsc_field_of_all_bss(VSMP_ADAPTER *pAd, u32, char *text)
     return on;
 }
 
-static void read_uuid_texts(const PROFILE &p)
+static void load_wsc_uuid_strings(const PROFILE &p)
 {
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_key(p, KEY_NAME("WSC_UUID_Str%d", i + 1), 40, KEEP_SPACES))
+        if (!read_profile_value(p, KEY_NAME("WSC_UUID_Str%d", i + 1), 40, KEEP_SPACES))
             continue;
         char(&uuid)[39] = p.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_Str;
         os_zero_mem(uuid, sizeof uuid);
@@ -79,13 +79,13 @@ static void read_uuid_texts(const PROFILE &p)
     }
 }
 
-static void read_uuids(const PROFILE &p)
+static void load_wsc_uuids(const PROFILE &p)
 {
     constexpr u32 digits = 32;
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        if (!read_key(p, KEY_NAME("WSC_UUID_E%d", i + 1), 40, KEEP_SPACES))
+        if (!read_profile_value(p, KEY_NAME("WSC_UUID_E%d", i + 1), 40, KEEP_SPACES))
             continue;
-        if (!has_hex_digits(p.value, digits))
+        if (!starts_with_hex_digits(p.value, digits))
             continue; // a number out of anything would be worse than the one that is made up later
         u8(&uuid)[16] = p.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_E;
         AtoH(p.value, uuid, sizeof uuid);
@@ -95,19 +95,19 @@ static void read_uuids(const PROFILE &p)
 }
 
 static constexpr PROFILE_KEY kModes[] = {
-    {"WscConfMode", 32, TRIM, read_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfMode, limit_conf_mode>,
+    {"WscConfMode", 32, TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfMode, wsc_conf_mode_or_zero>,
      "I/F(vn%d) WscConfMode=%d\n"},
-    {"WscConfStatus", 32, TRIM, read_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfStatus>,
+    {"WscConfStatus", 32, TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::WscConfStatus>,
      "I/F(vn%d) WscConfStatus=%d\n"},
-    {"WscConfMethods", 32, TRIM, read_value_per_bss, set_conf_methods, "I/F(vn%d) WscConfMethods=0x%x\n"},
-    {"WscKeyASCII", 10, TRIM, read_value_per_bss, set_key_format},
-    {"WscSecurityMode", 50, TRIM, read_wsc_security_modes, set_security_mode,
+    {"WscConfMethods", 32, TRIM, load_value_per_bss, set_wsc_config_methods, "I/F(vn%d) WscConfMethods=0x%x\n"},
+    {"WscKeyASCII", 10, TRIM, load_value_per_bss, set_wsc_key_format},
+    {"WscSecurityMode", 50, TRIM, load_wsc_security_modes, set_wsc_security_mode,
      "VSMPSetProfileParameters I/F(vn%d) WscSecurityMode=%d\n"},
-    {"WCNTest", 10, TRIM, read_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
+    {"WCNTest", 10, TRIM, load_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
 };
 
 static constexpr PROFILE_KEY kTrigger[] = {
-    {"WscAutoTriggerDisable", 10, TRIM, read_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWscAutoTriggerDisable>,
+    {"WscAutoTriggerDisable", 10, TRIM, load_single_value, set_wsc_field_of_all_bss<&WSC_CTRL::bWscAutoTriggerDisable>,
      "bWscAutoTriggerDisable=%d\n"},
 };
 
@@ -178,35 +178,35 @@ static s32 life_check_or_default(s32 value)
 }
 
 static constexpr PROFILE_KEY kPins[] = {
-    {"Wsc4digitPinCode", 32, TRIM, read_value_per_bss, set_bss_wsc_field<&WSC_CTRL::Wsc4digitPinCode, on_off>,
+    {"Wsc4digitPinCode", 32, TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::Wsc4digitPinCode, is_nonzero>,
      "I/F(vn%d) Wsc4digitPinCode=%d\n"},
-    {"WscVendorPinCode", 256, TRIM, read_single_value, set_vendor_pin},
-    {"WscOobPassphrase", 256, TRIM, read_single_value, set_wsc_oob_passphrase},
-    {"WscV2Support", 32, TRIM, read_value_per_bss, set_bss_wsc_field<&WSC_CTRL::bEnableWpsV2>,
+    {"WscVendorPinCode", 256, TRIM, load_single_value, set_vendor_pin},
+    {"WscOobPassphrase", 256, TRIM, load_single_value, set_wsc_oob_passphrase},
+    {"WscV2Support", 32, TRIM, load_value_per_bss, set_bss_wsc_field<&WSC_CTRL::bEnableWpsV2>,
      "I/F(vn%d) WscV2Support=%d\n"},
-    {"EntryLifeCheck", 256, TRIM, read_single_value, set_ap_field<&AP_CFG::EntryLifeCheck, life_check_or_default>,
+    {"EntryLifeCheck", 256, TRIM, load_single_value, set_ap_field<&AP_CFG::EntryLifeCheck, life_check_or_default>,
      "EntryLifeCheck=%ld\n", LOG_ERROR},
-    {"PS_RETRIEVE", 10, TRIM, read_single_value, common<&COMMON_CONFIG::PsRetrieve, as_read>, "PS_RETRIEVE = %lx\n",
-     LOG_OFF},
-    {"IcapMode", 10, TRIM, read_single_value, common<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
+    {"PS_RETRIEVE", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::PsRetrieve, unchanged_value>,
+     "PS_RETRIEVE = %lx\n", LOG_OFF},
+    {"IcapMode", 10, TRIM, load_single_value, set_common_field<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
 };
 
-void read_wsc_keys(const PROFILE &p)
+void load_wsc_settings(const PROFILE &p)
 {
-    read_default_ssids(p);
-    read_keys(p, kModes);
-    read_uuid_texts(p);
-    read_uuids(p);
-    read_keys(p, kTrigger);
-    read_mcast_keys(p);
+    load_wsc_default_ssids(p);
+    load_profile_keys(p, kModes);
+    load_wsc_uuid_strings(p);
+    load_wsc_uuids(p);
+    load_profile_keys(p, kTrigger);
+    load_mcast_rates(p);
     vsmp_read_wsc_user_parms_from_file(p.pAd, p.value, p.text);
-    read_keys(p, kPins);
+    load_profile_keys(p, kPins);
 }
 
-void read_queue_length(const PROFILE &p)
+void load_tx_queue_length(const PROFILE &p)
 {
-    if (!read_nonempty_key(p, "NET_TXQ_LEN", 128))
+    if (!read_nonempty_value(p, "NET_TXQ_LEN", 128))
         return;
-    p.pAd->CommonCfg.NetTxqLen = u16(profile_number(p.value));
+    p.pAd->CommonCfg.NetTxqLen = u16(parse_decimal(p.value));
     LOG(LOG_CFG, LOG_TRACE, "TX queue len --> %u\n", p.pAd->CommonCfg.NetTxqLen);
 }

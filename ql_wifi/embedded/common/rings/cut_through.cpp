@@ -29,8 +29,8 @@ void free_token_packet(VSMP_ADAPTER *pAd, CT_TOKEN &token)
     token.pkt = nullptr;
 }
 
-static inline NDIS_PACKET *release_token_by_id(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, u8 *type,
-                                               const char *caller)
+static inline NDIS_PACKET *check_and_release_token(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, u8 *type,
+                                                   const char *caller)
 {
     CT_TOKEN_LIST *list = token_list_of(queue);
     if (!list)
@@ -68,16 +68,16 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
 {
     BhOff guard;
-    NDIS_PACKET *pkt = release_token_by_id(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
+    NDIS_PACKET *pkt = check_and_release_token(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
     if (pkt)
-        pCtCtrl->TxTokenQue.list->TxFramesByWcid[packet_marks(pkt).wcid]--;
+        pCtCtrl->TxTokenQue.list->TxFramesByWcid[packet_control_block(pkt).wcid]--;
     return pkt;
 }
 
 WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *pCtCtrl)
 {
     WcidCounts receivers{};
-    if (!has_tx_tokens(pCtCtrl))
+    if (!is_tx_token_list_ready(pCtCtrl))
         return receivers;
     BhOff guard;
     os_move_mem(receivers.data(), pCtCtrl->TxTokenQue.list->TxFramesByWcid, sizeof receivers);
@@ -86,15 +86,15 @@ WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *pCtCtrl)
 
 void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *pCtCtrl, u8 wcid)
 {
-    if (!has_tx_tokens(pCtCtrl))
+    if (!is_tx_token_list_ready(pCtCtrl))
         return;
     BhOff guard;
     CT_TOKEN_LIST &list = *pCtCtrl->TxTokenQue.list;
     if (!list.TxFramesByWcid[wcid])
         return;
     for (const CT_TOKEN &token : list.PktToken)
-        if (token.pkt && packet_marks(token.pkt).wcid == wcid)
-            packet_marks(token.pkt).wcid = 0;
+        if (token.pkt && packet_control_block(token.pkt).wcid == wcid)
+            packet_control_block(token.pkt).wcid = 0;
     list.TxFramesByWcid[0] += std::exchange(list.TxFramesByWcid[wcid], u16(0));
 }
 
@@ -161,7 +161,7 @@ u32 cut_through_rx_drop(CT_CTRL_BLOCK *pCtCtrl, u32 token)
 
 NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
 {
-    return release_token_by_id(pCtCtrl->pAd, pCtCtrl->RxTokenQue, token, type, __func__);
+    return check_and_release_token(pCtCtrl->pAd, pCtCtrl->RxTokenQue, token, type, __func__);
 }
 
 // --- flow control --------------------------------------------------------------------------------------------
@@ -196,7 +196,7 @@ static int stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8
     return 0;
 }
 
-static void wake_device_queues(CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
+static void clear_block_and_wake_queues(CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
 {
     pCtCtrl->tx_flow_state[ring] &= u8(~bits);
     if (pCtCtrl->tx_flow_state[ring])
@@ -216,7 +216,7 @@ int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u
         if (ring != r && ring != CT_BOTH_RINGS)
             continue;
         if (!block)
-            wake_device_queues(pCtCtrl, bits, r);
+            clear_block_and_wake_queues(pCtCtrl, bits, r);
         else if (stop_device_queue(pCtCtrl, dev, bits, r))
             result = -1;
     }
@@ -292,16 +292,16 @@ static void init_fast_path_queues(VSMP_ADAPTER *pAd)
     pAd->FPTxElementFullNum = 0;
 }
 
-static void free_fast_path_packets(VSMP_ADAPTER *pAd)
+static void destroy_fast_path_queues(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
     for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
-        while (NDIS_PACKET *pkt = packet_list_take(queue))
+        while (NDIS_PACKET *pkt = packet_list_remove_head(queue))
             VSMPFreeNdisPacket(pAd, pkt);
     pAd->FPTxElementFreeNum = 0; // nothing can wait until the next bring-up
 }
 
-static void init_tx_flow_control(CT_CTRL_BLOCK &ctrl)
+static void init_ct_control_block(CT_CTRL_BLOCK &ctrl)
 {
     ctrl.CtMode = CT_MODE_TX;
     ctrl.TxRingLowMark = 5;
@@ -322,7 +322,7 @@ int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
         return FALSE;
     }
     ctrl->pAd = pAd;
-    init_tx_flow_control(*ctrl);
+    init_ct_control_block(*ctrl);
 
     init_fast_path_queues(pAd);
     if (!cut_through_token_list_init(pAd, ctrl->TxTokenQue) || !cut_through_token_list_init(pAd, ctrl->RxTokenQue)) {
@@ -346,7 +346,7 @@ void cut_through_deinit(CT_CTRL_BLOCK **ppCtCtrl)
 
     cut_through_token_list_destroy(pAd, ctrl->TxTokenQue);
     cut_through_token_list_destroy(pAd, ctrl->RxTokenQue);
-    free_fast_path_packets(pAd);
+    destroy_fast_path_queues(pAd);
     cut_through_tx_flow_block(ctrl, nullptr, 0xFF, FALSE, CT_BOTH_RINGS);
     *ppCtCtrl = nullptr;
     os_free_mem(ctrl);
@@ -373,7 +373,7 @@ static void print_free_token_ids(const CT_TOKEN_LIST &list)
         LOG_PIECE(LOG_CFG, LOG_OFF, "\n");
 }
 
-static void print_tokens(const CT_TOKEN_LIST &list)
+static void print_token_list(const CT_TOKEN_LIST &list)
 {
     LOG(LOG_CFG, LOG_OFF, "CutThrough Tx Token Queue Status:");
     LOG(LOG_CFG, LOG_OFF, "\tFree ID Head/Tail = %d/%d", list.id_head, list.id_tail);
@@ -404,7 +404,7 @@ static void dump_token_queue(VSMP_ADAPTER *pAd, const CT_TOKEN_QUEUE &queue, con
         BhOff guard;
         os_move_mem(copy, queue.list, sizeof *copy);
     }
-    print_tokens(*copy);
+    print_token_list(*copy);
     os_free_mem(copy);
 }
 

@@ -45,7 +45,7 @@ void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
 
 int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
 
-inline bool has_tx_tokens(const CT_CTRL_BLOCK *pCtCtrl)
+inline bool is_tx_token_list_ready(const CT_CTRL_BLOCK *pCtCtrl)
 {
     return pCtCtrl && pCtCtrl->TxTokenQue.inited && pCtCtrl->TxTokenQue.list;
 }
@@ -98,7 +98,7 @@ inline u16 take_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pk
     token.pkt_pa = pa;
     token.pkt_len = len;
     token.mark_time = now;
-    list.TxFramesByWcid[packet_marks(pkt).wcid]++;
+    list.TxFramesByWcid[packet_control_block(pkt).wcid]++;
     return id;
 }
 

@@ -73,7 +73,7 @@ static bool alloc_rx_rings(VSMP_ADAPTER *pAd)
 }
 
 // Makes the token lists, unless they exist. False: no memory.
-static bool init_token_lists(VSMP_ADAPTER *pAd)
+static bool init_cut_through_once(VSMP_ADAPTER *pAd)
 {
     return pAd->PktTokenCtrl || cut_through_init(&pAd->PktTokenCtrl, pAd);
 }
@@ -81,7 +81,8 @@ static bool init_token_lists(VSMP_ADAPTER *pAd)
 int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HIF, LOG_TRACE, "-->VSMPAllocTxRxRingMemory");
-    const bool made = alloc_tx_rings(pAd) && alloc_command_rings(pAd) && init_token_lists(pAd) && alloc_rx_rings(pAd);
+    const bool made =
+        alloc_tx_rings(pAd) && alloc_command_rings(pAd) && init_cut_through_once(pAd) && alloc_rx_rings(pAd);
     const int status = made ? STATUS_OK : STATUS_NO_RESOURCE;
     LOG(LOG_HIF, LOG_TRACE, "<-- VSMPAllocTxRxRingMemory, Status=%x", status);
     return status;
@@ -199,7 +200,7 @@ int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
     init_command_ring(&pAd->FwDwloRing, pAd->FwDwloDescRing, "FwDwloRing");
     LOG(LOG_HIF, LOG_TRACE, "BcnRing: Not Required!");
 
-    if (!init_token_lists(pAd))
+    if (!init_cut_through_once(pAd))
         return STATUS_NO_RESOURCE;
     bool whole = true;
     for (u32 r = 0; r < RX_RING_NUM; r++)
@@ -236,7 +237,7 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
 {
     constexpr u32 tx_regs[] = {0x4300, 0x4310}, rx_regs[] = {0x4400, 0x4410};
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
-    may_fail(AsicWaitPDMAIdle(pAd, 100, 1000)); // what is still busy is reset
+    ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000)); // what is still busy is reset
     reg_write(pAd, REG_DMA_DELAY, 0);
     reg_write(pAd, REG_DMA_RESET_IDX, 0xFFFFFFFF);
 
@@ -265,7 +266,7 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
 
 // --- emptying ------------------------------------------------------------------------------------------------
 
-static void reset_command_ring(VSMP_ADAPTER *pAd, CTRL_RING *ring)
+static void free_command_ring_packets(VSMP_ADAPTER *pAd, CTRL_RING *ring)
 {
     ring->TxDmaIdx = reg_read(pAd, ring->RegDmaIdx);
     while (ring->TxSwFreeIdx != ring->TxCpuIdx) {
@@ -275,12 +276,12 @@ static void reset_command_ring(VSMP_ADAPTER *pAd, CTRL_RING *ring)
         }
         RING_CELL *cell = &ring->Cell[ring->TxSwFreeIdx];
         cell->AllocVa->word1 &= ~DESC_DMADONE;
-        free_command_slot(pAd, cell, "VSMPResetTxRxRingMemory");
+        free_command_slot_packets(pAd, cell, "VSMPResetTxRxRingMemory");
         ring->TxSwFreeIdx = (ring->TxSwFreeIdx + 1) % CTRL_RING_SIZE;
     }
 }
 
-static void reset_rx_ring(VSMP_ADAPTER *pAd, u32 r)
+static void free_rx_ring_buffers(VSMP_ADAPTER *pAd, u32 r)
 {
     RX_RING &ring = pAd->RxRing[r];
     for (u32 slot = RX_RING_SIZE; slot-- > 0;) {
@@ -291,7 +292,7 @@ static void reset_rx_ring(VSMP_ADAPTER *pAd, u32 r)
             linux_pci_unmap_single(pci_dev(pAd), cell.DmaBuf.AllocPa - rx_blk_headroom(ring), cell.DmaBuf.AllocSize,
                                    OS_DMA_FROM_DEVICE);
         if (r == 0)
-            rx_fragment_free(static_cast<u8 *>(cell.pNdisPacket));
+            free_rx_page_frag(static_cast<u8 *>(cell.pNdisPacket));
         else
             VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(cell.pNdisPacket));
     }
@@ -304,11 +305,11 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
     vsmp_tx_swq_exit(pAd, WCID_NONE);
     for (TX_RING &ring : pAd->TxRing)
         for (RING_CELL &cell : ring.Cell)
-            free_tx_slot(pAd, &cell, __func__);
-    reset_command_ring(pAd, &pAd->CtrlRing);
-    reset_command_ring(pAd, &pAd->FwDwloRing);
+            free_tx_slot_packets(pAd, &cell, __func__);
+    free_command_ring_packets(pAd, &pAd->CtrlRing);
+    free_command_ring_packets(pAd, &pAd->FwDwloRing);
     for (u32 r = 0; r < RX_RING_NUM; r++)
-        reset_rx_ring(pAd, r);
+        free_rx_ring_buffers(pAd, r);
     if (pAd->PktTokenCtrl)
         cut_through_deinit(&pAd->PktTokenCtrl);
     for (FRAG_FRAME &frame : pAd->FragFrame) {
@@ -340,7 +341,7 @@ static void reset_tx_ring_after_dma_reset(VSMP_ADAPTER *pAd, u8 r)
         return;
     drop_unsent_frames(pAd, &ring, dma_idx);
     for (RING_CELL &cell : ring.Cell)
-        free_tx_slot(pAd, &cell, "VSMPRingCleanUp");
+        free_tx_slot_packets(pAd, &cell, "VSMPRingCleanUp");
     ring.OwnPackets = 0;
     ring.TxDmaIdx = ring.TxSwFreeIdx = ring.TxCpuIdx = dma_idx;
     reg_write(pAd, ring.RegCpuIdx, dma_idx);
@@ -357,7 +358,7 @@ static void reset_command_ring_after_dma_reset(VSMP_ADAPTER *pAd)
     if (dma_idx == DMA_IDX_NONE)
         return;
     for (RING_CELL &cell : ring.Cell)
-        free_command_slot(pAd, &cell, "VSMPRingCleanUp");
+        free_command_slot_packets(pAd, &cell, "VSMPRingCleanUp");
     ring.TxDmaIdx = ring.TxSwFreeIdx = ring.TxCpuIdx = dma_idx;
     reg_write(pAd, ring.RegCpuIdx, dma_idx);
 }
@@ -380,7 +381,7 @@ static void reset_rx_ring_after_dma_reset(VSMP_ADAPTER *pAd, u8 r)
 
 static u32 count_used_tx_tokens(const CT_CTRL_BLOCK *pCtCtrl)
 {
-    return has_tx_tokens(pCtCtrl) ? CT_TOKEN_NUM - pCtCtrl->TxTokenQue.list->FreeTokenNum : 0;
+    return is_tx_token_list_ready(pCtCtrl) ? CT_TOKEN_NUM - pCtCtrl->TxTokenQue.list->FreeTokenNum : 0;
 }
 
 void VSMPRingCleanUp(VSMP_ADAPTER *pAd, u8 ring)
@@ -408,11 +409,11 @@ void DumpPseInfo(VSMP_ADAPTER *pAd)
     for (u32 address = base; address < end; address += 4)
         LOG(LOG_HIF, LOG_OFF, "Offset[0x%x] = 0x%x", address, window.read(address));
     for (u32 i = 0; i < links; i++) {
-        window.write(frame_link, field_set(window.read(frame_link), 0xFFF, i));
+        window.write(frame_link, word_with_field(window.read(frame_link), 0xFFF, i));
         LOG(LOG_HIF, LOG_OFF, "Frame Linker(0x%x) = 0x%x", i, window.read(next_frame));
     }
     for (u32 i = 0; i < links; i++) {
-        window.write(page_link, field_set(window.read(page_link), 0xFFF0000, i));
+        window.write(page_link, word_with_field(window.read(page_link), 0xFFF0000, i));
         LOG(LOG_HIF, LOG_OFF, "Page Linker(0x%x) = 0x%x", i, window.read(page_link) & 0xFFF);
     }
 }

@@ -35,10 +35,10 @@ void QlUpdateBeaconToAsic(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len)
         LOG(LOG_HIF, LOG_ERROR, "%s():Cannot alloc bcn pkt buf!", __func__);
         return;
     }
-    packet_marks(copy).wdev_idx = u8(wdev->wdev_idx);
+    packet_control_block(copy).wdev_idx = u8(wdev->wdev_idx);
 
     BhOff guard;
-    if (!tx_ring_free_slots(pAd, HcGetTxRingIdx(pAd, wdev))) {
+    if (!count_free_tx_slots(pAd, HcGetTxRingIdx(pAd, wdev))) {
         LOG(LOG_TX, LOG_ERROR, "%s(): FreeNum is not enough", __func__);
         VSMPFreeNdisPacket(pAd, copy);
         return;

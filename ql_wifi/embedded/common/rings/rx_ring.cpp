@@ -56,13 +56,13 @@ struct RxRingReader {
 
     explicit RxRingReader(VSMP_ADAPTER *pAd) : pAd(pAd), ring(pAd->RxRing[frames ? 0 : 1]) {}
 
-    static u32 next(u32 idx) { return (idx + 1) % RX_RING_SIZE; }
+    static u32 next_rx_slot(u32 idx) { return (idx + 1) % RX_RING_SIZE; }
     RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
     static u32 word1(const RING_CELL &cell) { return __atomic_load_n(&cell.AllocVa->word1, __ATOMIC_ACQUIRE); }
 
     // --- what is there -----------------------------------------------------------------------------------
 
-    u32 read_done_slots()
+    u32 read_done_slot_count()
     {
         const u32 idx = reg_read(pAd, ring.RegDmaIdx);
         const bool gone = idx >= ring.RingSize;
@@ -90,7 +90,7 @@ struct RxRingReader {
     RingFrame measure_scattered_frame(u32 done) const
     {
         RingFrame frame{.is_valid_frame = true};
-        for (u32 idx = ring.RxSwReadIdx; frame.segments < done; idx = next(idx)) {
+        for (u32 idx = ring.RxSwReadIdx; frame.segments < done; idx = next_rx_slot(idx)) {
             const u32 word = word1(ring.Cell[idx]);
             if (!(word & DESC_DMADONE)) {
                 LOG(LOG_HIF, LOG_INFO, "DDONE=0!");
@@ -138,16 +138,16 @@ struct RxRingReader {
         return {.owner = owner, .va = static_cast<u8 *>(va) + room, .pa = pa + room};
     }
 
-    void free(void *owner)
+    void free_buffer(void *owner)
     {
         if (frames)
-            rx_fragment_free(static_cast<u8 *>(owner));
+            free_rx_page_frag(static_cast<u8 *>(owner));
         else
             VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(owner));
     }
 
     // Returns the old buffer, no longer mapped.
-    Buffer exchange(RING_CELL &cell, const Buffer &fresh)
+    Buffer replace_slot_buffer(RING_CELL &cell, const Buffer &fresh)
     {
         const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
         unmap_slot_buffer(cell);
@@ -208,7 +208,7 @@ struct RxRingReader {
         }
         if (!fresh.owner)
             return map_slot_buffer(cell);
-        free(cell.pNdisPacket);
+        free_buffer(cell.pNdisPacket);
         install_buffer(cell, fresh);
         return true;
     }
@@ -229,11 +229,11 @@ struct RxRingReader {
                 return nullptr;
         }
         u8 *data = fragment + RX_FRAG_HEADROOM + room;
-        NDIS_PACKET *pkt = rx_fragment_wrap(fragment, size);
+        NDIS_PACKET *pkt = wrap_rx_page_frag(fragment, size);
         if (!pkt) {
             LOG(LOG_RX, LOG_WARN, "%s, build_skb return NULL", "GetPacketFromRxRing");
             free_tokens_of_unread_buffer(pAd, {data, frame.first_len()});
-            rx_fragment_free(fragment);
+            free_rx_page_frag(fragment);
             return nullptr;
         }
         VsmpOsPktInit(pkt, nullptr, data, frame.first_len());
@@ -262,7 +262,7 @@ struct RxRingReader {
         const u32 len = desc_len0(word1(cell));
         unmap_slot_buffer(cell);
         os_move_mem(packet_append(pkt, len), cell.DmaBuf.AllocVa, len);
-        free(cell.pNdisPacket);
+        free_buffer(cell.pNdisPacket);
         install_buffer(cell, fresh);
         return true;
     }
@@ -272,7 +272,7 @@ struct RxRingReader {
     {
         u32 idx = ring.RxSwReadIdx;
         for (u32 segment = 1; pkt && segment < segments; segment++) {
-            idx = next(idx);
+            idx = next_rx_slot(idx);
             if (append_slot_to_packet(pkt, ring.Cell[idx]))
                 continue;
             VSMPFreeNdisPacket(pAd, pkt);
@@ -287,19 +287,19 @@ struct RxRingReader {
                                                        RX_BLK **pRxBlk)
     {
         const PCI_DMA_DESC desc = *cell.AllocVa;
-        NDIS_PACKET *pkt = build_packet_from_slot(exchange(cell, fresh), frame);
+        NDIS_PACKET *pkt = build_packet_from_slot(replace_slot_buffer(cell, fresh), frame);
         if (frame.segments > 1)
             pkt = append_remaining_slots(pkt, frame.segments);
         if (!pkt)
             return nullptr;
         if (room)
-            *pRxBlk = assign_packet_to_rx_token(cell, pkt);
+            *pRxBlk = assign_and_renew_rx_token(cell, pkt);
         copy_rx_descriptor_info(*pRxBlk, desc);
         return pkt;
     }
 
     // Gives the packet to the frame's token. The frame's block lies in front of the data, so that both stay together.
-    RX_BLK *assign_packet_to_rx_token(RING_CELL &cell, NDIS_PACKET *pkt)
+    RX_BLK *assign_and_renew_rx_token(RING_CELL &cell, NDIS_PACKET *pkt)
     {
         RX_BLK *pRxBlk = reinterpret_cast<RX_BLK *>(pkt->data - sizeof(RX_BLK));
         os_zero_mem(pRxBlk, sizeof(*pRxBlk));
@@ -319,11 +319,11 @@ struct RxRingReader {
     {
         const u32 first = ring.RxSwReadIdx;
         u32 last = first;
-        for (u32 left = slots; left > 1; left--, last = next(last))
+        for (u32 left = slots; left > 1; left--, last = next_rx_slot(last))
             reset_rx_descriptor(last, 0);
         reset_rx_descriptor(last, DESC_LASTSEC0); // as the chip left it
 
-        const u32 following = next(last);
+        const u32 following = next_rx_slot(last);
         ring.RxCpuIdx = last;
         ring.RxSwReadIdx = following;
         *pending -= slots;
@@ -334,7 +334,7 @@ struct RxRingReader {
     }
 };
 
-void count_drop_after_dma_reset(VSMP_ADAPTER *pAd)
+void end_dma_reset_after_drops(VSMP_ADAPTER *pAd)
 {
     if (++pAd->RxDropCount < PDMA_RESET_DROPS)
         return;
@@ -346,7 +346,7 @@ template <RingContent What>
 void recycle_done_rx_slots(VSMP_ADAPTER *pAd)
 {
     RxRingReader<What> reader(pAd);
-    for (u32 pending = reader.read_done_slots(); pending;) {
+    for (u32 pending = reader.read_done_slot_count(); pending;) {
         const RingFrame frame = reader.measure_frame(pending);
         if (!frame.segments)
             return;
@@ -356,7 +356,7 @@ void recycle_done_rx_slots(VSMP_ADAPTER *pAd)
     }
 }
 
-NDIS_PACKET *reschedule_without_packet(u8 *bReschedule, u32 *pRxPending)
+NDIS_PACKET *request_rx_reschedule(u8 *bReschedule, u32 *pRxPending)
 {
     *bReschedule = 1;
     *pRxPending = 0;
@@ -374,9 +374,9 @@ template <RingContent What>
         LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", "GetPacketFromRxRing", frame.len,
             frame.segments);
     } else if (reader.recycle_slot(reader.head(), frame.first_len(), fresh)) {
-        count_drop_after_dma_reset(pAd);
+        end_dma_reset_after_drops(pAd);
     } else {
-        return reschedule_without_packet(bReschedule, pRxPending);
+        return request_rx_reschedule(bReschedule, pRxPending);
     }
     reader.return_slots_to_chip(frame.segments, pRxPending);
     return nullptr;
@@ -388,7 +388,7 @@ template <RingContent What>
 {
     RxRingReader<What> reader(pAd);
     if (!frame.segments || reader.update_rx_token_shortage() || reader.is_event_being_handled())
-        return reschedule_without_packet(bReschedule, pRxPending);
+        return request_rx_reschedule(bReschedule, pRxPending);
     if (!frame.is_valid_frame)
         return drop_frame_and_return_slots<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
@@ -429,7 +429,7 @@ NDIS_PACKET *take_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule
     RxRingReader<What> reader(pAd);
     *bReschedule = 0;
     if (*pRxPending == 0)
-        *pRxPending = reader.read_done_slots();
+        *pRxPending = reader.read_done_slot_count();
     if (*pRxPending == 0)
         return nullptr;
     const u32 word = reader.word1(reader.head());
@@ -473,7 +473,7 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
     BhOff guard;
     RxRingReader<RingContent::Frames> reader(pAd);
     do {
-        if (!*pRxPending && !(*pRxPending = reader.read_done_slots()))
+        if (!*pRxPending && !(*pRxPending = reader.read_done_slot_count()))
             return nullptr;
         RING_CELL &cell = reader.head();
         const u32 word = reader.word1(cell);
@@ -516,12 +516,12 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
 
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)
 {
-    u8 *expanded = rx_fragment_alloc(headroom + total_len);
+    u8 *expanded = alloc_rx_page_frag(headroom + total_len);
     if (expanded)
         os_move_mem(expanded + RX_FRAG_HEADROOM + headroom, buffer + RX_FRAG_HEADROOM + headroom, first_len);
     else
         LOG(LOG_RX, LOG_WARN, "Extend Rx buffer %d size packet failed! drop pkt.", headroom + total_len);
-    rx_fragment_free(buffer);
+    free_rx_page_frag(buffer);
     return expanded;
 }
 

@@ -57,12 +57,12 @@ struct TxSlot {
 
 // Takes the next slot for what the block holds. None, and nothing has changed, when the block's build area is too small
 // for the end of segment 0, the ring is full or the payload can't be mapped.
-static inline TxSlot fill_next_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
+static inline TxSlot prepare_next_tx_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
 {
     if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE)
         return {};
     TX_RING *ring = &pAd->TxRing[pTxBlk->QueIdx];
-    if (!tx_ring_free_slots(*ring))
+    if (!count_free_tx_slots(*ring))
         return {};
 
     RING_CELL *cell = ring->Cell + ring->TxCpuIdx;
@@ -75,7 +75,8 @@ static inline TxSlot fill_next_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_o
     return {ring, cell};
 }
 
-static inline u16 submit_slot(VSMP_ADAPTER *pAd, const TxSlot &slot, u32 len0, u32 len1, bool is_last, u16 *free_num)
+static inline u16 submit_and_count_tx_slot(VSMP_ADAPTER *pAd, const TxSlot &slot, u32 len0, u32 len1, bool is_last,
+                                           u16 *free_num)
 {
     (*free_num)--;
     slot.ring->OwnPackets += slot.cell->TokenId == CT_TOKEN_NONE;
@@ -85,7 +86,7 @@ static inline u16 submit_slot(VSMP_ADAPTER *pAd, const TxSlot &slot, u32 len0, u
 u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast, u16 *free_num)
 {
     const u32 end = first_buf_end(pAd, pTxBlk);
-    const TxSlot slot = fill_next_slot(pAd, pTxBlk, end);
+    const TxSlot slot = prepare_next_tx_slot(pAd, pTxBlk, end);
     if (!slot.cell)
         return TX_SLOT_NONE;
 
@@ -93,7 +94,7 @@ u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast,
     // With a token the TXP names the whole payload; the ring carries only its first bytes.
     const u32 len1 = pTxBlk->has_token ? std::min<u32>(pTxBlk->SrcBufLen, pAd->chipCap.tx_first_buf_max)
                                        : pTxBlk->SrcBufLen & DESC_SDLEN1;
-    return submit_slot(pAd, slot, len0, len1, bIsLast, free_num);
+    return submit_and_count_tx_slot(pAd, slot, len0, len1, bIsLast, free_num);
 }
 
 u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frame_num, u16 *free_num)
@@ -101,13 +102,13 @@ u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frame_num
     constexpr u32 build_offset = 4;
     ASSERT(pTxBlk->TxFrameType == TX_AMSDU_FRAME || pTxBlk->TxFrameType == TX_VESNOR_FRAME);
     const u32 len0 = frame_num ? pTxBlk->MpduHeaderLen : first_buf_end(pAd, pTxBlk);
-    const TxSlot slot = fill_next_slot(pAd, pTxBlk, build_offset + len0);
+    const TxSlot slot = prepare_next_tx_slot(pAd, pTxBlk, build_offset + len0);
     if (!slot.cell)
         return TX_SLOT_NONE;
 
     os_move_mem(slot.cell->DmaBuf.AllocVa, pTxBlk->first_buf + build_offset, len0);
-    return submit_slot(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, frame_num + 1 == pTxBlk->TotalFrameNum,
-                       free_num);
+    return submit_and_count_tx_slot(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1,
+                                    frame_num + 1 == pTxBlk->TotalFrameNum, free_num);
 }
 
 void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u16 total_len, u16 first_slot)
@@ -121,7 +122,7 @@ void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u16 total_l
 u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frag_num, u16 *free_num)
 {
     const u32 end = first_buf_end(pAd, pTxBlk);
-    const TxSlot slot = fill_next_slot(pAd, pTxBlk, end);
+    const TxSlot slot = prepare_next_tx_slot(pAd, pTxBlk, end);
     if (!slot.cell)
         return TX_SLOT_NONE;
 
@@ -131,7 +132,7 @@ u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frag_num, 
     }
     pTxBlk->TotalFrameBytes += u16(pTxBlk->SrcBufLen);
     const u32 len0 = write_first_buf(pAd, pTxBlk, slot.cell->DmaBuf.AllocVa, end);
-    return submit_slot(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, true, free_num);
+    return submit_and_count_tx_slot(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, true, free_num);
 }
 
 // --- reclaim -------------------------------------------------------------------------------------------------
@@ -153,7 +154,7 @@ static void free_unexpected_second_packet(VSMP_ADAPTER *pAd, RING_CELL *cell, co
     cell->pNextNdisPacket = nullptr;
 }
 
-void free_tx_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
+void free_tx_slot_packets(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
 {
     linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell->PacketPa, cell->PacketLen, OS_DMA_TO_DEVICE);
     cell->PacketLen = 0;
@@ -162,7 +163,7 @@ void free_tx_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
     free_unexpected_second_packet(pAd, cell, caller);
 }
 
-void free_command_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
+void free_command_slot_packets(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
 {
     if (cell->pNdisPacket) {
         const PCI_DMA_DESC *desc = cell->AllocVa;
@@ -174,7 +175,7 @@ void free_command_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
 }
 
 // A station that lost its place in the software queue's order while it still had packets gets one back.
-static void requeue_station_in_tx_order(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
+static void requeue_station_if_packets_wait(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
 {
     if (que_idx > QID_VO || wcid < 0)
         return;
@@ -190,21 +191,21 @@ static void requeue_station_in_tx_order(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
     station.TokenCount[que_idx]--;
 }
 
-static void complete_and_free_tx_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
+static void complete_and_free_tx_packet(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
 {
     auto *pkt = static_cast<NDIS_PACKET *>(cell->pNdisPacket);
     if (pkt) {
         UAPSD_SP_PacketCheck(pAd, pkt, cell->DmaBuf.AllocVa + pAd->chipCap.tx_hw_hdr_len);
-        requeue_station_in_tx_order(pAd, que_idx, VSMP_GET_PACKET_WCID(pkt));
+        requeue_station_if_packets_wait(pAd, que_idx, VSMP_GET_PACKET_WCID(pkt));
     }
-    free_tx_slot(pAd, cell, "VSMPFreeTXDUponTxDmaDone");
+    free_tx_slot_packets(pAd, cell, "VSMPFreeTXDUponTxDmaDone");
 }
 
 void wake_devices_when_ring_has_room(VSMP_ADAPTER *pAd, u8 ring)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (ctrl && ctrl->tx_flow_state[ring] & CT_BLOCK_RING_FULL &&
-        tx_ring_free_slots(pAd, ring) > ctrl->TxRingUnblockMark)
+        count_free_tx_slots(pAd, ring) > ctrl->TxRingUnblockMark)
         cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, ring);
 }
 
@@ -237,7 +238,7 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
             return FALSE;
         RING_CELL *cell = &ring.Cell[ring.TxSwFreeIdx];
         if (cell->TokenId == CT_TOKEN_NONE) {
-            complete_and_free_tx_slot(pAd, que_idx, cell);
+            complete_and_free_tx_packet(pAd, que_idx, cell);
             ring.OwnPackets--;
         }
         if (que_idx <= QID_VO)
@@ -277,7 +278,7 @@ static int reclaim_command_ring(VSMP_ADAPTER *pAd, CTRL_RING &ring, const char *
         return 0;
     ring.TxDmaIdx = dma_idx;
     while (ring.TxSwFreeIdx != dma_idx) {
-        free_command_slot(pAd, &ring.Cell[ring.TxSwFreeIdx], caller);
+        free_command_slot_packets(pAd, &ring.Cell[ring.TxSwFreeIdx], caller);
         ring.TxSwFreeIdx = (ring.TxSwFreeIdx + 1) % CTRL_RING_SIZE;
     }
     return 0;

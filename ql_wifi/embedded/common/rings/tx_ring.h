@@ -4,11 +4,11 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/adapter.h"
 
-inline u32 tx_ring_free_slots(const TX_RING &ring)
+inline u32 count_free_tx_slots(const TX_RING &ring)
 {
-    return free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, TX_RING_SIZE);
+    return num_free_ring_slots(ring.TxCpuIdx, ring.TxSwFreeIdx, TX_RING_SIZE);
 }
-inline u32 tx_ring_free_slots(const VSMP_ADAPTER *pAd, u32 ring) { return tx_ring_free_slots(pAd->TxRing[ring]); }
+inline u32 count_free_tx_slots(const VSMP_ADAPTER *pAd, u32 ring) { return count_free_tx_slots(pAd->TxRing[ring]); }
 
 // --- writers: bottom halves are off, and the caller writes the ring's CPU index after the last frame ---------
 
@@ -46,9 +46,9 @@ constexpr u32 DMA_IDX_NONE = 0xFFFFFFFF;
 // Returns the ring index that the DMA engine has reached. DMA_IDX_NONE: registers are blocked, or the card is gone.
 u32 read_dma_idx(const VSMP_ADAPTER *, const RING_REGS &, u32 ring_size);
 
-int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);  // TRUE: put off to a later pass
-void free_tx_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller); // unmaps and frees the packets of the cell
-void free_command_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller);
+int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);          // TRUE: put off to a later pass
+void free_tx_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller); // unmaps and frees the packets of the cell
+void free_command_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller);
 void wake_devices_when_ring_has_room(VSMP_ADAPTER *,
                                      u8 ring); // wakes the devices that waited for slots, when there are enough
 

@@ -134,7 +134,7 @@ int vsmp_cfg_init(VSMP_ADAPTER *pAd)
     return TRUE;
 }
 
-static int read_configuration(VSMP_ADAPTER *pAd) { return vsmp_cfg_init(pAd) ? STATUS_OK : STATUS_FAIL; }
+static int load_configuration(VSMP_ADAPTER *pAd) { return vsmp_cfg_init(pAd) ? STATUS_OK : STATUS_FAIL; }
 
 static int alloc_reorder_pool(VSMP_ADAPTER *pAd)
 {
@@ -156,7 +156,7 @@ static int disable_lan_nat_speed_up(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int initialize_asic(VSMP_ADAPTER *pAd)
+static int mark_initialized_and_init_asic(VSMP_ADAPTER *pAd)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED);
     NICInitializeAsic(pAd);
@@ -174,7 +174,7 @@ static int enable_mac(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, 0x1229C, reg_read(pAd, 0x1229C) | 0x80000);
     reg_write(pAd, 0x10084, (reg_read(pAd, 0x10084) & 0xFE00FFFF) | 0x033C0000);
-    may_fail(AsicSetMacTxRx(pAd, MAC_PATH_TXRX, TRUE)); // the access point's start says it again
+    ignore_failure(AsicSetMacTxRx(pAd, MAC_PATH_TXRX, TRUE)); // the access point's start says it again
     return STATUS_OK;
 }
 
@@ -205,7 +205,7 @@ int start_beamforming(VSMP_ADAPTER *pAd)
     const int sounds = ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
     if (sounds != STATUS_OK) // the access point serves without beams as well
         LOG(LOG_OS, LOG_ERROR, "%s: stations will not be sounded, status %d", __func__, sounds);
-    may_fail(AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn)));
+    ignore_failure(AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn)));
     return STATUS_OK;
 }
 
@@ -240,36 +240,36 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = reset_state_of_last_open},
     {.mark = OPEN_CMD_THREAD, .run = VsmpMgmtTaskInit},
     {.mark = OPEN_HW_CTRL, .run = HwCtrlInit},
-    {.mark = OPEN_CONFIG, .run = read_configuration},
+    {.mark = OPEN_CONFIG, .run = load_configuration},
     {.mark = OPEN_BA_POOL, .run = alloc_reorder_pool},
     {.mark = OPEN_MEASURE_REQ, .run = MeasureReqTabInit, .failed = "MeasureReqTabInit failed, Status[=0x%08x]"},
     {.mark = OPEN_TPC_REQ, .run = TpcReqTabInit, .failed = "TpcReqTabInit failed, Status[=0x%08x]"},
     {.mark = OPEN_TX_STATUS, .run = init_tx_status_tables},
     {.run = disable_lan_nat_speed_up},
     {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // marks its own stages
-    {.run = VSMPApplyProfileToChip},
+    {.run = enable_configured_repeater},
     {.mark = OPEN_MLME, .run = MlmeInit, .failed = "MlmeInit failed, Status[=0x%08x]"},
-    {.run = initialize_asic},
-    {.mark = OPEN_LEDS, .run = run_open_step<VSMPInitLEDMode>},
-    {.run = run_open_step<tx_pwr_comp_init>},
-    {.mark = OPEN_TEST_MODE, .run = run_open_step<vsmp_ate_init>},
+    {.run = mark_initialized_and_init_asic},
+    {.mark = OPEN_LEDS, .run = run_open_step_ignoring_result<VSMPInitLEDMode>},
+    {.run = run_open_step_ignoring_result<tx_pwr_comp_init>},
+    {.mark = OPEN_TEST_MODE, .run = run_open_step_ignoring_result<vsmp_ate_init>},
     {.run = set_media_disconnected},
     {.run = enable_mac},
-    {.mark = OPEN_ACCESS_POINT, .run = run_open_step<vsmp_ap_init>},
+    {.mark = OPEN_ACCESS_POINT, .run = run_open_step_ignoring_result<vsmp_ap_init>},
     {.run = check_channel_list},
-    {.run = run_open_step<UAPSD_Init>},
-    {.mark = OPEN_AUTO_CHANNEL, .run = run_open_step<AutoChSelInit>},
+    {.run = run_open_step_ignoring_result<UAPSD_Init>},
+    {.mark = OPEN_AUTO_CHANNEL, .run = run_open_step_ignoring_result<AutoChSelInit>},
     {.run = enable_mib_counters},
     {.run = start_beamforming},
     {.run = apply_edcca_settings},
-    {.mark = OPEN_BACKGROUND_SCAN, .run = run_open_step<BackgroundScanInit>},
+    {.mark = OPEN_BACKGROUND_SCAN, .run = run_open_step_ignoring_result<BackgroundScanInit>},
     {.run = write_final_registers},
     {.run = wait_for_main_bss},
     {.run = check_card_present},
 };
 
 // --- and down again --------------------------------------------------------------------------------------------
-static void mark_close_started(VSMP_ADAPTER *pAd)
+static void update_flags_for_close(VSMP_ADAPTER *pAd)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
     if (pAd->HifType != HIF_QL)
@@ -285,7 +285,7 @@ static void cancel_coexistence_timer(VSMP_ADAPTER *pAd)
     pAd->CoexFlags &= u8(~COEX_FALLBACK_RUNNING);
 }
 
-static void switch_radio_off(VSMP_ADAPTER *pAd)
+static void turn_radio_off(VSMP_ADAPTER *pAd)
 {
     if (pAd->infType != INF_TYPE_PCI && pAd->infType != INF_TYPE_PCIE)
         return;
@@ -293,7 +293,7 @@ static void switch_radio_off(VSMP_ADAPTER *pAd)
         LOG(LOG_OS, LOG_ERROR, "%s call VS54xxPciAsicRadioOff fail !!", "VSMPDrvClose");
 }
 
-static void clear_initialized(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
+static void clear_initialized_flag(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
 
 // The engine is off by now, but may still finish a transfer into a buffer that is about to go.
 static void drain_dma(VSMP_ADAPTER *pAd)
@@ -320,12 +320,12 @@ static void release_timers_and_stations(VSMP_ADAPTER *pAd)
 }
 
 static constexpr CLOSE_STEP kShutDown[] = {
-    {0, mark_close_started},
+    {0, update_flags_for_close},
     {0, cancel_coexistence_timer},
     {OPEN_RINGS, QLRegainChipOwnership},
-    {OPEN_ACCESS_POINT, run_close_step<MATEngineExit>},
-    {OPEN_ACCESS_POINT, run_close_step<APShutdown>},
-    {OPEN_TEST_MODE, run_close_step<ATEExit>},
+    {OPEN_ACCESS_POINT, run_close_step_ignoring_result<MATEngineExit>},
+    {OPEN_ACCESS_POINT, run_close_step_ignoring_result<APShutdown>},
+    {OPEN_TEST_MODE, run_close_step_ignoring_result<ATEExit>},
     {OPEN_MLME, MlmeHalt},
     {OPEN_FIRMWARE, NICRestartFirmware},
     {OPEN_MEASURE_REQ, MeasureReqTabExit},
@@ -333,11 +333,11 @@ static constexpr CLOSE_STEP kShutDown[] = {
     {OPEN_LEDS, VSMPExitLEDMode},
     {OPEN_CMD_THREAD, VsmpMgmtTaskExit},
     {0, mask_interrupts},
-    {OPEN_OWNERSHIP, switch_radio_off},
+    {OPEN_OWNERSHIP, turn_radio_off},
     {OPEN_IRQ_LINE, release_irq_line},
-    {0, clear_initialized},
-    {OPEN_POWER_LIMITS, run_close_step<VSMPResetSingleSKUParameters>},
-    {OPEN_POWER_LIMITS, run_close_step<VSMPResetBfBackOffTable>},
+    {0, clear_initialized_flag},
+    {OPEN_POWER_LIMITS, run_close_step_ignoring_result<VSMPResetSingleSKUParameters>},
+    {OPEN_POWER_LIMITS, run_close_step_ignoring_result<VSMPResetBfBackOffTable>},
     {OPEN_FW_CHANNEL, WfMcuSysExit},
     {OPEN_RINGS, drain_dma},
     {OPEN_RINGS, WfHifSysExit},
@@ -431,8 +431,8 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     wdev->allow_beacon = FALSE;
     handle_close_in_low_power(pAd, wdev->if_dev);
     end_scan_and_tune_back(pAd, wdev);
-    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
-    may_fail(WifiSysClose(pAd, wdev));
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    ignore_failure(WifiSysClose(pAd, wdev));
 }
 
 // --- for the access point --------------------------------------------------------------------------------------
@@ -441,12 +441,12 @@ void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
     VS54XXDMAEnable(pAd);
     AsicSetRxFilter(pAd, nullptr);
     const int path = pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX;
-    may_fail(AsicSetMacTxRx(pAd, path, TRUE)); // an open fails without it
+    ignore_failure(AsicSetMacTxRx(pAd, path, TRUE)); // an open fails without it
 }
 
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *pAd)
 {
-    VSMPInitTimer(pAd, &pAd->Bss2040CoexistTimer, vsmp_timer<Bss2040CoexistTimeOut>, pAd, FALSE);
+    VSMPInitTimer(pAd, &pAd->Bss2040CoexistTimer, vsmp_timer_callback<Bss2040CoexistTimeOut>, pAd, FALSE);
 }
 
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *pAd) { VSMPReleaseTimer(&pAd->Bss2040CoexistTimer, nullptr); }

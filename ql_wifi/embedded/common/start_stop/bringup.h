@@ -63,13 +63,13 @@ void run_close_steps(VSMP_ADAPTER *, std::span<const CLOSE_STEP>);
 
 // Functions that can't fail, or whose answer counts for nothing, as steps.
 template <auto Function>
-int run_open_step(VSMP_ADAPTER *pAd)
+int run_open_step_ignoring_result(VSMP_ADAPTER *pAd)
 {
     Function(pAd);
     return STATUS_OK;
 }
 template <auto Function>
-void run_close_step(VSMP_ADAPTER *pAd)
+void run_close_step_ignoring_result(VSMP_ADAPTER *pAd)
 {
     Function(pAd);
 }

@@ -44,7 +44,7 @@ static constexpr COMMON_CONFIG kCommon{
     .NdpaInterval = 10,
 };
 
-static void set_radio_defaults(VSMP_ADAPTER *pAd)
+static void set_adapter_defaults(VSMP_ADAPTER *pAd)
 {
     constexpr u8 beamforming = 90;
     os_move_mem(&pAd->CommonCfg, &kCommon, sizeof kCommon);
@@ -66,11 +66,12 @@ static void set_radio_defaults(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->IgmpSnEnable, sizeof pAd->IgmpSnEnable);
 }
 
-static void set_block_ack_defaults(VSMP_ADAPTER *pAd)
+static void init_block_ack_config_and_table(VSMP_ADAPTER *pAd)
 {
     constexpr u32 window = 64, immediate = 1, mimo_ps_off = 3;
-    u32 capability = field_set(0, BA_CAP_RX_WINDOW, window) | field_set(0, BA_CAP_TX_WINDOW, window);
-    capability |= field_set(0, BA_CAP_POLICY, immediate) | field_set(0, BA_CAP_MIMO_PS, mimo_ps_off) | BA_CAP_AUTO;
+    u32 capability = word_with_field(0, BA_CAP_RX_WINDOW, window) | word_with_field(0, BA_CAP_TX_WINDOW, window);
+    capability |=
+        word_with_field(0, BA_CAP_POLICY, immediate) | word_with_field(0, BA_CAP_MIMO_PS, mimo_ps_off) | BA_CAP_AUTO;
     LOG(LOG_CFG, LOG_TRACE, "--> UserCfgInit. BACapability = 0x%x", capability);
     pAd->CommonCfg.BACapability = pAd->CommonCfg.REGBACapability = capability & ~BA_CAP_AUTO;
     BATableInit(pAd);
@@ -92,7 +93,7 @@ static void set_interface_defaults(WDEV &wdev)
     wdev.csa_count = 0;
     os_zero_mem(&wdev.asked, sizeof wdev.asked);
     wdev_protect_init(&wdev);
-    set_default_security(&wdev.SecConfig);
+    clear_security_except_timers(&wdev.SecConfig);
     wdev.PortSecured = 0;
 }
 
@@ -135,7 +136,7 @@ static void set_link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.DesiredTxSetting = {.MCS = MCS_AUTO};
 }
 
-static void set_access_point_defaults(VSMP_ADAPTER *pAd)
+static void reset_access_point_config(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     ap.BssidNum = 1;
@@ -171,7 +172,7 @@ static void set_dfs_defaults(VSMP_ADAPTER *pAd)
 }
 
 // --- what engineers look for and at ----------------------------------------------------------------------------------
-static void set_debug_defaults(VSMP_ADAPTER *pAd)
+static void reset_debug_beamforming_and_wps(VSMP_ADAPTER *pAd)
 {
     pAd->KtoFlashDebug = pAd->ThroughputBurst = pAd->BurstWithoutRts = 0;
     pAd->PDMAMonitorEn = pAd->PSEMonitorEn = FALSE;
@@ -186,7 +187,7 @@ static void set_debug_defaults(VSMP_ADAPTER *pAd)
 }
 
 // What was heard before may be gone.
-static void clear_scan_results(VSMP_ADAPTER *pAd)
+static void reset_scan_and_coexistence_state(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(&pAd->ScanTab, sizeof pAd->ScanTab);
     BssTableInit(&pAd->ScanTab);
@@ -203,7 +204,7 @@ static void clear_scan_results(VSMP_ADAPTER *pAd)
 }
 
 // The slots of interface values stay bound over a close, and would keep what the last profile said.
-static void reset_interface_values(VSMP_ADAPTER *pAd)
+static void reset_wlan_config_and_operate(VSMP_ADAPTER *pAd)
 {
     wpf_exit(pAd);
     wpf_config_init(pAd);
@@ -213,9 +214,9 @@ static void reset_interface_values(VSMP_ADAPTER *pAd)
 void UserCfgInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_CFG, LOG_TRACE, "--> UserCfgInit");
-    reset_interface_values(pAd);
-    set_radio_defaults(pAd);
-    set_block_ack_defaults(pAd);
+    reset_wlan_config_and_operate(pAd);
+    set_adapter_defaults(pAd);
+    init_block_ack_config_and_table(pAd);
     vsmp_tx_swq_init(pAd);
     // Each run begins without bursts, and without the requests for them that the last run noted.
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
@@ -223,13 +224,13 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     pAd->OpStatusFlags &= ~(OP_STATUS_EDCA_SILENT | OP_STATUS_SHORT_PREAMBLE);
     pAd->OpStatusFlags |= OP_STATUS_DEFAULTS;
     greenap_init(&pAd->GreenAp);
-    set_access_point_defaults(pAd);
+    reset_access_point_config(pAd);
     os_zero_mem(&pAd->MacTab, sizeof pAd->MacTab);
     pAd->bRegAccessBlocked = FALSE;
     set_dfs_defaults(pAd);
     PartialScanInit(pAd);
-    clear_scan_results(pAd);
-    set_debug_defaults(pAd);
+    reset_scan_and_coexistence_state(pAd);
+    reset_debug_beamforming_and_wps(pAd);
     vow_set_defaults(pAd);
     pAd->IqDumpPath = "/tmp/WifiSpectrum_IQ.txt";
     pAd->GainDumpPath = "/tmp/WifiSpectrum_LNA_LPF.txt";

@@ -33,11 +33,11 @@ int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
     return STATUS_OK;
 }
 
-static void free_adapter_record(VSMP_ADAPTER *pAd)
+static void free_adapter_with_resources(VSMP_ADAPTER *pAd)
 {
     rlmCalCacheDeinit(&pAd->rlmCalCache);
     if (pAd->ApCfg.RepeaterEnable)
-        may_fail(AsicSetReptFuncEnable(pAd, FALSE)); // its firmware is gone
+        ignore_failure(AsicSetReptFuncEnable(pAd, FALSE)); // its firmware is gone
     os_zero_mem(pAd->QueueBusy, sizeof pAd->QueueBusy);
     VsmpOsStatsFree(&pAd->stats, &pAd->iw_stats);
     if (pAd->HifType == HIF_QL && pAd->OpMode == OPMODE_AP)
@@ -82,14 +82,14 @@ int VSMPAllocAdapterBlock(OS_HANDLE *handle, VSMP_ADAPTER **adapter)
     }
     handle->pAd = nullptr;
     wpf_config_exit(pAd);
-    free_adapter_record(pAd);
+    free_adapter_with_resources(pAd);
     return status;
 }
 
 void VSMPFreeAdapter(VSMP_ADAPTER *pAd)
 {
     OS_HANDLE *handle = pAd->OS_Handle;
-    free_adapter_record(pAd);
+    free_adapter_with_resources(pAd);
     os_free_mem(handle);
 }
 

@@ -164,7 +164,7 @@ static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
     int status = NICReadEEPROMParameters(pAd, module_param_mac);
     HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
     const bool has_refused =
-        !ate_running(pAd) && !taken_or_unknown(QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)));
+        !ate_running(pAd) && !is_success_or_unsupported(QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)));
     if (status == STATUS_OK && has_refused)
         status = STATUS_FAIL;
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,

@@ -66,7 +66,7 @@ static int reselect_channel_and_restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
         end_scan_and_tune_back(pAd, wdev); // its stations hear there that they are left
 
     N_ChannelCheck(pAd, mode, channel);
-    clear_zero_wait_channel(pAd);
+    clear_zero_wait_request(pAd);
     HcUpdateChannel(pAd, channel);
     LOG(LOG_CFG, LOG_TRACE, "cmd> Switch to %d! \n", channel);
 
@@ -101,7 +101,7 @@ static int restart_single_bss(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     return !idx || *idx >= MAX_MBSSID_NUM || restart_bss(pAd, *idx) ? 0 : STATUS_FAIL;
 }
 
-static int switch_channel_after_pbc(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int run_queued_channel_switch(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const auto *move = command_data_as<PBC_TIMEOUT_CMD>(cmd);
     if (!move)
@@ -157,13 +157,13 @@ static int restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 
 static int widen_2g_bandwidth(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
-    restore_40mhz_on_2g(pAd);
+    restore_40mhz_on_2g_if_allowed(pAd);
     return 0;
 }
 
 // The access point's stop runs what is queued: nothing brings up again what it takes down.
 template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
-static int run_while_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int run_command_if_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const auto is_up = [pAd] { return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); };
     if (!is_up())
@@ -174,16 +174,16 @@ static int run_while_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 
 // Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.
 static constexpr CMD_HDLR_ROW kCommands[] = {
-    {CMDTHREAD_CHAN_RESCAN, run_while_driver_is_up<reselect_channel_and_restart_ap>},
+    {CMDTHREAD_CHAN_RESCAN, run_command_if_driver_is_up<reselect_channel_and_restart_ap>},
     {CMDTHREAD_COUNTER_MEASURE, run_tkip_countermeasures},
-    {CMDTHREAD_AP_SOFT_RESTART, run_while_driver_is_up<restart_band_of_rf>},
-    {CMDTHREAD_BSS_RESTART, run_while_driver_is_up<restart_single_bss>},
-    {CMDTHREAD_RESTORE_40MHZ, run_while_driver_is_up<widen_2g_bandwidth>},
-    {CMDTHREAD_APCLI_PBC_TIMEOUT, run_while_driver_is_up<switch_channel_after_pbc>},
+    {CMDTHREAD_AP_SOFT_RESTART, run_command_if_driver_is_up<restart_band_of_rf>},
+    {CMDTHREAD_BSS_RESTART, run_command_if_driver_is_up<restart_single_bss>},
+    {CMDTHREAD_RESTORE_40MHZ, run_command_if_driver_is_up<widen_2g_bandwidth>},
+    {CMDTHREAD_APCLI_PBC_TIMEOUT, run_command_if_driver_is_up<run_queued_channel_switch>},
     {CMDTHREAD_APCLI_IF_DOWN, reconnect_link_after_if_down},
     {CMDTHREAD_WSC_APCLI_LINK_DOWN, disconnect_link_after_wps},
-    {CMDTHREAD_DFS_RESTART, run_while_driver_is_up<restart_after_radar>},
-    {CMDTHREAD_DOT11H_COUNT_DOWN, run_while_driver_is_up<switch_channel_after_csa>},
+    {CMDTHREAD_DFS_RESTART, run_command_if_driver_is_up<restart_after_radar>},
+    {CMDTHREAD_DOT11H_COUNT_DOWN, run_command_if_driver_is_up<switch_channel_after_csa>},
     {CMDTHREAD_END},
 };
 static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands, hw_ctrl_commands};
@@ -274,7 +274,7 @@ void CMDHandler(VSMP_ADAPTER *pAd)
 static int VSPCICmdThread(void *task)
 {
     CMD_QUEUE &queue = static_cast<VSMP_OS_TASK *>(task)->owner->CmdQ;
-    mark_queue_running(queue);
+    mark_queue_running_if_open(queue);
     run_task_until_stopped(task, CMDHandler);
     close_task_queue(queue, CMDQ_EXITING);
     free_queued_commands(queue);

@@ -87,7 +87,7 @@ static bool flush_reorder_timeouts(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
 }
 
 template <u32 RingSet>
-static int reclaim_tx_rings(VSMP_ADAPTER *pAd)
+static int handle_tx_ring_dma_done(VSMP_ADAPTER *pAd)
 {
     return VSMPHandleTxRingDmaDoneInterrupt(pAd, RingSet);
 }
@@ -105,7 +105,7 @@ static bool log_pre_tbtt_during_halt(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
     return false;
 }
 
-static int pre_tbtt(VSMP_ADAPTER *pAd)
+static int update_beacons_and_schedule_tbtt(VSMP_ADAPTER *pAd)
 {
     VSMPHandlePreTBTTInterrupt(pAd);
     return FALSE;
@@ -124,7 +124,7 @@ static int start_chip_recovery(VSMP_ADAPTER *pAd)
 }
 
 // A notice that came through the MCU's status masked that source as well. A recovery that waits lets it in itself.
-static int unmask_mcu_interrupt(VSMP_ADAPTER *pAd)
+static int unmask_mcu_unless_recovering(VSMP_ADAPTER *pAd)
 {
     IrqLock guard{pAd->ser_status_lock};
     if (!pAd->ser_int_status)
@@ -161,9 +161,9 @@ static constexpr auto UNMASKS = BOTTOM_HALF::UNMASKS, LEAVES_MASK = BOTTOM_HALF:
 static constexpr BOTTOM_HALF kBottomHalves[] = {
     {TASKLET(rx_done_tasklet),       INT_RX_0,    UNMASKS,     ABSENT,      vsmp_rx_done_handle, flush_reorder_timeouts},
     {TASKLET(rx1_done_tasklet),      INT_RX_1,    UNMASKS,     ABSENT,      RxRing1DoneInterruptHandle},
-    {TASKLET(ac0_dma_done_tasklet),  INT_TX_0,    UNMASKS,     GONE_OR_RECOVERING,   reclaim_tx_rings<0x1>, {}, LOUD},
-    {TASKLET(ac1_dma_done_tasklet),  INT_TX_1,    UNMASKS,     GONE_OR_RECOVERING,   reclaim_tx_rings<0x2>},
-    {TASKLET(bmc_dma_done_tasklet),  INT_BMC,     UNMASKS,     GONE_OR_RECOVERING,   reclaim_tx_rings<0x40>, {}, LOUD},
+    {TASKLET(ac0_dma_done_tasklet),  INT_TX_0,    UNMASKS,     GONE_OR_RECOVERING,   handle_tx_ring_dma_done<0x1>, {}, LOUD},
+    {TASKLET(ac1_dma_done_tasklet),  INT_TX_1,    UNMASKS,     GONE_OR_RECOVERING,   handle_tx_ring_dma_done<0x2>},
+    {TASKLET(bmc_dma_done_tasklet),  INT_BMC,     UNMASKS,     GONE_OR_RECOVERING,   handle_tx_ring_dma_done<0x40>, {}, LOUD},
     {TASKLET(ctrl_dma_done_tasklet), INT_CTRL,    UNMASKS,     GONE_OR_RECOVERING,   VSMPHandleTxRing8DmaDoneInterrupt},
     {TASKLET(ctrl2_dma_done_tasklet), INT_CTRL_2, UNMASKS,     ABSENT_OR_RECOVERING, VSMPHandleTxRing8DmaDoneInterrupt},
     {TASKLET(fwdl_dma_done_tasklet), INT_FWDL,    UNMASKS,     GONE_OR_RECOVERING,   VSMPHandleFwDwloCmdRingDmaDoneInterrupt},
@@ -172,10 +172,10 @@ static constexpr BOTTOM_HALF kBottomHalves[] = {
     {TASKLET(ql_mac_int_0_tasklet),  INT_MAC_0,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
     {TASKLET(ql_mac_int_1_tasklet),  INT_MAC_1,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
     {TASKLET(ql_mac_int_2_tasklet),  INT_MAC_2,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, ALWAYS},
-    {TASKLET(ql_mac_int_3_tasklet),  INT_MAC_3,   LEAVES_MASK, GONE,        pre_tbtt, log_pre_tbtt_during_halt}, // unmasked already
+    {TASKLET(ql_mac_int_3_tasklet),  INT_MAC_3,   LEAVES_MASK, GONE,        update_beacons_and_schedule_tbtt, log_pre_tbtt_during_halt}, // unmasked already
     {TASKLET(ql_mac_int_4_tasklet),  INT_MAC_4,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
     {TASKLET(ser_tasklet),           INT_MCU,     UNMASKS,     NEVER,       start_chip_recovery},
-    {TASKLET(drv_own_tasklet),       INT_DRV_OWN, UNMASKS,     NEVER,       unmask_mcu_interrupt},
+    {TASKLET(drv_own_tasklet),       INT_DRV_OWN, UNMASKS,     NEVER,       unmask_mcu_unless_recovering},
     {TASKLET(fifo_stat_tasklet),     0,           UNMASKS,     GONE},
     {TASKLET(tbtt_tasklet),          0,           LEAVES_MASK, NEVER,       update_bss_load_and_csa_count},
     {TASKLET(dequeue_tasklet),       0,           LEAVES_MASK, NEVER,       dequeue_tx_packets},
@@ -214,15 +214,15 @@ void VsmpNetTaskExit(VSMP_ADAPTER *pAd)
 static constexpr char kHandler[] = "VSMPHandleInterrupt";
 
 // The MAC's interrupts come in five groups, each with a status and an enable register behind one source.
-static constexpr u32 mac_status(u32 group) { return 0x2463C + 8 * group; }
-static constexpr u32 mac_enable(u32 group) { return 0x24640 + 8 * group; }
+static constexpr u32 mac_status_reg(u32 group) { return 0x2463C + 8 * group; }
+static constexpr u32 mac_enable_reg(u32 group) { return 0x24640 + 8 * group; }
 static constexpr u32 PRE_TBTT = 0x80000000; // in group 3
 
 // For groups whose interrupts the driver does not use: logs those that fired, and switches them off.
 static void disable_fired_mac_interrupts(VSMP_ADAPTER *pAd, u32 group, const char *text)
 {
-    const u32 fired = reg_read(pAd, mac_status(group));
-    reg_write(pAd, mac_enable(group), reg_read(pAd, mac_enable(group)) & ~fired);
+    const u32 fired = reg_read(pAd, mac_status_reg(group));
+    reg_write(pAd, mac_enable_reg(group), reg_read(pAd, mac_enable_reg(group)) & ~fired);
     LOG(LOG_HIF, LOG_OFF, text, kHandler, fired);
 }
 
@@ -327,7 +327,7 @@ static void handle_pre_tbtt(VSMP_ADAPTER *pAd, MAC_GROUP group)
     const bool idle = !(pAd->int_disable_mask & INT_MAC_3);
     if (idle)
         mask_interrupt_sources(pAd, INT_MAC_3);
-    reg_write(pAd, mac_enable(3), group.enabled);
+    reg_write(pAd, mac_enable_reg(3), group.enabled);
     if (idle) {
         if (group.fired & PRE_TBTT)
             schedule(pAd, &TASKLET_SET::ql_mac_int_3_tasklet);
@@ -381,16 +381,16 @@ void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
     MAC_GROUP pre_tbtt{};
     const bool group_held = status & INT_MAC_3;
     if (group_held) {
-        pre_tbtt = {reg_read(pAd, mac_status(3)), reg_read(pAd, mac_enable(3))};
-        reg_write(pAd, mac_enable(3), ~(pre_tbtt.fired & pre_tbtt.enabled)); // the chip wants the complement
-        reg_write(pAd, mac_status(3), pre_tbtt.fired);
+        pre_tbtt = {reg_read(pAd, mac_status_reg(3)), reg_read(pAd, mac_enable_reg(3))};
+        reg_write(pAd, mac_enable_reg(3), ~(pre_tbtt.fired & pre_tbtt.enabled)); // the chip wants the complement
+        reg_write(pAd, mac_status_reg(3), pre_tbtt.fired);
     }
     reg_write(pAd, REG_INT_SOURCE, status); // acknowledged, whatever follows
 
     if (filter_interrupt_status(pAd, &status))
         handle_interrupt_sources(pAd, status, pre_tbtt);
     else if (group_held)
-        reg_write(pAd, mac_enable(3), pre_tbtt.enabled);
+        reg_write(pAd, mac_enable_reg(3), pre_tbtt.enabled);
 }
 
 int vs5460_interrupt(int, void *net_dev)

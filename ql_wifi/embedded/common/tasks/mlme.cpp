@@ -50,7 +50,7 @@ static const u32 *find_machine_state(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, 
 {
     if (!row.state)
         return &(pAd->Mlme.*row.machine).CurrState;
-    if (const CLIENT_CONN *conn = connection_of(pAd, priv))
+    if (const CLIENT_CONN *conn = find_connection_by_priv(pAd, priv))
         return &(conn->*row.state);
     if (is_rept_priv(priv) && priv - REPT_PRIV_BASE >= MAX_REPT_CLI_NUM)
         ASSERT_TEXT(FALSE, "CliIdx < GET_MAX_REPEATER_ENTRY_NUM(cap)");
@@ -88,7 +88,7 @@ static void dispatch_mlme_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 }
 
 // --- the task ---------------------------------------------------------------------------------------------------
-static bool begin_mlme_message_handling(MLME_STRUCT &mlme)
+static bool try_begin_mlme_handling(MLME_STRUCT &mlme)
 {
     BhLock guard{mlme.Queue.Lock};
     if (mlme.bRunning)
@@ -115,7 +115,7 @@ static bool may_handle_mlme_messages(VSMP_ADAPTER *pAd)
 void MlmeHandler(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
-    if (!begin_mlme_message_handling(mlme))
+    if (!try_begin_mlme_handling(mlme))
         return;
     while (!MlmeQueueEmpty(&mlme.Queue) && may_handle_mlme_messages(pAd)) {
         MLME_QUEUE_ELEM *elem;
@@ -155,16 +155,16 @@ static void init_mlme_state_machines(VSMP_ADAPTER *pAd)
     ActionStateMachineInit(pAd, &mlme.ActMachine, mlme.ActFunc);
 }
 
-static void init_mlme_timers(VSMP_ADAPTER *pAd)
+static void init_and_start_mlme_timers(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
-    VSMPInitTimer(pAd, &mlme.PeriodicTimer, vsmp_timer<MlmePeriodicExecTimer>, pAd, TRUE);
+    VSMPInitTimer(pAd, &mlme.PeriodicTimer, vsmp_timer_callback<MlmePeriodicExecTimer>, pAd, TRUE);
     MlmePeriodicStart(pAd);
     mlme.RxAntPath = pAd->Antenna & 0xF;
-    VSMPInitTimer(pAd, &mlme.RxAntEvalTimer, vsmp_timer<AsicRxAntEvalTimeout>, pAd, FALSE);
-    VSMPInitTimer(pAd, &mlme.APSDPeriodicTimer, vsmp_timer<APSDPeriodicExec>, pAd, TRUE);
+    VSMPInitTimer(pAd, &mlme.RxAntEvalTimer, vsmp_timer_callback<AsicRxAntEvalTimeout>, pAd, FALSE);
+    VSMPInitTimer(pAd, &mlme.APSDPeriodicTimer, vsmp_timer_callback<APSDPeriodicExec>, pAd, TRUE);
     VSMPSetTimer(&mlme.APSDPeriodicTimer, APSD_PERIOD_MS);
-    VSMPInitTimer(pAd, &mlme.QuickResponseTimer, vsmp_timer<APQuickResponeForRateUpExec>, pAd, FALSE);
+    VSMPInitTimer(pAd, &mlme.QuickResponseTimer, vsmp_timer_callback<APQuickResponeForRateUpExec>, pAd, FALSE);
     pAd->QuickResponseRunning = FALSE;
 }
 
@@ -174,7 +174,7 @@ int MlmeInit(VSMP_ADAPTER *pAd)
     MlmeQueueInit(pAd, &pAd->Mlme.Queue);
     pAd->Mlme.bRunning = FALSE;
     init_mlme_state_machines(pAd);
-    init_mlme_timers(pAd);
+    init_and_start_mlme_timers(pAd);
 
     const int status = start_task(pAd, &pAd->mlmeTask, "VsmpMlmeTask", MlmeThread);
     if (status != STATUS_OK)
@@ -185,7 +185,7 @@ int MlmeInit(VSMP_ADAPTER *pAd)
     return status;
 }
 
-static void release_mlme_timers(VSMP_ADAPTER *pAd)
+static void release_timers_and_end_scan(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
     for (VSMP_TIMER *timer :
@@ -210,7 +210,7 @@ void MlmeHalt(VSMP_ADAPTER *pAd)
     const bool there = !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
     if (there)
         AsicDisableSync(pAd, 0);
-    release_mlme_timers(pAd);
+    release_timers_and_end_scan(pAd);
     if (there) {
         VSMPSetLED(pAd, LED_STATUS_HALT);
         VSMPSetSignalLED(pAd, no_signal);

@@ -56,7 +56,7 @@ static void run_dma_watchdogs(VSMP_ADAPTER *pAd)
         PSEWatchDog(pAd);
 }
 
-static void read_tx_counters(VSMP_ADAPTER *pAd)
+static void update_station_tx_counters(VSMP_ADAPTER *pAd)
 {
     for (u8 wcid = 1; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -67,13 +67,13 @@ static void read_tx_counters(VSMP_ADAPTER *pAd)
     }
 }
 
-static void adapt_tx_rates(VSMP_ADAPTER *pAd)
+static void adapt_rates_or_update_counters(VSMP_ADAPTER *pAd)
 {
     const u32 ms = pAd->RateAdaptInterval;
     if (ms == 0 || pAd->Mlme.PeriodicRound % std::max(ms / TICK_MS, 1u))
         return;
     if (!VSMPAutoRateSwitchCheck(pAd))
-        read_tx_counters(pAd);
+        update_station_tx_counters(pAd);
     else if (!pAd->chipCap.fw_rate_adapt)
         APMlmeDynamicTxRateSwitching(pAd);
 }
@@ -89,12 +89,12 @@ static void adjust_best_effort_bursts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 every_bss = 0x80FFFFFF, threshold = 50;
     if (pAd->chipCap.asic_feature_flags & ASIC_CAP_WMM_DETECT)
-        may_fail(QlCmdCr4QueryBssAcQPktNum(pAd, every_bss)); // the next second asks again
+        ignore_failure(QlCmdCr4QueryBssAcQPktNum(pAd, every_bss)); // the next second asks again
     else
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }
 
-static void refresh_mac_counters(VSMP_ADAPTER *pAd) { may_fail(VSMP_UPDATE_RAW_COUNTER(pAd)); }
+static void refresh_mac_counters(VSMP_ADAPTER *pAd) { ignore_failure(VSMP_UPDATE_RAW_COUNTER(pAd)); }
 
 static void evaluate_rx_antennas(VSMP_ADAPTER *pAd)
 {
@@ -104,14 +104,14 @@ static void evaluate_rx_antennas(VSMP_ADAPTER *pAd)
         AsicEvaluateRxAnt(pAd);
 }
 
-static void run_background_scan(VSMP_ADAPTER *pAd)
+static void start_background_scan_if_noisy(VSMP_ADAPTER *pAd)
 {
     if (pAd->BgndScanCtrl.BgndScanSupport)
         ChannelQualityDetection(pAd);
 }
 
 // --- due at a tick again ------------------------------------------------------------------------------------------
-static bool is_wps_running_on_link(const WDEV *wdev)
+static bool is_wps_window_open_on_link(const WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
         return false;
@@ -124,7 +124,7 @@ static void continue_partial_scan(VSMP_ADAPTER *pAd)
     PARTIAL_SCAN &part = pAd->ScanCtrl.PartialScan;
     if (!part.bScanning || part.TickCount++ % ticks || pAd->ApScanRunning || !part.pwdev)
         return;
-    ApSiteSurvey_by_wdev(pAd, nullptr, is_wps_running_on_link(part.pwdev) ? SCAN_WSC_ACTIVE : SCAN_ACTIVE, FALSE,
+    ApSiteSurvey_by_wdev(pAd, nullptr, is_wps_window_open_on_link(part.pwdev) ? SCAN_WSC_ACTIVE : SCAN_ACTIVE, FALSE,
                          part.pwdev);
 }
 
@@ -145,8 +145,8 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
     {1, check_firmware_heart_beat},
     {1, ba_timeout_monitor},
     {1, run_dma_watchdogs},
-    {1, finish_drained_removals},
-    {1, adapt_tx_rates},
+    {1, finish_due_peer_removals},
+    {1, adapt_rates_or_update_counters},
     {TICKS_PER_SECOND, update_mlme_clock},
     {TICKS_PER_SECOND, adjust_best_effort_bursts},
     {TICKS_PER_SECOND, refresh_mac_counters},
@@ -154,7 +154,7 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
     {TICKS_PER_SECOND, evaluate_rx_antennas},
     {TICKS_PER_SECOND, Update_Mib_Bucket_One_Sec},
     {TICKS_PER_SECOND, APMlmePeriodicExec},
-    {TICKS_PER_SECOND, run_background_scan},
+    {TICKS_PER_SECOND, start_background_scan_if_noisy},
     {TICKS_PER_SECOND, CCI_ACI_scenario_maintain},
     {TICKS_PER_SECOND, Mumimo_scenario_maintain},
     {TICKS_PER_SECOND, MlmeResetVesnorCounters},
@@ -165,7 +165,7 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
 
 void MlmePeriodicExec(void *, VSMP_ADAPTER *pAd)
 {
-    may_fail(VSMP_SET_UPDATE_RSSI(pAd)); // the next round asks again
+    ignore_failure(VSMP_SET_UPDATE_RSSI(pAd)); // the next round asks again
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsHcAllSupportedBandsRadioOff(pAd) ||
         !flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return;
@@ -318,7 +318,7 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *en
 // Notes the radio's state in all interfaces of the band, and stops or wakes the queues of the open ones. The given
 // interface counts as open.
 template <void (*Do)(NetDevice *)>
-static void switch_tx_queues_of_band(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
+static void set_radio_state_and_tx_queues(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
 {
     const u8 band = HcGetBandByWdev(of);
     for (WDEV *wdev : pAd->wdev_list) {
@@ -332,14 +332,14 @@ static void switch_tx_queues_of_band(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio
 
 int MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    switch_tx_queues_of_band<queue_stop>(pAd, wdev, FALSE);
+    set_radio_state_and_tx_queues<queue_stop>(pAd, wdev, FALSE);
     return QLRadioOff(pAd, wdev);
 }
 
 int MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const int status = QLRadioOn(pAd, wdev);
-    switch_tx_queues_of_band<queue_wake>(pAd, wdev, TRUE);
+    set_radio_state_and_tx_queues<queue_wake>(pAd, wdev, TRUE);
     return status;
 }
 
@@ -351,4 +351,4 @@ void MlmeLpEnter(VSMP_ADAPTER *pAd)
         QLMlmeLpEnter(pAd, &pAd->ApCfg.MBSSID[0].wdev);
 }
 
-int MlmeLpExit(VSMP_ADAPTER *pAd) { return end_low_power(pAd); }
+int MlmeLpExit(VSMP_ADAPTER *pAd) { return end_low_power_and_start_bsses(pAd); }

@@ -154,8 +154,8 @@ static APCLI_ENTRY *find_link_of_frame(VSMP_ADAPTER *pAd, const u8 *frame)
     return by_root;
 }
 
-static int select_state_machine_for_frame(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link, u32 *machine,
-                                          u32 *msg_type)
+static int select_machine_and_record_beacon(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link,
+                                            u32 *machine, u32 *msg_type)
 {
     if (is_for_our_bss(pAd, &frame[ADDR1_AT]))
         return APMsgTypeSubst(pAd, frame, machine, msg_type);
@@ -169,7 +169,7 @@ static int select_state_machine_for_frame(VSMP_ADAPTER *pAd, std::span<const u8>
     return (link && ApCliMsgTypeSubst(pAd, frame, machine, msg_type)) || APMsgTypeSubst(pAd, frame, machine, msg_type);
 }
 
-static u32 find_receiving_link_or_client(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link, const u8 *addr1)
+static u32 get_receiver_priv_or_zero(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link, const u8 *addr1)
 {
     if (!link)
         return 0;
@@ -195,13 +195,13 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
 
     APCLI_ENTRY *link = find_link_of_frame(pAd, frame);
     u32 machine, msg_type;
-    if (!select_state_machine_for_frame(pAd, {frame, len}, link, &machine, &msg_type)) {
+    if (!select_machine_and_record_beacon(pAd, {frame, len}, link, &machine, &msg_type)) {
         LOG(LOG_MGMT, LOG_WARN, "%s(): un-recongnized mgmt->subtype=%d, STA-%pM\n", __func__, frame[0] >> 4,
             frame + ADDR2_AT);
         return FALSE;
     }
 
-    const u32 priv = find_receiving_link_or_client(pAd, link, frame + ADDR1_AT);
+    const u32 priv = get_receiver_priv_or_zero(pAd, link, frame + ADDR1_AT);
     {
         BhLock guard{queue.Lock};
         MLME_QUEUE_ELEM *elem = enqueue_mlme_message(queue, machine, msg_type, len, frame);

@@ -44,7 +44,7 @@ bool is_task_queue_open(const TASK_QUEUE<Element> &queue)
 
 // Called by the thread when it starts to run. A queue that was closed before that stays closed.
 template <class Element>
-void mark_queue_running(TASK_QUEUE<Element> &queue)
+void mark_queue_running_if_open(TASK_QUEUE<Element> &queue)
 {
     IrqLock guard{queue.lock};
     if (queue.state == CMDQ_INITIALIZED)

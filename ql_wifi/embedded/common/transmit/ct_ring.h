@@ -23,7 +23,7 @@ struct Burst {
     TX_RING *ring;
     CT_TOKEN_LIST *tokens;
 };
-inline Burst begin_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
+inline Burst make_tx_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
 
 enum TxResult : u8 { SENT, REFUSED, LOST }; // REFUSED: no room now. LOST: to be dropped. The caller keeps both
 
@@ -66,7 +66,7 @@ template <class WriteTxd>
 [[gnu::always_inline]] inline TxResult submit_frame_with_token(VSMP_ADAPTER *pAd, Burst *burst,
                                                                const OutgoingFrame &frame, WriteTxd write_txd)
 {
-    const u32 pa = map_to_device(pAd, frame.data, frame.len);
+    const u32 pa = map_buffer_to_device(pAd, frame.data, frame.len);
     if (!pa)
         return LOST;
     const u8 type = frame.flags & TXP_F_MGMT ? CT_TYPE_MGMT : CT_TYPE_DATA;

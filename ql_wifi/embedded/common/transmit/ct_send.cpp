@@ -25,10 +25,10 @@ static TxResult stop_interface_queue(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u
 // Reclaims sent slots if few are free. False: the ring is full all the same.
 static bool reclaim_tx_slots(VSMP_ADAPTER *pAd, u8 ring)
 {
-    if (tx_ring_free_slots(pAd, ring) > pAd->PktTokenCtrl->TxRingLowMark)
+    if (count_free_tx_slots(pAd, ring) > pAd->PktTokenCtrl->TxRingLowMark)
         return true;
     VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    return tx_ring_free_slots(pAd, ring);
+    return count_free_tx_slots(pAd, ring);
 }
 
 // Handles waiting events if no token is free: they may return some. False: none is free all the same.
@@ -45,7 +45,7 @@ static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it ca
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     WDEV *wdev = wdev_at(pAd, wdev_idx);
-    if (wdev && has_tx_tokens(ctrl))
+    if (wdev && is_tx_token_list_ready(ctrl))
         return wdev;
     LOG(LOG_TX, LOG_ERROR, "%s(): wdev not enable yet! or token not inited!, token=%p,%p,%pS", "CutThroughPktTx", ctrl,
         ctrl ? ctrl->TxTokenQue.list : nullptr, __builtin_return_address(0));
@@ -54,10 +54,10 @@ static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it ca
 
 // How many frames find a slot and a token while both are above their low marks. 0: each frame has to call
 // reclaim_tx_slots() and reclaim_tx_tokens().
-static u32 frames_above_low_marks(const VSMP_ADAPTER *pAd, u8 ring)
+static u32 count_frames_until_low_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const u32 slots = tx_ring_free_slots(pAd, ring);
+    const u32 slots = count_free_tx_slots(pAd, ring);
     return slots <= ctrl->TxRingLowMark ? 0 : std::min(slots - ctrl->TxRingLowMark, tx_tokens_above_low_mark(ctrl));
 }
 
@@ -78,13 +78,13 @@ TxResult prepare_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
     // would wait behind it.
     if (!burst->is_mgmt && is_tx_paused_by_channel_switch(pAd, wdev))
         return LOST;
-    burst->room = frames_above_low_marks(pAd, burst->ring_idx);
+    burst->room = count_frames_until_low_marks(pAd, burst->ring_idx);
     if (burst->room)
         return SENT;
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!reclaim_tx_slots(pAd, burst->ring_idx))
         return stop_interface_queue(ctrl, wdev, burst->ring_idx, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
-    if (!has_tx_tokens(ctrl)) {
+    if (!is_tx_token_list_ready(ctrl)) {
         LOG(LOG_HIF, LOG_OFF, "%s(): tx_id_list.token is not prepared!", "write_txp_info_data");
         return REFUSED;
     }
@@ -105,19 +105,19 @@ static int free_packet_unless_shared(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 
 static u8 root_ap_wcid_of(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
 {
-    return to && is_root_ap(to) ? packet_marks(pkt).wcid : WCID_NONE;
+    return to && is_root_ap(to) ? packet_control_block(pkt).wcid : WCID_NONE;
 }
 
 // Puts the frame that the block describes on its ring. Its descriptor is in first_buf. CT_TX_REFUSED: the caller keeps
 // the packet.
 static int submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
-    u16 flags = packet_marks(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
+    u16 flags = packet_control_block(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
     if (pTxBlk->blk_flags & TXBLK_F_MGMT)
         flags |= TXP_F_80211;
     if (pTxBlk->blk_flags & TXBLK_F_NO_ENCRYPT)
         flags |= TXP_F_CLEAR;
-    Burst alone = begin_burst();
+    Burst alone = make_tx_burst();
     alone.is_mgmt = flags & TXP_F_MGMT;
     TxResult fate = prepare_ring_for_burst(pAd, &alone, pTxBlk->wdev_idx);
     if (fate == SENT)
@@ -136,7 +136,7 @@ static int submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 static int send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
-    if (NDIS_PACKET *pkt = packet_list_take(&pTxBlk->TxPacketList))
+    if (NDIS_PACKET *pkt = packet_list_remove_head(&pTxBlk->TxPacketList))
         pTxBlk->cur_pkt = pkt;
     if (VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk) != 1 || pTxBlk->SrcBufLen <= descriptor_len) {
         LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########", "CutThroughPktTx", __LINE__);
@@ -179,7 +179,7 @@ static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         LOG(LOG_TX, LOG_ERROR, "%s():AllocNdisPkt failed!", "CutThroughPktTx");
         return free_packet_unless_shared(pAd, pTxBlk);
     }
-    packet_marks(whole) = packet_marks(pTxBlk->cur_pkt);
+    packet_control_block(whole) = packet_control_block(pTxBlk->cur_pkt);
 
     TX_BLK built = *pTxBlk;
     free_packet_unless_shared(pAd, pTxBlk);
@@ -206,7 +206,7 @@ int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     if (!pTxBlk->wdev)
         return free_packet_unless_shared(pAd, pTxBlk);
     pTxBlk->WMM_Set = HcGetWmmIdx(pAd, pTxBlk->wdev);
-    if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
+    if (packet_control_block(pTxBlk->cur_pkt).is_mgmt)
         return send_mgmt_frame(pAd, pTxBlk);
     if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
         return send_802_3_frame(pAd, pTxBlk);

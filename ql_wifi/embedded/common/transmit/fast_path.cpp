@@ -35,7 +35,7 @@ static void enqueue_on_fast_path(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACK
 
 static NDIS_PACKET *dequeue_from_fast_path(VSMP_ADAPTER *pAd, PacketList *queue)
 {
-    NDIS_PACKET *pkt = packet_list_take(queue);
+    NDIS_PACKET *pkt = packet_list_remove_head(queue);
     pAd->FPTxElementFreeNum += pkt != nullptr;
     return pkt;
 }
@@ -47,13 +47,13 @@ static void requeue_packet_in_front(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_P
 }
 
 template <class Leaves>
-static void drop_queued_packets(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
+static void drop_matching_packets(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
 {
     BhOff guard;
     PacketList all = *queue;
     packet_list_init(queue);
-    while (NDIS_PACKET *pkt = packet_list_take(&all)) {
-        if (!leaves(packet_marks(pkt))) {
+    while (NDIS_PACKET *pkt = packet_list_remove_head(&all)) {
+        if (!leaves(packet_control_block(pkt))) {
             packet_list_add_tail(queue, pkt);
             continue;
         }
@@ -94,7 +94,7 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8, NDIS_PACKET *pPacket, u8 *)
         VSMPFreeNdisPacket(pAd, pPacket);
         return 0;
     }
-    packet_marks(pPacket).is_mgmt = 1;
+    packet_control_block(pPacket).is_mgmt = 1;
     enqueue_on_fast_path(pAd, &pAd->FastPathTxMgmtQue, pPacket);
     return 0;
 }
@@ -103,19 +103,21 @@ bool fast_path_has_packets_for(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
     for (NDIS_PACKET *pkt = pAd->FastPathTxQue.head; pkt; pkt = pkt->next)
-        if (packet_marks(pkt).wcid == wcid)
+        if (packet_control_block(pkt).wcid == wcid)
             return true;
     return false;
 }
 
 void fast_path_drop_packets_of_wcid(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    drop_queued_packets(pAd, &pAd->FastPathTxQue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
+    drop_matching_packets(pAd, &pAd->FastPathTxQue,
+                          [wcid](const PacketControlBlock &marks) { return marks.wcid == wcid; });
 }
 
-void fast_path_drop_mgmt_frames(VSMP_ADAPTER *pAd, u8 kind)
+void fast_path_drop_mgmt_frames_of_kind(VSMP_ADAPTER *pAd, u8 kind)
 {
-    drop_queued_packets(pAd, &pAd->FastPathTxMgmtQue, [kind](const PacketMarks &marks) { return marks.kind & kind; });
+    drop_matching_packets(pAd, &pAd->FastPathTxMgmtQue,
+                          [kind](const PacketControlBlock &marks) { return marks.kind & kind; });
 }
 
 // --- the tasklet ---------------------------------------------------------------------------------------------
@@ -125,7 +127,7 @@ static MAC_TABLE_ENTRY *packet_receiver_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return wcid < 0 ? nullptr : &pAd->MacTab.Content[wcid];
 }
 
-NDIS_PACKET *translate_packet_for_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
+NDIS_PACKET *translate_source_mac_for_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
 {
     if (pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI)
         pEntry->Activity = 0;
@@ -147,7 +149,7 @@ NDIS_PACKET *translate_packet_for_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntr
     if (!pkt)
         return nullptr;
     if (NDIS_PACKET *translated = MATEngineTxHandle(pAd, pkt, mat_idx)) {
-        packet_marks(translated) = packet_marks(pkt);
+        packet_control_block(translated) = packet_control_block(pkt);
         VSMPFreeNdisPacket(pAd, pkt);
         pkt = translated;
     }
@@ -166,7 +168,7 @@ static NET_COUNTERS *net_counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev
     return bss ? &bss->counters : nullptr;
 }
 
-static inline void count(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, bool sent)
+static inline void update_net_counters(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, bool sent)
 {
     if (!counters)
         return;
@@ -218,7 +220,7 @@ static bool is_multicast_stream(FrameView frame, u16 type)
     const u16 type = frame.get_be16(12);
     if (type == ETHER_ARP || type == ETHER_EAPOL)
         return false;
-    if (pAd->MacTab.tr_entry[packet_marks(pkt).wcid].EntryType == ENTRY_CAT_MCAST)
+    if (pAd->MacTab.tr_entry[packet_control_block(pkt).wcid].EntryType == ENTRY_CAT_MCAST)
         return has >= group_frames_max || is_multicast_stream(frame, type);
     const u32 left = tx_tokens_above_low_mark(pAd->PktTokenCtrl);
     const bool is_urgent = type == ETHER_IPV4 && frame.byte(15) >= priority4;
@@ -228,18 +230,20 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 static inline bool exceeds_token_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &tokens, NDIS_PACKET *pkt)
 {
     constexpr u32 always_allowed = 64;
-    const u32 has = tokens.TxFramesByWcid[packet_marks(pkt).wcid];
+    const u32 has = tokens.TxFramesByWcid[packet_control_block(pkt).wcid];
     return has > always_allowed && exceeds_receiver_token_limit(pAd, has, pkt);
 }
 
 bool exceeds_token_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
-    return has_tx_tokens(pAd->PktTokenCtrl) && exceeds_token_share(pAd, *pAd->PktTokenCtrl->TxTokenQue.list, pkt);
+    return is_tx_token_list_ready(pAd->PktTokenCtrl) &&
+           exceeds_token_share(pAd, *pAd->PktTokenCtrl->TxTokenQue.list, pkt);
 }
 
-static inline TxResult send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
+static inline TxResult send_802_3_in_burst(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt,
+                                           u8 peer_wcid)
 {
-    const PacketMarks &marks = packet_marks(pkt);
+    const PacketControlBlock &marks = packet_control_block(pkt);
     if (marks.wdev_idx != burst->wdev_idx || !burst->room)
         if (const TxResult fate = prepare_ring_for_burst(pAd, burst, marks.wdev_idx); fate != SENT)
             return fate;
@@ -261,16 +265,16 @@ static inline TxResult send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENT
     }
     u8 peer_wcid = WCID_NONE;
     if (is_root_ap(to)) {
-        if (!packet_marks(pkt).translated) // a refused frame comes here again
-            pkt = translate_packet_for_link(pAd, to, pkt);
+        if (!packet_control_block(pkt).translated) // a refused frame comes here again
+            pkt = translate_source_mac_for_link(pAd, to, pkt);
         if (!pkt)
             return true;
-        packet_marks(pkt).translated = 1;
-        peer_wcid = packet_marks(pkt).wcid;
+        packet_control_block(pkt).translated = 1;
+        peer_wcid = packet_control_block(pkt).wcid;
     }
 
     const u32 len = pkt->len;
-    const TxResult fate = send_802_3(pAd, burst, to, pkt, peer_wcid);
+    const TxResult fate = send_802_3_in_burst(pAd, burst, to, pkt, peer_wcid);
     if (fate == REFUSED) {
         requeue_packet_in_front(pAd, &pAd->FastPathTxQue, pkt);
         return false;
@@ -279,7 +283,7 @@ static inline TxResult send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENT
         VSMPFreeNdisPacket(pAd, pkt);
     if (to->EntryType & ENTRY_CAT_MCAST && fate == SENT)
         count_group_frame(pAd, burst->wdev, pkt->data);
-    count(to, net_counters_of(to, burst->wdev), len, fate == SENT);
+    update_net_counters(to, net_counters_of(to, burst->wdev), len, fate == SENT);
     return true;
 }
 
@@ -293,7 +297,7 @@ static bool send_queued_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *b
     }
     TX_BLK blk;
     os_zero_mem(&blk, sizeof blk);
-    blk.TxFrameType = packet_marks(pkt).tx_type == TX_BMC_FRAME ? TX_BMC_FRAME : TX_UNICAST_FRAME;
+    blk.TxFrameType = packet_control_block(pkt).tx_type == TX_BMC_FRAME ? TX_BMC_FRAME : TX_UNICAST_FRAME;
     blk.pMacEntry = to;
     blk.TotalFrameNum = blk.TotalFragNum = 1;
     blk.TotalFrameBytes = u16(pkt->len);
@@ -303,7 +307,7 @@ static bool send_queued_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *b
     if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED)
         return false;
     if (!(to->EntryType & ENTRY_CAT_MCAST))
-        count(to, net_counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
+        update_net_counters(to, net_counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
     if (blk.has_token)
         burst->rings_used |= 1u << blk.QueIdx;
     return true;
@@ -336,8 +340,8 @@ void FastPathDequeBh(uptr data)
 
     {
         BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
-        Burst burst = begin_burst();
-        if (pAd->fp_tasklet_ready && has_tx_tokens(pAd->PktTokenCtrl))
+        Burst burst = make_tx_burst();
+        if (pAd->fp_tasklet_ready && is_tx_token_list_ready(pAd->PktTokenCtrl))
             send_queued_frames(pAd, &burst);
         kick_tx_rings(pAd, burst.rings_used);
     }

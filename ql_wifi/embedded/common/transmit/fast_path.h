@@ -18,8 +18,8 @@ bool fast_path_has_packets_for(VSMP_ADAPTER *, u8 wcid); // data for this statio
 // Frees the data that waits for a station: the next station with its WCID must not get it.
 void fast_path_drop_packets_of_wcid(VSMP_ADAPTER *, u8 wcid);
 // Frees the management frames of this PKT_KIND_* that wait for a slot in a ring.
-void fast_path_drop_mgmt_frames(VSMP_ADAPTER *, u8 kind);
+void fast_path_drop_mgmt_frames_of_kind(VSMP_ADAPTER *, u8 kind);
 
 // Gives a frame that leaves over a client link its source address: the link's, or that of the repeater client. Returns
 // the packet to send, which may be another one. Null: it was freed.
-NDIS_PACKET *translate_packet_for_link(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);
+NDIS_PACKET *translate_source_mac_for_link(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);

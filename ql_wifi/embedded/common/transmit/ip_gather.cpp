@@ -70,7 +70,7 @@ Fragment parse_ip_fragment(const NDIS_PACKET *pkt, u8 wcid)
 
 void free_datagram_record(VSMP_ADAPTER *pAd, IP_GATHER_RECORD *record)
 {
-    while (NDIS_PACKET *pkt = packet_list_take(&record->packets))
+    while (NDIS_PACKET *pkt = packet_list_remove_head(&record->packets))
         VSMPFreeNdisPacket(pAd, pkt);
     list_del(&record->list);
     os_free_mem(record);
@@ -143,7 +143,7 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
         record = create_datagram_record(pAd, head, fragment);
     // The datagram's first fragment was not held: while no datagram waits, short fragments leave by the fast path. This
     // one is short, too, and leaves alone.
-    if (!record && packet_marks(pkt).fragments < 2)
+    if (!record && packet_control_block(pkt).fragments < 2)
         return IP_GATHER_NONE;
     if (!record) {
         VSMPFreeNdisPacket(pAd, pkt);

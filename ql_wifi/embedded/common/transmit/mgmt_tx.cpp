@@ -41,9 +41,9 @@ bool may_interface_send(VSMP_ADAPTER *pAd, const WDEV *wdev)
            !IsHcRadioCurStatOffByWdev(wdev);
 }
 
-void mark_sender(NDIS_PACKET *pkt, const Sender &sender)
+void mark_packet_with_sender(NDIS_PACKET *pkt, const Sender &sender)
 {
-    PacketMarks &marks = packet_marks(pkt);
+    PacketControlBlock &marks = packet_control_block(pkt);
     marks.wdev_idx = u8(sender.wdev->wdev_idx);
     marks.apcli_idx = sender.client_idx;
     marks.wcid = 0;
@@ -80,7 +80,7 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
         LOG(LOG_TX, LOG_WARN, "MiniportMMRequest (error:: can't allocate NDIS PACKET)\n");
         return status;
     }
-    mark_sender(pkt, sender);
+    mark_packet_with_sender(pkt, sender);
     const int status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring);
     if (status)
         VSMPFreeNdisPacket(pAd, pkt);

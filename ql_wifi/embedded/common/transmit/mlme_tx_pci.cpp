@@ -45,7 +45,7 @@ u32 min_frame_len(const FrameHeader &header)
 
 // The entry to send with over a client link: the link's own, or the repeater client's. All have the root access point's
 // address, so a look-up by address finds any of them.
-MAC_TABLE_ENTRY *find_sending_link_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
+MAC_TABLE_ENTRY *select_sending_link_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
 {
     if (client_idx != CLI_IDX_NONE && pAd->pRepeaterCliPool) {
         const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[client_idx];
@@ -86,7 +86,7 @@ bool is_sent_by_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, con
 bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 ring = HcGetTxRingIdx(pAd, wdev);
-    if (!tx_ring_free_slots(pAd, ring))
+    if (!count_free_tx_slots(pAd, ring))
         return false;
     if (!pAd->TxRing[ring].Cell[pAd->TxRing[ring].TxCpuIdx].pNdisPacket)
         return true;
@@ -97,11 +97,11 @@ bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
 // True while is_tx_paused_by_channel_switch(), but for probe requests, and on a silent band also for deauthentications
 // to known stations or to all. The chip keeps what a silent band sends: answers to strangers would fill it until the
 // other band found no room, either.
-bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry,
-                   const MgmtTxPath &road)
+bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header,
+                                  const MAC_TABLE_ENTRY *entry, const MgmtTxPath &road)
 {
     const bool is_silent_band_deauth = !road.is_on_data_ring && header.fc0 == FC_DEAUTH &&
-                                       (entry || header.to_group()) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+                                       (entry || header.is_group_addressed()) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     const bool forbids =
         is_tx_paused_by_channel_switch(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_silent_band_deauth;
     if (forbids)
@@ -115,15 +115,15 @@ bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, co
 {
     constexpr u32 unassociated_frames_max = 64;
     const bool to_unassociated =
-        header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !entry && !header.to_group());
-    return to_unassociated && has_tx_tokens(pAd->PktTokenCtrl) &&
+        header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !entry && !header.is_group_addressed());
+    return to_unassociated && is_tx_token_list_ready(pAd->PktTokenCtrl) &&
            pAd->PktTokenCtrl->TxTokenQue.list->TxFramesByWcid[0] + pAd->FastPathTxMgmtQue.Number >
                unassociated_frames_max;
 }
 
 // Finds the receiver's WCID in the chip's table. False: there is none to send with.
-bool find_receiver_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header,
-                        const MgmtTxPath &road, u8 *wcid)
+bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, const MgmtTxPath &road,
+                    u8 *wcid)
 {
     if (pEntry) {
         *wcid = pEntry->wcid;
@@ -153,7 +153,7 @@ void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len
     if (header->fc0 == FC_NDPA)
         header->duration = road.ndpa_duration ? road.ndpa_duration : VSMPCalcDuration(pAd, rate, frame_len - FCS_LEN);
     else if (header->type() != FRAME_TYPE_CTRL)
-        header->duration = header->to_group() ? 0 : VSMPCalcDuration(pAd, rate, ACK_LEN);
+        header->duration = header->is_group_addressed() ? 0 : VSMPCalcDuration(pAd, rate, ACK_LEN);
 }
 
 bool needs_ack(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, const MgmtTxPath &road)
@@ -161,7 +161,7 @@ bool needs_ack(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, const Mg
     if (header.type() == FRAME_TYPE_CTRL)
         return header.fc0 == FC_BAR;
     const bool to_unassociated = !entry && header.fc0 == FC_DEAUTH && !road.is_on_data_ring;
-    return !header.to_group() && !to_unassociated && header.fc0 != road.no_ack_fc0;
+    return !header.is_group_addressed() && !to_unassociated && header.fc0 != road.no_ack_fc0;
 }
 
 void set_sequence_number(VSMP_ADAPTER *pAd, FrameHeader *header)
@@ -174,7 +174,7 @@ u8 mgmt_header_len(const FrameHeader *header, u32 frame_len, const MgmtTxPath &r
 {
     if (header->type() == FRAME_TYPE_MGMT)
         return header->fc1 & FC1_ORDER ? 28 : 24;
-    if (header->is_null())
+    if (header->is_null_data_frame())
         return header->fc0 == FC_NULL_DATA ? 24 : 26;
     if (header->fc0 == FC_BAR || (header->fc0 == FC_NDPA && !road.is_on_data_ring))
         return HEADER_LEN_CTRL;
@@ -207,25 +207,25 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, header->addr1);
     const bool on_link = entry && is_root_ap(entry);
     if (on_link)
-        entry = find_sending_link_entry(pAd, entry, packet_marks(pPacket).apcli_idx);
+        entry = select_sending_link_entry(pAd, entry, packet_control_block(pPacket).apcli_idx);
     if (is_sent_by_another_bss(pAd, entry, *header))
         entry = nullptr;
     WDEV *wdev = find_sender_interface(pAd, entry, *header);
     u8 wcid;
     if (!wdev || (road.is_on_data_ring && !has_free_tx_slot(pAd, wdev)) ||
-        radar_forbids(pAd, wdev, *header, entry, road) || exceeds_unassociated_limit(pAd, *header, entry) ||
-        !find_receiver_wcid(wdev, entry, *header, road, &wcid))
+        channel_switch_forbids_frame(pAd, wdev, *header, entry, road) ||
+        exceeds_unassociated_limit(pAd, *header, entry) || !select_tx_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
-        packet_marks(pPacket).wcid = wcid; // the firmware keeps the station's record until this frame is sent
+        packet_control_block(pPacket).wcid = wcid; // the firmware keeps the station's record until this frame is sent
 
     replace_cck_mgmt_rate_on_5g(wdev);
-    set_duration(pAd, header, rate_index(wdev->MgmtTxRate), frame_len, road);
+    set_duration(pAd, header, legacy_rate_index(wdev->MgmtTxRate), frame_len, road);
     if (header->type() != FRAME_TYPE_CTRL) {
         if (!road.is_on_data_ring)
             header->fc1 = u8((header->fc1 & ~(FC1_POWER_MGMT | FC1_MORE_DATA)) |
-                             (packet_marks(pPacket).more_data ? FC1_MORE_DATA : 0));
+                             (packet_control_block(pPacket).more_data ? FC1_MORE_DATA : 0));
         set_sequence_number(pAd, header);
     }
 
@@ -233,7 +233,7 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     os_zero_mem(&info, sizeof info);
     info.wcid = wcid;
     info.ack_req = needs_ack(*header, entry, road);
-    info.bm = header->to_group();
+    info.bm = header->is_group_addressed();
     info.wmm_set = HcGetWmmIdx(pAd, wdev);
     info.q_idx = road.is_on_data_ring ? que_idx : HcGetMgmtQueueIdx(pAd, wdev);
     info.omac_idx = wdev->OmacIdx;
@@ -243,15 +243,15 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     info.hdr_len = mgmt_header_len(header, frame_len, road);
     info.tid = header->fc0 == FC_BAR ? header->bar_tid() : 0;
     info.preamble = 1;
-    info.auto_rate = on_link && header->is_null();
-    if (header->type() == FRAME_TYPE_MGMT && (entry || header->to_group())) // a stranger has no key
+    info.auto_rate = on_link && header->is_null_data_frame();
+    if (header->type() == FRAME_TYPE_MGMT && (entry || header->is_group_addressed())) // a stranger has no key
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
         return 1;
     if (header->fc0 == FC_NDPA && !road.is_on_data_ring)
         log_ndpa(pAd, entry, wcid, wdev, pPacket);
 
-    packet_marks(pPacket).wdev_idx = u8(wdev->wdev_idx);
+    packet_control_block(pPacket).wdev_idx = u8(wdev->wdev_idx);
     return VsmpPCIMgmtKickOut(pAd, info.q_idx, pPacket, pPacket->data);
 }
 

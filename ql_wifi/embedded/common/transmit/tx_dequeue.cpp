@@ -37,29 +37,29 @@ bool must_stop_dequeue(const VSMP_ADAPTER *pAd)
 // The type of frame. One that is too long is cut only without a block-ack agreement: with one, retries are cheap.
 u8 select_frame_type(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
 {
-    const PacketMarks &marks = packet_marks(pkt);
+    const PacketControlBlock &marks = packet_control_block(pkt);
     if (marks.tx_class == TX_CLASS_GROUP)
         return TX_BMC_FRAME;
     const u16 agreements = pAd->MacTab.Content[peer.wcid].TXBAbitmap;
     return marks.fragments < 2 || agreements >> marks.user_priority & 1 ? TX_UNICAST_FRAME : TX_FRAGMENT_FRAME;
 }
 
-u8 tx_ring_of(VSMP_ADAPTER *pAd, const WDEV *wdev) { return wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0); }
+u8 tx_ring_index_of(VSMP_ADAPTER *pAd, const WDEV *wdev) { return wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0); }
 
 // Reclaims what the chip has returned, if there seems to be no slot or no token for each fragment. Returns
 // CT_BLOCK_RING_FULL or CT_BLOCK_NO_TOKEN if that isn't enough, or 0.
 u8 reclaim_slots_and_tokens(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
-    const u8 ring = tx_ring_of(pAd, wdev);
+    const u8 ring = tx_ring_index_of(pAd, wdev);
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!has_tx_tokens(ctrl) || (wdev && is_tx_paused_by_channel_switch(pAd, wdev)))
+    if (!is_tx_token_list_ready(ctrl) || (wdev && is_tx_paused_by_channel_switch(pAd, wdev)))
         return 0; // CutThroughPktTx() refuses the frame, and frees it
     const u32 slots = fragments + RESERVED_SLOTS;
-    if (tx_ring_free_slots(pAd, ring) < slots)
+    if (count_free_tx_slots(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
     if (tx_tokens_above_low_mark(ctrl) <= fragments)
         RxRing1DoneInterruptHandle(pAd);
-    if (tx_ring_free_slots(pAd, ring) < slots)
+    if (count_free_tx_slots(pAd, ring) < slots)
         return CT_BLOCK_RING_FULL;
     return tx_tokens_above_low_mark(ctrl) <= fragments ? u8(CT_BLOCK_NO_TOKEN) : u8(0);
 }
@@ -148,24 +148,24 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
         return FALSE;
     }
 
-    const u8 type = select_frame_type(pAd, peer, queue.head), fragments = packet_marks(queue.head).fragments;
+    const u8 type = select_frame_type(pAd, peer, queue.head), fragments = packet_control_block(queue.head).fragments;
     if (const u8 lacks = reclaim_slots_and_tokens(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
-        const u8 ring = tx_ring_of(pAd, peer.wdev);
+        const u8 ring = tx_ring_index_of(pAd, peer.wdev);
         if (peer.wdev) // until there is room again
             cut_through_tx_flow_block(pAd->PktTokenCtrl, peer.wdev->if_dev, lacks, TRUE, ring);
         pAd->DeqNoTxDesc++;
         stop_dequeue_of_queue(deq);
         LOG(LOG_TX, LOG_TRACE, "%s(): No free TxD(hwd_cnt=%ld, SWIDx=%d, CIDX=%d)\n", __func__,
-            tx_ring_free_slots(pAd, ring), pAd->TxRing[ring].TxSwFreeIdx, pAd->TxRing[ring].TxCpuIdx);
+            count_free_tx_slots(pAd, ring), pAd->TxRing[ring].TxSwFreeIdx, pAd->TxRing[ring].TxCpuIdx);
         return FALSE;
     }
 
     BhLock guard{pAd->TxQueueLock};
-    NDIS_PACKET *pkt = packet_list_take(&queue);
+    NDIS_PACKET *pkt = packet_list_remove_head(&queue);
     if (!pkt) // an event that reclaim_slots_and_tokens() took may have freed the queue
         return FALSE;
     peer.QueuedPktNum--;
-    ASSERT(packet_marks(pkt).wcid == deq->cur_wcid);
+    ASSERT(packet_control_block(pkt).wcid == deq->cur_wcid);
     pTxBlk->TxFrameType = type;
     pTxBlk->QueIdx = qidx;
     pTxBlk->TotalFrameNum = 1;

@@ -59,7 +59,7 @@ struct FragmentDurations {
 FragmentDurations make_fragment_durations(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u32 longest)
 {
     constexpr u32 ack_len = 14;
-    const u8 rate = rate_index(*pTxBlk->pTxRate);
+    const u8 rate = legacy_rate_index(*pTxBlk->pTxRate);
     const u8 ack_rate = rate < RATE_IDX_NUM ? pAd->ExpectedACKRate[HcGetBandByWdev(pTxBlk->wdev)][rate] : rate;
     return {.pAd = pAd,
             .rate = rate,
@@ -118,6 +118,6 @@ int APFragmentFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     u8 dest[ADDR_LEN];
     os_move_mem(dest, pTxBlk->pSrcBufHeader, ADDR_LEN);
     send_fragments(pAd, pTxBlk);
-    count_tx_frame(pAd, pTxBlk, dest);
+    count_tx_frame_or_drop(pAd, pTxBlk, dest);
     return 0;
 }

@@ -23,7 +23,7 @@ void set_tx_blk_flag_if(TX_BLK *pTxBlk, u32 flag, bool on)
 
 // --- what the receiver wants ----------------------------------------------------------------------------------------
 
-void fill_group_tx_info(TX_BLK *pTxBlk, const PacketMarks &marks)
+void fill_group_tx_info(TX_BLK *pTxBlk, const PacketControlBlock &marks)
 {
     const BSS_INFO_ARGUMENT &bss = pTxBlk->wdev->bss_info_argument;
     pTxBlk->pMacEntry = nullptr;
@@ -35,18 +35,18 @@ void fill_group_tx_info(TX_BLK *pTxBlk, const PacketMarks &marks)
 
 // The rate of ARP, DHCP and EAPOL frames, which also have to reach a station far away: 1 Mbit/s where management frames
 // use CCK, else 24 Mbit/s, which all stations on 5 GHz have.
-const TX_RATE_WORD *most_robust_rate(const WDEV *wdev)
+const TX_RATE_WORD *rate_for_arp_dhcp_eapol(const WDEV *wdev)
 {
     static constexpr TX_RATE_WORD cck_1m{.MODE = MODE_CCK}, ofdm_24m{.MCS = 4, .MODE = MODE_OFDM};
     return wdev->MgmtTxRate.MODE == MODE_CCK && !is_5g_channel(wdev->channel) ? &cck_1m : &ofdm_24m;
 }
 
-void fill_station_tx_info(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketMarks &marks)
+void fill_station_tx_info(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketControlBlock &marks)
 {
     constexpr u8 must_arrive = PKT_KIND_ARP_DHCP | PKT_KIND_EAPOL;
     const MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
     if (marks.kind & must_arrive) {
-        pTxBlk->pTxRate = most_robust_rate(pTxBlk->wdev);
+        pTxBlk->pTxRate = rate_for_arp_dhcp_eapol(pTxBlk->wdev);
         pTxBlk->blk_flags |= TXBLK_F_FIXED_RATE;
         constexpr u32 same_chip = STA_CAP_VENDOR_CHIP | STA_CAP_RDG;
         if (entry->MaxHTPhyMode.MODE >= MODE_HTMIX && (entry->CapFlags & same_chip) == same_chip &&
@@ -61,13 +61,14 @@ void fill_station_tx_info(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketMarks &
 
 // --- the header -----------------------------------------------------------------------------------------------------
 
-void write_header_addresses(const TX_BLK *pTxBlk, FrameHeader *header)
+void write_addresses_and_ds_bits(const TX_BLK *pTxBlk, FrameHeader *header)
 {
     const u8 *dest = pTxBlk->pSrcBufHeader, *source = dest + ADDR_LEN;
     const bool to_root = pTxBlk->blk_flags & TXBLK_F_APCLI_PEER;
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
     os_move_mem(header->addr1, is_group_frame(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
-    // Toward the root access point the source is the link's own address already: translate_packet_for_link() wrote it.
+    // Toward the root access point the source is the link's own address already: translate_source_mac_for_link() wrote
+    // it.
     os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN);
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }
@@ -88,7 +89,7 @@ void write_qos_control(const TX_BLK *pTxBlk, u8 *control)
     control[1] = 0;
 }
 
-void write_llc_snap(TX_BLK *pTxBlk, u8 *room, u16 type)
+void append_llc_snap(TX_BLK *pTxBlk, u8 *room, u16 type)
 {
     const bool tunnel = type == ETHER_IPX || type == ETHER_AARP;
     pTxBlk->pLlcSnap = tunnel ? SNAP_BRIDGE_TUNNEL : SNAP_802_1H;
@@ -102,8 +103,8 @@ void write_llc_snap(TX_BLK *pTxBlk, u8 *room, u16 type)
 
 int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
-    NDIS_PACKET *pkt = packet_list_take(&pTxBlk->TxPacketList);
-    const PacketMarks marks = packet_marks(pkt);
+    NDIS_PACKET *pkt = packet_list_remove_head(&pTxBlk->TxPacketList);
+    const PacketControlBlock marks = packet_control_block(pkt);
     pTxBlk->cur_pkt = pkt;
     pTxBlk->pSrcBufHeader = pkt->data;
     pTxBlk->SrcBufLen = pkt->len;
@@ -124,7 +125,7 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     set_tx_blk_flag_if(pTxBlk, TXBLK_F_NEED_ACK,
                        wlan_config_get_ack_policy(pTxBlk->wdev, pTxBlk->QueIdx) == normal_ack);
     if (is_root_ap(entry)) {
-        pTxBlk->cur_pkt = translate_packet_for_link(pAd, entry, pkt);
+        pTxBlk->cur_pkt = translate_source_mac_for_link(pAd, entry, pkt);
         if (!pTxBlk->cur_pkt)
             return FALSE;
         pTxBlk->pSrcBufHeader = pTxBlk->cur_pkt->data;
@@ -175,7 +176,7 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->wifi_hdr = start;
     header->fc0 = qos ? FC_QOS_DATA : FC_DATA;
     header->duration = 0;
-    write_header_addresses(pTxBlk, header);
+    write_addresses_and_ds_bits(pTxBlk, header);
     if (pTxBlk->blk_flags & TXBLK_F_MORE_DATA)
         header->fc1 |= FC1_MORE_DATA;
     if (!(pTxBlk->blk_cipher & CIPHER_NONE))
@@ -195,18 +196,18 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     os_zero_mem(behind, pTxBlk->HdrPadLen);
 
     const u8 *frame = pTxBlk->pSrcBufHeader;
-    const bool tagged = packet_marks(pTxBlk->cur_pkt).kind & PKT_KIND_VLAN; // the chip takes the tag off
+    const bool tagged = packet_control_block(pTxBlk->cur_pkt).kind & PKT_KIND_VLAN; // the chip takes the tag off
     const u32 frame_header_len = ETH_HEADER_LEN + (tagged ? VLAN_TAG_LEN : 0);
     const u16 type = u16(frame[frame_header_len - 2] << 8 | frame[frame_header_len - 1]);
     pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader + frame_header_len;
     pTxBlk->SrcBufLen = pTxBlk->cur_pkt->len - frame_header_len;
     if (type > ETHER_LENGTH_MAX)
-        write_llc_snap(pTxBlk, behind + pTxBlk->HdrPadLen, type);
+        append_llc_snap(pTxBlk, behind + pTxBlk->HdrPadLen, type);
 }
 
 // --- counted --------------------------------------------------------------------------------------------------------
 
-void count_tx_frame(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
+void count_tx_frame_or_drop(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
 {
     if (!pTxBlk->has_token)
         return count_tx_drop(pTxBlk);

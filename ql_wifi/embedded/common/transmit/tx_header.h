@@ -12,7 +12,7 @@ void select_tx_key(TX_BLK *);
 void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 
 // Count for the BSS: a frame that the card took, and one that was dropped. The packet may be gone; "dest" is a copy.
-void count_tx_frame(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
+void count_tx_frame_or_drop(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 
 int APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *); // tx_frag.cpp; 0. Takes the block's packet

@@ -57,7 +57,7 @@ static int enqueue_packets(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 q
     while (list->head) {
         if (!can_enqueue_packet(ring, peer))
             return FALSE;
-        enqueue_packet(pAd, ring, peer, qidx, packet_list_take(list));
+        enqueue_packet(pAd, ring, peer, qidx, packet_list_remove_head(list));
         taken = TRUE;
     }
     return taken;
@@ -89,7 +89,7 @@ static void free_station_packets(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
 {
     BhLock guard{pAd->TxQueueLock}; // the places in the order stay: the dequeue finds no packet for them, and goes on
     for (PacketList &queue : peer.tx_queue)
-        while (NDIS_PACKET *pkt = packet_list_take(&queue)) {
+        while (NDIS_PACKET *pkt = packet_list_remove_head(&queue)) {
             peer.QueuedPktNum--;
             VSMPFreeNdisPacket(pAd, pkt);
         }

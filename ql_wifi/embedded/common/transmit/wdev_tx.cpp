@@ -27,7 +27,7 @@ static inline bool must_use_software_queue(VSMP_ADAPTER *pAd, const WDEV *wdev, 
 }
 bool needs_software_queue(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
-    return must_use_software_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_marks(pkt).wcid]);
+    return must_use_software_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_control_block(pkt).wcid]);
 }
 
 // True: the frame may leave without classify_and_check_port(), as most do, for the chip finds priority and queue by
@@ -46,14 +46,14 @@ static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTR
 {
     u8 user_priority, que_idx;
     return VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) &&
-           may_pass_port(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL);
+           may_pass_port(receiver, packet_control_block(pkt).kind & PKT_KIND_EAPOL);
 }
 
 // In line: each frame passes here.
-[[gnu::always_inline]] static inline bool send_on_tx_path(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt,
-                                                          PacketSource from)
+[[gnu::always_inline]] static inline bool send_or_queue_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt,
+                                                               PacketSource from)
 {
-    TR_ENTRY &receiver = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
+    TR_ENTRY &receiver = pAd->MacTab.tr_entry[packet_control_block(pkt).wcid];
     if (wdev->tx_pkt_ct_handle && !must_use_software_queue(pAd, wdev, pkt, receiver)) {
         if (from == PacketSource::Station || may_skip_classification(pkt, receiver) ||
             classify_and_check_port(pAd, wdev, pkt, receiver))
@@ -73,7 +73,7 @@ static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTR
 
 bool send_packet_to_known_wcid(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketSource from)
 {
-    return send_on_tx_path(pAd, wdev, pkt, from);
+    return send_or_queue_packet(pAd, wdev, pkt, from);
 }
 
 static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
@@ -92,9 +92,9 @@ static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, ND
         VSMPFreeNdisPacket(pAd, pkt);
         return true;
     }
-    packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
-    packet_marks(pkt).wcid = wcid;
-    return send_on_tx_path(pAd, wdev, pkt, PacketSource::Host);
+    packet_control_block(pkt).wdev_idx = u8(wdev->wdev_idx);
+    packet_control_block(pkt).wcid = wcid;
+    return send_or_queue_packet(pAd, wdev, pkt, PacketSource::Host);
 }
 
 int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)

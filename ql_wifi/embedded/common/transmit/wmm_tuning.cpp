@@ -21,7 +21,7 @@ struct Burst {
 constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHER_QUEUES_BUSY{8, 0};
 constexpr u8 BEST_EFFORT = 2; // as the requests count
 
-void switch_be_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
+void set_be_tx_burst_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
 {
     (enable ? enable_tx_burst : disable_tx_burst)(pAd, wdev, BEST_EFFORT, burst.priority, burst.txop);
 }
@@ -32,34 +32,34 @@ void send_burst_request(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 t
     if (!wdev || pAd->chipCap.hif_type != HIF_QL)
         return;
     LOG(LOG_SEC, LOG_TRACE, "%s, prio=%d, level=0x%x, <caller: %pS>\n", name, priority, txop, caller);
-    may_fail(HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable)); // without a burst it is slower
+    ignore_failure(HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable)); // without a burst it is slower
 }
 
 // Asks for the client links and the main network that best effort sends no bursts, or withdraws that.
-void switch_be_burst_suppression(VSMP_ADAPTER *pAd, bool enable)
+void set_be_burst_suppression_enabled(VSMP_ADAPTER *pAd, bool enable)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (enable ? link.Enable : link.DevCreated) // a link that was disabled meanwhile still withdraws its request
-            switch_be_tx_burst(pAd, &link.wdev, OTHER_QUEUES_BUSY, enable);
-    switch_be_tx_burst(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHER_QUEUES_BUSY, enable);
+            set_be_tx_burst_enabled(pAd, &link.wdev, OTHER_QUEUES_BUSY, enable);
+    set_be_tx_burst_enabled(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHER_QUEUES_BUSY, enable);
 }
 
 // --- interference ---------------------------------------------------------------------------------------------------
 
 // True: other devices fill the channel while this band mostly sends. Long bursts keep its share of the air.
-bool has_interference(u32 others, u32 own, u32 tx_share)
+bool needs_interference_burst(u32 others, u32 own, u32 tx_share)
 {
     return others >= 41 && others + own >= 91 && tx_share > 90 && own >= 16;
 }
 
-const char *describe_interference(const MIB_SECOND_BUCKET &second, u32 band)
+const char *detect_interference(const MIB_SECOND_BUCKET &second, u32 band)
 {
     const auto percent = [](u32 us) { return us / 10000; };
     const u32 tx = second.MyTxAirtime[band], own = tx + second.MyRxAirtime[band];
     const u32 tx_share = own ? u32(u64(tx) * 100 / own) : 0;
-    if (has_interference(percent(second.OBSSAirtime[band]), percent(own), tx_share))
+    if (needs_interference_burst(percent(second.OBSSAirtime[band]), percent(own), tx_share))
         return "CCI detected !!!!! Apply TxOP=FE \n";
-    if (has_interference(percent(second.EDCCAtime[band]), percent(own), tx_share))
+    if (needs_interference_burst(percent(second.EDCCAtime[band]), percent(own), tx_share))
         return "ACI detected !!!!! Apply TxOP=FE \n";
     return nullptr;
 }
@@ -101,8 +101,8 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     pAd->WmmTrafficCount = 0;
     if (others_wait != allowed)
         return;
-    switch_be_burst_suppression(pAd, others_wait);
-    may_fail(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
+    set_be_burst_suppression_enabled(pAd, others_wait);
+    ignore_failure(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     else
@@ -117,12 +117,12 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
         bands = HDEV_BAND_NUM;
     }
     for (u32 band = 0; band < bands; band++) {
-        const char *found = describe_interference(pAd->OneSecMibBucket, band);
+        const char *found = detect_interference(pAd->OneSecMibBucket, band);
         u16 &filed = pAd->InterferenceTxop[band];
         if ((found != nullptr) == (filed != 0))
             continue;
         LOG(LOG_SEC, LOG_TRACE, found ? found : "NO CCI /ACI detected !!!!! Apply TxOP=0 \n");
-        switch_be_tx_burst(pAd, first_interface_on_band(pAd, band), INTERFERENCE, found != nullptr);
+        set_be_tx_burst_enabled(pAd, first_interface_on_band(pAd, band), INTERFERENCE, found != nullptr);
         filed = found ? INTERFERENCE.txop : u16(0);
     }
 }
@@ -136,7 +136,7 @@ void Mumimo_scenario_maintain(VSMP_ADAPTER *pAd)
         return;
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev)
-            switch_be_tx_burst(pAd, wdev, MU_MIMO, share);
+            set_be_tx_burst_enabled(pAd, wdev, MU_MIMO, share);
     pAd->MuMimoTxop = share ? MU_MIMO.txop : u16(0);
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-void set(BIG_INTEGER *number, u32 value)
+void set_big_integer(BIG_INTEGER *number, u32 value)
 {
     os_zero_mem(number, sizeof *number);
     number->IntegerArray[0] = value;
@@ -24,12 +24,15 @@ void BigInteger_ClearHighBits(BIG_INTEGER *number)
         words--;
     const u32 top = number->IntegerArray[words - 1];
     if (words == 1 && top == 0)
-        return set(number, 0);
+        return set_big_integer(number, 0);
     number->ArrayLength = words;
     number->IntegerLength = 4 * words - u32(std::countl_zero(top)) / 8;
 }
 
-bool equals(const BIG_INTEGER &number, u32 value) { return number.ArrayLength == 1 && number.IntegerArray[0] == value; }
+bool magnitude_equals(const BIG_INTEGER &number, u32 value)
+{
+    return number.ArrayLength == 1 && number.IntegerArray[0] == value;
+}
 
 // --- magnitudes ------------------------------------------------------------------------------------------------------
 // Adds factor * words to a number's words, and carries as far as it takes.
@@ -48,7 +51,7 @@ void add_product(u32 *to, const u32 *words, u32 count, u32 factor)
     }
 }
 
-void add(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *sum)
+void add_magnitudes(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *sum)
 {
     u64 carry = 0;
     for (u32 i = 0; i < BIG_INTEGER_WORDS; i++) {
@@ -58,7 +61,7 @@ void add(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *sum)
     }
 }
 
-void subtract(const BIG_INTEGER &bigger, const BIG_INTEGER &smaller, BIG_INTEGER *difference)
+void subtract_magnitudes(const BIG_INTEGER &bigger, const BIG_INTEGER &smaller, BIG_INTEGER *difference)
 {
     u64 borrow = 0;
     for (u32 i = 0; i < BIG_INTEGER_WORDS; i++) {
@@ -73,21 +76,21 @@ void add_signed(const BIG_INTEGER &a, const BIG_INTEGER &b, s32 sign_of_b, BIG_I
     const int order = BigInteger_UnsignedCompare(a, b);
     const s32 sign = order >= 0 ? a.Signed : sign_of_b;
     if (a.Signed == sign_of_b)
-        add(a, b, result);
+        add_magnitudes(a, b, result);
     else if (order >= 0)
-        subtract(a, b, result);
+        subtract_magnitudes(a, b, result);
     else
-        subtract(b, a, result);
+        subtract_magnitudes(b, a, result);
     result->Signed = sign;
     BigInteger_ClearHighBits(result);
 }
 
-bool can_multiply(const char *caller, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
+bool check_product_length(const char *caller, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
 {
     if (a.ArrayLength + b.ArrayLength < BIG_INTEGER_WORDS)
         return true;
     LOG(LOG_SEC, LOG_ERROR, "%s: the product is too long\n", caller);
-    set(product, 0);
+    set_big_integer(product, 0);
     return false;
 }
 
@@ -98,7 +101,7 @@ int BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *number)
 {
     if (bytes.size() > MODULUS_LEN)
         return FALSE;
-    set(number, 0);
+    set_big_integer(number, 0);
     for (u32 i = 0; i < bytes.size(); i++)
         number->IntegerArray[i / 4] |= u32(bytes[bytes.size() - 1 - i]) << 8 * (i % 4);
     BigInteger_ClearHighBits(number);
@@ -141,10 +144,10 @@ void BigInteger_Sub(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *res
 
 void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
 {
-    if (!can_multiply(__func__, a, b, product))
+    if (!check_product_length(__func__, a, b, product))
         return;
     BIG_INTEGER result;
-    set(&result, 0);
+    set_big_integer(&result, 0);
     for (u32 i = 0; i < b.ArrayLength; i++)
         add_product(result.IntegerArray + i, a.IntegerArray, a.ArrayLength, b.IntegerArray[i]);
     result.Signed = a.Signed * b.Signed;
@@ -155,10 +158,10 @@ void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *pro
 // Each product of two different words counts twice: it is computed once, then doubled.
 void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
 {
-    if (!can_multiply(__func__, number, number, square))
+    if (!check_product_length(__func__, number, number, square))
         return;
     BIG_INTEGER result;
-    set(&result, 0);
+    set_big_integer(&result, 0);
     const u32 count = number.ArrayLength, *const words = number.IntegerArray;
     u32 *const to = result.IntegerArray;
     for (u32 i = 0; i + 1 < count; i++)
@@ -183,14 +186,14 @@ void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder)
 {
-    if (equals(divisor, 0)) {
+    if (magnitude_equals(divisor, 0)) {
         LOG(LOG_SEC, LOG_ERROR, "BigInteger_Div: second operand is zero.\n");
         return;
     }
     const s32 sign = dividend.Signed * divisor.Signed;
     BIG_INTEGER whole, rest, by = divisor;
-    set(&whole, 0);
-    set(&rest, 0);
+    set_big_integer(&whole, 0);
+    set_big_integer(&rest, 0);
     by.Signed = 1;
     for (u32 bit = 32 * dividend.ArrayLength; bit-- > 0;) {
         BigInteger_Add(rest, rest, &rest);
@@ -243,7 +246,7 @@ void BigInteger_Montgomery_Reduction(const BIG_INTEGER &number, const BIG_INTEGE
     BIG_INTEGER work = number;
     for (u32 i = 0; i < MODULUS_WORDS; i++)
         add_product(work.IntegerArray + i, modulus.IntegerArray, MODULUS_WORDS, work.IntegerArray[i]);
-    set(result, 0);
+    set_big_integer(result, 0);
     os_move_mem(result->IntegerArray, work.IntegerArray + MODULUS_WORDS, sizeof work.IntegerArray - MODULUS_LEN);
     BigInteger_ClearHighBits(result);
     if (BigInteger_UnsignedCompare(*result, modulus) >= 0)
@@ -300,13 +303,13 @@ int BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, con
     BigInteger_Bin2BI(WPS_DH_P_VALUE, &group);
     if (BigInteger_UnsignedCompare(modulus, group) != 0)
         return FALSE;
-    if (equals(base, 0) || equals(base, 1)) {
+    if (magnitude_equals(base, 0) || magnitude_equals(base, 1)) {
         *result = base;
         return TRUE;
     }
-    if (equals(exponent, 1) || equals(exponent, 2)) {
+    if (magnitude_equals(exponent, 1) || magnitude_equals(exponent, 2)) {
         BigInteger_Square(base, &square);
-        BigInteger_Div(equals(exponent, 1) ? base : square, modulus, &quotient, result);
+        BigInteger_Div(magnitude_equals(exponent, 1) ? base : square, modulus, &quotient, result);
         return TRUE;
     }
     POWERS *powers = os_alloc_zeroed<POWERS>(pAd);

@@ -40,17 +40,17 @@ static void for_each_wsc_record(VSMP_ADAPTER *pAd, Action action)
         action(link.WscControl);
 }
 
-void WscAnnounceRegistrar(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void WscUpdateBeacon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (is_link(*wsc))
         return;
     const WSC_SELECTED own{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
                            .ConfigMethods = wsc->WscConfigMethods};
-    WscUpdateApElements(pAd, index_of(*wsc),
+    WscUpdateApElements(pAd, wsc_interface_index(*wsc),
                         announces_daemon_registrar(*wsc) ? &wsc->SelectedByDaemon
                         : wsc->bWscTrigger               ? &own
                                                          : nullptr);
-    UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev, BCN_REASON_IE_CHANGE);
+    UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[wsc_interface_index(*wsc)].wdev, BCN_REASON_IE_CHANGE);
 }
 
 // --- timers ----------------------------------------------------------------------------------------------------------
@@ -60,7 +60,7 @@ static void allow_link_reconnect(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     if (!wsc->HasLinkHold)
         return;
     wsc->HasLinkHold = FALSE;
-    pAd->ApCfg.ApCliTab[index_of(*wsc)].Holds--;
+    pAd->ApCfg.ApCliTab[wsc_interface_index(*wsc)].Holds--;
 }
 
 // Ends a run after its two minutes.
@@ -86,7 +86,7 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     allow_link_reconnect(pAd, wsc);
 }
 
-static void unlock_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
+static void unlock_ap_setup(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, wsc_interface_index(*wsc)); }
 
 namespace {
 
@@ -108,23 +108,24 @@ struct TIMER_ROW {
     Of owner;
 };
 constexpr TIMER_ROW kTimers[] = {
-    {&WSC_CTRL::EapolTimer, &WSC_CTRL::EapolTimerRunning, vsmp_timer<handle_wsc_timer<WscEAPOLTimeOutAction>>,
+    {&WSC_CTRL::EapolTimer, &WSC_CTRL::EapolTimerRunning, vsmp_timer_callback<handle_wsc_timer<WscEAPOLTimeOutAction>>,
      Of::EACH},
-    {&WSC_CTRL::Wsc2MinsTimer, &WSC_CTRL::Wsc2MinsTimerRunning, vsmp_timer<handle_wsc_timer<Wsc2MinsTimeOutAction>>,
+    {&WSC_CTRL::Wsc2MinsTimer, &WSC_CTRL::Wsc2MinsTimerRunning,
+     vsmp_timer_callback<handle_wsc_timer<Wsc2MinsTimeOutAction>>, Of::EACH},
+    {&WSC_CTRL::UPnPMsgTimer, &WSC_CTRL::bUPnPMsgTimerRunning,
+     vsmp_timer_callback<handle_wsc_timer<WscUPnPMsgTimeOutAction>>, Of::EACH},
+    {&WSC_CTRL::M2DTimer, &WSC_CTRL::M2DTimerRunning, vsmp_timer_callback<handle_wsc_timer<WscM2DTimeOutAction>>,
      Of::EACH},
-    {&WSC_CTRL::UPnPMsgTimer, &WSC_CTRL::bUPnPMsgTimerRunning, vsmp_timer<handle_wsc_timer<WscUPnPMsgTimeOutAction>>,
-     Of::EACH},
-    {&WSC_CTRL::M2DTimer, &WSC_CTRL::M2DTimerRunning, vsmp_timer<handle_wsc_timer<WscM2DTimeOutAction>>, Of::EACH},
     {&WSC_CTRL::WscUpdatePortCfgTimer, &WSC_CTRL::WscUpdatePortCfgTimerRunning,
-     vsmp_timer<handle_wsc_timer<WscUpdatePortCfgTimeout>>, Of::BSS},
-    {&WSC_CTRL::WscSetupLockTimer, &WSC_CTRL::WscSetupLockTimerRunning, vsmp_timer<handle_wsc_timer<unlock_wps>>,
-     Of::BSS},
-    {&WSC_CTRL::WscPBCTimer, &WSC_CTRL::WscPBCTimerRunning, vsmp_timer<handle_wsc_timer<WscPBCTimeOutAction>>,
+     vsmp_timer_callback<handle_wsc_timer<WscUpdatePortCfgTimeout>>, Of::BSS},
+    {&WSC_CTRL::WscSetupLockTimer, &WSC_CTRL::WscSetupLockTimerRunning,
+     vsmp_timer_callback<handle_wsc_timer<unlock_ap_setup>>, Of::BSS},
+    {&WSC_CTRL::WscPBCTimer, &WSC_CTRL::WscPBCTimerRunning, vsmp_timer_callback<handle_wsc_timer<WscPBCTimeOutAction>>,
      Of::LINK},
-    {&WSC_CTRL::WscScanTimer, &WSC_CTRL::WscScanTimerRunning, vsmp_timer<handle_wsc_timer<WscScanTimeOutAction>>,
-     Of::LINK},
+    {&WSC_CTRL::WscScanTimer, &WSC_CTRL::WscScanTimerRunning,
+     vsmp_timer_callback<handle_wsc_timer<WscScanTimeOutAction>>, Of::LINK},
     {&WSC_CTRL::WscProfileRetryTimer, &WSC_CTRL::WscProfileRetryTimerRunning,
-     vsmp_timer<handle_wsc_timer<WscProfileRetryTimeout>>, Of::LINK},
+     vsmp_timer_callback<handle_wsc_timer<WscProfileRetryTimeout>>, Of::LINK},
 };
 
 bool has_wsc_timer(const WSC_CTRL &wsc, const TIMER_ROW &row)
@@ -176,7 +177,7 @@ void WscGenerateUUID(VSMP_ADAPTER *pAd, u8 (&uuid)[16], char (&text)[37], u32 id
     LOG(LOG_CFG, LOG_TRACE, "The UUID ASCII string is:%s!\n", static_cast<const char *>(text));
 }
 
-static void set_own_uuid(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 idx)
+static void generate_own_uuid(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 idx)
 {
     char text[37];
     WscGenerateUUID(pAd, wsc->Wsc_Uuid_E, text, idx, FALSE, is_link(*wsc));
@@ -199,11 +200,11 @@ void WscUUIDInit(VSMP_ADAPTER *pAd, u32 idx, u8 is_apcli)
         wsc->bEnableWpsV2 = TRUE;
         clear_wps_exchange(wsc);
         WscClearPeerList(pAd, &wsc->WscPeerList);
-        set_own_uuid(pAd, wsc, 0); // both links are the same device
+        generate_own_uuid(pAd, wsc, 0); // both links are the same device
     } else {
         LOG(LOG_CFG, LOG_TRACE, "Generate UUID for apidx(%d)\n", idx);
         if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // otherwise the profile has set it
-            set_own_uuid(pAd, wsc, idx);
+            generate_own_uuid(pAd, wsc, idx);
         hex_dump("UUID", wsc->Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
     }
     WscInit(pAd, is_apcli, idx);
@@ -247,7 +248,7 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
         apidx = 0;
     }
     const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
-    const WDEV &own = is_link(*wsc) ? pAd->ApCfg.ApCliTab[index_of(*wsc)].wdev : bss.wdev;
+    const WDEV &own = is_link(*wsc) ? pAd->ApCfg.ApCliTab[wsc_interface_index(*wsc)].wdev : bss.wdev;
     WSC_DEV_INFO &self = wsc->RegData.SelfInfo;
     const auto put = [](u8(&field)[2], u16 value) { os_move_mem(field, be16(value).byte, sizeof field); };
 
@@ -291,7 +292,7 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscAnnounceRegistrar(pAd, wsc); // a run goes on when its BSS restarts
+        WscUpdateBeacon(pAd, wsc); // a run goes on when its BSS restarts
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }
@@ -327,7 +328,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
 // --- its task --------------------------------------------------------------------------------------------------------
 void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
-static void write_changed_profiles(VSMP_ADAPTER *pAd)
+static void write_queued_settings_to_profile(VSMP_ADAPTER *pAd)
 {
     while (pAd->WriteWscCfgToDatFile) // another interface's settings may change meanwhile
         WscWriteConfToDatFile(pAd);
@@ -352,7 +353,7 @@ static void run_wsc_task_once(VSMP_ADAPTER *pAd)
 {
     if (take_pending_wsc_message(pAd))
         WpsSmProcess(pAd, &pAd->pWscElem[IN_WORK]);
-    write_changed_profiles(pAd);
+    write_queued_settings_to_profile(pAd);
 }
 
 static int VsmpWscTask(void *task)
@@ -391,7 +392,7 @@ void WscThreadExit(VSMP_ADAPTER *pAd)
     os_free_mem(messages);
     for_each_wsc_record(pAd, [pAd](WSC_CTRL &wsc) {
         WscStop(pAd, is_link(wsc), &wsc);
-        write_changed_profiles(pAd);
+        write_queued_settings_to_profile(pAd);
         for (const TIMER_ROW &row : kTimers)
             if (has_wsc_timer(wsc, row))
                 VSMPReleaseTimer(&(wsc.*row.timer), nullptr);

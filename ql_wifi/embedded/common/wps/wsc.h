@@ -33,7 +33,7 @@ void WscInitRegistrarPair(VSMP_ADAPTER *, WSC_CTRL *, u32 apidx);
 void WscGenerateUUID(VSMP_ADAPTER *, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli);
 // Ends the exchange with a station that leaves or joins anew. If the station may have the key already, only its address
 // is cleared, and the answer timer ends the run as a success.
-void forget_wps_peer(WSC_CTRL &, const u8 *addr);
+void detach_wps_peer(WSC_CTRL &, const u8 *addr);
 void WscInformFromWPA(MAC_TABLE_ENTRY *); // the station has its keys: ends its exchange
 
 // Read the elements of other devices.
@@ -47,14 +47,14 @@ u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
 // Updates the registrar that beacons and probe responses name as ready for a station. That is the access point itself
 // during a run, or the daemon's registrar if it is selected and the owner has begun no run. Does nothing for a link.
-void WscAnnounceRegistrar(VSMP_ADAPTER *, WSC_CTRL *);
+void WscUpdateBeacon(VSMP_ADAPTER *, WSC_CTRL *);
 // Wakes the task of protected setup. It handles the message that waits, and writes changed settings to the profile
 // (WriteWscCfgToDatFile).
 void WscWakeTask(VSMP_ADAPTER *);
 
 constexpr u8 WSC_ENTRY_APCLI = 0x20; // in EntryIfIdx
 inline bool is_link(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & WSC_ENTRY_APCLI; }
-inline u8 index_of(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // the number of its BSS or link
+inline u8 wsc_interface_index(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // the number of its BSS or link
 
 // True: the owner has begun a run on this BSS, by button or PIN, and no station has completed it yet.
 inline bool awaits_enrollee(const WSC_CTRL &wsc)
@@ -65,4 +65,4 @@ inline bool is_pbc_window_open(const WSC_CTRL &wsc) { return is_wps_window_open(
 inline bool announces_daemon_registrar(const WSC_CTRL &wsc) { return wsc.WscSelReg && !awaits_enrollee(wsc); }
 
 // False: protected setup is switched off on this BSS, which only version 2 allows.
-inline bool is_wps_enabled(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }
+inline bool is_wps_allowed(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

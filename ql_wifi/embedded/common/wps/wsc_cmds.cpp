@@ -31,7 +31,7 @@ static int set_wps_hex_field(VSMP_ADAPTER *pAd, char *text)
     if (!wsc)
         return FALSE;
     auto &field = wsc->*Field;
-    field = std::remove_reference_t<decltype(field)>(number(text, 16));
+    field = std::remove_reference_t<decltype(field)>(parse_number(text, 16));
     LOG(LOG_CFG, LOG_TRACE, LINE.text, field);
     return TRUE;
 }
@@ -48,7 +48,7 @@ static int Set_WscStatus_Proc(VSMP_ADAPTER *pAd, char *)
 static int Set_WscVersion_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
-    const u8 version = u8(number(text, 16));
+    const u8 version = u8(parse_number(text, 16));
     LOG(LOG_CFG, LOG_TRACE, "Set_WscVersion_Proc::(version=%x)\n", version);
     if (wsc)
         wsc->RegData.SelfInfo.Version = version;
@@ -59,7 +59,7 @@ static int Set_WscVersion2_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 first_version2 = 0x20;
     WSC_CTRL *wsc = wsc_of_request(pAd);
-    const u8 version = u8(number(text, 16));
+    const u8 version = u8(parse_number(text, 16));
     LOG(LOG_CFG, LOG_TRACE, "Set_WscVersion2_Proc::(version=%x)\n", version);
     if (!wsc || version < first_version2)
         return FALSE;
@@ -72,7 +72,7 @@ static int Set_WscAutoTriggerDisable_Proc(VSMP_ADAPTER *pAd, char *text)
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
         return FALSE;
-    wsc->bWscAutoTriggerDisable = u8(number(text)) != 0;
+    wsc->bWscAutoTriggerDisable = u8(parse_number(text)) != 0;
     LOG(LOG_CFG, LOG_TRACE, "Set_WscAutoTriggerDisable_Proc::(bWscAutoTriggerDisable=%d)\n",
         wsc->bWscAutoTriggerDisable);
     return TRUE;
@@ -148,7 +148,7 @@ static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
     APCLI_ENTRY *link = link_of_request(pAd);
     if (!link)
         return FALSE;
-    const u8 partial = number(value) == 1;
+    const u8 partial = parse_number(value) == 1;
     PARTIAL_SCAN &scan = pAd->ScanCtrl.PartialScan;
     if (link->WscControl.WscApCliScanMode && !partial && scan.pwdev == &link->wdev) {
         scan.bScanning = FALSE;
@@ -161,7 +161,7 @@ static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- how it is set up --------------------------------------------------------------------------------------------
-void log_wsc_origin(VSMP_ADAPTER *pAd, const char *handler)
+void log_command_interface(VSMP_ADAPTER *pAd, const char *handler)
 {
     if (link_of_request(pAd))
         LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) %s:: This command is from apcli interface now.\n",
@@ -171,7 +171,7 @@ void log_wsc_origin(VSMP_ADAPTER *pAd, const char *handler)
             handler);
 }
 
-void log_wsc_set(VSMP_ADAPTER *pAd, const char *command, const char *what, u32 value)
+void log_wps_setting(VSMP_ADAPTER *pAd, const char *command, const char *what, u32 value)
 {
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_%s_Proc::(%s=%d)\n", a, command, what, value);
@@ -180,10 +180,10 @@ void log_wsc_set(VSMP_ADAPTER *pAd, const char *command, const char *what, u32 v
 static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
-    const u32 mode = u32(number(value));
+    const u32 mode = u32(parse_number(value));
     if (!wsc)
         return FALSE;
-    log_wsc_origin(pAd, "Set_WscMode_Proc");
+    log_command_interface(pAd, "Set_WscMode_Proc");
     if (mode != WSC_PIN_MODE && mode != WSC_PBC_MODE) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscMode_Proc:: WscMode is not changed (%d) \n", wsc->WscMode);
         return FALSE;
@@ -193,7 +193,7 @@ static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
         wsc->WscPinCode = 0;
         WscGetRegDataPIN(wsc, 0, 8);
     }
-    log_wsc_set(pAd, "WscMode", "WscMode", mode);
+    log_wps_setting(pAd, "WscMode", "WscMode", mode);
     return TRUE;
 }
 
@@ -213,9 +213,9 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
         return FALSE;
-    log_wsc_origin(pAd, "Set_WscPinCode_Proc");
+    log_command_interface(pAd, "Set_WscPinCode_Proc");
     remove_blanks(text);
-    const u32 len = u32(std::strlen(text)), pin = u32(number(text));
+    const u32 len = u32(std::strlen(text)), pin = u32(parse_number(text));
     if (len == 0 || len > long_len || os_str_spn(text, "0123456789") != len || pin == 0)
         return FALSE;
     if (len != short_len && !ValidateChecksum(pin)) {
@@ -249,11 +249,11 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     WSC_CTRL &wsc = bss->WscControl;
-    if (!is_wps_enabled(wsc)) {
+    if (!is_wps_allowed(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
         return FALSE;
     }
-    const u8 status = u8(number(text));
+    const u8 status = u8(parse_number(text));
     if (status != WSC_CONF_STATUS_UNCONFIGURED && status != WSC_CONF_STATUS_CONFIGURED) {
         LOG(LOG_CFG, LOG_TRACE,
             "IF(vn%d) Set_WscConfStatus_Proc:: Set failed!!(WscConfStatus=%s), WscConfStatus is 1 or 2 \n",
@@ -263,8 +263,8 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     wsc.WscConfStatus = status;
-    WscAnnounceRegistrar(pAd, &wsc);
-    log_wsc_set(pAd, "WscConfStatus", "WscConfStatus", status);
+    WscUpdateBeacon(pAd, &wsc);
+    log_wps_setting(pAd, "WscConfStatus", "WscConfStatus", status);
     return TRUE;
 }
 
@@ -274,10 +274,10 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss)
         return FALSE;
     WSC_CTRL &wsc = bss->WscControl;
-    if (number(value)) { // for good, also if wrong PINs had locked it for a time
+    if (parse_number(value)) { // for good, also if wrong PINs had locked it for a time
         stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);
         wsc.bSetupLock = TRUE;
-        WscAnnounceRegistrar(pAd, &wsc);
+        WscUpdateBeacon(pAd, &wsc);
     } else {
         wsc.PinAttackCount = 0;
         stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);

@@ -9,5 +9,5 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *, char *status); // "1": the BSS is 
 int Set_WscSetupLock_Proc(VSMP_ADAPTER *, char *lock);       // "0": registrars may configure it
 
 // The log lines of these commands: which interface a command is for, and what it has set.
-void log_wsc_origin(VSMP_ADAPTER *, const char *handler);
-void log_wsc_set(VSMP_ADAPTER *, const char *command, const char *what, u32 value);
+void log_command_interface(VSMP_ADAPTER *, const char *handler);
+void log_wps_setting(VSMP_ADAPTER *, const char *command, const char *what, u32 value);

@@ -33,7 +33,7 @@ enum : u16 { // as protected setup numbers them
     ENCR_BOTH = ENCR_TKIP | ENCR_AES,
 };
 
-MBSS_ENTRY &bss_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.MBSSID[index_of(wsc)]; }
+MBSS_ENTRY &bss_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.MBSSID[wsc_interface_index(wsc)]; }
 
 // --- from a credential -----------------------------------------------------------------------------------------------
 u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength, SSID_LEN_MAX); }
@@ -59,14 +59,14 @@ void set_wps_passphrase(WSC_CTRL *wsc, const char *text)
 {
     const u32 len = u32(std::strlen(text));
     os_zero_mem(wsc->WpaPsk, sizeof wsc->WpaPsk);
-    wsc->WpaPskLen = is_passphrase(text, len) ? len : 0;
+    wsc->WpaPskLen = is_passphrase_psk_or_empty(text, len) ? len : 0;
     os_move_mem(wsc->WpaPsk, text, wsc->WpaPskLen);
 }
 
 bool has_required_wpa_key(const WSC_CREDENTIAL &network)
 {
     const bool is_good = network.KeyLength && network.KeyLength <= sizeof network.Key &&
-                         is_passphrase(reinterpret_cast<const char *>(network.Key), network.KeyLength);
+                         is_passphrase_psk_or_empty(reinterpret_cast<const char *>(network.Key), network.KeyLength);
     const bool needs_one = effective_auth_type(network) & AUTH_ANY_PSK;
     if (needs_one && !is_good)
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
@@ -82,10 +82,11 @@ void apply_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &netw
     const u32 len = std::min<u32>(network.KeyLength, PASSPHRASE_LEN_MAX);
     os_zero_mem(text, sizeof text);
     os_move_mem(text, network.Key, len);
-    if (network.KeyLength < PASSPHRASE_LEN_MIN || network.KeyLength > PASSPHRASE_LEN_MAX || !is_passphrase(text, len)) {
+    if (network.KeyLength < PASSPHRASE_LEN_MIN || network.KeyLength > PASSPHRASE_LEN_MAX ||
+        !is_passphrase_psk_or_empty(text, len)) {
         LOG(LOG_CFG, LOG_TRACE, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
     } else {
-        sec_set_passphrase(&sec, text);
+        store_or_clear_passphrase(&sec, text);
         set_wps_passphrase(&wsc, text);
         LOG(LOG_CFG, LOG_TRACE, "WpaPskLen = %d\n", len);
     }
@@ -120,8 +121,8 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToPortCfg\n");
     MBSS_ENTRY &bss = bss_of_wsc(pAd, *wsc);
     SEC_CONFIG &sec = bss.wdev.SecConfig;
-    const u32 apidx = index_of(*wsc);
-    set_bss_ssid(pAd, &bss, network->Ssid, ssid_len(*network));
+    const u32 apidx = wsc_interface_index(*wsc);
+    set_ssid_and_clear_pmks(pAd, &bss, network->Ssid, ssid_len(*network));
 
     u16 auth = effective_auth_type(*network), encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
@@ -133,7 +134,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
         if (wsc->bEnableWpsV2 && encr == ENCR_TKIP)
             encr = ENCR_BOTH;
     }
-    apply_configured_wep_keys(&sec); // older ones that still wait would replace the new ones
+    apply_next_wep_keys(&sec); // older ones that still wait would replace the new ones
     WscSetAuthMode(pAd, apidx, WscGetAuthTypeStr(auth));
     WscSetEncrypType(pAd, apidx, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
@@ -153,7 +154,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
 void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIAL *network)
 {
     constexpr u32 retry_after = 10000;
-    const u32 idx = index_of(*wsc);
+    const u32 idx = wsc_interface_index(*wsc);
     LOG(LOG_CLIENT, LOG_TRACE, "-----> WscWriteConfToApCliCfg (apcli%d)\n", idx);
     if (idx >= MAX_APCLI_NUM)
         return;
@@ -169,7 +170,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     const bool is_psk = auth == AUTH_WPAPSK || auth == AUTH_WPA2PSK;
     if (is_psk && encr != ENCR_TKIP && encr != ENCR_AES)
         replace_cipher_by_tkip(&encr);
-    apply_configured_wep_keys(&sec);
+    apply_next_wep_keys(&sec);
     SetWdevAuthMode(&sec, WscGetAuthTypeStr(auth));
     SetWdevEncrypMode(&sec, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
@@ -227,8 +228,8 @@ NETWORK_KEYS active_network_keys(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 }
 NETWORK_KEYS configured_network_keys(const SEC_CONFIG &sec)
 {
-    const u8 id = configured_key_id(sec) & 3;
-    return {{sec.PSK, std::strlen(sec.PSK)}, id, configured_wep_key(sec, id)};
+    const u8 id = wep_key_id_for_next_start(sec) & 3;
+    return {{sec.PSK, std::strlen(sec.PSK)}, id, wep_key_for_next_start(sec, id)};
 }
 
 void set_credential_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
@@ -255,7 +256,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
 {
     const bool of_link = mode == WSC_PROFILE_OF_LINK, for_station = mode & WSC_PROFILE_FOR_M8;
     const bool is_new = wsc->WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED;
-    const u32 idx = index_of(*wsc);
+    const u32 idx = wsc_interface_index(*wsc);
     if (of_link && idx >= MAX_APCLI_NUM)
         return;
     const APCLI_ENTRY *link = of_link ? &pAd->ApCfg.ApCliTab[idx] : nullptr;
@@ -264,8 +265,8 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
 
     // A file gets the configured settings, which may not be in force yet. A station or registrar gets those in force.
     const bool for_later = mode == WSC_PROFILE_FOR_FILE;
-    SECURITY_TYPES types{WscGetAuthType(for_later ? configured_auth_mode(sec) : sec.AuthMode),
-                         WscGetEncryType(for_later ? configured_cipher(sec) : sec.PairwiseCipher)};
+    SECURITY_TYPES types{WscGetAuthType(for_later ? auth_mode_for_next_start(sec) : sec.AuthMode),
+                         WscGetEncryType(for_later ? cipher_for_next_start(sec) : sec.PairwiseCipher)};
     if (for_station && (is_new || (sec.AuthMode & AKM_KIND_PSK) == AKM_KIND_PSK))
         types = security_types_for_m8(*wsc, sec);
 
@@ -314,8 +315,8 @@ static bool bss_matches_credential(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
     const WSC_CTRL &wsc = bss.WscControl;
     const u32 auth_mode = WscGetAuthMode(network.AuthType), cipher = WscGetWepStatus(network.EncrType);
-    const bool same_modes = sec.AuthMode == auth_mode && configured_auth_mode(sec) == auth_mode &&
-                            sec.PairwiseCipher == cipher && configured_cipher(sec) == cipher;
+    const bool same_modes = sec.AuthMode == auth_mode && auth_mode_for_next_start(sec) == auth_mode &&
+                            sec.PairwiseCipher == cipher && cipher_for_next_start(sec) == cipher;
     const auto is_key = [&](const char *text, std::size_t len) {
         return network.KeyLength == len && os_equal_mem(network.Key, text, u32(len));
     };
@@ -326,11 +327,11 @@ static bool bss_matches_credential(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &
 }
 
 // Applies the settings to the BSS. Its restart and the profile are queued, since this may run in a softirq.
-static void apply_new_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
     constexpr u32 again_after = 1000;
-    const u8 idx = index_of(*wsc);
+    const u8 idx = wsc_interface_index(*wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     wsc->WscUpdatePortCfgTimerRunning = FALSE;
     if (!bss_matches_credential(bss_of_wsc(pAd, *wsc), network)) {
@@ -348,7 +349,7 @@ static void apply_new_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WscQueueProfileWrite(pAd, idx); // also unchanged settings: WscConfStatus may be new
 }
 
-static bool is_open(const MBSS_ENTRY &bss) { return configured_cipher(bss.wdev.SecConfig) == CIPHER_NONE; }
+static bool is_open_network(const MBSS_ENTRY &bss) { return cipher_for_next_start(bss.wdev.SecConfig) == CIPHER_NONE; }
 
 // Gives the settings that close an open network to the other open networks of its name, too: a new box has one name on
 // both bands, and its owner pushes one button. A network whose own guest already has a key keeps that key.
@@ -357,26 +358,26 @@ static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
     const MBSS_ENTRY &bss = bss_of_wsc(pAd, *wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     const bool stays_open = network.AuthType == AUTH_OPEN && network.EncrType == ENCR_NONE;
-    if (!bss.SsidLen || !is_open(bss) || stays_open)
+    if (!bss.SsidLen || !is_open_network(bss) || stays_open)
         return;
     for_each_wsc_bss([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
         const MBSS_ENTRY &namesake = bss_of_wsc(card, *other);
         const bool has_own_key =
-            !is_open(namesake) || awaits_response_to_m8(*other) || other->WscUpdatePortCfgTimerRunning;
+            !is_open_network(namesake) || awaits_response_to_m8(*other) || other->WscUpdatePortCfgTimerRunning;
         if (other == wsc || has_own_key || namesake.SsidLen != bss.SsidLen ||
             !os_equal_mem(namesake.Ssid, bss.Ssid, bss.SsidLen))
             return;
         other->WscProfile = wsc->WscProfile;
         other->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-        WscInit(card, FALSE, index_of(*other)); // also updates its beacons
-        apply_new_settings(card, other);
+        WscInit(card, FALSE, wsc_interface_index(*other)); // also updates its beacons
+        apply_credential_to_bss(card, other);
     });
 }
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    // Gives the same settings to the other open networks with this SSID. This comes first: apply_new_settings() may
-    // change the SSID by which they are found.
+    // Gives the same settings to the other open networks with this SSID. This comes first: apply_credential_to_bss()
+    // may change the SSID by which they are found.
     secure_bsss_with_same_ssid(pAd, wsc);
-    apply_new_settings(pAd, wsc);
+    apply_credential_to_bss(pAd, wsc);
 }

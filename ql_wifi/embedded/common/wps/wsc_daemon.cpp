@@ -150,7 +150,7 @@ static void finish_relayed_wps(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CT
 {
     WscSendEapFail(pAd, &wsc, FALSE);
     clear_wps_exchange(&wsc);
-    close_wps_window_after_success(pAd, &wsc);
+    close_wps_windows_after_success(pAd, &wsc);
     wsc.WscStatus = WSC_STATUS_CONFIGURED;
     wsc.RegistrarID = 0;
     entry->WscCapable = FALSE;
@@ -236,7 +236,7 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     LOG(LOG_CFG, LOG_TRACE, "UPnP StateMachine TimeOut(State=%d!)\n", wsc->WscState);
-    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, wsc->EntryAddr, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev);
+    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, wsc->EntryAddr, &pAd->ApCfg.MBSSID[wsc_interface_index(*wsc)].wdev);
     const bool waits = entry && wsc->RegistrarID == 0, has_more = waits && wsc->M2DAckBalance != 0;
     wsc->M2DAckBalance = 0;
     if (has_more) {
@@ -259,7 +259,7 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
 {
     enum : int { FIRST_CARD = 31, OTHER_CARD = 20 };
-    const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[index_of(*wsc)];
+    const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[wsc_interface_index(*wsc)];
     VsmpOSWrielessEventSend(bss.wdev.if_dev, VSMP_OS_WIRELESS_EVENT_CUSTOM,
                             get_dev_config_idx(pAd) == 0 ? FIRST_CARD : OTHER_CARD, nullptr, nullptr, 0);
     if (!wsc->WscConfMode) {
@@ -276,7 +276,7 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
     arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WPS_WINDOW_MS);
     wsc->WscStatus = WSC_STATUS_TRIGGERED;
     wsc->bWscTrigger = wsc->bConfWithoutTrigger = TRUE;
-    WscAnnounceRegistrar(pAd, wsc);
+    WscUpdateBeacon(pAd, wsc);
     LOG(LOG_CFG, LOG_TRACE, "%s:: trigger WSC state machine\n", __func__);
     return TRUE;
 }

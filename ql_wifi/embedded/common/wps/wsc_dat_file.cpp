@@ -21,7 +21,7 @@ struct REWRITE {
     const MBSS_ENTRY *bss;   // the first one that the file speaks of
     u32 num, changed;        // BSSs in the file, and the index of the one, or of the link, that has changed
     bool alone;              // the card has no other BSS
-    char key_type[MAX_MBSSID_NUM + 1];
+    char wep_key_type[MAX_MBSSID_NUM + 1];
     char *out; // PROFILE_TEXT_SIZE
     u32 len;
     bool too_long;
@@ -44,14 +44,14 @@ struct VALUE {
 };
 
 template <class T>
-VALUE format_value(const char *format, T value)
+VALUE format_profile_value(const char *format, T value)
 {
     VALUE v;
     os_format(v.text, format, value);
     return v;
 }
 
-VALUE copy_value(const char *text, u32 len)
+VALUE copy_profile_value(const char *text, u32 len)
 {
     VALUE v;
     os_zero_mem(&v, sizeof v);
@@ -63,33 +63,42 @@ const SEC_CONFIG &sec(const REWRITE &w, u32 i) { return (w.link ? w.link->wdev :
 const WSC_CTRL &wsc(const REWRITE &w, u32 i) { return w.bss[i].WscControl; }
 
 u32 ssid_len(const REWRITE &w, u32 i) { return w.link ? w.link->WantedSsidLen : w.bss[i].SsidLen; }
-VALUE ssid(const REWRITE &w, u32 i) { return copy_value(w.link ? w.link->WantedSsid : w.bss[i].Ssid, ssid_len(w, i)); }
-VALUE passphrase(const REWRITE &w, u32 i) { return copy_value(sec(w, i).PSK, u32(std::strlen(sec(w, i).PSK))); }
-VALUE auth_mode(const REWRITE &w, u32 i)
+VALUE format_ssid(const REWRITE &w, u32 i)
 {
-    const u32 mode = configured_auth_mode(sec(w, i));
+    return copy_profile_value(w.link ? w.link->WantedSsid : w.bss[i].Ssid, ssid_len(w, i));
+}
+VALUE format_passphrase(const REWRITE &w, u32 i)
+{
+    return copy_profile_value(sec(w, i).PSK, u32(std::strlen(sec(w, i).PSK)));
+}
+VALUE format_auth_mode(const REWRITE &w, u32 i)
+{
+    const u32 mode = auth_mode_for_next_start(sec(w, i));
     if (mode & AKM_WEPAUTO) // it is stored with AKM_OPEN, whose name GetAuthModeStr would give
-        return format_value("%s", "WEPAUTO");
-    return format_value("%s", GetAuthModeStr(mode));
+        return format_profile_value("%s", "WEPAUTO");
+    return format_profile_value("%s", GetAuthModeStr(mode));
 }
-VALUE cipher(const REWRITE &w, u32 i)
+VALUE format_cipher(const REWRITE &w, u32 i)
 {
-    const u32 cipher = configured_cipher(sec(w, i));
-    return format_value("%s", GetEncryModeStr(cipher ? cipher : CIPHER_NONE));
+    const u32 cipher = cipher_for_next_start(sec(w, i));
+    return format_profile_value("%s", GetEncryModeStr(cipher ? cipher : CIPHER_NONE));
 }
-VALUE no_mixed_cipher(const REWRITE &, u32) { return format_value("%s", "NONE"); }
-VALUE conf_mode(const REWRITE &w, u32 i)
+VALUE format_no_mixed_cipher(const REWRITE &, u32) { return format_profile_value("%s", "NONE"); }
+VALUE format_wsc_conf_mode(const REWRITE &w, u32 i)
 {
-    return format_value("%d", wsc(w, i).WscConfMode | wsc(w, i).SuspendedConfMode);
+    return format_profile_value("%d", wsc(w, i).WscConfMode | wsc(w, i).SuspendedConfMode);
 }
-VALUE conf_status(const REWRITE &w, u32 i) { return format_value("%d", wsc(w, i).WscConfStatus); }
-VALUE default_key(const REWRITE &w, u32 i) { return format_value("%d", configured_key_id(sec(w, i)) + 1); }
-VALUE key_type(const REWRITE &w, u32 i) { return copy_value(w.key_type + i, 1); }
+VALUE format_wsc_conf_status(const REWRITE &w, u32 i) { return format_profile_value("%d", wsc(w, i).WscConfStatus); }
+VALUE format_default_key_id(const REWRITE &w, u32 i)
+{
+    return format_profile_value("%d", wep_key_id_for_next_start(sec(w, i)) + 1);
+}
+VALUE wep_key_type(const REWRITE &w, u32 i) { return copy_profile_value(w.wep_key_type + i, 1); }
 
 template <u8 key_idx>
-VALUE wep_key(const REWRITE &w, u32 i)
+VALUE format_wep_key(const REWRITE &w, u32 i)
 {
-    const SEC_WEP_KEY &key = configured_wep_key(sec(w, i), key_idx);
+    const SEC_WEP_KEY &key = wep_key_for_next_start(sec(w, i), key_idx);
     VALUE v;
     os_zero_mem(&v, sizeof v);
     write_hex_text({key.Key, key.KeyLen}, {v.text, PASSPHRASE_LEN_MAX});
@@ -111,28 +120,36 @@ struct DAT_KEY {
     u32 list_len_max = PROFILE_LINE_MAX - 16; // characters of a list that are read
 };
 constexpr DAT_KEY kKeys[] = {
-    {"SSID", ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
-    {"AuthMode", auth_mode, ADDED | NAMED_ONLY},
-    {"EncrypType", cipher, ADDED},
-    {"WpaMixPairCipher", no_mixed_cipher, 0}, // any other value would override AuthMode and EncrypType
-    {"WPAPSK", passphrase, ADDED | TEXTS},
-    {"WscConfMode", conf_mode, 0},
-    {"WscConfStatus", conf_status, ADDED},
-    {"DefaultKeyID", default_key, 0},
+    {"SSID", format_ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
+    {"AuthMode", format_auth_mode, ADDED | NAMED_ONLY},
+    {"EncrypType", format_cipher, ADDED},
+    {"WpaMixPairCipher", format_no_mixed_cipher, 0}, // any other value would override AuthMode and EncrypType
+    {"WPAPSK", format_passphrase, ADDED | TEXTS},
+    {"WscConfMode", format_wsc_conf_mode, 0},
+    {"WscConfStatus", format_wsc_conf_status, ADDED},
+    {"DefaultKeyID", format_default_key_id, 0},
 };
 // Written for a network with WEP, too: the rows of its default key.
 constexpr DAT_KEY kWepKeys[][3] = {
-    {{"Key1Type", key_type, ADDED}, {"Key1Str", wep_key<0>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
-    {{"Key2Type", key_type, ADDED}, {"Key2Str", wep_key<1>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
-    {{"Key3Type", key_type, ADDED}, {"Key3Str", wep_key<2>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
-    {{"Key4Type", key_type, ADDED}, {"Key4Str", wep_key<3>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
+    {{"Key1Type", wep_key_type, ADDED},
+     {"Key1Str", format_wep_key<0>, ADDED | TEXTS},
+     {"DefaultKeyID", format_default_key_id, ADDED}},
+    {{"Key2Type", wep_key_type, ADDED},
+     {"Key2Str", format_wep_key<1>, ADDED | TEXTS},
+     {"DefaultKeyID", format_default_key_id, ADDED}},
+    {{"Key3Type", wep_key_type, ADDED},
+     {"Key3Str", format_wep_key<2>, ADDED | TEXTS},
+     {"DefaultKeyID", format_default_key_id, ADDED}},
+    {{"Key4Type", wep_key_type, ADDED},
+     {"Key4Str", format_wep_key<3>, ADDED | TEXTS},
+     {"DefaultKeyID", format_default_key_id, ADDED}},
 };
 
 // True: the values can stand in one list. Its reader splits it at each ";" and skips empty values, so none may have a
 // ";" or be empty. SSIDs may be empty at the end, and a card's only SSID is read whole.
-bool can_write_as_list(const REWRITE &w, const DAT_KEY &row)
+bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
 {
-    const bool is_whole = row.value == ssid && w.alone;
+    const bool is_whole = row.value == format_ssid && w.alone;
     u32 len = 0;
     bool ended = false;
     for (u32 i = 0; i < w.num && row.flags & TEXTS; i++) {
@@ -147,9 +164,9 @@ bool can_write_as_list(const REWRITE &w, const DAT_KEY &row)
 }
 
 // True: the values can stand on lines of their own. There an SSID is read up to its first ";".
-bool can_write_as_lines(const REWRITE &w, const DAT_KEY &row)
+bool can_write_values_as_lines(const REWRITE &w, const DAT_KEY &row)
 {
-    return row.value != ssid || !std::strchr(ssid(w, 0).text, ';');
+    return row.value != format_ssid || !std::strchr(format_ssid(w, 0).text, ';');
 }
 
 void append_value_list(REWRITE &w, const DAT_KEY &row)
@@ -192,7 +209,7 @@ u32 bss_number_of_line(const REWRITE &w, const DAT_KEY &row, const char *line)
 // Writes the profile's text with new values in the key's lines, and adds missing lines at the end.
 void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
 {
-    const bool as_list = can_write_as_list(w, row), as_line = can_write_as_lines(w, row);
+    const bool as_list = can_write_values_as_list(w, row), as_line = can_write_values_as_lines(w, row);
     u32 seen = 0; // bit 0: the list. Bit n: the line with number n
     w.len = 0;
     append_profile_text(w, text, u32(keys_from - text));
@@ -225,17 +242,17 @@ struct LINK_KEY {
     const char *none; // for places in front of them that have no value
 };
 
-bool replace_profile_line(const char *key, const char *value, char *text, char *old)
+bool set_profile_value(const char *key, const char *value, char *text, char *old)
 {
     while (VSMPGetKeyParameter(key, old, PROFILE_VALUE_SIZE, text, KEEP_SPACES)) {
         if (std::strcmp(old, value) == 0)
             return true;
-        profile_remove_key(key, text);
+        remove_first_key_line(key, text);
     }
     return VSMPAddKeyParameter(key, value, PROFILE_VALUE_SIZE, text);
 }
 
-bool rewrite_link_key(const LINK_KEY &row, char *text, char *room)
+bool rewrite_link_value_list(const LINK_KEY &row, char *text, char *room)
 {
     char *old[MAX_MBSSID_NUM];
     const bool found = VSMPGetKeyParameter(row.key, room, PROFILE_VALUE_SIZE, text, KEEP_SPACES);
@@ -246,16 +263,16 @@ bool rewrite_link_key(const LINK_KEY &row, char *text, char *room)
         append_profile_text(list, row.places >> i & 1 ? row.value : i < num ? old[i] : row.none);
     }
     list.out[list.len] = 0;
-    return !list.len || replace_profile_line(row.key, list.out, text, room);
+    return !list.len || set_profile_value(row.key, list.out, text, room);
 }
 
 // Writes a link's settings into the lists of all links. The profile's BSSID and channel may be those of the last access
 // point, and a link searches on its band's channel only: so both are replaced.
 bool rewrite_link_settings(const REWRITE &w, char *text, char *room)
 {
-    const VALUE channel = format_value("%d", w.link->wdev.channel),
-                first_channel = format_value("%d", w.bss[0].wdev.channel);
-    const VALUE name = ssid(w, 0), mode = auth_mode(w, 0), key_cipher = cipher(w, 0);
+    const VALUE channel = format_profile_value("%d", w.link->wdev.channel),
+                first_channel = format_profile_value("%d", w.bss[0].wdev.channel);
+    const VALUE name = format_ssid(w, 0), mode = format_auth_mode(w, 0), key_cipher = format_cipher(w, 0);
     const u32 place = 1u << w.changed;
     u32 beside = 0; // BSSs on its band
     for (u32 i = 0; i < w.num; i++)
@@ -269,12 +286,12 @@ bool rewrite_link_settings(const REWRITE &w, char *text, char *room)
         {"ApCliEncrypType", key_cipher.text, place, " "},
     };
     const KEY_NAME passphrase_key(w.changed ? "ApCliWPAPSK%d" : "ApCliWPAPSK", w.changed);
-    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_link_key(row, text, room); }) &&
-           replace_profile_line(passphrase_key, sec(w, 0).PSK, text, room);
+    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_link_value_list(row, text, room); }) &&
+           set_profile_value(passphrase_key, sec(w, 0).PSK, text, room);
 }
 
 // --- the file --------------------------------------------------------------------------------------------------------
-const char *find_first_profile_key(const char *text)
+const char *skip_profile_marker(const char *text)
 {
     const char *marker = VSMPFindSection(text);
     const char *end = marker ? std::strchr(marker, '\n') : nullptr;
@@ -291,17 +308,18 @@ bool is_printable_text(const VALUE &v, u32 len)
 bool can_store_ssids(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
-        if (!is_printable_text(ssid(w, i), ssid_len(w, i)) || (!w.alone && std::strchr(ssid(w, i).text, ';')))
+        if (!is_printable_text(format_ssid(w, i), ssid_len(w, i)) ||
+            (!w.alone && std::strchr(format_ssid(w, i).text, ';')))
             return false;
     return true;
 }
 
 // True: the passphrases can stand in a profile, and a link's SSID, too. A BSS is written even if its new SSID can't be:
 // the new passphrase still protects it.
-bool can_store_settings(const REWRITE &w)
+bool can_update_profile(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
-        if (!is_printable_text(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))))
+        if (!is_printable_text(format_passphrase(w, i), u32(std::strlen(sec(w, i).PSK))))
             return false;
     return !w.link || can_store_ssids(w);
 }
@@ -309,12 +327,12 @@ bool can_store_settings(const REWRITE &w)
 void read_wep_key_types(REWRITE &w, u8 key_idx, const char *text)
 {
     char value[2 * MAX_MBSSID_NUM];
-    std::fill_n(w.key_type, MAX_MBSSID_NUM, '0');
+    std::fill_n(w.wep_key_type, MAX_MBSSID_NUM, '0');
     if (!VSMPGetKeyParameter(KEY_NAME("Key%dType", key_idx + 1), value, sizeof value, text, TRIM))
         return;
     u32 i = 0;
     for (const char *at = value; at && i < MAX_MBSSID_NUM; i++) {
-        w.key_type[i] = *at == '1' && i != w.changed ? '1' : '0';
+        w.wep_key_type[i] = *at == '1' && i != w.changed ? '1' : '0';
         at = std::strchr(at, ';');
         at = at ? at + 1 : nullptr;
     }
@@ -326,13 +344,13 @@ bool rewrite_profile_text(REWRITE &w, char *text, char *other)
         return rewrite_link_settings(w, text, other);
     const auto apply = [&](std::span<const DAT_KEY> rows) {
         for (const DAT_KEY &row : rows) {
-            if (row.value == ssid && !can_store_ssids(w)) {
+            if (row.value == format_ssid && !can_store_ssids(w)) {
                 LOG(LOG_CFG, LOG_ERROR, "%s: a name does not fit into a profile, which keeps the old ones\n",
                     "WscWriteConfToDatFile");
                 continue;
             }
             w.out = other;
-            rewrite_profile_key(w, row, text, find_first_profile_key(text));
+            rewrite_profile_key(w, row, text, skip_profile_marker(text));
             if (w.too_long)
                 return false;
             other[w.len] = 0;
@@ -341,10 +359,10 @@ bool rewrite_profile_text(REWRITE &w, char *text, char *other)
         return true;
     };
     const SEC_CONFIG &its = sec(w, w.changed);
-    const u8 key_idx = configured_key_id(its);
+    const u8 key_idx = wep_key_id_for_next_start(its);
     if (!apply(kKeys))
         return false;
-    if (!(configured_cipher(its) & CIPHER_WEP) || !configured_wep_key(its, key_idx).KeyLen)
+    if (!(cipher_for_next_start(its) & CIPHER_WEP) || !wep_key_for_next_start(its, key_idx).KeyLen)
         return true;
     read_wep_key_types(w, key_idx, text);
     return apply(kWepKeys[key_idx]);
@@ -377,7 +395,7 @@ void write_profile_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32
     if (!text[0]) // keys only count behind this marker
         os_format(std::span(+text, PROFILE_TEXT_SIZE), "Default\n");
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
-    if (!can_store_settings(w))
+    if (!can_update_profile(w))
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");
     else if (!is_whole || !rewrite_profile_text(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
@@ -386,7 +404,7 @@ void write_profile_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32
 }
 
 // Keeps the settings of a link. Where each band has its own profile, each of them has one link.
-void write_link_settings(VSMP_ADAPTER *pAd, u32 idx)
+void write_link_settings_to_profile(VSMP_ADAPTER *pAd, u32 idx)
 {
     const bool by_band = pAd->ProfileSource[1].path;
     write_profile_settings(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &pAd->ApCfg.ApCliTab[idx]);
@@ -413,7 +431,7 @@ void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
         return;
     }
     if (is_link)
-        write_link_settings(pAd, bss - WSC_PROFILE_FIRST_LINK);
+        write_link_settings_to_profile(pAd, bss - WSC_PROFILE_FIRST_LINK);
     else
         write_profile_settings(pAd, *source, bss - source->first_bss);
     LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile\n");

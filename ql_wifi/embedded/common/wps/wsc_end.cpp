@@ -29,7 +29,7 @@ void clear_wps_exchange(WSC_CTRL *wsc)
 
 bool awaits_response_to_m8(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
 
-void forget_wps_peer(WSC_CTRL &wsc, const u8 *addr)
+void detach_wps_peer(WSC_CTRL &wsc, const u8 *addr)
 {
     if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
         return;
@@ -59,10 +59,10 @@ void clear_wps_window(WSC_CTRL *wsc)
 void close_wps_window(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     clear_wps_window(wsc);
-    WscAnnounceRegistrar(pAd, wsc);
+    WscUpdateBeacon(pAd, wsc);
 }
 
-void close_wps_window_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void close_wps_windows_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const bool by_button = is_pbc_window_open(*wsc);
     // If the owner has ended the run already, PIN and mode are those of the next one.
@@ -71,13 +71,13 @@ void close_wps_window_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         wsc->WscMode = WSC_PIN_MODE;
     }
     close_wps_window(pAd, wsc);
-    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
+    for_each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
     if (!by_button)
         return;
     for_each_pbc_window([](VSMP_ADAPTER *card, WSC_CTRL *other) {
         WscStop(card, FALSE, other);
         other->WscMode = WSC_PIN_MODE; // otherwise the next PIN there would count as a pushed button
-        WscAnnounceRegistrar(card, other);
+        WscUpdateBeacon(card, other);
     });
 }
 
@@ -89,7 +89,7 @@ void discard_wps_pin(WSC_CTRL *wsc)
 }
 
 // --- a client link leaves its setup association ----------------------------------------------------------------------
-void reconnect_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void disconnect_link_for_rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     link.Holds++;
     ApCliIfDown(pAd);
@@ -105,7 +105,7 @@ int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
     if (link.Enable)
-        reconnect_link(pAd, link);
+        disconnect_link_for_rejoin(pAd, link);
     if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // the link tries again until the run ends
         wsc.WscStatus = WSC_STATUS_TRIGGERED;
         wsc.bWscTrigger = TRUE;
@@ -115,7 +115,7 @@ int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
 
 bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
-    const u8 idx = index_of(wsc);
+    const u8 idx = wsc_interface_index(wsc);
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_WSC_APCLI_LINK_DOWN, &idx, sizeof idx) == STATUS_OK;
 }
 
@@ -125,7 +125,7 @@ void handle_wps_peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // after all settings were handed over
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->RegData.ReComputePke = TRUE;
-        state == WSC_STATE_SENT_M8 ? close_wps_window_after_success(pAd, wsc) : close_wps_window(pAd, wsc);
+        state == WSC_STATE_SENT_M8 ? close_wps_windows_after_success(pAd, wsc) : close_wps_window(pAd, wsc);
         WscTimeOutProcess(pAd, nullptr, state, wsc); // also forgets the exchange
     } else {
         clear_wps_exchange(wsc);

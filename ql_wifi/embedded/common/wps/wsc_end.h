@@ -22,8 +22,8 @@ void discard_wps_pin(WSC_CTRL *);
 void clear_wps_window(WSC_CTRL *);                 // neither we nor the daemon wait for a peer any more
 void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *); // also updates the beacon
 // Also ends the runs that the same pushed button began on other networks: one push is for one guest.
-void close_wps_window_after_success(VSMP_ADAPTER *, WSC_CTRL *);
+void close_wps_windows_after_success(VSMP_ADAPTER *, WSC_CTRL *);
 
 // The link leaves its setup association, for another one or for its own network. False: no memory for the command.
 bool WscApCliLinkDown(VSMP_ADAPTER *, const WSC_CTRL &);
-void reconnect_link(VSMP_ADAPTER *, APCLI_ENTRY &); // takes the link down, and lets it join anew. May sleep
+void disconnect_link_for_rejoin(VSMP_ADAPTER *, APCLI_ENTRY &); // takes the link down, and lets it join anew. May sleep

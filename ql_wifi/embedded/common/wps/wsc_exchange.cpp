@@ -50,7 +50,7 @@ void relay_message_as_proxy(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     WscEapApProxyAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-bool is_daemon_exchange_active(const RECEIVED_MESSAGE &in, const char *line)
+bool disturbs_daemon_exchange(const RECEIVED_MESSAGE &in, const char *line)
 {
     if (in.from_daemon || !in.wsc->bUPnPExchangeActive)
         return false;
@@ -58,7 +58,7 @@ bool is_daemon_exchange_active(const RECEIVED_MESSAGE &in, const char *line)
     return true;
 }
 
-bool has_own_nonce(const RECEIVED_MESSAGE &in, bool as_that_registrar)
+bool has_own_or_zero_nonce(const RECEIVED_MESSAGE &in, bool as_that_registrar)
 {
     return WscCheckNonce(in.body, as_that_registrar, *in.wsc);
 }
@@ -88,7 +88,7 @@ bool handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     const u32 roles = in.wsc->WscConfMode;
     if (!accept_first_identity(in) ||
-        is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
+        disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
         !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
         return true;
     if (is_station(in.entry))
@@ -126,7 +126,7 @@ bool handle_enrollee_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (!accept_first_identity(in) ||
-        is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
+        disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
     wsc.WscActionMode = WSC_REGISTRAR;
@@ -193,11 +193,11 @@ bool handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Fail 
         wsc.WscStatus = WSC_STATUS_FAIL;
     wsc.WscState = WSC_STATE_OFF;
     wsc.WscConfMode = 0;
-    if (!is_root(in.entry))
+    if (!is_root_ap_entry(in.entry))
         return true;
     clear_wps_exchange(&wsc);
-    if (APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[index_of(wsc)]; link.Enable)
-        reconnect_link(pAd, link);
+    if (APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wsc_interface_index(wsc)]; link.Enable)
+        disconnect_link_for_rejoin(pAd, link);
     return true;
 }
 
@@ -205,7 +205,7 @@ bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_REGISTRAR) {
-        if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
+        if (disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
         handle_message_as_registrar(pAd, in);
         if (wsc.WscState == WSC_STATE_OFF) // refused: the daemon's registrar doesn't get it either
@@ -223,8 +223,8 @@ bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M3, M5, M7 and DONE
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && has_own_nonce(in, true)) {
-        if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && has_own_or_zero_nonce(in, true)) {
+        if (disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         handle_message_as_registrar(pAd, in);
     } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
@@ -233,7 +233,7 @@ bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M
     return true;
 }
 
-void prepare_window_and_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
+void open_wps_window_and_set_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     // Begins no run while the daemon's registrar is selected: the end of the run would take that registrar out of the
@@ -247,10 +247,10 @@ void prepare_window_and_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 bool handle_registrar_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M2, M2D, M4, M6 and M8
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_ENROLLEE && has_own_nonce(in, false)) {
+    if (wsc.WscConfMode & WSC_ENROLLEE && has_own_or_zero_nonce(in, false)) {
         if (in.msg_type == WSC_MSG_M2)
-            prepare_window_and_pin(pAd, in);
-        if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+            open_wps_window_and_set_pin(pAd, in);
+        if (disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         handle_message_as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY && in.from_daemon) {
@@ -263,12 +263,12 @@ bool handle_wsc_ack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && has_own_nonce(in, true)) {
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && has_own_or_zero_nonce(in, true)) {
         wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
         wsc.WscState = WSC_STATE_M2D_ACKED;
         wsc.EapMsgRunning = FALSE;
         stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends it, if no registrar comes
-    } else if (wsc.WscConfMode & WSC_ENROLLEE && has_own_nonce(in, false)) {
+    } else if (wsc.WscConfMode & WSC_ENROLLEE && has_own_or_zero_nonce(in, false)) {
         handle_message_as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY) {
         relay_message_as_proxy(pAd, in);
@@ -280,13 +280,14 @@ bool handle_wsc_ack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc) && !awaits_enrollee(wsc)) { // it only read our settings
+    if (wsc.WscState == WSC_STATE_SENT_M7 && is_wps_state_configured(wsc) &&
+        !awaits_enrollee(wsc)) { // it only read our settings
         wsc.bWscTrigger = FALSE;
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
-        WscAnnounceRegistrar(pAd, &wsc);
+        WscUpdateBeacon(pAd, &wsc);
     }
     build_and_send_wps_message(pAd, &wsc, BuildMessageNACK, [&](std::span<const u8> message) {
-        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, make_daemon_response(pAd, in.elem), message);
+        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, make_response_event_for_daemon(pAd, in.elem), message);
     });
     end_daemon_exchange(&wsc);
 }
@@ -296,7 +297,8 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
-    const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
+    const bool has_wep =
+        !is_link(*wsc) && pAd->ApCfg.MBSSID[wsc_interface_index(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
     if (awaits_enrollee(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == peer_uses_pin(*wsc)))
         return; // the run was begun for another station
@@ -307,12 +309,12 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
             return close_wps_window(pAd, wsc);
         }
     }
-    if (state == WSC_STATE_SENT_M7 && is_configured(*wsc)) {
+    if (state == WSC_STATE_SENT_M7 && is_wps_state_configured(*wsc)) {
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->WscPinFailed = FALSE;
         return close_wps_window(pAd, wsc);
     }
-    if (state == WSC_STATE_SENT_M8 && is_configured(*wsc) && has_wep) {
+    if (state == WSC_STATE_SENT_M8 && is_wps_state_configured(*wsc) && has_wep) {
         wsc->WscStatus = WSC_STATUS_FAIL;
         return close_wps_window(pAd, wsc);
     }
@@ -329,13 +331,13 @@ bool handle_wsc_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         handle_daemon_nack(pAd, in);
         return true;
     }
-    if (!has_own_nonce(in, false) && !has_own_nonce(in, true))
+    if (!has_own_or_zero_nonce(in, false) && !has_own_or_zero_nonce(in, true))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "Receive NACK from WPS client.\n");
     apply_nack(pAd, &wsc, WscGetConfigErrFromNack(in.body));
     wsc.WscState = WSC_STATE_READY;
     wsc.RegData.ReComputePke = TRUE;
-    if (is_root(in.entry)) { // the root access point ends the exchange
+    if (is_root_ap_entry(in.entry)) { // the root access point ends the exchange
         WscSendNACK(pAd, &wsc);
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_FINAL_TIMEOUT_MS);
         return true;
@@ -413,10 +415,10 @@ bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
     if (!in.from_daemon || !is_wps_exchange_running(wsc) || wsc.bUPnPExchangeActive)
         return false;
     return wsc.WscActionMode != WSC_PROXY || in.msg_type == WSC_MSG_EAP_RSP_ID_REGISTRAR ||
-           in.msg_type == WSC_MSG_EAP_REQ_ID || has_own_nonce(in, false);
+           in.msg_type == WSC_MSG_EAP_REQ_ID || has_own_or_zero_nonce(in, false);
 }
 
-WSC_CTRL *find_wsc_by_bss_address(VSMP_ADAPTER *pAd, const u8 *addr) // the first BSS's, if none has this address
+WSC_CTRL *find_wsc_of_bss_or_first(VSMP_ADAPTER *pAd, const u8 *addr) // the first BSS's, if none has this address
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (os_equal_mem(bss.wdev.if_addr, addr, ADDR_LEN))
@@ -441,7 +443,7 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Addr: %pM, MsgType: 0x%02X, bUPnPMsg: %s\n", a, in.msg_type,
         in.from_daemon ? "TRUE" : "FALSE");
     in.entry = in.from_daemon ? nullptr : find_wsc_sender(pAd, elem, a);
-    in.wsc = in.from_daemon ? find_wsc_by_bss_address(pAd, a)
+    in.wsc = in.from_daemon ? find_wsc_of_bss_or_first(pAd, a)
              : in.entry     ? find_wsc_record_of_peer(pAd, in.entry)
                             : nullptr;
     if (!in.wsc) {
@@ -453,7 +455,7 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     if (is_station(in.entry))
-        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: apidex=%d.\n", index_of(*in.wsc));
+        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: apidex=%d.\n", wsc_interface_index(*in.wsc));
     if (in.from_daemon)
         in.wsc->bUPnPMsgTimerPending = TRUE;
     in.wsc->EapolTimerPending = TRUE;
@@ -492,7 +494,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     os_move_mem(wsc->EntryAddr, a, ADDR_LEN);
     entry->WscPeer |= WSC_PEER_SENT_START;
     entry->WscCapable = TRUE;
-    LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction(vn%d) - send EAP-Req(Id) to %pM\n", index_of(*wsc), a);
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction(vn%d) - send EAP-Req(Id) to %pM\n", wsc_interface_index(*wsc), a);
     WscSendEapReqId(pAd, entry);
     if (!wsc->EapolTimerRunning)
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);

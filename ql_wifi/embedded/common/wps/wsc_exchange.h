@@ -7,9 +7,12 @@ struct MLME_QUEUE_ELEM;
 
 enum : u8 { WSC_PEER_SENT_START = 0x01, WSC_PEER_SENT_IDENTITY = 0x02 }; // WscPeer of a station
 
-inline bool is_root(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
+inline bool is_root_ap_entry(const MAC_TABLE_ENTRY *entry)
+{
+    return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
+}
 inline bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
-inline bool is_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED; }
+inline bool is_wps_state_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED; }
 
 void WscEAPAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void WscEAPOLStartAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

@@ -54,7 +54,7 @@ WIRE_SIZE(WscHead, 34);
 constexpr u8 WFA_VENDOR[] = {0x00, 0x37, 0x2A};
 constexpr u32 SIMPLE_CONFIG = 1;
 
-EapolHead eapol_head(const MAC_TABLE_ENTRY *to, u8 type, u32 len)
+EapolHead make_eapol_header(const MAC_TABLE_ENTRY *to, u8 type, u32 len)
 {
     EapolHead head{.ether_type = ETHER_EAPOL, .version = 1, .type = type, .length = u16(len)};
     os_move_mem(head.to, to->Addr, ADDR_LEN);
@@ -62,10 +62,10 @@ EapolHead eapol_head(const MAC_TABLE_ENTRY *to, u8 type, u32 len)
     return head;
 }
 
-EapHead eap_head(const MAC_TABLE_ENTRY *to, u8 code, u8 id, u32 body_len)
+EapHead make_eap_header(const MAC_TABLE_ENTRY *to, u8 code, u8 id, u32 body_len)
 {
     const u32 len = 4 + body_len;
-    return {eapol_head(to, 0, len), code, id, u16(len)};
+    return {make_eapol_header(to, 0, len), code, id, u16(len)};
 }
 
 template <Wire Head>
@@ -75,7 +75,7 @@ void send_eapol_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *to, const Head &head, 
     VSMPToWirelessSta(pAd, to, reinterpret_cast<const u8 *>(&head), head_len, rest.data(), u32(rest.size()), TRUE);
 }
 
-void send_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, u8 flags, std::span<const u8> piece, u32 whole_len)
+void send_wsc_frame(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, u8 flags, std::span<const u8> piece, u32 whole_len)
 {
     MAC_TABLE_ENTRY *peer = find_wsc_peer(pAd, *wsc);
     if (!peer) {
@@ -86,7 +86,7 @@ void send_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, u8 flags, s
     const u8 code = is_link(*wsc) ? EAP_RESPONSE : EAP_REQUEST;
     if (code == EAP_REQUEST)
         wsc->EapId++;
-    WscHead head{.eap = eap_head(peer, code, wsc->EapId, head_len - u32(sizeof(EapHead)) + u32(piece.size())),
+    WscHead head{.eap = make_eap_header(peer, code, wsc->EapId, head_len - u32(sizeof(EapHead)) + u32(piece.size())),
                  .type = EAP_EXPANDED,
                  .vendor_type = SIMPLE_CONFIG,
                  .op_code = op_code,
@@ -105,7 +105,7 @@ void WscSendMessage(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<cons
     if (message.empty() && op_code != WSC_OPCODE_START && op_code != WSC_OPCODE_FRAG_ACK)
         return;
     if (!wsc->bWscFragment || message.size() <= wsc->WscFragSize) {
-        send_wsc_fragment(pAd, wsc, op_code, 0, message, 0);
+        send_wsc_frame(pAd, wsc, op_code, 0, message, 0);
     } else if (message.size() >= sizeof wsc->WscTxBuf) {
         ASSERT_TEXT(FALSE, "DataLen < MGMT_DMA_BUFFER_SIZE");
     } else {
@@ -127,14 +127,14 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const u8 flags = u8((left > len ? MORE_FRAGMENTS : 0) | (wsc->WscTxPos ? 0 : WITH_LENGTH));
     const std::span<const u8> piece{wsc->WscTxBuf + wsc->WscTxPos, len};
     wsc->WscTxPos += len;
-    send_wsc_fragment(pAd, wsc, wsc->WscTxOpCode, flags, piece, wsc->WscTxBufLen);
+    send_wsc_frame(pAd, wsc, wsc->WscTxOpCode, flags, piece, wsc->WscTxBufLen);
 }
 
-void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_wsc_fragment(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
+void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_wsc_frame(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
 
 // Keeps the old EAP number: a peer whose answer got lost then sends that answer again. It would take a new number as a
 // new request, and an old message in a new request ends the exchange.
-void WscResendMessage(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
+void WscResendLastFrame(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
 {
     if (!is_link(*wsc))
         wsc->EapId--;
@@ -153,7 +153,7 @@ void WscSendEapolStart(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[link].WscControl;
     os_move_mem(wsc.EntryAddr, root->Addr, ADDR_LEN);
-    send_eapol_frame(pAd, root, eapol_head(root, 1, 0));
+    send_eapol_frame(pAd, root, make_eapol_header(root, 1, 0));
     wsc.WscStatus = WSC_STATUS_SENT_EAPOL_START;
     wsc.WscState = WSC_STATE_SENT_EAPOL_START;
     if (!wsc.EapolTimerRunning)
@@ -166,7 +166,7 @@ void WscSendEapReqId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *station)
     WSC_CTRL &wsc = station->pMbss->WscControl;
     const u8 id = RandomByte(pAd);
     wsc.EapId = u8(id + (id == wsc.EapId));
-    send_eapol_frame(pAd, station, eap_head(station, EAP_REQUEST, wsc.EapId, sizeof hello), hello);
+    send_eapol_frame(pAd, station, make_eap_header(station, EAP_REQUEST, wsc.EapId, sizeof hello), hello);
     wsc.EapolRetryCount = 0;
 }
 
@@ -175,7 +175,7 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
     static constexpr char identity[] = "\1WFA-SimpleConfig-Enrollee-1-0"; // 1: the EAP type
     wsc->WscConfMode = WSC_ENROLLEE;
     const std::span<const u8> body{reinterpret_cast<const u8 *>(identity), sizeof identity - 1};
-    send_eapol_frame(pAd, root, eap_head(root, EAP_RESPONSE, wsc->EapId, u32(body.size())), body);
+    send_eapol_frame(pAd, root, make_eap_header(root, EAP_RESPONSE, wsc->EapId, u32(body.size())), body);
     wsc->EapolRetryCount = 0;
     if (!wsc->EapolTimerRunning)
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
@@ -200,7 +200,7 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
         os_zero_mem(wsc->EntryAddr, ADDR_LEN);
         return;
     }
-    send_eapol_frame(pAd, peer, eap_head(peer, EAP_FAILURE, wsc->EapId, 0));
+    send_eapol_frame(pAd, peer, make_eap_header(peer, EAP_FAILURE, wsc->EapId, 0));
     if (deauthenticate)
         queue_deauth(pAd, peer);
 }
@@ -218,7 +218,7 @@ void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 // --- who is there ----------------------------------------------------------------------------------------------------
 MAC_TABLE_ENTRY *find_wsc_peer(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
-    const u32 idx = index_of(wsc);
+    const u32 idx = wsc_interface_index(wsc);
     WDEV *own = is_link(wsc) ? &pAd->ApCfg.ApCliTab[idx].wdev : &pAd->ApCfg.MBSSID[idx].wdev;
     return MacTableLookup2(pAd, wsc.EntryAddr, own);
 }
@@ -281,7 +281,7 @@ bool is_wsc_frame(const FrameView &frame)
 
 // Adds a piece to the message that is being received. Returns the message after its last piece. Empty: more pieces are
 // to come, or the message is too long or not valid.
-std::span<const u8> join_wsc_fragments(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
+std::span<const u8> receive_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
 {
     constexpr u32 message_max = MLME_MSG_MAX_LEN - ADDR_LEN;
     const u8 flags = frame.byte(FLAGS_AT);
@@ -315,12 +315,12 @@ std::span<const u8> receive_wsc_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const 
         return bytes_of(kFragmentAck.text);
     if (op_code == WSC_OPCODE_START && is_link(*wsc))
         return bytes_of(kStart.text);
-    return join_wsc_fragments(pAd, wsc, frame);
+    return receive_wsc_fragment(pAd, wsc, frame);
 }
 
 // The identity that a station sends. Empty: it doesn't ask for protected setup, so the exchange ends, and the WPA
 // handshake may begin.
-std::span<const u8> read_identity(WSC_CTRL *wsc, const FrameView &frame)
+std::span<const u8> handle_identity_response(WSC_CTRL *wsc, const FrameView &frame)
 {
     const std::span<const u8> text = frame.from(TYPE_AT + 1).left;
     constexpr std::string_view wanted = "SimpleConfig";
@@ -340,7 +340,7 @@ std::span<const u8> receive_eap_body(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *p
     if (peer->EntryType == ENTRY_TYPE_STA_CLIENT) {
         if (code != EAP_RESPONSE)
             return {};
-        return type == EAP_IDENTITY ? read_identity(wsc, frame) : receive_wsc_message(pAd, wsc, frame);
+        return type == EAP_IDENTITY ? handle_identity_response(wsc, frame) : receive_wsc_message(pAd, wsc, frame);
     }
     if (code == EAP_FAILURE)
         return bytes_of(kFailure.text);

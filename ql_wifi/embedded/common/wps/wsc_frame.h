@@ -23,7 +23,7 @@ void WscSendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> 
 void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *); // the next piece: the peer has acknowledged the last one
 void WscSendEapFragAck(VSMP_ADAPTER *, WSC_CTRL *);
 // Sends the last frame again, as the peer didn't answer: this message, a piece of it, or the answer to a piece.
-void WscResendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
+void WscResendLastFrame(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
 
 void WscSendEapReqId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void WscSendEapRspId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root, WSC_CTRL *);

@@ -34,7 +34,7 @@ u32 write_wps_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
         fill(w, longest_text);
         const bool complete = !w.overflow;
         if (with_extra)
-            append_extra_attribute(with_extra, &w);
+            append_user_defined_attribute(with_extra, &w);
         if (complete && (!w.overflow || longest_text == cut))
             break;
         if (longest_text == cut) {
@@ -57,7 +57,7 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
 
 // Writes the same UUID for all BSSs in a run by button: a station that hears two devices with a pushed button joins
 // neither.
-void append_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
+void append_advertised_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 {
     const WSC_CTRL *first = nullptr;
     if (is_pbc_window_open(wsc))
@@ -66,7 +66,8 @@ void append_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
     AppendWSCTLV(w, WSC_ID_UUID_E, uuid, sizeof uuid);
 }
 
-void append_wps_state(WSC_WRITER *w, const WSC_CTRL &wsc, u8 conf_status, const WSC_SELECTED *selected)
+void append_state_and_selected_registrar(WSC_WRITER *w, const WSC_CTRL &wsc, u8 conf_status,
+                                         const WSC_SELECTED *selected)
 {
     append_number_attribute(w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
     append_number_attribute(w, WSC_ID_SC_STATE, conf_status);
@@ -86,16 +87,17 @@ void append_band_and_version2(WSC_WRITER *w, const MBSS_ENTRY &bss, const WSC_SE
         WscGenV2Msg(&bss.WscControl, selected, w);
 }
 
-const WSC_CTRL *with_v2(const WSC_CTRL &wsc) { return wsc.bEnableWpsV2 ? &wsc : nullptr; }
+const WSC_CTRL *wsc_if_version2(const WSC_CTRL &wsc) { return wsc.bEnableWpsV2 ? &wsc : nullptr; }
 
 void WscBuildBeaconIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selected)
 {
     WSC_CTRL &wsc = bss.WscControl;
-    wsc.WscIEBeacon.ValueLen = u16(write_wps_element(wsc.WscIEBeacon.Value, with_v2(wsc), [&](WSC_WRITER &w, u32) {
-        append_wps_state(&w, wsc, conf_status, selected);
-        append_uuid(&w, wsc);
-        append_band_and_version2(&w, bss, selected);
-    }));
+    wsc.WscIEBeacon.ValueLen =
+        u16(write_wps_element(wsc.WscIEBeacon.Value, wsc_if_version2(wsc), [&](WSC_WRITER &w, u32) {
+            append_state_and_selected_registrar(&w, wsc, conf_status, selected);
+            append_advertised_uuid(&w, wsc);
+            append_band_and_version2(&w, bss, selected);
+        }));
 }
 
 void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selected)
@@ -104,9 +106,9 @@ void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *se
     WSC_CTRL &wsc = bss.WscControl;
     const WSC_DEV_INFO &own = wsc.RegData.SelfInfo;
     const auto fill = [&](WSC_WRITER &w, u32 longest) {
-        append_wps_state(&w, wsc, conf_status, selected);
+        append_state_and_selected_registrar(&w, wsc, conf_status, selected);
         append_number_attribute(&w, WSC_ID_RESP_TYPE, RESPONSE_AP);
-        append_uuid(&w, wsc);
+        append_advertised_uuid(&w, wsc);
         append_device_text(&w, WSC_ID_MANUFACTURER, own.Manufacturer, longest);
         append_device_text(&w, WSC_ID_MODEL_NAME, own.ModelName, longest);
         append_device_text(&w, WSC_ID_MODEL_NUMBER, own.ModelNumber, longest);
@@ -117,7 +119,7 @@ void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *se
                                 wsc.WscConfigMethods & (wsc.bEnableWpsV2 ? no_buttons : first_methods));
         append_band_and_version2(&w, bss, selected);
     };
-    wsc.WscIEProbeResp.ValueLen = u16(write_wps_element(wsc.WscIEProbeResp.Value, with_v2(wsc), fill));
+    wsc.WscIEProbeResp.ValueLen = u16(write_wps_element(wsc.WscIEProbeResp.Value, wsc_if_version2(wsc), fill));
 }
 
 } // namespace
@@ -130,7 +132,7 @@ void WscUpdateApElements(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selec
     WSC_CTRL &wsc = bss.WscControl;
     // While the daemon's registrar is ready for stations, the BSS counts as configured: they get its settings.
     const u8 conf_status = announces_daemon_registrar(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
-    if (!is_wps_enabled(wsc)) {
+    if (!is_wps_allowed(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
         return;
     }
@@ -221,7 +223,7 @@ static void read_authorized_macs(std::span<const u8> list, WSC_SELECTED *selecte
     os_move_mem(selected->Addr, list.data(), selected->AddrNum * ADDR_LEN);
 }
 
-static const u8 *single_authorized_station(const WSC_SELECTED &selected) // null: any, or several
+static const u8 *find_single_authorized_station(const WSC_SELECTED &selected) // null: any, or several
 {
     const auto &addr = selected.Addr[0];
     const bool is_somebody = std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0; }) &&
@@ -264,10 +266,10 @@ void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 ap
     }
     wsc.WscSelReg = flag == 1;
     wsc.SelectedByDaemon = selected;
-    WscAnnounceRegistrar(pAd, &wsc);
+    WscUpdateBeacon(pAd, &wsc);
     if (wsc.WscSelReg)
         hex_dump("WscSelectedRegistrar - AuthorizedMACs::", selected.Addr, selected.AddrNum * ADDR_LEN);
-    const u8 *station = wsc.WscSelReg ? single_authorized_station(selected) : nullptr;
+    const u8 *station = wsc.WscSelReg ? find_single_authorized_station(selected) : nullptr;
     if (!station) {
         os_zero_mem(&wsc.ReservedStation, sizeof wsc.ReservedStation);
         return;

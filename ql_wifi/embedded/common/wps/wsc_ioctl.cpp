@@ -83,8 +83,8 @@ void set_credential_key(const MBSS_ENTRY &bss, Credential &record)
     const u16 type = record.encry_type;
     record.key_idx = 1;
     if (type == WEP) {
-        const u8 id = configured_key_id(sec);
-        const SEC_WEP_KEY &key = configured_wep_key(sec, id);
+        const u8 id = wep_key_id_for_next_start(sec);
+        const SEC_WEP_KEY &key = wep_key_for_next_start(sec, id);
         record.key_idx = u8(id + 1);
         record.key_len = key.KeyLen;
         write_hex_text({key.Key, key.KeyLen}, record.key);
@@ -107,7 +107,7 @@ int copy_credential_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *
     record.status = bss->WscControl.WscConfStatus;
     record.ssid_len = bss->SsidLen;
     os_move_mem(record.ssid, bss->Ssid, std::min<u32>(bss->SsidLen, SSID_LEN_MAX));
-    const u32 auth_mode = configured_auth_mode(sec), cipher = configured_cipher(sec);
+    const u32 auth_mode = auth_mode_for_next_start(sec), cipher = cipher_for_next_start(sec);
     record.auth_type = WscGetAuthType(auth_mode);
     record.encry_type = WscGetEncryType(cipher);
     set_credential_key(*bss, record);
@@ -178,11 +178,11 @@ int set_selected_registrar(const INFO_REQUEST &r)
 }
 
 // Lets a registrar begin to configure a BSS that has no settings yet: by its identity, or at once by M2.
-static void admit_daemon_registrar(const INFO_REQUEST &r, std::span<const u8> message)
+static void prepare_bss_for_daemon_registrar(const INFO_REQUEST &r, std::span<const u8> message)
 {
     static constexpr char identity[] = "SimpleConfig";
     WSC_CTRL &wsc = *r.wsc;
-    if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !is_wps_enabled(wsc) || is_wps_exchange_running(wsc) ||
+    if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !is_wps_allowed(wsc) || is_wps_exchange_running(wsc) ||
         wsc.EapMsgRunning || wsc.bUPnPExchangeActive)
         return;
     if (std::search(message.begin(), message.end(), identity, identity + sizeof identity - 1) != message.end()) {
@@ -216,7 +216,7 @@ int queue_daemon_message(const INFO_REQUEST &r)
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_EAPMSG++++++++\n\n");
     hex_dump("MAC::", head.peer, sizeof head.peer);
     if (len > sizeof head)
-        admit_daemon_registrar(r, {bytes + sizeof head, len - sizeof head});
+        prepare_bss_for_daemon_registrar(r, {bytes + sizeof head, len - sizeof head});
 
     const int queued =
         MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, WSC_MSG_UPNP_EAP, len, bytes);
@@ -228,7 +228,7 @@ int queue_daemon_message(const INFO_REQUEST &r)
     return is_missed ? -T_EINVAL : 0;
 }
 
-int read_wireless_profile(const INFO_REQUEST &r)
+int configure_bss_from_ufd_file(const INFO_REQUEST &r)
 {
     const SecretText path(r.pAd, r.req->length + 1u);
     if (const int status = copy_request_payload(r, path))
@@ -244,7 +244,7 @@ int read_wireless_profile(const INFO_REQUEST &r)
     return restart_bss(r.pAd, r.bss->wdev.func_idx) ? 0 : -T_EIO;
 }
 
-int write_wireless_profile(const INFO_REQUEST &r)
+int write_settings_to_ufd_file(const INFO_REQUEST &r)
 {
     const SecretText path(r.pAd, r.req->length + 1u);
     if (const int status = copy_request_payload(r, path))
@@ -264,7 +264,7 @@ static int call_request_handler(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return Serve(pAd, call.req);
 }
 
-static int init_link_uuid(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int init_link_wps(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const u32 link = call.extra & 0xFF;
     if (link >= MAX_APCLI_NUM)
@@ -276,6 +276,6 @@ static int init_link_uuid(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_SET_WSC_OOB, call_request_handler<VSMPIoctlSetWSCOOB>},
     {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, call_request_handler<VSMPIoctlWscProfile>},
-    {CMD_VSPRIV_IOCTL_WSC_INIT, init_link_uuid},
+    {CMD_VSPRIV_IOCTL_WSC_INIT, init_link_wps},
 };
 const COMMAND_FILE wsc_ioctl_cmds{.codes = kCodes};

@@ -20,5 +20,5 @@ int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, c
 // The daemon's requests to a BSS. Each returns 0 or -T_... May sleep.
 int set_selected_registrar(const INFO_REQUEST &);
 int queue_daemon_message(const INFO_REQUEST &);
-int read_wireless_profile(const INFO_REQUEST &); // refused for a configured BSS
-int write_wireless_profile(const INFO_REQUEST &);
+int configure_bss_from_ufd_file(const INFO_REQUEST &); // refused for a configured BSS
+int write_settings_to_ufd_file(const INFO_REQUEST &);

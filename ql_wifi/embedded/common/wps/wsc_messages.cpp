@@ -228,9 +228,9 @@ u32 build_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, 
             append_message_attribute(wsc, message, id, &out);
     if (wsc->bEnableWpsV2) {
         WscGenV2Msg(wsc, nullptr, &out);
-        append_extra_attribute(wsc, &out);
+        append_user_defined_attribute(wsc, &out);
         if (message.type == WSC_MSG_M1) // M1 has it twice: older registrars expect that
-            append_extra_attribute(wsc, &out);
+            append_user_defined_attribute(wsc, &out);
     }
     if (is_sealed) {
         u8 code[SHA256_DIGEST_SIZE];
@@ -345,7 +345,7 @@ void log_attribute_difference(const MESSAGE &message, const char *what, std::spa
 }
 
 // Stores an attribute. False: it is not valid, and counts as missing.
-bool store_attribute(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute, READ_RESULT *read)
+bool read_message_attribute(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute, READ_RESULT *read)
 {
     const std::span<const u8> value = attribute.value;
     const u16 own_nonce = message.by_enrollee ? WSC_ID_REGISTRAR_NONCE : WSC_ID_ENROLLEE_NONCE;
@@ -371,7 +371,7 @@ bool store_attribute(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE
     return store_attribute_value(find_attribute_storage(data, &data->PeerInfo, message, attribute.type), value);
 }
 
-void read_peer_wps_version2(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> extension)
+void store_peer_wps_version2(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> extension)
 {
     if (!wsc->bEnableWpsV2 || (message.type != WSC_MSG_M1 && message.type != WSC_MSG_M2))
         return;
@@ -382,7 +382,7 @@ void read_peer_wps_version2(WSC_CTRL *wsc, const MESSAGE &message, std::span<con
     LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> Version2 = %x\n", message.name, version[0]);
 }
 
-READ_RESULT read_wps_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes)
+READ_RESULT parse_and_store_wps_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes)
 {
     WSC_REG_DATA &data = wsc->RegData;
     READ_RESULT read{.missing = (1u << message.attributes.size()) - 1};
@@ -390,10 +390,10 @@ READ_RESULT read_wps_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<co
     for (ATTRIBUTE attribute; next_wsc_attribute(bytes, &attribute);) {
         const auto row = std::find(message.attributes.begin(), message.attributes.end(), attribute.type);
         if (row != message.attributes.end())
-            read.missing ^= u32(store_attribute(&data, message, attribute, &read))
+            read.missing ^= u32(read_message_attribute(&data, message, attribute, &read))
                             << (row - message.attributes.begin());
         else if (attribute.type == WSC_ID_VENDOR_EXT)
-            read_peer_wps_version2(wsc, message, attribute.value);
+            store_peer_wps_version2(wsc, message, attribute.value);
         else if (attribute.type == WSC_ID_PUBLIC_KEY)
             LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> Receive WSC_ID_PUBLIC_KEY!! werid!\n", message.name);
         else
@@ -430,10 +430,11 @@ struct PIN_HALF { // where the proof for one half of the PIN is kept
     const char *mismatch;
 };
 
-u32 read_and_verify_pin_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes, const PIN_HALF &half)
+u32 process_message_with_pin_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes,
+                                  const PIN_HALF &half)
 {
     WSC_REG_DATA &data = wsc->RegData;
-    const READ_RESULT read = read_wps_message(wsc, message, bytes);
+    const READ_RESULT read = parse_and_store_wps_message(wsc, message, bytes);
     if (read.settings.data())
         WscParseEncrSettings(read.settings, wsc);
     else if (message.is_strict)
@@ -481,7 +482,8 @@ void adopt_peer_password_id(WSC_REG_DATA *data)
 u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;
-    const WDEV &own = is_link(*wsc) ? pAd->ApCfg.ApCliTab[index_of(*wsc)].wdev : pAd->ApCfg.MBSSID[index_of(*wsc)].wdev;
+    const WDEV &own = is_link(*wsc) ? pAd->ApCfg.ApCliTab[wsc_interface_index(*wsc)].wdev
+                                    : pAd->ApCfg.MBSSID[wsc_interface_index(*wsc)].wdev;
     os_move_mem(data.SelfInfo.MacAddr, own.if_addr, ADDR_LEN);
     os_move_mem(data.SelfInfo.Uuid, wsc->Wsc_Uuid_E, sizeof data.SelfInfo.Uuid);
     data.SelfInfo.ScState = wsc->WscConfStatus;
@@ -501,7 +503,7 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     WSC_REG_DATA &data = wsc->RegData;
     data.PeerInfo.Version2 = 0;
     data.ReComputePke = TRUE; // Pke holds the enrollee's key from now on
-    if (read_wps_message(wsc, M1, message).missing)
+    if (parse_and_store_wps_message(wsc, M1, message).missing)
         return WSC_ERR_MISSING_ATTR;
     store_peer_info(wsc);
     adopt_peer_password_id(&data);
@@ -526,7 +528,7 @@ u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 {
     WSC_REG_DATA &data = wsc->RegData;
     data.PeerInfo.Version2 = 0;
-    const READ_RESULT read = read_wps_message(wsc, M2, message);
+    const READ_RESULT read = parse_and_store_wps_message(wsc, M2, message);
     if (read.missing)
         return WSC_ERR_MISSING_ATTR;
     store_peer_info(wsc);
@@ -544,7 +546,7 @@ u32 BuildMessageM2D(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 
 u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    read_wps_message(wsc, M2D, message);
+    parse_and_store_wps_message(wsc, M2D, message);
     return 0;
 }
 
@@ -561,7 +563,7 @@ u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    return check_authenticator(wsc->RegData, M3, message, read_wps_message(wsc, M3, message));
+    return check_authenticator(wsc->RegData, M3, message, parse_and_store_wps_message(wsc, M3, message));
 }
 
 u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
@@ -578,7 +580,7 @@ u32 ProcessMessageM4(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
     static constexpr PIN_HALF first{&WSC_REG_DATA::Rs1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::RHash1,
                                     "ProcessMessageM4 --> RHash1 not matched\n"};
-    return read_and_verify_pin_half(wsc, M4, message, first);
+    return process_message_with_pin_half(wsc, M4, message, first);
 }
 
 u32 BuildMessageM5(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
@@ -590,7 +592,7 @@ u32 ProcessMessageM5(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
     static constexpr PIN_HALF first{&WSC_REG_DATA::Es1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::EHash1,
                                     "ProcessMessageM5 --> EHash1 not matched\n"};
-    return read_and_verify_pin_half(wsc, M5, message, first);
+    return process_message_with_pin_half(wsc, M5, message, first);
 }
 
 u32 BuildMessageM6(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
@@ -602,7 +604,7 @@ u32 ProcessMessageM6(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
     static constexpr PIN_HALF second{&WSC_REG_DATA::Rs2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::RHash2,
                                      "ProcessMessageM6 --> RHash2 not matched\n"};
-    return read_and_verify_pin_half(wsc, M6, message, second);
+    return process_message_with_pin_half(wsc, M6, message, second);
 }
 
 // --- the settings ----------------------------------------------------------------------------------------------------
@@ -615,7 +617,7 @@ u32 ProcessMessageM7(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
     static constexpr PIN_HALF second{&WSC_REG_DATA::Es2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::EHash2,
                                      "ProcessMessageM7 --> EHash2 not matched\n"};
-    return read_and_verify_pin_half(wsc, M7, message, second);
+    return process_message_with_pin_half(wsc, M7, message, second);
 }
 
 u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
@@ -627,7 +629,7 @@ u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 // trying.
 u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    const READ_RESULT read = read_wps_message(wsc, M8, message);
+    const READ_RESULT read = parse_and_store_wps_message(wsc, M8, message);
     if (!read.settings.data())
         return WSC_ERR_MISSING_ATTR;
     if (const u32 error = check_authenticator(wsc->RegData, M8, message, read))

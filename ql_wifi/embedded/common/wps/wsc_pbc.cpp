@@ -27,7 +27,8 @@ static constexpr u32 SCAN_PAUSE_MS = 8000;
 
 static APCLI_ENTRY *find_link_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
-    return is_link(wsc) && index_of(wsc) < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[index_of(wsc)] : nullptr;
+    return is_link(wsc) && wsc_interface_index(wsc) < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[wsc_interface_index(wsc)]
+                                                                    : nullptr;
 }
 
 // --- where the band is meanwhile -------------------------------------------------------------------------------------
@@ -44,7 +45,7 @@ int switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
     return 0;
 }
 
-void return_from_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void restore_channel_if_wps_ended(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WSC_CTRL &wsc = link.WscControl;
     const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also between two attempts
@@ -123,7 +124,7 @@ bool is_same_device(const PBC_BSS &a, const PBC_BSS &b)
     return a.is_5g != b.is_5g && os_equal_mem(a.bssid, b.bssid, ADDR_LEN - 1);
 }
 
-void add_pbc_bss(PBC_BSS_LIST &list, const PBC_BSS &found, u8 preference)
+void add_or_replace_pbc_bss(PBC_BSS_LIST &list, const PBC_BSS &found, u8 preference)
 {
     enum : u8 { PREFER_2G = 0, PREFER_5G = 1 };
     PBC_BSS *known =
@@ -147,7 +148,7 @@ int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS
     constexpr u32 pbc_mode = 2, other_pbc_mode = 3, other_pbc_id = 6;
     FrameView rest{{entry.VarIEs, std::min<u32>(entry.VarIELen, sizeof entry.VarIEs)}};
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
-        if (element.id != IE_VENDOR || !begins(element.body, OUI_WPS))
+        if (element.id != IE_VENDOR || !starts_with_bytes(element.body, OUI_WPS))
             continue;
         u32 selected = 0, id = ~0u;
         os_zero_mem(found, sizeof *found);
@@ -177,7 +178,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
     os_zero_mem(&list, sizeof list);
     for (const BSS_ENTRY &entry : std::span(pAd->ScanTab.BssEntry, pAd->ScanTab.BssNr)) {
         PBC_BSS found;
-        if (is_address_of_this_host(entry.Bssid) || !WscBssWpsIESearchForPBC(wsc, entry, &found))
+        if (is_local_netdev_address(entry.Bssid) || !WscBssWpsIESearchForPBC(wsc, entry, &found))
             continue;
         LOG(LOG_CFG, LOG_TRACE, "DPID=PBC Found --> \n");
         LOG(LOG_CFG, LOG_TRACE, "#  Bssid %pM\n", entry.Bssid);
@@ -187,7 +188,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
         found.in_reach = is_channel_allowed(pAd, &own, entry.Channel) != 0;
         found.ssid.SsidLength = std::min<u32>(entry.SsidLen, SSID_LEN_MAX);
         os_move_mem(found.ssid.Ssid, entry.Ssid, found.ssid.SsidLength);
-        add_pbc_bss(list, found, wsc.WscPBCBandPref);
+        add_or_replace_pbc_bss(list, found, wsc.WscPBCBandPref);
     }
     wsc.WscPBCBssCount = list.num;
     LOG(LOG_CFG, LOG_TRACE, "WscPBCBssTableSort : Total %d PBC Registrar Found\n", list.num);
@@ -196,7 +197,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
 // Moves the band to the network's channel, and lets the link join the network.
 void join_pbc_network(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bss)
 {
-    const u8 idx = index_of(wsc);
+    const u8 idx = wsc_interface_index(wsc);
     wsc.WscSsid = bss.ssid;
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
@@ -252,7 +253,7 @@ static bool is_link_authorized(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 
 void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    const u8 idx = index_of(*wsc);
+    const u8 idx = wsc_interface_index(*wsc);
     const APCLI_ENTRY *link = find_link_of_wsc(pAd, *wsc);
     WSC_PROFILE &profile = wsc->WscProfile;
     wsc->WscProfileRetryTimerRunning = FALSE;

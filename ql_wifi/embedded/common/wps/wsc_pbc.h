@@ -17,4 +17,4 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *, WSC_CTRL *);
 // Moves the link's band to the channel of the network that a run has found. 0: the move is queued.
 int switch_to_wps_channel(VSMP_ADAPTER *, APCLI_ENTRY &, u8 channel);
 // Called every two seconds. Moves the band back to its old channel after a run that brought no network.
-void return_from_wps_channel(VSMP_ADAPTER *, APCLI_ENTRY &);
+void restore_channel_if_wps_ended(VSMP_ADAPTER *, APCLI_ENTRY &);

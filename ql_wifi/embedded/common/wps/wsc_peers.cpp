@@ -45,14 +45,14 @@ void reserve_wps_for_station(WSC_CTRL &wsc, const u8 *addr)
 // --- for both lists. The caller has softirqs off: received frames change the lists, too ------------------------------
 static WSC_PEER_ENTRY *end_of(WSC_PEER_LIST &list) { return list.Entry + list.Num; }
 
-static WSC_PEER_ENTRY *find_wps_peer(WSC_PEER_LIST &list, const u8 *mac)
+static WSC_PEER_ENTRY *find_peer_entry_or_end(WSC_PEER_LIST &list, const u8 *mac)
 {
     return std::find_if(list.Entry, end_of(list),
                         [mac](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
 }
 
 template <class Test>
-static void remove_if(WSC_PEER_LIST &list, Test test)
+static void remove_peers_if(WSC_PEER_LIST &list, Test test)
 {
     list.Num = u8(std::remove_if(list.Entry, end_of(list), test) - list.Entry);
 }
@@ -60,13 +60,13 @@ static void remove_if(WSC_PEER_LIST &list, Test test)
 static void remove_expired_peers(WSC_PEER_LIST &list, u32 ticks)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    remove_if(list, [now, ticks](const WSC_PEER_ENTRY &entry) { return now - entry.Time > ticks; });
+    remove_peers_if(list, [now, ticks](const WSC_PEER_ENTRY &entry) { return now - entry.Time > ticks; });
 }
 
-static void insert_wps_peer(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
+static void insert_or_renew_wps_peer(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
 {
     remove_expired_peers(list, ticks);
-    WSC_PEER_ENTRY *entry = find_wps_peer(list, mac);
+    WSC_PEER_ENTRY *entry = find_peer_entry_or_end(list, mac);
     if (entry == end_of(list)) {
         if (list.Num >= most)
             return;
@@ -81,13 +81,13 @@ static void insert_wps_peer(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 m
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
 {
     const BhOff off;
-    insert_wps_peer(*list, mac, PEER_EXPIRY_TICKS, std::size(list->Entry));
+    insert_or_renew_wps_peer(*list, mac, PEER_EXPIRY_TICKS, std::size(list->Entry));
 }
 
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
 {
     const BhOff off;
-    remove_if(*list, [mac](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
+    remove_peers_if(*list, [mac](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
     LOG(LOG_CFG, LOG_TRACE, "WscDelListEntryByMAC : pMacAddr = %pMU\n", mac);
 }
 
@@ -114,10 +114,11 @@ void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac, const u8 *uuid)
     const BhOff off;
     WSC_PEER_LIST &list = pAd->WscPBCStations;
     if (!uuid || !is_uuid_set(uuid))
-        return insert_wps_peer(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
-    remove_if(list, [uuid](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.Uuid, uuid, sizeof entry.Uuid); });
-    insert_wps_peer(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
-    if (WSC_PEER_ENTRY *entry = find_wps_peer(list, mac); entry != end_of(list))
+        return insert_or_renew_wps_peer(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
+    remove_peers_if(list,
+                    [uuid](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.Uuid, uuid, sizeof entry.Uuid); });
+    insert_or_renew_wps_peer(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
+    if (WSC_PEER_ENTRY *entry = find_peer_entry_or_end(list, mac); entry != end_of(list))
         os_move_mem(entry->Uuid, uuid, sizeof entry->Uuid);
 }
 
@@ -163,7 +164,7 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
 {
     constexpr u32 vendor = 4, to = 4, from = 10; // in the element, and in the frame
     // A request of one of our own links doesn't count: the owner's push was for the link, too.
-    if (element.size() <= vendor || is_address_of_this_host(frame + from))
+    if (element.size() <= vendor || is_local_netdev_address(frame + from))
         return;
     element = element.subspan(vendor);
     const u8 *const uuid = find_uuid(element);

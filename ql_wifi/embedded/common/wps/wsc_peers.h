@@ -30,7 +30,7 @@ void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);            // sets WscPBCOverlap
 template <class Action>
 void for_each_wsc_bss(Action action)
 {
-    each_card([&](VSMP_ADAPTER *card) {
+    for_each_card([&](VSMP_ADAPTER *card) {
         for (MBSS_ENTRY &bss : card->ApCfg.MBSSID)
             action(card, &bss.WscControl);
     });

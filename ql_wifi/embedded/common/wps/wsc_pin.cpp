@@ -12,7 +12,7 @@
 
 constexpr u32 SEVEN_DIGITS = 10'000'000, FOUR_DIGITS = 10'000;
 
-static u32 weighted_sum(u32 pin) // 1 and 3 in turn, from the right
+static u32 sum_weighted_pin_digits(u32 pin) // 1 and 3 in turn, from the right
 {
     u32 sum = 0;
     for (u32 weight = 1; pin; pin /= 10, weight ^= 2)
@@ -20,8 +20,8 @@ static u32 weighted_sum(u32 pin) // 1 and 3 in turn, from the right
     return sum;
 }
 
-int ValidateChecksum(u32 pin) { return weighted_sum(pin) % 10 == 0; }
-u32 ComputeChecksum(u32 digits) { return (10 - weighted_sum(digits * 10) % 10) % 10; }
+int ValidateChecksum(u32 pin) { return sum_weighted_pin_digits(pin) % 10 == 0; }
+u32 ComputeChecksum(u32 digits) { return (10 - sum_weighted_pin_digits(digits * 10) % 10) % 10; }
 
 static u32 make_8_digit_pin(u32 number)
 {
@@ -91,7 +91,7 @@ bool is_pin_disclosed(u32 pin)
 }
 
 // --- a new network's key ---------------------------------------------------------------------------------------------
-static u8 random_key_length(VSMP_ADAPTER *pAd)
+static u8 random_passphrase_length(VSMP_ADAPTER *pAd)
 {
     constexpr u32 draws = 21;
     constexpr u8 below_64 = 0x3F;
@@ -102,7 +102,7 @@ static u8 random_key_length(VSMP_ADAPTER *pAd)
 }
 
 // A character from "!" to "~", but not ";", which separates values in a profile.
-static u8 random_character(VSMP_ADAPTER *pAd)
+static u8 random_passphrase_character(VSMP_ADAPTER *pAd)
 {
     const u8 character = u8('!' + RandomByte(pAd) % ('~' - '!'));
     return character < ';' ? character : u8(character + 1);
@@ -112,8 +112,8 @@ void WscGenRandomKey(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc, u8 (&key)[64], u16 
 {
     static constexpr char digits[] = "0123456789abcdef";
     const bool is_hex = wsc->WscKeyASCII == 0, is_text = wsc->WscKeyASCII >= 8 && wsc->WscKeyASCII < sizeof key;
-    *len = is_hex ? sizeof key : is_text ? u16(wsc->WscKeyASCII) : random_key_length(pAd);
+    *len = is_hex ? sizeof key : is_text ? u16(wsc->WscKeyASCII) : random_passphrase_length(pAd);
     os_zero_mem(key, sizeof key);
     for (u32 i = 0; i < *len; i++)
-        key[i] = is_hex ? u8(digits[RandomByte(pAd) & 0xF]) : random_character(pAd);
+        key[i] = is_hex ? u8(digits[RandomByte(pAd) & 0xF]) : random_passphrase_character(pAd);
 }

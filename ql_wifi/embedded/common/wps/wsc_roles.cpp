@@ -20,7 +20,7 @@
 
 static constexpr u32 APPLY_DELAY_MS = 1000, REGISTRAR_WAIT_MS = 15000;
 
-WSC_EVENT make_daemon_response(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+WSC_EVENT make_response_event_for_daemon(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     return {.type = WSC_OPCODE_UPNP_DATA,
             .event_id = u32(elem->TimeStamp),
@@ -52,14 +52,14 @@ struct EXCHANGE {
     bool has_station_peer() const { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
 };
 
-const STEP *find(std::span<const STEP> steps, u8 msg_type)
+const STEP *find_step(std::span<const STEP> steps, u8 msg_type)
 {
     const auto step = std::find_if(steps.begin(), steps.end(), [=](const STEP &s) { return s.msg_type == msg_type; });
     return step == steps.end() ? nullptr : &*step;
 }
 
 // 0, or why there is no answer.
-u32 send_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
+u32 send_wps_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
 {
     bool is_built = false;
     const auto send = [&](std::span<const u8> message) {
@@ -67,7 +67,7 @@ u32 send_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
         if (is_built && x.entry)
             WscSendMessage(x.pAd, x.wsc, op_code, message);
         else if (is_built)
-            WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, make_daemon_response(x.pAd, x.elem), message);
+            WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, make_response_event_for_daemon(x.pAd, x.elem), message);
     };
     if (!build_and_send_wps_message(x.pAd, x.wsc, build, send)) {
         LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
@@ -104,10 +104,10 @@ bool may_admit_enrollee(const WSC_CTRL &wsc)
 }
 
 // Answers with M2D: we don't know the station's PIN, but another registrar may. It has 15 s to answer.
-u32 send_m2d(const EXCHANGE &x)
+u32 send_m2d_and_arm_timer(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
-    if (const u32 error = send_response(x, BuildMessageM2D, WSC_OPCODE_MSG))
+    if (const u32 error = send_wps_response(x, BuildMessageM2D, WSC_OPCODE_MSG))
         return error;
     wsc.WscState = WSC_STATE_SENT_M2D;
     wsc.M2DAckBalance++;
@@ -128,14 +128,14 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
         if (wsc.WscMode == WSC_PBC_MODE && !peer_uses_pin(wsc))
             WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr, wsc.RegData.PeerInfo.Uuid);
         if (!may_admit_enrollee(wsc))
-            return send_m2d(x);
+            return send_m2d_and_arm_timer(x);
         if (wsc.WscMode == WSC_PBC_MODE && has_other_pbc_station(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
         if (wsc.WscMode == WSC_PIN_MODE && !peer_uses_pin(wsc)) // message 4 would tell it half of the PIN
             return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
-    if (const u32 error = step.answer ? send_response(x, step.answer, step.op_code) : 0)
+    if (const u32 error = step.answer ? send_wps_response(x, step.answer, step.op_code) : 0)
         return error;
     set_wsc_status_and_state(&wsc, step.status, step.next);
     // Messages 4 and 6 tell the PIN to a station that may be guessing. After message 6 the PIN counts as given away,
@@ -144,14 +144,14 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
         wsc.WscPinFailed = step.msg_type == WSC_MSG_M5;
     if (step.msg_type == WSC_MSG_M7) {
         if (wsc.bEnableWpsV2)
-            WscAddEntryToAclList(x.pAd, index_of(wsc), x.entry->Addr);
+            WscAddEntryToAclList(x.pAd, wsc_interface_index(wsc), x.entry->Addr);
         WscDelListEntryByMAC(x.pAd, &wsc.WscPeerList, x.entry->Addr);
     }
     return 0;
 }
 
 // What the next NACK tells the peer, which knows the errors of the standard only.
-void set_config_error(WSC_CTRL &wsc, u32 error)
+void store_standard_config_error(WSC_CTRL &wsc, u32 error)
 {
     constexpr u32 last_of_standard = 18;
     if (error <= last_of_standard)
@@ -163,7 +163,7 @@ void set_config_error(WSC_CTRL &wsc, u32 error)
 void abort_exchange_as_registrar(const EXCHANGE &x, u32 error)
 {
     WSC_CTRL &wsc = *x.wsc;
-    set_config_error(wsc, error);
+    store_standard_config_error(wsc, error);
     wsc.WscStatus = error == WSC_ERR_EHASH           ? WSC_STATUS_ERR_EHASH
                     : error == WSC_ERR_AUTHENTICATOR ? WSC_STATUS_ERR_AUTHENTICATOR
                     : error == WSC_ERR_TWO_BUTTONS   ? WSC_STATUS_PBC_SESSION_OVERLAP
@@ -187,7 +187,7 @@ void finish_wps_as_registrar(const EXCHANGE &x)
         wsc.WscProfile.ApplyProfileIdx |= own_credential;
         arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_DELAY_MS);
     }
-    close_wps_window_after_success(x.pAd, &wsc);
+    close_wps_windows_after_success(x.pAd, &wsc);
 }
 
 } // namespace
@@ -196,7 +196,7 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
 {
     const EXCHANGE x{pAd, elem, entry, wsc};
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction Enter!\n");
-    const STEP *step = find(kRegistrar, msg_type);
+    const STEP *step = find_step(kRegistrar, msg_type);
     if (!step) {
         LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : Unsupported Msg Type\n");
         return;
@@ -257,7 +257,7 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
     data.ReComputePke = FALSE;
     if (x.has_station_peer())
         wsc.EapMsgRunning = TRUE;
-    if (send_response(x, BuildMessageM1, WSC_OPCODE_MSG))
+    if (send_wps_response(x, BuildMessageM1, WSC_OPCODE_MSG))
         return;
     if (x.entry || !wsc.bWscTrigger) // the daemon's request doesn't change the status of a run
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
@@ -299,8 +299,8 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
     // A station that sends M2D is a registrar without our PIN: it can't configure the BSS.
     const bool refuses = step.msg_type == WSC_MSG_M2D && x.has_station_peer();
     if (step.answer)
-        error =
-            refuses ? send_response(x, BuildMessageNACK, WSC_OPCODE_NACK) : send_response(x, step.answer, step.op_code);
+        error = refuses ? send_wps_response(x, BuildMessageNACK, WSC_OPCODE_NACK)
+                        : send_wps_response(x, step.answer, step.op_code);
     if (error)
         return error;
     const bool waits = step.msg_type == WSC_MSG_M8 && x.has_root_ap_peer(); // for the access point's EAP-Fail
@@ -323,7 +323,7 @@ void abort_exchange_as_enrollee(const EXCHANGE &x, u32 error)
     WSC_CTRL &wsc = *x.wsc;
     if (wsc.bSetupLock)
         error = WSC_ERR_NO_CREDENTIAL;
-    set_config_error(wsc, error);
+    store_standard_config_error(wsc, error);
     if (x.entry)
         WscSendNACK(x.pAd, &wsc);
     else
@@ -356,7 +356,7 @@ void finish_wps_as_enrollee(const EXCHANGE &x)
         return;
     }
     arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_DELAY_MS);
-    WscAnnounceRegistrar(x.pAd, &wsc);
+    WscUpdateBeacon(x.pAd, &wsc);
 }
 
 } // namespace
@@ -382,7 +382,7 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
         wsc->bUPnPExchangeActive = TRUE;
         arm_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning, WPS_DAEMON_TIMEOUT_MS);
     }
-    const STEP *step = find(kEnrollee, msg_type);
+    const STEP *step = find_step(kEnrollee, msg_type);
     if (!step) {
         LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction : Unsupported Msg Type\n");
         return;

@@ -29,7 +29,7 @@ static void stop_wps_and_reconnect_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WscStop(pAd, TRUE, wsc);
     wsc->WscConfMode = 0;
     if (ran)
-        WscApCliLinkDownById(pAd, index_of(*wsc));
+        WscApCliLinkDownById(pAd, wsc_interface_index(*wsc));
 }
 
 static void disable_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, MBSS_ENTRY *bss)
@@ -53,8 +53,8 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!wsc)
         return FALSE;
-    log_wsc_origin(pAd, "Set_WscConfMode_Proc");
-    const u32 mode = u32(number(value)), roles = mode & all_roles;
+    log_command_interface(pAd, "Set_WscConfMode_Proc");
+    const u32 mode = u32(parse_number(value)), roles = mode & all_roles;
     if (roles && !bss && mode != WSC_ENROLLEE) {
         LOG(LOG_CLIENT, LOG_TRACE,
             "IF(apcli%d) Set_WscConfMode_Proc:: Ap Client only supports Enrollee mode.(ConfModeIdx=%d)\n",
@@ -73,7 +73,7 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
     } else {
         disable_wps(pAd, wsc, bss);
     }
-    log_wsc_set(pAd, "WscConfMode", "WscConfMode(0~7)", roles);
+    log_wps_setting(pAd, "WscConfMode", "WscConfMode(0~7)", roles);
     return TRUE;
 }
 
@@ -84,9 +84,9 @@ static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     WSC_CTRL &wsc = bss->WscControl;
     const u32 apidx = bss->wdev.func_idx;
-    wsc.bEnableWpsV2 = u8(number(value)) != 0;
+    wsc.bEnableWpsV2 = u8(parse_number(value)) != 0;
     if (wsc.bEnableWpsV2) {
-        switch_wps_by_security(pAd, bss);
+        update_wps_availability(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
         WscOnOff(pAd, apidx, FALSE); // version 1 can't switch it off
@@ -103,12 +103,12 @@ static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
     const bool of_link = link_of_request(pAd);
     if (!wsc)
         return FALSE;
-    log_wsc_origin(pAd, "Set_WscStop_Proc");
+    log_command_interface(pAd, "Set_WscStop_Proc");
     if (of_link) {
         stop_wps_and_reconnect_link(pAd, wsc);
     } else {
         WscStop(pAd, FALSE, wsc);
-        WscAnnounceRegistrar(pAd, wsc);
+        WscUpdateBeacon(pAd, wsc);
     }
     LOG(LOG_CFG, LOG_TRACE, "<===== Set_WscStop_Proc");
     return TRUE;
@@ -126,8 +126,8 @@ static void open_wps_window_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 {
     open_wps_window(wsc);
     if (!is_pbc_window_open(*wsc))
-        WscAnnounceRegistrar(pAd, wsc);
-    for_each_pbc_window(WscAnnounceRegistrar); // all of them announce the same UUID
+        WscUpdateBeacon(pAd, wsc);
+    for_each_pbc_window(WscUpdateBeacon); // all of them announce the same UUID
     if (wsc->WscMode == WSC_PIN_MODE)
         WscSendUPnPConfReqMsg(pAd, apidx);
     else
@@ -136,9 +136,9 @@ static void open_wps_window_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 
 // Gives all links in a run by button the same UUID: an access point that hears two devices with a pushed button lets
 // neither in.
-static void copy_uuid_of_other_links(WSC_CTRL *wsc)
+static void copy_uuid_of_pbc_links(WSC_CTRL *wsc)
 {
-    each_card([wsc](const VSMP_ADAPTER *card) {
+    for_each_card([wsc](const VSMP_ADAPTER *card) {
         for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
             if (is_pbc_window_open(link.WscControl))
                 os_move_mem(wsc->Wsc_Uuid_E, link.WscControl.Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
@@ -165,7 +165,7 @@ static void disconnect_link_and_begin_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCL
     os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
     wsc->WscProfile.ProfileCnt = 0;
     wsc->bConfWithoutTrigger = FALSE;
-    copy_uuid_of_other_links(wsc);
+    copy_uuid_of_pbc_links(wsc);
     WscPushPBCAction(pAd, wsc);
 }
 
@@ -180,8 +180,8 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) Set_AP_WscGetConf_Proc:: ApCli is disabled.\n", idx);
         return FALSE;
     }
-    log_wsc_origin(pAd, "Set_AP_WscGetConf_Proc");
-    if (!wsc->WscConfMode || !is_wps_enabled(*wsc)) {
+    log_command_interface(pAd, "Set_AP_WscGetConf_Proc");
+    if (!wsc->WscConfMode || !is_wps_allowed(*wsc)) {
         wsc->bWscTrigger = FALSE;
         LOG(LOG_CFG, LOG_TRACE, "Set_WscGetConf_Proc: WPS is disabled.\n");
         return FALSE;
@@ -197,7 +197,7 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
         open_wps_window_on_bss(pAd, wsc, idx);
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_WscGetConf_Proc trigger WSC state machine, wscGetConfMode=%d\n", a,
-        number(value));
+        parse_number(value));
     return TRUE;
 }
 

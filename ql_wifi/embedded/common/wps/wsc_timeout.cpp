@@ -47,9 +47,9 @@ void resend_last_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc,
     if (row.resend == RESEND::EAPOL_START)
         WscSendEapolStart(pAd, entry);
     else if (row.resend == RESEND::START)
-        WscResendMessage(pAd, wsc, WSC_OPCODE_START, {});
+        WscResendLastFrame(pAd, wsc, WSC_OPCODE_START, {});
     else if (row.resend == RESEND::MESSAGE && wsc->WscActionMode == row.as_role)
-        WscResendMessage(pAd, wsc, WSC_OPCODE_MSG, {last.Data, last.Length});
+        WscResendLastFrame(pAd, wsc, WSC_OPCODE_MSG, {last.Data, last.Length});
 }
 
 u32 wsc_state_after_timeout(const WSC_CTRL &wsc, u32 end)
@@ -103,7 +103,7 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_CTRL *wsc)
 {
     const bool has_network = end == WSC_STATE_SENT_M8 || end == WSC_STATE_SENT_DONE;
-    if (is_root(entry) && !WscApCliLinkDown(pAd, *wsc)) { // without memory: again in a second
+    if (is_root_ap_entry(entry) && !WscApCliLinkDown(pAd, *wsc)) { // without memory: again in a second
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_FINAL_TIMEOUT_MS);
         return;
     }
@@ -114,12 +114,12 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
     }
     if (end == WSC_STATE_SENT_M7 && !awaits_enrollee(*wsc)) {
         wsc->bWscTrigger = FALSE;
-        WscAnnounceRegistrar(pAd, wsc);
+        WscUpdateBeacon(pAd, wsc);
     }
-    if (has_network && !is_configured(*wsc)) { // the peer may have the new settings: so the BSS takes them
+    if (has_network && !is_wps_state_configured(*wsc)) { // the peer may have the new settings: so the BSS takes them
         wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
-        close_wps_window_after_success(pAd, wsc);
+        close_wps_windows_after_success(pAd, wsc);
         WscUpdatePortCfgTimeout(pAd, wsc);
     } else if (is_station(entry)) {
         entry->WscCapable = FALSE;

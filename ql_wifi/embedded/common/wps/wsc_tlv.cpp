@@ -139,7 +139,7 @@ void WscGenV2Msg(const WSC_CTRL *wsc, const WSC_SELECTED *selected, WSC_WRITER *
     AppendWSCTLV(out, WSC_ID_VENDOR_EXT, extension, len);
 }
 
-void append_extra_attribute(const WSC_CTRL *wsc, WSC_WRITER *out)
+void append_user_defined_attribute(const WSC_CTRL *wsc, WSC_WRITER *out)
 {
     if (wsc->ExtraLen)
         AppendWSCTLV(out, wsc->ExtraTag, wsc->ExtraData, wsc->ExtraLen);

@@ -86,7 +86,7 @@ u32 append_text_attribute(WSC_WRITER *, u16 type, std::span<const char> text);
 // Writes the vendor extension. With "selected" it lists the stations that the registrar waits for, or the broadcast
 // address if it waits for any.
 void WscGenV2Msg(const WSC_CTRL *, const WSC_SELECTED *selected, WSC_WRITER *);
-void append_extra_attribute(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
+void append_user_defined_attribute(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
 enum : u8 { WSC_V2_VERSION2 = 0, WSC_V2_AUTHORIZED_MACS = 1 };
 // The item's value. Empty: there is none. "extension" begins with the number of the vendor.
 std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);

@@ -89,13 +89,13 @@ const char *WscGetEncryTypeStr(u16 encry_type) { return wsc_type_name(kEncryName
 void WscSetAuthMode(VSMP_ADAPTER *pAd, u32 apidx, const char *keyword)
 {
     u32 &mode = pAd->ApCfg.MBSSID[apidx].wdev.SecConfig.NextAuthMode;
-    read_auth_mode(keyword, &mode);
+    parse_auth_mode(keyword, &mode);
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) %s::(AuthMode=0x%x)\n", apidx, __func__, mode);
 }
 
 void WscSetEncrypType(VSMP_ADAPTER *pAd, u32 apidx, const char *keyword)
 {
     u32 &cipher = pAd->ApCfg.MBSSID[apidx].wdev.SecConfig.NextCipher;
-    read_cipher(keyword, &cipher);
+    parse_cipher(keyword, &cipher);
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) %s::(EncrypType=0x%x)\n", apidx, __func__, cipher);
 }

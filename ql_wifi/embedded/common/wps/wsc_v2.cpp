@@ -29,7 +29,7 @@ int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscSetupLockTimerRunning = wsc->PinAttackCount < for_good;
     if (wsc->WscSetupLockTimerRunning)
         VSMPSetTimer(&wsc->WscSetupLockTimer, std::min(wsc->SetupLockTime, longest) * minute);
-    WscAnnounceRegistrar(pAd, wsc);
+    WscUpdateBeacon(pAd, wsc);
     return 0;
 }
 
@@ -37,7 +37,7 @@ void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
 {
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
     wsc.bSetupLock = wsc.WscSetupLockTimerRunning = FALSE;
-    WscAnnounceRegistrar(pAd, &wsc);
+    WscUpdateBeacon(pAd, &wsc);
     LOG(LOG_CFG, LOG_TRACE, "WscSetupLockTimeout!\n");
 }
 
@@ -73,7 +73,7 @@ void WscOnOff(VSMP_ADAPTER *pAd, u32 apidx, u8 off)
         WscInit(pAd, FALSE, apidx);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
     } else if (wsc.WscConfMode) {
-        WscAnnounceRegistrar(pAd, &wsc);
+        WscUpdateBeacon(pAd, &wsc);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
     }
     LOG(LOG_CFG, LOG_TRACE, "WscOnOff - bWpsEnable = %d\n", wsc.bWpsEnable);

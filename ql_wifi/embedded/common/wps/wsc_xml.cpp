@@ -91,7 +91,7 @@ int write_xml_file(const char *path, const char *text, u32 len)
 
 // --- reading ---------------------------------------------------------------------------------------------------------
 // The text between an opening tag, with any attributes, and its closing one. Empty: there is none, which is logged.
-std::string_view find_xml_element(const char *who, const char *text, const char *open, const char *close)
+std::string_view find_xml_element_text(const char *who, const char *text, const char *open, const char *close)
 {
     const char *begin = std::strstr(text, open);
     begin = begin ? std::strchr(begin + std::strlen(open) - 1, '>') : nullptr;
@@ -121,10 +121,10 @@ u32 unescape_xml(std::string_view text, Char (&out)[Room])
     return len;
 }
 
-int find_xml_type(const char *who, const char *text, std::span<const TYPE_TEXT> texts, const char *open,
-                  const char *close, u16 *type)
+int read_xml_security_type(const char *who, const char *text, std::span<const TYPE_TEXT> texts, const char *open,
+                           const char *close, u16 *type)
 {
-    const std::string_view name = find_xml_element(who, text, open, close);
+    const std::string_view name = find_xml_element_text(who, text, open, close);
     for (const TYPE_TEXT &row : texts)
         if (row.text == name) {
             *type = row.type;
@@ -249,7 +249,7 @@ int WscPassXmlDeclare(const char **text)
 
 int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *credential)
 {
-    credential->SsidLength = unescape_xml(find_xml_element(__func__, text, "<ssid", "</ssid>"), credential->Ssid);
+    credential->SsidLength = unescape_xml(find_xml_element_text(__func__, text, "<ssid", "</ssid>"), credential->Ssid);
     if (credential->SsidLength)
         LOG(LOG_CFG, LOG_TRACE, "SSID = %.*s(%d)\n", credential->SsidLength, credential->Ssid, credential->SsidLength);
     return credential->SsidLength != 0;
@@ -257,7 +257,7 @@ int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *credential)
 
 int WscGetXmlAuth(const char *text, u16 *auth_type)
 {
-    const int found = find_xml_type(__func__, text, kAuth, "<authentication>", "</authentication>", auth_type);
+    const int found = read_xml_security_type(__func__, text, kAuth, "<authentication>", "</authentication>", auth_type);
     if (found)
         LOG(LOG_CFG, LOG_TRACE, "Credential.AuthType = 0x%04x\n", *auth_type);
     return found;
@@ -265,7 +265,7 @@ int WscGetXmlAuth(const char *text, u16 *auth_type)
 
 int WscGetXmlEncr(const char *text, u16 *encry_type)
 {
-    const int found = find_xml_type(__func__, text, kEncr, "<encryption>", "</encryption>", encry_type);
+    const int found = read_xml_security_type(__func__, text, kEncr, "<encryption>", "</encryption>", encry_type);
     if (found)
         LOG(LOG_CFG, LOG_TRACE, "Credential.EncrType = 0x%04x\n", *encry_type);
     return found;
@@ -273,14 +273,14 @@ int WscGetXmlEncr(const char *text, u16 *encry_type)
 
 int WscGetXmlKey(const char *text, u8 (&key)[64], u16 *len) // never logged
 {
-    *len = u16(unescape_xml(find_xml_element(__func__, text, "<networkKey", "</networkKey>"), key));
+    *len = u16(unescape_xml(find_xml_element_text(__func__, text, "<networkKey", "</networkKey>"), key));
     return *len >= PASSPHRASE_LEN_MIN;
 }
 
 int WscGetXmlKeyIndex(const char *text, u8 *index)
 {
     *index = 1;
-    const std::string_view number = find_xml_element(__func__, text, "<keyIndex>", "</keyIndex>");
+    const std::string_view number = find_xml_element_text(__func__, text, "<keyIndex>", "</keyIndex>");
     if (number.empty())
         return 0;
     *index = u8(number.back() - '0');

@@ -7,7 +7,7 @@
 
 using Block = u8[AES_BLOCK_SIZE];
 
-static constexpr u8 doubled(u8 a) { return u8(a << 1 ^ (a & 0x80 ? 0x1B : 0)); }
+static constexpr u8 xtime(u8 a) { return u8(a << 1 ^ (a & 0x80 ? 0x1B : 0)); }
 
 struct Boxes {
     u8 forward[256], inverse[256];
@@ -18,7 +18,7 @@ static constexpr Boxes kBoxes = [] {
     Boxes box{};
     u8 p = 1, q = 1;
     do {
-        p ^= doubled(p);
+        p ^= xtime(p);
         q ^= u8(q << 1);
         q ^= u8(q << 2);
         q ^= u8(q << 4);
@@ -46,7 +46,7 @@ void VS_AES_KeyExpansion(const u8 *key, u32 key_len, AES_KEY *aes)
             for (u8 &byte : word)
                 byte = kBoxes.forward[byte];
             word[0] ^= constant;
-            constant = doubled(constant);
+            constant = xtime(constant);
         } else if (key_len == 32 && at % key_len == 16) {
             for (u8 &byte : word)
                 byte = kBoxes.forward[byte];
@@ -67,14 +67,14 @@ static void mix_columns(Block &state)
     for (u8 *c = state; c < state + AES_BLOCK_SIZE; c += 4) {
         const u8 first = c[0], all = c[0] ^ c[1] ^ c[2] ^ c[3];
         for (u32 i = 0; i < 4; i++)
-            c[i] ^= all ^ doubled(c[i] ^ (i < 3 ? c[i + 1] : first));
+            c[i] ^= all ^ xtime(c[i] ^ (i < 3 ? c[i + 1] : first));
     }
 }
 
 static void invert_mix_columns(Block &state)
 {
     for (u8 *c = state; c < state + AES_BLOCK_SIZE; c += 4) {
-        const u8 even = doubled(doubled(c[0] ^ c[2])), odd = doubled(doubled(c[1] ^ c[3]));
+        const u8 even = xtime(xtime(c[0] ^ c[2])), odd = xtime(xtime(c[1] ^ c[3]));
         c[0] ^= even;
         c[1] ^= odd;
         c[2] ^= even;
@@ -374,7 +374,7 @@ struct CcmNonce {
     const u8 *nonce;
     u32 len;
 
-    void block(u8 flags, u32 number, Block &out) const
+    void fill_ccm_block(u8 flags, u32 number, Block &out) const
     {
         out[0] = flags | u8(14 - len);
         os_move_mem(out + 1, nonce, len);
@@ -398,7 +398,7 @@ static void update_ccm_mac(const AES_KEY &aes, Block &state, u32 at, const u8 *d
 static void AES_CCM_MAC(const AES_KEY &aes, const CcmNonce &nonce, const u8 *data, u32 len, const u8 *aad, u32 aad_len,
                         u32 mac_len, Block &mac)
 {
-    nonce.block(u8((aad_len ? 0x40 : 0) | (mac_len - 2) / 2 << 3), len, mac);
+    nonce.fill_ccm_block(u8((aad_len ? 0x40 : 0) | (mac_len - 2) / 2 << 3), len, mac);
     encrypt_aes_block(aes, mac);
     if (aad_len) {
         const bool is_long = aad_len >= 0xFF00;
@@ -413,15 +413,15 @@ static void AES_CCM_MAC(const AES_KEY &aes, const CcmNonce &nonce, const u8 *dat
 }
 
 // Both ways; the counter's block 0 covers the code.
-static void ccm_crypt(const AES_KEY &aes, const CcmNonce &nonce, const u8 *in, u32 len, u8 *out, Block &mac)
+static void apply_ccm_key_stream(const AES_KEY &aes, const CcmNonce &nonce, const u8 *in, u32 len, u8 *out, Block &mac)
 {
     Block stream;
-    nonce.block(0, 0, stream);
+    nonce.fill_ccm_block(0, 0, stream);
     encrypt_aes_block(aes, stream);
     xor_block(mac, stream);
     for (u32 i = 0; i < len; i++) {
         if (i % AES_BLOCK_SIZE == 0) {
-            nonce.block(0, i / AES_BLOCK_SIZE + 1, stream);
+            nonce.fill_ccm_block(0, i / AES_BLOCK_SIZE + 1, stream);
             encrypt_aes_block(aes, stream);
         }
         out[i] = in[i] ^ stream[i % AES_BLOCK_SIZE];
@@ -460,7 +460,7 @@ int AES_CCM_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, const 
     const CcmNonce used{nonce, nonce_len};
     VS_AES_KeyExpansion(key, key_len, &aes);
     AES_CCM_MAC(aes, used, plain, len, aad, aad_len, mac_len, mac);
-    ccm_crypt(aes, used, plain, len, cipher, mac);
+    apply_ccm_key_stream(aes, used, plain, len, cipher, mac);
     os_move_mem(cipher + len, mac, mac_len);
     *cipher_len = len + mac_len;
     return 0;
@@ -486,7 +486,7 @@ int AES_CCM_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, const
     const CcmNonce used{nonce, nonce_len};
     VS_AES_KeyExpansion(key, key_len, &aes);
     os_move_mem(sent, cipher + text_len, mac_len);
-    ccm_crypt(aes, used, cipher, text_len, plain, sent);
+    apply_ccm_key_stream(aes, used, cipher, text_len, plain, sent);
     AES_CCM_MAC(aes, used, plain, text_len, aad, aad_len, mac_len, mac);
     if (!os_equal_mem(sent, mac, mac_len)) {
         os_zero_mem(plain, text_len);

@@ -191,7 +191,7 @@ MIC_ENGINE VSMPCalculateMICValue(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, const u8 *
     u32 len;
     VSMP_QueryPacketInfo(pkt, &info, &frame, &len);
 
-    const PacketMarks &marks = packet_marks(pkt);
+    const PacketControlBlock &marks = packet_control_block(pkt);
     const WDEV *wdev = wdev_at(pAd, wdev_idx);
     const u8 *da = frame, *sa = frame + ADDR_LEN;
     const MAC_TABLE_ENTRY *peer = marks.wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[marks.wcid] : nullptr;

@@ -47,7 +47,7 @@ bool is_group_message(u8 msg) { return msg >= EAPOL_GROUP_MSG_1; }
 // WPA2 already sends the group key with message 3, WPA only in the group handshake.
 bool carries_group_key(u8 msg, bool wpa) { return msg == EAPOL_GROUP_MSG_1 || (msg == EAPOL_PAIR_MSG_3 && !wpa); }
 
-bool uses_wpa(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); } // not WPA2
+bool uses_wpa1(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); } // not WPA2
 
 // The key that protects a message. Messages 2 and 3 use the new one, which they have to prove.
 const u8 *ptk_for_message(const SEC_CONFIG *peer, u8 msg)
@@ -56,7 +56,7 @@ const u8 *ptk_for_message(const SEC_CONFIG *peer, u8 msg)
     return proves && peer->HasCandidatePTK ? peer->CandidatePTK : peer->PTK;
 }
 
-u8 descriptor_version(const SEC_CONFIG *peer)
+u8 key_descriptor_version(const SEC_CONFIG *peer)
 {
     constexpr u32 sha256_and_ft = 0xF00;
     if (peer->AuthMode & sha256_and_ft || peer->PmfCfg.Sha256InUse)
@@ -97,7 +97,7 @@ void append_group_keys(const MAC_TABLE_ENTRY *entry, const SEC_CONFIG *peer, con
                        u32 *len)
 {
     const u8 gtk_len = cipher_key_length(second->GroupCipher);
-    if (!uses_wpa(peer)) {
+    if (!uses_wpa1(peer)) {
         WPA_ConstructKdeHdr(KDE_GTK, u8(gtk_len + 2), data + *len);
         *len += KDE_HEADER_LEN;
         data[(*len)++] = second->GroupKeyId & GROUP_KEY_ID;
@@ -105,7 +105,7 @@ void append_group_keys(const MAC_TABLE_ENTRY *entry, const SEC_CONFIG *peer, con
     }
     os_move_mem(data + *len, second->GTK, gtk_len);
     *len += gtk_len;
-    if (!uses_wpa(peer) && peer->PmfCfg.PmfInUse == 1)
+    if (!uses_wpa1(peer) && peer->PmfCfg.PmfInUse == 1)
         PMF_InsertIGTKKDE(entry->pAd, entry->func_tb_idx, data, len);
 }
 
@@ -132,7 +132,7 @@ bool encrypt_key_data(u8 version, const u8 *kek, u8 *plain, u32 len, EAPOL_KEY_F
 bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, const SEC_CONFIG *peer,
                               const SEC_CONFIG *second, EAPOL_KEY_FRAME *frame)
 {
-    const bool wpa = uses_wpa(peer);
+    const bool wpa = uses_wpa1(peer);
     u8 plain[sizeof frame->data];
     u32 len = 0;
     if (msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3)
@@ -204,7 +204,7 @@ bool store_gtk(GROUP_KEYS *keys, std::span<const u8> gtk, u8 key_id)
     return true;
 }
 
-bool read_kdes(std::span<const u8> data, GROUP_KEYS *keys)
+bool read_group_keys_from_kdes(std::span<const u8> data, GROUP_KEYS *keys)
 {
     FrameView rest{data};
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
@@ -229,7 +229,7 @@ bool read_kdes(std::span<const u8> data, GROUP_KEYS *keys)
 // Installs a root access point's group keys, unless they are in use: that would restart the count of received packets,
 // and let old ones pass again. False: there was no room for the request, and the access point has to repeat the
 // message.
-bool install_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KEYS &keys)
+bool install_root_ap_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KEYS &keys)
 {
     SEC_CONFIG &sec = root->SecConfig;
     PMF_CONFIG &pmf = sec.PmfCfg;
@@ -277,10 +277,10 @@ bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id
         if (!store_gtk(&keys, data, key_id))
             return false;
         LOG(LOG_PMF, LOG_TRACE, "GTK without KDE, DefaultKeyID=%d, KeyLen=%d \n", key_id, keys.gtk_len);
-    } else if (!read_kdes(data, &keys) || !keys.gtk_len) {
+    } else if (!read_group_keys_from_kdes(data, &keys) || !keys.gtk_len) {
         return false;
     }
-    return entry->EntryType != ENTRY_TYPE_APCLI_ROOT || !entry->wdev || install_group_keys(pAd, entry, keys);
+    return entry->EntryType != ENTRY_TYPE_APCLI_ROOT || !entry->wdev || install_root_ap_group_keys(pAd, entry, keys);
 }
 
 // Decrypts the key data, and returns its length. 0: it is not encrypted with this key.
@@ -301,7 +301,7 @@ bool read_and_install_key_data(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8
 {
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
     const std::span<const u8> data = packet.subspan(sizeof key, key.DataLen);
-    const bool wpa = uses_wpa(peer);
+    const bool wpa = uses_wpa1(peer);
     const bool in_clear = msg == EAPOL_PAIR_MSG_2 || (msg == EAPOL_PAIR_MSG_3 && wpa);
     if (in_clear)
         return WPAParseEapolKeyData(pAd, data, 0, msg, wpa, entry);
@@ -353,8 +353,8 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
 {
     constexpr u8 eapol_version = 1, type_key = 3;
     const MSG_ROW &row = eapol_message_row(msg);
-    const bool wpa = uses_wpa(peer);
-    const u8 version = descriptor_version(peer);
+    const bool wpa = uses_wpa1(peer);
+    const u8 version = key_descriptor_version(peer);
     const SEC_HANDSHAKE &state = peer->Handshake;
 
     os_zero_mem(out, sizeof *out);

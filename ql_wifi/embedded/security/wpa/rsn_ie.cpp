@@ -45,7 +45,7 @@ static bool fill_wpa_element(const SEC_CONFIG &sec, Content &content)
 {
     content.put(OUI_WPA_VERSION);
     content.put(le16(1));
-    const SUITE_BIT *const group = first_of_suites(kWpaCiphers, sec.GroupCipher);
+    const SUITE_BIT *const group = find_first_matching_suite(kWpaCiphers, sec.GroupCipher);
     if (!group) {
         LOG(LOG_PMF, LOG_ERROR, "==> %s not support group cipher on WPA1 (GroupCipher=0x%x)\n", "WPAMakeRSNIE",
             sec.GroupCipher);
@@ -53,7 +53,7 @@ static bool fill_wpa_element(const SEC_CONFIG &sec, Content &content)
     }
     content.put(group->suite);
     append_pairwise_ciphers(content, kWpaCiphers, sec.PairwiseCipher);
-    const SUITE_BIT *const akm = first_of_suites(kWpaAkms, sec.AuthMode);
+    const SUITE_BIT *const akm = find_first_matching_suite(kWpaAkms, sec.AuthMode);
     if (!akm) {
         LOG(LOG_PMF, LOG_ERROR, "==> %s not support AKM on WPA1\n", "WPAMakeRSNIE");
         return false;
@@ -108,7 +108,7 @@ int PMF_MakeRsnIeGMgmtCipher(SEC_CONFIG *sec, u32 slot, u32 *len)
 static bool fill_rsn_element(SEC_CONFIG &sec, u32 wdev_type, Content &content)
 {
     content.put(le16(1));
-    const SUITE_BIT *const group = first_of_suites(kRsnCiphers, sec.GroupCipher);
+    const SUITE_BIT *const group = find_first_matching_suite(kRsnCiphers, sec.GroupCipher);
     if (!group) {
         LOG(LOG_PMF, LOG_ERROR, "==> %s not support group cipher on WPA2 (GroupCipher=0x%x)\n", "WPAMakeRSNIE",
             sec.GroupCipher);
@@ -165,7 +165,7 @@ void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *sec)
 
 // --- what a peer says ----------------------------------------------------------------------------------------
 
-static const u8 *find_suite_list(const u8 *element, u32 len, u32 part, u32 *count)
+static const u8 *find_security_element_part(const u8 *element, u32 len, u32 part, u32 *count)
 {
     constexpr const char *WHO = "WPA_ExtractSuiteFromRSNIE";
     if (len <= 2 || len != 2u + element[1]) {
@@ -198,7 +198,7 @@ static const u8 *find_suite_list(const u8 *element, u32 len, u32 part, u32 *coun
         *count = 1;
         return element + group_at;
     }
-    const u8 *const pairwise = rest.take(2 + pairwise_count * sizeof(SUITE)).data() + 2;
+    const u8 *const pairwise = rest.consume_bytes(2 + pairwise_count * sizeof(SUITE)).data() + 2;
     if (part == RSNIE_PAIRWISE_LIST) {
         *count = pairwise_count;
         LOG(LOG_PMF, LOG_TRACE, "%s : The count of pairwise cipher is %d\n", WHO, pairwise_count);
@@ -215,7 +215,7 @@ static const u8 *find_suite_list(const u8 *element, u32 len, u32 part, u32 *coun
             2 + akm_count * u32(sizeof(SUITE)), rest.size());
         return nullptr;
     }
-    const u8 *const akms = rest.take(2 + akm_count * sizeof(SUITE)).data() + 2;
+    const u8 *const akms = rest.consume_bytes(2 + akm_count * sizeof(SUITE)).data() + 2;
     if (part == RSNIE_AKM_LIST) {
         *count = akm_count;
         LOG(LOG_PMF, LOG_TRACE, "%s : The count of AKM is %d\n", WHO, akm_count);
@@ -230,7 +230,7 @@ static const u8 *find_suite_list(const u8 *element, u32 len, u32 part, u32 *coun
         LOG(LOG_PMF, LOG_TRACE, "%s : The peer RSNIE doesn't include RSN-Cap\n", WHO);
         return nullptr;
     }
-    const u8 *const capabilities = rest.take(2).data();
+    const u8 *const capabilities = rest.consume_bytes(2).data();
     if (part == RSNIE_CAPABILITIES) {
         *count = 1;
         LOG(LOG_PMF, LOG_TRACE, "%s : Extract RSN Capabilities\n", WHO);
@@ -247,7 +247,7 @@ static const u8 *find_suite_list(const u8 *element, u32 len, u32 part, u32 *coun
             2 + pmkid_count * LEN_PMKID, rest.size());
         return nullptr;
     }
-    const u8 *const pmkids = rest.take(2 + pmkid_count * LEN_PMKID).data() + 2;
+    const u8 *const pmkids = rest.consume_bytes(2 + pmkid_count * LEN_PMKID).data() + 2;
     if (part == RSNIE_PMKID_LIST) {
         *count = pmkid_count;
         return pmkid_count ? pmkids : nullptr;
@@ -266,7 +266,7 @@ static const u8 *find_suite_list(const u8 *element, u32 len, u32 part, u32 *coun
 const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *count)
 {
     *count = 0;
-    return find_suite_list(element, len, part, count);
+    return find_security_element_part(element, len, part, count);
 }
 
 // --- whether it fits -----------------------------------------------------------------------------------------
@@ -289,8 +289,8 @@ int WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *eleme
     if ((!is_wpa && element[0] != IE_RSN) || 2u + element[1] < at + sizeof(SUITE))
         return FALSE;
 
-    const SUITE_BIT *const used = is_wpa ? first_of_suites(kWpaCiphers, bss->GroupCipher & PAIRWISE_CIPHERS)
-                                         : first_of_suites(kRsnCiphers, bss->GroupCipher);
+    const SUITE_BIT *const used = is_wpa ? find_first_matching_suite(kWpaCiphers, bss->GroupCipher & PAIRWISE_CIPHERS)
+                                         : find_first_matching_suite(kRsnCiphers, bss->GroupCipher);
     if (!used || used->suite != suite_at(element + at))
         return FALSE;
     peer->GroupCipher = used->bit;

@@ -73,7 +73,7 @@ constexpr u32 PAIRWISE_CIPHERS = ~u32(CIPHER_WEP); // WEP is a group cipher only
 inline SUITE suite_at(const u8 *element) { return *reinterpret_cast<const SUITE *>(element); }
 
 // Null: none of them.
-inline const SUITE_BIT *first_of_suites(std::span<const SUITE_BIT> table, u32 bits)
+inline const SUITE_BIT *find_first_matching_suite(std::span<const SUITE_BIT> table, u32 bits)
 {
     for (const SUITE_BIT &row : table)
         if (row.bit & bits)

@@ -24,7 +24,7 @@ namespace {
 constexpr char KEY_ACTION[] = "WpaEAPOLKeyAction";
 
 // --- EAPOL-Start -----------------------------------------------------------------------------------------------------
-bool awaits_wps(const MAC_TABLE_ENTRY *entry)
+bool can_use_wps(const MAC_TABLE_ENTRY *entry)
 {
     return entry->pMbss && entry->pMbss->WscControl.WscConfMode && entry->SecConfig.AuthMode & AKM_KIND_PSK &&
            entry->WscCapable;
@@ -39,7 +39,7 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, internal ? Elem->Msg : Elem->Msg + ADDR2_AT);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT) // only a station may ask us for a handshake
         return;
-    if (!internal && awaits_wps(entry)) {
+    if (!internal && can_use_wps(entry)) {
         LOG(LOG_PMF, LOG_TRACE, "WPS enabled AP: Ignore EAPOL-Start frames received from clients.\n");
         return;
     }
@@ -62,7 +62,7 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // --- EAPOL-Key -------------------------------------------------------------------------------------------------------
 // True: the packet is whole, and its descriptor is a known one. A peer with a later EAPOL version than ours is read as
 // if it had ours: later versions only add to it.
-bool is_valid_key_frame(std::span<const u8> packet, const u8 *a)
+bool is_well_formed_key_frame(std::span<const u8> packet, const u8 *a)
 {
     if (!is_complete_eapol_key(packet)) {
         LOG(LOG_PMF, LOG_ERROR, "The length of EAPoL packet is invalid from %pMD\n", a);
@@ -77,7 +77,7 @@ bool is_valid_key_frame(std::span<const u8> packet, const u8 *a)
     return false;
 }
 
-MAC_TABLE_ENTRY *find_root_of_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
+MAC_TABLE_ENTRY *find_root_of_repeater_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
 {
     const bool exists = pAd->pRepeaterCliPool && client < pAd->chipCap.max_rept_num;
     const u32 wcid = exists ? pAd->pRepeaterCliPool[client].RootWcid : u32(WCID_NONE);
@@ -95,14 +95,14 @@ MAC_TABLE_ENTRY *find_root_of_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
 MAC_TABLE_ENTRY *find_eapol_peer(VSMP_ADAPTER *pAd, u32 priv, const u8 *a)
 {
     if (priv >= REPT_PRIV_BASE)
-        return find_root_of_client(pAd, priv - REPT_PRIV_BASE, a);
+        return find_root_of_repeater_client(pAd, priv - REPT_PRIV_BASE, a);
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (!entry)
         LOG(LOG_PMF, LOG_ERROR, "MacTableLookup FAILE with A2 %pMD\n", a);
     return entry;
 }
 
-bool has_valid_descriptor_version(const SEC_CONFIG &sec, u16 version, const u8 *a)
+bool accepts_key_descriptor_version(const SEC_CONFIG &sec, u16 version, const u8 *a)
 {
     constexpr u32 with_version_2 = CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;
     if (sec.PairwiseCipher & CIPHER_TKIP && version != 1) {
@@ -190,7 +190,7 @@ bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry
     // While a station logs in anew, it may still answer to a new group key.
     constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     const SEC_CONFIG &sec = entry->SecConfig;
-    if (!has_valid_descriptor_version(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)
+    if (!accepts_key_descriptor_version(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)
         return false;
     return sec.Handshake.WpaState >= WPA_STATE_PMK_READY ||
            (!(info & no_group_answer) && has_open_port_and_key(pAd, entry));
@@ -225,10 +225,10 @@ void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const u8 *a = Elem->Msg + ADDR2_AT;
     LOG(LOG_PMF, LOG_TRACE, "%s:Receive EAPoL-Key frame from %pMD\n", KEY_ACTION, a);
     const std::span<const u8> packet = eapol_packet_of(Elem);
-    if (!is_valid_key_frame(packet, a))
+    if (!is_well_formed_key_frame(packet, a))
         return;
     if (MAC_TABLE_ENTRY *entry = handle_key_frame(pAd, Elem, packet, a))
-        open_port(pAd, entry);
+        open_port_unless_key_pending(pAd, entry);
 }
 
 void deauth_after_handshake_timeout(MAC_TABLE_ENTRY *entry, const char *line)

@@ -17,7 +17,7 @@
 #include "ql_wifi/records/adapter.h"
 
 // What follows the Ethernet type; nothing when there is too little.
-static FrameView read_ether_type(FrameView data, u8 header_802_3, u16 *type)
+static FrameView read_ether_type_and_payload(FrameView data, u8 header_802_3, u16 *type)
 {
     constexpr u32 shortest = 12, shortest_802_3 = 18, snap_len = sizeof SNAP_802_1H;
     if (!data.has(header_802_3 ? shortest_802_3 : shortest))
@@ -25,13 +25,13 @@ static FrameView read_ether_type(FrameView data, u8 header_802_3, u16 *type)
     u32 type_at = 0;
     if (header_802_3 == 1)
         type_at = 2 * ADDR_LEN;
-    else if (begins_with(data.left, SNAP_802_1H) || begins_with(data.left, SNAP_BRIDGE_TUNNEL))
+    else if (has_snap_header(data.left, SNAP_802_1H) || has_snap_header(data.left, SNAP_BRIDGE_TUNNEL))
         type_at = snap_len;
     *type = data.get_be16(type_at);
     return data.from(type_at + 2);
 }
 
-static void handle_eapol_start(MAC_TABLE_ENTRY *entry)
+static void cancel_eapol_start_timer(MAC_TABLE_ENTRY *entry)
 {
     LOG(LOG_PMF, LOG_TRACE, "Receive EAPOL-Start frame, TYPE = 1 \n");
     if (!entry->EnqueueEapolStartTimerRunning)
@@ -46,7 +46,7 @@ int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u3
     enum : u8 { EAP_PACKET, START, LOGOFF, KEY, ASF_ALERT, TYPES };
     ASSERT_TEXT(wdev_idx <= WDEV_NUM_MAX, "wdev_idx <= WDEV_NUM_MAX");
     u16 type = 0;
-    const FrameView eapol = read_ether_type({{data, len}}, header_802_3, &type);
+    const FrameView eapol = read_ether_type_and_payload({{data, len}}, header_802_3, &type);
     if (wdev_idx >= WDEV_NUM_MAX || type != ETHER_EAPOL || !eapol.has(2) || eapol.byte(1) >= TYPES)
         return FALSE;
 
@@ -56,7 +56,7 @@ int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u3
         LOG(LOG_PMF, LOG_TRACE, "Receive EAP-Packet frame, TYPE = 0, Length = %ld\n", body_len);
         break;
     case START:
-        handle_eapol_start(entry);
+        cancel_eapol_start_timer(entry);
         break;
     case LOGOFF:
         LOG(LOG_PMF, LOG_TRACE, "Receive EAPOLLogoff frame, TYPE = 2 \n");
@@ -123,7 +123,7 @@ void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 
     u8 a[ADDR_LEN]; // the entry's own copy is cleared with it
     os_move_mem(a, entry->Addr, ADDR_LEN);
     LOG(LOG_PMF, LOG_TRACE, "Send DEAUTH frame with ReasonCode(%d) to %pM \n", reason, a);
-    if (const FrameSender own = find_frame_sender(pAd, entry); own.addr) {
+    if (const FrameSender own = find_own_addresses_for_peer(pAd, entry); own.addr) {
         os_zero_mem(&frame, sizeof frame);
         MgtMacHeaderInit(pAd, &frame.header, FrameKind::Deauth, 0, a, own.addr, own.bssid);
         frame.reason = reason;

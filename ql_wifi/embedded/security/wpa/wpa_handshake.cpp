@@ -50,7 +50,7 @@ bool is_port_secured(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
 }
 
-void increment_counter(u8 (&counter)[8])
+void increment_replay_counter(u8 (&counter)[8])
 {
     for (u32 i = sizeof counter; i-- > 0 && ++counter[i] == 0;) {}
 }
@@ -68,7 +68,7 @@ void derive_candidate_ptk(SEC_CONFIG *sec, const u8 *anonce, const u8 *snonce)
     sec->HasCandidatePTK = TRUE;
 }
 
-void finish_candidate_ptk(SEC_CONFIG *sec, bool proved)
+void adopt_or_discard_candidate_ptk(SEC_CONFIG *sec, bool proved)
 {
     if (proved && sec->HasCandidatePTK)
         os_move_mem(sec->PTK, sec->CandidatePTK, sizeof sec->PTK);
@@ -133,7 +133,7 @@ bool may_start_handshake(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return true;
 }
 
-bool is_wps_peer(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
+bool is_in_wps_exchange(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
 {
     const WSC_CTRL *wsc = entry->pMbss ? &entry->pMbss->WscControl : nullptr;
     return wsc && wsc->EapMsgRunning && same_address(wsc->EntryAddr, entry->Addr);
@@ -141,7 +141,7 @@ bool is_wps_peer(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
 
 // Takes the PMK of a station that joined with a cached one. False: the cache has another station's key in that place by
 // now, and this one has to log in.
-bool load_pmk_or_reauthenticate(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+bool load_cached_pmk_or_reauthenticate(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
         return true;
@@ -159,7 +159,8 @@ bool load_pmk_or_reauthenticate(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_EN
 
 // Adds the PMKID of a cached log-in to message 1. With a passphrase there is none: any device can ask for this message,
 // and could test guesses of the passphrase against the PMKID.
-void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, EAPOL_KEY_FRAME *frame)
+void add_cached_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry,
+                      EAPOL_KEY_FRAME *frame)
 {
     if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
         return;
@@ -173,7 +174,7 @@ void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_E
 
 // Reads the group key's packet number for the message that brings the key: the station drops group frames up to this
 // number. It is 0 until the chip has the key, which then starts at 0.
-void read_group_key_pn(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
+void copy_group_key_pn_to_handshake(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
 {
     os_zero_mem(state->TxTsc, sizeof state->TxTsc);
     if (wdev->SecConfig.GtkInstalled)
@@ -212,7 +213,7 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     NDIS_PACKET *pkt;
     if (VSMPAllocateNdisPacket(pAd, &pkt, header, header_len, data, len) != STATUS_OK)
         return;
-    PacketMarks &marks = packet_marks(pkt);
+    PacketControlBlock &marks = packet_control_block(pkt);
     marks.clear_frame = in_clear != 0;
     marks.wcid = entry->wcid;
     marks.wdev_idx = u8(wdev->wdev_idx);
@@ -223,12 +224,12 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
         dequeue_all_tx_queues(pAd);
 }
 
-void clear_handshake_and_ptk(SEC_CONFIG *sec)
+void stop_handshake_and_clear_ptk(SEC_CONFIG *sec)
 {
     BhOff guard;
     stop_retry_timer(&sec->Handshake);
     VSMPCancelTimer(&sec->Start2WayTimer, nullptr);
-    finish_candidate_ptk(sec, false);
+    adopt_or_discard_candidate_ptk(sec, false);
     os_zero_mem(sec->PTK, sizeof sec->PTK);
     os_zero_mem(sec->InstalledTK, sizeof sec->InstalledTK);
     sec->HasInstalledTK = sec->PortAwaitsKey = FALSE;
@@ -241,20 +242,20 @@ void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     if (!may_start_handshake(pAd, entry))
         return;
     SEC_HANDSHAKE &state = sec->Handshake;
-    if (is_wps_peer(entry)) {
+    if (is_in_wps_exchange(entry)) {
         state.WpaState = WPA_STATE_NONE;
         LOG(LOG_PMF, LOG_TRACE, "This is a WSC-Enrollee. Not expect calling WPAStart4WayHS here \n");
         return;
     }
-    if (!load_pmk_or_reauthenticate(pAd, sec, entry))
+    if (!load_cached_pmk_or_reauthenticate(pAd, sec, entry))
         return;
 
-    increment_counter(state.ReplayCounter);
+    increment_replay_counter(state.ReplayCounter);
     GenRandom(pAd, state.AAddr, state.ANonce);
     state.MsgType = EAPOL_PAIR_MSG_1;
     EAPOL_KEY_FRAME frame;
     WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_1, sec, &entry->wdev->SecConfig, &frame);
-    add_pmkid(pAd, sec, entry, &frame);
+    add_cached_pmkid(pAd, sec, entry, &frame);
 
     state.WpaState = WPA_STATE_MSG1_SENT;
     state.GroupKeyState = GROUP_KEY_STATE_NONE;
@@ -273,7 +274,7 @@ bool PeerPairMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         return false;
     derive_candidate_ptk(sec, state.ANonce, eapol_key_of(packet).Nonce);
     const bool proved = WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_2, sec, entry);
-    finish_candidate_ptk(sec, proved);
+    adopt_or_discard_candidate_ptk(sec, proved);
     if (!proved)
         return false;
     os_move_mem(state.SNonce, eapol_key_of(packet).Nonce, sizeof state.SNonce);
@@ -288,8 +289,8 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    increment_counter(state.ReplayCounter);
-    read_group_key_pn(pAd, entry->wdev, &state);
+    increment_replay_counter(state.ReplayCounter);
+    copy_group_key_pn_to_handshake(pAd, entry->wdev, &state);
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
@@ -338,8 +339,8 @@ void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entr
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    increment_counter(state.ReplayCounter);
-    read_group_key_pn(pAd, entry->wdev, &state);
+    increment_replay_counter(state.ReplayCounter);
+    copy_group_key_pn_to_handshake(pAd, entry->wdev, &state);
     state.MsgType = EAPOL_GROUP_MSG_1;
     VSMPModTimer(&state.MsgRetryTimer, state.MsgRetryCounter < GROUP_TRIES ? RETRY_MS : GROUP_RETRY_PAUSE_MS);
     EAPOL_KEY_FRAME frame;
@@ -436,7 +437,7 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     os_move_mem(state.ReplayCounter, eapol_key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
     WPABuildPairMsg4(pAd, sec, entry);
     if (is_new && sec->HasInstalledTK) // else it has to come again
-        finish_candidate_ptk(sec, false);
+        adopt_or_discard_candidate_ptk(sec, false);
     return sec->HasInstalledTK;
 }
 

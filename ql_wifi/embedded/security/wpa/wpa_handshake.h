@@ -22,7 +22,7 @@ void WPABuildGroupMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 
 // Before a peer joins again: ends a handshake that still runs, since its keys are gone.
-void clear_handshake_and_ptk(SEC_CONFIG *);
+void stop_handshake_and_clear_ptk(SEC_CONFIG *);
 
 // The EAPOL packet in a queue element's message, or nothing if the message is too short for one.
 std::span<u8> eapol_packet_of(MLME_QUEUE_ELEM *);

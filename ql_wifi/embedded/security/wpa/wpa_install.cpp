@@ -46,7 +46,7 @@ bool WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authentica
 }
 
 // False: it waits for a key.
-static bool mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static bool try_mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
     SEC_CONFIG &sec = entry->SecConfig;
@@ -62,9 +62,9 @@ static bool mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     return true;
 }
 
-void open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+void open_port_unless_key_pending(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    if (mark_port_open(pAd, entry))
+    if (try_mark_port_open(pAd, entry))
         WifiSysUpdatePortSecur(pAd, entry);
 }
 
@@ -78,7 +78,7 @@ void handle_installed_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
         return;
     sec.KeyInChip = key.Number;
     if (sec.PortAwaitsKey)
-        open_port(pAd, &entry);
+        open_port_unless_key_pending(pAd, &entry);
 }
 
 bool has_open_port_and_key(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
@@ -86,7 +86,7 @@ bool has_open_port_and_key(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry
     return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED && entry->SecConfig.HasInstalledTK;
 }
 
-void disconnect_peer(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
+void close_port_and_queue_disconnect(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return;

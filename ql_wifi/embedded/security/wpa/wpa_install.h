@@ -14,11 +14,11 @@ u8 cipher_key_length(u32 cipher); // of the first one that has a fixed length; 0
 bool WPAInstallKey(VSMP_ADAPTER *, SEC_KEY_REQUEST *, u8 is_authenticator);
 
 // The peer has logged in: its data may pass, as soon as the chip has the key that was sent there last.
-void open_port(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+void open_port_unless_key_pending(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void handle_installed_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // the chip has taken this key
 
 // True: the peer's port is open, and it has a pairwise key. That stays so while it logs in anew.
 bool has_open_port_and_key(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-void disconnect_peer(VSMP_ADAPTER *, u8 wcid,
-                     const u8 *addr); // disconnects a peer whose key or record the chip refused
+void close_port_and_queue_disconnect(VSMP_ADAPTER *, u8 wcid,
+                                     const u8 *addr); // disconnects a peer whose key or record the chip refused

@@ -64,7 +64,7 @@ struct PairwiseSeed {
 WIRE_SIZE(PairwiseSeed, 76);
 
 template <u32 N>
-static void sort(const u8 *a, const u8 *b, u8 (&low)[N], u8 (&high)[N])
+static void copy_lower_and_higher(const u8 *a, const u8 *b, u8 (&low)[N], u8 (&high)[N])
 {
     if (os_cmp_mem(a, b, N) > 0)
         std::swap(a, b);
@@ -72,23 +72,23 @@ static void sort(const u8 *a, const u8 *b, u8 (&low)[N], u8 (&high)[N])
     os_move_mem(high, b, N);
 }
 
-static PairwiseSeed seed_of(const u8 *anonce, const u8 *aa, const u8 *snonce, const u8 *sa)
+static PairwiseSeed make_ptk_seed(const u8 *anonce, const u8 *aa, const u8 *snonce, const u8 *sa)
 {
     PairwiseSeed seed;
-    sort(aa, sa, seed.low_addr, seed.high_addr);
-    sort(anonce, snonce, seed.low_nonce, seed.high_nonce);
+    copy_lower_and_higher(aa, sa, seed.low_addr, seed.high_addr);
+    copy_lower_and_higher(anonce, snonce, seed.low_nonce, seed.high_nonce);
     return seed;
 }
 
 void WpaDerivePTK(const u8 *pmk, const u8 *anonce, const u8 *aa, const u8 *snonce, const u8 *sa, u8 *ptk, u32 len)
 {
-    const PairwiseSeed seed = seed_of(anonce, aa, snonce, sa);
+    const PairwiseSeed seed = make_ptk_seed(anonce, aa, snonce, sa);
     PRF(pmk, LEN_PMK, kPairwiseLabel, sizeof kPairwiseLabel - 1, seed.low_addr, sizeof seed, ptk, len);
 }
 
 void PMF_DerivePTK(const u8 *pmk, const u8 *anonce, const u8 *aa, const u8 *snonce, const u8 *sa, u8 *ptk, u32 len)
 {
-    const PairwiseSeed seed = seed_of(anonce, aa, snonce, sa);
+    const PairwiseSeed seed = make_ptk_seed(anonce, aa, snonce, sa);
     KDF(pmk, LEN_PMK, kPairwiseLabel, sizeof kPairwiseLabel - 1, seed.low_addr, sizeof seed, ptk, len);
 }
 
@@ -143,7 +143,7 @@ int SetWPAPSKKey(VSMP_ADAPTER *, const char *text, u32 len, const u8 *ssid, u32 
         os_move_mem(passphrase, text, len);
         return WPAPasswordHash(passphrase, ssid, ssid_len, pmk) ? TRUE : FALSE;
     }
-    if (!has_hex_digits(text, DIGITS)) {
+    if (!starts_with_hex_digits(text, DIGITS)) {
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: %d characters have to be hexadecimal digits\n", DIGITS);
         return FALSE;
     }

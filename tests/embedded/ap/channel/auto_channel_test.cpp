@@ -160,7 +160,7 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
             EXPECT_EQ(0, testbed.set("vn0", command));
             testbed.wait(15'000);
             if (std::exchange(testbed.root.silent, false))
-                testbed.root.forget();
+                testbed.root.removeAllClients();
             EXPECT_TRUE(testbed.waitUntilLinkUp()) << command << (is_away ? " while it starts anew" : "");
             EXPECT_TRUE(testbed.station("phone").join("ci")) << command;
         }
@@ -183,7 +183,7 @@ TEST(AutoChannel, RepeaterSwitchesChannelAfterRootApVanished)
     EXPECT_NE(36, channel);
 }
 
-TEST(AutoChannel, InvalidScanParametersBecomeDefaults)
+TEST(AutoChannel, InvalidObssScanParametersAreNotStored)
 {
     Testbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));

@@ -137,7 +137,7 @@ TEST(AutoChannel, SelectionCompletesAnnouncedChannelSwitchFirst)
     u32 late = 0;
     testbed.air.tap = [&](const air::Frame &frame) {
         late += frame.tuned && frame.kind() == air::BEACON && kern::now_us() - begin > 2 * SECOND &&
-                !air::element(frame.body().subspan(12), moves).empty();
+                !air::findElementBody(frame.body().subspan(12), moves).empty();
     };
     ASSERT_EQ(0, testbed.set("vn0", "Channel=100")); // takes a second
     testbed.wait(20);
@@ -180,7 +180,7 @@ TEST(RadarDetectors, DetectorTestDoesNotStopCac)
     ASSERT_EQ(0, testbed.set("vn0", "RadarDetectStart=0"));
     ASSERT_EQ(0, testbed.set("vn0", "RDDReport=0")); // closes nothing
     testbed.waitSeconds(90);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     ASSERT_EQ(52, testbed.channel());
     ASSERT_EQ(0, testbed.set("vn0", "RadarDetectStop=0"));
     testbed.waitSeconds(1);

@@ -21,10 +21,10 @@ struct BgndScanTestbed : RadarTestbed {
                 return;
             scannedChannels += std::to_string(command.byte(0)) + " ";
             const u32 busy = command.byte(0) == quietChannel ? 1000 : 50000;
-            qchip.later(100'000, [this, busy] { qchip.poke(BUSY, busy); }); // the visit lasts twice as long
+            qchip.scheduleAction(100'000, [this, busy] { qchip.poke(BUSY, busy); }); // the visit lasts twice as long
         };
     }
-    bool isRxPathBack() const
+    bool isRxPathRestored() const
     {
         const auto &path = qchip.firmware->asked.bands[0].path;
         return qchip.firmware->asked.background.channel == 0 && path.reason == 8 && path.rx_path == 0xF;
@@ -60,13 +60,13 @@ TEST(BackgroundScan, SwitchesToQuietestChannel)
     EXPECT_EQ("36 44 48 52 56 60 64 100 104 108 112 116 120 124 128 132 136 140 149 153 161 165 ",
               testbed.scannedChannels);
     EXPECT_EQ(153, testbed.pAd->BgndScanCtrl.BestChannel);
-    EXPECT_TRUE(testbed.isRxPathBack());
+    EXPECT_TRUE(testbed.isRxPathRestored());
     EXPECT_EQ(36, testbed.channel());
 
     testbed.set("vn0", "bgndscan=3");
     testbed.waitSeconds(8);
     EXPECT_EQ(153, testbed.channel());
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 
     // A step every ten seconds, and an end in the middle.
     testbed.scannedChannels.clear();
@@ -77,7 +77,7 @@ TEST(BackgroundScan, SwitchesToQuietestChannel)
     testbed.set("vn0", "bgndscan=2");
     testbed.set("vn0", "bgndscan=0");
     testbed.waitSeconds(1);
-    EXPECT_TRUE(testbed.isRxPathBack());
+    EXPECT_TRUE(testbed.isRxPathRestored());
     EXPECT_EQ(0, testbed.pAd->BgndScanCtrl.ScanType);
 }
 
@@ -92,7 +92,7 @@ TEST(BackgroundScan, RxPathIsRestoredThoughFirmwareLosesCommand)
     };
     testbed.set("vn0", "bgndscan=2");
     testbed.waitSeconds(12);
-    EXPECT_TRUE(testbed.isRxPathBack());
+    EXPECT_TRUE(testbed.isRxPathRestored());
 }
 
 // A number of the chip's table is lent: who comes while the path is away never had the beam that rests.
@@ -160,25 +160,25 @@ TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
 {
     BgndScanTestbed testbed(kZeroWait + "Channel=52\n");
     ASSERT_EQ(0, testbed.open("vn0"));
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_FALSE(may_have_radar(testbed.channel()));
     testbed.waitSeconds(80);
     EXPECT_EQ(52, testbed.channel());
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 
     // Radar there: away, while the next channel is checked; and radar on that one.
     testbed.radar();
     testbed.waitSeconds(5);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_FALSE(may_have_radar(testbed.channel()));
     if (const u8 checked = testbed.qchip.firmware->asked.background.channel) {
         testbed.radar(checked);
         testbed.waitSeconds(5);
         EXPECT_NE(checked, testbed.qchip.firmware->asked.background.channel);
-        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     }
     testbed.waitSeconds(90);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
 }
 
@@ -196,7 +196,7 @@ TEST(ZeroWait, OpeningSecondBssDoesNotEndCac)
     EXPECT_EQ(52, testbed.qchip.firmware->asked.background.channel);
     testbed.waitSeconds(80);
     EXPECT_EQ(52, testbed.channel());
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
 }
 
@@ -207,12 +207,12 @@ TEST(ZeroWait, NewChannelSettingEndsCac)
     testbed.waitSeconds(20);
     testbed.set("vn0", "Channel=100");
     testbed.waitSeconds(10);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(100, testbed.qchip.firmware->asked.background.channel);
     const std::string other = testbed.channel() == 44 ? "48" : "44";
     testbed.set("vn0", "Channel=" + other);
     testbed.waitSeconds(10);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(other, std::to_string(testbed.channel()));
     EXPECT_EQ(0, testbed.qchip.firmware->asked.background.channel);
     EXPECT_EQ("", testbed.wrong);

@@ -19,10 +19,10 @@ struct LoadElement {
 };
 
 // Returns the BSS load element that the station read when it found the network.
-LoadElement load_element(Station &joined)
+LoadElement readBssLoadElement(Station &joined)
 {
     constexpr u8 bss_load = 11;
-    const auto body = air::element(joined.offered(), bss_load);
+    const auto body = air::findElementBody(joined.apElements(), bss_load);
     EXPECT_EQ(5u, body.size());
     return body.size() == 5 ? LoadElement{u32(body[0] | body[1] << 8), body[2], u32(body[3] | body[4] << 8)}
                             : LoadElement{};
@@ -40,7 +40,7 @@ TEST(ChannelLoad, BssLoadElementHasStationsAndUtilization)
     testbed.wait(3000);
     Station &tablet = testbed.station("tablet");
     ASSERT_TRUE(tablet.join("ci"));
-    const LoadElement load = load_element(tablet);
+    const LoadElement load = readBssLoadElement(tablet);
     EXPECT_EQ(1u, load.stations);
     EXPECT_NEAR(utilization(40), load.utilization, 3);
     EXPECT_EQ(0x7A12u, load.admission_capacity);
@@ -68,7 +68,8 @@ TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
         u32 wide = 0; // an alarm narrows the network
         testbed.air.tap = [&](const air::Frame &frame) {
             constexpr u8 ht_operation = 61;
-            wide += frame.kind() == air::BEACON && air::element(frame.body().subspan(12), ht_operation)[1] & 0x04;
+            wide +=
+                frame.kind() == air::BEACON && air::findElementBody(frame.body().subspan(12), ht_operation)[1] & 0x04;
         };
         testbed.air.busy[1] = busy;
         testbed.wait(5000);
@@ -90,7 +91,7 @@ TEST(ChannelLoad, IsMeasuredAgainAfterAlarm)
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_NE(1, phone.channel());
-    EXPECT_GT(utilization(10), load_element(phone).utilization) << "the new channel is quiet";
+    EXPECT_GT(utilization(10), readBssLoadElement(phone).utilization) << "the new channel is quiet";
 }
 
 TEST(ChannelLoad, AlarmNarrowsBssTo20MHzAndDisconnectsStations)

@@ -28,7 +28,7 @@ struct ZeroWaitTestbed : RadarTestbed {
         EXPECT_EQ(0, open("vn0"));
     }
     ~ZeroWaitTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first rule that it broke
-    void type(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
+    void expectSetSucceeds(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
 } // namespace
@@ -46,7 +46,7 @@ TEST(ZeroWait, AutomaticallyChosenChannelNeedsCac)
             crowd.push_back(std::make_unique<air::RootAp>(testbed.air, air::Address{2, 0, 0, 0, 7, channel}, channel,
                                                           air::Network{.ssid = "other"}));
         }
-        testbed.type(command);
+        testbed.expectSetSucceeds(command);
         testbed.waitSeconds(40);
     }
 }
@@ -58,11 +58,11 @@ TEST(ZeroWait, CacIsRepeatedAfterRadioWasOff)
         ZeroWaitTestbed testbed(kWide + "Channel=52\n");
         testbed.waitSeconds(90);
         ASSERT_EQ(52, testbed.channel());
-        testbed.type(pause.off);
+        testbed.expectSetSucceeds(pause.off);
         testbed.wait(100'000);
-        testbed.type(pause.on);
+        testbed.expectSetSucceeds(pause.on);
         testbed.waitSeconds(10);
-        EXPECT_TRUE(testbed.isBeaconing()) << "elsewhere";
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << "elsewhere";
     }
 }
 
@@ -73,10 +73,10 @@ TEST(ZeroWait, CacInterruptedByRadioOffStartsAgain)
         SCOPED_TRACE(pause.off);
         ZeroWaitTestbed testbed(kWide + "Channel=52\n");
         testbed.waitSeconds(10);
-        testbed.type(pause.off);
+        testbed.expectSetSucceeds(pause.off);
         EXPECT_EQ(0, testbed.qchip.firmware->asked.background.channel);
         testbed.wait(80'000);
-        testbed.type(pause.on);
+        testbed.expectSetSucceeds(pause.on);
         testbed.waitSeconds(150);
         EXPECT_EQ(52, testbed.channel());
     }
@@ -90,18 +90,19 @@ TEST(ZeroWait, CacCoversWholeBandwidth)
         ZeroWaitTestbed testbed(kNarrow + "Channel=36\n");
         testbed.waitSeconds(3);
         for (const char *command : {"HtBw=1", "VhtBw=1", "Channel=52"})
-            testbed.type(command);
+            testbed.expectSetSucceeds(command);
         testbed.waitSeconds(30);
         testbed.radar(64);
         testbed.waitSeconds(60);
     }
     ZeroWaitTestbed testbed("HT_BW=1\nVHT_BW=0\nChannel=52\n");
     testbed.waitSeconds(90);
-    testbed.type("VhtBw=1");
+    testbed.expectSetSucceeds("VhtBw=1");
     testbed.waitSeconds(3);
-    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() != 52);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
     testbed.waitSeconds(90);
-    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() == 52 && testbed.qchip.state.bands[0].bandwidth == 2);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() == 52 &&
+                testbed.qchip.state.bands[0].bandwidth == 2);
 }
 
 // It still serves on channel 36, and 160 MHz of that have radar, too.
@@ -109,10 +110,10 @@ TEST(ZeroWait, WiderRadioIsSilentDuringCac)
 {
     ZeroWaitTestbed testbed(kWide + "Channel=52\n");
     testbed.waitSeconds(20);
-    testbed.type("VhtBw=2");
-    EXPECT_FALSE(testbed.isBeaconing());
+    testbed.expectSetSucceeds("VhtBw=2");
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
     testbed.waitSeconds(70);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
 // Refused once, the second path listens all the same. Refused for good, the band stays on a free channel.
@@ -124,11 +125,11 @@ TEST(ZeroWait, BssBeaconsThoughFirmwareRefusesOffChannelRxPath)
         ZeroWaitTestbed testbed(kWide + "Channel=36\n");
         testbed.waitSeconds(3);
         testbed.qchip.firmware->setReplyQuirk(paths, {.times = for_good ? 100u : 1u, .status = 1});
-        testbed.type("Channel=52");
+        testbed.expectSetSucceeds("Channel=52");
         testbed.waitSeconds(30);
-        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond());
         testbed.waitSeconds(60);
-        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond());
         EXPECT_EQ(for_good, !may_have_radar(testbed.channel()));
     }
 }
@@ -139,7 +140,7 @@ TEST(ZeroWait, RadarDuringChannelSwitchDoesNotSkipCac)
         SCOPED_TRACE(later_ms);
         ZeroWaitTestbed testbed(kWide + "Channel=52\nAutoChannelSkipList=40;44;48;149;153;157;161;165\n");
         testbed.waitSeconds(90);
-        testbed.type("Channel=60");
+        testbed.expectSetSucceeds("Channel=60");
         testbed.wait(later_ms);
         testbed.radar();
         testbed.waitSeconds(90);
@@ -151,9 +152,9 @@ TEST(ZeroWait, EndsWhenDfsIsSwitchedOff)
 {
     ZeroWaitTestbed testbed(kWide + "Channel=52\n");
     testbed.waitSeconds(90);
-    testbed.type("IEEE80211H=0");
+    testbed.expectSetSucceeds("IEEE80211H=0");
     testbed.waitSeconds(3);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
 }
 
@@ -163,7 +164,7 @@ TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
 {
     RadarTestbed testbed(kZeroWait + kWide + "Channel=52\nE2pAccessMode=4\n");
     constexpr u32 antennas = 0x34;
-    std::vector<u8> image = chip::Efuse::defaultImage(0);
+    std::vector<u8> image = chip::Efuse::buildDefaultEfuseImage(0);
     image[antennas] = 0x22;
     std::filesystem::create_directories(testbed.root + "/etc/wlan");
     std::ofstream(testbed.root + "/etc/wlan/QL5290E_EEPROM1.bin", std::ios::binary)
@@ -171,9 +172,9 @@ TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
     ASSERT_EQ(0, testbed.open("vn0"));
     ASSERT_EQ(0x22, testbed.pAd->Antenna & 0xFF);
     testbed.waitSeconds(5);
-    EXPECT_FALSE(testbed.isBeaconing());
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
     testbed.waitSeconds(90);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(52, testbed.channel());
     EXPECT_EQ("", testbed.wrong);
 }

@@ -15,7 +15,7 @@
 
 using Addr = std::array<u8, 6>;
 
-static Addr station(u8 number, u8 oui = 0x10) { return {oui, 0x22, 0x33, 0x44, 0x55, number}; }
+static Addr hostAddress(u8 number, u8 oui = 0x10) { return {oui, 0x22, 0x33, 0x44, 0x55, number}; }
 
 // A link that is up, and the thread that programs the chip. Its messages to the machines are read by the test.
 struct RepeaterClientTable : testing::Test {
@@ -45,7 +45,7 @@ struct RepeaterClientTable : testing::Test {
         HcReleaseRadioForWdev(pAd, &link.wdev);
     }
 
-    int send(const Addr &from, u8 *wcid = nullptr)
+    int checkTxPacketFrom(const Addr &from, u8 *wcid = nullptr)
     {
         u8 frame[14] = {2, 0, 0, 0, 0, 0xFF}, ignored;
         std::ranges::copy(from, frame + 6);
@@ -59,20 +59,20 @@ struct RepeaterClientTable : testing::Test {
     REPT_CLI_ENTRY *findClient(const Addr &who) { return VSMPLookupRepeaterCliEntry(pAd, TRUE, who.data(), TRUE); }
     REPT_CLI_ENTRY *createClient(const Addr &who)
     {
-        send(who);
-        radio.run();
+        checkTxPacketFrom(who);
+        radio.runAndTakeRecordLog();
         return findClient(who);
     }
-    static void connect(REPT_CLI_ENTRY *client)
+    static void markClientConnected(REPT_CLI_ENTRY *client)
     {
         client->bValid = TRUE;
         client->RootWcid = u8(FIRST_CLIENT_WCID + client->CliIdx);
     }
-    void remove(REPT_CLI_ENTRY *client)
+    void removeClient(REPT_CLI_ENTRY *client)
     {
-        queue_client_removal(pAd, client);
-        queue_client_removal(pAd, client);
-        radio.run();
+        queue_repeater_client_removal(pAd, client);
+        queue_repeater_client_removal(pAd, client);
+        radio.runAndTakeRecordLog();
     }
     // The one that the last message asks to connect.
     APCLI_RESULT requestedClient()
@@ -89,36 +89,36 @@ struct RepeaterClientTable : testing::Test {
 
 TEST_F(RepeaterClientTable, HostAboveTheClientLimitUsesTheLink)
 {
-    EXPECT_EQ(REPT_TX_DROP, send(station(0)));
-    EXPECT_EQ(REPT_TX_DROP, send(station(0)));
+    EXPECT_EQ(REPT_TX_DROP, checkTxPacketFrom(hostAddress(0)));
+    EXPECT_EQ(REPT_TX_DROP, checkTxPacketFrom(hostAddress(0)));
     EXPECT_EQ(2u, pAd->ReptInsertPending[0]);
-    radio.run();
+    radio.runAndTakeRecordLog();
     EXPECT_EQ(0u, pAd->ReptInsertPending[0]);
     EXPECT_EQ(1, pAd->ApCfg.ReptCliCount) << "two packets, and one station";
     EXPECT_EQ(0, requestedClient().CliIdx);
-    EXPECT_EQ(REPT_TX_DROP, send(station(0)));
+    EXPECT_EQ(REPT_TX_DROP, checkTxPacketFrom(hostAddress(0)));
     EXPECT_EQ(0u, pAd->ReptInsertPending[0]) << "its client is on its way";
 
     for (u8 i = 0; i < 32; i++)
-        connect(createClient(station(i)));
+        markClientConnected(createClient(hostAddress(i)));
     u8 wcid = 0;
     for (u8 i = 0; i < 32; i++) {
-        EXPECT_EQ(REPT_TX_CLIENT, send(station(i), &wcid));
+        EXPECT_EQ(REPT_TX_CLIENT, checkTxPacketFrom(hostAddress(i), &wcid));
         EXPECT_EQ(FIRST_CLIENT_WCID + i, wcid);
-        const REPT_CLI_ENTRY *client = findClient(station(i));
+        const REPT_CLI_ENTRY *client = findClient(hostAddress(i));
         EXPECT_EQ(client, VSMPLookupRepeaterCliEntry(pAd, FALSE, client->FakeMac, FALSE));
-        EXPECT_EQ(client, find_client_by_omac_index(pAd, 0x20 + i, client->FakeMac));
-        EXPECT_EQ(client, find_client_by_omac_index(pAd, RXD_BSS_NONE, client->FakeMac));
+        EXPECT_EQ(client, find_repeater_client_by_omac_index(pAd, 0x20 + i, client->FakeMac));
+        EXPECT_EQ(client, find_repeater_client_by_omac_index(pAd, RXD_BSS_NONE, client->FakeMac));
     }
-    EXPECT_EQ(REPT_TX_LINK, send(station(32)));
-    EXPECT_EQ(REPT_TX_LINK, send({1, 0, 0x5E, 0, 0, 1}));
+    EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(32)));
+    EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom({1, 0, 0x5E, 0, 0, 1}));
 
     // Whoever comes later takes any free place, with the addresses of that place in the chip.
     for (const u8 gone : {7, 3})
-        remove(findClient(station(gone)));
+        removeClient(findClient(hostAddress(gone)));
     EXPECT_EQ(30, pAd->ApCfg.ReptCliCount);
     for (const u8 place : {3, 7}) {
-        const REPT_CLI_ENTRY *client = createClient(station(u8(100 + place)));
+        const REPT_CLI_ENTRY *client = createClient(hostAddress(u8(100 + place)));
         ASSERT_TRUE(client);
         EXPECT_EQ(place, client->CliIdx);
         const MAC_TABLE_ENTRY root{.wdev = &link.wdev, .ReptCliIdx = place};
@@ -139,48 +139,48 @@ TEST_F(RepeaterClientTable, ClientAddressesAreUnique)
             std::copy_n(client->FakeMac, 6, addr.begin());
         return addr;
     };
-    EXPECT_EQ((Addr{0x0E, 0, 0, 0x44, 0x55, 1}), name(station(1)));
-    for (const Addr &who : {card, station(9), station(1, 0x20)}) { // the link's, a BSS's, a client's
+    EXPECT_EQ((Addr{0x0E, 0, 0, 0x44, 0x55, 1}), name(hostAddress(1)));
+    for (const Addr &who : {card, hostAddress(9), hostAddress(1, 0x20)}) { // the link's, a BSS's, a client's
         EXPECT_EQ(Addr{}, name(who));
-        EXPECT_EQ(REPT_TX_LINK, send(who)) << "its packets go all the same";
+        EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(who)) << "its packets go all the same";
     }
     pAd->ApCfg.MACRepeaterOuiMode = 1;
-    EXPECT_EQ(station(2), name(station(2)));
+    EXPECT_EQ(hostAddress(2), name(hostAddress(2)));
     pAd->ApCfg.MACRepeaterOuiMode = 2;
-    EXPECT_EQ((Addr{0x02, 0x51, 0x4C, 0x44, 0x55, 3}), name(station(3)));
+    EXPECT_EQ((Addr{0x02, 0x51, 0x4C, 0x44, 0x55, 3}), name(hostAddress(3)));
     EXPECT_EQ(0x06, name({0x02, 0x51, 0x4C, 0, 0, 1})[0]) << "it has this OUI itself";
-    EXPECT_EQ(0x06, name(station(8))[0]) << "a BSS has that address";
+    EXPECT_EQ(0x06, name(hostAddress(8))[0]) << "a BSS has that address";
 }
 
 TEST_F(RepeaterClientTable, ClientNeedsAConnectedLinkAndAnAllowedHost)
 {
-    InsertIgnoreAsRepeaterEntryTable(pAd, station(1).data());
-    EXPECT_EQ(REPT_TX_LINK, send(station(1)));
-    RepeaterRemoveIngoreEntry(pAd, 0, station(1).data());
-    EXPECT_EQ(REPT_TX_DROP, send(station(1)));
+    InsertIgnoreAsRepeaterEntryTable(pAd, hostAddress(1).data());
+    EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(1)));
+    RepeaterRemoveIngoreEntry(pAd, 0, hostAddress(1).data());
+    EXPECT_EQ(REPT_TX_DROP, checkTxPacketFrom(hostAddress(1)));
     link.bValid = FALSE;
-    radio.run();
+    radio.runAndTakeRecordLog();
     EXPECT_EQ(0, pAd->ApCfg.ReptCliCount) << "the link fell while the request was on its way";
     link.bValid = TRUE;
 
     pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_NOT_SECURED;
-    EXPECT_EQ(REPT_TX_LINK, send(station(1)));
+    EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(1)));
     pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
 
     // A station of ours: over the link of its BSS alone.
     HcAcquireRadioForWdev(pAd, radio.wdev(0));
-    MAC_TABLE_ENTRY *phone = radio.join(radio.wdev(0));
+    MAC_TABLE_ENTRY *phone = radio.addConnectedStation(radio.wdev(0));
     ASSERT_TRUE(phone);
-    const Addr who = station(5);
+    const Addr who = hostAddress(5);
     std::ranges::copy(who, phone->Addr);
     pAd->MacTab.Hash[u8(who[0] ^ who[1] ^ who[2] ^ who[3] ^ who[4] ^ who[5])] = phone;
     u8 &port = pAd->MacTab.tr_entry[phone->wcid].PortSecured;
     port = PORT_SECURED;
     UpdateMbssCliLinkMap(pAd, 0, &pAd->ApCfg.ApCliTab[1].wdev, radio.wdev(0));
-    EXPECT_EQ(REPT_TX_LINK, send(who));
+    EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(who));
     port = PORT_NOT_SECURED; // somebody only uses the address here: that packet came by wire
     EXPECT_TRUE(createClient(who));
-    radio.leave(phone);
+    radio.removeConnectedStation(phone);
 }
 
 TEST_F(RepeaterClientTable, FailedAllocationLeavesNoClient)
@@ -197,31 +197,31 @@ TEST_F(RepeaterClientTable, FailedAllocationLeavesNoClient)
     const auto before = radio.board.kernel.ledger();
     for (u32 failed = 1; failed < 5; failed++) { // its timers, its own-MAC
         radio.board.kernel.faults.allocation = failed;
-        VSMPInsertRepeaterEntry(pAd, &link.wdev, station(1).data());
+        VSMPInsertRepeaterEntry(pAd, &link.wdev, hostAddress(1).data());
         radio.board.kernel.faults.allocation = 0;
-        if (findClient(station(1)))
+        if (findClient(hostAddress(1)))
             break;
         EXPECT_EQ(0, pAd->ApCfg.ReptCliCount) << failed;
         EXPECT_TRUE(before == radio.board.kernel.ledger()) << failed;
     }
-    EXPECT_TRUE(findClient(station(1)));
+    EXPECT_TRUE(findClient(hostAddress(1)));
 }
 
 // Five seconds after it was made, a client whose port is still closed has to go.
 TEST_F(RepeaterClientTable, ClientThatNeverConnectsIsRemoved)
 {
-    REPT_CLI_ENTRY *idle = createClient(station(1)), *secured = createClient(station(2)),
-                   *stuck = createClient(station(3));
-    connect(secured);
+    REPT_CLI_ENTRY *idle = createClient(hostAddress(1)), *secured = createClient(hostAddress(2)),
+                   *stuck = createClient(hostAddress(3));
+    markClientConnected(secured);
     pAd->MacTab.tr_entry[secured->RootWcid].PortSecured = PORT_SECURED;
     stuck->CtrlState = APCLI_LINK_ASSOCIATING;
     radio.board.kernel.run(4'900'000);
     RepeaterLinkMonitor(pAd);
-    radio.run();
+    radio.runAndTakeRecordLog();
     EXPECT_EQ(3, pAd->ApCfg.ReptCliCount);
     radio.board.kernel.run(200'000);
     RepeaterLinkMonitor(pAd);
-    radio.run();
+    radio.runAndTakeRecordLog();
     EXPECT_FALSE(idle->CliInUse);
     EXPECT_TRUE(secured->CliInUse);
     EXPECT_EQ(0u, secured->DownSubReason);

@@ -66,7 +66,7 @@ TEST(ClientLink, NoFrameIsSentBeforeTheKeyIsInstalled)
     RootApTestbed testbed({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}, 6);
     ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
     for (u32 i = 0; i < 30'000 && testbed.root.receivedMessages().empty(); i++) {
-        testbed.kernel.send("apcli0", air::ethernet(RootApTestbed::ROOT, testbed.up.address(), "hello"));
+        testbed.kernel.send("apcli0", air::buildEthernetFrame(RootApTestbed::ROOT, testbed.up.address(), "hello"));
         testbed.kernel.run(100);
     }
     testbed.expectTrafficBothWays();
@@ -136,7 +136,7 @@ TEST(ClientLink, TkipLinkUsesNoHtRates)
         if (ciphers != std::string("ApCliEncrypType=TKIPAES"))
             continue;
         testbed.root.deauth(testbed.up.address());
-        testbed.root.forget();
+        testbed.root.removeAllClients();
         testbed.root.changeNetwork({.ssid = "next door", .passphrase = SECRET});
         testbed.wait(6000);
         EXPECT_TRUE(testbed.waitUntilLinkUp());
@@ -153,12 +153,12 @@ TEST(ClientLink, TrafficResumesAfterRootApRekeyDeauthOrSwitch)
         u64 patience_ms;
     } cases[] = {
         {"changes its group key", [](RootApTestbed &h) { h.root.changeGroupKey(); }, 100},
-        {"logs it in anew", [](RootApTestbed &h) { h.root.reauthenticate(h.up.address()); }, 100},
+        {"logs it in anew", [](RootApTestbed &h) { h.root.restartFourWayHandshake(h.up.address()); }, 100},
         {"asks whether it is there", [](RootApTestbed &h) { h.root.startSaQuery(h.up.address()); }, 100},
         {"says goodbye", [](RootApTestbed &h) { h.root.deauth(h.up.address()); }, 4000},
         {"forgets all",
          [](RootApTestbed &h) {
-             h.root.forget();
+             h.root.removeAllClients();
              h.up.send(RootApTestbed::ROOT, "hello?");
              h.wait(1100);
          },
@@ -169,7 +169,7 @@ TEST(ClientLink, TrafficResumesAfterRootApRekeyDeauthOrSwitch)
              h.wait(9000);
              EXPECT_FALSE(h.link.bValid);
              h.root.silent = false;
-             h.root.forget();
+             h.root.removeAllClients();
          },
          12000},
         {"refuses it for a while",
@@ -183,7 +183,7 @@ TEST(ClientLink, TrafficResumesAfterRootApRekeyDeauthOrSwitch)
          6000},
         {"moves",
          [](RootApTestbed &h) {
-             h.root.move(h.root.channel > 14 ? 44 : 11);
+             h.root.scheduleChannelSwitch(h.root.channel > 14 ? 44 : 11);
              h.wait(2000);
              EXPECT_EQ(h.root.channel, h.link.wdev.channel);
          },
@@ -214,7 +214,7 @@ TEST(ClientLink, TrafficResumesAfterRootApRekeyDeauthOrSwitch)
 }
 
 // Two radios, each with two networks and a link; whatever restarts, all others go on.
-TEST(ClientLink, RestartOfOneInterfaceKeepsTheOthersConnected)
+TEST(ClientLink, AllInterfacesWorkAfterRestartOfOne)
 {
     Testbed testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
                     "SSID4=d\nApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\nApCliAuthMode=OPEN;WPA2PSK\n"
@@ -246,7 +246,7 @@ TEST(ClientLink, RestartOfOneInterfaceKeepsTheOthersConnected)
         expectTrafficBothWays(std::string(" after ") + device);
     }
     EXPECT_EQ(0, testbed.set("vn1", "Channel=40")); // the root access point stays
-    high.move(40, 0, false);
+    high.scheduleChannelSwitch(40, 0, false);
     expectTrafficBothWays(" after a move of 5 GHz");
 }
 
@@ -287,7 +287,7 @@ TEST(LinkScan, AutoConnectFindsTheNetworkOnAnyChannel)
     for (const char *kind : {"1", "2", "3"}) {
         SCOPED_TRACE(kind);
         RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET}, 6);
-        testbed.root.move(11, 0, false);
+        testbed.root.scheduleChannelSwitch(11, 0, false);
         air::RootAp loud(testbed.air, {2, 0, 0, 0, 0, 8}, 1, {.ssid = "next door", .passphrase = SECRET}, -40);
         loud.quirks.refuses_authentication = 1;
         air::RootAp other(testbed.air, {2, 0, 0, 0, 0, 7}, 1, {.ssid = "next door"}, -30);
@@ -373,7 +373,7 @@ TEST(LinkSecurity, UnprotectedDeauthEndsTheLinkOnlyIfSaQueryFails)
     testbed.wait(1100);
     EXPECT_FALSE(testbed.link.bValid);
     testbed.root.quirks.answers_sa_queries = true;
-    testbed.root.forget();
+    testbed.root.removeAllClients();
     ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.expectTrafficBothWays();
 
@@ -491,7 +491,7 @@ TEST(ClientLink, InterfaceOpenFailsWithoutAModuleReference)
     ASSERT_TRUE(testbed.join());
     testbed.expectTrafficBothWays();
     EXPECT_EQ(0, testbed.close("apcli0") | testbed.close("vn0"));
-    EXPECT_EQ(0, testbed.kernel.unload()) << "no reference is left";
+    EXPECT_EQ(0, testbed.kernel.unloadModule()) << "no reference is left";
 }
 
 // The air fails for a moment, from each frame of the join on; all that does arrive comes twice.

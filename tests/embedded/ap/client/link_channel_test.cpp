@@ -103,9 +103,9 @@ TEST(LinkChannel, LinkSwitchesToTheOtherBandWithItsBss)
     ASSERT_TRUE(testbed.join());
     for (const char *command : {"WirelessMode=9", "Channel=6", "HtBw=0"})
         ASSERT_EQ(0, testbed.set("vn0", command));
-    testbed.root.move(6, 0, false);
+    testbed.root.scheduleChannelSwitch(6, 0, false);
     testbed.wait(10'000);
-    testbed.root.forget();
+    testbed.root.removeAllClients();
     testbed.wait(10'000);
     EXPECT_TRUE(testbed.root.client(testbed.up.address()));
     EXPECT_TRUE(testbed.station("phone").join("ci"));
@@ -120,7 +120,7 @@ TEST(LinkChannel, LinkKeepsTheSecondaryChannelOfItsRadio)
     ASSERT_TRUE(testbed.join() && testbed.open("vn1") == 0);
     for (const char *command : {"HtExtcha=0", "HtBw=0", "HtBw=1"})
         ASSERT_EQ(0, testbed.set("vn0", command));
-    testbed.root.forget();
+    testbed.root.removeAllClients();
     testbed.wait(10'000);
     EXPECT_TRUE(testbed.root.client(testbed.up.address()));
     EXPECT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations);
@@ -144,13 +144,14 @@ TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
         testbed.air.tap = [&](const air::Frame &frame) {
             if (frame.address(2) != testbed.stack("vn0").address())
                 return;
-            const auto operation = frame.kind() == air::BEACON ? air::element(frame.body().subspan(12), HT_OPERATION)
-                                                               : std::span<const u8>{};
+            const auto operation = frame.kind() == air::BEACON
+                                       ? air::findElementBody(frame.body().subspan(12), HT_OPERATION)
+                                       : std::span<const u8>{};
             wrong_beacons += !operation.empty() && operation[0] != frame.channel;
             on_closed += frame.channel == 52;
         };
         testbed.root.sendManagement(testbed.up.address(), air::ACTION, std::array<u8, 7>{0, 4, 37, 3, 1, to, 3});
-        testbed.root.move(to, 3, false);
+        testbed.root.scheduleChannelSwitch(to, 3, false);
         testbed.wait(8000);
         testbed.air.tap = nullptr;
         EXPECT_EQ((std::pair{0u, 0u}), (std::pair{wrong_beacons, on_closed})) << +to;
@@ -170,7 +171,7 @@ TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
         air::RootAp up(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "up"});
         ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("apcli0")}));
         ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", up));
-        up.move(to, 5);
+        up.scheduleChannelSwitch(to, 5);
         testbed.wait(8000);
         EXPECT_EQ(to, testbed.qchip.state.bands[0].control_channel);
         ASSERT_EQ(0, testbed.set("vn0", "SSID=ci"));
@@ -189,7 +190,7 @@ TEST(LinkCsa, LinkReturnsToItsChannelAfterAForgedCsa)
         ASSERT_TRUE(testbed.join());
         Station &stranger = testbed.station("stranger");
         stranger.tuneTo(from);
-        const Bytes moves = from == 6 ? hex("25 03 00 0B 01") : hex("25 03 01 95 01"); // to 11, to 149
+        const Bytes moves = from == 6 ? parseHex("25 03 00 0B 01") : parseHex("25 03 01 95 01"); // to 11, to 149
         stranger.sendRawFrame(air::makeBeacon(RootApTestbed::ROOT, "next door", from, moves));
         testbed.wait(2000);
         EXPECT_NE(from, testbed.link.wdev.channel);
@@ -209,7 +210,7 @@ TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
     testbed.expectTrafficBothWays();
     network.more_elements.clear();
     testbed.root.changeNetwork(network);
-    testbed.root.move(44);
+    testbed.root.scheduleChannelSwitch(44);
     testbed.wait(1000);
     EXPECT_TRUE(testbed.waitUntilLinkUp());
 }
@@ -227,10 +228,10 @@ TEST(LinkCsa, LinkReconnectsAfterTwoChannelSwitchesInARow)
             return air::Fate::Arrives;
         };
         ASSERT_TRUE(testbed.join());
-        testbed.root.move(149);
+        testbed.root.scheduleChannelSwitch(149);
         testbed.wait(1500);
         ASSERT_FALSE(testbed.link.bValid);
-        testbed.root.move(44);
+        testbed.root.scheduleChannelSwitch(44);
         testbed.wait(1000);
         EXPECT_TRUE(testbed.waitUntilLinkUp()) << hides;
     }
@@ -245,7 +246,7 @@ TEST(LinkCsa, LinkSwitchesChannelWhileTheOtherRadioScans)
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
     ASSERT_EQ(0, testbed.set("vn1", "SiteSurvey="));
     testbed.wait(300);
-    down.move(11, 5);
+    down.scheduleChannelSwitch(11, 5);
     testbed.wait(20'000);
     EXPECT_EQ(11, testbed.pAd->ApCfg.ApCliTab[0].wdev.channel);
     EXPECT_TRUE(testbed.pAd->ApCfg.ApCliTab[0].bValid);

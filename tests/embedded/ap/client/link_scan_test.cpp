@@ -15,7 +15,7 @@ constexpr Address ROOT = RootApTestbed::ROOT, OTHER{2, 0, 0, 0, 0, 8};
 const std::string SECRET = "open sesame";
 const Network KNOWN{.ssid = "next door", .passphrase = SECRET};
 
-Station &unassociatedStationOn(Testbed &testbed, u8 channel)
+Station &prepareFrameForger(Testbed &testbed, u8 channel)
 {
     Station &stranger = testbed.station("stranger");
     stranger.tuneTo(channel);
@@ -49,7 +49,7 @@ TEST(LinkScan, StaysOnItsOwnBand)
 }
 
 // The house has one name for all its networks, and so has the access point next door. Another card is much louder.
-TEST(LinkScan, NetworksOfTheSameRouterAreNotJoined)
+TEST(LinkScan, RootApIsJoinedInsteadOfOwnBss)
 {
     for (const char *search : {"0", "3"}) {
         Testbed testbed("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
@@ -68,7 +68,7 @@ TEST(LinkScan, FindsHiddenNetwork)
     for (const char *search : {"1", "2", "3"}) {
         RootApTestbed testbed(KNOWN, 6);
         testbed.root.is_hidden = true;
-        testbed.root.move(11, 0, false);
+        testbed.root.scheduleChannelSwitch(11, 0, false);
         openInterfaces(testbed, {"vn0", "apcli0"});
         ASSERT_EQ(0, testbed.set("apcli0", std::string("ApCliAutoConnect=") + search));
         EXPECT_TRUE(testbed.waitUntilLinkUp(30'000)) << search;
@@ -161,7 +161,7 @@ TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
     openInterfaces(testbed, {"vn0", "apcli0"});
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
     testbed.wait(2000);
-    testbed.root.move(11, 0, false);
+    testbed.root.scheduleChannelSwitch(11, 0, false);
     testbed.root.silent = false;
     EXPECT_TRUE(testbed.waitUntilLinkUp(10'000));
 }
@@ -171,7 +171,7 @@ TEST(LinkScan, RestartsAfterARestartOfItsBand)
 {
     for (const char *kind : {"ApCliAutoConnect=1", "ApCliAutoConnect=2"}) {
         RootApTestbed testbed({.ssid = "next door"}, 6);
-        testbed.root.move(11, 0, false);
+        testbed.root.scheduleChannelSwitch(11, 0, false);
         openInterfaces(testbed, {"vn0", "apcli0"});
         ASSERT_EQ(0, testbed.set("apcli0", kind));
         testbed.wait(500);
@@ -193,7 +193,7 @@ TEST(LinkScan, NarrowerRootApIsJoinedAfterOneCac)
     for (const air::Network &network : networks) {
         RootApTestbed testbed(network, 36,
                               "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
-        testbed.root.move(52, 0, false);
+        testbed.root.scheduleChannelSwitch(52, 0, false);
         openInterfaces(testbed, {"vn0", "apcli0"});
         testbed.wait(3000);
         ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
@@ -210,7 +210,7 @@ TEST(LinkScan, EndsWhenTheCardCloses)
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=3"));
     testbed.wait(10'000);
     testbed.close("apcli0"), testbed.close("vn0");
-    testbed.root.move(11, 0, false);
+    testbed.root.scheduleChannelSwitch(11, 0, false);
     testbed.root.silent = false;
     openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(60'000);
@@ -254,7 +254,7 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
         RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
         ASSERT_TRUE(testbed.join());
         testbed.root.changeNetwork(mixed);
-        testbed.root.forget();
+        testbed.root.removeAllClients();
         for (const char *command : {"ApCliEnable=0", "ApCliAuthMode=WPAPSK", "ApCliEncrypType=TKIP", "ApCliEnable=1"})
             ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
         EXPECT_TRUE(testbed.waitUntilLinkUp()) << "with TKIP";
@@ -274,7 +274,7 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
     testbed.wait(3000);
     testbed.air.fate = nullptr;
     EXPECT_TRUE(std::ranges::any_of(testbed.root.managementFrames, [](const Frame &frame) {
-        const Bytes usual = hex("0100 000FAC02");
+        const Bytes usual = parseHex("0100 000FAC02");
         return frame.kind() == ASSOCIATION_REQUEST && !std::ranges::search(frame.bytes, usual).empty();
     }));
 }
@@ -291,7 +291,7 @@ TEST(LinkJoin, RootApThatFailedIsTriedLast)
     ASSERT_TRUE(testbed.root.client(testbed.up.address()));
     testbed.root.deauth(testbed.up.address(), DEAUTHENTICATION, 15);
     testbed.wait(100);
-    testbed.root.forget();
+    testbed.root.removeAllClients();
     testbed.root.quirks.silent_from = 0xFF;
     EXPECT_TRUE(testbed.waitUntilLinkUp(120'000));
 }
@@ -365,10 +365,10 @@ TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
 {
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Demanded});
     ASSERT_TRUE(testbed.join());
-    Station &stranger = unassociatedStationOn(testbed, 36);
+    Station &stranger = prepareFrameForger(testbed, 36);
     const auto deauth = [](const char *number) {
-        return header(DEAUTHENTICATION, 0, {BROADCAST_ADDRESS, ROOT, ROOT}, 0x7770) + hex("0300 4C10 0400") +
-               hex(number) + hex("0102030405060708");
+        return header(DEAUTHENTICATION, 0, {BROADCAST_ADDRESS, ROOT, ROOT}, 0x7770) + parseHex("0300 4C10 0400") +
+               parseHex(number) + parseHex("0102030405060708");
     };
     stranger.sendRawFrame(deauth("FF0000000000"));
     testbed.wait(50);
@@ -377,7 +377,7 @@ TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
     const PMF_CONFIG &pmf = testbed.pAd->MacTab.Content[testbed.link.RootWcid].SecConfig.PmfCfg;
     Frame real{.bytes = deauth("FF0000000000"),
                .key = {.cipher = Cipher::Bip, .id = 4, .bytes = {pmf.IGTK[0], pmf.IGTK[0] + 16}}};
-    real.bytes = FrameEncryptor().encryptFrame(real);
+    real.bytes = FrameEncryptor().protectFrame(real);
     stranger.sendRawFrame(real.bytes);
     testbed.wait(50);
     EXPECT_FALSE(testbed.waitUntilLinkUp(0)) << "a real one";
@@ -390,11 +390,11 @@ TEST(LinkSecurity, StationUnderTheRootApsAddressDoesNotPreventJoining)
     testbed.root.silent = true;
     openInterfaces(testbed, {"vn0", "apcli0"});
     testbed.wait(500);
-    Station &stranger = unassociatedStationOn(testbed, 36);
+    Station &stranger = prepareFrameForger(testbed, 36);
     const Address own = testbed.stack("vn0").address();
     for (const auto &[kind, body] : {std::pair{AUTHENTICATION, "000001000000"},
                                      {ASSOCIATION_REQUEST, "21040A00 0002 6369 01088C129824B048606C"}}) {
-        stranger.sendRawFrame(header(kind, 0, {own, ROOT, own}, 0x7770) + hex(body));
+        stranger.sendRawFrame(header(kind, 0, {own, ROOT, own}, 0x7770) + parseHex(body));
         testbed.wait(20);
     }
     testbed.root.silent = false;
@@ -407,7 +407,7 @@ TEST(LinkSecurity, FloodOfForgedBeaconsDoesNotPreventJoining)
     RootApTestbed testbed(KNOWN);
     testbed.root.silent = true;
     openInterfaces(testbed, {"vn0", "apcli0"});
-    Station &stranger = unassociatedStationOn(testbed, 36);
+    Station &stranger = prepareFrameForger(testbed, 36);
     for (u32 i = 0; i < 2000; i++) {
         Bytes beacon = testbed.root.beacon;
         beacon[14] = beacon[20] = u8(i >> 8), beacon[15] = beacon[21] = u8(i);

@@ -20,14 +20,15 @@ static void expectFullConnectivity(RepeaterTestbed &street, const Endpoint &host
     Endpoint nobody_yet{.address = host.address};
     const std::size_t leases = street.wire.leases.size();
     for (const u8 type : {1, 3})
-        EXPECT_TRUE(street.receivesReply(host, dhcp(nobody_yet, type, host.address[5]), type == 1 ? 2 : 5))
+        EXPECT_TRUE(
+            street.hostGetsDhcpReply(host, buildDhcpClientFrame(nobody_yet, type, host.address[5]), type == 1 ? 2 : 5))
             << int(type);
     EXPECT_EQ(leases + 1, street.wire.leases.size());
-    EXPECT_TRUE(street.answers(host, arp(1, host, street.server)));
-    EXPECT_TRUE(street.answers(host, echo(host, street.printer, false, Bytes(40))));
-    EXPECT_TRUE(street.answers(host, neighbourSolicitation(host, street.server.ip6)));
-    EXPECT_TRUE(street.answers(host, icmpv6Echo(host, street.server, false, Bytes(40))));
-    EXPECT_TRUE(street.answers(host, pppoe(host, BROADCAST_ADDRESS, 0x09, 0, {{0x0101, {}}})));
+    EXPECT_TRUE(street.hostGetsReplyTo(host, buildArpFrame(1, host, street.server)));
+    EXPECT_TRUE(street.hostGetsReplyTo(host, buildIcmpEcho(host, street.printer, false, Bytes(40))));
+    EXPECT_TRUE(street.hostGetsReplyTo(host, buildNeighbourSolicitation(host, street.server.ip6)));
+    EXPECT_TRUE(street.hostGetsReplyTo(host, buildIcmpv6Echo(host, street.server, false, Bytes(40))));
+    EXPECT_TRUE(street.hostGetsReplyTo(host, buildPppoeDiscovery(host, BROADCAST_ADDRESS, 0x09, 0, {{0x0101, {}}})));
 }
 
 TEST(LinkAddressTranslation, EachHostReceivesItsOwnReplies)
@@ -50,13 +51,13 @@ TEST(LinkAddressTranslation, BroadcastAfterManyUnicastsArrives)
     street.qchip.data->hold_tokens = true;
     const Address &host = street.hosts[0].address;
     for (u32 i = 0; i < 300; i++)
-        street.kernel.send("apcli0", ethernet(street.server.address, host, std::string(1400, '.')));
-    street.kernel.send("apcli0", ethernet(BROADCAST_ADDRESS, host, "anybody there?"));
+        street.kernel.send("apcli0", buildEthernetFrame(street.server.address, host, std::string(1400, '.')));
+    street.kernel.send("apcli0", buildEthernetFrame(BROADCAST_ADDRESS, host, "anybody there?"));
     street.wait(100);
     EXPECT_EQ(301u, street.server.receivedMessages().size());
     EXPECT_EQ(Texts{"anybody there?"}, street.printer.receivedMessages());
     street.qchip.data->hold_tokens = false;
-    street.qchip.data->wake();
+    street.qchip.data->scheduleSending();
 }
 
 TEST(LinkAddressTranslation, OpeningTheLinkStartsAMissingMatEngine)
@@ -107,16 +108,16 @@ TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
     street.addHosts(1);
     street.sendFromEachHost();
     const Endpoint machine{.address = {2, 0x0C, 0, 0, 0, 7}};
-    Bytes question = dhcp(machine, 1, 7);
+    Bytes question = buildDhcpClientFrame(machine, 1, 7);
     std::ranges::copy(street.hosts[0].address, question.begin() + 6);
-    EXPECT_TRUE(street.receivesReply(machine, question, 2));
+    EXPECT_TRUE(street.hostGetsDhcpReply(machine, question, 2));
 
     constexpr std::size_t client_at = 28;
     Bytes renewed(240);
     std::ranges::copy(machine.address, renewed.begin() + client_at);
-    const Endpoint client{.address = street.clientAddressOf(street.hosts[0]), .ip = street.hosts[0].ip};
-    street.root.send(udp(street.server, client, 67, 68, renewed));
-    const std::vector<Bytes> answers = street.up.received();
+    const Endpoint client{.address = street.repeaterClientAddressOf(street.hosts[0]), .ip = street.hosts[0].ip};
+    street.root.send(buildUdpFrame(street.server, client, 67, 68, renewed));
+    const std::vector<Bytes> answers = street.up.takeReceivedFrames();
     ASSERT_EQ(1u, answers.size());
     EXPECT_TRUE(std::equal(machine.address.begin(), machine.address.end(), answers[0].begin() + 42 + client_at));
 }
@@ -155,16 +156,16 @@ TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
         street.addHosts(2);
         street.sendFromEachHost();
         street.expectRepliesForEach(street.hosts);
-        street.up.received();
-        street.up.send(ethernet(street.hosts[0].address, street.hosts[1].address, "where are you"));
-        const Endpoint asks{.address = street.clientAddressOf(street.hosts[0])};
-        Bytes is_address_free = arp(1, asks, street.hosts[0]);
-        for (const Address &station : {street.up.address(), street.clientAddressOf(street.hosts[1])}) {
+        street.up.takeReceivedFrames();
+        street.up.send(buildEthernetFrame(street.hosts[0].address, street.hosts[1].address, "where are you"));
+        const Endpoint asks{.address = street.repeaterClientAddressOf(street.hosts[0])};
+        Bytes is_address_free = buildArpFrame(1, asks, street.hosts[0]);
+        for (const Address &station : {street.up.address(), street.repeaterClientAddressOf(street.hosts[1])}) {
             std::ranges::copy(station, is_address_free.begin());
             street.root.send(is_address_free);
         }
         street.wait(5);
-        EXPECT_EQ(0u, street.up.received().size()) << mode;
+        EXPECT_EQ(0u, street.up.takeReceivedFrames().size()) << mode;
     }
 }
 
@@ -212,24 +213,24 @@ TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
     street.root.deauth(street.root.clients.rbegin()->first);
     back("a farewell to one");
     street.root.deauth(BROADCAST_ADDRESS);
-    street.root.forget();
+    street.root.removeAllClients();
     back("a farewell to all");
-    street.root.forget();
+    street.root.removeAllClients();
     back("oblivion");
     street.set("vn0", "MACRepeaterEn=0");
     EXPECT_EQ(nullptr, street.pAd->pRepeaterCliPool);
     street.expectRepliesForEach(street.hosts);
-    street.root.forget();
+    street.root.removeAllClients();
     street.set("vn0", "MACRepeaterEn=1");
     back("the function was off");
     street.kernel.ifDown("apcli0");
     EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
-    street.root.forget();
+    street.root.removeAllClients();
     street.open("apcli0");
     back("the device was closed");
     for (const char *device : {"vn0", "apcli0"})
         street.kernel.ifDown(device);
-    street.root.forget();
+    street.root.removeAllClients();
     for (const char *device : {"apcli0", "vn0"})
         EXPECT_EQ(0, street.open(device));
     back("the card was closed");
@@ -246,16 +247,16 @@ TEST(RepeaterClient, AssociatedStationHasAClientUntilItDisassociates)
     const Endpoint caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
     const auto bridge = [&](u64 ms) {
         for (const auto &[from, to] : {std::pair{"vn0", "apcli0"}, {"apcli0", "vn0"}})
-            for (const Bytes &frame : street.stack(from).received())
+            for (const Bytes &frame : street.stack(from).takeReceivedFrames())
                 street.stack(to).send(frame);
         street.wait(ms);
     };
     const auto receivesReply = [&](Station &station) {
-        station.received();
-        station.send(arp(1, caller, street.server));
+        station.takeReceivedFrames();
+        station.send(buildArpFrame(1, caller, street.server));
         for (u32 i = 0; i < 3; i++)
             bridge(5);
-        const auto frames = station.received();
+        const auto frames = station.takeReceivedFrames();
         return std::ranges::any_of(frames, [](const Bytes &frame) { return getNet16(frame, 12) == ARP; });
     };
     receivesReply(phone);
@@ -282,7 +283,7 @@ TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
     };
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    testbed.kernel.send("apcli0", air::ethernet(RootApTestbed::ROOT, phone.address(), "hello"));
+    testbed.kernel.send("apcli0", air::buildEthernetFrame(RootApTestbed::ROOT, phone.address(), "hello"));
     testbed.wait(2000);
     ASSERT_EQ((std::pair<std::size_t, int>{2, 96}), (std::pair{testbed.root.clients.size(), txop()}));
     phone.leave();
@@ -308,18 +309,18 @@ TEST(RepeaterClient, HostIsReachableOverBothLinks)
         testbed.wait(4000);
 
         const Endpoint host{.address = {2, 0x0A, 0, 0, 1, 1}, .ip = {192, 168, 7, 100}};
-        const Endpoint neighbours[] = {wires[0].add("low"), wires[1].add("high")};
+        const Endpoint neighbours[] = {wires[0].addHost("low"), wires[1].addHost("high")};
         for (const u64 pause_ms : {1000, 5})
             for (u32 i = 0; i < 2; i++) {
                 SCOPED_TRACE(i);
                 const Endpoint &neighbour = neighbours[i], &other = neighbours[1 - i];
-                links[i].received();
-                links[i].send(arp(1, host, neighbour));
-                links[i].send(ethernet(BROADCAST_ADDRESS, other.address, "from the other network"));
+                links[i].takeReceivedFrames();
+                links[i].send(buildArpFrame(1, host, neighbour));
+                links[i].send(buildEthernetFrame(BROADCAST_ADDRESS, other.address, "from the other network"));
                 testbed.wait(pause_ms);
                 if (pause_ms == 1000) // each gets a client
                     continue;
-                const std::vector<Bytes> answers = links[i].received();
+                const std::vector<Bytes> answers = links[i].takeReceivedFrames();
                 ASSERT_EQ(1u, answers.size());
                 EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), answers[0].begin()));
                 wires[i].sendMessage(*wires[i].all()[0], BROADCAST_ADDRESS, "to all");
@@ -424,7 +425,7 @@ TEST(RepeaterClient, LinkReconnectsAfterACommandDuringBandRestart)
 
 // Its request to associate waits in the queue behind its end. What it took then was nobody's, and the access point's
 // next answers to the link passed for his.
-TEST(RepeaterClient, ClientRemovedWhileAssociatingTakesNoStationEntry)
+TEST(RepeaterClient, LinkReconnectsAfterClientIsRemovedWhileAssociating)
 {
     RepeaterTestbed testbed("MACRepeaterEn=1\n");
     ASSERT_TRUE(testbed.join());
@@ -449,21 +450,21 @@ TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
     ASSERT_TRUE(street.join());
     street.addHosts(1);
     const Endpoint &host = street.hosts[0];
-    ASSERT_TRUE(street.answers(host, arp(1, host, street.server)));
+    ASSERT_TRUE(street.hostGetsReplyTo(host, buildArpFrame(1, host, street.server)));
 
     Endpoint as_seen = host; // from next door
     as_seen.address = street.up.address();
     u32 sent = 0, found = 0;
     street.qchip.firmware->watcher = [&](const chip::Command &) {
         if (street.link.bValid)
-            sent += street.root.send(echo(street.server, as_seen, false, Bytes(40)));
+            sent += street.root.send(buildIcmpEcho(street.server, as_seen, false, Bytes(40)));
     };
     street.root.deauth(street.up.address());
     street.wait(10);
     ASSERT_TRUE(street.waitUntilLinkUp());
     street.wait(10);
     street.qchip.firmware->watcher = nullptr;
-    for (const Bytes &frame : street.up.received())
+    for (const Bytes &frame : street.up.takeReceivedFrames())
         found += std::equal(host.address.begin(), host.address.end(), frame.begin());
     EXPECT_LT(0u, sent);
     EXPECT_EQ(sent, found);
@@ -478,13 +479,13 @@ TEST(LinkAddressTranslation, PppoeReplyGoesToTheLastRequester)
     const auto packet = [](const Address &to, const Address &from, const std::string &body) {
         Bytes frame(to.begin(), to.end());
         add(frame, from);
-        return frame + hex(body);
+        return frame + parseHex(body);
     };
     const auto comesTo = [&](const std::string &body) {
-        testbed.up.received();
+        testbed.up.takeReceivedFrames();
         testbed.root.send(packet(own, RootApTestbed::WIRED, body));
         testbed.wait(5);
-        const auto came = testbed.up.received();
+        const auto came = testbed.up.takeReceivedFrames();
         Address to{};
         if (came.size() == 1)
             std::copy_n(came[0].begin(), 6, to.begin());
@@ -513,7 +514,7 @@ TEST(LinkAddressTranslation, FragmentedFramesKeepTheirVlanTag)
     for (const std::size_t size : {100u, 1400u}) {
         Bytes frame(RootApTestbed::WIRED.begin(), RootApTestbed::WIRED.end());
         add(frame, testbed.up.address());
-        frame = frame + hex("81000005 88B5");
+        frame = frame + parseHex("81000005 88B5");
         frame.resize(size, 7);
         testbed.up.send(frame);
     }

@@ -14,7 +14,7 @@ std::vector<std::string> profilesWithMacAddresses(const std::string &last_digits
 void openInterfaces(RepeaterNetwork &village, const char *device)
 {
     for (u32 i = 0; i < village.repeaters.size(); i++) {
-        village.open(i, device);
+        village.requestOpen(i, device);
         village.wait(400);
     }
 }
@@ -44,7 +44,7 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
         village.router.silent = true;
         openInterfaces(village, "vn0");
         for (u32 i = 0; i < 2; i++)
-            village.open(i, "apcli0"), village.wait(later_ms);
+            village.requestOpen(i, "apcli0"), village.wait(later_ms);
         village.wait(5000);
         for (u32 s = 0; s < 10; s++, village.wait(1000))
             ASSERT_TRUE(village.pathsToRootAp() == "1- -" || village.pathsToRootAp() == "- 0-")
@@ -58,10 +58,10 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOtherOverASecondCard)
     for (const u64 later_ms : {0, 3000}) {
         RepeaterNetwork village({"", profilesWithMacAddresses("2")[0]}, 2); // a profile's address would be both cards'
         village.router.silent = true;
-        village.open(0, "vn0"), village.type(0, "vn0", "SSID=elsewhere");
-        village.open(0, "vni0"), village.open(1, "vn0"), village.wait(400);
-        village.open(1, "apcli0"), village.wait(later_ms);
-        village.open(0, "apcli0"), village.wait(15'000);
+        village.requestOpen(0, "vn0"), village.requestCommand(0, "vn0", "SSID=elsewhere");
+        village.requestOpen(0, "vni0"), village.requestOpen(1, "vn0"), village.wait(400);
+        village.requestOpen(1, "apcli0"), village.wait(later_ms);
+        village.requestOpen(0, "apcli0"), village.wait(15'000);
         EXPECT_EQ(air::Address{}, village.repeaters[0]->root) << later_ms;
         EXPECT_NE(air::Address{}, village.repeaters[1]->root) << later_ms;
     }

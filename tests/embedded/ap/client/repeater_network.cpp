@@ -63,50 +63,50 @@ class RepeaterMain {
         bridge.ports.push_back([this](const air::Bytes &frame) { receivedMessages.push_back(frame); });
     }
 
-    bool live() // until its power is cut. False: it ends
+    bool runUntilPowerCut() // until its power is cut. False: it ends
     {
-        for (air::Bytes word; !(word = relay.readMessage()).empty();) {
+        for (air::Bytes word; !(word = relay.forwardFramesAndReadMessage()).empty();) {
             const air::Bytes more(word.begin() + 1, word.end());
             const std::string words(more.begin(), more.end());
             const std::size_t space = words.find(' ');
             if (word[0] == CUT)
                 return true;
             if (word[0] == OPEN)
-                open(words);
+                openBridgePort(words);
             else if (word[0] == TYPE)
                 testbed.set(words.substr(0, space), words.substr(space + 1));
             else if (word[0] == SAY)
                 bridge.forwardFrame(0, more);
             else
-                wait();
+                runAndReport();
         }
         return false;
     }
 
   private:
-    void open(const std::string &device)
+    void openBridgePort(const std::string &device)
     {
         testbed.open(device);
         testbed.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
         devices.push_back(device);
         bridge.ports.push_back([this, device](const air::Bytes &frame) { testbed.kernel.send(device, frame); });
     }
-    void wait()
+    void runAndReport()
     {
         testbed.wait(MOMENT_MS);
         for (std::size_t i = 0; i < devices.size(); i++)
-            for (const air::Bytes &frame : testbed.kernel.received(devices[i]))
+            for (const air::Bytes &frame : testbed.kernel.takeReceivedFrames(devices[i]))
                 bridge.forwardFrame(1 + i, frame);
-        const State state{std::to_array(testbed.pAd->ApCfg.MBSSID[0].wdev.if_addr), rootOf(0), rootOf(1)};
+        const State state{std::to_array(testbed.pAd->ApCfg.MBSSID[0].wdev.if_addr), joinedRootAp(0), joinedRootAp(1)};
         air::Bytes all(sizeof state);
         std::memcpy(all.data(), &state, sizeof state);
         for (const air::Bytes &frame : std::exchange(receivedMessages, {})) {
             air::add16(all, u16(frame.size()));
             air::add(all, frame);
         }
-        relay.sendMessage(DONE, all);
+        relay.sendFramesAndMessage(DONE, all);
     }
-    air::Address rootOf(u32 number) const
+    air::Address joinedRootAp(u32 number) const
     {
         const APCLI_ENTRY &link = testbed.pAd->ApCfg.ApCliTab[number];
         const bool in = link.bValid && testbed.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
@@ -135,7 +135,7 @@ void Bridge::forwardFrame(std::size_t from, const air::Bytes &frame)
 }
 
 // --- the line --------------------------------------------------------------------------------------------------------
-void AirRelay::sendMessage(u8 word, air::Bytes more)
+void AirRelay::sendFramesAndMessage(u8 word, air::Bytes more)
 {
     for (const air::Frame &frame : std::exchange(receivedMessages, {})) {
         const air::Bytes all = serializeFrame(frame);
@@ -145,7 +145,7 @@ void AirRelay::sendMessage(u8 word, air::Bytes more)
     ::send(line, more.data(), more.size(), MSG_NOSIGNAL);
 }
 
-air::Bytes AirRelay::readMessage()
+air::Bytes AirRelay::forwardFramesAndReadMessage()
 {
     for (air::Bytes all(LONGEST);; all.resize(LONGEST)) {
         const ssize_t length = ::recv(line, all.data(), all.size(), 0);
@@ -171,7 +171,7 @@ RepeaterProcess::RepeaterProcess(const std::string &profile, int cards)
     EXPECT_EQ(0, ::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends));
     process = start_child([&] {
         ::close(ends[0]);
-        while (RepeaterMain(ends[1], profile, cards).live())
+        while (RepeaterMain(ends[1], profile, cards).runUntilPowerCut())
             ;
     });
     line = ends[0];
@@ -188,7 +188,7 @@ RepeaterProcess::~RepeaterProcess()
 }
 
 // --- all of them ----------------------------------------------------------------------------------------------------
-static std::vector<std::unique_ptr<RepeaterProcess>> begin(const std::vector<std::string> &profiles, int cards)
+static std::vector<std::unique_ptr<RepeaterProcess>> startRepeaters(const std::vector<std::string> &profiles, int cards)
 {
     std::vector<std::unique_ptr<RepeaterProcess>> all;
     for (const std::string &more : profiles)
@@ -201,37 +201,37 @@ static std::vector<std::unique_ptr<RepeaterProcess>> begin(const std::vector<std
 }
 
 RepeaterNetwork::RepeaterNetwork(const std::vector<std::string> &profiles, int cards)
-    : repeaters(begin(profiles, cards))
+    : repeaters(startRepeaters(profiles, cards))
 {
     for (auto &repeater : repeaters)
         relays.emplace_back(testbed.air, repeater->line);
 }
 
-void RepeaterNetwork::open(u32 repeater, const std::string &device)
+void RepeaterNetwork::requestOpen(u32 repeater, const std::string &device)
 {
-    relays[repeater].sendMessage(OPEN, {device.begin(), device.end()});
+    relays[repeater].sendFramesAndMessage(OPEN, {device.begin(), device.end()});
 }
 
-void RepeaterNetwork::type(u32 repeater, const std::string &device, const std::string &command)
+void RepeaterNetwork::requestCommand(u32 repeater, const std::string &device, const std::string &command)
 {
     const std::string all = device + ' ' + command;
-    relays[repeater].sendMessage(TYPE, {all.begin(), all.end()});
+    relays[repeater].sendFramesAndMessage(TYPE, {all.begin(), all.end()});
 }
 
-void RepeaterNetwork::sendMessage(u32 repeater, const air::Bytes &ethernet)
+void RepeaterNetwork::requestHostFrame(u32 repeater, const air::Bytes &ethernet)
 {
-    relays[repeater].sendMessage(SAY, ethernet);
+    relays[repeater].sendFramesAndMessage(SAY, ethernet);
 }
-void RepeaterNetwork::cut(u32 repeater) { relays[repeater].sendMessage(CUT); }
+void RepeaterNetwork::requestPowerCut(u32 repeater) { relays[repeater].sendFramesAndMessage(CUT); }
 
 void RepeaterNetwork::wait(u64 ms)
 {
     for (; ms >= MOMENT_MS; ms -= MOMENT_MS) {
         for (AirRelay &relay : relays) // all at once
-            relay.sendMessage(WAIT);
+            relay.sendFramesAndMessage(WAIT);
         testbed.wait(MOMENT_MS);
         for (u32 i = 0; i < relays.size(); i++) {
-            const air::Bytes all = relays[i].readMessage();
+            const air::Bytes all = relays[i].forwardFramesAndReadMessage();
             ASSERT_LT(sizeof(State), all.size()) << "it has ended";
             State state;
             std::memcpy(&state, &all[1], sizeof state);

@@ -18,8 +18,8 @@ class AirRelay final : public air::Listener {
     AirRelay(air::Medium &its_medium, int its_line) : medium(its_medium), line(its_line) { medium.join(*this); }
     ~AirRelay() override { medium.leave(*this); }
 
-    void sendMessage(u8 word, air::Bytes more = {}); // after what was heard since the last one
-    air::Bytes readMessage();                        // to the next word. Empty: nobody is there any more
+    void sendFramesAndMessage(u8 word, air::Bytes more = {}); // after what was heard since the last one
+    air::Bytes forwardFramesAndReadMessage();                 // to the next word. Empty: nobody is there any more
 
     bool isTunedTo(u8) const override { return true; }
     bool hasAddress(const air::Address &) const override; // who has just been heard from there
@@ -61,10 +61,10 @@ struct RepeaterNetwork {
     air::RootAp router{testbed.air, RootApTestbed::ROOT, 36, {.ssid = "home", .passphrase = "open sesame"}};
     std::deque<AirRelay> relays; // of each repeater
 
-    void open(u32 repeater, const std::string &device);
-    void type(u32 repeater, const std::string &device, const std::string &command);
-    void sendMessage(u32 repeater, const air::Bytes &ethernet);
-    void cut(u32 repeater); // its power: then nothing is open
+    void requestOpen(u32 repeater, const std::string &device);
+    void requestCommand(u32 repeater, const std::string &device, const std::string &command);
+    void requestHostFrame(u32 repeater, const air::Bytes &ethernet);
+    void requestPowerCut(u32 repeater); // its power: then nothing is open
     void wait(u64 ms);
     // Who is on the way from its link to the router, as "201": over 0 and 1. "-": it leads to nobody, "o": in a circle.
     std::string pathsToRootAp() const;

@@ -24,14 +24,14 @@ struct ConnectedRepeaterTestbed : RepeaterTestbed {
         : ConnectedRepeaterTestbed(Network{.ssid = "next door", .passphrase = SECRET, .pmf_mode = pmf_mode}, more)
     {
     }
-    bool answered(const Endpoint &who) { return answers(who, arp(1, who, server)); }
+    bool hostReachesServer(const Endpoint &who) { return hostGetsReplyTo(who, buildArpFrame(1, who, server)); }
 };
 
 Endpoint hostOfStation(const Station &phone) { return {.address = phone.address(), .ip = {192, 168, 7, 50}}; }
 
 Bytes buildManagementFrame(u8 kind, const Address &to, const Address &from, const char *body)
 {
-    return header(kind, 0, {to, from, from == ROOT ? from : to}, 0x7770) + hex(body);
+    return header(kind, 0, {to, from, from == ROOT ? from : to}, 0x7770) + parseHex(body);
 }
 
 } // namespace
@@ -61,7 +61,7 @@ TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
         Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
         ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
         ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
-        phone.vanish();
+        phone.leaveSilently();
         ASSERT_TRUE(phone.join("next door"));
         testbed.wait(5000);
         testbed.up.receivedMessages();
@@ -87,12 +87,12 @@ TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
         ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
-        const Address there = testbed.clientAddressOf(hostOfStation(phone));
-        phone.vanish();
+        const Address there = testbed.repeaterClientAddressOf(hostOfStation(phone));
+        phone.leaveSilently();
         Station as_seen_there(testbed.air, "the same", there);
         as_seen_there.supplicant = std::make_unique<Passphrase>(SECRET);
         ASSERT_TRUE(as_seen_there.join("next door"));
-        as_seen_there.vanish();
+        as_seen_there.leaveSilently();
         ASSERT_TRUE(phone.join("ci"));
         EXPECT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone))) << mode;
     }
@@ -106,8 +106,8 @@ TEST(RepeaterRoaming, StationBehindADownstreamRepeaterIsReachable)
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
-    const Address there = testbed.clientAddressOf(hostOfStation(phone));
-    phone.vanish();
+    const Address there = testbed.repeaterClientAddressOf(hostOfStation(phone));
+    phone.leaveSilently();
     phone.changeMacAddress(there);
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
@@ -120,10 +120,10 @@ TEST(RepeaterRoaming, StationThatRoamedToAnotherCardIsReachable)
     testbed.open("vn0");
     Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-    phone.vanish();
+    phone.leaveSilently();
     testbed.wait(500);
     testbed.stack("vn0").receivedMessages();
-    testbed.stack("vn0").send(ethernet(BROADCAST_ADDRESS, phone.address(), "where is the printer"));
+    testbed.stack("vn0").send(buildEthernetFrame(BROADCAST_ADDRESS, phone.address(), "where is the printer"));
     tablet.sendMessage(phone.address(), "hello");
     testbed.wait(5);
     EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages());
@@ -168,7 +168,7 @@ TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
 {
     ConnectedRepeaterTestbed testbed(Pmf::Offered);
     ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
-    const Address client = testbed.clientAddressOf(testbed.hosts[0]);
+    const Address client = testbed.repeaterClientAddressOf(testbed.hosts[0]);
     testbed.root.startSaQuery(client);
     testbed.wait(1500);
     EXPECT_TRUE(testbed.root.client(client)) << "it did not answer";
@@ -198,7 +198,7 @@ TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
         stranger.sendRawFrame(
             buildManagementFrame(i % 2 ? DISASSOCIATION : DEAUTHENTICATION, own, testbed.hosts[0].address, "0300"));
         testbed.wait(500);
-        answers += testbed.answered(testbed.hosts[0]);
+        answers += testbed.hostReachesServer(testbed.hosts[0]);
     }
     EXPECT_EQ(10u, answers);
 }
@@ -216,7 +216,7 @@ TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
         if (s % 3 == 0)
             stranger.sendRawFrame(buildManagementFrame(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
         testbed.wait(20);
-        answers += testbed.answered(testbed.hosts[0]);
+        answers += testbed.hostReachesServer(testbed.hosts[0]);
     }
     EXPECT_LT(25u, answers);
 }
@@ -227,13 +227,13 @@ TEST(RepeaterClient, SpoofedIpAddressDivertsNoFrames)
     ConnectedRepeaterTestbed testbed;
     ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
     ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[1]));
-    const Endpoint there{.address = testbed.clientAddressOf(testbed.hosts[0]), .ip = testbed.hosts[0].ip},
+    const Endpoint there{.address = testbed.repeaterClientAddressOf(testbed.hosts[0]), .ip = testbed.hosts[0].ip},
         posing{.address = testbed.hosts[1].address, .ip = testbed.hosts[0].ip};
-    testbed.up.send(udp(posing, testbed.server, 5, 6, Bytes(20)));
-    testbed.up.received();
-    testbed.wire.send(udp(testbed.server, there, 6, 5, Bytes(20)));
+    testbed.up.send(buildUdpFrame(posing, testbed.server, 5, 6, Bytes(20)));
+    testbed.up.takeReceivedFrames();
+    testbed.wire.send(buildUdpFrame(testbed.server, there, 6, 5, Bytes(20)));
     testbed.wait(5);
-    const std::vector<Bytes> came = testbed.up.received();
+    const std::vector<Bytes> came = testbed.up.takeReceivedFrames();
     ASSERT_EQ(1u, came.size());
     EXPECT_TRUE(std::equal(testbed.hosts[0].address.begin(), testbed.hosts[0].address.end(), came[0].begin()));
 }
@@ -251,7 +251,7 @@ TEST(RepeaterClient, TkipMicOfFragmentsCoversTheClientAddress)
     ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
     ASSERT_EQ(0, testbed.set("apcli0", "FragThreshold=600"));
     testbed.root.receivedMessages();
-    testbed.up.send(ethernet(ROOT, testbed.hosts[0].address, TEST_ETHERTYPE, Bytes(900, 'x')));
+    testbed.up.send(buildEthernetFrame(ROOT, testbed.hosts[0].address, TEST_ETHERTYPE, Bytes(900, 'x')));
     testbed.wait(50);
     EXPECT_EQ(0u, testbed.root.counted.unreadable);
     EXPECT_EQ(1u, testbed.root.receivedMessages().size());

@@ -13,7 +13,7 @@
 
 struct RepeaterTestbed : RootApTestbed {
     air::Wire wire{root};
-    air::Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
+    air::Wire::Host &server = wire.addHost("server"), &printer = wire.addHost("printer");
     std::vector<air::Endpoint> hosts;
 
     explicit RepeaterTestbed(const std::string &more = "",
@@ -29,26 +29,26 @@ struct RepeaterTestbed : RootApTestbed {
                              .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, u8(i)}});
     }
     // Something comes back, and all of it for this host alone.
-    bool answers(const air::Endpoint &host, const air::Bytes &question)
+    bool hostGetsReplyTo(const air::Endpoint &host, const air::Bytes &question)
     {
-        up.received();
+        up.takeReceivedFrames();
         up.send(question);
         wait(5);
-        const std::vector<air::Bytes> answers = up.received();
+        const std::vector<air::Bytes> answers = up.takeReceivedFrames();
         for (const air::Bytes &answer : answers)
             if (!std::equal(host.address.begin(), host.address.end(), answer.begin()))
                 return false;
         return !answers.empty();
     }
     // The host's DHCP message gets an answer of this type, to the host's own address and name.
-    bool receivesReply(const air::Endpoint &host, const air::Bytes &question, u8 type)
+    bool hostGetsDhcpReply(const air::Endpoint &host, const air::Bytes &question, u8 type)
     {
         constexpr std::size_t client_at = 14 + 20 + 8 + 28;
-        up.received();
+        up.takeReceivedFrames();
         up.send(question);
         wait(5);
-        for (const air::Bytes &answer : up.received())
-            if (air::dhcpType(answer) == type)
+        for (const air::Bytes &answer : up.takeReceivedFrames())
+            if (air::parseDhcpMessageType(answer) == type)
                 return std::equal(host.address.begin(), host.address.end(), answer.begin() + client_at) &&
                        !std::ranges::search(std::span(answer).subspan(client_at + 6), host.address).empty();
         return false;
@@ -57,12 +57,12 @@ struct RepeaterTestbed : RootApTestbed {
     u32 secondsUntilReply(const air::Endpoint &host, u32 patience = 60)
     {
         u32 s = 0;
-        for (; s < patience && !answers(host, air::arp(1, host, server)); s++)
+        for (; s < patience && !hostGetsReplyTo(host, air::buildArpFrame(1, host, server)); s++)
             wait(1000);
         return s;
     }
     // Under which the host is a client next door.
-    air::Address clientAddressOf(const air::Endpoint &host) const
+    air::Address repeaterClientAddressOf(const air::Endpoint &host) const
     {
         const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, TRUE, host.address.data(), TRUE);
         EXPECT_TRUE(client && client->bValid);
@@ -74,7 +74,7 @@ struct RepeaterTestbed : RootApTestbed {
     void sendFromEachHost(u64 ms = 5000)
     {
         for (const air::Endpoint &host : hosts)
-            up.send(air::ethernet(server.address, host.address, "knock knock"));
+            up.send(air::buildEthernetFrame(server.address, host.address, "knock knock"));
         wait(ms);
     }
     bool areAllClientsConnected() const
@@ -88,8 +88,8 @@ struct RepeaterTestbed : RootApTestbed {
     {
         for (const air::Endpoint &host : some) {
             SCOPED_TRACE(int(host.address[5]));
-            EXPECT_TRUE(answers(host, air::arp(1, host, server)));
-            EXPECT_TRUE(answers(host, air::echo(host, printer, false, air::Bytes(40))));
+            EXPECT_TRUE(hostGetsReplyTo(host, air::buildArpFrame(1, host, server)));
+            EXPECT_TRUE(hostGetsReplyTo(host, air::buildIcmpEcho(host, printer, false, air::Bytes(40))));
         }
         EXPECT_EQ(Texts{}, wire.refused);
     }

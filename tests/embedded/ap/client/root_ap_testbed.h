@@ -43,8 +43,8 @@ struct RootApTestbed : Testbed {
         up.send(air::BROADCAST_ADDRESS, "all");
         wait(5);
         EXPECT_EQ((Texts{"up", "all"}), root.receivedMessages());
-        root.send(air::ethernet(up.address(), WIRED, "down"));
-        root.send(air::ethernet(air::BROADCAST_ADDRESS, WIRED, "to all"));
+        root.send(air::buildEthernetFrame(up.address(), WIRED, "down"));
+        root.send(air::buildEthernetFrame(air::BROADCAST_ADDRESS, WIRED, "to all"));
         wait(5);
         EXPECT_EQ((Texts{"down", "to all"}), up.receivedMessages()) << "and no echo";
     }

@@ -27,7 +27,7 @@ void openInterfaces(Testbed &testbed, std::initializer_list<const char *> device
         EXPECT_EQ(0, testbed.open(device)) << device;
 }
 
-void bridge(Testbed &testbed, std::span<const char *const> devices)
+void markBridgePorts(Testbed &testbed, std::span<const char *const> devices)
 {
     for (const char *device : devices)
         testbed.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
@@ -46,9 +46,12 @@ struct BridgedLinks : Testbed {
     explicit BridgedLinks(const std::string &more) : Testbed(kTwoRadios + more)
     {
         openInterfaces(*this, {"vn0", "vn1", "apcli0", "apcli1"});
-        bridge(*this, std::array{"apcli0", "apcli1"});
+        markBridgePorts(*this, std::array{"apcli0", "apcli1"});
     }
-    bool areUp() { return waitUntilJoined(*this, "apcli0", down) && waitUntilJoined(*this, "apcli1", up); }
+    bool waitUntilLinksJoined()
+    {
+        return waitUntilJoined(*this, "apcli0", down) && waitUntilJoined(*this, "apcli1", up);
+    }
 
     RootAp down{air, RootApTestbed::ROOT, 6, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};
 };
@@ -81,7 +84,7 @@ TEST(LinkBand, CommandsOfALinkChangeOnlyItsOwnBand)
 TEST(LinkBand, PowerLimitOfARootApAppliesToItsBandOnly)
 {
     Testbed testbed(kTwoRadios);
-    const Network limited{.ssid = "down", .more_elements = hex("96 06 00 40 96 00 05 00")};
+    const Network limited{.ssid = "down", .more_elements = parseHex("96 06 00 40 96 00 05 00")};
     RootAp down(testbed.air, RootApTestbed::ROOT, 6, limited);
     const auto &power = testbed.pAd->CommonCfg.TxPowerPercentage;
     openInterfaces(testbed, {"vn0", "vn1", "apcli0"});
@@ -138,7 +141,7 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
             up(testbed.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", of_two_cards ? "apclii0" : "apcli1"};
         openInterfaces(testbed, {"vn0", of_two_cards ? "vni0" : "vn1", devices[0], devices[1]});
-        bridge(testbed, devices);
+        markBridgePorts(testbed, devices);
         if (of_two_cards) {
             testbed.chip(1).attachToMedium(testbed.air);
             EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
@@ -154,19 +157,19 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
                 for (const auto &[other, frame] : std::exchange(wire, {}))
                     frames++, other->send(frame);
                 for (u32 i = 0; i < 2; i++)
-                    for (const Bytes &frame : testbed.kernel.received(devices[i]))
+                    for (const Bytes &frame : testbed.kernel.takeReceivedFrames(devices[i]))
                         copies++, testbed.kernel.send(devices[1 - i], frame);
             }
             return frames;
         };
         const auto sendRequest = [&] {
             for (const char *device : devices)
-                testbed.kernel.send(device, ethernet(BROADCAST_ADDRESS, host, "where is everybody"));
+                testbed.kernel.send(device, buildEthernetFrame(BROADCAST_ADDRESS, host, "where is everybody"));
             return heard_from_us();
         };
         const auto neighbour_speaks = [&] {
             for (RootAp *radio : {&down, &up})
-                radio->send(ethernet(BROADCAST_ADDRESS, neighbour, "here I am"));
+                radio->send(buildEthernetFrame(BROADCAST_ADDRESS, neighbour, "here I am"));
             return heard_from_us();
         };
         if (neighbour_begins) { // in the moment when the ticks begin anew
@@ -197,7 +200,7 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
         RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", "apcli1"};
         openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
-        bridge(testbed, devices);
+        markBridgePorts(testbed, devices);
         ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
         const Address own = testbed.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
         std::vector<Bytes> wire;
@@ -211,7 +214,7 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
         }
         const auto speaks = [&] {
             u32 receivedMessages = from_us = 0;
-            wire.push_back(arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {}));
+            wire.push_back(buildArpFrame(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {}));
             for (u32 ms = 0; ms < 100; ms++, testbed.wait(1)) {
                 for (Bytes &frame : std::exchange(wire, {}))
                     for (RootAp *radio : {&down, &up})
@@ -221,7 +224,7 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
                                 radio->send(frame);
                             }
                 for (u32 i = 0; i < 2; i++)
-                    for (const Bytes &frame : testbed.kernel.received(devices[i]))
+                    for (const Bytes &frame : testbed.kernel.takeReceivedFrames(devices[i]))
                         receivedMessages++, testbed.kernel.send(devices[1 - i], frame);
             }
             return receivedMessages;
@@ -248,7 +251,7 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
                 up(testbed.air, OTHER, 36, {.ssid = "down"});
             const char *const devices[] = {"apcli0", "apcli1"};
             openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
-            bridge(testbed, devices);
+            markBridgePorts(testbed, devices);
             EXPECT_EQ(0, testbed.set("apcli1", "ApCliSsid=down"));
             ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
             std::vector<std::pair<RootAp *, Bytes>> wire;
@@ -266,12 +269,12 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
             for (u32 second = 0; second < 4; second++) {
                 u32 receivedMessages = 0;
                 for (const char *device : devices)
-                    testbed.kernel.send(device, arp(1, phone, wanted));
+                    testbed.kernel.send(device, buildArpFrame(1, phone, wanted));
                 for (u32 ms = 0; ms < 1500; ms++, testbed.wait(1)) {
                     for (const auto &[other, frame] : std::exchange(wire, {}))
                         other->send(frame);
                     for (u32 i = 0; i < 2; i++)
-                        for (const Bytes &frame : testbed.kernel.received(devices[i]))
+                        for (const Bytes &frame : testbed.kernel.takeReceivedFrames(devices[i]))
                             receivedMessages++, testbed.kernel.send(devices[1 - i], frame);
                 }
                 EXPECT_GE(second > 1 ? 0u : 2u, receivedMessages)
@@ -288,7 +291,7 @@ TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
     Testbed testbed(kTwoRadios);
     RootAp garden(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), home(testbed.air, OTHER, 36, {.ssid = "up"});
     openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
-    bridge(testbed, std::array{"apcli0", "apcli1"});
+    markBridgePorts(testbed, std::array{"apcli0", "apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", garden) && waitUntilJoined(testbed, "apcli1", home));
     const Endpoint phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
         printer{.address = {2, 0x0A, 0, 0, 0, 2}, .ip = {192, 168, 7, 45}}, camera{.ip = {192, 168, 7, 46}};
@@ -301,17 +304,18 @@ TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
         return std::exchange(reached, 0);
     };
     const Endpoint routers{.address = {1, 0, 0x5E, 0, 0, 0x16}, .ip = {224, 0, 0, 22}};
-    const Bytes groups = hex("22 00 00 00 00 00 00 01 04 00 00 00 E0 00 00 FB"); // IGMP
+    const Bytes groups = parseHex("22 00 00 00 00 00 00 01 04 00 00 00 E0 00 00 FB"); // IGMP
     const struct {
         Bytes ours, theirs;
-    } cases[] = {{arp(1, phone, camera), arp(1, phone, camera)},
-                 {ipv4({.address = phone.address}, routers, 2, groups), ipv4({.address = OTHER}, routers, 2, groups)}};
+    } cases[] = {{buildArpFrame(1, phone, camera), buildArpFrame(1, phone, camera)},
+                 {buildIpv4Frame({.address = phone.address}, routers, 2, groups),
+                  buildIpv4Frame({.address = OTHER}, routers, 2, groups)}};
     for (const auto &[ours, theirs] : cases)
         for (RootAp *there : {&garden, &home}) {
             EXPECT_EQ(2u, says(ours));
             there->send(theirs);
             testbed.wait(10);
-            EXPECT_EQ(2u, says(arp(1, printer, camera)));
+            EXPECT_EQ(2u, says(buildArpFrame(1, printer, camera)));
             testbed.wait(2000);
         }
 }
@@ -321,15 +325,15 @@ TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
 TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
 {
     BridgedLinks testbed("MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
-    ASSERT_TRUE(testbed.areUp());
+    ASSERT_TRUE(testbed.waitUntilLinksJoined());
     RootAp &down = testbed.down, &up = testbed.up;
     const Address neighbour{2, 0x0B, 0, 0, 0, 1}, link = testbed.stack("apcli0").address();
     down.wired = [&](std::span<const u8> frame) { up.send(frame); };
-    up.send(ethernet(BROADCAST_ADDRESS, neighbour, "who is there"));
+    up.send(buildEthernetFrame(BROADCAST_ADDRESS, neighbour, "who is there"));
     testbed.wait(5);
-    testbed.kernel.send("apcli0", ethernet(BROADCAST_ADDRESS, link, "hello"));
+    testbed.kernel.send("apcli0", buildEthernetFrame(BROADCAST_ADDRESS, link, "hello"));
     testbed.wait(5);
-    for (const Bytes &frame : testbed.kernel.received("apcli1"))
+    for (const Bytes &frame : testbed.kernel.takeReceivedFrames("apcli1"))
         testbed.kernel.send("apcli0", frame);
     testbed.wait(1000);
     EXPECT_FALSE(down.client(neighbour));
@@ -350,13 +354,13 @@ TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
     Stack links[] = {testbed.stack("apcli0"), testbed.stack("apcli1")};
     for (u32 i = 0; i < 3; i++, testbed.wait(500)) {
         for (Stack &link : links)
-            link.send(ethernet(BROADCAST_ADDRESS, link.address(), "who gives me an address"));
-        links[1].send(ethernet(BROADCAST_ADDRESS, host, "and me"));
+            link.send(buildEthernetFrame(BROADCAST_ADDRESS, link.address(), "who gives me an address"));
+        links[1].send(buildEthernetFrame(BROADCAST_ADDRESS, host, "and me"));
         testbed.wait(5);
         EXPECT_EQ(3u, std::exchange(asked, 0)) << i;
         links[0].receivedMessages(), links[1].receivedMessages();
         for (RootAp *radio : {&down, &up})
-            radio->send(ethernet(BROADCAST_ADDRESS, server, "here is one"));
+            radio->send(buildEthernetFrame(BROADCAST_ADDRESS, server, "here is one"));
         testbed.wait(5);
         EXPECT_EQ(Texts{"here is one"}, links[0].receivedMessages()) << i;
         EXPECT_EQ(Texts{"here is one"}, links[1].receivedMessages()) << i;
@@ -371,7 +375,7 @@ TEST(LinkLoop, ThirdLinkForwardsBroadcastsOfItsOwnNetwork)
     RootAp down(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"}),
         barn(testbed.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "barn"});
     openInterfaces(testbed, {"vn0", "vni0", "vne0", "apcli0", "apclii0", "apclie0"});
-    bridge(testbed, std::array{"apcli0", "apclii0", "apclie0"});
+    markBridgePorts(testbed, std::array{"apcli0", "apclii0", "apclie0"});
     testbed.chip(1).attachToMedium(testbed.air), testbed.chip(2).attachToMedium(testbed.air);
     EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apclii0", up) &&
@@ -383,7 +387,7 @@ TEST(LinkLoop, ThirdLinkForwardsBroadcastsOfItsOwnNetwork)
     const Address host{2, 0x0A, 0, 0, 0, 1}, camera{2, 0x0C, 0, 0, 0, 1};
     const auto sendRequest = [&] {
         for (const char *device : {"apcli0", "apclii0", "apclie0"})
-            testbed.kernel.send(device, ethernet(BROADCAST_ADDRESS, host, "where are the cameras"));
+            testbed.kernel.send(device, buildEthernetFrame(BROADCAST_ADDRESS, host, "where are the cameras"));
         testbed.wait(5);
         return std::exchange(router, 0);
     };
@@ -394,9 +398,9 @@ TEST(LinkLoop, ThirdLinkForwardsBroadcastsOfItsOwnNetwork)
     for (u32 i = 0; i < 3; i++, testbed.wait(2000)) {
         EXPECT_EQ(1u, sendRequest()) << i;
         EXPECT_EQ(1u, std::exchange(cameras, 0)) << i;
-        barn.send(ethernet(BROADCAST_ADDRESS, camera, "who gives me an address"));
+        barn.send(buildEthernetFrame(BROADCAST_ADDRESS, camera, "who gives me an address"));
         testbed.wait(5);
-        for (const Bytes &frame : testbed.kernel.received("apclie0"))
+        for (const Bytes &frame : testbed.kernel.takeReceivedFrames("apclie0"))
             for (const char *device : {"apcli0", "apclii0"})
                 testbed.kernel.send(device, frame);
         testbed.wait(5);
@@ -412,7 +416,7 @@ TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
     RootAp down(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
     const char *const devices[] = {"apcli0", "apclii0"};
     openInterfaces(testbed, {"vn0", "vni0", "apcli0", "apclii0"});
-    bridge(testbed, devices);
+    markBridgePorts(testbed, devices);
     testbed.chip(1).attachToMedium(testbed.air);
     EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apclii0", up));
@@ -425,7 +429,7 @@ TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
     u32 sent_away = 0;
     for (u32 i = 0; i < 400; i++, testbed.wait(50)) {
         for (const char *device : devices)
-            testbed.kernel.send(device, ethernet(i % 10 ? server : BROADCAST_ADDRESS, host, "hello"));
+            testbed.kernel.send(device, buildEthernetFrame(i % 10 ? server : BROADCAST_ADDRESS, host, "hello"));
         testbed.wait(5);
         for (const auto &[other, frame] : std::exchange(wire, {}))
             other->send(frame);
@@ -448,7 +452,7 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
     for (const u64 late_us : {0, 1000}) {
         BridgedLinks testbed("MACRepeaterEn=1\n");
         testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.late_us = late_us});
-        ASSERT_TRUE(testbed.areUp());
+        ASSERT_TRUE(testbed.waitUntilLinksJoined());
         RootAp &down = testbed.down, &up = testbed.up;
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("high"));
@@ -467,21 +471,21 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
         const auto speak = [&] { // clients join, the links learn of each other, a new client joins
             for (u32 i = 0; i < 5; i++, testbed.wait(1000)) {
                 senders.clear();
-                testbed.kernel.send("apcli1", ethernet(server, host, "hello"));
+                testbed.kernel.send("apcli1", buildEthernetFrame(server, host, "hello"));
                 for (const char *device : {"apcli0", "apcli1"})
-                    testbed.kernel.send(device, ethernet(BROADCAST_ADDRESS, host, "where is the printer"));
+                    testbed.kernel.send(device, buildEthernetFrame(BROADCAST_ADDRESS, host, "where is the printer"));
                 testbed.wait(5);
             }
             return senders;
         };
         EXPECT_EQ(std::vector{client_over("apcli0")}, speak()) << late_us;
         down.silent = true;
-        down.forget();
+        down.removeAllClients();
         testbed.wait(10'000);
         const Address client = client_over("apcli1");
         EXPECT_EQ(std::vector{client}, speak()) << late_us;
         down.silent = false;
-        ASSERT_TRUE(testbed.areUp());
+        ASSERT_TRUE(testbed.waitUntilLinksJoined());
         EXPECT_EQ(std::vector{client}, speak()) << "the first link is back";
     }
 }
@@ -494,7 +498,7 @@ TEST(LinkScan, LinkJoinsOnTheChannelNamedInTheBeacon)
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=3"));
     testbed.wait(3000);
     ASSERT_TRUE(testbed.waitUntilLinkUp(20'000));
-    testbed.root.move(7, 0, false);
+    testbed.root.scheduleChannelSwitch(7, 0, false);
     const air::AccessPoint leaks(testbed.air, 6, makeBeacon(RootApTestbed::ROOT, "next door", 7));
     testbed.wait(40'000);
     EXPECT_EQ(7, testbed.link.wdev.channel);
@@ -530,7 +534,7 @@ TEST(LinkTxop, BusierLinkSendsBursts)
         up(testbed.air, OTHER, 36, {.ssid = "up"});
     openInterfaces(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
-    testbed.stack("apcli0").send(ethernet(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "a host's"));
+    testbed.stack("apcli0").send(buildEthernetFrame(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "a host's"));
     testbed.wait(3000);
     ASSERT_EQ(2u, down.clients.size());
     const auto &links = testbed.pAd->ApCfg.ApCliTab;
@@ -555,7 +559,7 @@ TEST(LinkBand, ChannelQualityIgnoresErrorsOfTheOtherBand)
     const u32 before = root.ChannelQuality;
     constexpr u32 errors = 0x14;
     for (u32 i = 0; i < 50; i++, testbed.wait(100))
-        testbed.qchip.mac->count(0, errors, 100);
+        testbed.qchip.mac->addToMibCounter(0, errors, 100);
     EXPECT_EQ(before, root.ChannelQuality);
 }
 
@@ -589,7 +593,7 @@ TEST(ClientLink, ReceivedMulticastsAreCounted)
     RootApTestbed testbed({.ssid = "next door"});
     ASSERT_TRUE(testbed.join());
     for (u32 i = 0; i < 10; i++)
-        testbed.root.send(ethernet({1, 0, 0x5E, 1, 1, 1}, RootApTestbed::WIRED, "a picture"));
+        testbed.root.send(buildEthernetFrame({1, 0, 0x5E, 1, 1, 1}, RootApTestbed::WIRED, "a picture"));
     testbed.wait(300);
     NetDevice *device = testbed.kernel.device("apcli0");
     EXPECT_EQ(10u, device->netdev_ops->get_stats(device)->multicast);

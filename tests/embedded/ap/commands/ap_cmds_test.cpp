@@ -24,7 +24,7 @@ struct ApCommands : testing::Test, Testbed {
         s64 value;
         std::function<s64()> stored;
     };
-    void check(const std::vector<CASE> &cases)
+    void expectStoredValues(const std::vector<CASE> &cases)
     {
         for (const CASE &c : cases) {
             EXPECT_EQ(c.taken, set("vn0", c.command) == 0) << c.command;
@@ -58,7 +58,7 @@ TEST_F(ApCommands, ValidValuesAreStoredAndInvalidRefused)
     const auto code = [&] { return s64(cfg.CountryCode[0] << 16 | cfg.CountryCode[1] << 8 | cfg.CountryCode[2]); };
     const auto band_cca = [&] { return qchip.peek(0x10618) & 0x60006; };
     const auto common_cca = [&] { return qchip.peek(0x21000) & 0x200000; };
-    check({
+    expectStoredValues({
         {"HideSSID=2", false, 0, [&] { return main.HideSSID; }},
         {"HideSSID=257", true, 1, [&] { return main.HideSSID; }},
         {"DtimPeriod=65537", true, 1, [&] { return pAd->ApCfg.DtimPeriod; }},
@@ -199,7 +199,7 @@ TEST_F(ApCommands, AclAndDisconnectCommandsRemoveStations)
 }
 
 // A closed interface of the other band has no radio: the one that serves must not stop for it.
-TEST(ClosedInterface, SiteSurveyIsRefused)
+TEST(ClosedInterface, ScanCommandsAreRefused)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;guests\n");
     ASSERT_EQ(0, testbed.open("vn0"));

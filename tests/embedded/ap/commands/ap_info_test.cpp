@@ -16,11 +16,11 @@ struct ApIoctl : testing::Test, Testbed {
         EXPECT_EQ(0, open("vn0"));
         EXPECT_EQ(0, open("vn1"));
     }
-    ~ApIoctl() override { kernel.userUnmap(user); }
-    u8 *user = kernel.userMap(4096, 4096, 4096);
+    ~ApIoctl() override { kernel.unmapUserMemory(user); }
+    u8 *user = kernel.mapUserMemory(4096, 4096, 4096);
     Bytes answer;
 
-    int sendRequest(int number, u16 code, const Bytes &payload = {}, u16 length = 0, const char *device = "vn0")
+    int sendIoctl(int number, u16 code, const Bytes &payload = {}, u16 length = 0, const char *device = "vn0")
     {
         std::memset(user, 0, 4096);
         std::copy(payload.begin(), payload.end(), user);
@@ -30,12 +30,15 @@ struct ApIoctl : testing::Test, Testbed {
         answer.assign(user, user + request.u.data.length);
         return result;
     }
-    int text(int number, const std::string &words) { return sendRequest(number, 0, Bytes(words.begin(), words.end())); }
+    int sendTextIoctl(int number, const std::string &words)
+    {
+        return sendIoctl(number, 0, Bytes(words.begin(), words.end()));
+    }
     std::string replyText() const { return {answer.begin(), answer.end()}; }
     SEC_CONFIG &sec = pAd->ApCfg.MBSSID[0].wdev.SecConfig;
 };
 
-TEST_F(ApIoctl, ShortLengthStillReturnsWholeRecord)
+TEST_F(ApIoctl, ShortLengthReturnsWholeRecordOrError)
 {
     const struct {
         u16 code;
@@ -66,13 +69,13 @@ TEST_F(ApIoctl, ShortLengthStillReturnsWholeRecord)
         {0x8969, -T_EOPNOTSUPP, 1},
     };
     for (const auto &c : cases) {
-        EXPECT_EQ(c.result, sendRequest(OID, c.code, {}, 1)) << std::hex << c.code;
+        EXPECT_EQ(c.result, sendIoctl(OID, c.code, {}, 1)) << std::hex << c.code;
         EXPECT_EQ(c.length, answer.size()) << std::hex << c.code;
     }
-    EXPECT_EQ(0, sendRequest(OID, 0x608, {}, 1));
+    EXPECT_EQ(0, sendIoctl(OID, 0x608, {}, 1));
     EXPECT_EQ("4.4.1.2", replyText());
     EXPECT_EQ(0, set("vn0", "Channel=11"));
-    EXPECT_EQ(0, sendRequest(OID, 0x712, {}, 1));
+    EXPECT_EQ(0, sendIoctl(OID, 0x712, {}, 1));
     EXPECT_EQ(Bytes{11}, answer);
 }
 
@@ -81,10 +84,10 @@ TEST_F(ApIoctl, ScanStatusIsOneUntilScanEnds)
 {
     constexpr u16 SCAN_STATUS = 0x8536;
     ASSERT_EQ(0, set("vn0", "SiteSurvey="));
-    EXPECT_EQ(0, sendRequest(OID, SCAN_STATUS, {}, 1));
+    EXPECT_EQ(0, sendIoctl(OID, SCAN_STATUS, {}, 1));
     EXPECT_EQ(Bytes{1}, answer);
     wait(10'000);
-    EXPECT_EQ(0, sendRequest(OID, SCAN_STATUS, {}, 1));
+    EXPECT_EQ(0, sendIoctl(OID, SCAN_STATUS, {}, 1));
     EXPECT_EQ(Bytes{0}, answer);
 }
 
@@ -103,35 +106,35 @@ TEST_F(ApIoctl, WpsPinIsReportedPerInterface)
         u32 pin;
     } questions[] = {{0x752, "vn0", 1111}, {0x752, "vn1", 2222}, {0x74A, "vn0", 3333}, {0x74A, "apcli0", 3333}};
     for (const auto &[code, device, pin] : questions) {
-        EXPECT_EQ(0, sendRequest(OID, code, {}, 0, device));
+        EXPECT_EQ(0, sendIoctl(OID, code, {}, 0, device));
         EXPECT_EQ((Bytes{u8(pin), u8(pin >> 8), 0, 0}), answer) << std::hex << code << device;
     }
 }
 
-TEST_F(ApIoctl, InvalidRecordChangesNothing)
+TEST_F(ApIoctl, SetRecordsAreAppliedOnlyIfValid)
 {
     const auto key = [](std::string text) {
         Bytes record = {u8(text.size()), 0, 0, 0};
         record.insert(record.end(), text.begin(), text.end());
         return record;
     };
-    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x8511, {10, 0, 0, 0}));
-    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x8510, {2, 0, 0, 0}));
+    EXPECT_EQ(-T_EINVAL, sendIoctl(OID, 0x8511, {10, 0, 0, 0}));
+    EXPECT_EQ(-T_EINVAL, sendIoctl(OID, 0x8510, {2, 0, 0, 0}));
     EXPECT_EQ(u32(AKM_OPEN), sec.AuthMode);
-    EXPECT_EQ(0, sendRequest(OID, 0x852B, key("a good passphrase")));
-    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x852B, key("short")));
-    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x852B, Bytes(69, 'x')));
+    EXPECT_EQ(0, sendIoctl(OID, 0x852B, key("a good passphrase")));
+    EXPECT_EQ(-T_EINVAL, sendIoctl(OID, 0x852B, key("short")));
+    EXPECT_EQ(-T_EINVAL, sendIoctl(OID, 0x852B, Bytes(69, 'x')));
     EXPECT_STREQ("a good passphrase", sec.PSK);
     EXPECT_FALSE(kernel.logged("a good passphrase"));
-    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x8753, Bytes(20, 'u')));
-    EXPECT_EQ(-T_EFAULT, sendRequest(OID, 0x8405, {1, 2}));
+    EXPECT_EQ(-T_EINVAL, sendIoctl(OID, 0x8753, Bytes(20, 'u')));
+    EXPECT_EQ(-T_EFAULT, sendIoctl(OID, 0x8405, {1, 2}));
 
     Station &phone = station("phone"), &tablet = station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-    EXPECT_EQ(0, sendRequest(OID, 0x8406, Bytes(phone.address().begin(), phone.address().end())));
+    EXPECT_EQ(0, sendIoctl(OID, 0x8406, Bytes(phone.address().begin(), phone.address().end())));
     Bytes deauth(tablet.address().begin(), tablet.address().end());
     deauth.insert(deauth.end(), {5, 0});
-    EXPECT_EQ(0, sendRequest(OID, 0x8526, deauth));
+    EXPECT_EQ(0, sendIoctl(OID, 0x8526, deauth));
     wait(100);
     EXPECT_FALSE(phone.joined() || tablet.joined());
     EXPECT_EQ(5, tablet.deauth);
@@ -141,7 +144,7 @@ TEST_F(ApIoctl, WepAcceptsOpenAndSharedKeyAuthentication)
 {
     constexpr u8 automatic = 2;
     EXPECT_EQ(0, set("vn0", "Key1=abcde") | set("vn0", "EncrypType=WEP"));
-    EXPECT_EQ(0, sendRequest(OID, 0x8511, {automatic, 0, 0, 0}));
+    EXPECT_EQ(0, sendIoctl(OID, 0x8511, {automatic, 0, 0, 0}));
     wait(1000);
     for (const bool proves : {false, true}) {
         Station &guest = station(proves ? "proves" : "does not");
@@ -164,7 +167,7 @@ TEST_F(ApIoctl, UnicastMulticastAndBroadcastAreCountedSeparately)
     Stack lan = stack("vn0");
     const auto counts = [&] {
         std::array<u32, 6> words;
-        EXPECT_EQ(0, sendRequest(OID, 0x67D));
+        EXPECT_EQ(0, sendIoctl(OID, 0x67D));
         std::memcpy(words.data(), &answer[28], sizeof words);
         return words;
     };
@@ -189,17 +192,17 @@ TEST_F(ApIoctl, ReportsListAssociatedStations)
     Station &phone = station("phone");
     ASSERT_TRUE(phone.join("ci"));
     stack("vn0").send(phone.address(), "hello");
-    EXPECT_EQ(0, sendRequest(OID, 0x534, {}, 2000));
+    EXPECT_EQ(0, sendIoctl(OID, 0x534, {}, 2000));
     EXPECT_NE(std::string::npos, replyText().find("02:57:A0:00:00:01  1   0   0   1   ")) << replyText();
-    EXPECT_EQ(0, sendRequest(OID, 0x534, {}, 200));
+    EXPECT_EQ(0, sendIoctl(OID, 0x534, {}, 200));
     EXPECT_EQ(std::string::npos, replyText().find("02:57")) << "a row that does not fit";
 
-    EXPECT_EQ(0, text(STAT, "0"));
+    EXPECT_EQ(0, sendTextIoctl(STAT, "0"));
     EXPECT_EQ(std::string::npos, replyText().find("Tx success                      = 0\n")) << replyText();
     EXPECT_NE(std::string::npos, replyText().find("Last TX Rate                    = ")) << replyText();
-    phone.startBlockAck(5, 32);
+    phone.sendAddbaRequest(5, 32);
     wait(10);
-    EXPECT_EQ(0, sendRequest(BA_TABLE, 0, {}, 1));
+    EXPECT_EQ(0, sendIoctl(BA_TABLE, 0, {}, 1));
     EXPECT_EQ((std::pair<u8, u8>{1, 32}), (std::pair{user[3073], user[1536 + 8 + 5]})) << "received in TID 5";
 }
 
@@ -212,30 +215,30 @@ TEST_F(ApIoctl, EepromWriteNeedsAdministrator)
         pAd->chipOps.eeread(pAd, 0x10, &now);
         return now;
     };
-    kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, text(E2P, "10=1234")); });
-    EXPECT_EQ(-T_EINVAL, text(E2P, "10=1234,12=:@")) << "none of them";
+    kernel.runAsUser(false, [&] { EXPECT_EQ(-T_EPERM, sendTextIoctl(E2P, "10=1234")); });
+    EXPECT_EQ(-T_EINVAL, sendTextIoctl(E2P, "10=1234,12=:@")) << "none of them";
     EXPECT_EQ(before, word());
-    EXPECT_EQ(0, text(E2P, "10=A2345"));
+    EXPECT_EQ(0, sendTextIoctl(E2P, "10=A2345"));
     EXPECT_EQ(0x2345, word());
-    kernel.asUser(false, [&] { EXPECT_EQ(0, text(E2P, "10")); });
+    kernel.runAsUser(false, [&] { EXPECT_EQ(0, sendTextIoctl(E2P, "10")); });
     EXPECT_EQ("\n[0x0010]:0x2345  ", replyText());
-    EXPECT_EQ(0, text(E2P, "FFFF"));
+    EXPECT_EQ(0, sendTextIoctl(E2P, "FFFF"));
     EXPECT_EQ("\n===>Error command format!", replyText());
 }
 
 TEST_F(ApIoctl, OobResetRestoresInitialSecurity)
 {
-    kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, text(SET_OOB, "1")); });
-    EXPECT_EQ(0, text(SET_OOB, "1"));
+    kernel.runAsUser(false, [&] { EXPECT_EQ(-T_EPERM, sendTextIoctl(SET_OOB, "1")); });
+    EXPECT_EQ(0, sendTextIoctl(SET_OOB, "1"));
     EXPECT_EQ(u32(AKM_WPAPSK), sec.AuthMode);
     EXPECT_EQ(0, std::strncmp("VesnorInitialAP", pAd->ApCfg.MBSSID[0].Ssid, 15));
     EXPECT_STREQ("FreshFromTheBox", sec.PSK);
     EXPECT_FALSE(kernel.logged("FreshFromTheBox"));
     pAd->WscOobPassphrase[0] = 0;
-    EXPECT_EQ(-T_EINVAL, text(SET_OOB, "1"));
+    EXPECT_EQ(-T_EINVAL, sendTextIoctl(SET_OOB, "1"));
 }
 
-TEST(WpsMessages, TruncatedAttributesAreIgnored)
+TEST(WpsMessages, TypeAndNonceAreReadFromValidAttributes)
 {
     const Bytes version = {0x10, 0x4A, 0, 1, 0x10};
     const auto with = [&](Bytes more) {
@@ -266,11 +269,11 @@ TEST_F(ApIoctl, NewSsidReachesBeacon)
 {
     Bytes record = {3, 0, 0, 0, 'n', 'e', 'w'};
     record.resize(36);
-    ASSERT_EQ(0, sendRequest(OID, 0x8509, record));
+    ASSERT_EQ(0, sendIoctl(OID, 0x8509, record));
     wait(1000);
     Station &phone = station("phone");
     ASSERT_TRUE(phone.join("new"));
     wait(300);
-    const auto name = air::element(std::span(phone.beacons[stack("vn0").address()].bytes).subspan(36), 0);
+    const auto name = air::findElementBody(std::span(phone.beacons[stack("vn0").address()].bytes).subspan(36), 0);
     EXPECT_EQ("new", std::string(name.begin(), name.end()));
 }

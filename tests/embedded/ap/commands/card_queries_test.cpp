@@ -36,12 +36,12 @@ TEST(CardQueries, FrequencyListAndMaxRateAreReturned)
 static std::string readStatistics(Board &card)
 {
     constexpr u32 size = 4096, stat = SIOCIWFIRSTPRIV + 9;
-    u8 *user = card.kernel.userMap(size, size, size);
+    u8 *user = card.kernel.mapUserMemory(size, size, size);
     iwreq request{};
     request.u.data = {.pointer = user, .length = size};
     EXPECT_EQ(0, card.kernel.ioctl("vn0", stat, request));
     const std::string text(reinterpret_cast<const char *>(user), request.u.data.length);
-    card.kernel.userUnmap(user);
+    card.kernel.unmapUserMemory(user);
     return text;
 }
 
@@ -73,7 +73,7 @@ TEST(CardQueries, ReadingMacCountersKeepsFcsErrorsOfSecondBand)
     ASSERT_EQ(0, card.open("vn0"));
     constexpr u32 fcs_errors_at = 0x14;
     card.kernel.run(1'000'000);
-    card.qchip.mac->count(1, fcs_errors_at, 3);
+    card.qchip.mac->addToMibCounter(1, fcs_errors_at, 3);
     EXPECT_EQ(0, NICUpdateRawCounters(card.pAd));
     card.pAd->RxvStatOn = TRUE;
     EXPECT_EQ(0, NICUpdateRawCounters(card.pAd));

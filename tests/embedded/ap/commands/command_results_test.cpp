@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char *kSecured = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
 
-bool joins(Station &station, const std::string &ssid, const std::string &passphrase)
+bool joinWithKey(Station &station, const std::string &ssid, const std::string &passphrase)
 {
     station.supplicant = std::make_unique<air::Passphrase>(passphrase);
     return station.join(ssid);
@@ -58,7 +58,7 @@ TEST_F(BandCapabilities, RxStreamsAreSetPerBand)
     const auto streams = [this](const char *network) {
         constexpr u8 ht_capability = 45;
         EXPECT_TRUE(phone.join(network));
-        const auto ht = air::element(phone.offered(), ht_capability);
+        const auto ht = air::findElementBody(phone.apElements(), ht_capability);
         phone.leave();
         return ht.size() < 5 ? 0 : 1 + (ht[4] != 0);
     };
@@ -118,7 +118,7 @@ TEST(CommandResults, ClientLinkCommandsAreRefusedOnBss)
         EXPECT_NE(0, testbed.set("vn0", command)) << command;
     EXPECT_EQ(0, testbed.set("vn0", "SSID=ci")); // starts the network anew
     EXPECT_FALSE(testbed.station("villain").join("ci")) << "without a key";
-    EXPECT_TRUE(joins(testbed.station("phone"), "ci", "open sesame"));
+    EXPECT_TRUE(joinWithKey(testbed.station("phone"), "ci", "open sesame"));
 }
 
 TEST(BitRateQuery, ReportedRateMatchesBandwidth)
@@ -148,15 +148,15 @@ TEST(SsidIoctl, StationJoinsWpa2NetworkUnderNewSsid)
     enum : u16 { RECORDS = 0x8BE1, SET_SSID = 0x8509 };
     Testbed testbed(kSecured);
     ASSERT_EQ(0, testbed.open("vn0"));
-    Bytes name = hex("05 00 00 00") + Bytes{'o', 't', 'h', 'e', 'r'};
+    Bytes name = parseHex("05 00 00 00") + Bytes{'o', 't', 'h', 'e', 'r'};
     name.resize(36);
-    u8 *user = testbed.kernel.userMap(name.size(), name.size(), name.size());
+    u8 *user = testbed.kernel.mapUserMemory(name.size(), name.size(), name.size());
     std::copy(name.begin(), name.end(), user);
     iwreq request{};
     request.u.data = {.pointer = user, .length = u16(name.size()), .flags = SET_SSID};
     EXPECT_EQ(0, testbed.kernel.ioctl("vn0", RECORDS, request));
-    testbed.kernel.userUnmap(user);
+    testbed.kernel.unmapUserMemory(user);
     EXPECT_EQ(0, testbed.set("vn0", "HideSSID=0")); // its beacon is built anew
     testbed.wait(300);
-    EXPECT_TRUE(joins(testbed.station("phone"), "other", "open sesame"));
+    EXPECT_TRUE(joinWithKey(testbed.station("phone"), "other", "open sesame"));
 }

@@ -15,14 +15,14 @@ namespace {
 
 constexpr int RECORDS = 0x8BE1;
 
-Bytes sendRequest(Testbed &testbed, const std::string &device, u16 code, u16 length)
+Bytes queryRecord(Testbed &testbed, const std::string &device, u16 code, u16 length)
 {
-    u8 *user = testbed.kernel.userMap(8192, 8192, 8192);
+    u8 *user = testbed.kernel.mapUserMemory(8192, 8192, 8192);
     iwreq request{};
     request.u.data = {.pointer = user, .length = length, .flags = code};
     EXPECT_EQ(0, testbed.kernel.ioctl(device, RECORDS, request)) << std::hex << code;
     const Bytes answer(user, user + request.u.data.length);
-    testbed.kernel.userUnmap(user);
+    testbed.kernel.unmapUserMemory(user);
     return answer;
 }
 
@@ -58,7 +58,7 @@ TEST(StatusReports, StatisticsAreReturnedAtOnceInLowPower)
         return (kern::now_us() - before) / 1000;
     };
     EXPECT_GT(100u, takes_ms([&] { iwpriv(testbed.kernel, "vn0", "stat", ""); }));
-    EXPECT_GT(100u, takes_ms([&] { sendRequest(testbed, "vn0", 0x60E, 192); })) << "the card's counters";
+    EXPECT_GT(100u, takes_ms([&] { queryRecord(testbed, "vn0", 0x60E, 192); })) << "the card's counters";
     EXPECT_GT(100u, takes_ms([&] { testbed.show("vn0", "stat"); }));
     EXPECT_EQ(0, testbed.set("vn0", "Lp=0"));
     EXPECT_TRUE(testbed.station("phone").join("ci"));
@@ -69,11 +69,11 @@ TEST(StatusReports, AmsduSettingIsReported)
     constexpr u16 AMSDU = 0x531;
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_AMSDU=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));
-    EXPECT_EQ(1, sendRequest(testbed, "vn0", AMSDU, 4)[0]) << "by the profile";
+    EXPECT_EQ(1, queryRecord(testbed, "vn0", AMSDU, 4)[0]) << "by the profile";
     EXPECT_EQ(0, testbed.set("vn0", "HtAmsdu=0"));
-    EXPECT_EQ(0, sendRequest(testbed, "vn0", AMSDU, 4)[0]);
+    EXPECT_EQ(0, queryRecord(testbed, "vn0", AMSDU, 4)[0]);
     EXPECT_EQ(0, testbed.set("vn0", "HtAmsdu=1"));
-    EXPECT_EQ(1, sendRequest(testbed, "vn0", AMSDU, 4)[0]) << "by a command";
+    EXPECT_EQ(1, queryRecord(testbed, "vn0", AMSDU, 4)[0]) << "by a command";
 }
 
 TEST(StatusReports, ConnectionTimeOfClientLinkIsReported)
@@ -81,7 +81,7 @@ TEST(StatusReports, ConnectionTimeOfClientLinkIsReported)
     constexpr u16 STATIONS = 0x534;
     UplinkTestbed testbed;
     testbed.wait(60'000);
-    const Bytes table = sendRequest(testbed, "vn0", STATIONS, 4096);
+    const Bytes table = queryRecord(testbed, "vn0", STATIONS, 4096);
     const std::string text(table.begin(), table.end());
     const std::size_t title = text.find("TIME"), line = text.find("02:00:00:00:09:01");
     ASSERT_TRUE(title != text.npos && line != text.npos) << text;

@@ -23,7 +23,7 @@ struct DfsTestbed : RadarTestbed {
         EXPECT_EQ(0, open("vn0"));
     }
     ~DfsTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first one that it broke
-    void type(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
+    void expectSetSucceeds(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
 } // namespace
@@ -34,12 +34,12 @@ TEST(Radar, BandLeavesChannelThoughBssStartsDuringDetection)
         DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
         ASSERT_EQ(0, testbed.open("vn1"));
         testbed.waitSeconds(70);
-        ASSERT_TRUE(testbed.isBeaconing());
+        ASSERT_TRUE(testbed.beaconsAfterOneSecond());
         testbed.close(device);
-        testbed.qchip.later(60, [&] { testbed.radar(); });
+        testbed.qchip.scheduleAction(60, [&] { testbed.radar(); });
         testbed.open(device);
         testbed.waitSeconds(75);
-        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond());
         testbed.air.watcher.violations.clear(); // they say the same
     }
 }
@@ -51,25 +51,25 @@ TEST(Radar, ChannelIsLeftInTenSecondsAtLongBeaconPeriod)
     testbed.waitSeconds(75);
     testbed.radar();
     testbed.waitSeconds(5);
-    testbed.type("DtimPeriod=2");
+    testbed.expectSetSucceeds("DtimPeriod=2");
     testbed.waitSeconds(15);
     EXPECT_NE(52, testbed.channel());
 }
 
 // The last beacon has announced the move, and its networks stop for it. The new channel was closed in its place, or
 // none where only the upper half of 160 MHz has radar.
-TEST(Radar, DetectionDuringSwitchClosesOldChannel)
+TEST(Radar, DetectionDuringSwitchStartsNonOccupancyOfOldChannel)
 {
     for (const char *where : {"VHT_BW=1\nChannel=52\n", "VHT_BW=2\nChannel=36\n"}) {
         DfsTestbed testbed("HT_BW=1\n" + std::string(where));
         testbed.waitSeconds(75);
-        testbed.type("Channel=100");
+        testbed.expectSetSucceeds("Channel=100");
         testbed.qchip.firmware->watcher = [&, is_heard = false](const chip::Command &command) mutable {
             if (command.ext == EXT_CMD_ID_DEVINFO_UPDATE && !std::exchange(is_heard, true))
                 testbed.radar(52);
         };
         testbed.waitSeconds(75);
-        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond());
         EXPECT_NE(0, testbed.set("vn0", "Channel=52")) << where;
     }
 }
@@ -81,19 +81,19 @@ TEST(Radar, WideChannelWithNonOccupancyIsRefused)
     testbed.radar();
     testbed.waitSeconds(75);
     for (const char *command : {"Channel=149", "HtBw=1", "VhtBw=1"}) {
-        testbed.type(command);
+        testbed.expectSetSucceeds(command);
         testbed.waitSeconds(3);
     }
     EXPECT_NE(0, testbed.set("vn0", "Channel=52"));
     testbed.waitSeconds(3);
-    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() == 149);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() == 149);
 }
 
 TEST(Radar, NonOccupancyCoversOnlyBandwidthOfWirelessMode)
 {
     DfsTestbed testbed(kWide + "WirelessMode=8\nChannel=52\n"); // 40 MHz at most
     testbed.waitSeconds(75);
-    testbed.type("VhtBw=2");
+    testbed.expectSetSucceeds("VhtBw=2");
     testbed.radar();
     testbed.waitSeconds(75);
     EXPECT_EQ(0, testbed.set("vn0", "Channel=60"));
@@ -105,26 +105,26 @@ TEST(Radar, BssBesideNonOccupancyChannelStaysNarrow)
     DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=60\n");
     ASSERT_EQ(0, testbed.open("vn1"));
     testbed.close("vn1");
-    testbed.type("HtBw=0");
+    testbed.expectSetSucceeds("HtBw=0");
     testbed.waitSeconds(75);
     testbed.radar();
     testbed.waitSeconds(75);
-    testbed.type("Channel=52");
+    testbed.expectSetSucceeds("Channel=52");
     testbed.waitSeconds(75);
     ASSERT_EQ(0, testbed.open("vn1")); // 80 MHz would reach channel 60
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1"));
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     testbed.waitSeconds(1); // its beacons don't promise them either, or the house complains
     EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
 
-    testbed.type("DfsNOPClean=0"); // half an hour later nobody has listened there yet
+    testbed.expectSetSucceeds("DfsNOPClean=0"); // half an hour later nobody has listened there yet
     testbed.clearNonOccupancy();
-    testbed.type("AP2040Rescan=1");
+    testbed.expectSetSucceeds("AP2040Rescan=1");
     EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
-    testbed.type("HtExtcha=0");
-    EXPECT_FALSE(testbed.isBeaconing());
+    testbed.expectSetSucceeds("HtExtcha=0");
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
 }
 
 // A guest there had asked for 20 MHz. When that was over all networks promised 40 MHz again, and stations of 5 GHz
@@ -158,23 +158,23 @@ TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
         SCOPED_TRACE(meanwhile);
         DfsTestbed testbed(kWide + "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=52\n");
         ASSERT_EQ(0, testbed.open("vn1"));
-        testbed.type("VhtBw=2");
+        testbed.expectSetSucceeds("VhtBw=2");
         for (u32 i = 0; i < 2; i++) {
             testbed.waitSeconds(75);
             testbed.radar();
         }
         testbed.wait(200);
         if (meanwhile[2] == 'f') {
-            testbed.type("ATE=ATESTART");
-            testbed.type("ATE=ATESTOP");
+            testbed.expectSetSucceeds("ATE=ATESTART");
+            testbed.expectSetSucceeds("ATE=ATESTOP");
         } else if (*meanwhile == 'a') {
             EXPECT_EQ(0, testbed.open("vn2"));
         }
         testbed.waitSeconds(75);
         EXPECT_TRUE(testbed.station("guest").join("b"));
-        testbed.type("SSID=a");
+        testbed.expectSetSucceeds("SSID=a");
         testbed.waitSeconds(75);
-        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     }
 }
 
@@ -189,7 +189,7 @@ TEST(Radar, NetworkOf160MHzSwitchesToAvailable160MHzChannel)
         testbed.waitSeconds(75);
         testbed.radar();
         testbed.waitSeconds(10);
-        EXPECT_TRUE(testbed.isBeaconing()) << region;
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << region;
         EXPECT_EQ(2, testbed.qchip.state.bands[0].bandwidth) << region;
         EXPECT_EQ("", testbed.wrong);
     }
@@ -205,7 +205,7 @@ TEST(Radar, DetectionInSecondSegmentKeepsFirstSegmentAvailable)
     testbed.close("vn1");
     testbed.radar(108);
     testbed.waitSeconds(70);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
 // The second half that somebody asks for lies in the first. A link that opened beside it claimed both, the wrong one
@@ -217,12 +217,12 @@ TEST(Radar, NonOccupancyCoversBandwidthOfRadioNotOfClientLink)
     ASSERT_EQ(0, testbed.open("apcli0"));
     testbed.radar();
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_NE(0, testbed.set("vn0", "Channel=112"));
 }
 
 // The band was about to leave one half, and went on in the other.
-TEST(Radar, DetectionInBothSegmentsClosesBoth)
+TEST(Radar, BandLeavesBothSegmentsAfterDetectionInEach)
 {
     for (const u64 ms : {0, 500, 1000})
         for (const bool own_first : {false, true}) {
@@ -232,7 +232,7 @@ TEST(Radar, DetectionInBothSegmentsClosesBoth)
             testbed.wait(ms);
             testbed.radar(own_first ? 104 : 52);
             testbed.waitSeconds(75);
-            EXPECT_TRUE(testbed.isBeaconing()) << ms << own_first;
+            EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << ms << own_first;
         }
 }
 
@@ -243,9 +243,9 @@ TEST(Radar, RegionChangeDuringSwitchFindsNewChannel)
     testbed.waitSeconds(75);
     testbed.radar();
     testbed.wait(1000);
-    testbed.type("CountryRegionABand=0");
+    testbed.expectSetSucceeds("CountryRegionABand=0");
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
@@ -255,10 +255,10 @@ TEST(Radar, NonOccupancyPeriodSurvivesReopening)
     testbed.waitSeconds(75);
     testbed.radar();
     testbed.waitSeconds(5);
-    testbed.type("WirelessMode=9");
+    testbed.expectSetSucceeds("WirelessMode=9");
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.open("vn0"));
-    testbed.type("WirelessMode=14");
+    testbed.expectSetSucceeds("WirelessMode=14");
     EXPECT_NE(0, testbed.set("vn0", "Channel=52"));
     testbed.waitSeconds(75);
 }
@@ -267,14 +267,14 @@ TEST(Radar, NonOccupancyPeriodSurvivesReopening)
 TEST(Radar, ReturnTo5GHzAvoidsNonOccupancyChannel)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
-    testbed.type("CountryRegionABand=3");
+    testbed.expectSetSucceeds("CountryRegionABand=3");
     testbed.waitSeconds(75);
     testbed.radar();
     testbed.waitSeconds(5);
-    testbed.type("WirelessMode=9");
-    testbed.type("WirelessMode=14");
+    testbed.expectSetSucceeds("WirelessMode=9");
+    testbed.expectSetSucceeds("WirelessMode=14");
     testbed.waitSeconds(5);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
 // It has no beacons to announce the move, and its owner overtakes that: it searched where nobody had listened.
@@ -297,7 +297,7 @@ TEST(Radar, CacCoversWholeRadioThoughRootApIsNarrower)
 {
     DfsTestbed testbed(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, testbed.open("vn1") | testbed.open("apcli0"));
-    testbed.type("VhtBw=2");
+    testbed.expectSetSucceeds("VhtBw=2");
     testbed.waitSeconds(10);
     air::RootAp router{testbed.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "up", .bandwidth = 2}};
     testbed.close("vn0");
@@ -325,7 +325,7 @@ TEST(Radar, ClientLinkLeavesChannelThoughModeOfClosedBssChanged)
     ASSERT_EQ(0, testbed.open("apcli0"));
     testbed.close("vn0");
     for (const char *command : {"CountryRegionABand=0", "WirelessMode=8"})
-        testbed.type(command);
+        testbed.expectSetSucceeds(command);
     testbed.radar();
     testbed.waitSeconds(75);
 }
@@ -342,7 +342,7 @@ TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
     testbed.wrong.clear(); // its access point was heard there, and ended the check
     testbed.radar();
     testbed.wait(50);
-    root.move(149, 10);
+    root.scheduleChannelSwitch(149, 10);
     testbed.waitSeconds(100);
     EXPECT_EQ(149, testbed.channel());
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
@@ -370,9 +370,9 @@ TEST(Radar, RepeaterReturnsToRootApAfterNonOccupancyPeriod)
         }
         ASSERT_EQ(0, testbed.open("apcli0"));
         testbed.waitSeconds(10);
-        testbed.type("DfsNOPClean=1"); // the half hour is over
-        testbed.waitSeconds(100);      // the channel where it went may still be checked
-        EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() == 52);
+        testbed.expectSetSucceeds("DfsNOPClean=1"); // the half hour is over
+        testbed.waitSeconds(100);                   // the channel where it went may still be checked
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() == 52);
         EXPECT_EQ(APCLI_LINK_CONNECTED, testbed.pAd->ApCfg.ApCliTab[0].CtrlState);
         testbed.wrong.clear(); // its access point was heard there, and ended the checks
     }
@@ -383,20 +383,20 @@ TEST(Cac, StartsAndEndsWithDfsSetting)
     DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
     ASSERT_EQ(0, testbed.open("vn1"));
     testbed.waitSeconds(20);
-    testbed.type("IEEE80211H=0");
+    testbed.expectSetSucceeds("IEEE80211H=0");
     testbed.waitSeconds(3);
-    EXPECT_TRUE(testbed.isBeaconing());
-    testbed.type("DfsPulseRead=1");
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
+    testbed.expectSetSucceeds("DfsPulseRead=1");
     testbed.close("vn1");
     ASSERT_EQ(0, testbed.open("vn1"));
-    EXPECT_TRUE(testbed.isBeaconing()) << "a check that nobody would end";
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << "a check that nobody would end";
     testbed.wrong.clear(); // nobody asked for silence
-    testbed.type("IEEE80211H=1");
+    testbed.expectSetSucceeds("IEEE80211H=1");
     testbed.waitSeconds(3);
-    EXPECT_FALSE(testbed.isBeaconing());
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
     testbed.radar();
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() != 52);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
 }
 
 // It listened to 20 MHz there, or its second half is elsewhere: the rest had nobody's word.
@@ -411,7 +411,7 @@ TEST(Cac, NarrowerRootApDoesNotShortenCac)
         const air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 52, network);
         ASSERT_EQ(0, testbed.open("apcli0"));
         testbed.waitSeconds(75);
-        EXPECT_TRUE(testbed.isBeaconing()) << width;
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << width;
     }
 }
 
@@ -422,10 +422,10 @@ TEST(Cac, VanishedRootApDoesNotShortenCac)
     air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
     ASSERT_EQ(0, testbed.open("apcli0"));
     testbed.wait(300);
-    testbed.type("RadioOn=0");
+    testbed.expectSetSucceeds("RadioOn=0");
     root.silent = true;
     testbed.waitSeconds(15);
-    testbed.type("RadioOn=1");
+    testbed.expectSetSucceeds("RadioOn=1");
     testbed.waitSeconds(10);
 }
 
@@ -435,13 +435,13 @@ TEST(Cac, RadarIsDetectedAfterBandwidthCommandDuringScan)
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, testbed.open("apcli0"));
     testbed.waitSeconds(10);
-    testbed.type("SiteSurvey=");
+    testbed.expectSetSucceeds("SiteSurvey=");
     testbed.wait(500);
     ASSERT_EQ(0, testbed.set("apcli0", "HtBw=1"));
     testbed.waitSeconds(10);
     testbed.radar();
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() != 52);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
 }
 
 // The network that wanted 160 MHz is closed, and the radio still has them. A command ended the listening.
@@ -453,7 +453,7 @@ TEST(Cac, ContinuesWhileRadioCoversRadarChannel)
         testbed.waitSeconds(75);
         EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1"));
         testbed.close("vn0");
-        testbed.type("VhtBw=1");
+        testbed.expectSetSucceeds("VhtBw=1");
         testbed.waitSeconds(15);
     }
 }
@@ -467,15 +467,15 @@ TEST(Cac, BssStartedBesideOthersNeedsCacOnlyIfWider)
     for (const char *device : {"vn1", "vn0"}) {
         testbed.close(device);
         ASSERT_EQ(0, testbed.open(device));
-        EXPECT_TRUE(testbed.isBeaconing()) << device;
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << device;
     }
     testbed.close("vn1");
     testbed.set("vn1", "VhtBw=2"); // 160 MHz
     ASSERT_EQ(0, testbed.open("vn1"));
-    EXPECT_FALSE(testbed.isBeaconing());
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
     EXPECT_TRUE(testbed.qchip.firmware->asked.detectors[0] && testbed.qchip.firmware->asked.detectors[1]);
     testbed.waitSeconds(70);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
 // The region has changed, and there are 160 MHz where the channels are now: half of them may have radar.
@@ -483,13 +483,13 @@ TEST(Cac, CoversWholeChannelAfterRegionChange)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=149\n");
     testbed.waitSeconds(3);
-    testbed.type("CountryRegionABand=1");
+    testbed.expectSetSucceeds("CountryRegionABand=1");
     ASSERT_EQ(0, testbed.open("vn1"));
     testbed.waitSeconds(3);
     EXPECT_EQ(std::pair(u8{36}, u8{3}), std::pair(testbed.channel(), testbed.qchip.state.bands[0].bandwidth));
-    EXPECT_FALSE(testbed.isBeaconing());
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
     testbed.waitSeconds(65);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
 // The card chooses two quiet segments. Until it moves, its radio stays where it has listened.
@@ -499,7 +499,7 @@ TEST(Cac, CoversBothSegments)
     testbed.waitSeconds(3);
     for (u8 channel = 36; channel <= 165; channel++)
         testbed.air.busy[channel] = channel >= 52 && channel <= 112 ? 1 : 60;
-    testbed.type("AutoChannelSel=3");
+    testbed.expectSetSucceeds("AutoChannelSel=3");
     const chip::Band &radio = testbed.qchip.state.bands[0];
     for (u32 i = 0; i < 80; i++, testbed.wait(100))
         EXPECT_FALSE(radio.control_channel == 36 && radio.central_channel2 == 106);
@@ -514,7 +514,7 @@ TEST(Cac, BandwidthSetInOtherModeDoesNotSkipCac)
     for (const char *command : {"WirelessMode=8", "VhtBw=2", "WirelessMode=14"})
         EXPECT_EQ(0, testbed.set("vn1", command));
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
 // The survey's end brought the beacons back, with the new width.
@@ -522,11 +522,11 @@ TEST(Cac, WideningRadioDuringScanStillNeedsCac)
 {
     DfsTestbed testbed(kWide + "Channel=36\n");
     testbed.waitSeconds(3);
-    testbed.type("AutoChannelSel=1");
+    testbed.expectSetSucceeds("AutoChannelSel=1");
     testbed.waitSeconds(2);
     u32 wide = 0;
     testbed.air.tap = [&](const air::Frame &frame) { wide += frame.tuned.bandwidth == 3; };
-    testbed.type("VhtBw=2");
+    testbed.expectSetSucceeds("VhtBw=2");
     testbed.waitSeconds(10);
     EXPECT_EQ(0u, wide);
     EXPECT_EQ(3, testbed.qchip.state.bands[0].bandwidth);
@@ -544,9 +544,9 @@ TEST(Cac, BssBeaconsAfterChannelCommandCancelsCac)
         if (lets_send && refused < 2 && ++refused)
             firmware.setReplyQuirk(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
     };
-    testbed.type("Channel=36");
+    testbed.expectSetSucceeds("Channel=36");
     testbed.waitSeconds(10);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(2u, refused);
     firmware.watcher = nullptr;
 }
@@ -566,9 +566,9 @@ TEST(RadarDetectors, ResumeAfterDetectorTest)
             EXPECT_NE(0, testbed.set("vn0", "RadarDetectStart=0"));
             firmware.watcher = nullptr;
         } else {
-            testbed.type("RadarDetectStart=2");
-            testbed.type("RadarDetectStop=0");
-            testbed.type("RadarDetectStop=0");
+            testbed.expectSetSucceeds("RadarDetectStart=2");
+            testbed.expectSetSucceeds("RadarDetectStop=0");
+            testbed.expectSetSucceeds("RadarDetectStop=0");
         }
         testbed.waitSeconds(10);
         testbed.radar();
@@ -608,13 +608,13 @@ TEST(RadarDetectors, CoverWholeBandwidthOfRadio)
     for (const bool opens_again : {false, true}) {
         DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
         ASSERT_EQ(0, testbed.open("vn1"));
-        testbed.type("VhtBw=1");
+        testbed.expectSetSucceeds("VhtBw=1");
         testbed.waitSeconds(75);
         testbed.close("vn1");
         if (opens_again)
             EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1") | testbed.open("vn1"));
         else
-            testbed.type("TxPower=50");
+            testbed.expectSetSucceeds("TxPower=50");
         testbed.radar();
         testbed.waitSeconds(15);
         EXPECT_NE(52, testbed.channel()) << opens_again;
@@ -626,11 +626,11 @@ TEST(RadarDetectors, Cover160MHzAfterTwoSegments)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\n");
     testbed.waitSeconds(75);
-    ASSERT_TRUE(testbed.isBeaconing());
-    testbed.type("VhtBw=2");
-    EXPECT_FALSE(testbed.isBeaconing());
+    ASSERT_TRUE(testbed.beaconsAfterOneSecond());
+    testbed.expectSetSucceeds("VhtBw=2");
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond());
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(50, testbed.qchip.state.bands[0].central_channel);
 }
 
@@ -652,7 +652,7 @@ TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)
     testbed.waitSeconds(1); // its beacons name the old one, or the house complains
     EXPECT_EQ(0, testbed.set("vn0", "HtExtcha=1"));
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong.substr(0, 60));
 }
 
@@ -667,13 +667,13 @@ TEST(RadarDetectors, ContinueAfterRegionChange)
     for (const auto &[widths, channel, region, typed, receivedMessages] : cases) {
         DfsTestbed testbed(widths + "Channel=" + std::to_string(channel) + "\n");
         testbed.waitSeconds(75);
-        testbed.type(region);
-        testbed.type(typed);
+        testbed.expectSetSucceeds(region);
+        testbed.expectSetSucceeds(typed);
         testbed.radar();
         testbed.waitSeconds(15);
         EXPECT_NE(channel, testbed.channel()) << typed;
-        testbed.type("CountryRegionABand=7");
-        testbed.type("HtBw=0");
+        testbed.expectSetSucceeds("CountryRegionABand=7");
+        testbed.expectSetSucceeds("HtBw=0");
         EXPECT_NE(0, testbed.set("vn0", receivedMessages)) << typed;
     }
 }
@@ -683,13 +683,13 @@ TEST(RadarDetectors, StayOnBesideNarrowerNetwork)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
     ASSERT_EQ(0, testbed.open("vn1"));
-    testbed.type("VhtBw=1");
+    testbed.expectSetSucceeds("VhtBw=1");
     testbed.waitSeconds(75);
     testbed.close("vn1");
-    testbed.type("TxPower=50");
-    EXPECT_TRUE(testbed.isBeaconing());
-    testbed.type("VhtBw=2");
-    EXPECT_TRUE(testbed.isBeaconing());
+    testbed.expectSetSucceeds("TxPower=50");
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
+    testbed.expectSetSucceeds("VhtBw=2");
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     testbed.waitSeconds(15);
 }
 
@@ -700,11 +700,11 @@ TEST(RadarDetectors, DetectorTestDoesNotCancelChannelSwitch)
     testbed.waitSeconds(75);
     testbed.radar();
     testbed.wait(400);
-    testbed.type("RadarDetectStart=0");
+    testbed.expectSetSucceeds("RadarDetectStart=0");
     testbed.waitSeconds(2);
-    testbed.type("RadarDetectStop=0");
+    testbed.expectSetSucceeds("RadarDetectStop=0");
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() != 52);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
 }
 
 // They were interrupted by a survey, or rested while somebody was busy. A false alarm elsewhere would stop all data.
@@ -716,7 +716,7 @@ TEST(RadarDetectors, StayOffOnChannelWithoutRadar)
     testbed.waitSeconds(75);
     for (u8 channel = 52; channel <= 165; channel++)
         testbed.air.busy[channel] = 50;
-    testbed.type("AutoChannelSel=3");
+    testbed.expectSetSucceeds("AutoChannelSel=3");
     testbed.wait(200);
     testbed.set("vn1", "HtExtcha=0"); // it is closed
     testbed.waitSeconds(10);

@@ -39,7 +39,7 @@ struct TwoBandRadarTestbed : RadarTestbed {
 };
 
 // The firmware holds data back since it heard radar.
-void expectStationReceivesData(Testbed &testbed, const char *device, const char *ssid)
+void expectStationJoinsAndReceivesData(Testbed &testbed, const char *device, const char *ssid)
 {
     Station &phone = testbed.station("phone");
     EXPECT_TRUE(phone.join(ssid));
@@ -48,7 +48,7 @@ void expectStationReceivesData(Testbed &testbed, const char *device, const char 
     EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
 }
 
-void setNonOccupancyOfAll(VSMP_ADAPTER *pAd, u16 seconds)
+void setNonOccupancyOfAllChannels(VSMP_ADAPTER *pAd, u16 seconds)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         pAd->ChannelList[i].NonOccupancy = seconds;
@@ -61,15 +61,15 @@ TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
     RadarTestbed testbed(k5G);
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(50);
-    EXPECT_FALSE(testbed.isBeaconing()) << "in its first check";
+    EXPECT_FALSE(testbed.beaconsAfterOneSecond()) << "in its first check";
     testbed.radar(); // no beacon has to announce anything
     testbed.waitSeconds(2);
     EXPECT_EQ(106, DfsGetCentCh(testbed.pAd, testbed.channel(), BW_80));
     testbed.waitSeconds(70);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     testbed.radar();
     testbed.waitSeconds(3);
-    EXPECT_TRUE(testbed.isBeaconing()) << "skipped channels are better than none";
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << "skipped channels are better than none";
     EXPECT_FALSE(may_have_radar(testbed.channel()));
 
     // Where every channel is closed the band is silent until one opens.
@@ -77,20 +77,20 @@ TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
     testbed.clearNonOccupancy();
     testbed.set("vn0", "Channel=52");
     testbed.waitSeconds(70);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     testbed.set("vn0", "DfsNOPClean=600");
     Station &phone = testbed.station("phone");
     EXPECT_TRUE(phone.join("ql5290"));
     testbed.radar();
-    testbed.kernel.send("vn0", air::ethernet(phone.address(), testbed.stack("vn0").address(), "late"));
+    testbed.kernel.send("vn0", air::buildEthernetFrame(phone.address(), testbed.stack("vn0").address(), "late"));
     testbed.waitSeconds(10);
     const char *const restarts[] = {"SSID=ci", "HtTxStream=1", "RadioOn=2", "WirelessMode=8"};
     for (u32 i = 0; i < 9; i++, testbed.waitSeconds(60)) {
-        EXPECT_FALSE(testbed.isBeaconing());
+        EXPECT_FALSE(testbed.beaconsAfterOneSecond());
         testbed.set("vn0", restarts[i % std::size(restarts)]); // and no command begins before
     }
     testbed.waitSeconds(120);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
 }
 
@@ -100,7 +100,7 @@ TEST(Radar, DetectionSurvivesRepeatedChipRecovery)
     RadarTestbed testbed(k5G);
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(75);
-    ASSERT_TRUE(testbed.isBeaconing());
+    ASSERT_TRUE(testbed.beaconsAfterOneSecond());
     testbed.qchip.recovery->start();
     testbed.kernel.run(110 * MS + 50);
     testbed.radar();
@@ -110,7 +110,7 @@ TEST(Radar, DetectionSurvivesRepeatedChipRecovery)
     EXPECT_EQ("", testbed.wrong);
 }
 
-TEST(Radar, ClosedChannelsOf5GHzLeave2GHzUsable)
+TEST(Radar, NonOccupancyOn5GHzLeaves2GHzUsable)
 {
     RadarTestbed testbed(k5G);
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -118,7 +118,7 @@ TEST(Radar, ClosedChannelsOf5GHzLeave2GHzUsable)
     testbed.set("vn0", "DfsNOPClean=600");
     testbed.radar();
     testbed.waitSeconds(10);
-    ASSERT_FALSE(testbed.isBeaconing());
+    ASSERT_FALSE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(0, testbed.set("vn0", "WirelessMode=9"));
     EXPECT_TRUE(testbed.station("phone").join("ql5290"));
 }
@@ -152,7 +152,7 @@ TEST(Radar, ChannelSwitchIsAnnouncedToStations)
 
 // The chip still has data for the closed channel. Once a second the driver lets it send if the band may: here in each
 // millisecond of the move.
-TEST(Radar, DataWaitsInChipUntilChannelSwitchEnds)
+TEST(Radar, PendingDataDoesNotDelayChannelSwitch)
 {
     for (const int zero_wait : {0, 1}) {
         SCOPED_TRACE(zero_wait);
@@ -167,7 +167,7 @@ TEST(Radar, DataWaitsInChipUntilChannelSwitchEnds)
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ours"));
         testbed.radar();
-        testbed.kernel.send("vn0", air::ethernet(phone.address(), testbed.stack("vn0").address(), "late"));
+        testbed.kernel.send("vn0", air::buildEthernetFrame(phone.address(), testbed.stack("vn0").address(), "late"));
         u32 ms = 0;
         for (; testbed.channel() == 52 && ms < 5000; ms++) {
             MlmeEnqueue(testbed.pAd, DFS_STATE_MACHINE, DFS_MSG_START_AGAIN, 0, nullptr, 0);
@@ -176,7 +176,7 @@ TEST(Radar, DataWaitsInChipUntilChannelSwitchEnds)
         }
         EXPECT_GT(1500u, ms) << "it waited for data that can't leave";
         testbed.waitSeconds(70);
-        expectStationReceivesData(testbed, "vn0", "ours");
+        expectStationJoinsAndReceivesData(testbed, "vn0", "ours");
         EXPECT_EQ("", testbed.wrong);
     }
 }
@@ -191,32 +191,32 @@ TEST(Radar, InterruptedStreamDoesNotBlockOtherBand)
         ASSERT_TRUE(tv.join("five") && phone.join("two"));
         testbed.qchip.data->air_us = 400'000; // slow, so that frames queue up
         for (u32 i = 0; i < 5000; i++) {
-            testbed.kernel.send("vn1", air::ethernet(tv.address(), testbed.stack("vn1").address(), "a film"));
+            testbed.kernel.send("vn1", air::buildEthernetFrame(tv.address(), testbed.stack("vn1").address(), "a film"));
             if (i % 64 == 0)
                 testbed.kernel.run(20);
         }
         testbed.radar();
         testbed.qchip.data->air_us = 20;
         testbed.waitSeconds(5);
-        EXPECT_LT(1000u, testbed.qchip.data->heldFrames());
+        EXPECT_LT(1000u, testbed.qchip.data->countHeldFrames());
         const std::string text(length, 'x');
         testbed.stack("vn0").send(phone.address(), text);
         EXPECT_EQ(Texts{text}, phone.receivedMessages());
         EXPECT_TRUE(testbed.station("laptop").join("two"));
         testbed.waitSeconds(65);
-        EXPECT_EQ(0u, testbed.qchip.data->heldFrames());
+        EXPECT_EQ(0u, testbed.qchip.data->countHeldFrames());
         EXPECT_EQ("", testbed.wrong);
     }
 }
 
-TEST(Radar, WpaHandshakeWaitsUntilChannelSwitchEnds)
+TEST(Radar, WpaHandshakeSendsNothingDuringChannelSwitch)
 {
     RadarTestbed testbed(k5G + "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(75);
     Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
-    testbed.air.fate = [](const air::Frame &frame) { return frame.data() ? air::Fate::IsLost : air::Fate::Arrives; };
+    testbed.air.fate = [](const air::Frame &frame) { return frame.isData() ? air::Fate::IsLost : air::Fate::Arrives; };
     EXPECT_FALSE(phone.join("ql5290", 500));
     ASSERT_EQ(Station::State::Associated, phone.state());
     testbed.radar();
@@ -230,7 +230,7 @@ TEST(Radar, OtherBandKeepsSending)
     TwoBandRadarTestbed testbed;
     testbed.waitSeconds(70);
     testbed.longest_gap_on_2g = 0;
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
     ASSERT_TRUE(phone.join("two"));
     const air::Address five = testbed.stack("vn1").address(), its = stranger.address();
@@ -247,11 +247,12 @@ TEST(Radar, OtherBandKeepsSending)
         testbed.stack("vn0").send(phone.address(), "still here");
         testbed.waitSeconds(1);
         EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
-        for (u32 minutes = 0; minutes < 10 && !testbed.isBeaconing(); minutes++) { // those of the weather take as long
+        for (u32 minutes = 0; minutes < 10 && !testbed.beaconsAfterOneSecond();
+             minutes++) { // those of the weather take as long
             testbed.waitSeconds(60);
             phone.sendMessage(air::BROADCAST_ADDRESS, "here"); // or it is sent away
         }
-        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond());
         testbed.set("vn1", "Channel=100");
         testbed.waitSeconds(75);
     }
@@ -269,7 +270,7 @@ TEST(Radar, CacCompletesWhileOtherBandRestarts)
         testbed.wait(700);
         testbed.updateListeningTimes();
     }
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
 }
 
@@ -289,7 +290,7 @@ TEST(Radar, AllBssesSwitchChannelTogether)
     EXPECT_EQ(1u, restarts);
     for (u32 idx = 0; idx < 3; idx++)
         EXPECT_EQ(testbed.channel(), testbed.pAd->ApCfg.MBSSID[idx].wdev.channel);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
 }
 
@@ -306,7 +307,7 @@ TEST(Radar, StartingBssCompletesAnnouncedChannelSwitch)
     EXPECT_EQ(RD_SILENCE_MODE, testbed.pAd->Dot11_H.RDMode);
     testbed.radar();
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     for (const char *network : {"one", "two"})
         EXPECT_TRUE(testbed.station(network).join(network));
     EXPECT_EQ("", testbed.wrong);
@@ -325,7 +326,7 @@ TEST(Radar, OpeningBssDoesNotSkipCac)
     testbed.qchip.firmware->dropNthReply(10);
     EXPECT_EQ(0, testbed.open("vn1"));
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
 }
 
@@ -340,13 +341,13 @@ TEST(Radar, OpeningBssWaitsUntilChannelIsAvailable)
     for (u32 again = 0; again < 2; again++) { // it may also close before it has begun
         EXPECT_EQ(0, testbed.open("vn1"));
         testbed.waitSeconds(50);
-        EXPECT_FALSE(testbed.isBeaconing());
+        EXPECT_FALSE(testbed.beaconsAfterOneSecond());
         if (!again) {
             EXPECT_EQ(0, testbed.close("vn1"));
         }
     }
     testbed.waitSeconds(600);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_TRUE(testbed.station("phone").join("two"));
     EXPECT_EQ("", testbed.wrong);
 }
@@ -364,8 +365,8 @@ TEST(Radar, DetectionStartsNonOccupancyWhileAllBssesAreDown)
             EXPECT_FALSE(CheckNonOccupancyChannel(testbed.pAd, u8(closed))) << closed;
         ASSERT_EQ(0, testbed.open("vn1"));
         testbed.waitSeconds(610); // it may have found a channel that the weather's radar uses
-        EXPECT_TRUE(testbed.isBeaconing());
-        expectStationReceivesData(testbed, "vn1", "five");
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond());
+        expectStationJoinsAndReceivesData(testbed, "vn1", "five");
         EXPECT_EQ("", testbed.wrong);
     }
 }
@@ -387,7 +388,8 @@ TEST(Radar, RadioLeavesChannelWhileAllNetworksAreClosed)
             testbed.radar();
         } else {
             testbed.radar();
-            testbed.kernel.send("vn1", air::ethernet(phone.address(), testbed.stack("vn1").address(), "late"));
+            testbed.kernel.send("vn1",
+                                air::buildEthernetFrame(phone.address(), testbed.stack("vn1").address(), "late"));
             testbed.close("vn1");
         }
         EXPECT_TRUE(phone.join("two"));
@@ -408,12 +410,12 @@ TEST(Radar, ReopenedCardServesOnOtherChannel)
     for (const char *device : {"vn0", "vn1"})
         ASSERT_EQ(0, testbed.open(device));
     testbed.waitSeconds(70);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
 }
 
 // The firmware may lose a report, or refuse a command while it recovers.
-TEST(Radar, LostReportsAndRefusedCommandsAreRepeated)
+TEST(Radar, BandRecoversFromLostReportsAndRefusedCommands)
 {
     constexpr u8 detectors = 0x3A, mac_switch = 0x46;
     RadarTestbed testbed(k5G);
@@ -427,7 +429,7 @@ TEST(Radar, LostReportsAndRefusedCommandsAreRepeated)
     testbed.waitSeconds(50);
     testbed.qchip.firmware->setReplyQuirk(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check
     testbed.waitSeconds(20);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 
     VSMP_ADAPTER *pAd = testbed.pAd;
     testbed.radar();
@@ -442,7 +444,7 @@ TEST(Radar, LostReportsAndRefusedCommandsAreRepeated)
     EXPECT_TRUE(testbed.qchip.firmware->asked.bands[0].silenced_by_radar) << "it did not hear that it may send again";
     testbed.qchip.firmware->setReplyQuirk(mac_switch, {.times = 0});
     testbed.waitSeconds(65);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_FALSE(testbed.qchip.firmware->asked.bands[0].silenced_by_radar);
     EXPECT_EQ("", testbed.wrong);
 }
@@ -452,7 +454,7 @@ namespace {
 
 struct RadarRules : OneCard, testing::Test {
     RadarRules() : OneCard({.profile = k5G}) { open("vn0"); }
-    void setOperatingChannel(u8 channel, u8 bw)
+    void setOperatingChannelAndWidth(u8 channel, u8 bw)
     {
         WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
         HcUpdateChannel(pAd, channel);
@@ -485,8 +487,8 @@ TEST_F(RadarRules, NonOccupancyCoversWholeOperatingBandwidth)
         {140, BW_160, "132 136 140 "},
     };
     for (const auto &c : cases) {
-        setOperatingChannel(c.channel, c.bw);
-        setNonOccupancyOfAll(pAd, 0);
+        setOperatingChannelAndWidth(c.channel, c.bw);
+        setNonOccupancyOfAllChannels(pAd, 0);
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->DfsParameter.DfsChBand[0] = TRUE;
         WrapDfsSetNonOccupancy(pAd);
@@ -510,14 +512,14 @@ TEST_F(RadarRules, OnlyChannelsSupportingTheBandwidthAreSelected)
     for (const u8 skipped : {44, 48, 149, 153, 157, 161})
         pAd->ApCfg.AutoChannelSkipList[pAd->ApCfg.AutoChannelSkipListNum++] = skipped;
     for (const auto &c : cases) {
-        setOperatingChannel(36, c.bw);
+        setOperatingChannelAndWidth(36, c.bw);
         pAd->CommonCfg.RDRegion = c.region;
         std::set<u8> seen;
         for (u32 draw = 0; draw < 400; draw++)
             seen.insert(WrapDfsRandomSelectChannel(pAd, c.no_radar));
         EXPECT_EQ(c.chosen, channelsWhere([&](u8 channel) { return seen.contains(channel); })) << +c.bw;
     }
-    setNonOccupancyOfAll(pAd, 100);
+    setNonOccupancyOfAllChannels(pAd, 100);
     pAd->ChannelList[5].NonOccupancy = 50;
     EXPECT_EQ(0, WrapDfsRandomSelectChannel(pAd, TRUE));
     EXPECT_FALSE(pAd->DfsParameter.DfsStopWifi);
@@ -526,7 +528,7 @@ TEST_F(RadarRules, OnlyChannelsSupportingTheBandwidthAreSelected)
     pAd->DfsParameter.DfsStopWifi = FALSE;
 }
 
-TEST_F(RadarRules, WeatherRadarChannelsNeedCacOfTenMinutes)
+TEST_F(RadarRules, CacTimeFollowsRegionAndChannel)
 {
     const struct {
         u8 region;
@@ -541,7 +543,7 @@ TEST_F(RadarRules, WeatherRadarChannelsNeedCacOfTenMinutes)
         {RD_REGION_CE, "DE", 100, BW_160, 605}, {RD_REGION_CE, "DE", 52, BW_160, 65},
     };
     for (const auto &c : cases) {
-        setOperatingChannel(c.channel, c.bw);
+        setOperatingChannelAndWidth(c.channel, c.bw);
         pAd->CommonCfg.RDRegion = c.region;
         std::copy_n(c.country, 3, pAd->CommonCfg.CountryCode);
         DfsCacNormalStart(pAd);
@@ -578,7 +580,7 @@ TEST(Radar, CacRunsAfterUnfinishedScan)
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(75);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
 // Its stations listen where it was, and beacons have to tell them where it goes.
@@ -603,7 +605,7 @@ TEST(Radar, DetectionEndsScan)
         EXPECT_LE(5u, announced) << survey;
         EXPECT_NE(Station::State::Associated, phone.state()) << survey;
         testbed.waitSeconds(75);
-        EXPECT_TRUE(testbed.isBeaconing()) << survey;
+        EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << survey;
         EXPECT_EQ("", testbed.wrong) << survey;
     }
 }
@@ -620,6 +622,6 @@ TEST(Radar, DetectorTestCausesNoChannelSwitch)
     EXPECT_EQ(52, testbed.channel());
     EXPECT_EQ(RD_NORMAL_MODE, testbed.pAd->Dot11_H.RDMode);
     EXPECT_EQ(0, testbed.qchip.firmware->asked.beacons[0].csa_count);
-    expectStationReceivesData(testbed, "vn0", "ql5290");
+    expectStationJoinsAndReceivesData(testbed, "vn0", "ql5290");
     testbed.set("vn0", "DfsNOPClean=0");
 }

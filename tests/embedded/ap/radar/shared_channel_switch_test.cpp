@@ -13,12 +13,12 @@ namespace {
 enum : u8 { ON_CHANNEL = 3, CHANNEL_SWITCH = 37, ERP = 42, HT = 61, WRAPPER = 196 }; // elements
 
 // Of the beacon that the firmware sends for a BSS.
-Bytes element(OneCard &card, u32 bss, u8 id)
+Bytes beaconElement(OneCard &card, u32 bss, u8 id)
 {
     constexpr std::size_t in_front = 32 + 24 + 12; // descriptor, header, fixed fields
     const std::span<const u8> frame =
         card.qchip.firmware->asked.beacons[card.pAd->ApCfg.MBSSID[bss].wdev.OmacIdx].frame;
-    const auto found = air::element(frame.subspan(std::min(in_front, frame.size())), id);
+    const auto found = air::findElementBody(frame.subspan(std::min(in_front, frame.size())), id);
     return {found.begin(), found.end()};
 }
 
@@ -45,8 +45,8 @@ TEST_F(SharedChannelSwitch, StartingMainBssCompletesAnnouncedSwitch)
     ASSERT_EQ(0, testbed.set("vn1", "Channel=149"));
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(30);
-    EXPECT_EQ(Bytes{149}, element(testbed, 1, ON_CHANNEL));
-    EXPECT_EQ(Bytes{}, element(testbed, 1, CHANNEL_SWITCH));
+    EXPECT_EQ(Bytes{149}, beaconElement(testbed, 1, ON_CHANNEL));
+    EXPECT_EQ(Bytes{}, beaconElement(testbed, 1, CHANNEL_SWITCH));
 }
 
 TEST_F(SharedChannelSwitch, CacRunsThoughMainBssReopens)
@@ -64,7 +64,7 @@ TEST_F(SharedChannelSwitch, AnnouncesBandwidthOfEachNetwork)
     ASSERT_EQ(0, testbed.set("vn1", "VhtBw=0"));
     ASSERT_EQ(0, testbed.set("vn0", "Channel=149"));
     for (const u32 bss : {0u, 1u}) {
-        const Bytes wrapper = element(testbed, bss, WRAPPER);
+        const Bytes wrapper = beaconElement(testbed, bss, WRAPPER);
         ASSERT_LT(4u, wrapper.size());
         EXPECT_EQ((Bytes{194, 3, u8(bss == 0), u8(bss == 0 ? 155 : 0)}), Bytes(wrapper.begin(), wrapper.begin() + 4));
     }
@@ -129,8 +129,8 @@ TEST(Protection, EndsAfterNeighbourApLeftThoughTicksWrap)
     constexpr u32 days_250 = 250u * 24 * 3600 * OS_HZ;
     testbed.pAd->ApCfg.LegacyBssSeenTime = testbed.pAd->ApCfg.NonHtBssSeenTime[0] = testbed.pAd->Mlme.Now32 - days_250;
     testbed.wait(2000);
-    EXPECT_EQ(Bytes{0}, element(testbed, 0, ERP));
-    const Bytes operation = element(testbed, 0, HT);
+    EXPECT_EQ(Bytes{0}, beaconElement(testbed, 0, ERP));
+    const Bytes operation = beaconElement(testbed, 0, HT);
     ASSERT_LT(2u, operation.size());
     EXPECT_EQ(0, operation[2] & 3) << "HT protection";
 }
@@ -144,12 +144,12 @@ TEST(SharedRadar, ChannelIsLeftThoughCommandRestartsBand)
             RadarTestbed testbed("Channel=52\n" + kTwoOn5G);
             ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("vn1")}));
             testbed.waitSeconds(70);
-            ASSERT_TRUE(testbed.isBeaconing());
-            testbed.qchip.later(ms * MS, [&] { testbed.radar(); });
+            ASSERT_TRUE(testbed.beaconsAfterOneSecond());
+            testbed.qchip.scheduleAction(ms * MS, [&] { testbed.radar(); });
             testbed.set("vn0", command);
             testbed.waitSeconds(75);
             EXPECT_EQ("", testbed.wrong) << command << " " << ms << " ms";
-            EXPECT_TRUE(testbed.isBeaconing()) << command << " " << ms << " ms";
+            EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << command << " " << ms << " ms";
             testbed.air.watcher.violations.clear();
         }
 }

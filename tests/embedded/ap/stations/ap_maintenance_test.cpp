@@ -26,7 +26,7 @@ struct StationTestbed : Testbed {
         phone.join("ci");
     }
     MAC_TABLE_ENTRY &entry() { return *MacTableLookup(pAd, phone.address().data()); }
-    u32 stations() const { return MacTableAssocStaNumGet(pAd); }
+    u32 countStations() const { return MacTableAssocStaNumGet(pAd); }
 
     Station &phone = station("phone");
     u32 deauths = 0, keepAlives = 0;
@@ -37,13 +37,13 @@ struct StationTestbed : Testbed {
 TEST(StationMaintenance, IdleStationIsDeauthenticated)
 {
     StationTestbed testbed;
-    ASSERT_EQ(1, testbed.stations());
+    ASSERT_EQ(1, testbed.countStations());
     testbed.entry().StaIdleTimeout = 20;
     testbed.wait(18000);
-    EXPECT_EQ(1, testbed.stations());
+    EXPECT_EQ(1, testbed.countStations());
     testbed.phone.sendMessage(testbed.stack("vn0").address(), "still here");
     testbed.wait(18000);
-    EXPECT_EQ(1, testbed.stations());
+    EXPECT_EQ(1, testbed.countStations());
     EXPECT_EQ(0, testbed.deauths);
     testbed.wait(5000);
     EXPECT_EQ(0, testbed.pAd->MacTab.Size);
@@ -61,7 +61,7 @@ TEST(StationMaintenance, StationSendingNullFramesStays)
         testbed.wait(15'000);
         testbed.phone.wake();
     }
-    EXPECT_EQ(1, testbed.stations());
+    EXPECT_EQ(1, testbed.countStations());
 }
 
 // Frames that nobody acknowledges would fill the air, or wait in the chip for a sleeper, and count as a sign of life.
@@ -82,11 +82,11 @@ TEST(StationMaintenance, StationVanishedDuringStreamIsRemoved)
         stream(30);
         testbed.wait(200);
         EXPECT_EQ(600u, testbed.phone.receivedMessages().size());
-        testbed.phone.vanish();
+        testbed.phone.leaveSilently();
         stream(3);
-        EXPECT_EQ(1, testbed.stations());
+        EXPECT_EQ(1, testbed.countStations());
         stream(dozes ? 20 : 10);
-        EXPECT_EQ(0, testbed.stations());
+        EXPECT_EQ(0, testbed.countStations());
     }
 }
 
@@ -126,7 +126,7 @@ TEST(StationMaintenance, StationWithLowRssiIsDeauthenticated)
     for (const auto &[dbm, stays] : {std::pair{-79, 1u}, {-110, 1u}, {-85, 0u}}) {
         std::fill_n(testbed.entry().AvgRssi, 4, s8(dbm));
         MacTableMaintenance(testbed.pAd);
-        EXPECT_EQ(stays, testbed.stations()) << dbm;
+        EXPECT_EQ(stays, testbed.countStations()) << dbm;
     }
     testbed.wait(10);
     EXPECT_EQ(1, testbed.deauths);

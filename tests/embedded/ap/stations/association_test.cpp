@@ -11,7 +11,7 @@
 namespace {
 
 // The best rate to a station: "OFDM7", "VHT80 19" with 16 for each stream beyond the first one.
-std::string rateTo(VSMP_ADAPTER *pAd, const Station &station)
+std::string describeBestRateTo(VSMP_ADAPTER *pAd, const Station &station)
 {
     constexpr const char *modes[] = {"CCK", "OFDM", "HT", "GF", "VHT"}, *widths[] = {"20 ", "40 ", "80 ", "160 "};
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, station.address().data());
@@ -23,7 +23,7 @@ std::string rateTo(VSMP_ADAPTER *pAd, const Station &station)
 
 } // namespace
 
-TEST(Association, StatusAndRateFollowCommonCapabilities)
+TEST(Association, StatusAndRateFollowCapabilitiesAndSecurity)
 {
     const auto as_it_is = [](Station &) {};
     const auto without_vht = [](Station &s) { s.behaviour.vht.clear(); };
@@ -85,7 +85,7 @@ TEST(Association, StatusAndRateFollowCommonCapabilities)
         c.as(phone);
         EXPECT_EQ(c.status == 0, phone.join("ci")) << c.profile;
         EXPECT_EQ(c.status, phone.status) << c.profile;
-        EXPECT_EQ(c.rate, rateTo(testbed.pAd, phone)) << c.profile;
+        EXPECT_EQ(c.rate, describeBestRateTo(testbed.pAd, phone)) << c.profile;
     }
 }
 
@@ -154,7 +154,7 @@ TEST(Association, RoamingToOtherBssFreesPlaceInFullBss)
     EXPECT_TRUE(phone.join("ci"));
     EXPECT_FALSE(tablet.join("ci"));
     testbed.open("vn1");
-    phone.rejoin(testbed.stack("vn1").address(), phone.channel());
+    phone.startReassociation(testbed.stack("vn1").address(), phone.channel());
     testbed.wait(200);
     EXPECT_TRUE(phone.joined());
     EXPECT_TRUE(tablet.join("ci"));
@@ -185,7 +185,7 @@ TEST(Association, StationJoinsExchangesDataAndLeaves)
     EXPECT_EQ(0, testbed.pAd->MacTab.Size);
 }
 
-TEST(Association, LostDeauthIsRepeatedAtNextData)
+TEST(Association, LostDeauthIsRetriedAtNextData)
 {
     Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
     testbed.open("vn0");
@@ -204,7 +204,7 @@ TEST(Association, LostDeauthIsRepeatedAtNextData)
 }
 
 // Radar has closed the other radio. A phone that missed its farewell is told all the same that it is a stranger.
-TEST(Association, LostDeauthIsRepeatedWhileOtherRadioIsSilent)
+TEST(Association, LostDeauthIsRetriedWhileOtherRadioIsSilent)
 {
     RadarTestbed testbed(
         "BssidNum=2\nSSID1=low\nSSID2=high\nDBDC_MODE=1\nWirelessMode=9;14\nIEEE80211H=1\nDfsEnable=1\n"
@@ -217,7 +217,7 @@ TEST(Association, LostDeauthIsRepeatedWhileOtherRadioIsSilent)
     testbed.set("vn1", "DfsNOPClean=600");
     testbed.radar();
     testbed.waitSeconds(10);
-    ASSERT_FALSE(testbed.isBeaconing());
+    ASSERT_FALSE(testbed.beaconsAfterOneSecond());
 
     testbed.air.fate = [](const air::Frame &frame) {
         return frame.kind() == air::DEAUTHENTICATION ? air::Fate::IsLost : air::Fate::Arrives;
@@ -252,7 +252,7 @@ TEST(Association, FailsWhenFirmwareRefusesStation)
 
 // His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before,
 // and a third that ended the first one would take from him what he gets while he dozes.
-TEST(Association, RefusedStationRecordIsRepeated)
+TEST(Association, RefusedStationRecordIsRetried)
 {
     constexpr u8 everything = 0x0F;
     Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\nAPSDCapable=1\n");
@@ -288,13 +288,13 @@ TEST(Association, ReassociationResetsDuplicateDetection)
     for (u32 hour = 0; hour < 2; hour++) {
         sensor.numbers = {};
         ASSERT_TRUE(sensor.join("ci"));
-        lan.received();
+        lan.takeReceivedFrames();
         testbed.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
         sensor.sendMessage(lan.address(), "21 degrees", 5);
         testbed.air.fate = nullptr;
-        sensor.again();
+        sensor.retransmitLastFrame();
         EXPECT_EQ(Texts{"21 degrees"}, lan.receivedMessages()) << hour;
-        sensor.vanish();
+        sensor.leaveSilently();
         testbed.wait(1000);
     }
 }
@@ -308,14 +308,15 @@ TEST(Association, ReassociationReplacesOldCapabilities)
     Station &computer = testbed.station("computer");
     computer.behaviour.uapsd = calls_in_periods;
     ASSERT_TRUE(computer.join("ci"));
-    computer.vanish();
+    computer.leaveSilently();
     computer.behaviour = {.ht = {}, .vht = {}, .wmm = false};
     ASSERT_TRUE(computer.join("ci"));
     computer.doze();
     testbed.wait(300);
-    air::Bytes call = hex("45C00040 00000000 40110000 0A000001 0A000002");
+    air::Bytes call = parseHex("45C00040 00000000 40110000 0A000001 0A000002");
     call.resize(64);
-    testbed.stack("vn0").send(air::ethernet(computer.address(), testbed.stack("vn0").address(), 0x0800, call));
+    testbed.stack("vn0").send(
+        air::buildEthernetFrame(computer.address(), testbed.stack("vn0").address(), 0x0800, call));
     testbed.wait(1000);
-    EXPECT_EQ(1u, computer.received().size());
+    EXPECT_EQ(1u, computer.takeReceivedFrames().size());
 }

@@ -13,7 +13,8 @@ namespace {
 constexpr u8 ASSOC_REQ = 0x00, AUTH = 0xB0, DATA = 0x08, TO_DS = 0x01;
 constexpr u16 FOR_STATIONS = 0x0421;
 
-air::Bytes frame(u8 kind, u8 flags, const air::Address &bssid, const air::Address &from, const air::Bytes &body)
+air::Bytes makeFrameToBss(u8 kind, u8 flags, const air::Address &bssid, const air::Address &from,
+                          const air::Bytes &body)
 {
     air::Bytes bytes = air::header(kind, flags, {bssid, from, bssid});
     air::add(bytes, body);
@@ -43,10 +44,10 @@ TEST(ForgedFrames, BroadcastAndOwnBssidCannotAssociate)
 
     // All of them would be sent away, and the BSS's own frames would go to whoever took its address.
     for (const air::Address &from : {air::BROADCAST_ADDRESS, vn1}) {
-        stranger.sendRawFrame(frame(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
-        stranger.sendRawFrame(frame(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
+        stranger.sendRawFrame(makeFrameToBss(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+        stranger.sendRawFrame(makeFrameToBss(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
         testbed.wait(50);
-        stranger.sendRawFrame(frame(ASSOC_REQ, 0, vn0, from, assocRequestBody("ci")));
+        stranger.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, vn0, from, assocRequestBody("ci")));
         testbed.wait(50);
         EXPECT_EQ(nullptr, MacTableLookup(testbed.pAd, from.data()));
     }
@@ -70,8 +71,8 @@ TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
 
     stranger.tuneTo(phone.channel());
     const air::Bytes sleeps_otherwise{0xDD, 7, 0x00, 0x50, 0xF2, 0x02, 0x00, 0x01, 0x00};
-    stranger.sendRawFrame(
-        frame(ASSOC_REQ, 0, phone.accessPoint(), phone.address(), assocRequestBody("other", sleeps_otherwise)));
+    stranger.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, phone.accessPoint(), phone.address(),
+                                         assocRequestBody("other", sleeps_otherwise)));
     testbed.wait(50);
     EXPECT_TRUE(entry.ApsdAllAC);
     EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
@@ -108,11 +109,11 @@ TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
         stranger.tuneTo(c.channel);
         const air::Address bss = testbed.stack(c.here ? "vn0" : "vn1").address();
         for (u32 i = 0; i < 2; i++) { // the first one ends its stay in the other network
-            stranger.sendRawFrame(frame(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
+            stranger.sendRawFrame(makeFrameToBss(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
             testbed.wait(20);
         }
-        stranger.sendRawFrame(
-            frame(ASSOC_REQ, 0, bss, phone.address(), assocRequestBody(c.here ? "safe" : "other", c.asks_for)));
+        stranger.sendRawFrame(makeFrameToBss(ASSOC_REQ, 0, bss, phone.address(),
+                                             assocRequestBody(c.here ? "safe" : "other", c.asks_for)));
         testbed.wait(100);
         phone.sendMessage(testbed.stack("vn0").address(), "hello?");
         testbed.wait(100);
@@ -140,8 +141,8 @@ TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
         EXPECT_NE(entry->wcid, how.station);
     };
     stranger.tuneTo(6);
-    stranger.sendRawFrame(
-        frame(air::PROBE_REQUEST, 0, air::BROADCAST_ADDRESS, phone.address(), {0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96}));
+    stranger.sendRawFrame(makeFrameToBss(air::PROBE_REQUEST, 0, air::BROADCAST_ADDRESS, phone.address(),
+                                         {0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96}));
     testbed.wait(50);
     EXPECT_LT(0u, answers);
 }
@@ -158,15 +159,15 @@ TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("safe"));
     stranger.tuneTo(phone.channel());
-    phone.startBlockAck(3);
+    phone.sendAddbaRequest(3);
     testbed.wait(500);
     const MAC_TABLE_ENTRY &entry = *MacTableLookup(testbed.pAd, phone.address().data());
     ASSERT_TRUE(entry.BARecWcidArray[3]);
 
     const air::Address open = testbed.stack("vn0").address();
-    testbed.stack("vn0").received(), testbed.stack("vn1").received();
+    testbed.stack("vn0").takeReceivedFrames(), testbed.stack("vn1").takeReceivedFrames();
     for (const u8 flags : {u8(0), u8(air::PROTECTED)}) {
-        stranger.sendRawFrame(frame(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
+        stranger.sendRawFrame(makeFrameToBss(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
         air::Bytes old_kind{air::BLOCK_ACK_REQUEST, 0, 0, 0};
         air::add(old_kind, phone.accessPoint()), air::add(old_kind, phone.address());
         air::add16(old_kind, 3 << 12), air::add16(old_kind, 0);
@@ -174,9 +175,10 @@ TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
         testbed.wait(20);
         EXPECT_TRUE(entry.BARecWcidArray[3]) << "ended an agreement, " << int(flags);
         stranger.sendRawFrame(
-            frame(DATA, TO_DS | flags, open, phone.address(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+            makeFrameToBss(DATA, TO_DS | flags, open, phone.address(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
         testbed.wait(20);
-        EXPECT_EQ(0u, testbed.stack("vn0").received().size() + testbed.stack("vn1").received().size())
+        EXPECT_EQ(0u,
+                  testbed.stack("vn0").takeReceivedFrames().size() + testbed.stack("vn1").takeReceivedFrames().size())
             << "sent data, " << int(flags);
     }
     EXPECT_TRUE(phone.joined());

@@ -27,7 +27,7 @@ struct FullTableTestbed : Testbed {
     }
     void sendForgedFrame(u8 kind, const Address &from, const Address &bss, const char *body)
     {
-        attacker.sendRawFrame(header(kind, 0, {bss, from, bss}) + hex(body));
+        attacker.sendRawFrame(header(kind, 0, {bss, from, bss}) + parseHex(body));
         wait(10);
     }
     void fillStationTable(const char *device, const char *request)
@@ -38,7 +38,7 @@ struct FullTableTestbed : Testbed {
             sendForgedFrame(ASSOCIATION_REQUEST, who, stack(device).address(), request);
         }
     }
-    bool canJoin(const std::string &name, u32 tries = 20)
+    bool joinWithRetries(const std::string &name, u32 tries = 20)
     {
         Station &who = station(name);
         who.supplicant = std::make_unique<Passphrase>("open sesame");
@@ -57,7 +57,7 @@ TEST(FullStationTable, NewStationReplacesForgedStation)
         const bool by_setup = profile != kGuests;
         FullTableTestbed testbed(profile);
         testbed.fillStationTable(by_setup ? "vn0" : "vn1", by_setup ? kWpsAssocRequest : kOpenAssocRequest);
-        EXPECT_TRUE(testbed.canJoin("phone")) << profile;
+        EXPECT_TRUE(testbed.joinWithRetries("phone")) << profile;
     }
 }
 
@@ -71,7 +71,7 @@ TEST(FullStationTable, TwoNewStationsReplaceTwoForgedStations)
         testbed.station(name).startJoin("ci");
     }
     testbed.wait(3000);
-    EXPECT_TRUE(testbed.canJoin("one") && testbed.canJoin("two"));
+    EXPECT_TRUE(testbed.joinWithRetries("one") && testbed.joinWithRetries("two"));
     EXPECT_TRUE(testbed.station("one").joined()) << "the second one didn't take it";
 }
 
@@ -82,9 +82,9 @@ TEST(FullStationTable, DisconnectedStationsFreeTheirEntriesAtOnce)
     testbed.fillStationTable("vn1", kOpenAssocRequest);
     testbed.qchip.data->hold_tokens = true;
     testbed.set("vn1", "DisConnectAllSta=1");
-    EXPECT_TRUE(testbed.canJoin("phone", 1));
+    EXPECT_TRUE(testbed.joinWithRetries("phone", 1));
     testbed.qchip.data->hold_tokens = false;
-    testbed.qchip.data->wake();
+    testbed.qchip.data->scheduleSending();
 }
 
 // Whoever is in the middle of a download is sent away in his own name, and the next invented station asks for his
@@ -92,7 +92,7 @@ TEST(FullStationTable, DisconnectedStationsFreeTheirEntriesAtOnce)
 TEST(FullStationTable, StationKeepsKeyUntilItsFramesAreSent)
 {
     FullTableTestbed testbed(kGuests);
-    ASSERT_TRUE(testbed.canJoin("phone"));
+    ASSERT_TRUE(testbed.joinWithRetries("phone"));
     const Address phone = testbed.station("phone").address(), own = testbed.stack("vn0").address();
     testbed.fillStationTable("vn1", kOpenAssocRequest);
     u32 sealed = 0, in_clear = 0;
@@ -102,7 +102,7 @@ TEST(FullStationTable, StationKeepsKeyUntilItsFramesAreSent)
     };
     testbed.qchip.data->air_us = 60'000; // others use the air
     for (u32 i = 0; i < 100; i++)
-        testbed.kernel.send("vn0", ethernet(phone, own, "secret"));
+        testbed.kernel.send("vn0", buildEthernetFrame(phone, own, "secret"));
     testbed.sendForgedFrame(DEAUTHENTICATION, phone, own, "0300");
     for (u8 i = 0; i < 5; i++)
         testbed.sendForgedFrame(AUTHENTICATION, {2, 0, 0, 8, 0, i}, testbed.stack("vn1").address(), "000001000000");

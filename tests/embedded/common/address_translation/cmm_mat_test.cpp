@@ -16,47 +16,51 @@
 #include <numeric>
 
 // "own" is the link, "host" one behind it, "peer" one beyond the root access point.
-static const Bytes own = hex("0E 00 00 00 00 01"), host = hex("02 00 00 00 00 0A"), peer = hex("02 00 00 00 00 0F"),
-                   broadcast_address = hex("FF FF FF FF FF FF"), other_host = hex("02 00 00 00 00 0B");
+static const Bytes own = parseHex("0E 00 00 00 00 01"), host = parseHex("02 00 00 00 00 0A"),
+                   peer = parseHex("02 00 00 00 00 0F"), broadcast_address = parseHex("FF FF FF FF FF FF"),
+                   other_host = parseHex("02 00 00 00 00 0B");
 
 static Bytes be16_of(std::size_t value) { return {u8(value >> 8), u8(value)}; }
 
-static Bytes arp(const Bytes &to, const Bytes &from, const char *opcode, const Bytes &from_ip, const Bytes &target,
-                 const Bytes &target_ip)
+static Bytes make_arp_frame(const Bytes &to, const Bytes &from, const char *opcode, const Bytes &from_ip,
+                            const Bytes &target, const Bytes &target_ip)
 {
-    return to + from + hex("0806 0001 0800 06 04") + hex(opcode) + from + from_ip + target + target_ip;
+    return to + from + parseHex("0806 0001 0800 06 04") + parseHex(opcode) + from + from_ip + target + target_ip;
 }
 
-static Bytes ipv4(const Bytes &to, const Bytes &from, const Bytes &source, const Bytes &dest, const Bytes &datagram,
-                  const char *fragment = "0000", u8 protocol = 17, const Bytes &options = {})
+static Bytes make_ipv4_frame(const Bytes &to, const Bytes &from, const Bytes &source, const Bytes &dest,
+                             const Bytes &datagram, const char *fragment = "0000", u8 protocol = 17,
+                             const Bytes &options = {})
 {
     const Bytes start = {u8(0x45 + options.size() / 4), 0}, middle = {64, protocol, 0, 0};
-    return to + from + hex("0800") + start + be16_of(20 + options.size() + datagram.size()) + hex("0001") +
-           hex(fragment) + middle + source + dest + options + datagram;
+    return to + from + parseHex("0800") + start + be16_of(20 + options.size() + datagram.size()) + parseHex("0001") +
+           parseHex(fragment) + middle + source + dest + options + datagram;
 }
 
-static Bytes dhcp(const char *ports, const char *flags, const Bytes &client, const Bytes &options)
+static Bytes make_dhcp_datagram(const char *ports, const char *flags, const Bytes &client, const Bytes &options)
 {
-    const Bytes message = hex("01 01 06 00 12345678 0000") + hex(flags) + Bytes(16) + client + Bytes(10 + 192) +
-                          hex("63825363") + options;
-    return hex(ports) + be16_of(8 + message.size()) + hex("BEEF") + message;
+    const Bytes message = parseHex("01 01 06 00 12345678 0000") + parseHex(flags) + Bytes(16) + client +
+                          Bytes(10 + 192) + parseHex("63825363") + options;
+    return parseHex(ports) + be16_of(8 + message.size()) + parseHex("BEEF") + message;
 }
 
-static Bytes pppoe(const Bytes &to, const Bytes &from, const char *code, const char *session, const Bytes &tags)
+static Bytes make_pppoe_frame(const Bytes &to, const Bytes &from, const char *code, const char *session,
+                              const Bytes &tags)
 {
-    return to + from + hex("8863 11") + hex(code) + hex(session) + be16_of(tags.size()) + tags;
+    return to + from + parseHex("8863 11") + parseHex(code) + parseHex(session) + be16_of(tags.size()) + tags;
 }
 
-static const Bytes host6 = hex("FE80000000000000 00000000000000AA"), peer6 = hex("FE80000000000000 00000000000000FF");
+static const Bytes host6 = parseHex("FE80000000000000 00000000000000AA"),
+                   peer6 = parseHex("FE80000000000000 00000000000000FF");
 
-static Bytes ipv6(const Bytes &to, const Bytes &from, const Bytes &source, const Bytes &dest, u8 next,
-                  const Bytes &payload)
+static Bytes make_ipv6_frame(const Bytes &to, const Bytes &from, const Bytes &source, const Bytes &dest, u8 next,
+                             const Bytes &payload)
 {
-    return to + from + hex("86DD 60000000") + be16_of(payload.size()) + Bytes{next, 255} + source + dest + payload;
+    return to + from + parseHex("86DD 60000000") + be16_of(payload.size()) + Bytes{next, 255} + source + dest + payload;
 }
-static Bytes solicitation(const Bytes &target, const Bytes &link_addr)
+static Bytes make_neighbor_solicitation(const Bytes &target, const Bytes &link_addr)
 {
-    return hex("87 00 1234 00000000") + target + hex("0E 01 000000000000 01 01") + link_addr;
+    return parseHex("87 00 1234 00000000") + target + parseHex("0E 01 000000000000 01 01") + link_addr;
 }
 
 struct MacAddressTranslation : testing::Test {
@@ -79,36 +83,36 @@ struct MacAddressTranslation : testing::Test {
         MATEngineExit(pAd);
     }
 
-    static NDIS_PACKET *packet(const Bytes &frame, u32 room)
+    static NDIS_PACKET *makePacketWithRoom(const Bytes &frame, u32 room)
     {
         NDIS_PACKET *pkt = kern::packet_alloc(u32(frame.size()) + room);
         std::ranges::copy(frame, packet_put(pkt, u32(frame.size())));
         return pkt;
     }
-    Bytes finish(NDIS_PACKET *pkt)
+    Bytes freePacketAndGetFrame(NDIS_PACKET *pkt)
     {
         const Bytes frame(pkt->data, pkt->data + pkt->len);
         VSMPFreeNdisPacket(pAd, pkt);
         return frame;
     }
     // As they leave for the root access point, and as they go on to those behind the link.
-    Bytes sendToRoot(const Bytes &frame, u32 if_index = 0, u32 room = 0)
+    Bytes translateTxFrame(const Bytes &frame, u32 if_index = 0, u32 room = 0)
     {
-        NDIS_PACKET *pkt = packet(frame, room);
+        NDIS_PACKET *pkt = makePacketWithRoom(frame, room);
         if (NDIS_PACKET *copy = MATEngineTxHandle(pAd, pkt, if_index)) {
-            EXPECT_EQ(frame, finish(pkt)) << "a copy was sent, and the packet changed as well";
+            EXPECT_EQ(frame, freePacketAndGetFrame(pkt)) << "a copy was sent, and the packet changed as well";
             pkt = copy;
         }
-        return finish(pkt);
+        return freePacketAndGetFrame(pkt);
     }
-    Bytes receiveFromRoot(const Bytes &frame, u8 wcid = 0)
+    Bytes translateRxFrame(const Bytes &frame, u8 wcid = 0)
     {
-        NDIS_PACKET *pkt = packet(frame, 0);
-        packet_marks(pkt).wcid = wcid;
+        NDIS_PACKET *pkt = makePacketWithRoom(frame, 0);
+        packet_control_block(pkt).wcid = wcid;
         MATEngineRxHandle(pAd, pkt);
-        return finish(pkt);
+        return freePacketAndGetFrame(pkt);
     }
-    static Bytes receiver(const Bytes &frame) { return {frame.begin(), frame.begin() + ADDR_LEN}; }
+    static Bytes receiverAddressOf(const Bytes &frame) { return {frame.begin(), frame.begin() + ADDR_LEN}; }
     static bool udp_checksum_holds(const Bytes &frame)
     {
         constexpr u32 addresses_at = 26, udp_at = 34, length_at = udp_at + 4;
@@ -125,44 +129,48 @@ static const Bytes host_ip = {10, 0, 0, 10}, peer_ip = {10, 0, 0, 15}, zero_addr
 
 TEST_F(MacAddressTranslation, Ipv4AndArpRepliesReachTheirHost)
 {
-    EXPECT_EQ(broadcast_address, receiver(receiveFromRoot(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))))
+    EXPECT_EQ(broadcast_address,
+              receiverAddressOf(translateRxFrame(make_ipv4_frame(own, peer, peer_ip, host_ip, Bytes(8)))))
         << "nobody knows it yet";
-    EXPECT_EQ(arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip).size(),
-              sendToRoot(arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip)).size());
-    Bytes asked = sendToRoot(arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip));
+    EXPECT_EQ(make_arp_frame(broadcast_address, host, "0001", host_ip, zero_address, peer_ip).size(),
+              translateTxFrame(make_arp_frame(broadcast_address, host, "0001", host_ip, zero_address, peer_ip)).size());
+    Bytes asked = translateTxFrame(make_arp_frame(broadcast_address, host, "0001", host_ip, zero_address, peer_ip));
     EXPECT_EQ(own, Bytes(&asked[22], &asked[28]));
-    EXPECT_EQ(arp(host, peer, "0002", peer_ip, host, host_ip),
-              receiveFromRoot(arp(own, peer, "0002", peer_ip, own, host_ip)));
-    EXPECT_EQ(broadcast_address, receiver(receiveFromRoot(arp(own, peer, "0001", peer_ip, zero_address, host_ip))));
-    EXPECT_EQ(host, receiver(receiveFromRoot(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))));
-    EXPECT_EQ(hex("01005E010203"), receiver(receiveFromRoot(ipv4(own, peer, peer_ip, {239, 129, 2, 3}, Bytes(8)))));
-    EXPECT_EQ(broadcast_address, receiver(receiveFromRoot(ipv4(broadcast_address, peer, peer_ip, host_ip, Bytes(8)))))
+    EXPECT_EQ(make_arp_frame(host, peer, "0002", peer_ip, host, host_ip),
+              translateRxFrame(make_arp_frame(own, peer, "0002", peer_ip, own, host_ip)));
+    EXPECT_EQ(broadcast_address,
+              receiverAddressOf(translateRxFrame(make_arp_frame(own, peer, "0001", peer_ip, zero_address, host_ip))));
+    EXPECT_EQ(host, receiverAddressOf(translateRxFrame(make_ipv4_frame(own, peer, peer_ip, host_ip, Bytes(8)))));
+    EXPECT_EQ(parseHex("01005E010203"),
+              receiverAddressOf(translateRxFrame(make_ipv4_frame(own, peer, peer_ip, {239, 129, 2, 3}, Bytes(8)))));
+    EXPECT_EQ(broadcast_address,
+              receiverAddressOf(translateRxFrame(make_ipv4_frame(broadcast_address, peer, peer_ip, host_ip, Bytes(8)))))
         << "a group frame is for all";
 
     // The address moves to another host, whose frames carry a VLAN tag.
-    Bytes tagged = ipv4(peer, other_host, host_ip, peer_ip, Bytes(8));
-    const Bytes tag = hex("8100 0007");
+    Bytes tagged = make_ipv4_frame(peer, other_host, host_ip, peer_ip, Bytes(8));
+    const Bytes tag = parseHex("8100 0007");
     tagged.insert(tagged.begin() + 12, tag.begin(), tag.end());
-    EXPECT_EQ(tagged, sendToRoot(tagged));
-    EXPECT_EQ(other_host, receiver(receiveFromRoot(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))));
+    EXPECT_EQ(tagged, translateTxFrame(tagged));
+    EXPECT_EQ(other_host, receiverAddressOf(translateRxFrame(make_ipv4_frame(own, peer, peer_ip, host_ip, Bytes(8)))));
 }
 
 TEST_F(MacAddressTranslation, DhcpRequestAsksForABroadcastReply)
 {
-    const Bytes options = hex("00 35 01 01 3D 07 01") + host + hex("FF"), zero_ip(4);
+    const Bytes options = parseHex("00 35 01 01 3D 07 01") + host + parseHex("FF"), zero_ip(4);
     const auto request = [&](const char *flags, const char *fragment = "0000", const Bytes &ip_options = {}) {
-        return ipv4(broadcast_address, host, zero_ip, {255, 255, 255, 255}, dhcp("0044 0043", flags, host, options),
-                    fragment, 17, ip_options);
+        return make_ipv4_frame(broadcast_address, host, zero_ip, {255, 255, 255, 255},
+                               make_dhcp_datagram("0044 0043", flags, host, options), fragment, 17, ip_options);
     };
     constexpr u32 udp = 34, flags_at = udp + 18, client_at = udp + 36;
 
-    Bytes sent = sendToRoot(request("0000"));
-    EXPECT_EQ(hex("8000"), Bytes(&sent[flags_at], &sent[flags_at + 2]));
+    Bytes sent = translateTxFrame(request("0000"));
+    EXPECT_EQ(parseHex("8000"), Bytes(&sent[flags_at], &sent[flags_at + 2]));
     EXPECT_EQ(host, Bytes(&sent[client_at], &sent[client_at + 6]));
     EXPECT_TRUE(udp_checksum_holds(sent));
-    for (const Bytes &unchanged :
-         {request("8000"), request("0000", "2000"), request("0000", "0010"), request("0000", "0000", hex("94040000"))})
-        EXPECT_EQ(unchanged, sendToRoot(unchanged));
+    for (const Bytes &unchanged : {request("8000"), request("0000", "2000"), request("0000", "0010"),
+                                   request("0000", "0000", parseHex("94040000"))})
+        EXPECT_EQ(unchanged, translateTxFrame(unchanged));
 }
 
 // Each proxy client asks for an address of its own, and its host hears the answer as if it had asked itself. A bridge
@@ -171,7 +179,8 @@ TEST_F(MacAddressTranslation, DhcpRequestOfRepeaterClientCarriesItsOwnMacAddress
 {
     constexpr u8 wcid = 5;
     constexpr u32 flags_at = 34 + 18, client_at = 34 + 36, id_at = 34 + 8 + 240 + 4;
-    const Bytes fake = hex("0E 00 00 00 00 0A"), options = hex("00 35 01 01 3D 07 01") + host + hex("FF");
+    const Bytes fake = parseHex("0E 00 00 00 00 0A"),
+                options = parseHex("00 35 01 01 3D 07 01") + host + parseHex("FF");
     client_pool[0].CliInUse = client_pool[0].bValid = TRUE;
     std::ranges::copy(fake, client_pool[0].FakeMac);
     std::ranges::copy(host, client_pool[0].RealMac);
@@ -182,66 +191,73 @@ TEST_F(MacAddressTranslation, DhcpRequestOfRepeaterClientCarriesItsOwnMacAddress
     pAd->ApCfg.RepeaterEnable = TRUE;
     static_cast<MAC_TABLE_ENTRY &>(pAd->MacTab.Content[wcid]) = {.EntryType = ENTRY_TYPE_REPEATER_CLI, .ReptCliIdx = 0};
 
-    const Bytes request = ipv4(broadcast_address, host, Bytes(4), {255, 255, 255, 255},
-                               dhcp("0044 0043", "0000", host, options)),
-                answer = ipv4(fake, peer, peer_ip, host_ip, dhcp("0043 0044", "0000", fake, options));
+    const Bytes request = make_ipv4_frame(broadcast_address, host, Bytes(4), {255, 255, 255, 255},
+                                          make_dhcp_datagram("0044 0043", "0000", host, options)),
+                answer = make_ipv4_frame(fake, peer, peer_ip, host_ip,
+                                         make_dhcp_datagram("0043 0044", "0000", fake, options));
     for (const auto &[unicast, over] : {std::pair{0, MAT_REPEATER_CLIENT}, {1, MAT_REPEATER_CLIENT}, {1, 0u}}) {
         pAd->CommonCfg.DhcpUcEnable = u8(unicast);
-        const Bytes sent = sendToRoot(request, over);
+        const Bytes sent = translateTxFrame(request, over);
         EXPECT_EQ(unicast && over ? 0x00 : 0x80, sent[flags_at]);
         EXPECT_EQ(fake, Bytes(&sent[client_at], &sent[client_at + 6]));
         EXPECT_EQ(fake, Bytes(&sent[id_at + 3], &sent[id_at + 9]));
         EXPECT_TRUE(udp_checksum_holds(sent));
     }
     for (const u8 from : {wcid, u8(0)}) {
-        const Bytes receivedMessages = receiveFromRoot(answer, from);
+        const Bytes receivedMessages = translateRxFrame(answer, from);
         EXPECT_EQ(host, Bytes(&receivedMessages[client_at], &receivedMessages[client_at + 6]));
         EXPECT_EQ(host, Bytes(&receivedMessages[id_at + 3], &receivedMessages[id_at + 9]))
             << "a client refuses what is for another name";
         EXPECT_TRUE(udp_checksum_holds(receivedMessages));
     }
-    EXPECT_EQ(host, receiver(receiveFromRoot(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
+    EXPECT_EQ(host, receiverAddressOf(
+                        translateRxFrame(make_ipv4_frame(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
 
     pAd->ApCfg.MACRepeaterOuiMode = 1; // it speaks under the host's own address
-    EXPECT_EQ(request, sendToRoot(request, MAT_REPEATER_CLIENT));
-    EXPECT_EQ(answer, receiveFromRoot(answer, wcid)) << "the address is right as it came";
+    EXPECT_EQ(request, translateTxFrame(request, MAT_REPEATER_CLIENT));
+    EXPECT_EQ(answer, translateRxFrame(answer, wcid)) << "the address is right as it came";
     pAd->pRepeaterCliPool = nullptr;
     pAd->ApCfg.RepeaterEnable = FALSE;
 }
 
 TEST_F(MacAddressTranslation, PppoeHostIsFoundByTagAndThenBySession)
 {
-    const Bytes service = hex("0101 0000"), ours = hex("0103 0006") + host;
-    EXPECT_EQ(pppoe(broadcast_address, host, "09", "0000", service + ours),
-              sendToRoot(pppoe(broadcast_address, host, "09", "0000", service)));
-    EXPECT_EQ(pppoe(broadcast_address, host, "09", "0000", service + ours),
-              sendToRoot(pppoe(broadcast_address, host, "09", "0000", service), 0, 10))
+    const Bytes service = parseHex("0101 0000"), ours = parseHex("0103 0006") + host;
+    EXPECT_EQ(make_pppoe_frame(broadcast_address, host, "09", "0000", service + ours),
+              translateTxFrame(make_pppoe_frame(broadcast_address, host, "09", "0000", service)));
+    EXPECT_EQ(make_pppoe_frame(broadcast_address, host, "09", "0000", service + ours),
+              translateTxFrame(make_pppoe_frame(broadcast_address, host, "09", "0000", service), 0, 10))
         << "in place, too";
-    Bytes padded = pppoe(broadcast_address, host, "09", "0000", service) + Bytes(36);
-    EXPECT_EQ(pppoe(broadcast_address, host, "09", "0000", service + ours) + Bytes(36), sendToRoot(padded));
-    EXPECT_EQ(pppoe(host, peer, "07", "0000", service + service),
-              receiveFromRoot(pppoe(own, peer, "07", "0000", service + ours + service)));
+    Bytes padded = make_pppoe_frame(broadcast_address, host, "09", "0000", service) + Bytes(36);
+    EXPECT_EQ(make_pppoe_frame(broadcast_address, host, "09", "0000", service + ours) + Bytes(36),
+              translateTxFrame(padded));
+    EXPECT_EQ(make_pppoe_frame(host, peer, "07", "0000", service + service),
+              translateRxFrame(make_pppoe_frame(own, peer, "07", "0000", service + ours + service)));
 
-    const Bytes longer = hex("0103 0008") + host + hex("0102"), theirs = hex("0103 0006 010203040506");
-    EXPECT_EQ(pppoe(host, peer, "07", "0000", longer), receiveFromRoot(pppoe(own, peer, "07", "0000", longer)));
-    EXPECT_EQ(pppoe(broadcast_address, other_host, "09", "0000", theirs),
-              sendToRoot(pppoe(broadcast_address, other_host, "09", "0000", theirs)));
+    const Bytes longer = parseHex("0103 0008") + host + parseHex("0102"), theirs = parseHex("0103 0006 010203040506");
+    EXPECT_EQ(make_pppoe_frame(host, peer, "07", "0000", longer),
+              translateRxFrame(make_pppoe_frame(own, peer, "07", "0000", longer)));
+    EXPECT_EQ(make_pppoe_frame(broadcast_address, other_host, "09", "0000", theirs),
+              translateTxFrame(make_pppoe_frame(broadcast_address, other_host, "09", "0000", theirs)));
 
-    EXPECT_EQ(own, receiver(receiveFromRoot(pppoe(own, peer, "A7", "0042", {}))));
-    EXPECT_EQ(pppoe(other_host, peer, "65", "0042", theirs), receiveFromRoot(pppoe(own, peer, "65", "0042", theirs)))
+    EXPECT_EQ(own, receiverAddressOf(translateRxFrame(make_pppoe_frame(own, peer, "A7", "0042", {}))));
+    EXPECT_EQ(make_pppoe_frame(other_host, peer, "65", "0042", theirs),
+              translateRxFrame(make_pppoe_frame(own, peer, "65", "0042", theirs)))
         << "the host's own tag stays, also if it is as long as ours";
-    const Bytes data = own + peer + hex("8864 11 00 0042 0002 C021");
-    EXPECT_EQ(other_host, receiver(receiveFromRoot(data)));
-    EXPECT_EQ(own, receiver(receiveFromRoot(own + broadcast_address + hex("8864 11 00 0042 0002 C021"))))
+    const Bytes data = own + peer + parseHex("8864 11 00 0042 0002 C021");
+    EXPECT_EQ(other_host, receiverAddressOf(translateRxFrame(data)));
+    EXPECT_EQ(own, receiverAddressOf(translateRxFrame(own + broadcast_address + parseHex("8864 11 00 0042 0002 C021"))))
         << "the session of another server";
-    EXPECT_EQ(other_host, receiver(receiveFromRoot(pppoe(own, peer, "A7", "0042", {}))));
+    EXPECT_EQ(other_host, receiverAddressOf(translateRxFrame(make_pppoe_frame(own, peer, "A7", "0042", {}))));
 
     // A server on our side, and a client beyond.
-    const Bytes cookie = hex("0104 0006") + peer;
-    EXPECT_EQ(pppoe(peer, host, "07", "0000", cookie), sendToRoot(pppoe(peer, host, "07", "0000", {})));
-    EXPECT_EQ(pppoe(host, peer, "19", "0000", {}), receiveFromRoot(pppoe(own, peer, "19", "0000", cookie)));
-    sendToRoot(pppoe(peer, host, "65", "0007", cookie));
-    EXPECT_EQ(host, receiver(receiveFromRoot(own + peer + hex("8864 11 00 0007 0002 C021"))));
+    const Bytes cookie = parseHex("0104 0006") + peer;
+    EXPECT_EQ(make_pppoe_frame(peer, host, "07", "0000", cookie),
+              translateTxFrame(make_pppoe_frame(peer, host, "07", "0000", {})));
+    EXPECT_EQ(make_pppoe_frame(host, peer, "19", "0000", {}),
+              translateRxFrame(make_pppoe_frame(own, peer, "19", "0000", cookie)));
+    translateTxFrame(make_pppoe_frame(peer, host, "65", "0007", cookie));
+    EXPECT_EQ(host, receiverAddressOf(translateRxFrame(own + peer + parseHex("8864 11 00 0007 0002 C021"))));
 }
 
 TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationCarriesTheLinksMacAddress)
@@ -252,37 +268,45 @@ TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationCarriesTheLinksMacAddress)
         return ones_complement_sum16(bytes.subspan(message_at),
                                      ones_complement_sum16(bytes.subspan(22, 32), len + 58)) == 0xFFFF;
     };
-    const Bytes question = solicitation(peer6, host), hop_by_hop = hex("3A 00 0104 00000000");
+    const Bytes question = make_neighbor_solicitation(peer6, host), hop_by_hop = parseHex("3A 00 0104 00000000");
     for (const auto &[next, front] : {std::pair{u8(58), Bytes{}}, {u8(0), hop_by_hop}}) {
-        const Bytes sent = sendToRoot(ipv6(broadcast_address, host, host6, peer6, next, front + question));
+        const Bytes sent =
+            translateTxFrame(make_ipv6_frame(broadcast_address, host, host6, peer6, next, front + question));
         EXPECT_EQ(own, Bytes(sent.end() - 6, sent.end()));
         EXPECT_TRUE(checksum_holds(sent, u32(54 + front.size())));
     }
-    EXPECT_EQ(host, receiver(receiveFromRoot(ipv6(own, peer, peer6, host6, 58, hex("88 00 0000 60000000") + host6))));
-    EXPECT_EQ(broadcast_address, receiver(receiveFromRoot(ipv6(own, peer, peer6, peer6, 58, Bytes(8)))));
-    EXPECT_EQ(
-        hex("3333 FF000001"),
-        receiver(receiveFromRoot(ipv6(own, peer, peer6, hex("FF02000000000000 00000001FF000001"), 58, Bytes(8)))));
+    EXPECT_EQ(host, receiverAddressOf(translateRxFrame(
+                        make_ipv6_frame(own, peer, peer6, host6, 58, parseHex("88 00 0000 60000000") + host6))));
+    EXPECT_EQ(broadcast_address,
+              receiverAddressOf(translateRxFrame(make_ipv6_frame(own, peer, peer6, peer6, 58, Bytes(8)))));
+    EXPECT_EQ(parseHex("3333 FF000001"),
+              receiverAddressOf(translateRxFrame(
+                  make_ipv6_frame(own, peer, peer6, parseHex("FF02000000000000 00000001FF000001"), 58, Bytes(8)))));
 
     const Bytes unspecified(16);
     for (const Bytes &unchanged : {
-             ipv6(broadcast_address, host, unspecified, peer6, 58, question), // is the address free?
-             ipv6(broadcast_address, host, host6, peer6, 44,
-                  hex("3A 00 0001 00000001") + question), // the first part of it
-             ipv6(broadcast_address, host, host6, peer6, 51, hex("3A 04 0000 00000001") + question), // authenticated
-             ipv6(broadcast_address, host, host6, peer6, 58, hex("80 00 1234 00000000")),            // an echo request
-             ipv6(broadcast_address, host, host6, peer6, 58,
-                  hex("87 00 1234 00000000") + peer6 + Bytes(8)), // an option without end
+             make_ipv6_frame(broadcast_address, host, unspecified, peer6, 58, question), // is the address free?
+             make_ipv6_frame(broadcast_address, host, host6, peer6, 44,
+                             parseHex("3A 00 0001 00000001") + question), // the first part of it
+             make_ipv6_frame(broadcast_address, host, host6, peer6, 51,
+                             parseHex("3A 04 0000 00000001") + question), // authenticated
+             make_ipv6_frame(broadcast_address, host, host6, peer6, 58,
+                             parseHex("80 00 1234 00000000")), // an echo request
+             make_ipv6_frame(broadcast_address, host, host6, peer6, 58,
+                             parseHex("87 00 1234 00000000") + peer6 + Bytes(8)), // an option without end
          })
-        EXPECT_EQ(unchanged, sendToRoot(unchanged));
+        EXPECT_EQ(unchanged, translateTxFrame(unchanged));
 }
 
 // A host that changes its address all the time takes nobody else's memory.
 TEST_F(MacAddressTranslation, OldestHostIsReplacedAndUnusedHostsExpire)
 {
-    const auto speak = [&](u32 n) { sendToRoot(ipv4(peer, host, {1, 1, u8(n), u8(n)}, peer_ip, Bytes(8), "0000", 6)); };
+    const auto speak = [&](u32 n) {
+        translateTxFrame(make_ipv4_frame(peer, host, {1, 1, u8(n), u8(n)}, peer_ip, Bytes(8), "0000", 6));
+    };
     const auto known = [&](u32 n) {
-        return receiver(receiveFromRoot(ipv4(own, peer, peer_ip, {1, 1, u8(n), u8(n)}, Bytes(8)))) == host;
+        return receiverAddressOf(
+                   translateRxFrame(make_ipv4_frame(own, peer, peer_ip, {1, 1, u8(n), u8(n)}, Bytes(8)))) == host;
     };
     speak(0);
     board.kernel.run(20'000); // two ticks
@@ -309,16 +333,17 @@ TEST_F(MacAddressTranslation, OldestHostIsReplacedAndUnusedHostsExpire)
 
 TEST_F(MacAddressTranslation, TruncatedFrameIsNotReadPastItsEnd)
 {
-    const Bytes options = hex("3D 07 01") + host + hex("FF");
+    const Bytes options = parseHex("3D 07 01") + host + parseHex("FF");
     for (const Bytes &frame :
-         {arp(own, host, "0001", host_ip, own, peer_ip),
-          ipv4(own, host, host_ip, peer_ip, dhcp("0044 0043", "0000", host, options)),
-          ipv4(own, host, host_ip, peer_ip, dhcp("0043 0044", "0000", host, options)),
-          pppoe(own, host, "09", "0000", hex("0101 0000 0103 0002 0102")), pppoe(own, host, "65", "0001", hex("0103")),
-          ipv6(own, host, host6, peer6, 58, solicitation(peer6, host))})
+         {make_arp_frame(own, host, "0001", host_ip, own, peer_ip),
+          make_ipv4_frame(own, host, host_ip, peer_ip, make_dhcp_datagram("0044 0043", "0000", host, options)),
+          make_ipv4_frame(own, host, host_ip, peer_ip, make_dhcp_datagram("0043 0044", "0000", host, options)),
+          make_pppoe_frame(own, host, "09", "0000", parseHex("0101 0000 0103 0002 0102")),
+          make_pppoe_frame(own, host, "65", "0001", parseHex("0103")),
+          make_ipv6_frame(own, host, host6, peer6, 58, make_neighbor_solicitation(peer6, host))})
         for (std::size_t len = 0; len < frame.size(); len++) {
             const Bytes cut(frame.begin(), frame.begin() + std::ptrdiff_t(len));
-            const Bytes sent = sendToRoot(cut), received = receiveFromRoot(cut);
+            const Bytes sent = translateTxFrame(cut), received = translateRxFrame(cut);
             EXPECT_LE(cut.size(), sent.size());
             EXPECT_GE(cut.size(), received.size());
         }
@@ -327,7 +352,7 @@ TEST_F(MacAddressTranslation, TruncatedFrameIsNotReadPastItsEnd)
 TEST_F(MacAddressTranslation, FramesPassUntranslatedWhenTableAllocationFails)
 {
     MATEngineExit(pAd);
-    const Bytes question = arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip);
+    const Bytes question = make_arp_frame(broadcast_address, host, "0001", host_ip, zero_address, peer_ip);
     const std::size_t before = board.kernel.ledger().blocks;
     u32 failed = 0;
     do {
@@ -336,9 +361,9 @@ TEST_F(MacAddressTranslation, FramesPassUntranslatedWhenTableAllocationFails)
         board.kernel.faults.allocation = 0;
         if (pAd->MatCfg.status == MAT_ENGINE_STAT_INITED)
             break;
-        EXPECT_EQ(question, sendToRoot(question));
+        EXPECT_EQ(question, translateTxFrame(question));
         EXPECT_EQ(before, board.kernel.ledger().blocks) << failed;
     } while (failed < 20);
     EXPECT_EQ(7u, failed);
-    EXPECT_NE(question, sendToRoot(question));
+    EXPECT_NE(question, translateTxFrame(question));
 }

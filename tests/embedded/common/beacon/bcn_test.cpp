@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 DESCRIPTOR = 32, HEADER = 24, FIELDS = 12;
 
-std::string hex(std::span<const u8> bytes)
+std::string format_hex(std::span<const u8> bytes)
 {
     std::string text;
     char two[3];
@@ -25,13 +25,13 @@ std::string hex(std::span<const u8> bytes)
 }
 
 // "id:body id:body": all that follows the fixed fields.
-std::string elements_of(std::span<const u8> frame)
+std::string format_elements(std::span<const u8> frame)
 {
     std::string text;
     for (std::span<const u8> left = frame.subspan(HEADER + FIELDS); !left.empty();) {
         if (left.size() < 2 || left.size() < 2u + left[1])
             return text + "cut off";
-        text += std::to_string(left[0]) + ":" + hex(left.subspan(2, left[1])) + " ";
+        text += std::to_string(left[0]) + ":" + format_hex(left.subspan(2, left[1])) + " ";
         left = left.subspan(2u + left[1]);
     }
     return text;
@@ -85,7 +85,7 @@ TEST(Beacon, ElementsMatchTheProfile)
         card.kernel.run(10'000);
         EXPECT_TRUE(card.beacon().enabled);
         EXPECT_EQ(c.capability, card.frame()[34] | card.frame()[35] << 8);
-        EXPECT_EQ(c.elements + VENDORS, elements_of(card.frame())) << c.profile;
+        EXPECT_EQ(c.elements + VENDORS, format_elements(card.frame())) << c.profile;
         card.close("vn0");
         EXPECT_FALSE(card.beacon().enabled);
     }
@@ -103,7 +103,7 @@ TEST(Beacon, ChannelSwitchIsAnnouncedOnTheOldChannel)
     wdev->channel = 149;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
     card.kernel.run(10'000);
-    const std::string elements = elements_of(card.frame());
+    const std::string elements = format_elements(card.frame());
     for (const char *part : {"3:24 ", "37:019509 ", "196:C203019B00C304021E1E1E ", "61:2405", "192:012A00"})
         EXPECT_NE(std::string::npos, elements.find(part)) << part << "in " << elements;
     EXPECT_EQ(37, card.beacon().frame[card.beacon().csa_at]);
@@ -116,7 +116,7 @@ TEST(Beacon, ElementThatDoesNotFitIsLeftOut)
 {
     BeaconCard card({.profile = "WirelessMode=9\nChannel=6\n"});
     ASSERT_EQ(0, card.open("vn0"));
-    const std::string before = elements_of(card.frame());
+    const std::string before = format_elements(card.frame());
     MBSS_ENTRY &bss = card.pAd->ApCfg.MBSSID[0];
     WSC_ELEMENT &wps = bss.WscControl.WscIEBeacon;
     bss.WscControl.WscConfMode = WSC_REGISTRAR;
@@ -127,7 +127,7 @@ TEST(Beacon, ElementThatDoesNotFitIsLeftOut)
         wps.Value[1] = u8(length - 2);
         UpdateBeaconHandler(card.pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
         card.kernel.run(10'000);
-        EXPECT_EQ(length == 250, elements_of(card.frame()) == before);
+        EXPECT_EQ(length == 250, format_elements(card.frame()) == before);
         EXPECT_EQ(length == 250, card.kernel.logged("does not fit into frame 8"));
     }
 }

@@ -38,11 +38,11 @@ struct BeaconTestbed : Testbed {
             if (frame.kind() != air::BEACON)
                 return;
             const auto elements = std::span(frame.bytes).subspan(ELEMENTS);
-            const auto name = air::element(elements, SSID);
-            const air::Width width = air::announcedWidth(frame.channel, air::element(elements, HT_OPERATION),
-                                                         air::element(elements, VHT_OPERATION));
+            const auto name = air::findElementBody(elements, SSID);
+            const air::Width width = air::announcedWidth(frame.channel, air::findElementBody(elements, HT_OPERATION),
+                                                         air::findElementBody(elements, VHT_OPERATION));
             all.insert(std::string(name.begin(), name.end()) + " " + std::to_string(frame.channel) + "/" +
-                       air::text(width) + (hasWmm(elements) ? " wmm" : "") +
+                       air::formatWidth(width) + (hasWmm(elements) ? " wmm" : "") +
                        (frame.bytes.at(CAPABILITIES + 1) & SPECTRUM_MANAGEMENT ? " spectrum" : ""));
         };
         wait(1000);
@@ -157,7 +157,7 @@ TEST(BeaconsOnAir, CoexistenceReportOn5GHzIsIgnored)
 }
 
 // Nobody learns that the firmware refused one, and the BSS would stay mute.
-TEST(BeaconsOnAir, BeaconRefusedByTheFirmwareIsSentAgain)
+TEST(BeaconsOnAir, BeaconRefusedByTheFirmwareIsRetried)
 {
     BeaconTestbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
     testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_BCN_OFFLOAD, {.times = 1, .status = 1});
@@ -167,7 +167,7 @@ TEST(BeaconsOnAir, BeaconRefusedByTheFirmwareIsSentAgain)
 }
 
 // The driver takes the BSS for unconfirmed, so no station could join until the owner restarts the access point.
-TEST(BeaconsOnAir, BandRestartsWhenTheBssInfoResponseIsLost)
+TEST(BeaconsOnAir, StationJoinsAfterLostBssInfoResponses)
 {
     BeaconTestbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, testbed.open("vn0"));

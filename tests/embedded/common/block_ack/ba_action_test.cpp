@@ -19,7 +19,10 @@ static Bytes operator+(Bytes a, const Bytes &b)
     return a;
 }
 static Bytes le16Bytes(u32 value) { return {u8(value), u8(value >> 8)}; }
-static u32 at(const Bytes &bytes, std::size_t i) { return i + 1 < bytes.size() ? bytes[i] | bytes[i + 1] << 8 : 0; }
+static u32 read_le16_at(const Bytes &bytes, std::size_t i)
+{
+    return i + 1 < bytes.size() ? bytes[i] | bytes[i + 1] << 8 : 0;
+}
 
 static constexpr air::Address STATION = {0x02, 0x57, 0xA0, 0, 0, 1};
 
@@ -49,18 +52,18 @@ struct BlockAckSession : testing::Test {
         air.sent.clear();
     }
     void wait(u32 ms) { card.kernel.run(1000 * ms); }
-    Bytes header(u8 kind, u8 flags, u16 number) const
+    Bytes makeFrameHeader(u8 kind, u8 flags, u16 number) const
     {
         const air::Address own = std::to_array(bss.wdev.bssid);
         return air::header(kind, flags, {own, STATION, own}, u16(number << 4));
     }
     void receiveActionFrame(const Bytes &body) // the station sends an action frame
     {
-        air.receive(1, header(0xD0, 0, 0) + body, {});
+        air.receiveFromAir(1, makeFrameHeader(0xD0, 0, 0) + body, {});
         wait(20);
     }
     // Since the last look: bodies of the action frames that left, and whole BlockAckReqs.
-    std::vector<Bytes> takeSentFrames()
+    std::vector<Bytes> takeSentBlockAckFrames()
     {
         std::vector<Bytes> frames;
         for (const auto &sent : air.sent) {
@@ -72,12 +75,12 @@ struct BlockAckSession : testing::Test {
         air.sent.clear();
         return frames;
     }
-    Bytes takeFirstSentFrame()
+    Bytes takeFirstSentBlockAckFrame()
     {
-        const auto frames = takeSentFrames();
+        const auto frames = takeSentBlockAckFrames();
         return frames.empty() ? Bytes{} : frames.front();
     }
-    static Bytes addbaRequest(u32 tid, u32 window, u32 policy = 2)
+    static Bytes makeAddbaRequest(u32 tid, u32 window, u32 policy = 2)
     {
         return Bytes{3, 0, 77} + le16Bytes(1 | policy | tid << 2 | window << 6) + le16Bytes(0) + le16Bytes(100 << 4);
     }
@@ -92,37 +95,39 @@ struct BlockAckSession : testing::Test {
 TEST_F(BlockAckSession, EachTidHasItsOwnSessionAndReordering)
 {
     for (u8 tid = 0; tid < 8; tid++) {
-        receiveActionFrame(addbaRequest(tid, 32));
+        receiveActionFrame(makeAddbaRequest(tid, 32));
         EXPECT_EQ((Bytes{3, 1, 77} + le16Bytes(0) + le16Bytes(3 | tid << 2 | 32 << 6) + le16Bytes(0)),
-                  takeFirstSentFrame());
-        receiveActionFrame(addbaRequest(tid, 1)); // anybody may have sent it
+                  takeFirstSentBlockAckFrame());
+        receiveActionFrame(makeAddbaRequest(tid, 1)); // anybody may have sent it
         EXPECT_EQ(32, firmware().received_ba[tid]);
-        takeSentFrames();
+        takeSentBlockAckFrames();
     }
     EXPECT_EQ(0xFF, station->RXBAbitmap);
 
-    card.kernel.received("vn0");
+    card.kernel.takeReceivedFrames("vn0");
     std::vector<Bytes> said;
     const Bytes ethernet = Bytes(bss.wdev.if_addr, bss.wdev.if_addr + 6) + Bytes(STATION.begin(), STATION.end());
     for (const u16 number : {200, 203, 201, 201, 202, 205, 204})
         for (u8 tid = 0; tid < 8; tid++)
-            air.receive(1, header(0x88, 1, number) + Bytes{tid, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, tid, u8(number)},
-                        {.mode = 2});
+            air.receiveFromAir(1,
+                               makeFrameHeader(0x88, 1, number) +
+                                   Bytes{tid, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, tid, u8(number)},
+                               {.mode = 2});
     wait(20);
     std::map<u8, Bytes> receivedMessages;
-    for (const Bytes &frame : card.kernel.received("vn0"))
+    for (const Bytes &frame : card.kernel.takeReceivedFrames("vn0"))
         receivedMessages[frame[14]].push_back(frame[15]);
     for (u8 tid = 0; tid < 8; tid++)
         EXPECT_EQ((Bytes{200, 201, 202, 203, 204, 205}), receivedMessages[tid]) << u32(tid);
 
     for (u8 tid = 0; tid < 8; tid++)
         receiveActionFrame(Bytes{3, 2} + le16Bytes(tid << 12 | 1 << 11) + le16Bytes(1));
-    EXPECT_TRUE(takeSentFrames().empty()) << "the peer knows";
+    EXPECT_TRUE(takeSentBlockAckFrames().empty()) << "the peer knows";
     EXPECT_EQ(0, firmware().received_ba[3]);
     expectNoSessions();
 }
 
-TEST_F(BlockAckSession, AddbaRequestIsDeclinedForInvalidTidOrFullTable)
+TEST_F(BlockAckSession, AddbaResponseDependsOnRequestAndStation)
 {
     const auto change = [](auto &&set) { return std::function<void(BlockAckSession &)>(set); };
     const auto nothing = change([](BlockAckSession &) {});
@@ -133,24 +138,24 @@ TEST_F(BlockAckSession, AddbaRequestIsDeclinedForInvalidTidOrFullTable)
         u32 window;
         std::function<void(BlockAckSession &)> change, undo;
     } cases[] = {
-        {"no window", addbaRequest(1, 0), 0, 64, nothing, nothing},
-        {"again, a smaller one", addbaRequest(1, 4), 0, 4, nothing, nothing},
-        {"a TID that data cannot have", addbaRequest(8, 32), 38, 32, nothing, nothing},
-        {"delayed answers", addbaRequest(2, 32, 0), 1, 32, nothing, nothing},
+        {"no window", makeAddbaRequest(1, 0), 0, 64, nothing, nothing},
+        {"again, a smaller one", makeAddbaRequest(1, 4), 0, 4, nothing, nothing},
+        {"a TID that data cannot have", makeAddbaRequest(8, 32), 38, 32, nothing, nothing},
+        {"delayed answers", makeAddbaRequest(2, 32, 0), 1, 32, nothing, nothing},
         {"cut short", {3, 0, 77}, 1, 64, nothing, nothing},
-        {"a legacy station", addbaRequest(2, 32), 37, 32,
+        {"a legacy station", makeAddbaRequest(2, 32), 37, 32,
          change([](BlockAckSession &t) { t.station->MaxHTPhyMode.MODE = MODE_OFDM; }),
          change([](BlockAckSession &t) { t.station->MaxHTPhyMode.MODE = MODE_HTMIX; })},
-        {"agreements are not wanted", addbaRequest(2, 32), 37, 32,
+        {"agreements are not wanted", makeAddbaRequest(2, 32), 37, 32,
          change([](BlockAckSession &t) { t.pAd->CommonCfg.BADecline = TRUE; }),
          change([](BlockAckSession &t) { t.pAd->CommonCfg.BADecline = FALSE; })},
-        {"a full house has all of theirs", addbaRequest(3, 32), 0, 32,
+        {"a full house has all of theirs", makeAddbaRequest(3, 32), 0, 32,
          change([](BlockAckSession &t) { t.table.numAsRecipient += 8 * 126; }),
          change([](BlockAckSession &t) { t.table.numAsRecipient -= 8 * 126; })},
-        {"the table is full", addbaRequest(2, 32), 38, 32,
+        {"the table is full", makeAddbaRequest(2, 32), 38, 32,
          change([](BlockAckSession &t) { t.table.numAsRecipient += 1021; }),
          change([](BlockAckSession &t) { t.table.numAsRecipient -= 1021; })},
-        {"not associated yet", addbaRequest(2, 32), -1, 0,
+        {"not associated yet", makeAddbaRequest(2, 32), -1, 0,
          change([](BlockAckSession &t) { t.station->Sst = SST_AUTH; }),
          change([](BlockAckSession &t) { t.station->Sst = SST_ASSOC; })},
         {"our own frame, not understood",
@@ -160,13 +165,13 @@ TEST_F(BlockAckSession, AddbaRequestIsDeclinedForInvalidTidOrFullTable)
         SCOPED_TRACE(c.what);
         c.change(*this);
         receiveActionFrame(c.body);
-        const Bytes frame = takeFirstSentFrame();
+        const Bytes frame = takeFirstSentBlockAckFrame();
         c.undo(*this);
         EXPECT_EQ(c.status < 0, frame.empty());
         if (c.status < 0)
             continue;
-        EXPECT_EQ(u32(c.status), at(frame, 3));
-        EXPECT_EQ(c.window, at(frame, 5) >> 6);
+        EXPECT_EQ(u32(c.status), read_le16_at(frame, 3));
+        EXPECT_EQ(c.window, read_le16_at(frame, 5) >> 6);
     }
     EXPECT_EQ(2u, table.numAsRecipient);
 }
@@ -177,15 +182,15 @@ TEST_F(BlockAckSession, UnansweredAddbaRequestIsSentSevenTimes)
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE); // one is enough
     EXPECT_EQ(1u, table.numAsOriginator);
     wait(1000);
-    auto frames = takeSentFrames();
+    auto frames = takeSentBlockAckFrames();
     ASSERT_EQ(1u, frames.size());
     EXPECT_EQ((Bytes{3, 0, 1} + le16Bytes(2 | 5 << 2 | 64 << 6)), Bytes(frames[0].begin(), frames[0].begin() + 5));
     wait(11'500);
-    frames = takeSentFrames();
+    frames = takeSentBlockAckFrames();
     ASSERT_EQ(6u, frames.size());
     EXPECT_EQ(7, frames.back()[2]);
     wait(2000);
-    EXPECT_TRUE(takeSentFrames().empty());
+    EXPECT_TRUE(takeSentBlockAckFrames().empty());
     expectNoSessions();
 }
 
@@ -193,20 +198,20 @@ TEST_F(BlockAckSession, AddbaResponseStartsOrEndsTheSession)
 {
     const auto respond = [this](u32 status, u32 window) {
         wait(30);
-        EXPECT_EQ(3, takeFirstSentFrame().at(0));
+        EXPECT_EQ(3, takeFirstSentBlockAckFrame().at(0));
         receiveActionFrame(Bytes{3, 1, 1} + le16Bytes(status) + le16Bytes(2 | 5 << 2 | window << 6) + le16Bytes(0));
     };
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
     respond(0, 16);
     EXPECT_EQ(1u << 5, station->TXBAbitmap);
     EXPECT_EQ(16, firmware().sent_ba[5]);
-    const Bytes request = takeFirstSentFrame();
+    const Bytes request = takeFirstSentBlockAckFrame();
     ASSERT_EQ(20u, request.size()) << "the peer's window goes where we are";
-    EXPECT_EQ(4u | 5u << 12, at(request, 16));
+    EXPECT_EQ(4u | 5u << 12, read_le16_at(request, 16));
 
     BAOriSessionTearDown(pAd, station->wcid, 5, FALSE, FALSE);
     wait(20);
-    EXPECT_EQ((Bytes{3, 2} + le16Bytes(5 << 12 | 1 << 11) + le16Bytes(39)), takeFirstSentFrame());
+    EXPECT_EQ((Bytes{3, 2} + le16Bytes(5 << 12 | 1 << 11) + le16Bytes(39)), takeFirstSentBlockAckFrame());
     expectNoSessions();
 
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
@@ -215,36 +220,37 @@ TEST_F(BlockAckSession, AddbaResponseStartsOrEndsTheSession)
     pAd->CommonCfg.BACapability |= BA_CAP_AUTO;
     BAOriSessionSetUp(pAd, station, 5, 0, 10, FALSE);
     wait(2900);
-    EXPECT_TRUE(takeSentFrames().empty()) << "it was declined a moment ago";
+    EXPECT_TRUE(takeSentBlockAckFrames().empty()) << "it was declined a moment ago";
     wait(200);
-    EXPECT_EQ(1u, takeSentFrames().size());
+    EXPECT_EQ(1u, takeSentBlockAckFrames().size());
 }
 
 TEST_F(BlockAckSession, SessionsEndWhenTheStationLeaves)
 {
     for (u8 tid = 0; tid < 8; tid++) {
-        receiveActionFrame(addbaRequest(tid, 64));
+        receiveActionFrame(makeAddbaRequest(tid, 64));
         BAOriSessionSetUp(pAd, station, tid, 0, 10, TRUE);
     }
     for (const u16 number : {10, 12, 13}) // two wait for the one between
-        air.receive(1, header(0x88, 1, number) + Bytes{0, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 1, 2}, {.mode = 2});
+        air.receiveFromAir(1, makeFrameHeader(0x88, 1, number) + Bytes{0, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 1, 2},
+                           {.mode = 2});
     wait(5);
-    takeSentFrames();
+    takeSentBlockAckFrames();
     const u8 wcid = station->wcid;
     EXPECT_TRUE(MacTableDeleteEntry(pAd, wcid, STATION.data()));
     wait(50);
-    EXPECT_EQ(8u, takeSentFrames().size()) << "it is told of those that it had made";
+    EXPECT_EQ(8u, takeSentBlockAckFrames().size()) << "it is told of those that it had made";
     expectNoSessions();
 
     // A frame of its last moments may still wait for the management task.
     MLME_QUEUE_ELEM elem{};
-    const Bytes late = header(0xD0, 0, 0) + addbaRequest(1, 64);
+    const Bytes late = makeFrameHeader(0xD0, 0, 0) + makeAddbaRequest(1, 64);
     std::copy(late.begin(), late.end(), elem.Msg);
     elem.MsgLen = u32(late.size());
     elem.Wcid = wcid;
     PeerAddBAReqAction(pAd, &elem);
     expectNoSessions();
-    card.kernel.received("vn0");
+    card.kernel.takeReceivedFrames("vn0");
     EXPECT_EQ(packets, card.kernel.ledger().packets);
     EXPECT_EQ(timers, card.kernel.ledger().timers);
 }

@@ -29,7 +29,7 @@ struct BlockAckReorder : testing::Test {
             return FALSE;
         };
     }
-    void begin(u8 window, u32 first)
+    void startBlockAckSession(u8 window, u32 first)
     {
         delivered.clear();
         ba.Wcid = 1;
@@ -106,7 +106,7 @@ TEST_F(BlockAckReorder, FramesAreDeliveredInOrderAndGapsTimeOut)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        begin(8, c.in[0] == 's' ? u32(std::atoi(c.in + 1)) : u32(std::atoi(c.in)));
+        startBlockAckSession(8, c.in[0] == 's' ? u32(std::atoi(c.in + 1)) : u32(std::atoi(c.in)));
         pAd->MacTab.tr_entry[1].cacheSn[0] = -1;
         const auto pool_before = pool.freelist;
         bool no_blocks = false;
@@ -182,7 +182,7 @@ TEST_F(BlockAckReorder, FramesAreDeliveredOnceInOrderDespiteLossAndDuplicates)
         }
         std::stable_sort(arrivals.begin(), arrivals.end(), [](const Mpdu &a, const Mpdu &b) { return a.at < b.at; });
 
-        begin(u8(window), start);
+        startBlockAckSession(u8(window), start);
         u64 now = 0;
         for (const Mpdu &mpdu : arrivals) {
             if (mpdu.at > now)
@@ -207,7 +207,7 @@ TEST_F(BlockAckReorder, FramesAreDeliveredOnceInOrderDespiteLossAndDuplicates)
 TEST_F(BlockAckReorder, WaitingFramesAreFreedWhenTheInterfaceCloses)
 {
     const u64 packets = card.kernel.ledger().packets;
-    begin(64, 9);
+    startBlockAckSession(64, 9);
     for (const u8 part : {WHOLE, FIRST, MIDDLE, LAST})
         receiveMpdu(part ? 11 : 9, part, part);
     EXPECT_EQ(packets + 3, card.kernel.ledger().packets);

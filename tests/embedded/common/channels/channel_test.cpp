@@ -23,7 +23,7 @@ struct ChannelTest : testing::Test {
         BuildChannelList(pAd);
     }
 
-    std::string list() // "1 2p 36r": passive, radar
+    std::string formatChannelList() // "1 2p 36r": passive, radar
     {
         std::string text;
         for (u32 i = 0; i < pAd->ChannelListNum; i++) {
@@ -58,7 +58,7 @@ TEST_F(ChannelTest, ChannelListFollowsCountryRegions)
         pAd->CommonCfg.IEEE80211H = c.ieee80211h;
         pAd->CommonCfg.RDRegion = c.rd_region;
         BuildChannelList(pAd);
-        EXPECT_EQ(c.channels, list()) << +c.region_2g << " " << +c.region_5g;
+        EXPECT_EQ(c.channels, formatChannelList()) << +c.region_2g << " " << +c.region_5g;
     }
     EXPECT_EQ(149, GetFirstChByPhyMode(pAd, WMODE_2G)) << "no other band is left";
     EXPECT_EQ(0, NextChannel(pAd, 173));
@@ -197,7 +197,7 @@ TEST_F(ChannelTest, OperatingClassDependsOnChannelAndWidth)
 
     const auto show = [this](const char *text) {
         std::string line = std::string("channelset=") + text;
-        return run_show_commands(pAd, all_commands(), line.data());
+        return run_show_commands(pAd, all_command_files(), line.data());
     };
     EXPECT_NE(0, show("0:0"));
     EXPECT_EQ(0, show("0:0:1"));

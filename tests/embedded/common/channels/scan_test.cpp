@@ -7,7 +7,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Scan, CloseDuringScanDoesNotSilenceRadarChannel)
+TEST(Scan, StationJoinsDfsBssReopenedDuringScan)
 {
     Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
     ASSERT_EQ(0, testbed.open("vn0"));

@@ -22,10 +22,10 @@ struct ChannelCard : OneCard {
     {
         kernel.run(SECOND / 10);
         return std::to_string(qchip.state.bands[band].control_channel) + " " +
-               std::to_string(element(own_mac, is_5g_channel(pAd->ApCfg.MBSSID[bss].wdev.channel) ? 61 : 3)) + " " +
-               std::to_string(pAd->ApCfg.MBSSID[bss].wdev.channel);
+               std::to_string(beaconElementByte(own_mac, is_5g_channel(pAd->ApCfg.MBSSID[bss].wdev.channel) ? 61 : 3)) +
+               " " + std::to_string(pAd->ApCfg.MBSSID[bss].wdev.channel);
     }
-    u8 element(u32 own_mac, u8 id, u32 at = 0) // a byte of the beacon's element; 0: it has none
+    u8 beaconElementByte(u32 own_mac, u8 id, u32 at = 0) // a byte of the beacon's element; 0: it has none
     {
         const auto &frame = qchip.firmware->asked.beacons[own_mac].frame;
         for (u32 pos = 32 + 36; pos + 2 < frame.size(); pos += 2 + frame[pos + 1])
@@ -80,7 +80,7 @@ TEST(SetChannel, CsaIsSentWhileTheBandSendsBeacons)
     for (const u8 wanted : {149, 153}) { // the second one before the first was left for
         EXPECT_EQ(0, card.set("vn0", "Channel=" + std::to_string(wanted)));
         EXPECT_EQ("44 44 " + std::to_string(wanted), card.channelsInUse(0, 0, 0));
-        EXPECT_EQ(wanted, card.element(0, 37, 1));
+        EXPECT_EQ(wanted, card.beaconElementByte(0, 37, 1));
         EXPECT_EQ(RD_SWITCHING_MODE, pAd->Dot11_H.RDMode);
     }
     EXPECT_EQ(0, card.set("vn0", "IEEE80211H=0,Channel=40"));
@@ -146,7 +146,7 @@ TEST(SetChannel, BeaconsNameTheRadiosChannelDuringASwitch)
     bool lies = false;
     card.qchip.firmware->watcher = [&](const chip::Command &) {
         const u8 channel = card.qchip.state.bands[0].control_channel;
-        lies |= card.qchip.firmware->asked.beacons[own_mac].enabled && card.element(own_mac, 3) != channel;
+        lies |= card.qchip.firmware->asked.beacons[own_mac].enabled && card.beaconElementByte(own_mac, 3) != channel;
     };
     UpdateBeaconHandler(card.pAd, wdev, BCN_REASON_IE_CHANGE);
     EXPECT_TRUE(vsmp_set_channel(card.pAd, wdev, 11));
@@ -155,7 +155,7 @@ TEST(SetChannel, BeaconsNameTheRadiosChannelDuringASwitch)
 }
 
 // Its stations hear that they are left: each would look for its network there until its user gives up.
-TEST(SetChannel, BssOpenedAfterRegionChangeSwitchesTheBand)
+TEST(SetChannel, BssOpenedAfterRegionChangeSwitchesTheChannel)
 {
     const struct {
         const char *profile, *region;

@@ -49,7 +49,7 @@ struct SpectrumMgmt : testing::Test, Testbed {
     {
         return actionFramesDuring([&] { phone.action(question); });
     }
-    Bytes lastPowerLimit() // the newest limit that the firmware got: half dBm, band, 5 GHz, channel
+    Bytes takeLastPowerLimit() // the newest limit that the firmware got: half dBm, band, 5 GHz, channel
     {
         wait(10);
         chip::Block &told = qchip.firmware->last[chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_TX_POWER_FEATURE_CTRL)];
@@ -94,9 +94,9 @@ TEST_F(SpectrumMgmt, OnlyAuthorizedStationsTpcReportLimitsPower)
     const auto report = [&](const Bytes &element) {
         Bytes body = {0, 3, 8};
         air::add(body, element);
-        lastPowerLimit();
+        takeLastPowerLimit();
         phone.action(body);
-        Bytes limit = lastPowerLimit();
+        Bytes limit = takeLastPowerLimit();
         limit.resize(std::min<std::size_t>(limit.size(), 1));
         return limit;
     };
@@ -131,7 +131,7 @@ TEST_F(SpectrumMgmt, RadarReportCountsOnlyIfRequested)
 }
 
 // Of two segments the wrong one was left, or none; and who reported a channel without radar closed the one in check.
-TEST(SpectrumOnARadarChannel, StationsRadarReportClosesItsSegment)
+TEST(SpectrumOnARadarChannel, RadarReportStartsNonOccupancyOfItsSegment)
 {
     const struct {
         const char *width;
@@ -265,9 +265,9 @@ TEST(SpectrumWithPmf, GroupRequestsCarryAMic)
 TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndCellLimit)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
-    lastPowerLimit();
+    takeLastPowerLimit();
     EXPECT_EQ(0, set("vn0", "TpcCtrl=0:70:36"));
-    EXPECT_EQ((Bytes{63, 0, 1, 36}), lastPowerLimit());
+    EXPECT_EQ((Bytes{63, 0, 1, 36}), takeLastPowerLimit());
 
     std::copy_n("US", 3, cfg.CountryCode);
     pAd->RegulatoryClass[0] = 2;
@@ -285,7 +285,7 @@ TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndCellLimit)
     }
     wait(300);
     const std::span<const u8> beacon = phone.beacons[phone.accessPoint()].body();
-    EXPECT_EQ(1, air::element(beacon.subspan(12), 32)[0]) << "the stations hear of it";
+    EXPECT_EQ(1, air::findElementBody(beacon.subspan(12), 32)[0]) << "the stations hear of it";
 
     EXPECT_EQ(0, set("vn0", "TxPower=80"));
     const struct {

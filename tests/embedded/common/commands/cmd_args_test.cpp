@@ -66,7 +66,7 @@ static constexpr PRIV_CMD_ENTRY kValues[] = {
 struct ValueCommands : testing::Test {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;
-    bool run(u16 type, u8 idx, std::string text)
+    bool runSetCommand(u16 type, u8 idx, std::string text)
     {
         static constexpr COMMAND_FILE file{.set = kValues};
         static constexpr const COMMAND_FILE *files[] = {&file};
@@ -79,21 +79,21 @@ struct ValueCommands : testing::Test {
 TEST_F(ValueCommands, SettingChangesOnlyItsInterface)
 {
     AP_CFG &cfg = pAd->ApCfg;
-    EXPECT_TRUE(run(IOCTL_IF_TYPE_MBSS, 1, "HideSSID=257"));
-    EXPECT_FALSE(run(IOCTL_IF_TYPE_MBSS, 1, "HideSSID=2"));
-    EXPECT_FALSE(run(IOCTL_IF_TYPE_APCLI, 0, "HideSSID=1"));
+    EXPECT_TRUE(runSetCommand(IOCTL_IF_TYPE_MBSS, 1, "HideSSID=257"));
+    EXPECT_FALSE(runSetCommand(IOCTL_IF_TYPE_MBSS, 1, "HideSSID=2"));
+    EXPECT_FALSE(runSetCommand(IOCTL_IF_TYPE_APCLI, 0, "HideSSID=1"));
     EXPECT_EQ((std::pair<int, int>{0, 1}), (std::pair<int, int>{cfg.MBSSID[0].HideSSID, cfg.MBSSID[1].HideSSID}));
     EXPECT_TRUE(board.kernel.logged("IF(vn1) Hide=1"));
 
-    EXPECT_FALSE(run(IOCTL_IF_TYPE_MAIN, 0, "Link=1"));
-    EXPECT_TRUE(run(IOCTL_IF_TYPE_APCLI, 1, "Link=1,Dtim=256"));
+    EXPECT_FALSE(runSetCommand(IOCTL_IF_TYPE_MAIN, 0, "Link=1"));
+    EXPECT_TRUE(runSetCommand(IOCTL_IF_TYPE_APCLI, 1, "Link=1,Dtim=256"));
     EXPECT_EQ((std::pair<int, int>{1, 3}), (std::pair<int, int>{cfg.ApCliTab[1].Enable, cfg.DtimPeriod}));
 }
 
 TEST(ReplyText, TextThatDoesNotFitIsLeftOut)
 {
     BareAdapter board;
-    u8 *user = board.kernel.userMap(16, 16, 16);
+    u8 *user = board.kernel.mapUserMemory(16, 16, 16);
     std::memset(user, 0xEE, 16);
     IOCTL_REQ_DATA request{user, 1, 8};
     {
@@ -108,5 +108,5 @@ TEST(ReplyText, TextThatDoesNotFitIsLeftOut)
 
     request = {nullptr, 1, 8};
     EXPECT_EQ(-T_EFAULT, copy_reply_to_caller(&request, std::array<u8, 2>{}));
-    board.kernel.userUnmap(user);
+    board.kernel.unmapUserMemory(user);
 }

@@ -50,7 +50,7 @@ TEST_F(CmmCfg, WirelessModeIsReducedToChipCapabilities)
     EXPECT_EQ(16, wmode_2_cfgmode(0));
 }
 
-TEST_F(CmmCfg, EepromRegionIsFixedWhileTheDriverRuns)
+TEST_F(CmmCfg, CountryRegionIsStoredIfValidAndNotFixedByEeprom)
 {
     const struct {
         const char *region;
@@ -73,7 +73,7 @@ TEST_F(CmmCfg, EepromRegionIsFixedWhileTheDriverRuns)
     EXPECT_EQ(TRUE, VS_CfgSetCountryRegion(pAd, "1", REGION_2G));
 }
 
-TEST_F(CmmCfg, MalformedAddressesRatesAndPinsAreRefused)
+TEST_F(CmmCfg, MacAddressesRatesAndPinsAreValidated)
 {
     std::fill_n(pAd->CurrentAddress, ADDR_LEN, u8(0));
     for (const char *text :

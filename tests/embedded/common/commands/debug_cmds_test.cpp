@@ -12,9 +12,9 @@
 
 struct DebugCommands : testing::Test {
     Testbed testbed{"SSID=ci\nWirelessMode=9\nChannel=6\n"};
-    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    u8 *user = testbed.kernel.mapUserMemory(4096, 4096, 4096);
     DebugCommands() { EXPECT_EQ(0, testbed.open("vn0")); }
-    ~DebugCommands() override { testbed.kernel.userUnmap(user); }
+    ~DebugCommands() override { testbed.kernel.unmapUserMemory(user); }
 
     enum : int { MAC = 0x8BE5, SURVEY = 0x8BED, RX = 0x8BFB };
     std::string runIoctl(int number, const std::string &text, int result = 0)
@@ -57,7 +57,7 @@ TEST_F(DebugCommands, SiteSurveyListsAccessPoints)
     EXPECT_EQ("BssInfo Idx(7) is out of range(0~2)\n", runIoctl(SURVEY, "7"));
 }
 
-TEST_F(DebugCommands, InvalidArgumentsAreRefused)
+TEST_F(DebugCommands, ArgumentsAreValidated)
 {
     EXPECT_NE(std::string::npos, runIoctl(RX, "stat").find("MacFCSOKCount"));
     EXPECT_EQ("\nReset counter !!\n", runIoctl(RX, "stat=0"));
@@ -77,8 +77,8 @@ TEST_F(DebugCommands, ReceiveStatisticsCountFramesSinceTheirReset)
         air::Bytes frame(60);
         frame[0] = 0x08;
         std::fill_n(&frame[4], 6, 0xFF); // a frame for another station would not come up
-        testbed.qchip.data->receive(frames, frame, {.snr = snr});
-        testbed.qchip.data->receive(1, frame, {.fcs_error = true, .snr = snr});
+        testbed.qchip.data->receiveFromAir(frames, frame, {.snr = snr});
+        testbed.qchip.data->receiveFromAir(1, frame, {.fcs_error = true, .snr = snr});
         testbed.wait(1500); // the driver reads the counters once a second
     };
     runIoctl(RX, "vector=1");
@@ -156,7 +156,7 @@ TEST_F(DebugCommands, RemappedAndRfRegistersAreAccessible)
     EXPECT_GT(10'000'000u, testbed.qchip.now() - before) << "one question, not five hundred";
 }
 
-TEST_F(DebugCommands, InvalidSettingsAreNotStored)
+TEST_F(DebugCommands, OnlyValidSettingsAreStored)
 {
     const struct {
         const char *text;

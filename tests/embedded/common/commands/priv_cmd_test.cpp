@@ -6,13 +6,14 @@ using Calls = std::vector<std::string>;
 static Calls calls;
 
 template <char Name, int Answer = 1>
-static int handler(VSMP_ADAPTER *, char *value)
+static int record_command(VSMP_ADAPTER *, char *value)
 {
     calls.push_back(Name + std::string(value ? value : "(null)"));
     return Answer;
 }
-static const PRIV_CMD_ENTRY first[] = {{"One", handler<'1'>}, {"Refuses", handler<'r', 0>}};
-static const PRIV_CMD_ENTRY second[] = {{"Two", handler<'2'>}, {"One", handler<'x'>}, {"WscStop", handler<'w'>}};
+static const PRIV_CMD_ENTRY first[] = {{"One", record_command<'1'>}, {"Refuses", record_command<'r', 0>}};
+static const PRIV_CMD_ENTRY second[] = {
+    {"Two", record_command<'2'>}, {"One", record_command<'x'>}, {"WscStop", record_command<'w'>}};
 static const COMMAND_FILE files[] = {{.set = first, .show = first}, {.set = second, .show = second}};
 static const COMMAND_FILE *const both[] = {&files[0], &files[1]};
 

@@ -17,7 +17,7 @@ struct RadioCommands : testing::Test, OneCard {
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
 };
 
-TEST_F(RadioCommands, InvalidValuesAreNotStored)
+TEST_F(RadioCommands, ValuesAreValidatedBeforeStoring)
 {
     const struct {
         const char *command;

@@ -17,11 +17,11 @@ struct IqCaptureCommands : testing::Test, OneCard {
     explicit IqCaptureCommands(const char *profile = "") : OneCard({.profile = profile}) { EXPECT_EQ(0, open("vn0")); }
 
     static constexpr u32 NODE = 0x10C04, STOP = 0x810C00B4;
-    std::string path(const std::string &name) const { return root + "/tmp/" + name + ".txt"; }
+    std::string captureFilePath(const std::string &name) const { return root + "/tmp/" + name + ".txt"; }
     // How many lines, and one of them.
-    std::pair<u32, std::string> file(const std::string &name, u32 wanted = 0) const
+    std::pair<u32, std::string> readLineCountAndLine(const std::string &name, u32 wanted = 0) const
     {
-        std::ifstream in(path(name));
+        std::ifstream in(captureFilePath(name));
         std::string line, found;
         u32 lines = 0;
         for (; std::getline(in, line); lines++)
@@ -29,7 +29,7 @@ struct IqCaptureCommands : testing::Test, OneCard {
                 found = line;
         return {lines, found};
     }
-    std::string lastPayload(u8 ext) // the newest payload in hexadecimal, up to its last byte that is not zero
+    std::string takeLastPayload(u8 ext) // the newest payload in hexadecimal, up to its last byte that is not zero
     {
         kernel.run(1000);
         chip::Block payload = qchip.firmware->last[chip::Firmware::id(CMD_ID_EXT_CMD, ext)];
@@ -47,7 +47,7 @@ struct IqCaptureCommands : testing::Test, OneCard {
 };
 using Lines = std::pair<u32, std::string>;
 
-TEST_F(IqCaptureCommands, InvalidArgumentsDoNotReachTheFirmware)
+TEST_F(IqCaptureCommands, OnlyValidArgumentsReachTheFirmware)
 {
     const struct {
         const char *command;
@@ -71,7 +71,7 @@ TEST_F(IqCaptureCommands, InvalidArgumentsDoNotReachTheFirmware)
     };
     for (const auto &c : cases) {
         EXPECT_EQ(c.taken, set("vn0", c.command) == 0) << c.command;
-        EXPECT_EQ(c.payload, lastPayload(c.ext)) << c.command;
+        EXPECT_EQ(c.payload, takeLastPayload(c.ext)) << c.command;
     }
     qchip.firmware->setReplyQuirk(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true});
     EXPECT_NE(0, set("vn0", "IRR_TTGOnOff=1"));
@@ -82,8 +82,8 @@ TEST_F(IqCaptureCommands, RawSamplesAreWrittenToAFile)
     qchip.pokeAt(0x100004, 0xABCD);
     qchip.pokeAt(0x15FFFC, 7);
     EXPECT_EQ(0, set("vn0", "Icap_WifiSpec_Sysram=0"));
-    EXPECT_EQ((Lines{98304, "0x00100004 = 0x0000abcd"}), file("RBISTRawDataDump", 1));
-    EXPECT_EQ((Lines{98304, "0x0015fffc = 0x00000007"}), file("RBISTRawDataDump", 98303));
+    EXPECT_EQ((Lines{98304, "0x00100004 = 0x0000abcd"}), readLineCountAndLine("RBISTRawDataDump", 1));
+    EXPECT_EQ((Lines{98304, "0x0015fffc = 0x00000007"}), readLineCountAndLine("RBISTRawDataDump", 98303));
 }
 
 // Position 1 of the three groups: the second word of banks 0, 4 and 8.
@@ -107,11 +107,12 @@ TEST_F(IqCaptureCommands, IqSamplesAreSplitByReceivePath)
         EXPECT_EQ(0, set("vn0", "Icap_WifiSpec_Sysram=1"));
         for (u32 way = 0; way < 4; way++) {
             const std::string number = std::to_string(way);
-            EXPECT_EQ((Lines{32768, n.ways[way]}), file("IcapI_" + number + "Q_" + number + "Dump", 1)) << n.node;
+            EXPECT_EQ((Lines{32768, n.ways[way]}), readLineCountAndLine("IcapI_" + number + "Q_" + number + "Dump", 1))
+                << n.node;
         }
     }
-    EXPECT_EQ((Lines{32768, "0x12345678"}), file("IcapRearrangeForStopAddr_Bank4_7Data", 1));
-    EXPECT_EQ((Lines{32768, "0x00000000"}), file("IcapRearrangeForStopAddr_Bank0_3Data", 2));
+    EXPECT_EQ((Lines{32768, "0x12345678"}), readLineCountAndLine("IcapRearrangeForStopAddr_Bank4_7Data", 1));
+    EXPECT_EQ((Lines{32768, "0x00000000"}), readLineCountAndLine("IcapRearrangeForStopAddr_Bank0_3Data", 2));
 }
 
 TEST_F(IqCaptureCommands, IqSamplesAreWrittenWithGainIndexes)
@@ -125,9 +126,9 @@ TEST_F(IqCaptureCommands, IqSamplesAreWrittenWithGainIndexes)
     for (const auto &n : nodes) {
         qchip.poke(NODE, n.node);
         EXPECT_EQ(0, set("vn0", "Icap_WifiSpec_Sysram=2"));
-        EXPECT_EQ((Lines{32768, "0x298017ff"}), file("WifiSpectrumData", 1));
-        EXPECT_EQ((Lines{n.lines, n.sample}), file("WifiSpectrumIQDump", 1)) << n.node;
-        EXPECT_EQ((Lines{n.lines, n.gains}), file("WifiSpectrumLNA_LPF_IndexDump", 1)) << n.node;
+        EXPECT_EQ((Lines{32768, "0x298017ff"}), readLineCountAndLine("WifiSpectrumData", 1));
+        EXPECT_EQ((Lines{n.lines, n.sample}), readLineCountAndLine("WifiSpectrumIQDump", 1)) << n.node;
+        EXPECT_EQ((Lines{n.lines, n.gains}), readLineCountAndLine("WifiSpectrumLNA_LPF_IndexDump", 1)) << n.node;
     }
 }
 
@@ -142,8 +143,8 @@ TEST_F(IqCaptureCommands, CommandFailsIfFirmwareOrFileFails)
         kernel.faults.file_write = 3;
         EXPECT_NE(0, set("vn0", command)) << "the disk is full";
     }
-    std::filesystem::remove(path("WifiSpectrumIQDump"));
-    std::filesystem::create_symlink("elsewhere", path("WifiSpectrumIQDump"));
+    std::filesystem::remove(captureFilePath("WifiSpectrumIQDump"));
+    std::filesystem::create_symlink("elsewhere", captureFilePath("WifiSpectrumIQDump"));
     EXPECT_NE(0, set("vn0", "Icap_WifiSpec_Sysram=2"));
     EXPECT_FALSE(std::filesystem::exists(root + "/tmp/elsewhere"));
 }

@@ -22,7 +22,7 @@ constexpr char BIN[] = "/etc/wlan/QL5290E_EEPROM1.bin", REPLACEMENT[] = "/etc/wl
 constexpr char FLASH_1[] = "/lib/firmware/ql5290.1.eeprom.bin", FLASH_2[] = "/lib/firmware/ql5290.2.eeprom.bin";
 constexpr char CALIBRATION[] = "/etc/wireless/VS5460/CALDATA1.bin";
 
-void store_serially(chip::Chip &card, const Bytes &image)
+void write_serial_eeprom(chip::Chip &card, const Bytes &image)
 {
     for (u32 i = 0; i < card.efuse->serial.size(); i++)
         card.efuse->serial[i] = u16(image[2 * i] | image[2 * i + 1] << 8);
@@ -40,30 +40,30 @@ struct EepromCard : OneCard {
     {
         std::filesystem::create_directories(root + "/etc/wlan");
     }
-    void store(const char *path, const Bytes &bytes)
+    void writeStoreFile(const char *path, const Bytes &bytes)
     {
         std::ofstream(root + path, std::ios::binary)
             .write(reinterpret_cast<const char *>(bytes.data()), long(bytes.size()));
     }
-    Bytes stored(const char *path)
+    Bytes readStoreFile(const char *path)
     {
         std::ifstream file(root + path, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
-    Bytes image() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
+    Bytes loadedImage() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 
     std::function<void()> onImageRead; // an open begins to read the image
 };
 
 // Each has an address of its own, so that a test sees which one arrived: 0x90 is the eFuse's, 0x9E the driver's.
-Bytes image_of(u8 owner, u16 flags = 0)
+Bytes make_eeprom_image(u8 owner, u16 flags = 0)
 {
-    Bytes image = chip::Efuse::defaultImage(0);
+    Bytes image = chip::Efuse::buildDefaultEfuseImage(0);
     image[8] = image[0x1F0] = owner;
     image[E2P_CAL_FLAGS] = u8(flags);
     return image;
 }
-Bytes cut(Bytes bytes, std::size_t length)
+Bytes resized_to(Bytes bytes, std::size_t length)
 {
     bytes.resize(length);
     return bytes;
@@ -73,7 +73,7 @@ Bytes cut(Bytes bytes, std::size_t length)
 
 TEST(EepromStore, CardBootsFromEachStoreOrItsFallback)
 {
-    const Bytes own = image_of(0xAA), other = image_of(0xBB);
+    const Bytes own = make_eeprom_image(0xAA), other = make_eeprom_image(0xBB);
     Bytes foreign = own;
     foreign[0] = 0x66;
 
@@ -87,7 +87,7 @@ TEST(EepromStore, CardBootsFromEachStoreOrItsFallback)
     } cases[] = {
         {"nothing configured", 0, [](auto &) {}, 0x90, "Efuse"},
         {"no such store", 7, [](auto &) {}, 0x90, "Efuse"},
-        {"blank eFuse", 1, [&](auto &card) { card.store(BIN, own); }, 0xAA, "Bin", true},
+        {"blank eFuse", 1, [&](auto &card) { card.writeStoreFile(BIN, own); }, 0xAA, "Bin", true},
         {"blank eFuse, no file", 1, [](auto &) {}, 0x9E, "Bin", true},
         {"a map that can't be read", 1,
          [](auto &card) { card.qchip.onReadAt(0x81070008, [](u32 control) { return control & ~0x20000000u; }); }, 0x9E,
@@ -95,28 +95,28 @@ TEST(EepromStore, CardBootsFromEachStoreOrItsFallback)
         {"unusable eFuse", 1,
          [&](auto &card) {
              card.qchip.pokeAt(0x81070000, 1u << 30);
-             store_serially(card.qchip, own);
+             write_serial_eeprom(card.qchip, own);
          },
          0xAA, "Eeprom"},
 
-        {"flash", 2, [&](auto &card) { card.store(FLASH_1, own); }, 0xAA, "Flash"},
-        {"flash without its files", 2, [&](auto &card) { card.store(REPLACEMENT, other); }, 0xBB, "Bin"},
+        {"flash", 2, [&](auto &card) { card.writeStoreFile(FLASH_1, own); }, 0xAA, "Flash"},
+        {"flash without its files", 2, [&](auto &card) { card.writeStoreFile(REPLACEMENT, other); }, 0xBB, "Bin"},
         {"short flash", 2,
          [&](auto &card) {
-             card.store(FLASH_1, cut(own, 1000));
-             card.store(REPLACEMENT, other);
+             card.writeStoreFile(FLASH_1, resized_to(own, 1000));
+             card.writeStoreFile(REPLACEMENT, other);
          },
          0xBB, "Bin"},
-        {"another chip's flash", 2, [&](auto &card) { card.store(FLASH_1, foreign); }, 0x9E, "Bin"},
-        {"flash and an empty replacement", 2, [&](auto &card) { card.store(REPLACEMENT, {}); }, 0x9E, "Bin"},
+        {"another chip's flash", 2, [&](auto &card) { card.writeStoreFile(FLASH_1, foreign); }, 0x9E, "Bin"},
+        {"flash and an empty replacement", 2, [&](auto &card) { card.writeStoreFile(REPLACEMENT, {}); }, 0x9E, "Bin"},
         {"flash and a replacement that a power cut left as zeros", 2,
-         [](auto &card) { card.store(REPLACEMENT, Bytes(EEPROM_SIZE)); }, 0x9E, "Bin"},
+         [](auto &card) { card.writeStoreFile(REPLACEMENT, Bytes(EEPROM_SIZE)); }, 0x9E, "Bin"},
 
-        {"serial device", 3, [&](auto &card) { store_serially(card.qchip, own); }, 0xAA, "Eeprom"},
+        {"serial device", 3, [&](auto &card) { write_serial_eeprom(card.qchip, own); }, 0xAA, "Eeprom"},
 
-        {"file", 4, [&](auto &card) { card.store(BIN, own); }, 0xAA, "Bin"},
-        {"short file", 4, [&](auto &card) { card.store(BIN, cut(own, 100)); }, 0xAA, "Bin"},
-        {"empty file", 4, [](auto &card) { card.store(BIN, {}); }, 0x90, "Efuse"},
+        {"file", 4, [&](auto &card) { card.writeStoreFile(BIN, own); }, 0xAA, "Bin"},
+        {"short file", 4, [&](auto &card) { card.writeStoreFile(BIN, resized_to(own, 100)); }, 0xAA, "Bin"},
+        {"empty file", 4, [](auto &card) { card.writeStoreFile(BIN, {}); }, 0x90, "Efuse"},
         {"no file", 4, [](auto &) {}, 0x90, "Efuse"},
         {"no file and a blank eFuse", 4, [](auto &) {}, 0x9E, "Bin", true},
     };
@@ -137,12 +137,12 @@ TEST(EepromStore, MissingBinFileIsCreatedFromEfuse)
     for (const bool exists : {false, true}) {
         EepromCard card(4);
         if (exists)
-            card.store(BIN, {});
+            card.writeStoreFile(BIN, {});
         card.open("vn0");
-        EXPECT_EQ(exists ? Bytes{} : chip::Efuse::defaultImage(0), card.stored(BIN));
+        EXPECT_EQ(exists ? Bytes{} : chip::Efuse::buildDefaultEfuseImage(0), card.readStoreFile(BIN));
     }
     EepromCard card(4);
-    card.store(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
+    card.writeStoreFile(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
     EXPECT_EQ(0, card.open("vn0")) << "never again";
     EXPECT_TRUE(vsmp_ee_set_bits_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
     card.close("vn0");
@@ -152,16 +152,16 @@ TEST(EepromStore, MissingBinFileIsCreatedFromEfuse)
 // What could not be read for a moment was written anew, without the calibration that the eFuse lacks.
 TEST(EepromStore, BinFileSurvivesFailedAllocations)
 {
-    const Bytes own = image_of(0xAA, E2P_CAL_PRECAL);
+    const Bytes own = make_eeprom_image(0xAA, E2P_CAL_PRECAL);
     EepromCard card(4);
-    card.store(BIN, own);
+    card.writeStoreFile(BIN, own);
     ASSERT_EQ(0, card.open("vn0"));
     for (u64 n = 1; n <= 3; n++)
         for (const bool raises : {false, true}) {
             card.kernel.faults.allocation = n;
             raises ? vsmp_ee_set_bits_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL) : vsmp_ee_load_from_bin(card.pAd);
             card.kernel.faults.allocation = 0;
-            EXPECT_EQ(own, card.stored(BIN)) << "allocation " << n << (raises ? " of a calibration" : "");
+            EXPECT_EQ(own, card.readStoreFile(BIN)) << "allocation " << n << (raises ? " of a calibration" : "");
         }
 }
 
@@ -170,8 +170,8 @@ TEST(EepromStore, FailedAllocationDoesNotLoadAFallbackImage)
 {
     for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
         EepromCard card(mode);
-        card.store(BIN, image_of(0x90)); // as the eFuse
-        card.store(FLASH_1, image_of(0x90));
+        card.writeStoreFile(BIN, make_eeprom_image(0x90)); // as the eFuse
+        card.writeStoreFile(FLASH_1, make_eeprom_image(0x90));
         for (u64 n = 1; n <= 4; n++) {
             card.onImageRead = [&] { card.kernel.faults.allocation = n; };
             if (card.open("vn0") == 0) {
@@ -189,18 +189,19 @@ TEST(EepromStore, FailedReloadAfterFactoryTestKeepsTheImage)
 {
     for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
         EepromCard card(mode);
-        card.store(BIN, image_of(0x90)); // as the eFuse
-        card.store(FLASH_1, image_of(0x90));
+        card.writeStoreFile(BIN, make_eeprom_image(0x90)); // as the eFuse
+        card.writeStoreFile(FLASH_1, make_eeprom_image(0x90));
         ASSERT_EQ(0, card.open("vn0"));
-        const Bytes stored = card.image();
+        const Bytes stored = card.loadedImage();
         u32 failed = 0;
         for (u64 n = 0; n <= 4; n++) {
             card.onImageRead = [&] { card.kernel.faults.allocation = n; };
             ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
             card.pAd->e2p_buffer[8] = card.pAd->e2p_buffer[0x58] = 0x21;
-            const Bytes tried = card.image();
+            const Bytes tried = card.loadedImage();
             const bool ended = card.set("vn0", "ATE=ATESTOP") == 0;
-            EXPECT_TRUE(card.image() == stored || (!ended && card.image() == tried)) << mode << ", allocation " << n;
+            EXPECT_TRUE(card.loadedImage() == stored || (!ended && card.loadedImage() == tried))
+                << mode << ", allocation " << n;
             EXPECT_EQ(0x90, card.pAd->CurrentAddress[4]) << mode << ", allocation " << n;
             failed += !ended;
         }
@@ -236,7 +237,7 @@ TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
         {0, false, false, 0},      {DCOC - 1, false, false, 0}, {DCOC, true, false, 0},
         {DPD - 1, true, false, 0}, {DPD, true, true, 0},        {DPD + 1, true, true, E2P_CAL_PRECAL},
     };
-    Bytes flash = image_of(0xAA, E2P_CAL_PRECAL);
+    Bytes flash = make_eeprom_image(0xAA, E2P_CAL_PRECAL);
     for (u32 at = EEPROM_SIZE; at < 0x9000; at++)
         flash.push_back(u8(at / 256 + at));
 
@@ -245,11 +246,12 @@ TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
             if (mode == E2P_FLASH_MODE && c.length < EEPROM_SIZE)
                 continue;
             EepromCard card(mode);
-            card.store(BIN, cut(flash, EEPROM_SIZE));
-            card.store(CALIBRATION, cut(flash, c.length));
+            card.writeStoreFile(BIN, resized_to(flash, EEPROM_SIZE));
+            card.writeStoreFile(CALIBRATION, resized_to(flash, c.length));
             // A part of the flash ends with the next one's file, unless its own goes on.
-            card.store(FLASH_1, cut(flash, c.length));
-            card.store(FLASH_2, c.length > 0x4000 ? Bytes(flash.begin() + 0x4000, flash.begin() + c.length) : Bytes{});
+            card.writeStoreFile(FLASH_1, resized_to(flash, c.length));
+            card.writeStoreFile(FLASH_2,
+                                c.length > 0x4000 ? Bytes(flash.begin() + 0x4000, flash.begin() + c.length) : Bytes{});
             card.open("vn0");
 
             const VSMP_ADAPTER *pAd = card.pAd;
@@ -265,8 +267,8 @@ TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
     }
 
     EepromCard card(E2P_BIN_MODE);
-    card.store(BIN, cut(flash, EEPROM_SIZE));
-    card.store(CALIBRATION, cut(cut(flash, DPD), flash.size())); // zeros, since the power went
+    card.writeStoreFile(BIN, resized_to(flash, EEPROM_SIZE));
+    card.writeStoreFile(CALIBRATION, resized_to(resized_to(flash, DPD), flash.size())); // zeros, since the power went
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_EQ(0, card.pAd->e2p_buffer[E2P_CAL_FLAGS]);
 }
@@ -276,10 +278,10 @@ TEST(EepromStore, AccessBeyondTheImageIsRefused)
 {
     for (const u8 mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_EEPROM_MODE, E2P_BIN_MODE}) {
         EepromCard card(mode);
-        card.store(FLASH_1, image_of(0xAA));
+        card.writeStoreFile(FLASH_1, make_eeprom_image(0xAA));
         card.open("vn0");
         VSMP_ADAPTER *pAd = card.pAd;
-        const Bytes before = card.image();
+        const Bytes before = card.loadedImage();
         for (const u16 offset : {1023, 1024, 0x1F00, 65535}) {
             u16 word = 0;
             pAd->chipOps.eeread(pAd, offset, &word);
@@ -292,7 +294,7 @@ TEST(EepromStore, AccessBeyondTheImageIsRefused)
             EXPECT_EQ(0xFF, bytes[0]);
             EXPECT_NE(0, pAd->chipOps.eewrite_with_range(pAd, 1020, 8, bytes));
         }
-        EXPECT_EQ(before, card.image()) << int(mode);
+        EXPECT_EQ(before, card.loadedImage()) << int(mode);
     }
 }
 
@@ -319,10 +321,10 @@ TEST(EepromStore, MacAddressComesFromProfileThenModuleParameterThenEeprom)
     }
 
     for (const u8 first : {0xFF, 0x01}) { // unprogrammed, or a group's
-        Bytes image = image_of(0xAA);
+        Bytes image = make_eeprom_image(0xAA);
         image[4] = first;
         EepromCard card(4);
-        card.store(BIN, image);
+        card.writeStoreFile(BIN, image);
         card.open("vn0");
         EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
     }
@@ -331,10 +333,10 @@ TEST(EepromStore, MacAddressComesFromProfileThenModuleParameterThenEeprom)
 TEST(EepromStore, SingleBandModuleUsesOnlyItsBand)
 {
     for (const u8 band : {RF_CAP_2G, RF_CAP_5G}) {
-        Bytes image = image_of(0xAA);
+        Bytes image = make_eeprom_image(0xAA);
         image[E2P_NIC_CONFIG + 1] = u8(band << 4);
         EepromCard card(4);
-        card.store(BIN, image);
+        card.writeStoreFile(BIN, image);
         card.open("vn0");
         EXPECT_EQ(band == RF_CAP_2G, HcIsRfSupport(card.pAd, RF_CAP_2G) != 0);
         EXPECT_EQ(band == RF_CAP_5G, HcIsRfSupport(card.pAd, RF_CAP_5G) != 0);
@@ -344,11 +346,11 @@ TEST(EepromStore, SingleBandModuleUsesOnlyItsBand)
 // Each open loads the image anew. Neighbours and hosts know the card by its address, also where part of it was drawn.
 TEST(EepromStore, RandomMacAddressSurvivesAReopen)
 {
-    Bytes unprogrammed = image_of(0xAA);
+    Bytes unprogrammed = make_eeprom_image(0xAA);
     unprogrammed[4] = 0xFF;
     for (const int mode : {E2P_BIN_MODE, E2P_FLASH_MODE}) { // whose files are missing
         EepromCard card(mode);
-        card.store(BIN, unprogrammed);
+        card.writeStoreFile(BIN, unprogrammed);
         card.open("vn0");
         const Bytes drawn(card.pAd->CurrentAddress, card.pAd->CurrentAddress + ADDR_LEN);
         for (int i = 0; i < 3; i++) {
@@ -366,27 +368,27 @@ TEST(EepromWriteBack, LoadFromMissingBinFileFails)
     EepromCard card(1, true);
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferLoadFromBin=1"));
-    card.store(BIN, image_of(0xAA));
+    card.writeStoreFile(BIN, make_eeprom_image(0xAA));
     EXPECT_EQ(0, card.set("vn0", "bufferLoadFromBin=1"));
-    EXPECT_EQ(image_of(0xAA), card.image());
+    EXPECT_EQ(make_eeprom_image(0xAA), card.loadedImage());
 }
 
 TEST(EepromWriteBack, FailedFileWriteKeepsTheOldFile)
 {
     EepromCard card(4);
-    card.store(BIN, image_of(0xAA));
+    card.writeStoreFile(BIN, make_eeprom_image(0xAA));
     card.open("vn0");
-    const Bytes before = card.stored(BIN);
+    const Bytes before = card.readStoreFile(BIN);
     card.pAd->e2p_buffer[0x100] = 0x77;
 
     card.kernel.faults.file_write = 1;
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=4"));
-    EXPECT_EQ(before, card.stored(BIN));
+    EXPECT_EQ(before, card.readStoreFile(BIN));
     card.kernel.faults.file_close = true;
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=4"));
     card.kernel.faults = {};
     EXPECT_EQ(0, card.set("vn0", "bufferWriteBack=4"));
-    EXPECT_EQ(card.image(), card.stored(BIN));
+    EXPECT_EQ(card.loadedImage(), card.readStoreFile(BIN));
     for (const char *store : {"0", "5", "-1"})
         EXPECT_EQ(-T_EINVAL, card.set("vn0", std::string("bufferWriteBack=") + store));
 }
@@ -395,7 +397,7 @@ TEST(EepromWriteBack, SerialWriteStopsAtTheEndOfTheDevice)
 {
     for (const u32 words : {256u, 64u}) {
         EepromCard card(4);
-        card.store(BIN, image_of(0xAA));
+        card.writeStoreFile(BIN, make_eeprom_image(0xAA));
         if (words == 64)
             card.qchip.poke(0x0004, 0);
         card.open("vn0");
@@ -408,7 +410,7 @@ TEST(EepromWriteBack, SerialWriteStopsAtTheEndOfTheDevice)
 TEST(EepromWriteBack, SerialWriteIsVerified)
 {
     EepromCard card(3);
-    store_serially(card.qchip, image_of(0xAA));
+    write_serial_eeprom(card.qchip, make_eeprom_image(0xAA));
     card.open("vn0");
     const auto write = card.pAd->chipOps.eewrite;
     const auto &words = card.qchip.efuse->serial;
@@ -470,8 +472,8 @@ TEST(EfuseCommands, LoadFromBinRefusesBadPathsAndUnprivilegedUsers)
 {
     EepromCard card(1);
     card.open("vn0");
-    card.store("/etc/right.bin", image_of(0xAA));
-    card.store("/etc/long.bin", Bytes(1025));
+    card.writeStoreFile("/etc/right.bin", make_eeprom_image(0xAA));
+    card.writeStoreFile("/etc/long.bin", Bytes(1025));
     ASSERT_EQ(0, mkfifo((card.root + "/etc/pipe").c_str(), 0600));
 
     const struct {
@@ -489,7 +491,7 @@ TEST(EfuseCommands, LoadFromBinRefusesBadPathsAndUnprivilegedUsers)
     };
     for (const auto &c : cases)
         EXPECT_EQ(c.result, card.set("vn0", "efuseLoadFromBin=" + c.path)) << c.path;
-    card.kernel.asUser(false, [&] { EXPECT_NE(0, card.set("vn0", "efuseLoadFromBin=/etc/right.bin")); });
+    card.kernel.runAsUser(false, [&] { EXPECT_NE(0, card.set("vn0", "efuseLoadFromBin=/etc/right.bin")); });
 }
 
 // The network's configuration stands still meanwhile.

@@ -34,7 +34,7 @@ struct ActionFrames : testing::Test {
         frame.insert(frame.end(), wdev.bssid, wdev.bssid + 6);
         frame.insert(frame.end(), 2, 0);
         frame.insert(frame.end(), body.begin(), body.end());
-        card.qchip.data->receive(1, frame, {});
+        card.qchip.data->receiveFromAir(1, frame, {});
         card.kernel.run(20000);
     }
     // Bodies of the action frames that left.
@@ -101,7 +101,7 @@ TEST(SmPowerSave, StationInStaticModeGetsOneStream)
     testbed.air.tap = nullptr;
 }
 
-TEST_F(ActionFrames, CoexistenceReportNarrowsTheBssTo20MHz)
+TEST_F(ActionFrames, OnlyValidCoexistenceReportNarrowsTheBss)
 {
     pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
     if (!pAd->Bss2040CoexistTimer.Valid) // the access point's start makes it

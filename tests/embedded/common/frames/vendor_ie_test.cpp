@@ -6,23 +6,23 @@
 
 using Bytes = std::vector<u8>;
 
-static Bytes element(u8 length, Bytes body)
+static Bytes make_vendor_element(u8 length, Bytes body)
 {
     body.insert(body.begin(), {221, length});
     return body;
 }
-static Bytes with_oui(const u8 (&oui)[3], u8 caps, std::size_t length)
+static Bytes make_element_with_oui(const u8 (&oui)[3], u8 caps, std::size_t length)
 {
     Bytes body{oui[0], oui[1], oui[2], caps};
     body.resize(length);
-    return element(u8(length), body);
+    return make_vendor_element(u8(length), body);
 }
-static Bytes with_vht_cap(u8 tx_map_high)
+static Bytes make_element_with_vht_cap(u8 tx_map_high)
 {
     Bytes body{0x00, 0x90, 0x4C, 4, 0, 191, 12};
     body.resize(19);
     body[15] = tx_map_high;
-    return element(19, body);
+    return make_vendor_element(19, body);
 }
 
 TEST(VendorElement, CapabilitiesAreReadOnlyFromKnownVendors)
@@ -32,16 +32,16 @@ TEST(VendorElement, CapabilitiesAreReadOnlyFromKnownVendors)
         Bytes element;
         std::array<u32, 5> expected; // former maker's caps, maker's, third vendor's; seen, seen
     } cases[] = {
-        {"former maker", with_oui(VENDOR_OUI_FORMER, 5, 7), {5, 0, 0, 1, 0}},
-        {"former maker, other length", with_oui(VENDOR_OUI_FORMER, 5, 8), {}},
-        {"maker", with_oui(VENDOR_OUI, 8, 33), {0, 8, 0, 0, 1}},
-        {"maker, too short", with_oui(VENDOR_OUI, 8, 6), {}},
-        {"third vendor, four streams", with_vht_cap(0x3F), {0, 0, 0x11}},
-        {"third vendor, three streams", with_vht_cap(0xC0), {0, 0, 0x01}},
-        {"third vendor, OUI only", element(3, {0x00, 0x90, 0x4C}), {0, 0, 0x01}},
-        {"longer than the frame", element(7, {0x00, 0x90, 0x4C}), {}},
-        {"no room for an OUI", element(2, {0x00, 0x90}), {}},
-        {"another vendor", element(4, {0x00, 0x50, 0xF2, 1}), {}},
+        {"former maker", make_element_with_oui(VENDOR_OUI_FORMER, 5, 7), {5, 0, 0, 1, 0}},
+        {"former maker, other length", make_element_with_oui(VENDOR_OUI_FORMER, 5, 8), {}},
+        {"maker", make_element_with_oui(VENDOR_OUI, 8, 33), {0, 8, 0, 0, 1}},
+        {"maker, too short", make_element_with_oui(VENDOR_OUI, 8, 6), {}},
+        {"third vendor, four streams", make_element_with_vht_cap(0x3F), {0, 0, 0x11}},
+        {"third vendor, three streams", make_element_with_vht_cap(0xC0), {0, 0, 0x01}},
+        {"third vendor, OUI only", make_vendor_element(3, {0x00, 0x90, 0x4C}), {0, 0, 0x01}},
+        {"longer than the frame", make_vendor_element(7, {0x00, 0x90, 0x4C}), {}},
+        {"no room for an OUI", make_vendor_element(2, {0x00, 0x90}), {}},
+        {"another vendor", make_vendor_element(4, {0x00, 0x50, 0xF2, 1}), {}},
     };
     for (auto &c : cases) {
         const Bytes exact(c.element); // the sanitizer watches its end

@@ -64,7 +64,7 @@ struct StationOfBss {
     std::string network, device;
 };
 
-std::string exchangeData(Testbed &testbed, const StationOfBss &guest, bool again = true)
+std::string joinBssAndExchangeData(Testbed &testbed, const StationOfBss &guest, bool again = true)
 {
     Station &station = *guest.station;
     if (!station.joined() && !station.join(guest.network, 20'000))
@@ -79,8 +79,8 @@ std::string exchangeData(Testbed &testbed, const StationOfBss &guest, bool again
     if (up && down)
         return "";
     if (again) { // it missed that its access point went away, and looks for it now
-        station.vanish();
-        return exchangeData(testbed, guest, false);
+        station.leaveSilently();
+        return joinBssAndExchangeData(testbed, guest, false);
     }
     return up ? "hears nothing" : "is not heard";
 }
@@ -112,8 +112,9 @@ TEST(ApReconfiguration, StationsReconnectAfterRandomCommands)
             }
             testbed.wait(3000);
             for (const StationOfBss &guest : stations)
-                ASSERT_EQ("", exchangeData(testbed, guest)) << guest.station->name() << ", seed " << seed << "\n"
-                                                            << story;
+                ASSERT_EQ("", joinBssAndExchangeData(testbed, guest))
+                    << guest.station->name() << ", seed " << seed << "\n"
+                    << story;
             ASSERT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations) << "seed " << seed << "\n" << story;
         }
     }
@@ -127,7 +128,7 @@ struct Change {
 
 // Under each BSS the radio's "channel/centre/width", and with which modes and how wide the BSS itself runs: "11/9/40
 // bgn20".
-std::string radioAndModes(Testbed &testbed)
+std::string describeRadioAndModes(Testbed &testbed)
 {
     constexpr const char *widths[] = {"20", "40", "80"}, *names[] = {"a", "b", "g", "n", "n", "ac"};
     std::string text;
@@ -187,13 +188,14 @@ TEST(ApReconfiguration, CommandsSetChannelWidthAndModeOfTheRadio)
         const StationOfBss stations[] = {{&testbed.station("phone"), "two", "vn0"},
                                          {&testbed.station("tablet"), "five", "vn1"}};
         for (const StationOfBss &guest : stations)
-            ASSERT_EQ("", exchangeData(testbed, guest));
+            ASSERT_EQ("", joinBssAndExchangeData(testbed, guest));
         for (const Change &c : h.changes) {
             EXPECT_EQ(0, testbed.set(c.device, c.commands)) << c.commands;
             testbed.wait(3000);
-            EXPECT_EQ(c.ends_at, radioAndModes(testbed)) << c.device << " " << c.commands;
+            EXPECT_EQ(c.ends_at, describeRadioAndModes(testbed)) << c.device << " " << c.commands;
             for (const StationOfBss &guest : stations)
-                EXPECT_EQ("", exchangeData(testbed, guest)) << guest.station->name() << " after " << c.commands;
+                EXPECT_EQ("", joinBssAndExchangeData(testbed, guest))
+                    << guest.station->name() << " after " << c.commands;
             EXPECT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations) << c.commands;
             testbed.air.watcher.violations.clear();
         }

@@ -18,7 +18,7 @@ using Widths = std::set<u32>; // 0 to 3 for 20 to 160 MHz
 
 // Of the data frames that this one gets meanwhile.
 template <class Send>
-Widths widths(Testbed &testbed, const Address &to, Send send)
+Widths collectDataFrameWidths(Testbed &testbed, const Address &to, Send send)
 {
     Widths seen;
     testbed.air.tap = [&](const Frame &frame) {
@@ -32,12 +32,12 @@ Widths widths(Testbed &testbed, const Address &to, Send send)
     testbed.air.tap = nullptr;
     return seen;
 }
-Widths widths(Testbed &testbed, Stack from, const Address &to)
+Widths collectDataFrameWidths(Testbed &testbed, Stack from, const Address &to)
 {
-    return widths(testbed, to, [&] { from.send(to, "how wide"); });
+    return collectDataFrameWidths(testbed, to, [&] { from.send(to, "how wide"); });
 }
 
-bool join(Testbed &testbed, std::initializer_list<const char *> devices)
+bool openDevicesAndJoin(Testbed &testbed, std::initializer_list<const char *> devices)
 {
     for (const char *device : devices)
         EXPECT_EQ(0, testbed.open(device)) << device;
@@ -49,16 +49,16 @@ Widths widthsOfGroupFrames(Testbed &testbed, const char *device)
 {
     constexpr Address television{0x01, 0x00, 0x5E, 1, 2, 3};
     Stack lan = testbed.stack(device);
-    Widths all = widths(testbed, BROADCAST_ADDRESS, [&] { lan.send(BROADCAST_ADDRESS, "all"); });
-    all.merge(widths(testbed, television, [&] { lan.send(television, "some"); }));
+    Widths all = collectDataFrameWidths(testbed, BROADCAST_ADDRESS, [&] { lan.send(BROADCAST_ADDRESS, "all"); });
+    all.merge(collectDataFrameWidths(testbed, television, [&] { lan.send(television, "some"); }));
     return all;
 }
 
 u8 widthAnnouncedTo(const Station &phone)
 {
     constexpr u8 ht_operation = 61, vht_operation = 192;
-    return announcedWidth(phone.channel(), element(phone.offered(), ht_operation),
-                          element(phone.offered(), vht_operation))
+    return announcedWidth(phone.channel(), findElementBody(phone.apElements(), ht_operation),
+                          findElementBody(phone.apElements(), vht_operation))
         .bandwidth;
 }
 
@@ -72,8 +72,8 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
     const Network wide{.ssid = "next door", .bandwidth = 2}, half{.ssid = "next door", .bandwidth = 1},
         narrow{.ssid = "next door"};
     Network deaf = wide, hears = wide;
-    deaf.more_elements = hex("C7 01 00");
-    hears.more_elements = hex("C7 01 02");
+    deaf.more_elements = parseHex("C7 01 00");
+    hears.more_elements = parseHex("C7 01 02");
     const struct {
         u8 channel;
         std::vector<std::pair<Network, u32>> life;
@@ -84,17 +84,18 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
         ASSERT_TRUE(testbed.join());
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        const Bytes hosts = ethernet(RootApTestbed::ROOT, HOST, "how wide");
+        const Bytes hosts = buildEthernetFrame(RootApTestbed::ROOT, HOST, "how wide");
         testbed.up.send(hosts); // a repeater client joins for it
         testbed.wait(3000);
         for (const auto &[now, width] : c.life) {
             SCOPED_TRACE(std::to_string(c.channel) + ": " + std::to_string(now.bandwidth));
             testbed.root.changeNetwork(now);
             testbed.wait(500);
-            EXPECT_EQ(Widths{width}, widths(testbed, testbed.up, RootApTestbed::ROOT));
-            EXPECT_EQ(Widths{width}, widths(testbed, RootApTestbed::ROOT, [&] { testbed.up.send(hosts); }))
+            EXPECT_EQ(Widths{width}, collectDataFrameWidths(testbed, testbed.up, RootApTestbed::ROOT));
+            EXPECT_EQ(Widths{width},
+                      collectDataFrameWidths(testbed, RootApTestbed::ROOT, [&] { testbed.up.send(hosts); }))
                 << "for a host";
-            EXPECT_EQ(Widths{c.life[0].second}, widths(testbed, testbed.stack("vn0"), phone.address()));
+            EXPECT_EQ(Widths{c.life[0].second}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
         }
     }
 }
@@ -109,7 +110,7 @@ TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
             testbed.root.dbm = -80;
             const RootAp loud(testbed.air, OTHER, channel, {.ssid = "next door", .bandwidth = 2}, -30);
             ASSERT_TRUE(testbed.join());
-            EXPECT_EQ(Widths{wide}, widths(testbed, testbed.up, OTHER));
+            EXPECT_EQ(Widths{wide}, collectDataFrameWidths(testbed, testbed.up, OTHER));
         }
         RootApTestbed testbed({.ssid = "next door"}, channel, kWide);
         testbed.root.quirks.refuses_authentication = 1;
@@ -118,7 +119,7 @@ TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
         testbed.root.quirks.refuses_authentication = 0;
         testbed.root.changeNetwork({.ssid = "next door", .bandwidth = 2});
         ASSERT_TRUE(testbed.waitUntilLinkUp());
-        EXPECT_EQ(Widths{wide}, widths(testbed, testbed.up, RootApTestbed::ROOT));
+        EXPECT_EQ(Widths{wide}, collectDataFrameWidths(testbed, testbed.up, RootApTestbed::ROOT));
     }
 }
 
@@ -146,12 +147,12 @@ TEST(ChannelWidths, NewCountryRegionCorrectsTheSecondaryChannel)
 }
 
 // He says in each beacon that he can't bear 40 MHz. Each had all of ours composed and handed over anew.
-TEST(ChannelWidths, IntolerantNeighbourUpdatesBeaconsOnce)
+TEST(ChannelWidths, IntolerantNeighbourCausesFewBeaconUpdates)
 {
     u32 beacons = 0;
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
-    ASSERT_TRUE(join(testbed, {"vn0"}));
-    Bytes intolerant = hex("2D 1A 0C 40 03 FF");
+    ASSERT_TRUE(openDevicesAndJoin(testbed, {"vn0"}));
+    Bytes intolerant = parseHex("2D 1A 0C 40 03 FF");
     intolerant.resize(28);
     const air::AccessPoint neighbour(testbed.air, 6, makeBeacon(OTHER, "neighbour", 6, intolerant));
     testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
@@ -167,7 +168,7 @@ struct TestbedWithIntolerantStation : Testbed { // on 2.4 GHz, by somebody who c
     Station &intolerant_station = station("visitor");
     TestbedWithIntolerantStation() : Testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n")
     {
-        EXPECT_TRUE(join(*this, {"vn0"}));
+        EXPECT_TRUE(openDevicesAndJoin(*this, {"vn0"}));
         pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
         intolerant_station.behaviour.ht[1] |= 0x40;
     }
@@ -184,7 +185,8 @@ TEST(ChannelWidths, IntolerantStationForces20MhzUntilItHasLeft)
         testbed.wait(20'000);
         ASSERT_TRUE(tablet.join("ci"));
         EXPECT_EQ(is_here ? 0 : 1, widthAnnouncedTo(tablet));
-        EXPECT_EQ(Widths{is_here ? 0u : 1u}, widths(testbed, testbed.stack("vn0"), television.address()));
+        EXPECT_EQ(Widths{is_here ? 0u : 1u},
+                  collectDataFrameWidths(testbed, testbed.stack("vn0"), television.address()));
         tablet.leave();
     }
 }
@@ -207,7 +209,7 @@ TEST(ChannelWidths, RadioReturnsTo40MhzWhenCoexTriggerExpires)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
                     "HT_BSSCoexistence=1\n");
-    ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+    ASSERT_TRUE(openDevicesAndJoin(testbed, {"vn0", "vn1"}));
     testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
     const chip::Band &radio = testbed.qchip.state.bands[0];
     testbed.station("phone").action({4, 0, 72, 1, 4});
@@ -235,7 +237,7 @@ TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
             return Fate::Arrives;
         };
         ASSERT_TRUE(testbed.join());
-        EXPECT_EQ(Widths{runs}, widths(testbed, testbed.up, RootApTestbed::ROOT)) << own;
+        EXPECT_EQ(Widths{runs}, collectDataFrameWidths(testbed, testbed.up, RootApTestbed::ROOT)) << own;
         testbed.air.fate = nullptr;
     }
 }
@@ -256,7 +258,8 @@ struct BssBesideLink : RootApTestbed {
             if (frame.kind() != BEACON || frame.address(2) != own)
                 return;
             const auto elements = frame.body().subspan(12);
-            early_width_beacons += hasElement(elements, channel_switch) && element(elements, ht_operation)[1] & 0x04;
+            early_width_beacons +=
+                hasElement(elements, channel_switch) && findElementBody(elements, ht_operation)[1] & 0x04;
         };
     }
     ~BssBesideLink()
@@ -266,18 +269,18 @@ struct BssBesideLink : RootApTestbed {
     }
 
     // True: the link has scanned, and joined the root access point, which has this width now.
-    bool join_root_ap(u8 width)
+    bool setRootApWidthAndJoin(u8 width)
     {
         root.changeNetwork({.ssid = "next door", .bandwidth = width});
         EXPECT_EQ(0, set("apcli0", "ApCliAutoConnect=1"));
         wait(10'000);
         return waitUntilLinkUp(20'000);
     }
-    Widths widthsToPhone()
+    Widths rejoinPhoneAndCollectWidths()
     {
-        phone.vanish();
+        phone.leaveSilently();
         EXPECT_TRUE(phone.join("ci"));
-        return widths(*this, stack("vn0"), phone.address());
+        return collectDataFrameWidths(*this, stack("vn0"), phone.address());
     }
 };
 
@@ -286,8 +289,8 @@ TEST(ChannelWidths, LinkScanRestoresTheBssWidth)
     for (const u8 channel : {u8{36}, u8{6}}) {
         BssBesideLink testbed(channel);
         for (const u8 width : {u8{0}, testbed.wide}) {
-            ASSERT_TRUE(testbed.join_root_ap(width));
-            EXPECT_EQ(Widths{width}, testbed.widthsToPhone()) << +channel;
+            ASSERT_TRUE(testbed.setRootApWidthAndJoin(width));
+            EXPECT_EQ(Widths{width}, testbed.rejoinPhoneAndCollectWidths()) << +channel;
         }
     }
 }
@@ -296,10 +299,10 @@ TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
         BssBesideLink testbed(channel);
-        ASSERT_TRUE(testbed.join_root_ap(0));
+        ASSERT_TRUE(testbed.setRootApWidthAndJoin(0));
         ASSERT_EQ(0, testbed.close("apcli0"));
         testbed.wait(2000);
-        EXPECT_EQ(Widths{testbed.wide}, testbed.widthsToPhone()) << +channel;
+        EXPECT_EQ(Widths{testbed.wide}, testbed.rejoinPhoneAndCollectWidths()) << +channel;
     }
 }
 
@@ -308,11 +311,11 @@ TEST(ChannelWidths, DisablingTheLinkRestoresTheBssWidth)
 {
     for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
         BssBesideLink testbed(channel);
-        ASSERT_TRUE(testbed.join_root_ap(0));
+        ASSERT_TRUE(testbed.setRootApWidthAndJoin(0));
         ASSERT_EQ(0, testbed.set("apcli0", "ApCliEnable=0"));
         ASSERT_EQ(0, testbed.set("vn0", "Channel=" + std::to_string(next)));
         testbed.wait(2000);
-        EXPECT_EQ(Widths{testbed.wide}, testbed.widthsToPhone()) << +channel;
+        EXPECT_EQ(Widths{testbed.wide}, testbed.rejoinPhoneAndCollectWidths()) << +channel;
         EXPECT_EQ(next, testbed.phone.channel());
     }
 }
@@ -360,26 +363,27 @@ TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
     for (const auto &c : cases) {
         SCOPED_TRACE(c.command ? c.command : c.own ? "its own wish" : "a guest's wish");
         Testbed testbed(std::string("BssidNum=2\nSSID1=ci\nSSID2=other\nHT_BW=1\n") + c.profile);
-        ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+        ASSERT_TRUE(openDevicesAndJoin(testbed, {"vn0", "vn1"}));
         Station &phone = testbed.station("phone"), &guest = testbed.station("guest");
         ASSERT_TRUE(guest.join("ci"));
-        EXPECT_NE(Widths{c.width}, widths(testbed, testbed.stack("vn0"), phone.address()));
+        EXPECT_NE(Widths{c.width}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
         if (c.command)
             ASSERT_EQ(0, testbed.set("vn0", c.command));
         else
             ASSERT_TRUE((c.own ? phone : guest).action(c.action));
         testbed.wait(3000);
         ASSERT_TRUE(phone.joined() || phone.join("ci"));
-        EXPECT_EQ(Widths{c.width}, widths(testbed, testbed.stack("vn0"), phone.address()));
+        EXPECT_EQ(Widths{c.width}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
     }
     Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\n" + kWide);
-    ASSERT_TRUE(join(testbed, {"vn0"}));
+    ASSERT_TRUE(openDevicesAndJoin(testbed, {"vn0"}));
     Station &phone = testbed.station("phone");
     for (const u8 width : {u8{0}, u8{2}}) {
         testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1});
         ASSERT_TRUE(phone.action({21, 2, u8(0x10 | width)}));
         testbed.wait(3000);
-        EXPECT_EQ(Widths{width}, widths(testbed, testbed.stack("vn0"), phone.address())) << "it was refused once";
+        EXPECT_EQ(Widths{width}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()))
+            << "it was refused once";
     }
     testbed.qchip.firmware->refusals.clear();
 }
@@ -394,7 +398,7 @@ TEST(ChannelWidths, BusyChannelKeepsA5GBssAt20Mhz)
     testbed.wait(5000);
     Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(Widths{0}, widths(testbed, testbed.stack("vn0"), phone.address()));
+    EXPECT_EQ(Widths{0}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
 }
 
 // Else the television stays black, and where a command set the rate, ARP and DHCP fail, too.
@@ -510,7 +514,7 @@ TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
 TEST(ChannelWidths, BssWithoutHtSendsOnlyOfdm)
 {
     Testbed testbed("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");
-    ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+    ASSERT_TRUE(openDevicesAndJoin(testbed, {"vn0", "vn1"}));
     const Address phone = testbed.station("phone").address();
     std::set<u8> modes;
     testbed.air.tap = [&](const Frame &frame) {
@@ -544,7 +548,7 @@ TEST(ChannelWidths, ChipWithoutVhtOffersNoVht)
             if (frame.address(2) == OTHER || (!is_beacon && frame.kind() != ASSOCIATION_REQUEST))
                 return;
             (is_beacon ? beacons : requests)++;
-            with_vht += !element(frame.body().subspan(is_beacon ? 12 : 4), vht_capability).empty();
+            with_vht += !findElementBody(frame.body().subspan(is_beacon ? 12 : 4), vht_capability).empty();
         };
         for (const char *device : {"vn0", "vn1", c.link})
             ASSERT_EQ(0, testbed.open(device));

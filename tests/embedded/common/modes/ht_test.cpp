@@ -44,8 +44,8 @@ struct HtVhtTest : testing::Test {
     }
 
     // What the writer puts into the frame, from the element's id on.
-    std::string written(ElementWriter write, WDEV *wdev, FrameKind kind = FrameKind::Beacon,
-                        const ASSOC_REQ_INFO *request = nullptr, u32 room = 64)
+    std::string buildElementAsHex(ElementWriter write, WDEV *wdev, FrameKind kind = FrameKind::Beacon,
+                                  const ASSOC_REQ_INFO *request = nullptr, u32 room = 64)
     {
         u8 frame[64];
         const u32 length = write({pAd, wdev, kind, wdev->channel, request}, std::span(frame, room));
@@ -74,15 +74,16 @@ TEST_F(HtVhtTest, HtElementsMatchTheBssSettings)
               "13"
               "FFFFFFFF010000000000000000000000"
               "00000000000000",
-              written(write_ht_capability, bss2g));
-    EXPECT_EQ("3D160605", written(write_ht_operation, bss2g).substr(0, 8));
-    EXPECT_EQ("", written(write_ht_capability, bss2g, FrameKind::Beacon, nullptr, 27)) << "whole or not at all";
+              buildElementAsHex(write_ht_capability, bss2g));
+    EXPECT_EQ("3D160605", buildElementAsHex(write_ht_operation, bss2g).substr(0, 8));
+    EXPECT_EQ("", buildElementAsHex(write_ht_capability, bss2g, FrameKind::Beacon, nullptr, 27))
+        << "whole or not at all";
 
     pAd->CommonCfg.bForty_Mhz_Intolerant = TRUE;
     SetCommonHtVht(pAd, bss2g);
     EXPECT_EQ(HT_BW_20M, wlan_operate_get_ht_bw(bss2g));
     EXPECT_TRUE(bss2g->HtCapability.Info & HT_CAP_INTOLERANT_40);
-    EXPECT_EQ("3D160600", written(write_ht_operation, bss2g).substr(0, 8));
+    EXPECT_EQ("3D160600", buildElementAsHex(write_ht_operation, bss2g).substr(0, 8));
 }
 
 TEST_F(HtVhtTest, ElementsDescribeTheOldChannelUntilTheSwitch)
@@ -90,8 +91,8 @@ TEST_F(HtVhtTest, ElementsDescribeTheOldChannelUntilTheSwitch)
     pAd->CommonCfg.IEEE80211H = TRUE;
     pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;
     pAd->Dot11_H.OrgCh = 161; // below, where the new one has its second half above
-    EXPECT_EQ("3D16A107", written(write_ht_operation, bss5g).substr(0, 8));
-    EXPECT_EQ("C005019B00AAFF", written(build_vht_ies, bss5g).substr(28));
+    EXPECT_EQ("3D16A107", buildElementAsHex(write_ht_operation, bss5g).substr(0, 8));
+    EXPECT_EQ("C005019B00AAFF", buildElementAsHex(build_vht_ies, bss5g).substr(28));
 }
 
 TEST_F(HtVhtTest, McsSetDependsOnStreamsWidthAndCipher)
@@ -131,9 +132,10 @@ TEST_F(HtVhtTest, McsSetDependsOnStreamsWidthAndCipher)
 TEST_F(HtVhtTest, VhtElementsMatchTheBssSettings)
 {
     pAd->chipCap.txbf_support = FALSE;
-    EXPECT_EQ("BF0C", written(build_vht_ies, bss5g).substr(0, 4));
-    EXPECT_EQ("AAFF1806AAFF1806", written(build_vht_ies, bss5g).substr(12, 16)) << "four streams, 1560 Mbit/s";
-    EXPECT_EQ("", written(build_vht_ies, bss2g));
+    EXPECT_EQ("BF0C", buildElementAsHex(build_vht_ies, bss5g).substr(0, 4));
+    EXPECT_EQ("AAFF1806AAFF1806", buildElementAsHex(build_vht_ies, bss5g).substr(12, 16))
+        << "four streams, 1560 Mbit/s";
+    EXPECT_EQ("", buildElementAsHex(build_vht_ies, bss2g));
 
     const struct {
         u8 channel, ht_bw, vht_bw;
@@ -148,7 +150,7 @@ TEST_F(HtVhtTest, VhtElementsMatchTheBssSettings)
         HcUpdateChannel(pAd, c.channel);
         wlan_config_set_ht_bw(bss5g, c.ht_bw);
         set_vht_bw(c.vht_bw);
-        EXPECT_EQ(c.operation, written(build_vht_ies, bss5g).substr(32, 6)) << +c.channel << " " << +c.vht_bw;
+        EXPECT_EQ(c.operation, buildElementAsHex(build_vht_ies, bss5g).substr(32, 6)) << +c.channel << " " << +c.vht_bw;
     }
 }
 
@@ -156,18 +158,18 @@ TEST_F(HtVhtTest, AssocResponseAt160MhzOffersFewerStreams)
 {
     set_vht_bw(VHT_BW_160M);
     ASSOC_REQ_INFO request{.VhtCap = {0x04, 0, 0, 0, 0xFE, 0xFF, 0, 0, 0xFE, 0xFF}, .VhtCapLen = 12}; // one stream
-    const std::string single = written(build_vht_ies, bss5g, FrameKind::AssocRsp, &request);
+    const std::string single = buildElementAsHex(build_vht_ies, bss5g, FrameKind::AssocRsp, &request);
     EXPECT_EQ("FEFF", single.substr(12, 4));
     EXPECT_EQ("C70113", single.substr(42)) << "160 MHz, two streams";
     request.VhtCap[4] = request.VhtCap[8] = 0xFA;
-    const std::string both = written(build_vht_ies, bss5g, FrameKind::AssocRsp, &request);
+    const std::string both = buildElementAsHex(build_vht_ies, bss5g, FrameKind::AssocRsp, &request);
     EXPECT_EQ("FAFF", both.substr(12, 4));
     EXPECT_EQ(42u, both.size());
 }
 
 TEST_F(HtVhtTest, HtStationGetsTheCommonWidth)
 {
-    MAC_TABLE_ENTRY *entry = radio.insert(bss2g);
+    MAC_TABLE_ENTRY *entry = radio.insertStationEntry(bss2g);
     const HT_CAPABILITY peer{.Info = HT_CAP_WIDTH_40 | HT_CAP_SGI20 | HT_CAP_SGI40 | HT_CAP_SMPS | HT_CAP_RX_STBC,
                              .Parm = 0x17,
                              .MCSSet = {0xFF, 0xFF},
@@ -205,7 +207,7 @@ TEST_F(HtVhtTest, VhtStationGetsTheCommonWidthAndStreams)
         {VHT_BW_80M, 0, {0}, 0xFFFC, rate_bits(0x07, 0, BW_40, 0, 0, MODE_VHT)},
         {VHT_BW_20_40M, wide, {1, 42}, 0xFFFD, rate_bits(0x08, 0, BW_40, 0, 0, MODE_VHT)},
     };
-    MAC_TABLE_ENTRY *entry = radio.insert(bss5g);
+    MAC_TABLE_ENTRY *entry = radio.insertStationEntry(bss5g);
     wlan_config_set_tx_stream(bss5g, 3);
     for (const auto &c : cases) {
         set_vht_bw(c.vht_bw);

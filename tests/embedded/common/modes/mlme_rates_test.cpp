@@ -67,7 +67,7 @@ TEST_F(MlmeRates, BasicRatesChangeWithTheBand)
     EXPECT_EQ((std::vector<u8>{0x82, 0x8C, 4, 108}), std::vector(rates, rates + count));
     VSMPCheckRates(pAd, rates, &count, WMODE_B);
     EXPECT_EQ((std::vector<u8>{0x82, 4}), std::vector(rates, rates + count));
-    EXPECT_EQ(RATE_IDX_11M, rate_index_of_500kbps(7));
+    EXPECT_EQ(RATE_IDX_11M, index_of_supported_rate(7));
 }
 
 TEST_F(MlmeRates, HtAndVhtRatesAreLimitedByTheInterface)

@@ -15,7 +15,8 @@ struct ModeCard : OneCard {
     explicit ModeCard(std::string profile) : OneCard({.profile = std::move(profile)}) {}
     MBSS_ENTRY &bss(u32 idx = 0) { return pAd->ApCfg.MBSSID[idx]; }
 
-    std::string radio(u32 band = 0) // "control/centre/width", and what the beacon's HT Operation says of the width
+    std::string describeRadioAndBeacon(
+        u32 band = 0) // "control/centre/width", and what the beacon's HT Operation says of the width
     {
         kernel.run(100'000);
         const chip::Band &now = qchip.state.bands[band];
@@ -35,33 +36,33 @@ TEST(ModeCommands, NewWidthReachesRadioAndBeaconAtOnce)
 {
     ModeCard card("WirelessMode=9\nChannel=6\nHT_BW=0\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, card.open("vn0"));
-    EXPECT_EQ("6/6/0 0", card.radio());
+    EXPECT_EQ("6/6/0 0", card.describeRadioAndBeacon());
     EXPECT_EQ(0, card.set("vn0", "HtBw=1,HtExtcha=1"));
-    EXPECT_EQ("6/8/1 5", card.radio());
+    EXPECT_EQ("6/8/1 5", card.describeRadioAndBeacon());
     EXPECT_EQ(0, card.set("vn0", "HtExtcha=0"));
-    EXPECT_EQ("6/4/1 7", card.radio());
+    EXPECT_EQ("6/4/1 7", card.describeRadioAndBeacon());
     EXPECT_EQ(0, card.set("vn0", "VhtBw=1"));
-    EXPECT_EQ("6/4/1 7", card.radio()) << "2.4 GHz has no such width";
+    EXPECT_EQ("6/4/1 7", card.describeRadioAndBeacon()) << "2.4 GHz has no such width";
 
     // 40 MHz given up for a neighbour come back when nobody cares for neighbours any more.
     card.pAd->CoexFallbackTo20 = TRUE;
     wlan_operate_set_ht_bw(&card.bss().wdev, HT_BW_20M);
     wlan_operate_set_ext_cha(&card.bss().wdev, EXT_CHA_NONE);
     EXPECT_EQ(0, card.set("vn0", "HtBssCoex=0"));
-    EXPECT_EQ("6/4/1 7", card.radio());
+    EXPECT_EQ("6/4/1 7", card.describeRadioAndBeacon());
     EXPECT_EQ(0, card.set("vn0", "HtBw=0"));
-    EXPECT_EQ("6/6/0 0", card.radio());
+    EXPECT_EQ("6/6/0 0", card.describeRadioAndBeacon());
 }
 
 TEST(ModeCommands, VhtWidthSetsTheCentreChannel)
 {
     ModeCard card("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=0\n");
     ASSERT_EQ(0, card.open("vn0"));
-    EXPECT_EQ("36/38/1 5", card.radio());
+    EXPECT_EQ("36/38/1 5", card.describeRadioAndBeacon());
     EXPECT_EQ(0, card.set("vn0", "VhtBw=1"));
-    EXPECT_EQ("36/42/2 5", card.radio());
+    EXPECT_EQ("36/42/2 5", card.describeRadioAndBeacon());
     EXPECT_EQ(0, card.set("vn0", "VhtBw=7"));
-    EXPECT_EQ("36/38/1 5", card.radio());
+    EXPECT_EQ("36/38/1 5", card.describeRadioAndBeacon());
 }
 
 TEST(ModeCommands, WirelessModeChangesBandAndRates)
@@ -75,15 +76,15 @@ TEST(ModeCommands, WirelessModeChangesBandAndRates)
     EXPECT_EQ(4, card.bss().wdev.SupRateLen);
     EXPECT_EQ(0, card.set("vn0", "Channel=1"));
     EXPECT_EQ(WMODE_B, card.bss().wdev.PhyMode) << "a move is no new mode";
-    EXPECT_EQ("1/1/0", card.radio());
+    EXPECT_EQ("1/1/0", card.describeRadioAndBeacon());
     EXPECT_EQ(0, card.set("vn0", "WirelessMode=14")); // the other band
-    EXPECT_EQ("36/36/0 0", card.radio());
+    EXPECT_EQ("36/36/0 0", card.describeRadioAndBeacon());
     EXPECT_EQ(WMODE_5G, card.bss().wdev.PhyMode);
     EXPECT_EQ(0, card.set("vn0", "WirelessMode=9"));
-    EXPECT_EQ("1/1/0 0", card.radio());
+    EXPECT_EQ("1/1/0 0", card.describeRadioAndBeacon());
 }
 
-TEST(ModeCommands, InvalidValuesAreNotStored)
+TEST(ModeCommands, ValuesAreValidatedBeforeStoring)
 {
     ModeCard card("WirelessMode=9\nChannel=6\nHT_TxStream=2\n");
     ASSERT_EQ(0, card.open("vn0"));

@@ -11,18 +11,18 @@ namespace {
 struct TestbedWithBandProfiles : Testbed {
     TestbedWithBandProfiles(const std::string &of_5g, const std::string &of_2g) : Testbed("")
     {
-        write("5G", of_5g);
-        write("2G", of_2g);
+        writeBandProfile("5G", of_5g);
+        writeBandProfile("2G", of_2g);
         EXPECT_EQ(0, open("vn0") | open("vnx0"));
         wait(2500);
     }
-    void write(const std::string &band, const std::string &lines)
+    void writeBandProfile(const std::string &band, const std::string &lines)
     {
         const auto folder = std::filesystem::path(root) / "etc/wireless/ql5290";
         std::filesystem::create_directories(folder);
         std::ofstream(folder / ("ql5290.1." + band + ".dat")) << "Default\nDBDC_MODE=1\nHT_BW=1\n" << lines;
     }
-    air::Bytes beacon(const std::string &device) // from its first element on
+    air::Bytes receiveBeaconElements(const std::string &device) // from its first element on
     {
         constexpr std::size_t elements = 36;
         air::Bytes found;
@@ -36,8 +36,8 @@ struct TestbedWithBandProfiles : Testbed {
     }
     std::string ssidOnAir(const std::string &device) // "": it is silent
     {
-        const air::Bytes said = beacon(device);
-        const auto name = air::element(said, 0);
+        const air::Bytes said = receiveBeaconElements(device);
+        const auto name = air::findElementBody(said, 0);
         return {name.begin(), name.end()};
     }
 };
@@ -53,7 +53,7 @@ TEST(BandProfilesOnAir, DeviceKeepsItsBssWhenAnotherIsRemoved)
     const auto again = [&](const std::string &of_5g) {
         for (const char *device : {"vn0", "vn1", "vnx0", "vnx1"})
             testbed.close(device);
-        testbed.write("5G", of_5g);
+        testbed.writeBandProfile("5G", of_5g);
         for (const char *device : {"vn0", "vn1", "vnx0", "vnx1"})
             testbed.open(device);
         testbed.wait(2500);
@@ -73,12 +73,12 @@ TEST(BandProfilesOnAir, EachBandUsesChannelRatesAndWpsOfItsFile)
         "SSID1=five\nWirelessMode=14\nBasicRate=336\n",
         "SSID1=two\nWirelessMode=9\nChannel=6\nHT_EXTCHA=0\nHT_BSSCoexistence=0\nBasicRate=15\n"
         "WscConfMode=7\n");
-    const air::Bytes two = testbed.beacon("vnx0"), five = testbed.beacon("vn0");
-    const auto operation = air::element(two, ht_operation);
+    const air::Bytes two = testbed.receiveBeaconElements("vnx0"), five = testbed.receiveBeaconElements("vn0");
+    const auto operation = air::findElementBody(two, ht_operation);
     ASSERT_LT(1u, operation.size());
     EXPECT_EQ((std::pair{6, +below}), (std::pair{+operation[0], operation[1] & 3}));
     std::vector<int> rates; // that each station must know, in units of 500 kbit/s
-    for (const u8 rate : air::element(two, supported))
+    for (const u8 rate : air::findElementBody(two, supported))
         if (rate & demanded)
             rates.push_back(rate & ~demanded);
     EXPECT_EQ((std::vector{2, 4, 11, 22}), rates) << "also those with 802.11b alone";

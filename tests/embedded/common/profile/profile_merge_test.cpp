@@ -25,7 +25,7 @@ struct MergedProfile : testing::Test {
     OneCard card;
     AP_CFG &ap = card.pAd->ApCfg;
 
-    void open(std::initializer_list<std::pair<const char *, std::string>> files)
+    void reopenWithFiles(std::initializer_list<std::pair<const char *, std::string>> files)
     {
         card.close("vn0");
         for (const auto &[file, text] : files) {
@@ -50,9 +50,9 @@ TEST_F(MergedProfile, ShortValueListAppliesAsInASingleFile)
                 << +wlan_config_get_ht_bw(&ap.MBSSID[i].wdev) << "; ";
         return all.str();
     };
-    open({{SINGLE, text}});
+    reopenWithFiles({{SINGLE, text}});
     const std::string alone = settings();
-    open({{OF_5G, text}, {OF_2G, "BssidNum=1\n"}});
+    reopenWithFiles({{OF_5G, text}, {OF_2G, "BssidNum=1\n"}});
     EXPECT_EQ(alone, settings());
 }
 
@@ -63,20 +63,21 @@ TEST_F(MergedProfile, WepKeyOfASingleBssMayContainASemicolon)
         const auto &key = ap.MBSSID[bss].wdev.SecConfig.WepKey[0];
         return std::string(reinterpret_cast<const char *>(key.Key), key.KeyLen);
     };
-    open({{SINGLE, text}});
+    reopenWithFiles({{SINGLE, text}});
     EXPECT_EQ("ab;cd", key(0));
-    open({{OF_5G, "BssidNum=1\n"}, {OF_2G, text}});
+    reopenWithFiles({{OF_5G, "BssidNum=1\n"}, {OF_2G, text}});
     EXPECT_EQ("ab;cd", key(1));
 }
 
 TEST_F(MergedProfile, TextMatchesTheFormatThatScriptsRead)
 {
-    open({{OF_5G, "BssidNum=2\nSSID1=A5\nSSID2=B5\nAuthMode=WPA2PSK;WPA2PSK\nWirelessMode=14\nChannel=36\nEdcaIdx=1;1\n"
-                  "APEdca1=1;2,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0\nWscConfMode=7\nBeaconPeriod=100\n"
-                  "TxPower=90\n"},
-          {OF_2G, "BssidNum=1\nSSID1=A24\nAuthMode=OPEN\nWirelessMode=9\nChannel=6\nEdcaIdx=0\n"
-                  "APEdca0=1;3,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0\nWscConfMode=7\nBeaconPeriod=200\n"
-                  "TxPower=50\nDBDC_MODE=1\n"}});
+    reopenWithFiles(
+        {{OF_5G, "BssidNum=2\nSSID1=A5\nSSID2=B5\nAuthMode=WPA2PSK;WPA2PSK\nWirelessMode=14\nChannel=36\nEdcaIdx=1;1\n"
+                 "APEdca1=1;2,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0\nWscConfMode=7\nBeaconPeriod=100\n"
+                 "TxPower=90\n"},
+         {OF_2G, "BssidNum=1\nSSID1=A24\nAuthMode=OPEN\nWirelessMode=9\nChannel=6\nEdcaIdx=0\n"
+                 "APEdca0=1;3,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0\nWscConfMode=7\nBeaconPeriod=200\n"
+                 "TxPower=50\nDBDC_MODE=1\n"}});
     std::ifstream merged(std::filesystem::path(card.root) / MERGED);
     EXPECT_EQ("Default\nSSID1=A5\nSSID2=B5\nBssidNum=3\nSSID3=A24\nWirelessMode=14;14;9;\nChannel=36;36;6;\n"
               "AuthMode=WPA2PSK;WPA2PSK;OPEN\nEdcaIdx=1;1;0\n"
@@ -88,8 +89,8 @@ TEST_F(MergedProfile, TextMatchesTheFormatThatScriptsRead)
 
 TEST_F(MergedProfile, RadiusServerOfSecondLineKeepsItsPortAndKey)
 {
-    open({{SINGLE, "BssidNum=2\nRADIUS_Server=10.0.0.1\nRADIUS_Port=1812\nRADIUS_Key=one\n"
-                   "RADIUS_Server=10.0.0.2;10.0.0.3\nRADIUS_Port=1813;1814\nRADIUS_Key=two;three\n"}});
+    reopenWithFiles({{SINGLE, "BssidNum=2\nRADIUS_Server=10.0.0.1\nRADIUS_Port=1812\nRADIUS_Key=one\n"
+                              "RADIUS_Server=10.0.0.2;10.0.0.3\nRADIUS_Port=1813;1814\nRADIUS_Key=two;three\n"}});
     const SEC_CONFIG &sec = ap.MBSSID[1].wdev.SecConfig;
     const RADIUS_SRV_INFO &server = sec.radius_srv_info[0];
     EXPECT_EQ(1, sec.radius_srv_num);
@@ -106,25 +107,25 @@ struct EachProfileKey : testing::Test {
     AP_CFG &ap = pAd->ApCfg;
     enum Band : u8 { B2G, B5G };
 
-    void read(const std::string &text)
+    void applyProfileText(const std::string &text)
     {
         UserCfgInit(pAd);
         os_zero_mem(pAd->CurrentAddress, sizeof pAd->CurrentAddress);
         EXPECT_EQ(0, VSMPSetProfileParameters(pAd, text.c_str()));
     }
-    void readMergedProfile(const std::string &of_5g, const std::string &of_2g)
+    void applyMergedProfile(const std::string &of_5g, const std::string &of_2g)
     {
         std::string text(PROFILE_TEXT_SIZE, 0);
         BAND_PROFILES bands = {{of_5g.c_str(), of_2g.c_str()}};
         EXPECT_EQ(0, merge_profiles(pAd, &bands, text.data()));
         pAd->MultiProfile = {.enable = TRUE, .pf1_num = bands.bss_num[0], .pf2_num = bands.bss_num[1]};
-        read(text);
+        applyProfileText(text);
         multi_profile_exit(pAd);
     }
 
     // A line of numbers, and of records byte by byte, without the zeros at their end.
     template <class... T>
-    static std::string line(const char *topic, const T &...values)
+    static std::string formatSettings(const char *topic, const T &...values)
     {
         std::ostringstream text;
         text << topic;
@@ -153,48 +154,51 @@ struct EachProfileKey : testing::Test {
         const EDCA_SET nothing{};
         const EDCA_SET &of_ap = wdev.bWmmCapable ? pAd->CommonCfg.APEdcaParm[wdev.EdcaIdx % WMM_SET_NUM] : nothing,
                        &of_stations = wdev.bWmmCapable ? *wlan_config_get_ht_edca(&wdev) : nothing;
-        return line("network", bss.Ssid, wdev.PhyMode, wdev.channel, ap.AutoChannelMask >> i & 1, bss.bDLSCapable,
-                    bss.UapsdCapable, bss.HideSSID, bss.NoForwarding, bss.StationKeepAliveTime,
-                    bss.RssiLowForStaKickOut, bss.MaxStaNum, bss.PMKCachePeriod) +
-               line("address", i ? pAd->MbssAddress[i] : pAd->CurrentAddress) + line("guests", bss.AccessControlList) +
-               line("security", sec.AuthMode, sec.PairwiseCipher, sec.DefaultKeyId, sec.WepKey, sec.PSK,
-                    sec.RekeyMethod, sec.RekeyMethod ? sec.RekeyInterval : 0, sec.PmfCfg.Desired_MFPC,
-                    sec.PmfCfg.Desired_MFPR, sec.PmfCfg.Desired_PMFSHA256) +
-               line("log-in", sec.IEEE8021X, sec.PreAuth, sec.EAPifname, sec.PreAuthifname, sec.NasId, sec.own_ip_addr,
-                    sec.session_timeout_interval, sec.quiet_interval, sec.radius_srv_info) +
-               line("setup", wsc.WscConfMode, wsc.WscConfStatus, wsc.WscConfigMethods, wsc.WscKeyASCII,
-                    wsc.WscSecurityMode, wsc.Wsc4digitPinCode, wsc.bEnableWpsV2, wsc.WscDefaultSSID, wsc.Wsc_Uuid_Str,
-                    wsc.Wsc_Uuid_E) +
-               line("rates", bss.DesiredTxSetting.MCS, bss.DesiredTxSetting.FixedTxMode,
-                    wlan_config_get_configured_ht_bw(&wdev), wlan_config_get_ht_stbc(&wdev),
-                    wlan_config_get_ht_ldpc(&wdev), wlan_config_get_vht_stbc(&wdev), wlan_config_get_vht_ldpc(&wdev),
-                    wlan_config_get_tx_stream(&wdev), wlan_config_get_rx_stream(&wdev), wlan_config_get_ht_gi(&wdev),
-                    wlan_config_get_ht_protect_en(&wdev), wlan_config_get_frag_thld(&wdev),
-                    wlan_config_get_rts_len_thld(&wdev), wdev.wpf_cfg->ht.rts_pkt_thld,
-                    wlan_config_get_ext_cha(&wdev) == EXT_CHA_BELOW) +
-               line("access", wdev.bWmmCapable, of_ap.Aifsn, of_ap.Cwmin, of_ap.Cwmax, of_ap.Txop, of_ap.Acm,
-                    of_stations.Aifsn, of_stations.Cwmin, of_stations.Cwmax, of_stations.Txop, of_stations.Acm,
-                    wlan_config_get_ack_policy(&wdev, 0)) +
-               line("airtime", pAd->vow_bss_cfg[i]);
+        return formatSettings("network", bss.Ssid, wdev.PhyMode, wdev.channel, ap.AutoChannelMask >> i & 1,
+                              bss.bDLSCapable, bss.UapsdCapable, bss.HideSSID, bss.NoForwarding,
+                              bss.StationKeepAliveTime, bss.RssiLowForStaKickOut, bss.MaxStaNum, bss.PMKCachePeriod) +
+               formatSettings("address", i ? pAd->MbssAddress[i] : pAd->CurrentAddress) +
+               formatSettings("guests", bss.AccessControlList) +
+               formatSettings("security", sec.AuthMode, sec.PairwiseCipher, sec.DefaultKeyId, sec.WepKey, sec.PSK,
+                              sec.RekeyMethod, sec.RekeyMethod ? sec.RekeyInterval : 0, sec.PmfCfg.Desired_MFPC,
+                              sec.PmfCfg.Desired_MFPR, sec.PmfCfg.Desired_PMFSHA256) +
+               formatSettings("log-in", sec.IEEE8021X, sec.PreAuth, sec.EAPifname, sec.PreAuthifname, sec.NasId,
+                              sec.own_ip_addr, sec.session_timeout_interval, sec.quiet_interval, sec.radius_srv_info) +
+               formatSettings("setup", wsc.WscConfMode, wsc.WscConfStatus, wsc.WscConfigMethods, wsc.WscKeyASCII,
+                              wsc.WscSecurityMode, wsc.Wsc4digitPinCode, wsc.bEnableWpsV2, wsc.WscDefaultSSID,
+                              wsc.Wsc_Uuid_Str, wsc.Wsc_Uuid_E) +
+               formatSettings("rates", bss.DesiredTxSetting.MCS, bss.DesiredTxSetting.FixedTxMode,
+                              wlan_config_get_configured_ht_bw(&wdev), wlan_config_get_ht_stbc(&wdev),
+                              wlan_config_get_ht_ldpc(&wdev), wlan_config_get_vht_stbc(&wdev),
+                              wlan_config_get_vht_ldpc(&wdev), wlan_config_get_tx_stream(&wdev),
+                              wlan_config_get_rx_stream(&wdev), wlan_config_get_ht_gi(&wdev),
+                              wlan_config_get_ht_protect_en(&wdev), wlan_config_get_frag_thld(&wdev),
+                              wlan_config_get_rts_len_thld(&wdev), wdev.wpf_cfg->ht.rts_pkt_thld,
+                              wlan_config_get_ext_cha(&wdev) == EXT_CHA_BELOW) +
+               formatSettings("access", wdev.bWmmCapable, of_ap.Aifsn, of_ap.Cwmin, of_ap.Cwmax, of_ap.Txop, of_ap.Acm,
+                              of_stations.Aifsn, of_stations.Cwmin, of_stations.Cwmax, of_stations.Txop,
+                              of_stations.Acm, wlan_config_get_ack_policy(&wdev, 0)) +
+               formatSettings("airtime", pAd->vow_bss_cfg[i]);
     }
     std::string settingsOfBand(Band band)
     {
         const COMMON_CONFIG &cfg = pAd->CommonCfg;
         const TX_RATE_WORD group = band == B5G ? cfg.McastTransmit5G : cfg.McastTransmit2G;
-        return line("band", cfg.TxPowerConfigured[band], cfg.TxPowerSKUEn[band], cfg.TxPowerPercentEn[band],
-                    pAd->BfBackOffOn[band], pAd->IgmpSnEnable[band], cfg.EDCCACtrl[band], cfg.BasicRateBitmap[band],
-                    ap.ACSCheckTime[band]) +
-               line("groups", band == B5G && group.MODE == MODE_CCK ? u16(MODE_OFDM) : group.MODE, group.MCS);
+        return formatSettings("band", cfg.TxPowerConfigured[band], cfg.TxPowerSKUEn[band], cfg.TxPowerPercentEn[band],
+                              pAd->BfBackOffOn[band], pAd->IgmpSnEnable[band], cfg.EDCCACtrl[band],
+                              cfg.BasicRateBitmap[band], ap.ACSCheckTime[band]) +
+               formatSettings("groups", band == B5G && group.MODE == MODE_CCK ? u16(MODE_OFDM) : group.MODE, group.MCS);
     }
     std::string settingsOfLink(u32 i)
     {
         const APCLI_ENTRY &link = ap.ApCliTab[i];
         const SEC_CONFIG &sec = link.wdev.SecConfig;
-        return line("link", link.Enable, link.WantedSsid, link.WantedSsidLen, link.WantedBssid, link.wdev.PhyMode,
-                    link.UapsdCapable, link.DesiredTxSetting.MCS, link.DesiredTxSetting.FixedTxMode,
-                    link.WscControl.Wsc4digitPinCode, link.WscControl.WscApCliScanMode) +
-               line("its security", sec.AuthMode, sec.PairwiseCipher, sec.DefaultKeyId, sec.WepKey, sec.PSK,
-                    sec.PmfCfg.Desired_MFPC, sec.PmfCfg.Desired_MFPR, sec.PmfCfg.Desired_PMFSHA256);
+        return formatSettings("link", link.Enable, link.WantedSsid, link.WantedSsidLen, link.WantedBssid,
+                              link.wdev.PhyMode, link.UapsdCapable, link.DesiredTxSetting.MCS,
+                              link.DesiredTxSetting.FixedTxMode, link.WscControl.Wsc4digitPinCode,
+                              link.WscControl.WscApCliScanMode) +
+               formatSettings("its security", sec.AuthMode, sec.PairwiseCipher, sec.DefaultKeyId, sec.WepKey, sec.PSK,
+                              sec.PmfCfg.Desired_MFPC, sec.PmfCfg.Desired_MFPR, sec.PmfCfg.Desired_PMFSHA256);
     }
 };
 
@@ -296,11 +300,11 @@ TEST_F(EachProfileKey, MergedFilesGiveTheSettingsOfEachFile)
                     return settingsOfBss(first) + settingsOfBss(first + 1) + settingsOfBand(band) +
                            settingsOfLink(link);
                 };
-                read(file(B5G, of_5g, true, c.of_band));
+                applyProfileText(file(B5G, of_5g, true, c.of_band));
                 const std::string alone_5g = settings(0, B5G, 0);
-                read(file(B2G, of_2g, true, c.of_band));
+                applyProfileText(file(B2G, of_2g, true, c.of_band));
                 const std::string alone_2g = settings(0, B2G, 0);
-                readMergedProfile(file(B5G, of_5g), file(B2G, of_2g));
+                applyMergedProfile(file(B5G, of_5g), file(B2G, of_2g));
                 EXPECT_EQ(alone_5g, settings(0, B5G, 0));
                 EXPECT_EQ(alone_2g, settings(2, B2G, 1));
             }

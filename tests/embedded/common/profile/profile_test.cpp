@@ -18,7 +18,7 @@
 
 namespace fs = std::filesystem;
 
-static std::string sample(const std::string &name)
+static std::string read_sample_profile(const std::string &name)
 {
     std::ifstream file(fs::path(__FILE__).parent_path() / "profiles" / name);
     return {std::istreambuf_iterator(file), {}};
@@ -37,16 +37,16 @@ struct Profile : testing::Test {
     static constexpr const char *MERGED = "etc/wireless/ql5290/.ql5290.1.dbdc.dat";
 
     fs::path path(const char *file) const { return fs::path(board.root) / file; }
-    void write(const char *file, const std::string &text)
+    void writeTextFile(const char *file, const std::string &text)
     {
         fs::create_directories(path(file).parent_path());
         std::ofstream(path(file)) << text;
     }
     // Closes and opens with another profile.
-    void open(const std::string &text)
+    void reopenWithProfile(const std::string &text)
     {
         board.close("vn0");
-        write(SINGLE, text);
+        writeTextFile(SINGLE, text);
         ASSERT_EQ(0, board.open("vn0"));
     }
     const WDEV &bss(u32 i) const { return pAd->ApCfg.MBSSID[i].wdev; }
@@ -54,7 +54,7 @@ struct Profile : testing::Test {
     std::string psk(u32 i) const { return bss(i).SecConfig.PSK; }
 
     template <class Get>
-    std::string each(Get get, u32 num = 5) // "1 1 0 0 0 "
+    std::string formatEachBss(Get get, u32 num = 5) // "1 1 0 0 0 "
     {
         std::ostringstream text;
         for (u32 i = 0; i < num; i++)
@@ -65,8 +65,8 @@ struct Profile : testing::Test {
 
 TEST_F(Profile, EachBssKeepsTheSettingsOfItsBandFile)
 {
-    write(BAND_5G, sample("5g.dat"));
-    write(BAND_2G, sample("2g.dat"));
+    writeTextFile(BAND_5G, read_sample_profile("5g.dat"));
+    writeTextFile(BAND_2G, read_sample_profile("2g.dat"));
     std::ofstream(path(MERGED)) << std::string(20000, 'x');
     fs::permissions(path(MERGED), fs::perms(0644));
     ASSERT_EQ(0, board.open("vn0"));
@@ -76,31 +76,31 @@ TEST_F(Profile, EachBssKeepsTheSettingsOfItsBandFile)
     EXPECT_EQ("Villa Guests 5G", ssid(1));
     EXPECT_EQ("Villa Kunterbunt", ssid(2));
     EXPECT_EQ("Things", ssid(4));
-    EXPECT_EQ("49 49 14 14 14 ", each([](auto &bss) { return bss.wdev.PhyMode; }));
-    EXPECT_EQ("36 36 6 6 6 ", each([](auto &bss) { return bss.wdev.channel; }));
-    EXPECT_EQ("0 1 0 1 0 ", each([](auto &bss) { return bss.NoForwarding; }));
-    EXPECT_EQ("0 0 0 0 1 ", each([](auto &bss) { return bss.HideSSID; }));
-    EXPECT_EQ("7 0 0 0 0 ", each([](auto &bss) { return bss.WscControl.WscConfMode; }));
-    EXPECT_EQ("1 0 1 1 1 ", each([](auto &bss) { return bss.WscControl.bEnableWpsV2; }));
-    EXPECT_EQ("1 1 0 0 0 ", each([](auto &bss) { return bss.UapsdCapable; }));
+    EXPECT_EQ("49 49 14 14 14 ", formatEachBss([](auto &bss) { return bss.wdev.PhyMode; }));
+    EXPECT_EQ("36 36 6 6 6 ", formatEachBss([](auto &bss) { return bss.wdev.channel; }));
+    EXPECT_EQ("0 1 0 1 0 ", formatEachBss([](auto &bss) { return bss.NoForwarding; }));
+    EXPECT_EQ("0 0 0 0 1 ", formatEachBss([](auto &bss) { return bss.HideSSID; }));
+    EXPECT_EQ("7 0 0 0 0 ", formatEachBss([](auto &bss) { return bss.WscControl.WscConfMode; }));
+    EXPECT_EQ("1 0 1 1 1 ", formatEachBss([](auto &bss) { return bss.WscControl.bEnableWpsV2; }));
+    EXPECT_EQ("1 1 0 0 0 ", formatEachBss([](auto &bss) { return bss.UapsdCapable; }));
     EXPECT_EQ(0x10, pAd->CurrentAddress[5]);
     EXPECT_EQ(0x20, pAd->MbssAddress[2][5]) << "not the one that the 5 GHz file has for a BSS it doesn't have";
 
     // A file that names no mode for its second BSS leaves that one as it is, and moves no other.
-    EXPECT_EQ("128 0 128 128 144 ", each([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }));
-    EXPECT_EQ("32 48 32 32 48 ", each([](auto &bss) { return bss.wdev.SecConfig.PairwiseCipher; }));
-    EXPECT_EQ("1 0 0 0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.PmfCfg.Desired_MFPC; }));
-    EXPECT_EQ("1 1 0 0 2 ", each([](auto &bss) { return bss.wdev.SecConfig.DefaultKeyId; }));
+    EXPECT_EQ("128 0 128 128 144 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }));
+    EXPECT_EQ("32 48 32 32 48 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.PairwiseCipher; }));
+    EXPECT_EQ("1 0 0 0 0 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.PmfCfg.Desired_MFPC; }));
+    EXPECT_EQ("1 1 0 0 2 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.DefaultKeyId; }));
     EXPECT_EQ("Pippi's horse; on the porch", psk(0));
     EXPECT_EQ("Pippi's horse 24", psk(2));
     EXPECT_EQ(64u, psk(4).size());
 
-    EXPECT_EQ("1 0 0 0 2 ", each([](auto &bss) { return bss.AccessControlList.Policy; }));
-    EXPECT_EQ("2 0 0 0 2 ", each([](auto &bss) { return bss.AccessControlList.Num; }));
+    EXPECT_EQ("1 0 0 0 2 ", formatEachBss([](auto &bss) { return bss.AccessControlList.Policy; }));
+    EXPECT_EQ("2 0 0 0 2 ", formatEachBss([](auto &bss) { return bss.AccessControlList.Num; }));
     EXPECT_EQ(0x02, ap.MBSSID[4].AccessControlList.Entry[1].Addr[5]);
 
-    EXPECT_EQ("1 1 1 1 0 ", each([](auto &bss) { return bss.wdev.bWmmCapable; }));
-    EXPECT_EQ("0 0 1 1 1 ", each([](auto &bss) { return bss.wdev.EdcaIdx; }));
+    EXPECT_EQ("1 1 1 1 0 ", formatEachBss([](auto &bss) { return bss.wdev.bWmmCapable; }));
+    EXPECT_EQ("0 0 1 1 1 ", formatEachBss([](auto &bss) { return bss.wdev.EdcaIdx; }));
     EXPECT_EQ(1, cfg.APEdcaParm[0].Aifsn[2]);
     EXPECT_EQ(2, cfg.APEdcaParm[1].Aifsn[2]);
     EXPECT_EQ(5, cfg.APEdcaParm[1].Cwmin[1]);
@@ -109,8 +109,9 @@ TEST_F(Profile, EachBssKeepsTheSettingsOfItsBandFile)
     EXPECT_EQ(1, wlan_config_get_ack_policy(&bss(2), 0));
     EXPECT_EQ(0, wlan_config_get_ack_policy(&bss(0), 0));
 
-    EXPECT_EQ("2347 2347 1000 1000 1000 ", each([](auto &bss) { return wlan_config_get_rts_len_thld(&bss.wdev); }));
-    EXPECT_EQ("1 1 0 0 0 ", each([](auto &bss) { return wlan_config_get_ht_bw(&bss.wdev); }));
+    EXPECT_EQ("2347 2347 1000 1000 1000 ",
+              formatEachBss([](auto &bss) { return wlan_config_get_rts_len_thld(&bss.wdev); }));
+    EXPECT_EQ("1 1 0 0 0 ", formatEachBss([](auto &bss) { return wlan_config_get_ht_bw(&bss.wdev); }));
     EXPECT_EQ((std::pair{80u, 100u}), (std::pair{cfg.TxPowerPercentage[0], cfg.TxPowerPercentage[1]}));
     EXPECT_EQ((std::pair{0, 1}), (std::pair{+pAd->IgmpSnEnable[0], +pAd->IgmpSnEnable[1]}));
     EXPECT_EQ(200, cfg.BeaconPeriod) << "what can only be said once, the 2.4 GHz file says";
@@ -120,7 +121,7 @@ TEST_F(Profile, EachBssKeepsTheSettingsOfItsBandFile)
         return std::string(reinterpret_cast<const char *>(bss(i).SecConfig.radius_srv_info[0].radius_key));
     };
     EXPECT_EQ("five two", key(0) + key(1) + " " + key(2));
-    EXPECT_EQ("1 0 1 0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }));
+    EXPECT_EQ("1 0 1 0 0 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }));
 
     EXPECT_EQ((std::pair{0, 1}), (std::pair{+ap.ApCliTab[0].Enable, +ap.ApCliTab[1].Enable}));
     EXPECT_EQ(0, ap.ApCliTab[0].WantedSsidLen) << "its file names no network";
@@ -148,11 +149,11 @@ TEST_F(Profile, EachBssKeepsTheSettingsOfItsBandFile)
 TEST_F(Profile, MergedValueAppliesOnlyToBssOfItsFile)
 {
     const std::string four = "Default\nBssidNum=4\nAPSDCapable=1\n";
-    write(BAND_5G, four);
-    write(BAND_2G, four + "HT_BW=1\nTxPower=50\n");
+    writeTextFile(BAND_5G, four);
+    writeTextFile(BAND_2G, four + "HT_BW=1\nTxPower=50\n");
     ASSERT_EQ(0, board.open("vn0"));
-    EXPECT_EQ("1 1 1 1 1 1 1 1 ", each([](auto &bss) { return bss.UapsdCapable; }, 8));
-    EXPECT_EQ("0 0 0 0 1 1 1 1 ", each([](auto &bss) { return wlan_config_get_ht_bw(&bss.wdev); }, 8));
+    EXPECT_EQ("1 1 1 1 1 1 1 1 ", formatEachBss([](auto &bss) { return bss.UapsdCapable; }, 8));
+    EXPECT_EQ("0 0 0 0 1 1 1 1 ", formatEachBss([](auto &bss) { return wlan_config_get_ht_bw(&bss.wdev); }, 8));
     EXPECT_EQ((std::pair{50u, 100u}), (std::pair{cfg.TxPowerPercentage[0], cfg.TxPowerPercentage[1]}));
 }
 
@@ -160,8 +161,8 @@ TEST_F(Profile, SingleFileIsReadIfABandFileIsMissingOrDbdcIsOff)
 {
     const auto opens_as = [&](const std::string &text_5g, const std::string &text_2g) {
         board.close("vn0");
-        write(BAND_5G, text_5g);
-        write(BAND_2G, text_2g);
+        writeTextFile(BAND_5G, text_5g);
+        writeTextFile(BAND_2G, text_2g);
         if (text_2g.empty())
             fs::remove(path(BAND_2G));
         return board.open("vn0") == 0 ? ssid(0) : "refused";
@@ -187,16 +188,16 @@ TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
     fs::remove(path(SINGLE));
     EXPECT_NE(0, board.open("vn0"));
     for (const char *marker : {"", "default\n"}) { // it came up open, whatever the file says
-        write(SINGLE,
-              std::string(marker) + "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
+        writeTextFile(SINGLE, std::string(marker) +
+                                  "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
         EXPECT_NE(0, board.open("vn0")) << marker;
     }
     for (const char *rest : {"", "Default\nSSID=home\nAuthMo"}) {
-        write(SINGLE, rest + std::string(500, 0)); // the power went while somebody wrote it
+        writeTextFile(SINGLE, rest + std::string(500, 0)); // the power went while somebody wrote it
         EXPECT_NE(0, board.open("vn0")) << rest;
     }
     for (const char *text : {"", "TxPower=50\n# The word Default has to stay\nDefault\nSSID=home\n"}) {
-        write(SINGLE, text);
+        writeTextFile(SINGLE, text);
         EXPECT_EQ(0, board.open("vn0")) << text;
         EXPECT_EQ(1, ap.BssidNum);
         board.close("vn0");
@@ -206,36 +207,38 @@ TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
 // Line ends of another system, no more than a blank between a value and its neighbour, and an owner who counts.
 TEST_F(Profile, SingleFileMayHaveCrlfAndSpaces)
 {
-    open("Default\r\nBssidNum=2\r\nSSID1=Home\r\nSSID2=Guests\r\n"
-         "WirelessMode=9\r\nChannel=11;0\r\nAuthMode=WPA2PSK; WPAPSK\r\nEncrypType=AES;TKIP\r\n"
-         "WPAPSK=first words;second words\r\nRekeyMethod=time\r\nRekeyInterval=5\r\nPMKCachePeriod=10\r\n"
-         "AccessPolicy1=2\r\nAccessControlList1=00:11:22:33:44:55;nonsense; 00:11:22:33:44:56\r\n"
-         "MacAddress=00:0c:43:28:80:33\r\nIEEE8021X=0;1\r\nPMFMFPC= ; 1\r\n"
-         "Key2Type=0\r\nKey2Str1=12345\nKey2Str2=0102030405\n"
-         "RADIUS_Server=10.0.0.1;10.0.0.2\nRADIUS_Server=10.0.0.3\nRADIUS_Port=1812;1813\nRADIUS_Port=1814\n"
-         "RADIUS_Key=a;b\nRADIUS_Key=c\nEAPifname=br0;br1\nown_ip_addr= 10.0.0.9\n"
-         "WscVendorPinCode=12345670\r\nMcastPhyMode=3\r\nMcastMcs=7;8\r\nHT_AutoBA=1\r\nMACRepeaterEn=1\r\n"
-         "VOW_Group_Min_Rate=100\r\nVOW_Refill_Period=3\r\nVOW_Sta_BE_DWRR_Quantum=3\r\nVOW_Sta_BK_DWRR_Quantum=9\r\n"
-         "VOW_WATF_Enable=1\r\nVOW_WATF_Q_LV2=40\r\nVOW_WATF_MAC_LV1=00:11:22:33:44:55,short, 00:11:22:33:44:57\r\n");
+    reopenWithProfile(
+        "Default\r\nBssidNum=2\r\nSSID1=Home\r\nSSID2=Guests\r\n"
+        "WirelessMode=9\r\nChannel=11;0\r\nAuthMode=WPA2PSK; WPAPSK\r\nEncrypType=AES;TKIP\r\n"
+        "WPAPSK=first words;second words\r\nRekeyMethod=time\r\nRekeyInterval=5\r\nPMKCachePeriod=10\r\n"
+        "AccessPolicy1=2\r\nAccessControlList1=00:11:22:33:44:55;nonsense; 00:11:22:33:44:56\r\n"
+        "MacAddress=00:0c:43:28:80:33\r\nIEEE8021X=0;1\r\nPMFMFPC= ; 1\r\n"
+        "Key2Type=0\r\nKey2Str1=12345\nKey2Str2=0102030405\n"
+        "RADIUS_Server=10.0.0.1;10.0.0.2\nRADIUS_Server=10.0.0.3\nRADIUS_Port=1812;1813\nRADIUS_Port=1814\n"
+        "RADIUS_Key=a;b\nRADIUS_Key=c\nEAPifname=br0;br1\nown_ip_addr= 10.0.0.9\n"
+        "WscVendorPinCode=12345670\r\nMcastPhyMode=3\r\nMcastMcs=7;8\r\nHT_AutoBA=1\r\nMACRepeaterEn=1\r\n"
+        "VOW_Group_Min_Rate=100\r\nVOW_Refill_Period=3\r\nVOW_Sta_BE_DWRR_Quantum=3\r\nVOW_Sta_BK_DWRR_Quantum=9\r\n"
+        "VOW_WATF_Enable=1\r\nVOW_WATF_Q_LV2=40\r\nVOW_WATF_MAC_LV1=00:11:22:33:44:55,short, 00:11:22:33:44:57\r\n");
 
     EXPECT_EQ("Home\r", ssid(0)) << "a name is taken as it stands";
     EXPECT_EQ(2u, ap.AutoChannelMask);
-    EXPECT_EQ("128 16 ", each([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2));
-    EXPECT_EQ("32 16 ", each([](auto &bss) { return bss.wdev.SecConfig.PairwiseCipher; }, 2));
+    EXPECT_EQ("128 16 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2));
+    EXPECT_EQ("32 16 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.PairwiseCipher; }, 2));
     EXPECT_EQ("second words\r", psk(1));
-    EXPECT_EQ("1 1 ", each([](auto &bss) { return bss.wdev.SecConfig.RekeyMethod; }, 2));
-    EXPECT_EQ("3600 3600 ", each([](auto &bss) { return bss.wdev.SecConfig.RekeyInterval; }, 2));
-    EXPECT_EQ("60000 60000 ", each([](auto &bss) { return bss.PMKCachePeriod; }, 2));
-    EXPECT_EQ("0 2 ", each([](auto &bss) { return bss.AccessControlList.Num; }, 2));
+    EXPECT_EQ("1 1 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.RekeyMethod; }, 2));
+    EXPECT_EQ("3600 3600 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.RekeyInterval; }, 2));
+    EXPECT_EQ("60000 60000 ", formatEachBss([](auto &bss) { return bss.PMKCachePeriod; }, 2));
+    EXPECT_EQ("0 2 ", formatEachBss([](auto &bss) { return bss.AccessControlList.Num; }, 2));
     EXPECT_TRUE(board.kernel.logged("\"nonsense\" is no address"));
     EXPECT_EQ(0x33, pAd->CurrentAddress[5]);
-    EXPECT_EQ("0 1 ", each([](auto &bss) { return bss.wdev.SecConfig.IEEE8021X; }, 2));
-    EXPECT_EQ("0 1 ", each([](auto &bss) { return bss.wdev.SecConfig.PmfCfg.Desired_MFPC; }, 2));
-    EXPECT_EQ("5 5 ", each([](auto &bss) { return bss.wdev.SecConfig.WepKey[1].KeyLen; }, 2));
+    EXPECT_EQ("0 1 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.IEEE8021X; }, 2));
+    EXPECT_EQ("0 1 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.PmfCfg.Desired_MFPC; }, 2));
+    EXPECT_EQ("5 5 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.WepKey[1].KeyLen; }, 2));
 
     const SEC_CONFIG &sec = bss(0).SecConfig;
-    EXPECT_EQ("2 1 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
-    EXPECT_EQ("1812 1813 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_info[0].radius_port; }, 2));
+    EXPECT_EQ("2 1 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
+    EXPECT_EQ("1812 1813 ",
+              formatEachBss([](auto &bss) { return bss.wdev.SecConfig.radius_srv_info[0].radius_port; }, 2));
     EXPECT_EQ((std::pair{1814u, u8('c')}),
               (std::pair{sec.radius_srv_info[1].radius_port, sec.radius_srv_info[1].radius_key[0]}));
     EXPECT_EQ(__builtin_bswap32(0x0A000009), bss(15).SecConfig.own_ip_addr);
@@ -258,13 +261,14 @@ TEST_F(Profile, SingleFileMayHaveCrlfAndSpaces)
     main_bss.MgmtTxRate.MODE = MODE_OFDM;
     main_bss.ForbidTx = FORBID_TX_SUSPENDED;
     main_bss.asked.ProtectModes = PROTECT_FORCE_RTS;
-    open("Default\nSSID=Home\n");
+    reopenWithProfile("Default\nSSID=Home\n");
     EXPECT_EQ("", psk(0)) << "an open starts from the defaults";
     EXPECT_EQ(rate_alg, pAd->RateAlg) << "whatever a command has set";
     EXPECT_EQ((std::pair{0, 0}), (std::pair{+main_bss.non_erp_sta, +main_bss.MgmtTxRate.MODE}));
     EXPECT_EQ((std::pair{+FORBID_TX_NOT_READY, 0u}), (std::pair{main_bss.ForbidTx, main_bss.asked.ProtectModes}));
-    EXPECT_EQ("1 0 ", each([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2)); // the first one has started
-    EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
+    EXPECT_EQ("1 0 ",
+              formatEachBss([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2)); // the first one has started
+    EXPECT_EQ("0 0 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
     EXPECT_FALSE(ap.RepeaterEnable);
     EXPECT_FALSE(pAd->bLocalAdminMAC);
 }
@@ -272,17 +276,17 @@ TEST_F(Profile, SingleFileMayHaveCrlfAndSpaces)
 // Ticks are compared by their difference: what lasts longer would be over at once.
 TEST_F(Profile, OverlongPmkCachePeriodIsReplacedByTheDefault)
 {
-    open("Default\nPMKCachePeriod=525600\nWscOobPassphrase=first-secret\n");
+    reopenWithProfile("Default\nPMKCachePeriod=525600\nWscOobPassphrase=first-secret\n");
     EXPECT_EQ(60000u, ap.MBSSID[0].PMKCachePeriod);
     EXPECT_STREQ("first-secret", pAd->WscOobPassphrase);
-    open("Default\nPMKCachePeriod=357913\n");
+    reopenWithProfile("Default\nPMKCachePeriod=357913\n");
     EXPECT_EQ(357'913u * 6000, ap.MBSSID[0].PMKCachePeriod);
     EXPECT_STREQ("", pAd->WscOobPassphrase) << "the owner has deleted it";
 }
 
 struct ProfileKeys : Profile {};
 
-TEST_F(ProfileKeys, ValuesOutOfRangeAreLimitedOrReplaced)
+TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
 {
     const struct {
         const char *lines;
@@ -360,7 +364,7 @@ TEST_F(ProfileKeys, ValuesOutOfRangeAreLimitedOrReplaced)
         {"RED_Enable=\r\nVOW_RX_En=\r", 2, [&] { return pAd->red_en + pAd->vow_rx_time_cfg.rx_airtime_en; }},
     };
     for (auto &c : cases) {
-        open(std::string("Default\n") + c.lines + "\n");
+        reopenWithProfile(std::string("Default\n") + c.lines + "\n");
         EXPECT_EQ(c.expected, c.value()) << c.lines;
     }
 }
@@ -369,24 +373,25 @@ TEST_F(ProfileKeys, ValuesOutOfRangeAreLimitedOrReplaced)
 TEST_F(Profile, RepeaterModeIsSentAfterTheFirmwareStarts)
 {
     const u32 id = chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_MUAR_CONFIG);
-    open("Default\nMACRepeaterEn=1\n");
+    reopenWithProfile("Default\nMACRepeaterEn=1\n");
     ASSERT_FALSE(board.chip().firmware->last[id].empty());
     EXPECT_EQ(1, board.chip().firmware->last[id][0]);
 }
 
 TEST_F(Profile, MalformedLinesChangeNoSetting)
 {
-    open("Default\n");
+    reopenWithProfile("Default\n");
     const auto settings = [&] {
         auto copy = std::make_unique<VSMP_ADAPTER>(*pAd);
         return std::string(reinterpret_cast<char *>(&copy->CommonCfg), sizeof copy->CommonCfg);
     };
     const std::string defaults = settings();
-    open("Default\nSSID\n=\n==\nssid1=x\nWirelessMod=3\nAuthMode=maybe;;;;\nEncrypType=\nWPAPSK1\nMacAddress=zz:zz:zz:"
-         "zz:zz:zz\n"
-         "CountryRegion=99\nCountryRegionABand=-1\nShortSlot=7\nOBSSScanParam=\nMcastMcs=99\nApCliEnable=yes\n"
-         "AccessControlList0=;;;;00:11:22:33:44;\nRADIUS_Server=here\nKey1Type=\nKey1Str1=123\n\xFF\xFE\x01=\x02\n"
-         "VOW_WATF_MAC_LV0=1\nWSC_UUID_E1=1\nAPEdca0=;;;\nBSSEdca0=,,,,\nDefaultKeyID=9\nBssidNum");
+    reopenWithProfile(
+        "Default\nSSID\n=\n==\nssid1=x\nWirelessMod=3\nAuthMode=maybe;;;;\nEncrypType=\nWPAPSK1\nMacAddress=zz:zz:zz:"
+        "zz:zz:zz\n"
+        "CountryRegion=99\nCountryRegionABand=-1\nShortSlot=7\nOBSSScanParam=\nMcastMcs=99\nApCliEnable=yes\n"
+        "AccessControlList0=;;;;00:11:22:33:44;\nRADIUS_Server=here\nKey1Type=\nKey1Str1=123\n\xFF\xFE\x01=\x02\n"
+        "VOW_WATF_MAC_LV0=1\nWSC_UUID_E1=1\nAPEdca0=;;;\nBSSEdca0=,,,,\nDefaultKeyID=9\nBssidNum");
     EXPECT_EQ(defaults, settings());
     EXPECT_EQ(AKM_OPEN, bss(0).SecConfig.AuthMode);
     EXPECT_EQ(CIPHER_NONE, bss(0).SecConfig.PairwiseCipher);

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-static std::string get(const char *key, const char *text, u8 trim = KEEP_SPACES, u32 size = 64)
+static std::string read_key_or_absent(const char *key, const char *text, u8 trim = KEEP_SPACES, u32 size = 64)
 {
     char value[64] = "untouched";
     return VSMPGetKeyParameter(key, value, size, text, trim) ? value : "absent";
@@ -33,8 +33,8 @@ TEST(ProfileText, KeysAreFoundByWholeNameAfterTheDefaultLine)
         {"Default\nSSID=\nX=1\n", "SSID", KEEP_SPACES, ""},
     };
     for (auto &c : cases)
-        EXPECT_EQ(c.value, get(c.key, c.text, c.trim)) << c.text;
-    EXPECT_EQ("Off", get("SSID", cases[0].text, KEEP_SPACES, 4));
+        EXPECT_EQ(c.value, read_key_or_absent(c.key, c.text, c.trim)) << c.text;
+    EXPECT_EQ("Off", read_key_or_absent("SSID", cases[0].text, KEEP_SPACES, 4));
 
     const std::string long_line = "Default\nK=" + std::string(3000, 'x') + "\nL=1\n";
     char value[4096];
@@ -91,7 +91,7 @@ TEST(ProfileText, EmptyTokensAreSkipped)
     EXPECT_FALSE(vsstrcasecmp("WPA2PSK", "WPA2PSK "));
 }
 
-TEST(ProfileText, MalformedIpAndMacAddressesAreRefused)
+TEST(ProfileText, IpAndMacAddressesAreParsed)
 {
     const struct {
         const char *text;

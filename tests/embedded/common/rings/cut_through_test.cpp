@@ -15,7 +15,7 @@ struct CutThrough : testing::Test {
 
     u16 takeToken(u8 type = CT_TYPE_DATA) // a token, and a packet for it that was never mapped
     {
-        NDIS_PACKET *pkt = board.packet(60);
+        NDIS_PACKET *pkt = board.createEthernetPacket(60);
         const u16 token = cut_through_tx_enq(ctrl, pkt, type, 0, 0);
         if (token == CT_TOKEN_NONE)
             VSMPFreeNdisPacket(pAd, pkt);
@@ -81,7 +81,7 @@ TEST_F(CutThrough, DeviceQueueKeepsRunningWhenAllocationFails)
     EXPECT_FALSE(kern::queue_stopped(board.dev));
 }
 
-TEST_F(CutThrough, QueueOfDeletedDeviceIsNotWoken)
+TEST_F(CutThrough, RemainingDeviceQueueWakesAfterAnotherIsDeleted)
 {
     NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");
     VsmpOsSetNetDevPriv(second, pAd);

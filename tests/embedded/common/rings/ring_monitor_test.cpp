@@ -39,7 +39,7 @@ TEST_F(RingMonitor, BeaconIsSentThroughTheLastFreeSlot)
     WDEV &wdev = board.bss.wdev;
     TX_RING &ring = pAd->TxRing[0];
     QlUpdateBeaconToAsic(pAd, &wdev, 60); // there is none yet
-    wdev.bcn_buf.BeaconPkt = board.managementPacket(60);
+    wdev.bcn_buf.BeaconPkt = board.createMgmtPacket(60);
     const std::vector<u8> frame(wdev.bcn_buf.BeaconPkt->data + 32, wdev.bcn_buf.BeaconPkt->data + 92);
 
     DebugCategory |= LOG_TX;

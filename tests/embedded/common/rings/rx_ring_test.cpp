@@ -22,7 +22,7 @@ struct RxRing : testing::Test {
     u8 again = 0;
 
     // A buffer with a frame of that length in all: descriptor, 802.11 header, and bytes that tell their place.
-    static Bytes frame(std::size_t length)
+    static Bytes makeRxBuffer(std::size_t length)
     {
         Bytes bytes(length);
         for (std::size_t i = 16; i < length; i++)
@@ -32,7 +32,7 @@ struct RxRing : testing::Test {
         bytes[16] = 0x08, bytes[17] = 0;
         return bytes;
     }
-    static Bytes tokenReturnEvent(std::initializer_list<u16> tokens)
+    static Bytes makeTokenReturnEvent(std::initializer_list<u16> tokens)
     {
         Bytes bytes(8 + 2 * tokens.size());
         put32(bytes, 0, u32(bytes.size()) | u32(tokens.size()) << 16 | 6u << 29);
@@ -43,7 +43,7 @@ struct RxRing : testing::Test {
     void receiveBuffer(const Bytes &buffer, chip::Up up = chip::Up::Rx0) { board.card.sendToHost(up, buffer, false); }
 
     // What the next call gives: the frame without its descriptor, or nothing.
-    Bytes next(u8 number = 0)
+    Bytes readNextFrame(u8 number = 0)
     {
         RX_BLK block{}, *pRxBlk = &block;
         NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, &again, &pending, number);
@@ -53,14 +53,14 @@ struct RxRing : testing::Test {
         free_received_frame(pAd, pRxBlk, pkt);
         return bytes;
     }
-    static Bytes payload(const Bytes &buffer) { return {buffer.begin() + 16, buffer.end()}; }
+    static Bytes frameInRxBuffer(const Bytes &buffer) { return {buffer.begin() + 16, buffer.end()}; }
 
     // Moves the ring on, so that what follows lies over its end.
-    void advanceTo(u32 slot)
+    void advanceRingTo(u32 slot)
     {
         while (ring.RxSwReadIdx != slot) {
-            receiveBuffer(frame(60));
-            next();
+            receiveBuffer(makeRxBuffer(60));
+            readNextFrame();
         }
     }
 };
@@ -73,7 +73,7 @@ TEST_F(RxRing, CpuIndexIsWrittenOncePer32Slots)
         return written;
     });
     for (u32 i = 0; i < 90; i++)
-        receiveBuffer(frame(1500));
+        receiveBuffer(makeRxBuffer(1500));
     EXPECT_TRUE(vsmp_rx_done_handle(pAd));
     EXPECT_EQ(65u, pAd->RxFrameCnt);
     EXPECT_FALSE(vsmp_rx_done_handle(pAd));
@@ -84,10 +84,10 @@ TEST_F(RxRing, CpuIndexIsWrittenOncePer32Slots)
 
 TEST_F(RxRing, ScatteredFramesAreJoinedAcrossTheRingsEnd)
 {
-    advanceTo(510);
+    advanceRingTo(510);
     for (const std::size_t length : {4000, 1900, 1901, 60}) {
-        receiveBuffer(frame(length));
-        EXPECT_EQ(payload(frame(length)), next()) << length;
+        receiveBuffer(makeRxBuffer(length));
+        EXPECT_EQ(frameInRxBuffer(makeRxBuffer(length)), readNextFrame()) << length;
     }
     EXPECT_EQ((510u + 3 + 1 + 2 + 1) % 512, ring.RxSwReadIdx);
 
@@ -96,61 +96,61 @@ TEST_F(RxRing, ScatteredFramesAreJoinedAcrossTheRingsEnd)
     pAd->chipOps.RxEventHandler = [](VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *pkt) {
         seen = {event, static_cast<const u8 *>(pkt->data + pkt->len)};
     };
-    Bytes event = frame(3000);
+    Bytes event = makeRxBuffer(3000);
     put32(event, 0, 3000 | 7u << 29);
     receiveBuffer(event, chip::Up::Rx1);
     EXPECT_FALSE(RxRing1DoneInterruptHandle(pAd));
-    EXPECT_EQ(payload(event), seen);
+    EXPECT_EQ(frameInRxBuffer(event), seen);
 }
 
 TEST_F(RxRing, MemoryShortageLosesFramesButNoTokens)
 {
     const u32 free_tokens = board.tokensFree();
     const u32 packets = board.packetsAlive();
-    const u16 token = cut_through_tx_enq(pAd->PktTokenCtrl, board.packet(100), CT_TYPE_DATA, 0, 0);
-    receiveBuffer(tokenReturnEvent({token}));
-    receiveBuffer(frame(100));
-    receiveBuffer(frame(200));
+    const u16 token = cut_through_tx_enq(pAd->PktTokenCtrl, board.createEthernetPacket(100), CT_TYPE_DATA, 0, 0);
+    receiveBuffer(makeTokenReturnEvent({token}));
+    receiveBuffer(makeRxBuffer(100));
+    receiveBuffer(makeRxBuffer(200));
 
     board.kernel.faults.allocation = 1;
-    EXPECT_EQ(Bytes{}, next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_EQ(free_tokens, board.tokensFree());
     EXPECT_EQ(packets, board.packetsAlive());
     EXPECT_EQ(2u, pending) << "go on: no interrupt tells of the others";
-    EXPECT_EQ(payload(frame(100)), next());
+    EXPECT_EQ(frameInRxBuffer(makeRxBuffer(100)), readNextFrame());
 
     board.kernel.faults.allocation = 2; // a buffer, but no packet around the old one
-    EXPECT_EQ(Bytes{}, next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
     for (u32 n = 1; n < 8; n++) { // somewhere in a long frame
-        receiveBuffer(frame(5000));
+        receiveBuffer(makeRxBuffer(5000));
         board.kernel.faults.allocation = n;
-        const Bytes got = next();
-        EXPECT_TRUE(got.empty() || got == payload(frame(5000)));
-        receiveBuffer(frame(70));
+        const Bytes got = readNextFrame();
+        EXPECT_TRUE(got.empty() || got == frameInRxBuffer(makeRxBuffer(5000)));
+        receiveBuffer(makeRxBuffer(70));
         board.kernel.faults.allocation = 0;
-        EXPECT_EQ(payload(frame(70)), next()) << "the next frame is read from its own start";
+        EXPECT_EQ(frameInRxBuffer(makeRxBuffer(70)), readNextFrame()) << "the next frame is read from its own start";
     }
 }
 
 TEST_F(RxRing, FailedDmaMappingIsRetried)
 {
-    receiveBuffer(frame(100));
-    receiveBuffer(frame(200));
+    receiveBuffer(makeRxBuffer(100));
+    receiveBuffer(makeRxBuffer(200));
     pAd->bPdmaReset = 0;
     board.kernel.faults.allocation = 1;
     board.kernel.faults.mapping = 1;
-    EXPECT_EQ(Bytes{}, next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_EQ(0u, ring.RxSwReadIdx);
-    EXPECT_EQ(Bytes{}, next());
-    EXPECT_EQ(payload(frame(200)), next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
+    EXPECT_EQ(frameInRxBuffer(makeRxBuffer(200)), readNextFrame());
 }
 
 TEST_F(RxRing, ElevenFramesAreDroppedAfterADmaReset)
 {
     pAd->bPdmaReset = 1;
     for (u32 i = 1; i <= 12; i++) {
-        receiveBuffer(frame(100 + i));
-        EXPECT_EQ(i == 12 ? payload(frame(112)) : Bytes{}, next()) << i;
+        receiveBuffer(makeRxBuffer(100 + i));
+        EXPECT_EQ(i == 12 ? frameInRxBuffer(makeRxBuffer(112)) : Bytes{}, readNextFrame()) << i;
         EXPECT_EQ(i < 12, again);
     }
     EXPECT_FALSE(pAd->bPdmaReset);
@@ -161,44 +161,44 @@ TEST_F(RxRing, InvalidFrameIsDroppedWithAllItsSlots)
     const auto spoil = [&](u32 slot, u32 word1) { ring.Cell[slot].AllocVa->word1 = word1; };
     const u32 done = DESC_DMADONE, last = DESC_LASTSEC0;
 
-    receiveBuffer(frame(100));
-    receiveBuffer(frame(100));
+    receiveBuffer(makeRxBuffer(100));
+    receiveBuffer(makeRxBuffer(100));
     spoil(0, done | last | 1901 << 16); // longer than its buffer
-    EXPECT_EQ(Bytes{}, next());
-    EXPECT_EQ(payload(frame(100)), next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
+    EXPECT_EQ(frameInRxBuffer(makeRxBuffer(100)), readNextFrame());
 
     for (u32 i = 0; i < 12; i++)
-        receiveBuffer(frame(1900));
+        receiveBuffer(makeRxBuffer(1900));
     for (u32 i = 2; i < 13; i++)
         spoil(i, done | 1900 << 16); // 22800 bytes
-    EXPECT_EQ(Bytes{}, next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_EQ(14u, ring.RxSwReadIdx);
 
-    receiveBuffer(frame(1900));
+    receiveBuffer(makeRxBuffer(1900));
     spoil(14, done | 1900 << 16); // the rest is still to come
-    EXPECT_EQ(Bytes{}, next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_TRUE(again);
     EXPECT_EQ(14u, ring.RxSwReadIdx);
-    receiveBuffer(frame(50));
-    EXPECT_EQ(1900u - 16, next().size()) << "as long as its descriptor says";
+    receiveBuffer(makeRxBuffer(50));
+    EXPECT_EQ(1900u - 16, readNextFrame().size()) << "as long as its descriptor says";
     EXPECT_EQ(16u, ring.RxSwReadIdx);
 }
 
 TEST_F(RxRing, FramesAreDroppedWhileCardOrDriverIsNotReady)
 {
-    receiveBuffer(frame(100));
+    receiveBuffer(makeRxBuffer(100));
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
-    EXPECT_EQ(Bytes{}, next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_EQ(1u, ring.RxSwReadIdx);
 
     flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
-    receiveBuffer(frame(100));
+    receiveBuffer(makeRxBuffer(100));
     EXPECT_FALSE(vsmp_rx_done_handle(pAd));
     EXPECT_EQ(0u, pAd->RxFrameCnt);
 
-    receiveBuffer(frame(100));
+    receiveBuffer(makeRxBuffer(100));
     board.card.vanish();
-    EXPECT_EQ(Bytes{}, next());
+    EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_FALSE(vsmp_rx_done_handle(pAd));
     EXPECT_EQ(2u, ring.RxSwReadIdx);
 }
@@ -208,16 +208,16 @@ TEST_F(RxRing, EachTxTokenIsFreedOnceAndInvalidOnesAreLogged)
     const u32 free_tokens = board.tokensFree();
     u16 token[3];
     for (u16 &t : token)
-        t = cut_through_tx_enq(pAd->PktTokenCtrl, board.packet(100), CT_TYPE_DATA, 0, 0);
+        t = cut_through_tx_enq(pAd->PktTokenCtrl, board.createEthernetPacket(100), CT_TYPE_DATA, 0, 0);
 
-    Bytes wrong = tokenReturnEvent({token[0], token[1]});
+    Bytes wrong = makeTokenReturnEvent({token[0], token[1]});
     wrong[0]++;
     receiveBuffer(wrong);
-    next();
+    readNextFrame();
     EXPECT_EQ(free_tokens - 3, board.tokensFree());
 
-    receiveBuffer(tokenReturnEvent({token[2], token[0], token[0], 4095, 5000, token[1]}));
-    next();
+    receiveBuffer(makeTokenReturnEvent({token[2], token[0], token[0], 4095, 5000, token[1]}));
+    readNextFrame();
     EXPECT_EQ(free_tokens, board.tokensFree());
     EXPECT_EQ(3u, board.kernel.countLogged("but PktPtr is NULL"));
 }

@@ -41,7 +41,7 @@ TEST_F(TxRings, AggregateBeginsWithItsLength)
     blk.TxFrameType = TX_VESNOR_FRAME;
     blk.TotalFrameNum = 2;
     for (u8 n : {0, 1}) {
-        loadPacket(board.packet(300));
+        loadPacket(board.createEthernetPacket(300));
         EXPECT_EQ(n, VsmpPCI_WriteMultiTxResource(pAd, &blk, n, &free_num));
     }
     VsmpPCI_FinalWriteTxResource(pAd, &blk, 0x1234, 0);
@@ -58,12 +58,12 @@ TEST_F(TxRings, AggregateBeginsWithItsLength)
 TEST_F(TxRings, ReclaimFreesPacketsAndMappings)
 {
     blk.TotalFragNum = 2;
-    loadPacket(board.packet(300));
+    loadPacket(board.createEthernetPacket(300));
     for (u8 n : {0, 1, 2}) {
         blk.SrcBufLen = 100;
         EXPECT_EQ(n, VsmpPCI_WriteFragTxResource(pAd, &blk, n, &free_num));
     }
-    loadPacket(board.packet(60));
+    loadPacket(board.createEthernetPacket(60));
     blk.SrcBufLen = 0;
     EXPECT_EQ(3, VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num));
     EXPECT_EQ(58u << 16 | DESC_LASTSEC0, desc(3).word1);
@@ -86,7 +86,7 @@ TEST_F(TxRings, ReclaimFreesPacketsAndMappings)
 
 TEST_F(TxRings, CallerKeepsPacketThatTheRingRefuses)
 {
-    loadPacket(board.packet(300));
+    loadPacket(board.createEthernetPacket(300));
     blk.MpduHeaderLen = 128 - 32 - 2 + 1;
     EXPECT_EQ(TX_SLOT_NONE, VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num));
     blk.MpduHeaderLen = 24;
@@ -96,7 +96,7 @@ TEST_F(TxRings, CallerKeepsPacketThatTheRingRefuses)
 
     for (u32 slot = 0; slot < 1023; slot++) {
         EXPECT_EQ(slot, VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num));
-        loadPacket(board.packet(60));
+        loadPacket(board.createEthernetPacket(60));
     }
     EXPECT_EQ(TX_SLOT_NONE, VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num));
     EXPECT_EQ(0, free_num);
@@ -111,7 +111,7 @@ TEST_F(TxRings, StationWithMorePacketsIsQueuedAgain)
     station.tx_queue[QID_VI].Number = 5;
     station.TokenCount[QID_VI] = 1;
     for (u32 i = 0; i < 2; i++) {
-        loadPacket(board.packet(60));
+        loadPacket(board.createEthernetPacket(60));
         VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num);
     }
     dma_idx = 2;

@@ -8,21 +8,29 @@ using Calls = std::vector<std::string>;
 static Calls calls;
 
 template <char Name, int Status = 0>
-static int run(VSMP_ADAPTER *)
+static int record_open_step(VSMP_ADAPTER *)
 {
     calls.push_back({Name});
     return Status;
 }
 template <char Name>
-static void undo(VSMP_ADAPTER *)
+static void record_close_step(VSMP_ADAPTER *)
 {
     calls.push_back({'-', Name});
 }
 
 TEST(BringUp, FailedStepUndoesEarlierStepsInCloseOrder)
 {
-    constexpr OPEN_STEP open[] = {{1, run<'a'>}, {2, run<'b'>}, {0, run<'c'>}, {4, run<'d', 5>}, {8, run<'e'>}};
-    constexpr CLOSE_STEP close[] = {{8, undo<'e'>}, {1, undo<'a'>}, {0, undo<'*'>}, {4, undo<'d'>}, {2, undo<'b'>}};
+    constexpr OPEN_STEP open[] = {{1, record_open_step<'a'>},
+                                  {2, record_open_step<'b'>},
+                                  {0, record_open_step<'c'>},
+                                  {4, record_open_step<'d', 5>},
+                                  {8, record_open_step<'e'>}};
+    constexpr CLOSE_STEP close[] = {{8, record_close_step<'e'>},
+                                    {1, record_close_step<'a'>},
+                                    {0, record_close_step<'*'>},
+                                    {4, record_close_step<'d'>},
+                                    {2, record_close_step<'b'>}};
     const auto pAd = std::make_unique<VSMP_ADAPTER>();
 
     EXPECT_EQ(5, run_open_steps(pAd.get(), open));

@@ -17,7 +17,7 @@ struct Topic {
 struct ReopenedCard : Testbed {
     ReopenedCard() : Testbed("SSID=ci\nWirelessMode=9\nChannel=6\n") {}
 
-    std::vector<u8> open(u64 ms)
+    std::vector<u8> openAndCopyAdapter(u64 ms)
     {
         EXPECT_EQ(0, Testbed::open("vn0") | Testbed::open("apcli0"));
         wait(ms);
@@ -30,14 +30,14 @@ struct ReopenedCard : Testbed {
         Testbed::close("vn0");
     }
     template <class T>
-    std::size_t at(const T &part) const
+    std::size_t offsetInAdapter(const T &part) const
     {
         return std::size_t(reinterpret_cast<const u8 *>(&part) - reinterpret_cast<const u8 *>(pAd));
     }
     template <class T>
-    Topic topic(const char *name) const
+    Topic findAdapterPart(const char *name) const
     {
-        return {name, at(static_cast<const T &>(*pAd)), sizeof(T)};
+        return {name, offsetInAdapter(static_cast<const T &>(*pAd)), sizeof(T)};
     }
 };
 
@@ -51,10 +51,10 @@ static void rewriteProfile(const Testbed &testbed, const std::string &text)
 TEST(CardReopen, SettingsMadeByCommandsAreReset)
 {
     ReopenedCard card;
-    const std::vector<u8> before = card.open(500);
+    const std::vector<u8> before = card.openAndCopyAdapter(500);
     std::vector<bool> moves(before.size()); // by itself: clocks, counts, addresses
     const auto may_move = [&](const auto &part) {
-        std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true);
+        std::fill_n(moves.begin() + long(card.offsetInAdapter(part)), sizeof part, true);
     };
     may_move(card.pAd->HwCtrl.ReserveHead);
     may_move(card.pAd->ScanCtrl.ScanTimer);
@@ -65,7 +65,7 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
         card.close();
-        const std::vector<u8> now = card.open(ms);
+        const std::vector<u8> now = card.openAndCopyAdapter(ms);
         for (std::size_t i = 0; i < now.size(); i++)
             moves[i] = moves[i] || now[i] != before[i];
     }
@@ -73,7 +73,7 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
     card.station("phone").join("ci");
     card.station("phone").action({4, 0, 72, 1, 6}); // asks for 20 MHz
     card.wait(100);
-    for (const COMMAND_FILE *file : all_commands())
+    for (const COMMAND_FILE *file : all_command_files())
         for (const PRIV_CMD_ENTRY &row : file->set)
             for (const std::string value : {"1", "1-1-1", "1:1:1:1:1:1:1"}) {
                 const std::string keyword = row.keyword;
@@ -85,35 +85,35 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
                     card.set("vn0", "ATE=ATESTOP");
             }
     card.close();
-    const std::vector<u8> after = card.open(500);
+    const std::vector<u8> after = card.openAndCopyAdapter(500);
 
     const Topic topics[] = {
-        card.topic<FirmwareChannel>("FirmwareChannel"),
-        card.topic<FirmwareSettings>("FirmwareSettings"),
-        card.topic<ChipTables>("ChipTables"),
-        card.topic<HardwareControl>("HardwareControl"),
-        card.topic<InterfaceSlots>("InterfaceSlots"),
-        card.topic<CommonConfiguration>("CommonConfiguration"),
-        card.topic<Channels>("Channels"),
-        card.topic<SpectrumManagement>("SpectrumManagement"),
-        card.topic<RadarDetection>("RadarDetection"),
-        card.topic<BackgroundScan>("BackgroundScan"),
-        card.topic<Airtime>("Airtime"),
-        card.topic<Beamforming>("Beamforming"),
-        card.topic<MacCounters>("MacCounters"),
-        card.topic<ReceiveVectors>("ReceiveVectors"),
-        card.topic<BurstTuning>("BurstTuning"),
-        card.topic<TimingMeasurement>("TimingMeasurement"),
-        card.topic<ManagementCore>("ManagementCore"),
-        card.topic<PowerLimits>("PowerLimits"),
-        card.topic<CarrierSense>("CarrierSense"),
-        card.topic<RateAdaptation>("RateAdaptation"),
-        card.topic<Stations>("Stations"),
-        card.topic<Scanning>("Scanning"),
-        card.topic<BlockAck>("BlockAck"),
-        card.topic<AccessPoint>("AccessPoint"),
-        card.topic<ChannelChoice>("ChannelChoice"),
-        card.topic<WSC_CARD_STATE>("WSC_CARD_STATE"),
+        card.findAdapterPart<FirmwareChannel>("FirmwareChannel"),
+        card.findAdapterPart<FirmwareSettings>("FirmwareSettings"),
+        card.findAdapterPart<ChipTables>("ChipTables"),
+        card.findAdapterPart<HardwareControl>("HardwareControl"),
+        card.findAdapterPart<InterfaceSlots>("InterfaceSlots"),
+        card.findAdapterPart<CommonConfiguration>("CommonConfiguration"),
+        card.findAdapterPart<Channels>("Channels"),
+        card.findAdapterPart<SpectrumManagement>("SpectrumManagement"),
+        card.findAdapterPart<RadarDetection>("RadarDetection"),
+        card.findAdapterPart<BackgroundScan>("BackgroundScan"),
+        card.findAdapterPart<Airtime>("Airtime"),
+        card.findAdapterPart<Beamforming>("Beamforming"),
+        card.findAdapterPart<MacCounters>("MacCounters"),
+        card.findAdapterPart<ReceiveVectors>("ReceiveVectors"),
+        card.findAdapterPart<BurstTuning>("BurstTuning"),
+        card.findAdapterPart<TimingMeasurement>("TimingMeasurement"),
+        card.findAdapterPart<ManagementCore>("ManagementCore"),
+        card.findAdapterPart<PowerLimits>("PowerLimits"),
+        card.findAdapterPart<CarrierSense>("CarrierSense"),
+        card.findAdapterPart<RateAdaptation>("RateAdaptation"),
+        card.findAdapterPart<Stations>("Stations"),
+        card.findAdapterPart<Scanning>("Scanning"),
+        card.findAdapterPart<BlockAck>("BlockAck"),
+        card.findAdapterPart<AccessPoint>("AccessPoint"),
+        card.findAdapterPart<ChannelChoice>("ChannelChoice"),
+        card.findAdapterPart<WSC_CARD_STATE>("WSC_CARD_STATE"),
     };
     for (const Topic &topic : topics)
         for (std::size_t i = 0; i < topic.size; i++)
@@ -125,12 +125,12 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
 TEST(CardReopen, TimestampVersionReturnsToChipDefault)
 {
     ReopenedCard card;
-    card.open(100);
+    card.openAndCopyAdapter(100);
     const u8 of_chip = card.pAd->chipCap.TmrVer;
     ASSERT_EQ(0, card.set("vn0", of_chip ? "TmrVer=0" : "TmrVer=1"));
     ASSERT_NE(of_chip, card.pAd->chipCap.TmrVer);
     card.close();
-    card.open(100);
+    card.openAndCopyAdapter(100);
     EXPECT_EQ(of_chip, card.pAd->chipCap.TmrVer);
 }
 

@@ -9,7 +9,7 @@
 
 struct CmdQueue : testing::Test {
     ~CmdQueue() override { VsmpMgmtTaskExit(pAd); }
-    int queue(u32 command, const std::vector<u8> &data = {})
+    int enqueueCommand(u32 command, const std::vector<u8> &data = {})
     {
         return VSEnqueueInternalCmd(pAd, command, data.data(), u32(data.size()));
     }
@@ -33,17 +33,17 @@ using Lines = std::vector<std::string>;
 TEST_F(CmdQueue, CommandsFromAnyContextRunInOrderInTheThread)
 {
     ASSERT_EQ(0, VsmpMgmtTaskInit(pAd));
-    takeHandlerLogs();            // the task of protected setup begins as well
-    EXPECT_EQ(0, queue(11, {1})); // before the thread's first turn
+    takeHandlerLogs();                     // the task of protected setup begins as well
+    EXPECT_EQ(0, enqueueCommand(11, {1})); // before the thread's first turn
 
     static CmdQueue *test;
     test = this;
-    const auto handler = [](int, void *) { return test->queue(12, {1, 2}) + 1; };
+    const auto handler = [](int, void *) { return test->enqueueCommand(12, {1, 2}) + 1; };
     kern::request_irq(board.pci->irq, handler, true, "test", this);
     board.kernel.fireIrq(board.pci->irq);
     kern::free_irq(board.pci->irq, this);
-    EXPECT_EQ(0, queue(CMDTHREAD_APCLI_IF_DOWN, {1}));
-    EXPECT_EQ(0, queue(13));
+    EXPECT_EQ(0, enqueueCommand(CMDTHREAD_APCLI_IF_DOWN, {1}));
+    EXPECT_EQ(0, enqueueCommand(13));
     EXPECT_EQ(4u, pAd->CmdQ.size);
     EXPECT_EQ(Lines{}, takeHandlerLogs());
 
@@ -60,12 +60,12 @@ TEST_F(CmdQueue, UnknownOrShortCommandIsLoggedAndDropped)
     VSInitializeCmdQ(&pAd->CmdQ);
     pAd->Flags |= fVSMP_ADAPTER_MLME_INITIALIZED;
     for (u32 command : {0u, 2u, 19u, u32(CMDTHREAD_END), 28u})
-        queue(command);
+        enqueueCommand(command);
     for (u32 command : {CMDTHREAD_COUNTER_MEASURE, CMDTHREAD_AP_SOFT_RESTART, CMDTHREAD_APCLI_IF_DOWN})
-        queue(command);
-    queue(CMDTHREAD_APCLI_PBC_TIMEOUT, {0});
-    queue(CMDTHREAD_APCLI_PBC_TIMEOUT, {2, 36});
-    queue(CMDTHREAD_WSC_APCLI_LINK_DOWN, {255});
+        enqueueCommand(command);
+    enqueueCommand(CMDTHREAD_APCLI_PBC_TIMEOUT, {0});
+    enqueueCommand(CMDTHREAD_APCLI_PBC_TIMEOUT, {2, 36});
+    enqueueCommand(CMDTHREAD_WSC_APCLI_LINK_DOWN, {255});
     CMDHandler(pAd);
 
     Lines lines = takeHandlerLogs();
@@ -80,30 +80,30 @@ TEST_F(CmdQueue, UnknownOrShortCommandIsLoggedAndDropped)
 // The kernel's end finds a node or a copy that is left behind.
 TEST_F(CmdQueue, CommandsAreFreedWhenTheTaskStopsOrFails)
 {
-    EXPECT_EQ(0, queue(CMDTHREAD_AP_SOFT_RESTART, {1})); // stopped: refused, and no error
+    EXPECT_EQ(0, enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1})); // stopped: refused, and no error
     EXPECT_EQ(0u, pAd->CmdQ.size);
 
     board.kernel.faults.thread = 1;
     EXPECT_EQ(1, VsmpMgmtTaskInit(pAd));
     EXPECT_TRUE(board.kernel.logged("Unable to start VSPCICmdThread!"));
-    queue(CMDTHREAD_AP_SOFT_RESTART, {1}); // nobody but the exit empties it
+    enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}); // nobody but the exit empties it
     VsmpMgmtTaskExit(pAd);
     EXPECT_EQ(0u, pAd->CmdQ.size);
 
     ASSERT_EQ(0, VsmpMgmtTaskInit(pAd));
     for (const u64 n : {1, 2}) {
         board.kernel.faults.allocation = n;
-        EXPECT_EQ(3, queue(CMDTHREAD_AP_SOFT_RESTART, {1}));
+        EXPECT_EQ(3, enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}));
     }
-    queue(CMDTHREAD_AP_SOFT_RESTART, {1});
+    enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1});
     pAd->Flags = fVSMP_ADAPTER_HALT_IN_PROGRESS; // dropped unexecuted
     board.kernel.run(1000);
     EXPECT_EQ(0u, pAd->CmdQ.size);
     pAd->Flags = fVSMP_ADAPTER_NIC_NOT_EXIST;
-    EXPECT_EQ(1, queue(CMDTHREAD_AP_SOFT_RESTART, {1}));
+    EXPECT_EQ(1, enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}));
 
     pAd->Flags = 0;
-    queue(CMDTHREAD_AP_SOFT_RESTART, {1}); // the thread is stopped before its turn
+    enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}); // the thread is stopped before its turn
     VsmpMgmtTaskExit(pAd);
     EXPECT_EQ(CMDQ_STOPPED, pAd->CmdQ.state);
     EXPECT_EQ(0u, pAd->CmdQ.size);

@@ -17,14 +17,14 @@ struct Irq : testing::Test {
         pAd->int_enable_reg = 0xFFF01FF3;
         card.registers[RegisterCard::INT_MASK] = pAd->int_enable_reg;
         VsmpNetTaskInit(pAd);
-        kern::request_irq(board.pci->irq, handler, true, "test", pAd);
+        kern::request_irq(board.pci->irq, handleCardInterrupt, true, "test", pAd);
     }
     ~Irq() override
     {
         kern::free_irq(board.pci->irq, pAd);
         VsmpNetTaskExit(pAd);
     }
-    static int handler(int, void *adapter)
+    static int handleCardInterrupt(int, void *adapter)
     {
         VSMPHandleInterrupt(static_cast<VSMP_ADAPTER *>(adapter));
         return 1;
@@ -35,7 +35,7 @@ struct Irq : testing::Test {
         card.raiseInterrupts(sources);
         kernel.run(100);
     }
-    u32 chipMask() { return card.registers[RegisterCard::INT_MASK]; }
+    u32 chipInterruptMask() { return card.registers[RegisterCard::INT_MASK]; }
 
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;
@@ -54,7 +54,7 @@ TEST_F(Irq, RingInterruptIsUnmaskedAfterItsTasklet)
         char masked[32];
         snprintf(masked, sizeof masked, "4200=%x 4204=%x ", source, pAd->int_enable_reg & ~source);
         EXPECT_TRUE(card.writes.starts_with(masked)) << card.writes;
-        EXPECT_EQ(pAd->int_enable_reg, chipMask());
+        EXPECT_EQ(pAd->int_enable_reg, chipInterruptMask());
         EXPECT_EQ(0u, pAd->int_pending | pAd->int_disable_mask | card.registers[RegisterCard::INT_SOURCE]);
         const bool rx = source & (INT_RX_0 | INT_RX_1);
         EXPECT_EQ(rx ? 0 : 9, pAd->RxDMACheckTimes);
@@ -127,10 +127,10 @@ TEST_F(Irq, InterruptDuringItsTaskletRunsTheTaskletAgain)
 
     raiseInterrupts(INT_TX_1);
     EXPECT_EQ((std::vector<u32>{0, 0, 0}), masks);
-    EXPECT_EQ(pAd->int_enable_reg, chipMask());
+    EXPECT_EQ(pAd->int_enable_reg, chipInterruptMask());
 }
 
-TEST_F(Irq, TxInterruptsStayMaskedDuringHaltAndRecovery)
+TEST_F(Irq, InterruptMaskDuringHaltAndRecoveryDependsOnItsSource)
 {
     const struct {
         u32 source;
@@ -150,7 +150,7 @@ TEST_F(Irq, TxInterruptsStayMaskedDuringHaltAndRecovery)
 
             // A refusing one leaves the chip's mask as it is, and its mark of work to do.
             const bool refused = recovery ? c.recovery : c.halt;
-            EXPECT_EQ(refused ? 0 : c.source, chipMask() & c.source) << std::hex << c.source;
+            EXPECT_EQ(refused ? 0 : c.source, chipInterruptMask() & c.source) << std::hex << c.source;
             EXPECT_EQ(refused ? c.source : 0, pAd->int_pending);
             EXPECT_EQ(0u, pAd->int_disable_mask);
 
@@ -174,7 +174,7 @@ TEST_F(Irq, McuInterruptStaysEnabledAfterOwnershipAndErrors)
         EXPECT_EQ(cause & 1, pAd->bDrvOwn);
         EXPECT_EQ(cause & ~1u, card.registers[MCU_STATUS]);
         EXPECT_EQ(0u, pAd->ser_int_status);
-        EXPECT_EQ(pAd->int_enable_reg, chipMask());
+        EXPECT_EQ(pAd->int_enable_reg, chipInterruptMask());
         EXPECT_EQ(cause & 4 ? 1 : 0, kernel.countLogged("VSMPHandleInterrupt,::E  R  , status="));
         EXPECT_EQ(cause & 4 ? 1 : 0, kernel.countLogged("::E  R\t, 0x8206c06C="));
     }
@@ -193,16 +193,16 @@ TEST_F(Irq, AllInterruptsAreUnmaskedAfterAnInterruptStorm)
         device->registers[MAC_STATUS_3] = 0x80000000;
         device->raiseInterrupts((left * 2654435761u) & 0xFFF01FF3 & ~broken_for_good);
         if (--left)
-            kern::event_in(storm, left % 4);
+            kern::schedule_event_in(storm, left % 4);
     }};
-    kern::event_in(storm, 1);
+    kern::schedule_event_in(storm, 1);
     DebugCategory = 0;
     ASSERT_TRUE(kernel.runUntil([] { return left == 0; }, 1'000'000));
     kernel.run(100);
 
     EXPECT_EQ(0u, card.registers[RegisterCard::INT_SOURCE]);
     EXPECT_EQ(0u, pAd->int_disable_mask);
-    EXPECT_EQ(pAd->int_enable_reg, chipMask());
+    EXPECT_EQ(pAd->int_enable_reg, chipInterruptMask());
     EXPECT_EQ(0x80000000, card.registers[MAC_ENABLE_3]);
 
     raiseInterrupts(INT_RX_COHERENT);

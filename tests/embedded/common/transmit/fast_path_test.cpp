@@ -24,9 +24,9 @@ struct FastPathTx : testing::Test {
     const NET_COUNTERS &counters = board.bss.counters;
 
     std::vector<std::vector<u8>> expected;
-    void send(std::size_t length)
+    void sendDataPacket(std::size_t length)
     {
-        NDIS_PACKET *pkt = board.packet(length);
+        NDIS_PACKET *pkt = board.createEthernetPacket(length);
         expected.emplace_back(pkt->data, pkt->data + pkt->len);
         FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
     }
@@ -49,12 +49,12 @@ struct FastPathTx : testing::Test {
 // Longer than the ring, so it is refused and taken up again several times.
 TEST_F(FastPathTx, BurstLongerThanTheRingIsSentInOrder)
 {
-    send(14);
+    sendDataPacket(14);
     expected.clear(); // too short
     {
         BhOff burst;
         for (u32 i = 0; i < 3000; i++)
-            send(15 + i % 2309);
+            sendDataPacket(15 + i % 2309);
     }
     EXPECT_GT(ctrl->TxRingFullNum, 0u);
     EXPECT_TRUE(kern::queue_stopped(board.dev));
@@ -71,7 +71,7 @@ TEST_F(FastPathTx, CpuIndexIsWrittenOncePerBurst)
     {
         BhOff burst;
         for (u32 i = 0; i < 500; i++)
-            send(1500);
+            sendDataPacket(1500);
     }
     EXPECT_EQ(1u, board.card.accesses() - before);
     board.runRings();
@@ -83,10 +83,10 @@ TEST_F(FastPathTx, OnlyTheUsedRingsCpuIndexIsWritten)
 {
     HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
     on_band1.pHdev->HdevIdx = 1;
-    send(100);
+    sendDataPacket(100);
     board.bss.wdev.pHObj = &on_band1;
-    send(100);
-    send(100);
+    sendDataPacket(100);
+    sendDataPacket(100);
     EXPECT_EQ(1u, board.card.peek(pAd->TxRing[0].RegCpuIdx));
     EXPECT_EQ(2u, board.card.peek(pAd->TxRing[1].RegCpuIdx));
     board.runRings();
@@ -95,13 +95,13 @@ TEST_F(FastPathTx, OnlyTheUsedRingsCpuIndexIsWritten)
 
 TEST_F(FastPathTx, ManagementFramesAreSentBeforeData)
 {
-    NDIS_PACKET *beacon = board.managementPacket(100);
+    NDIS_PACKET *beacon = board.createMgmtPacket(100);
     const std::vector<u8> frame(beacon->data + 32, beacon->data + beacon->len);
     {
         BhOff together;
-        send(100);
+        sendDataPacket(100);
         VsmpPCIMgmtKickOut(pAd, 16, beacon, beacon->data);
-        VsmpPCIMgmtKickOut(pAd, 16, board.managementPacket(0), nullptr); // nothing behind its descriptor
+        VsmpPCIMgmtKickOut(pAd, 16, board.createMgmtPacket(0), nullptr); // nothing behind its descriptor
     }
     board.runRings();
     ASSERT_EQ(2u, sentFrameCount());
@@ -118,7 +118,7 @@ TEST_F(FastPathTx, QueuedFramesAreDroppedWhenTheirStationLeaves)
     {
         BhOff burst;
         for (u32 i = 0; i < 3; i++)
-            send(100);
+            sendDataPacket(100);
         vsmp_tx_swq_exit(pAd, 77);
         EXPECT_EQ(3u, pAd->FastPathTxQue.Number) << "somebody else left";
         vsmp_tx_swq_exit(pAd, RingBoard::STATION);
@@ -136,22 +136,22 @@ TEST_F(FastPathTx, UnsendableFrameIsDroppedAndTheNextIsSent)
         void (*before)(RingBoard &, NDIS_PACKET *);
     } cases[] = {
         {"no mapping", [](RingBoard &b, NDIS_PACKET *) { b.kernel.faults.mapping = 1; }},
-        {"no such interface", [](RingBoard &, NDIS_PACKET *pkt) { packet_marks(pkt).wdev_idx = 3; }},
-        {"an index of none", [](RingBoard &, NDIS_PACKET *pkt) { packet_marks(pkt).wdev_idx = WDEV_NUM_MAX; }},
+        {"no such interface", [](RingBoard &, NDIS_PACKET *pkt) { packet_control_block(pkt).wdev_idx = 3; }},
+        {"an index of none", [](RingBoard &, NDIS_PACKET *pkt) { packet_control_block(pkt).wdev_idx = WDEV_NUM_MAX; }},
     };
     u32 dropped = 0;
     for (auto &c : cases) {
         SCOPED_TRACE(c.what);
-        NDIS_PACKET *pkt = board.packet(200);
+        NDIS_PACKET *pkt = board.createEthernetPacket(200);
         c.before(board, pkt);
         FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
         EXPECT_EQ(++dropped, counters.TxErrorCount);
-        send(201);
+        sendDataPacket(201);
         board.runRings();
         expectFramesSent();
         expectAllResourcesFreed();
     }
-    FullOffloadFrameTx(pAd, board.packet(200, WCID_NONE), QID_BE, 0);
+    FullOffloadFrameTx(pAd, board.createEthernetPacket(200, WCID_NONE), QID_BE, 0);
     expectAllResourcesFreed();
 }
 
@@ -159,7 +159,7 @@ TEST_F(FastPathTx, FramesAreDroppedWhenTheQueueIsFull)
 {
     BhOff burst;
     for (u32 i = 0; i < FP_TX_ELEMENT_NUM + 2; i++)
-        send(60);
+        sendDataPacket(60);
     EXPECT_EQ(2u, pAd->FPTxElementFullNum);
     EXPECT_EQ(0u, pAd->MinFPTxElementFreeNum);
 }
@@ -170,7 +170,7 @@ TEST_F(FastPathTx, FramesWaitForTokensAndAreSentInOrder)
     board.card.data->hold_tokens = true;
     for (u32 i = 0; i < 4000; i += 100) {
         for (u32 n = 0; n < 100; n++)
-            send(100);
+            sendDataPacket(100);
         board.runRings(1000);
     }
     EXPECT_EQ(ctrl->TxTokenLowMark - 1, board.tokensFree());
@@ -179,7 +179,7 @@ TEST_F(FastPathTx, FramesWaitForTokensAndAreSentInOrder)
     EXPECT_TRUE(kern::queue_stopped(board.dev));
 
     board.card.data->hold_tokens = false;
-    board.card.data->wake();
+    board.card.data->scheduleSending();
     board.runRings(100000);
     expectFramesSent();
     expectAllResourcesFreed();
@@ -189,7 +189,7 @@ TEST_F(FastPathTx, FramesWaitForTokensAndAreSentInOrder)
 TEST_F(FastPathTx, QueuedFramesAreDroppedDuringAChannelSwitch)
 {
     ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame finds a token
-    send(100);
+    sendDataPacket(100);
     board.runRings();
     EXPECT_EQ(1u, pAd->FastPathTxQue.Number);
     board.bss.wdev.channel = 52;
@@ -206,7 +206,7 @@ TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
     u8 next = 0;
     const auto film = [&](u32 frames) {
         while (frames--) {
-            NDIS_PACKET *pkt = board.packet(100);
+            NDIS_PACKET *pkt = board.createEthernetPacket(100);
             const u8 ip[] = {0x08, 0x00, 0x45, 0xA0, next++};
             std::copy_n(ip, sizeof ip, pkt->data + 12);
             FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
@@ -214,7 +214,7 @@ TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
     };
     board.card.data->hold_tokens = true;
     ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // none leaves
-    send(200);
+    sendDataPacket(200);
     film(60);
     for (u32 i = 0; i < 15; i++) { // fewer leave than come
         ctrl->TxTokenLowMark = board.tokensFree() - 4;
@@ -224,7 +224,7 @@ TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
     const auto &sent = board.card.data->sent;
     EXPECT_TRUE(std::any_of(sent.begin(), sent.end(), [](const auto &one) { return one.frame.size() == 200; }));
     board.card.data->hold_tokens = false;
-    board.card.data->wake();
+    board.card.data->scheduleSending();
     ctrl->TxTokenLowMark = 211;
     board.runRings();
     next = 0;
@@ -243,20 +243,20 @@ TEST_F(FastPathTx, DmaResetLosesOnlyUnsentFrames)
         board.card.data->token_ring = reports;
         const u32 before = sentFrameCount();
         for (u32 i = 0; i < 700; i++)
-            send(100);
+            sendDataPacket(100);
         board.kernel.run(10000);
         EXPECT_EQ(before + 700, sentFrameCount());
         EXPECT_EQ(CT_TOKEN_NUM - 700, board.tokensFree());
 
         VS54XXDMADisable(pAd);
         for (u32 i = 0; i < 600; i++) // past the ring's end, and more than fit
-            FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
+            FullOffloadFrameTx(pAd, board.createEthernetPacket(100), QID_BE, 0);
         board.kernel.run(1000);
         for (u8 ring : {+QID_BE, +QID_BK, +QID_CTRL, +QID_RX, +QID_MGMT})
             VSMPRingCleanUp(pAd, ring);
         VS54XXDMAEnable(pAd);
 
-        send(101);
+        sendDataPacket(101);
         board.runRings();
         EXPECT_EQ(expected.back(), board.card.data->sent.back().frame);
         expectAllResourcesFreed();
@@ -267,10 +267,10 @@ TEST_F(FastPathTx, DmaResetLosesOnlyUnsentFrames)
 TEST_F(FastPathTx, RemovedCardGetsNoMoreFrames)
 {
     for (u32 i = 0; i < 300; i++)
-        send(100);
+        sendDataPacket(100);
     board.card.vanish();
     board.runRings(1000);
-    EXPECT_EQ(300u, TX_RING_SIZE - 1 - tx_ring_free_slots(pAd, 0));
+    EXPECT_EQ(300u, TX_RING_SIZE - 1 - count_free_tx_slots(pAd, 0));
     VSMPRingCleanUp(pAd, 0);
     VSMPRingCleanUp(pAd, QID_CTRL);
     VSMPRingCleanUp(pAd, QID_RX);
@@ -278,7 +278,7 @@ TEST_F(FastPathTx, RemovedCardGetsNoMoreFrames)
 
     flags_set(&pAd->Flags, fVSMP_ADAPTER_GONE);
     for (u32 i = 0; i < 2000; i++)
-        send(100);
+        sendDataPacket(100);
     EXPECT_EQ(2000u, pAd->FastPathTxQue.Number);
 }
 
@@ -302,7 +302,7 @@ TEST_F(FastPathTx, DriverBuiltHeaderAndPayloadAreSentAsOneFrame)
         EXPECT_EQ(0, CutThroughPktTx(pAd, &blk));
         reg_write(pAd, pAd->TxRing[0].RegCpuIdx, pAd->TxRing[0].TxCpuIdx);
     };
-    NDIS_PACKET *pkt = board.packet(514);
+    NDIS_PACKET *pkt = board.createEthernetPacket(514);
     std::vector<u8> frame;
     for (u8 i = 0; i < 36; i++)
         if (i != 26 && i != 27) // padding
@@ -315,7 +315,7 @@ TEST_F(FastPathTx, DriverBuiltHeaderAndPayloadAreSentAsOneFrame)
     board.kernel.faults.allocation = 2; // and so for the middle one
     for (u8 position : {FRAG_FIRST, FRAG_MIDDLE, FRAG_LAST})
         sendBuilt(pkt, position);
-    sendBuilt(board.packet(514), FRAG_NONE);
+    sendBuilt(board.createEthernetPacket(514), FRAG_NONE);
     board.runRings();
     ASSERT_EQ(3u, sentFrameCount());
     EXPECT_EQ(frame, board.card.data->sent[0].frame);
@@ -332,7 +332,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
     board.station.EntryType = ENTRY_TYPE_APCLI_ROOT;
     board.station.pApCli = &link;
 
-    NDIS_PACKET *original = board.packet(100), *clone = kern::packet_clone(original);
+    NDIS_PACKET *original = board.createEthernetPacket(100), *clone = kern::packet_clone(original);
     const std::vector<u8> before(original->data, original->data + 100);
     ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // refused for now
     FullOffloadFrameTx(pAd, clone, QID_BE, 0);
@@ -354,7 +354,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
     pAd->ApCfg.RepeaterEnable = 1;
     board.station.EntryType = ENTRY_TYPE_REPEATER_CLI;
     board.station.Activity = 479;
-    FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
+    FullOffloadFrameTx(pAd, board.createEthernetPacket(100), QID_BE, 0);
     board.runRings();
     ASSERT_EQ(2u, sentFrameCount());
     const auto &frame = board.card.data->sent[1].frame;
@@ -401,6 +401,6 @@ TEST(FastPathOnABoard, CardRemovedDuringABurstLeaksNothing)
     }
     board.kernel.run(100000);
     board.close("vn0");
-    EXPECT_EQ(0, board.kernel.unload());
+    EXPECT_EQ(0, board.kernel.unloadModule());
     EXPECT_EQ(kern::Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }

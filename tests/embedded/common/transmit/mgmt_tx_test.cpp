@@ -31,14 +31,14 @@ struct MgmtTx : testing::Test {
 
     // What leaves when this is sent; empty: nothing.
     template <class Send>
-    std::vector<u8> sent(Send send)
+    std::vector<u8> lastFrameSentBy(Send send)
     {
         air.sent.clear();
         send();
         card.kernel.run(10000);
         return air.sent.empty() ? std::vector<u8>() : air.sent.back().frame;
     }
-    int send(u8 fc0, const u8 *from, u8 queue = 0, const u8 *to = STATION)
+    int sendMgmtFrame(u8 fc0, const u8 *from, u8 queue = 0, const u8 *to = STATION)
     {
         FrameHeader header;
         MgtMacHeaderInit(pAd, &header, {}, 0, to, from, wdev.bssid);
@@ -51,7 +51,7 @@ struct MgmtTx : testing::Test {
 TEST_F(MgmtTx, SequenceNumberQueueAndAckPolicyAreSet)
 {
     pAd->mgmt_seq = 4095;
-    std::vector<u8> frame = sent([&] { EXPECT_EQ(0, send(FC_AUTH, wdev.if_addr)); });
+    std::vector<u8> frame = lastFrameSentBy([&] { EXPECT_EQ(0, sendMgmtFrame(FC_AUTH, wdev.if_addr)); });
     ASSERT_EQ(24u, frame.size());
     EXPECT_EQ(0, memcmp(&frame[4], STATION, 6));
     EXPECT_EQ(0, frame[1]) << "we never doze";
@@ -59,13 +59,13 @@ TEST_F(MgmtTx, SequenceNumberQueueAndAckPolicyAreSet)
     EXPECT_EQ(0xFFF0, frame[22] | frame[23] << 8);
     EXPECT_EQ(16, air.sent.back().queue);
 
-    frame = sent([&] { EXPECT_EQ(0, send(FC_AUTH, wdev.if_addr, MM_QUEUE_DATA_RING | QID_VO)); });
+    frame = lastFrameSentBy([&] { EXPECT_EQ(0, sendMgmtFrame(FC_AUTH, wdev.if_addr, MM_QUEUE_DATA_RING | QID_VO)); });
     ASSERT_EQ(24u, frame.size());
     EXPECT_EQ(0, frame[22] | frame[23]);
     EXPECT_LT(air.sent.back().queue, 16) << "in order with the data";
 
     for (const u8 kind : {FC_PROBE_RSP, FC_PROBE_REQ}) {
-        sent([&] { EXPECT_EQ(0, send(kind, wdev.if_addr)); });
+        lastFrameSentBy([&] { EXPECT_EQ(0, sendMgmtFrame(kind, wdev.if_addr)); });
         EXPECT_EQ(kind == FC_PROBE_REQ, air.sent.back().no_ack) << "an answer is sent until it was heard";
     }
 }
@@ -73,7 +73,7 @@ TEST_F(MgmtTx, SequenceNumberQueueAndAckPolicyAreSet)
 TEST_F(MgmtTx, FrameFromForeignAddressOrDuringChannelSwitchIsRefused)
 {
     const auto nothing = [this](u8 fc0, const u8 *from) {
-        return sent([&] { EXPECT_NE(0, send(fc0, from)); }).empty();
+        return lastFrameSentBy([&] { EXPECT_NE(0, sendMgmtFrame(fc0, from)); }).empty();
     };
     EXPECT_TRUE(nothing(FC_AUTH, STATION)) << "not ours to send";
     EXPECT_NE(0, MiniportMMRequest(pAd, 0, STATION, 6));
@@ -81,7 +81,7 @@ TEST_F(MgmtTx, FrameFromForeignAddressOrDuringChannelSwitchIsRefused)
     const u8 channel = std::exchange(wdev.channel, 52);
     const u8 mode = std::exchange(pAd->Dot11_H.RDMode, RD_SWITCHING_MODE);
     EXPECT_TRUE(nothing(FC_ACTION, wdev.if_addr)) << "the channel is being left";
-    EXPECT_EQ(24u, sent([&] { EXPECT_EQ(0, send(FC_PROBE_REQ, wdev.if_addr)); }).size());
+    EXPECT_EQ(24u, lastFrameSentBy([&] { EXPECT_EQ(0, sendMgmtFrame(FC_PROBE_REQ, wdev.if_addr)); }).size());
     wdev.channel = channel;
     pAd->Dot11_H.RDMode = mode;
 
@@ -96,8 +96,8 @@ TEST_F(MgmtTx, DisassocCarriesReasonAndQosNullCarriesEosp)
 {
     MAC_TABLE_ENTRY *entry = MacTableInsertEntry(pAd, STATION, &wdev, ENTRY_TYPE_STA_CLIENT);
     ASSERT_TRUE(entry);
-    const FrameSender from = find_frame_sender(pAd, entry);
-    std::vector<u8> frame = sent([&] {
+    const FrameSender from = find_own_addresses_for_peer(pAd, entry);
+    std::vector<u8> frame = lastFrameSentBy([&] {
         send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, STATION, from, 8, 0});
     });
     ASSERT_EQ(26u, frame.size());
@@ -105,17 +105,17 @@ TEST_F(MgmtTx, DisassocCarriesReasonAndQosNullCarriesEosp)
     EXPECT_EQ(0, memcmp(&frame[10], wdev.if_addr, 6));
     EXPECT_EQ(8, frame[24]);
 
-    frame = sent([&] { send_action_frame(pAd, entry, 7, 0, u8(1)); });
+    frame = lastFrameSentBy([&] { send_action_frame(pAd, entry, 7, 0, u8(1)); });
     EXPECT_EQ((std::vector<u8>{7, 0, 1}), std::vector(frame.begin() + 24, frame.end()));
     EXPECT_EQ(entry->wcid, air.sent.back().station);
 
-    frame = sent([&] { VsmpEnqueueNullFrame(pAd, STATION, 0, 1, 0, TRUE, TRUE, 6); });
+    frame = lastFrameSentBy([&] { VsmpEnqueueNullFrame(pAd, STATION, 0, 1, 0, TRUE, TRUE, 6); });
     ASSERT_EQ(26u, frame.size());
     EXPECT_EQ(0xC8, frame[0]);
     EXPECT_EQ(FC1_FROM_DS, frame[1]);
     EXPECT_EQ(0x16, frame[24]);
-    EXPECT_EQ(24u, sent([&] { VsmpEnqueueNullFrame(pAd, STATION, 0, 1, 0, FALSE, FALSE, 0); }).size());
+    EXPECT_EQ(24u, lastFrameSentBy([&] { VsmpEnqueueNullFrame(pAd, STATION, 0, 1, 0, FALSE, FALSE, 0); }).size());
     MacTableDeleteEntry(pAd, entry->wcid, STATION);
-    EXPECT_TRUE(sent([&] { VsmpEnqueueNullFrame(pAd, STATION, 0, 1, 0, TRUE, TRUE, 6); }).empty());
+    EXPECT_TRUE(lastFrameSentBy([&] { VsmpEnqueueNullFrame(pAd, STATION, 0, 1, 0, TRUE, TRUE, 6); }).empty());
     card.kernel.run(10000);
 }

@@ -16,7 +16,7 @@ struct MlmeTx : testing::Test {
     }
 
     // From the BSS, with 0x50 in its duration and sequence control. The answer, and the frame as it left.
-    int send(u8 fc0, const char *to, std::size_t length = 40)
+    int sendFrameFromBss(u8 fc0, const char *to, std::size_t length = 40)
     {
         NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, 32 + length);
         u8 *frame = kern::packet_put(pkt, 32 + length) + 32;
@@ -29,7 +29,7 @@ struct MlmeTx : testing::Test {
         }
         if (length >= 24)
             frame[22] = 0x50;
-        packet_marks(pkt).apcli_idx = client_idx;
+        packet_control_block(pkt).apcli_idx = client_idx;
         const int result = MlmeHardTransmitTxRing(pAd, 16, pkt);
         if (result)
             VSMPFreeNdisPacket(pAd, pkt);
@@ -53,14 +53,14 @@ static const char STATION[] = "\x02\x11\x22\x33\x44\x55", ALL[] = "\xFF\xFF\xFF\
 TEST_F(MlmeTx, PsPollKeepsItsAidAndGetsNoSequenceNumber)
 {
     pAd->mgmt_seq = 4095;
-    EXPECT_EQ(0, send(0xB0, STATION)); // authentication
+    EXPECT_EQ(0, sendFrameFromBss(0xB0, STATION)); // authentication
     EXPECT_EQ(0xF0, sent_frame[22]);
     EXPECT_EQ(0xFF, sent_frame[23]);
-    EXPECT_EQ(0, send(0x80, ALL));
+    EXPECT_EQ(0, sendFrameFromBss(0x80, ALL));
     EXPECT_EQ(0, sent_frame[22] | sent_frame[23]);
     EXPECT_EQ(0, sent_frame[2]) << "nobody answers to a group frame";
 
-    EXPECT_EQ(0, send(0xA4, STATION, 24)); // PS-Poll: its association id stays
+    EXPECT_EQ(0, sendFrameFromBss(0xA4, STATION, 24)); // PS-Poll: its association id stays
     EXPECT_EQ(0x50, sent_frame[2]);
     EXPECT_EQ(0x50, sent_frame[22]);
     EXPECT_EQ(1, pAd->mgmt_seq);
@@ -68,22 +68,22 @@ TEST_F(MlmeTx, PsPollKeepsItsAidAndGetsNoSequenceNumber)
 
 TEST_F(MlmeTx, TruncatedFrameOrFrameDuringCacIsRefused)
 {
-    EXPECT_EQ(1, send(0xD0, STATION)) << "an action frame to nobody known";
-    EXPECT_EQ(1, send(0xB0, STATION, 23)) << "shorter than its header";
-    EXPECT_EQ(1, send(0xB0, STATION, 2));
+    EXPECT_EQ(1, sendFrameFromBss(0xD0, STATION)) << "an action frame to nobody known";
+    EXPECT_EQ(1, sendFrameFromBss(0xB0, STATION, 23)) << "shorter than its header";
+    EXPECT_EQ(1, sendFrameFromBss(0xB0, STATION, 2));
 
     wdev.channel = 52;
     pAd->CommonCfg.IEEE80211H = 1;
     pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
-    EXPECT_EQ(1, send(0x50, STATION)) << "the channel is being listened to";
-    EXPECT_EQ(0, send(0x40, ALL));
+    EXPECT_EQ(1, sendFrameFromBss(0x50, STATION)) << "the channel is being listened to";
+    EXPECT_EQ(0, sendFrameFromBss(0x40, ALL));
     EXPECT_EQ(MODE_OFDM, wdev.MgmtTxRate.MODE) << "there is no CCK at 5 GHz";
     pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
 
     wdev.bss_info_argument.BcMcWlanIdx = 0xFF;
-    EXPECT_EQ(1, send(0xB0, STATION));
+    EXPECT_EQ(1, sendFrameFromBss(0xB0, STATION));
     wdev.wdev_type = WDEV_TYPE_APCLI;
-    EXPECT_EQ(0, send(0xB0, STATION));
+    EXPECT_EQ(0, sendFrameFromBss(0xB0, STATION));
 }
 
 // One address, two entries: the link's own, and that of a repeater client, which the look-up finds first.
@@ -106,10 +106,10 @@ TEST_F(MlmeTx, LinkAndRepeaterClientSendWithTheirOwnWcid)
     pool.CliInUse = pool.bValid = 1;
     pool.RootWcid = client;
     pAd->pRepeaterCliPool = &pool;
-    EXPECT_EQ(0, send(0xB0, STATION));
+    EXPECT_EQ(0, sendFrameFromBss(0xB0, STATION));
     EXPECT_EQ(link, board.card.data->sent.back().station);
     client_idx = 0;
-    EXPECT_EQ(0, send(0xB0, STATION));
+    EXPECT_EQ(0, sendFrameFromBss(0xB0, STATION));
     EXPECT_EQ(client, board.card.data->sent.back().station);
 }
 

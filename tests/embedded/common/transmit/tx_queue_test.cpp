@@ -54,14 +54,14 @@ struct TxQueue : testing::Test {
     {
         NDIS_PACKET *pkt;
         EXPECT_EQ(0, VSMPAllocateNdisPacket(pAd, &pkt, frame.data(), u32(frame.size()), nullptr, 0));
-        packet_marks(pkt).wcid = wcid;
+        packet_control_block(pkt).wcid = wcid;
         return pkt;
     }
-    bool enqueue(u8 qidx, TR_ENTRY &peer)
+    bool enqueueTestPacket(u8 qidx, TR_ENTRY &peer)
     {
         NDIS_PACKET *pkt = packet(station_frame(60, qidx), peer.wcid);
-        packet_marks(pkt).fragments = 1;
-        packet_marks(pkt).wdev_idx = u8(peer.wdev->wdev_idx);
+        packet_control_block(pkt).fragments = 1;
+        packet_control_block(pkt).wdev_idx = u8(peer.wdev->wdev_idx);
         if (vsmp_enq_req(pAd, pkt, qidx, &peer, FALSE, nullptr))
             return true;
         VSMPFreeNdisPacket(pAd, pkt);
@@ -80,31 +80,31 @@ struct TxQueue : testing::Test {
 TEST_F(TxQueue, FullQueueRefusesPackets)
 {
     u32 taken = 0;
-    while (enqueue(QID_BE, tr))
+    while (enqueueTestPacket(QID_BE, tr))
         taken++;
     EXPECT_EQ(512u, taken) << "the order has no more places";
-    EXPECT_TRUE(enqueue(QID_BK, tr)) << "513 in all, but few of this kind";
-    EXPECT_FALSE(enqueue(QID_BE, pAd->MacTab.tr_entry[OTHER]));
+    EXPECT_TRUE(enqueueTestPacket(QID_BK, tr)) << "513 in all, but few of this kind";
+    EXPECT_FALSE(enqueueTestPacket(QID_BE, pAd->MacTab.tr_entry[OTHER]));
     vsmp_tx_swq_exit(pAd, STATION);
     EXPECT_EQ(packets, board.packetsAlive());
     EXPECT_EQ(0u, tr.QueuedPktNum);
     EXPECT_EQ(0u, sendQueuedPackets().size()) << "only places are left, and they are given up";
-    EXPECT_TRUE(enqueue(QID_BE, tr));
+    EXPECT_TRUE(enqueueTestPacket(QID_BE, tr));
 
     tr.enq_cap = FALSE;
-    EXPECT_FALSE(enqueue(QID_BE, tr));
+    EXPECT_FALSE(enqueueTestPacket(QID_BE, tr));
     PacketList list{};
     packet_list_add_tail(&list, packet(station_frame(60)));
     EXPECT_FALSE(vsmp_enq_req(pAd, nullptr, QID_BE, &tr, FALSE, &list));
     EXPECT_EQ(1u, list.Number) << "still the caller's";
-    VSMPFreeNdisPacket(pAd, packet_list_take(&list));
+    VSMPFreeNdisPacket(pAd, packet_list_remove_head(&list));
     EXPECT_FALSE(vsmp_tx_swq_exit(pAd, 200));
 }
 
 TEST_F(TxQueue, VoiceIsSentFirstAndBestEffortLast)
 {
     for (const u8 qidx : {QID_BE, QID_VI, QID_BK, QID_VO, QID_BE, QID_VO})
-        EXPECT_TRUE(enqueue(qidx, qidx == QID_BK ? pAd->MacTab.tr_entry[OTHER] : tr));
+        EXPECT_TRUE(enqueueTestPacket(qidx, qidx == QID_BK ? pAd->MacTab.tr_entry[OTHER] : tr));
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     EXPECT_EQ(0u, sendQueuedPackets().size());
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);

@@ -49,12 +49,12 @@ TEST(TxRateOfBand, ArpUsesNoCckOn5GHzAfterTheOtherBandSwitches)
     const auto low_mark = tokens.TxTokenLowMark;
     EXPECT_EQ(0u, countCckFramesOn5GHz(testbed, [&] {
                   tokens.TxTokenLowMark = tokens.TxTokenQue.list->FreeTokenNum - 1;
-                  testbed.kernel.send(
-                      "vn1", air::ethernet(phone.address(), testbed.stack("vn1").address(), std::string(1400, 'x')));
-                  laptop.send(air::ethernet(phone.address(), laptop.address(), 0x0806, air::Bytes(46, 1)));
+                  testbed.kernel.send("vn1", air::buildEthernetFrame(phone.address(), testbed.stack("vn1").address(),
+                                                                     std::string(1400, 'x')));
+                  laptop.send(air::buildEthernetFrame(phone.address(), laptop.address(), 0x0806, air::Bytes(46, 1)));
                   testbed.kernel.run(300);
                   tokens.TxTokenLowMark = low_mark;
                   testbed.wait(20);
               }));
-    EXPECT_EQ(2u, phone.received().size());
+    EXPECT_EQ(2u, phone.takeReceivedFrames().size());
 }

@@ -13,7 +13,7 @@ struct TxBurst : testing::Test {
 
     void SetUp() override { ASSERT_EQ(0, card.open("vn0")); }
     void TearDown() override { EXPECT_EQ(0, card.close("vn0")); }
-    u32 asked()
+    u32 requestedTxBurstPrios()
     {
         card.kernel.run(20'000);
         return wdev.asked.TxBurstPrios;
@@ -30,7 +30,7 @@ TEST_F(TxBurst, BestEffortBurstsStopWhileOtherQueuesAreBusy)
     for (const auto &second : seconds) {
         pAd->WmmTrafficCount = second.packets;
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
-        EXPECT_EQ(second.forbidden ? prio : 0u, asked() & prio) << second.packets;
+        EXPECT_EQ(second.forbidden ? prio : 0u, requestedTxBurstPrios() & prio) << second.packets;
         EXPECT_EQ(0u, pAd->WmmTrafficCount);
     }
     EXPECT_EQ(8, query_tx_burst_prio(pAd, &wdev));
@@ -55,6 +55,6 @@ TEST_F(TxBurst, InterferenceRequestsBestEffortBursts)
         seen.MyRxAirtime[0] = 10000 * second.rx;
         seen.EDCCAtime[0] = 10000 * second.energy;
         CCI_ACI_scenario_maintain(pAd);
-        EXPECT_EQ(second.disturbed ? prio : 0u, asked() & prio) << second.others << ' ' << second.tx;
+        EXPECT_EQ(second.disturbed ? prio : 0u, requestedTxBurstPrios() & prio) << second.others << ' ' << second.tx;
     }
 }

@@ -8,7 +8,7 @@
 
 #include <gtest/gtest.h>
 
-static std::string hex(std::span<const u8> bytes)
+static std::string format_hex_bytes(std::span<const u8> bytes)
 {
     std::string text;
     for (const u8 byte : bytes) {
@@ -20,7 +20,7 @@ static std::string hex(std::span<const u8> bytes)
 }
 
 // "104A=10 1044=01 ...", or what is wrong with the element.
-static std::string attributes(std::span<const u8> element)
+static std::string format_wsc_attributes(std::span<const u8> element)
 {
     if (element.empty())
         return "none";
@@ -31,11 +31,14 @@ static std::string attributes(std::span<const u8> element)
     for (ATTRIBUTE attribute; next_wsc_attribute(element, &attribute);) {
         char id[8];
         std::snprintf(id, sizeof id, "%04X=", attribute.type);
-        text += id + hex(attribute.value) + " ";
+        text += id + format_hex_bytes(attribute.value) + " ";
     }
     return element.empty() ? text : text + "and bytes behind";
 }
-static std::string attributes(const WSC_ELEMENT &element) { return attributes({element.Value, element.ValueLen}); }
+static std::string format_wsc_attributes(const WSC_ELEMENT &element)
+{
+    return format_wsc_attributes({element.Value, element.ValueLen});
+}
 
 struct WpsElement : testing::Test, Testbed {
     WpsElement() : Testbed("BssidNum=2\nSSID=ci;guests\nWscV2Support=0;0\n")
@@ -55,24 +58,25 @@ struct WpsElement : testing::Test, Testbed {
 TEST_F(WpsElement, OpenWindowIsAnnouncedUntilWpsIsSwitchedOff)
 {
     WscUpdateApElements(pAd, 0, nullptr);
-    EXPECT_EQ("104A=10 1044=01 " + uuid + "103C=02 ", attributes(wsc.WscIEBeacon));
+    EXPECT_EQ("104A=10 1044=01 " + uuid + "103C=02 ", format_wsc_attributes(wsc.WscIEBeacon));
 
     wsc.bEnableWpsV2 = wsc.bWscTrigger = TRUE;
     wsc.WscMode = WSC_PBC_MODE;
     wsc.WscConfigMethods = 0x238C;
-    WscAnnounceRegistrar(pAd, &wsc);
-    const std::string announced = attributes(wsc.WscIEBeacon);
+    WscUpdateBeacon(pAd, &wsc);
+    const std::string announced = format_wsc_attributes(wsc.WscIEBeacon);
     EXPECT_EQ("104A=10 1044=01 1041=01 1012=0004 1053=238C " + uuid + "103C=02 1049=00372A0001200106FFFFFFFFFFFF ",
               announced);
-    EXPECT_NE(std::string::npos, attributes(wsc.WscIEProbeResp).find("1008=210C ")) << attributes(wsc.WscIEProbeResp);
+    EXPECT_NE(std::string::npos, format_wsc_attributes(wsc.WscIEProbeResp).find("1008=210C "))
+        << format_wsc_attributes(wsc.WscIEProbeResp);
 
     WscOnOff(pAd, 0, FALSE); // as each restart does
-    EXPECT_EQ(announced, attributes(wsc.WscIEBeacon)) << "somebody pushed a button, and waits";
+    EXPECT_EQ(announced, format_wsc_attributes(wsc.WscIEBeacon)) << "somebody pushed a button, and waits";
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
-    EXPECT_EQ(announced, attributes(wsc.WscIEBeacon));
+    EXPECT_EQ(announced, format_wsc_attributes(wsc.WscIEBeacon));
     WscOnOff(pAd, 0, TRUE);
     WscUpdateApElements(pAd, 0, nullptr);
-    EXPECT_EQ("none", attributes(wsc.WscIEBeacon));
+    EXPECT_EQ("none", format_wsc_attributes(wsc.WscIEBeacon));
 }
 
 TEST_F(WpsElement, LongDeviceTextsAreCutToFitElement)
@@ -87,8 +91,8 @@ TEST_F(WpsElement, LongDeviceTextsAreCutToFitElement)
     wsc.ExtraLen = 200;
     const WSC_SELECTED selected{.AddrNum = 5};
     WscUpdateApElements(pAd, 0, &selected);
-    const std::string text = attributes(wsc.WscIEProbeResp);
-    EXPECT_NE(std::string::npos, text.find("1021=" + hex(std::vector<u8>(20, 'x')) + " ")) << text;
+    const std::string text = format_wsc_attributes(wsc.WscIEProbeResp);
+    EXPECT_NE(std::string::npos, text.find("1021=" + format_hex_bytes(std::vector<u8>(20, 'x')) + " ")) << text;
     EXPECT_NE(std::string::npos, text.find("1049=00372A000120011E")) << text;
     EXPECT_EQ(std::string::npos, text.find("1099=")) << text;
     u8 small[20];
@@ -104,14 +108,14 @@ TEST_F(WpsElement, ExternalRegistrarIsAnnouncedWithItsAuthorizedStations)
     EXPECT_EQ(1u, wsc.WscSelReg);
     EXPECT_EQ(7, wsc.EntryAddr[5]);
     EXPECT_EQ(1, wsc.WscPeerList.Num);
-    EXPECT_NE(std::string::npos, attributes(wsc.WscIEBeacon).find("1044=02 1041=01 1012=0004 1053=0080 "));
+    EXPECT_NE(std::string::npos, format_wsc_attributes(wsc.WscIEBeacon).find("1044=02 1041=01 1012=0004 1053=0080 "));
     std::vector<u8> more{0x10, 0x41, 0, 1, 1, 0x10, 0x49, 0, 48, 0, 0x37, 0x2A, 1, 43};
     more.resize(more.size() + 43, 9); // seven addresses, and a piece
     select(more);
-    EXPECT_NE(std::string::npos, attributes(wsc.WscIEBeacon).find("1049=00372A000120011E"));
+    EXPECT_NE(std::string::npos, format_wsc_attributes(wsc.WscIEBeacon).find("1049=00372A000120011E"));
     select({0x10, 0x41, 0, 1, 0});
     EXPECT_EQ(0u, wsc.WscSelReg);
-    EXPECT_EQ(std::string::npos, attributes(wsc.WscIEBeacon).find("1041="));
+    EXPECT_EQ(std::string::npos, format_wsc_attributes(wsc.WscIEBeacon).find("1041="));
     select({0x10, 0x41, 0});
 }
 
@@ -122,12 +126,12 @@ TEST_F(WpsElement, RepeatedWrongPinsLockWps)
     EXPECT_EQ(1, WscCheckPinAttackCount(pAd, &wsc));
     EXPECT_EQ(1, WscCheckPinAttackCount(pAd, &wsc));
     EXPECT_EQ(0, WscCheckPinAttackCount(pAd, &wsc));
-    EXPECT_NE(std::string::npos, attributes(wsc.WscIEBeacon).find("1057=01 "));
+    EXPECT_NE(std::string::npos, format_wsc_attributes(wsc.WscIEBeacon).find("1057=01 "));
     wait(59'000);
     EXPECT_TRUE(wsc.bSetupLock);
     wait(2'000);
     EXPECT_FALSE(wsc.bSetupLock);
-    EXPECT_EQ(std::string::npos, attributes(wsc.WscIEBeacon).find("1057=01 "));
+    EXPECT_EQ(std::string::npos, format_wsc_attributes(wsc.WscIEBeacon).find("1057=01 "));
     for (u32 i = 3; i < 10; i++)
         WscCheckPinAttackCount(pAd, &wsc);
     wait(600'000);

@@ -8,10 +8,10 @@
 
 using air::WpsPeer;
 
-static const Bytes WPS_REQUEST_ELEMENT = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+static const Bytes WPS_REQUEST_ELEMENT = parseHex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
 
-struct OnBothBands : WpsTestbed {
-    OnBothBands()
+struct TwoBandWpsTestbed : WpsTestbed {
+    TwoBandWpsTestbed()
         : WpsTestbed(
               "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;five\nAuthMode=WPA2PSK;WPA2PSK\n"
               "EncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=open sesame\nWscConfMode=7;7\nWscConfStatus=2;2\n",
@@ -20,8 +20,8 @@ struct OnBothBands : WpsTestbed {
     }
 };
 
-struct OnTwoCards : WpsTestbed {
-    OnTwoCards() : WpsTestbed(wpsProfile("WscConfMode=7\nWscConfStatus=2\n"), {"vn0"}, {.cards = 2})
+struct TwoCardWpsTestbed : WpsTestbed {
+    TwoCardWpsTestbed() : WpsTestbed(wpsProfile("WscConfMode=7\nWscConfStatus=2\n"), {"vn0"}, {.cards = 2})
     {
         chip(1).attachToMedium(air);
         EXPECT_EQ(0, open("vni0") | set("vn0", "Channel=44") | set("vni0", "SSID=five"));
@@ -33,18 +33,18 @@ struct OnTwoCards : WpsTestbed {
 static void expect_one_station_per_push(WpsTestbed &&testbed, const char *second)
 {
     testbed.startPushButton("vn0"), testbed.startPushButton(second);
-    EXPECT_TRUE(air::setUp(testbed.station("guest"), "ci"));
+    EXPECT_TRUE(air::joinByWps(testbed.station("guest"), "ci"));
     testbed.wait(60'000);
-    testbed.run({std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, second); // is no push
-    EXPECT_FALSE(air::setUp(testbed.station("neighbour"), "five"));
+    testbed.runSetCommands({std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, second); // is no push
+    EXPECT_FALSE(air::joinByWps(testbed.station("neighbour"), "five"));
     testbed.wait(121'000);
     testbed.startPushButton("vn0"), testbed.startPushButton(second);
-    EXPECT_TRUE(air::setUp(testbed.station("guest"), "five"));
+    EXPECT_TRUE(air::joinByWps(testbed.station("guest"), "five"));
 }
 TEST(WpsEnrollee, PushButtonAdmitsOneStation)
 {
-    expect_one_station_per_push(OnBothBands(), "vn1");
-    expect_one_station_per_push(OnTwoCards(), "vni0");
+    expect_one_station_per_push(TwoBandWpsTestbed(), "vn1");
+    expect_one_station_per_push(TwoCardWpsTestbed(), "vni0");
 }
 
 // A laptop hears both, and would take two devices for somebody else's button.
@@ -54,7 +54,7 @@ static void expect_one_uuid(WpsTestbed &&testbed, const char *first, const char 
     std::set<Bytes> uuids;
     for (const char *network : {"ci", "five"}) {
         testbed.station("ear").join(network, 500);
-        const Bytes &offer = testbed.station("ear").offered(), head = hex("10 47 00 10");
+        const Bytes &offer = testbed.station("ear").apElements(), head = parseHex("10 47 00 10");
         const auto at = std::search(offer.begin(), offer.end(), head.begin(), head.end());
         ASSERT_GT(offer.end() - at, 20);
         uuids.insert(Bytes(at, at + 20));
@@ -63,10 +63,10 @@ static void expect_one_uuid(WpsTestbed &&testbed, const char *first, const char 
 }
 TEST(WpsEnrollee, BothRadiosAnnounceOneUuid)
 {
-    expect_one_uuid(OnBothBands(), "vn0", "vn1");
-    expect_one_uuid(OnBothBands(), "vn1", "vn0");
-    expect_one_uuid(OnTwoCards(), "vn0", "vni0");
-    expect_one_uuid(OnTwoCards(), "vni0", "vn0");
+    expect_one_uuid(TwoBandWpsTestbed(), "vn0", "vn1");
+    expect_one_uuid(TwoBandWpsTestbed(), "vn1", "vn0");
+    expect_one_uuid(TwoCardWpsTestbed(), "vn0", "vni0");
+    expect_one_uuid(TwoCardWpsTestbed(), "vni0", "vn0");
 }
 
 // A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens
@@ -74,10 +74,10 @@ TEST(WpsEnrollee, BothRadiosAnnounceOneUuid)
 static void expect_disclosed_pin_refused(WpsTestbed &&testbed, const char *second, bool has_begun)
 {
     for (const char *device : {"vn0", second})
-        testbed.run({"WscMode=1", std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, device);
+        testbed.runSetCommands({"WscMode=1", std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, device);
     bool waits = true;
     testbed.air.fate = [&](const air::Frame &frame) {
-        const bool is_message_3 = WpsTestbed::contains(frame.bytes, hex("10 22 00 01 07"));
+        const bool is_message_3 = WpsTestbed::contains(frame.bytes, parseHex("10 22 00 01 07"));
         return waits && frame.channel == 36 && is_message_3 ? air::Fate::IsLost : air::Fate::Arrives;
     };
     auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
@@ -86,28 +86,28 @@ static void expect_disclosed_pin_refused(WpsTestbed &&testbed, const char *secon
     if (has_begun)
         testbed.station("thief").startJoin("five");
     testbed.wait(1000);
-    testbed.startWpsEnrollee("his friend", WpsTestbed::PIN, 7, 1000);
+    testbed.runWpsEnrollee("his friend", WpsTestbed::PIN, 7, 1000);
     waits = false;
     if (!has_begun)
         testbed.station("thief").startJoin("five");
     testbed.wait(15'000);
     EXPECT_FALSE(thief.learned);
     EXPECT_NE(0, testbed.set(second, std::string("WscPinCode=") + WpsTestbed::PIN)) << "nor later";
-    testbed.run({"WscPinCode=22222220"}); // on the first one alone
-    EXPECT_FALSE(air::setUp(testbed.station("thief"), "five", WpsTestbed::PIN));
+    testbed.runSetCommands({"WscPinCode=22222220"}); // on the first one alone
+    EXPECT_FALSE(air::joinByWps(testbed.station("thief"), "five", WpsTestbed::PIN));
 }
 TEST(WpsEnrollee, PinDisclosedOnOneBandIsRefusedOnBoth)
 {
     for (const bool has_begun : {false, true}) {
         SCOPED_TRACE(has_begun);
-        expect_disclosed_pin_refused(OnBothBands(), "vn1", has_begun);
-        expect_disclosed_pin_refused(OnTwoCards(), "vni0", has_begun);
+        expect_disclosed_pin_refused(TwoBandWpsTestbed(), "vn1", has_begun);
+        expect_disclosed_pin_refused(TwoCardWpsTestbed(), "vni0", has_begun);
     }
 }
 
 // Phones look around under invented addresses. Somebody else who comes meanwhile is another one, and who says that he
 // comes with a PIN is no exception.
-TEST(WpsEnrollee, RandomProbeAddressCausesNoPbcOverlap)
+TEST(WpsEnrollee, OnlyASecondStationCausesPbcOverlap)
 {
     for (const std::string who : {"phone", "neighbour", "neighbour with a PIN"}) {
         WpsTestbed testbed;
@@ -140,8 +140,8 @@ TEST(WpsEnrollee, PinStationDoesNotEndPbcWindow)
         testbed.startPushButton();
         auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
         setup->partner.quirks.kind_of_pin = kind;
-        testbed.startWpsPeer("printer", std::move(setup));
-        EXPECT_TRUE(testbed.startWpsEnrollee("guest", "").finished) << u32(kind);
+        testbed.runWpsPeer("printer", std::move(setup));
+        EXPECT_TRUE(testbed.runWpsEnrollee("guest", "").finished) << u32(kind);
     }
 }
 
@@ -150,8 +150,8 @@ TEST(WpsEnrollee, PbcStationDoesNotEndPinWindow)
 {
     WpsTestbed testbed;
     testbed.startWpsPin();
-    EXPECT_EQ(0, std::ranges::count(testbed.startWpsEnrollee("tv", "", 99, 6000).receivedMessages, 4));
-    EXPECT_TRUE(testbed.startWpsEnrollee("printer", WpsTestbed::PIN).finished);
+    EXPECT_EQ(0, std::ranges::count(testbed.runWpsEnrollee("tv", "", 99, 6000).receivedMessages, 4));
+    EXPECT_TRUE(testbed.runWpsEnrollee("printer", WpsTestbed::PIN).finished);
 }
 
 // A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows
@@ -170,14 +170,14 @@ TEST(WpsEnrollee, FailedRegistrarDoesNotEndWindow)
                                                                   air::Credential{});
                 if (on_wire) {
                     WpsDaemon daemon(testbed, "vn0");
-                    EXPECT_EQ(0, daemon.begin());
-                    daemon.serveRegistrar(setup->partner, 1);
+                    EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+                    daemon.relayWpsMessages(setup->partner, 1);
                 } else {
                     setup->partner.quirks.silent_from = guesses ? 99 : 8;
-                    testbed.startWpsPeer("laptop", std::move(setup), guesses ? 2000 : 20'000);
+                    testbed.runWpsPeer("laptop", std::move(setup), guesses ? 2000 : 20'000);
                 }
                 EXPECT_TRUE(!guesses || testbed.wsc.WscStatus == WSC_STATUS_TRIGGERED);
-                EXPECT_TRUE(testbed.startWpsEnrollee("guest", pin).finished);
+                EXPECT_TRUE(testbed.runWpsEnrollee("guest", pin).finished);
             }
 }
 
@@ -185,10 +185,10 @@ TEST(WpsEnrollee, FailedRegistrarDoesNotEndWindow)
 TEST(WpsEnrollee, ExchangeContinuesWhenAnotherStationLeaves)
 {
     WpsTestbed testbed;
-    ASSERT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+    ASSERT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
     testbed.startPushButton();
-    testbed.loseFrameOnce(hex("10 22 00 01 07"));
-    const WpsPeer &guest = testbed.startWpsEnrollee("guest", "");
+    testbed.loseFrameOnce(parseHex("10 22 00 01 07"));
+    const WpsPeer &guest = testbed.runWpsEnrollee("guest", "");
     EXPECT_FALSE(guest.finished);
     testbed.station("tv").leave();
     testbed.wait(10'000);
@@ -202,9 +202,10 @@ TEST(WpsEnrollee, RegistrarDoesNotExtendPbcWindow)
         WpsTestbed testbed;
         testbed.startPushButton();
         testbed.wait(100'000);
-        EXPECT_EQ(0, WpsDaemon(testbed, "vn0").set(WpsDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + hex(said)));
+        EXPECT_EQ(0, WpsDaemon(testbed, "vn0")
+                         .sendIoctl(WpsDaemon::SELECTED_REGISTRAR, parseHex("10 4A 00 01 10") + parseHex(said)));
         testbed.wait(100'000);
-        EXPECT_FALSE(air::setUp(testbed.station("neighbour"), "ci")) << said;
+        EXPECT_FALSE(air::joinByWps(testbed.station("neighbour"), "ci")) << said;
     }
 }
 
@@ -212,12 +213,12 @@ TEST(WpsEnrollee, RegistrarDoesNotExtendPbcWindow)
 TEST(WpsEnrollee, ChangedPassphraseIsHandedOutAfterRestart)
 {
     WpsTestbed testbed;
-    testbed.run({"WPAPSK=a new passphrase"});
+    testbed.runSetCommands({"WPAPSK=a new passphrase"});
     for (const char *key : {"open sesame", "a new passphrase"}) {
         testbed.startPushButton();
-        const auto learned = air::setUp(testbed.station("guest"), "ci");
+        const auto learned = air::joinByWps(testbed.station("guest"), "ci");
         EXPECT_EQ(key, learned ? learned->key : "none");
-        testbed.run({"SSID=ci"});
+        testbed.runSetCommands({"SSID=ci"});
     }
 }
 
@@ -226,9 +227,9 @@ TEST(WpsEnrollee, SamePinIsAcceptedInNextWindow)
 {
     WpsTestbed testbed;
     testbed.startWpsPin();
-    EXPECT_TRUE(testbed.startWpsEnrollee("printer", WpsTestbed::PIN, 99, 3000).finished);
+    EXPECT_TRUE(testbed.runWpsEnrollee("printer", WpsTestbed::PIN, 99, 3000).finished);
     testbed.startPushButton();
-    testbed.startWpsEnrollee("tv", "11111112", 99, 5000);
+    testbed.runWpsEnrollee("tv", "11111112", 99, 5000);
     testbed.startWpsPin();
 }
 
@@ -236,14 +237,14 @@ TEST(WpsEnrollee, SamePinIsAcceptedInNextWindow)
 TEST(WpsEnrollee, PushButtonAdmitsStationAfterFactoryReset)
 {
     WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=2\nWscOobPassphrase=FreshFromTheBox\n"));
-    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    u8 *user = testbed.kernel.mapUserMemory(4096, 4096, 4096);
     iwreq request = {};
     request.u.data = {.pointer = user, .length = 1, .flags = 0};
     EXPECT_EQ(0, testbed.kernel.ioctl("vn0", 0x8BF9, request));
-    testbed.kernel.userUnmap(user);
+    testbed.kernel.unmapUserMemory(user);
     testbed.wait(2000);
     testbed.startPushButton();
-    EXPECT_TRUE(air::setUp(testbed.station("guest"), testbed.pAd->ApCfg.MBSSID[0].Ssid));
+    EXPECT_TRUE(air::joinByWps(testbed.station("guest"), testbed.pAd->ApCfg.MBSSID[0].Ssid));
 }
 
 // --- stations that say two things at once ----------------------------------------------------------------------------
@@ -263,7 +264,7 @@ TEST(WpsEnrollee, AccessListAdmitsUnlistedStationForWpsOnly)
     stranger.leave();
     stranger.behaviour.more_elements = {};
     testbed.startWpsPin();
-    EXPECT_TRUE(testbed.startWpsEnrollee("stranger", WpsTestbed::PIN).learned);
+    EXPECT_TRUE(testbed.runWpsEnrollee("stranger", WpsTestbed::PIN).learned);
     stranger.supplicant = nullptr;
     EXPECT_TRUE(stranger.join("ci"));
     stranger.sendMessage(testbed.stack("vn0").address(), "hello");
@@ -275,11 +276,11 @@ TEST(WpsEnrollee, StationWithWpsElementAndKeyGetsHandshake)
 {
     WpsTestbed testbed;
     testbed.station("tv").behaviour.more_elements = WPS_REQUEST_ELEMENT;
-    EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+    EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
     testbed.station("phone").behaviour.more_elements =
-        hex("30 14 01 00 00 0F AC 04 01 00 00 0F AC 04 01 00 00 0F AC 02 00 00");
+        parseHex("30 14 01 00 00 0F AC 04 01 00 00 0F AC 04 01 00 00 0F AC 02 00 00");
     testbed.startPushButton();
-    EXPECT_TRUE(testbed.startWpsEnrollee("phone", "").learned) << "and one that comes for a setup still gets that";
+    EXPECT_TRUE(testbed.runWpsEnrollee("phone", "").learned) << "and one that comes for a setup still gets that";
 }
 
 // Printers always say that they know protected setup. Alone in an open network one would get no address by DHCP.
@@ -299,7 +300,7 @@ TEST(WpsEnrollee, StationWithoutWepKeyGetsNoDataDespiteWpsElement)
     WpsTestbed testbed("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n"
                        "WscConfMode=7\nWscConfStatus=2\nWscV2Support=0\n");
     testbed.startPushButton();
-    EXPECT_TRUE(testbed.startWpsEnrollee("guest", "").finished);
+    EXPECT_TRUE(testbed.runWpsEnrollee("guest", "").finished);
     Station &thief = testbed.station("thief");
     thief.behaviour.more_elements = WPS_REQUEST_ELEMENT;
     ASSERT_TRUE(thief.join("ci"));
@@ -325,9 +326,9 @@ TEST(WpsRegistrar, RegistrarWithoutPinIsRefusedDespitePushButton)
     for (const char *zeros : {"00000000", "0000"}) // are its password
         EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + zeros));
     testbed.startPushButton();
-    EXPECT_FALSE(testbed.startWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
+    EXPECT_FALSE(testbed.runWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
     testbed.wait(3000);
-    EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+    EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
 }
 
 // Message 1 says what is to be proved, whether a button is pushed or a guest by button was here before.
@@ -339,14 +340,14 @@ TEST(WpsRegistrar, M1RequestsPinDespitePushButton)
         if (is_pushed)
             testbed.startPushButton();
         else
-            testbed.startWpsEnrollee("tv", "", 99, 60'000);
+            testbed.runWpsEnrollee("tv", "", 99, 60'000);
         u32 asks_for_pin = 0;
         testbed.air.tap = [&](const air::Frame &frame) {
-            asks_for_pin += WpsTestbed::contains(frame.bytes, hex("10 22 00 01 04")) &&
-                            WpsTestbed::contains(frame.bytes, hex("10 12 00 02 00 00"));
+            asks_for_pin += WpsTestbed::contains(frame.bytes, parseHex("10 22 00 01 04")) &&
+                            WpsTestbed::contains(frame.bytes, parseHex("10 12 00 02 00 00"));
         };
         EXPECT_TRUE(
-            testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .key = "a new passphrase"}).learned);
+            testbed.runWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .key = "a new passphrase"}).learned);
         testbed.air.tap = nullptr;
         EXPECT_EQ(1u, asks_for_pin);
     }
@@ -362,9 +363,9 @@ TEST(WpsRegistrar, ShortKeyAndVersion1ReconfigurationAreRefused)
         SCOPED_TRACE(c.name + std::string(c.key));
         WpsTestbed testbed(
             WpsTestbed::wpsProfile(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + c.setup));
-        EXPECT_FALSE(testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = c.name, .key = c.key}).finished);
+        EXPECT_FALSE(testbed.runWpsRegistrar(testbed.accessPointPin(), {.ssid = c.name, .key = c.key}).finished);
         testbed.wait(5000);
-        EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+        EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
     }
 }
 
@@ -373,7 +374,7 @@ TEST(WpsRegistrar, CredentialWithoutEncryptionMakesNetworkOpen)
     constexpr u16 open = 1, none = 1;
     WpsTestbed testbed;
     EXPECT_TRUE(
-        testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .authentication = open, .encryption = none})
+        testbed.runWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .authentication = open, .encryption = none})
             .finished);
     testbed.wait(3000);
     Station &tv = testbed.station("tv");
@@ -394,9 +395,9 @@ TEST(WpsRegistrar, ExternalRegistrarWithoutPinNeedsPushButton)
                        {.ssid = "new", .key = "a new passphrase"});
         testbed.startPushButton();
         if (!is_pushed)
-            testbed.run({"WscStop"});
-        EXPECT_EQ(0, daemon.begin());
-        daemon.serveRegistrar(laptop, 1);
+            testbed.runSetCommands({"WscStop"});
+        EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+        daemon.relayWpsMessages(laptop, 1);
         EXPECT_EQ(is_pushed, laptop.learned.has_value());
     }
 }
@@ -416,12 +417,12 @@ TEST(WpsRegistrar, ExternalRegistrarReadsSettingsAfterAbortedExchange)
         {"looks", false, never}, {"breaks off", false, 6}, {"comes back", false, never}, {"looks again", true, never}};
     for (const auto &visit : visits) {
         if (visit.after_tv)
-            testbed.startWpsEnrollee("tv", WpsTestbed::PIN, 99, 20'000);
+            testbed.runWpsEnrollee("tv", WpsTestbed::PIN, 99, 20'000);
         daemon.receivedMessages();
         WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
         laptop.quirks.silent_from = visit.silent_from;
-        EXPECT_EQ(0, daemon.begin());
-        daemon.serveRegistrar(laptop, 1);
+        EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+        daemon.relayWpsMessages(laptop, 1);
         EXPECT_EQ(visit.silent_from == never, laptop.learned.has_value()) << visit.what;
     }
 }
@@ -433,7 +434,7 @@ TEST(WpsRegistrar, ExternalRegistrarAdmitsStationToUnconfiguredNetwork)
     WpsDaemon daemon(testbed, "vn0");
     WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, WpsTestbed::PIN,
                    {.ssid = "ci", .key = "open sesame"});
-    const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
-    daemon.serveRegistrar(laptop);
+    const WpsPeer &guest = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+    daemon.relayWpsMessages(laptop);
     EXPECT_TRUE(guest.finished);
 }

@@ -11,21 +11,21 @@ using air::WpsPeer;
 using Role = WpsPeer::Role;
 
 // Returns the EAP packet of an EAPOL frame. Empty: the frame has none.
-std::span<const u8> eapOf(const air::Frame &frame)
+std::span<const u8> eapPacketOf(const air::Frame &frame)
 {
     constexpr std::size_t ETHER_TYPE = 6, PACKET_TYPE = 9, EAP = 12; // offsets behind the 802.11 header
     constexpr u8 EAP_PACKET = 0;
     const std::span<const u8> body = frame.body();
-    if (!frame.data() || air::getNet16(body, ETHER_TYPE) != air::EAPOL || body.size() <= EAP)
+    if (!frame.isData() || air::getNet16(body, ETHER_TYPE) != air::EAPOL || body.size() <= EAP)
         return {};
     return body[PACKET_TYPE] == EAP_PACKET ? body.subspan(EAP) : std::span<const u8>{};
 }
 
 // Returns the name of a WPS message: "M1" to "DONE". Empty: the EAP packet holds none.
-std::string eapMessageName(std::span<const u8> eap)
+std::string wpsMessageName(std::span<const u8> eap)
 {
     static const char *names[] = {"M1", "M2", "M2D", "M3", "M4", "M5", "M6", "M7", "M8", "ACK", "NACK", "DONE"};
-    const auto type = std::ranges::search(eap, hex("10 22 00 01")); // the attribute "Message Type"
+    const auto type = std::ranges::search(eap, parseHex("10 22 00 01")); // the attribute "Message Type"
     const u32 number = type.end() == eap.end() ? 0 : *type.end();
     return number >= 4 && number < 4 + std::size(names) ? names[number - 4] : "";
 }
@@ -35,12 +35,12 @@ std::string eapMessageName(std::span<const u8> eap)
 std::string frameMessageName(const air::Frame &frame)
 {
     enum : u8 { FAILURE = 4, IDENTITY = 1, START = 1, FRAGMENT_ACK = 6 };
-    const std::span<const u8> eap = eapOf(frame);
+    const std::span<const u8> eap = eapPacketOf(frame);
     if (eap.empty())
         return {};
     const auto byte = [eap](std::size_t at) { return at < eap.size() ? eap[at] : u8{0}; };
     const u8 code = byte(0), type = byte(4), op_code = byte(12);
-    const std::string sender = frame.flags() & air::FROM_DS ? "" : "its ", message = eapMessageName(eap);
+    const std::string sender = frame.flags() & air::FROM_DS ? "" : "its ", message = wpsMessageName(eap);
     if (code == FAILURE)
         return sender + "FAILURE";
     if (type == IDENTITY)
@@ -109,7 +109,7 @@ TEST_F(WpsExchange, EnrolleeGetsKeyThoughEachMessageIsLostOnce)
               lost);
     EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
     EXPECT_FALSE(wsc.bWscTrigger || announcesRegistrar(wsc) || wsc.WscPinCode);
-    EXPECT_TRUE(joins("phone", phone.learned->ssid, phone.learned->key));
+    EXPECT_TRUE(joinNetworkWithKey("phone", phone.learned->ssid, phone.learned->key));
 }
 
 TEST_F(WpsExchange, LongMessagesAreFragmented)
@@ -120,7 +120,7 @@ TEST_F(WpsExchange, LongMessagesAreFragmented)
         auto setup = std::make_unique<air::WpsSupplicant>();
         setup->partner.quirks.fragment_above = 100;
         air.fate = [are_lost, pieces = 0u](const air::Frame &frame) mutable {
-            const bool is_piece = contains(frame.bytes, hex("88 8E 01 00"));
+            const bool is_piece = contains(frame.bytes, parseHex("88 8E 01 00"));
             pieces += is_piece;
             return !are_lost ? Fate::IsDuplicated : is_piece && pieces % 10 == 0 ? Fate::IsLost : Fate::Arrives;
         };
@@ -134,7 +134,7 @@ TEST_F(WpsExchange, LongMessagesAreFragmented)
 // A registrar gives the network a new name and key. It is in the profile, and the others never notice.
 TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
 {
-    ASSERT_TRUE(joins("tv", "upstairs", "third key"));
+    ASSERT_TRUE(joinNetworkWithKey("tv", "upstairs", "third key"));
     const u64 tv_since = station("tv").aid;
     loseEachMessageOnce();
     const air::Credential fresh{.ssid = "new home", .key = "a new passphrase"};
@@ -145,13 +145,13 @@ TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
         EXPECT_TRUE(lost.count(name)) << name;
     air.fate = nullptr;
     wait(5000);
-    EXPECT_TRUE(joins("phone", "new home", "a new passphrase"));
-    EXPECT_TRUE(joins("laptop", "guests", "other key"));
+    EXPECT_TRUE(joinNetworkWithKey("phone", "new home", "a new passphrase"));
+    EXPECT_TRUE(joinNetworkWithKey("laptop", "guests", "other key"));
     EXPECT_TRUE(station("tv").joined() && station("tv").aid == tv_since);
 
     EXPECT_EQ(0, close("vn0"));
     EXPECT_EQ(0, open("vn0"));
-    EXPECT_TRUE(joins("phone", "new home", "a new passphrase"));
+    EXPECT_TRUE(joinNetworkWithKey("phone", "new home", "a new passphrase"));
 }
 
 // The new settings wait for a second, in which their messenger says good-bye.
@@ -166,23 +166,23 @@ TEST_F(WpsExchange, NewSettingsApplyDespiteNewWindowOrClosedInterface)
     set_up("ci", "first");
     startWpsPin();
     wait(5000);
-    EXPECT_TRUE(joins("phone", "first", "a new passphrase"));
+    EXPECT_TRUE(joinNetworkWithKey("phone", "first", "a new passphrase"));
 
     set_up("first", "next");
     WpsDaemon daemon(*this, "vn0");
-    EXPECT_EQ(0, daemon.set(WpsDaemon::WRITE_FILE, "/p.xml"));
+    EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::WRITE_FILE, "/p.xml"));
     wait(5000);
-    EXPECT_TRUE(joins("phone", "next", "a new passphrase"));
+    EXPECT_TRUE(joinNetworkWithKey("phone", "next", "a new passphrase"));
 
     set_up("next", "second");
     for (const char *device : {"vn2", "vn1", "vn0"})
         EXPECT_EQ(0, close(device));
     EXPECT_EQ(0, open("vn0"));
-    EXPECT_TRUE(joins("phone", "second", "a new passphrase"));
+    EXPECT_TRUE(joinNetworkWithKey("phone", "second", "a new passphrase"));
 }
 
 // Whoever fails is sent away. The next one gets his turn in the same run, unless somebody was guessing the PIN.
-TEST_F(WpsExchange, FailedStationDoesNotBlockNextOne)
+TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
 {
     const struct {
         const char *what, *pin, *its_pin;
@@ -227,27 +227,27 @@ TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
 {
     const auto lurk = [&](const std::string &name, const std::string &ssid) -> Station & {
         Station &lurker = station(name);
-        lurker.behaviour.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"); // for a setup
+        lurker.behaviour.more_elements = parseHex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"); // for a setup
         EXPECT_TRUE(lurker.join(ssid));
         return lurker;
     };
     Station &here = lurk("here", "ci"), &next_door = lurk("next door", "guests");
     const std::string identity = "WFA-SimpleConfig-Enrollee-1-0";
     const Bytes noise[] = {
-        hex("01 01 00 00"),                                                                         // start
-        hex("01 00 00 04 04 05 00 04"),                                                             // failure
-        hex("01 00 00 05 01 05 00 05 01"),                                                          // who are you?
-        hex("01 00 00 22 02 05 00 22 01") + Bytes(identity.begin(), identity.end()),                // an enrollee
-        hex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10 10 22 00 01 0F"), // done
-        hex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10 10 22 00 01 0E"), // refused
-        hex("01 00 00 0E 02 05 00 0E FE 00 37 2A 00 00 00 01 06 00"), // next piece, please
+        parseHex("01 01 00 00"),                                                                         // start
+        parseHex("01 00 00 04 04 05 00 04"),                                                             // failure
+        parseHex("01 00 00 05 01 05 00 05 01"),                                                          // who are you?
+        parseHex("01 00 00 22 02 05 00 22 01") + Bytes(identity.begin(), identity.end()),                // an enrollee
+        parseHex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10 10 22 00 01 0F"), // done
+        parseHex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10 10 22 00 01 0E"), // refused
+        parseHex("01 00 00 0E 02 05 00 0E FE 00 37 2A 00 00 00 01 06 00"), // next piece, please
     };
     startWpsPin();
     air.fate = [&](const air::Frame &frame) {
         if (const std::string name = frameMessageName(frame); name.starts_with("M"))
             for (Station *lurker : {&here, &next_door})
                 for (const Bytes &packet : noise)
-                    lurker->send(air::ethernet(lurker->accessPoint(), lurker->address(), air::EAPOL, packet));
+                    lurker->send(air::buildEthernetFrame(lurker->accessPoint(), lurker->address(), air::EAPOL, packet));
         return Fate::Arrives;
     };
     const Result phone = runWpsExchange("phone", PIN);
@@ -268,10 +268,10 @@ TEST_F(WpsExchange, UnknownDaemonMessageDoesNotBlockExchange)
             last_message = frame.bytes;
             return Fate::IsLost;
         };
-        const WpsPeer &laptop = startWpsRegistrar(accessPointPin(), {.ssid = "ci", .key = "open sesame"});
+        const WpsPeer &laptop = runWpsRegistrar(accessPointPin(), {.ssid = "ci", .key = "open sesame"});
         air.fate = nullptr;
         ASSERT_FALSE(last_message.empty());
-        WpsDaemon(*this, "vn0").sendMessage(hex("10 4A 00 01 10 10 22 00 01 77"));
+        WpsDaemon(*this, "vn0").sendMessage(parseHex("10 4A 00 01 10 10 22 00 01 77"));
         wait(100);
         EXPECT_FALSE(laptop.finished);
         if (!is_silent)
@@ -288,11 +288,11 @@ TEST_F(WpsExchange, FirstEnrolleeSecuresUnconfiguredNetwork)
 {
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
     startPushButton();
-    EXPECT_TRUE(air::setUp(station("phone"), "ci"));
+    EXPECT_TRUE(air::joinByWps(station("phone"), "ci"));
     EXPECT_EQ(64u, wsc.WpaPskLen);
     EXPECT_EQ(WSC_CONF_STATUS_CONFIGURED, wsc.WscConfStatus);
-    EXPECT_FALSE(joins("tv", "ci", "open sesame"));
-    EXPECT_TRUE(joins("tv", "guests", "other key"));
+    EXPECT_FALSE(joinNetworkWithKey("tv", "ci", "open sesame"));
+    EXPECT_TRUE(joinNetworkWithKey("tv", "guests", "other key"));
 }
 
 TEST_F(WpsExchange, PbcOverlapAdmitsNoStation)
@@ -337,12 +337,12 @@ TEST_F(WpsExchange, ExternalRegistrarConfiguresNetwork)
     WpsDaemon daemon(*this, "vn0");
     WpsPeer laptop(Role::Registrar, WpsPeer::Place::Station, accessPointPin(),
                    {.ssid = "from afar", .key = "a key from afar"});
-    EXPECT_EQ(0, daemon.begin());
-    daemon.serveRegistrar(laptop, 1);
+    EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+    daemon.relayWpsMessages(laptop, 1);
     ASSERT_TRUE(laptop.learned);
     EXPECT_EQ("open sesame", laptop.learned->key);
     wait(5000);
-    EXPECT_TRUE(joins("phone", "from afar", "a key from afar"));
+    EXPECT_TRUE(joinNetworkWithKey("phone", "from afar", "a key from afar"));
 }
 
 // The access point only carries the messages, or says first that it does not know the PIN itself. A registrar in
@@ -364,7 +364,7 @@ TEST_F(WpsExchange, ExternalRegistrarAdmitsEnrollee)
         station("phone").supplicant = std::move(setup);
         station("phone").startJoin("ci");
         wait(1000);
-        daemon.serveRegistrar(laptop);
+        daemon.relayWpsMessages(laptop);
         EXPECT_TRUE(phone.finished);
         ASSERT_TRUE(phone.learned);
         EXPECT_EQ("open sesame", phone.learned->key);

@@ -23,7 +23,7 @@ struct Bn { // as libcrypto computes
     }
 };
 
-Bytes prime()
+Bytes dh_group_prime()
 {
     BIGNUM *group = BN_get_rfc3526_prime_1536(nullptr);
     Bytes out(WSC_PUBLIC_KEY_LEN);
@@ -32,9 +32,9 @@ Bytes prime()
     return out;
 }
 
-Bytes libcryptoPower(const Bytes &base, const Bytes &exponent)
+Bytes libcrypto_mod_exp(const Bytes &base, const Bytes &exponent)
 {
-    const Bn b{base}, e{exponent}, p{prime()}, result{{}};
+    const Bn b{base}, e{exponent}, p{dh_group_prime()}, result{{}};
     BN_CTX *context = BN_CTX_new();
     BN_mod_exp(result.number, b.number, e.number, p.number, context);
     BN_CTX_free(context);
@@ -43,7 +43,7 @@ Bytes libcryptoPower(const Bytes &base, const Bytes &exponent)
 
 Bytes primeMinus(u32 n)
 {
-    Bytes number = prime(); // ends with 0xFF
+    Bytes number = dh_group_prime(); // ends with 0xFF
     number.back() = u8(number.back() - n);
     return number;
 }
@@ -58,12 +58,12 @@ TEST(WscKeys, DiffieHellmanPowersMatchLibcrypto)
         bytes[0] = 0x80, bytes[100] = 1;
         return bytes;
     }();
-    for (const Bytes &base : {hex("02"), hex("01 00 00 00 00"), primeMinus(2), primeMinus(77)})
-        for (const Bytes &exponent : {hex("01"), hex("02"), hex("06 00"), thin, ones}) {
+    for (const Bytes &base : {parseHex("02"), parseHex("01 00 00 00 00"), primeMinus(2), primeMinus(77)})
+        for (const Bytes &exponent : {parseHex("01"), parseHex("02"), parseHex("06 00"), thin, ones}) {
             u8 out[WSC_PUBLIC_KEY_LEN];
             u32 len = sizeof out;
-            ASSERT_TRUE(DH_SecretKey_Generate(board.pAd, base, prime(), exponent, out, &len));
-            EXPECT_EQ(libcryptoPower(base, exponent),
+            ASSERT_TRUE(DH_SecretKey_Generate(board.pAd, base, dh_group_prime(), exponent, out, &len));
+            EXPECT_EQ(libcrypto_mod_exp(base, exponent),
                       Bytes(out, out + len)); // 2^1536 is eight bytes shorter than the modulus
         }
 }
@@ -71,25 +71,25 @@ TEST(WscKeys, DiffieHellmanPowersMatchLibcrypto)
 TEST(WscKeys, InvalidDiffieHellmanInputIsRefused)
 {
     BareAdapter board;
-    const Bytes one = hex("01"), private_value = hex("12 34 56");
-    Bytes even = prime(), other = prime();
+    const Bytes one = parseHex("01"), private_value = parseHex("12 34 56");
+    Bytes even = dh_group_prime(), other = dh_group_prime();
     even.back() = 0xFE, other[50] ^= 1;
     const struct {
         const char *what;
         Bytes peer, p, private_value;
         u32 room;
     } cases[] = {
-        {"0", Bytes(192), prime(), private_value, 192},
-        {"1", one, prime(), private_value, 192},
-        {"-1", primeMinus(1), prime(), private_value, 192},
-        {"0 in disguise", prime(), prime(), private_value, 192},
-        {"the greatest", Bytes(192, 0xFF), prime(), private_value, 192},
-        {"too long", Bytes(193, 2), prime(), private_value, 192},
-        {"no peer", {}, prime(), private_value, 192},
-        {"no private value", hex("05"), prime(), {}, 192},
-        {"no room", hex("05"), prime(), private_value, 191},
-        {"even modulus", hex("05"), even, private_value, 192},
-        {"other group", hex("05"), other, private_value, 192},
+        {"0", Bytes(192), dh_group_prime(), private_value, 192},
+        {"1", one, dh_group_prime(), private_value, 192},
+        {"-1", primeMinus(1), dh_group_prime(), private_value, 192},
+        {"0 in disguise", dh_group_prime(), dh_group_prime(), private_value, 192},
+        {"the greatest", Bytes(192, 0xFF), dh_group_prime(), private_value, 192},
+        {"too long", Bytes(193, 2), dh_group_prime(), private_value, 192},
+        {"no peer", {}, dh_group_prime(), private_value, 192},
+        {"no private value", parseHex("05"), dh_group_prime(), {}, 192},
+        {"no room", parseHex("05"), dh_group_prime(), private_value, 191},
+        {"even modulus", parseHex("05"), even, private_value, 192},
+        {"other group", parseHex("05"), other, private_value, 192},
     };
     for (const auto &c : cases) {
         u8 out[192] = {7};
@@ -104,7 +104,7 @@ TEST(WscKeys, InvalidDiffieHellmanInputIsRefused)
 TEST(BigInteger, QuotientTimesDivisorPlusRemainderIsDividend)
 {
     BIG_INTEGER a, b, quotient, remainder, product, sum;
-    const Bytes wide(190, 0xA5), narrow = hex("FF 00 00 00 01 02 03");
+    const Bytes wide(190, 0xA5), narrow = parseHex("FF 00 00 00 01 02 03");
     ASSERT_TRUE(BigInteger_Bin2BI(wide, &a) && BigInteger_Bin2BI(narrow, &b));
     a.Signed = -1;
     BigInteger_Div(a, b, &quotient, &remainder);

@@ -29,7 +29,7 @@ struct WpsLinkTestbed : WithPartner, RootApTestbed {
           RootApTestbed({.ssid = name,
                          .passphrase = "open sesame",
                          .bandwidth = channel > 14 ? u8(0) : u8(1),
-                         .more_elements = wpsBeaconElement(partner)},
+                         .more_elements = buildWpsBeaconElement(partner)},
                         channel, more)
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
@@ -82,8 +82,9 @@ TEST(WpsLink, PushOnBothCardsCausesNoPbcOverlap)
     testbed.chip(1).attachToMedium(testbed.air);
     WpsPeer partner{
         WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = "next door", .key = "open sesame"}};
-    air::RootAp root(testbed.air, RootApTestbed::ROOT, 36,
-                     {.ssid = "next door", .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)});
+    air::RootAp root(
+        testbed.air, RootApTestbed::ROOT, 36,
+        {.ssid = "next door", .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)});
     root.answer = [&](auto eapol) { return partner.answer(eapol); };
     for (const char *device : {"vn0", "vni0", "apcli0"})
         ASSERT_EQ(0, testbed.open(device));
@@ -93,7 +94,7 @@ TEST(WpsLink, PushOnBothCardsCausesNoPbcOverlap)
     for (u32 s = 0; s < 60 && !partner.finished; s++)
         testbed.wait(1000);
     EXPECT_TRUE(partner.finished);
-    EXPECT_TRUE(air::setUp(testbed.station("guest"), "guests"));
+    EXPECT_TRUE(air::joinByWps(testbed.station("guest"), "guests"));
 }
 
 // A repeater has a card for each band, and one button. A router that hears two devices lets neither in.
@@ -106,7 +107,7 @@ TEST(WpsLink, LinksOfBothCardsShareOneUuid)
     std::set<air::Address> links;
     std::set<Bytes> devices;
     testbed.air.tap = [&](const air::Frame &frame) {
-        const Bytes button = hex("10 12 00 02 00 04"), uuid = hex("10 47 00 10"), &all = frame.bytes;
+        const Bytes button = parseHex("10 12 00 02 00 04"), uuid = parseHex("10 47 00 10"), &all = frame.bytes;
         const auto at = std::search(all.begin(), all.end(), uuid.begin(), uuid.end());
         if (frame.kind() != air::PROBE_REQUEST || all.end() - at < 20 ||
             std::search(all.begin(), all.end(), button.begin(), button.end()) == all.end())
@@ -140,7 +141,7 @@ TEST(WpsLink, LinkJoinsThoughEachMessageIsLostOnce)
     WpsLinkTestbed testbed("12345670");
     std::set<std::size_t> lost; // by their lengths, which three of them share
     testbed.air.fate = [&](const air::Frame &frame) {
-        static const Bytes eap = hex("88 8E 01 00");
+        static const Bytes eap = parseHex("88 8E 01 00");
         constexpr std::size_t shortest = 60;
         const bool is_message =
             frame.bytes.size() > shortest &&
@@ -210,7 +211,7 @@ TEST(WpsLink, StationsOnBothBandsStayConnectedDuringWps)
         WpsPeer partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, pin,
                         {.ssid = "new", .key = "open sesame"});
         air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 6}, channel,
-                         {.ssid = "new", .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)}),
+                         {.ssid = "new", .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)}),
             next_door(testbed.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door"});
         root.answer = [&](auto eapol) { return partner.answer(eapol); };
         for (const char *device : {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"})
@@ -271,7 +272,7 @@ struct SecondRootApTestbed : RootApTestbed {
         : RootApTestbed({.ssid = "home", .passphrase = "open sesame"}),
           partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, pin, {.ssid = "other", .key = "another key"}),
           other(air, OTHER, channel,
-                {.ssid = "other", .passphrase = "another key", .more_elements = wpsBeaconElement(partner)})
+                {.ssid = "other", .passphrase = "another key", .more_elements = buildWpsBeaconElement(partner)})
     {
         other.answer = [this](auto eapol) { return partner.answer(eapol); };
         EXPECT_TRUE(join());
@@ -279,21 +280,21 @@ struct SecondRootApTestbed : RootApTestbed {
     WpsPeer partner;
     air::RootAp other;
 
-    void run(std::initializer_list<const char *> commands)
+    void runApcliCommands(std::initializer_list<const char *> commands)
     {
         for (const char *command : commands)
             EXPECT_EQ(0, set("apcli0", command)) << command;
     }
-    void startPushButton() { run({"WscMode=2", "WscConfMode=1", "WscGetConf=1"}); }
+    void startPushButton() { runApcliCommands({"WscMode=2", "WscConfMode=1", "WscGetConf=1"}); }
     void startPinExchange(const char *name)
     {
-        run({"WscVendorPinCode=12345670", name, "WscMode=1", "WscConfMode=1", "WscGetConf=1"});
+        runApcliCommands({"WscVendorPinCode=12345670", name, "WscMode=1", "WscConfMode=1", "WscGetConf=1"});
     }
 };
 
 static air::Fate loseEapFailure(const air::Frame &frame)
 {
-    static const Bytes failure = hex("88 8E 01 00 00 04 04");
+    static const Bytes failure = parseHex("88 8E 01 00 00 04 04");
     const auto at = std::search(frame.bytes.begin(), frame.bytes.end(), failure.begin(), failure.end());
     return at != frame.bytes.end() ? air::Fate::IsLost : air::Fate::Arrives;
 }
@@ -326,7 +327,7 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterFailedWps)
         testbed.wait(c.end ? 20'000 : 130'000);
         EXPECT_FALSE(testbed.partner.receivedMessages.empty());
         if (c.end)
-            testbed.run({c.end, "WscStop"});
+            testbed.runApcliCommands({c.end, "WscStop"});
         EXPECT_FALSE(testbed.link.WscControl.bWscTrigger);
         EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
         EXPECT_STREQ("home", testbed.link.Ssid);
@@ -387,13 +388,13 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterFactoryTest)
 }
 
 // One button of a repeater for both bands, and the router has one on each.
-TEST(WpsLink, PushButtonConnectsBothBands)
+TEST(WpsLink, PushButtonCompletesWpsOnBothBands)
 {
     struct Router {
         Router(Testbed &testbed, u8 channel, const char *ssid)
             : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = ssid, .key = "open sesame"}),
               root(testbed.air, {2, 0, 0, 0, 0, channel}, channel,
-                   {.ssid = ssid, .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)})
+                   {.ssid = ssid, .passphrase = "open sesame", .more_elements = buildWpsBeaconElement(partner)})
         {
             root.answer = [this](auto eapol) { return partner.answer(eapol); };
         }
@@ -437,8 +438,8 @@ TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
     for (const air::Address &address : {own, OTHER, stranger})
         air::add(frame.bytes, address);
     air::add16(frame.bytes, 0x7770);
-    air::add(frame.bytes, air::toSnapBody(air::ethernet(own, stranger, "open the door")));
-    testbed.other.sendProtectedFrame(own, frame);
+    air::add(frame.bytes, air::toSnapBody(air::buildEthernetFrame(own, stranger, "open the door")));
+    testbed.other.sendCraftedFrame(own, frame);
     testbed.wait(20);
     EXPECT_EQ(Texts{}, testbed.up.receivedMessages());
 }
@@ -452,7 +453,7 @@ TEST(WpsLink, StopAfterSuccessKeepsNewNetwork)
         testbed.air.fate = loseEapFailure;
         testbed.startPushButton();
         testbed.kernel.runUntil([&] { return testbed.link.WscControl.WscStatus == WSC_STATUS_CONFIGURED; }, 30'000'000);
-        testbed.run({deed});
+        testbed.runApcliCommands({deed});
         testbed.wait(30'000);
         testbed.other.receivedMessages();
         testbed.up.send(OTHER, "hello");
@@ -462,7 +463,7 @@ TEST(WpsLink, StopAfterSuccessKeepsNewNetwork)
 }
 
 // The network that a search found belongs to that run. The next one is for whom its owner names, in either way.
-TEST(WpsLink, PinExchangeAfterPushButtonJoinsNewSsid)
+TEST(WpsLink, PinExchangeAfterPushButtonUsesNewSsid)
 {
     for (const char *name : {"ApCliWscSsid=third", "ApCliSsid=third"}) {
         SCOPED_TRACE(name);
@@ -472,8 +473,9 @@ TEST(WpsLink, PinExchangeAfterPushButtonJoinsNewSsid)
         EXPECT_TRUE(testbed.partner.finished);
         WpsPeer partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "12345670",
                         {.ssid = "third", .key = "a third key"});
-        air::RootAp third(testbed.air, {2, 0, 0, 0, 0, 5}, 36,
-                          {.ssid = "third", .passphrase = "a third key", .more_elements = wpsBeaconElement(partner)});
+        air::RootAp third(
+            testbed.air, {2, 0, 0, 0, 0, 5}, 36,
+            {.ssid = "third", .passphrase = "a third key", .more_elements = buildWpsBeaconElement(partner)});
         third.answer = [&](auto eapol) { return partner.answer(eapol); };
         testbed.startPinExchange(name);
         testbed.wait(60'000);
@@ -505,7 +507,7 @@ struct PbcRouter {
                    .authentication = u16(key.empty() ? 1 : 0x20),
                    .encryption = u16(key.empty() ? 1 : 8)}),
           root(air, {2, 0, 0, 0, 0, channel}, channel,
-               {.ssid = name, .passphrase = key, .more_elements = wpsBeaconElement(partner)})
+               {.ssid = name, .passphrase = key, .more_elements = buildWpsBeaconElement(partner)})
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
     }
@@ -524,27 +526,27 @@ struct TestbedWithFiles : Testbed {
         }
     }
     std::filesystem::path path(const std::string &name) const { return std::filesystem::path(root) / name; }
-    std::string read(const std::string &name) const
+    std::string readTextFile(const std::string &name) const
     {
         std::ifstream stream(path(name));
         return {std::istreambuf_iterator(stream), {}};
     }
-    void restart(const Devices &devices)
+    void reloadDriver(const Devices &devices)
     {
         for (const char *device : devices)
             close(device);
-        EXPECT_EQ(0, kernel.unload());
-        EXPECT_EQ(0, kernel.load(ql5290_module));
+        EXPECT_EQ(0, kernel.unloadModule());
+        EXPECT_EQ(0, kernel.loadModule(ql5290_module));
         for (const char *device : devices)
             EXPECT_EQ(0, open(device)) << device;
     }
-    void pushButtons(const std::string &device, const PbcRouter &router)
+    void runPushButtonExchange(const std::string &device, const PbcRouter &router)
     {
         for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
             EXPECT_EQ(0, set(device, command));
         kernel.runUntil([&] { return router.partner.finished; }, 60'000'000);
     }
-    bool isAuthorized(air::RootAp &router, const std::string &device)
+    bool waitForLinkTraffic(air::RootAp &router, const std::string &device)
     {
         Stack link = stack(device);
         const auto talks = [&] {
@@ -589,12 +591,12 @@ TEST(WpsLink, NewCredentialSurvivesModuleReload)
         SCOPED_TRACE(c.before);
         TestbedWithFiles testbed(TestbedWithFiles::Files{{file, c.before}});
         PbcRouter router(testbed.air, c.before.empty() ? 1 : 36, c.name, c.key);
-        testbed.restart({"vn0", "apcli0"});
-        testbed.pushButtons("apcli0", router);
-        ASSERT_TRUE(testbed.isAuthorized(router.root, "apcli0"));
-        EXPECT_EQ(c.after, testbed.read(file));
-        testbed.restart({"vn0", "apcli0"});
-        EXPECT_EQ(c.after != c.before, testbed.isAuthorized(router.root, "apcli0"));
+        testbed.reloadDriver({"vn0", "apcli0"});
+        testbed.runPushButtonExchange("apcli0", router);
+        ASSERT_TRUE(testbed.waitForLinkTraffic(router.root, "apcli0"));
+        EXPECT_EQ(c.after, testbed.readTextFile(file));
+        testbed.reloadDriver({"vn0", "apcli0"});
+        EXPECT_EQ(c.after != c.before, testbed.waitForLinkTraffic(router.root, "apcli0"));
     }
 }
 
@@ -636,12 +638,12 @@ TEST(WpsLink, OtherBandsLinkKeepsItsNetwork)
         air::RootAp old(testbed.air, RootApTestbed::ROOT, c.home ? c.home : u8(6),
                         {.ssid = "home", .passphrase = "home, sweet home"});
         PbcRouter router(testbed.air, c.channel, "new", "new passphrase");
-        testbed.restart(c.devices);
-        testbed.pushButtons(c.devices.back(), router);
+        testbed.reloadDriver(c.devices);
+        testbed.runPushButtonExchange(c.devices.back(), router);
         for (u32 times = 0; times < 2; times++) {
-            EXPECT_TRUE(testbed.isAuthorized(router.root, c.devices.back()));
-            EXPECT_EQ(c.home != 0, testbed.isAuthorized(old, c.devices.end()[-2]));
-            testbed.restart(c.devices);
+            EXPECT_TRUE(testbed.waitForLinkTraffic(router.root, c.devices.back()));
+            EXPECT_EQ(c.home != 0, testbed.waitForLinkTraffic(old, c.devices.end()[-2]));
+            testbed.reloadDriver(c.devices);
         }
     }
 }

@@ -13,8 +13,8 @@
 
 namespace {
 
-Bytes text(std::string_view letters) { return Bytes(letters.begin(), letters.end()); }
-Bytes attribute(u16 type, const Bytes &value)
+Bytes to_bytes(std::string_view letters) { return Bytes(letters.begin(), letters.end()); }
+Bytes make_wsc_attribute(u16 type, const Bytes &value)
 {
     return Bytes{u8(type >> 8), u8(type), u8(value.size() >> 8), u8(value.size())} + value;
 }
@@ -41,13 +41,13 @@ struct WscMessages : testing::Test {
         const u32 len = build(board.pAd, &end, std::span<u8>(room));
         return Bytes(room, room + len);
     }
-    u32 read(WSC_PARSER parse, WSC_CTRL &end, const Bytes &message) { return parse(board.pAd, &end, message); }
+    u32 parseMessage(WSC_PARSER parse, WSC_CTRL &end, const Bytes &message) { return parse(board.pAd, &end, message); }
 
     BareAdapter board;
     WSC_CTRL &enrollee = board.pAd->ApCfg.ApCliTab[0].WscControl, &registrar = board.pAd->ApCfg.MBSSID[1].WscControl;
 };
 
-std::size_t find(const Bytes &message, u16 type)
+std::size_t find_attribute_offset(const Bytes &message, u16 type)
 {
     std::span<const u8> rest = message;
     for (ATTRIBUTE it; next_wsc_attribute(rest, &it);)
@@ -55,9 +55,9 @@ std::size_t find(const Bytes &message, u16 type)
             return std::size_t(it.value.data() - message.data()) - 4;
     return message.size();
 }
-Bytes without(Bytes message, u16 type)
+Bytes remove_attribute(Bytes message, u16 type)
 {
-    const auto at = message.begin() + std::ptrdiff_t(find(message, type));
+    const auto at = message.begin() + std::ptrdiff_t(find_attribute_offset(message, type));
     message.erase(at, at + 4 + at[2] * 256 + at[3]);
     return message;
 }
@@ -66,12 +66,12 @@ Bytes without(Bytes message, u16 type)
 
 TEST_F(WscMessages, M1WithMissingOrDuplicateAttributeIsRefused)
 {
-    const Bytes m1 = buildMessage(BuildMessageM1, enrollee), lacks_one = without(m1, WSC_ID_CONFIG_ERROR),
-                has_one_twice = m1 + attribute(WSC_ID_DEVICE_NAME, text("another name")),
+    const Bytes m1 = buildMessage(BuildMessageM1, enrollee), lacks_one = remove_attribute(m1, WSC_ID_CONFIG_ERROR),
+                has_one_twice = m1 + make_wsc_attribute(WSC_ID_DEVICE_NAME, to_bytes("another name")),
                 is_cut(m1.begin(), m1.begin() + 300);
     for (const Bytes &wrong : {lacks_one, has_one_twice, is_cut})
-        EXPECT_EQ(WSC_ERR_MISSING_ATTR, read(ProcessMessageM1, registrar, wrong)) << wrong.size() << " bytes";
-    EXPECT_EQ(0u, read(ProcessMessageM1, registrar, m1));
+        EXPECT_EQ(WSC_ERR_MISSING_ATTR, parseMessage(ProcessMessageM1, registrar, wrong)) << wrong.size() << " bytes";
+    EXPECT_EQ(0u, parseMessage(ProcessMessageM1, registrar, m1));
     EXPECT_STREQ("device", registrar.WscPeerInfo.DeviceName);
     EXPECT_EQ(0x20, registrar.RegData.PeerInfo.Version2);
 }
@@ -79,7 +79,7 @@ TEST_F(WscMessages, M1WithMissingOrDuplicateAttributeIsRefused)
 // Older registrars expect the attribute of the command "WscExtraTlvTag" twice.
 TEST_F(WscMessages, M1EndsWithExtraAttributeTwice)
 {
-    const Bytes extra = hex("10 7F 00 04 01 02 03 04");
+    const Bytes extra = parseHex("10 7F 00 04 01 02 03 04");
     enrollee.ExtraTag = 0x107F, enrollee.ExtraLen = 4;
     std::memcpy(enrollee.ExtraData, &extra[4], 4);
     const Bytes m1 = buildMessage(BuildMessageM1, enrollee);
@@ -89,7 +89,7 @@ TEST_F(WscMessages, M1EndsWithExtraAttributeTwice)
 TEST_F(WscMessages, M2IsNotBuiltForInvalidPublicKey)
 {
     ASSERT_TRUE(make_dh_key_pair(board.pAd, &enrollee.RegData, enrollee.RegData.Pke));
-    ASSERT_EQ(0u, read(ProcessMessageM1, registrar, buildMessage(BuildMessageM1, enrollee)));
+    ASSERT_EQ(0u, parseMessage(ProcessMessageM1, registrar, buildMessage(BuildMessageM1, enrollee)));
     EXPECT_NE(Bytes{}, buildMessage(BuildMessageM2, registrar));
     std::memset(registrar.RegData.Pke, 0xFF, sizeof registrar.RegData.Pke); // above the prime of the group
     EXPECT_EQ(Bytes{}, buildMessage(BuildMessageM2, registrar));
@@ -135,25 +135,26 @@ TEST_F(WscMessages, ForgedMessageIsRefusedAtEachStep)
         for (const auto &wrong : step.wrong) {
             if (!wrong.error)
                 continue;
-            Bytes broken = wrong.lacks ? without(message, wrong.lacks) : message;
+            Bytes broken = wrong.lacks ? remove_attribute(message, wrong.lacks) : message;
             if (!wrong.lacks)
-                broken[wrong.broken ? find(broken, wrong.broken) + 4 : broken.size() - 1] ^= 1;
+                broken[wrong.broken ? find_attribute_offset(broken, wrong.broken) + 4 : broken.size() - 1] ^= 1;
             const auto copy = std::make_unique<WSC_CTRL>(reader);
-            EXPECT_EQ(wrong.error, read(step.parse, *copy, broken));
+            EXPECT_EQ(wrong.error, parseMessage(step.parse, *copy, broken));
         }
-        EXPECT_EQ(0u, read(step.parse, reader, message));
+        EXPECT_EQ(0u, parseMessage(step.parse, reader, message));
     }
     EXPECT_EQ("home", std::string(enrollee.WscProfile.Profile[0].Ssid, enrollee.WscProfile.Profile[0].SsidLength));
 }
 
-TEST_F(WscMessages, InvalidCredentialsAreRefused)
+TEST_F(WscMessages, OnlyValidCredentialsAreStored)
 {
-    const Bytes index = attribute(WSC_ID_NETWORK_INDEX, {1}), home = attribute(WSC_ID_SSID, text("home")),
-                wep = attribute(WSC_ID_ENCR_TYPE, {0, 2}), aes = attribute(WSC_ID_ENCR_TYPE, {0, 8}),
-                psk = attribute(WSC_ID_AUTH_TYPE, {0, 0x20});
+    const Bytes index = make_wsc_attribute(WSC_ID_NETWORK_INDEX, {1}),
+                home = make_wsc_attribute(WSC_ID_SSID, to_bytes("home")),
+                wep = make_wsc_attribute(WSC_ID_ENCR_TYPE, {0, 2}), aes = make_wsc_attribute(WSC_ID_ENCR_TYPE, {0, 8}),
+                psk = make_wsc_attribute(WSC_ID_AUTH_TYPE, {0, 0x20});
     Bytes nine;
     for (u32 i = 0; i < 9; i++)
-        nine = nine + index + attribute(WSC_ID_SSID, {u8('a' + i)});
+        nine = nine + index + make_wsc_attribute(WSC_ID_SSID, {u8('a' + i)});
     const struct {
         const char *what;
         Bytes settings;
@@ -161,16 +162,16 @@ TEST_F(WscMessages, InvalidCredentialsAreRefused)
         std::string first, last;
     } cases[] = {
         {"bare attributes", home + aes, 0, "home", "home"},
-        {"one in a credential", attribute(WSC_ID_CREDENTIAL, index + home) + aes, 1, "home", "home"},
-        {"two", index + home + index + attribute(WSC_ID_SSID, text("new")), 2, "home", "new"},
-        {"up to its first 0", attribute(WSC_ID_SSID, hex("68 6F 6D 65 00 78 79")), 0, "home", "home"},
-        {"a key that ends with a 0", home + psk + attribute(WSC_ID_NETWORK_KEY, text("12345678") + Bytes{0}), 0, "home",
-         "home"},
+        {"one in a credential", make_wsc_attribute(WSC_ID_CREDENTIAL, index + home) + aes, 1, "home", "home"},
+        {"two", index + home + index + make_wsc_attribute(WSC_ID_SSID, to_bytes("new")), 2, "home", "new"},
+        {"up to its first 0", make_wsc_attribute(WSC_ID_SSID, parseHex("68 6F 6D 65 00 78 79")), 0, "home", "home"},
+        {"a key that ends with a 0",
+         home + psk + make_wsc_attribute(WSC_ID_NETWORK_KEY, to_bytes("12345678") + Bytes{0}), 0, "home", "home"},
         {"nine", nine, 8, "a", "h"},
         {"one of WEP", index + home + wep + index + home + aes, ~0u, "", ""},
-        {"a name of 33 letters", attribute(WSC_ID_SSID, Bytes(33, 'x')), ~0u, "", ""},
-        {"a key of 65", home + attribute(WSC_ID_NETWORK_KEY, Bytes(65, 'x')), ~0u, "", ""},
-        {"a name that can't be shown", attribute(WSC_ID_SSID, {'a', 7}), ~0u, "", ""},
+        {"a name of 33 letters", make_wsc_attribute(WSC_ID_SSID, Bytes(33, 'x')), ~0u, "", ""},
+        {"a key of 65", home + make_wsc_attribute(WSC_ID_NETWORK_KEY, Bytes(65, 'x')), ~0u, "", ""},
+        {"a name that can't be shown", make_wsc_attribute(WSC_ID_SSID, {'a', 7}), ~0u, "", ""},
         {"no name", index + aes, ~0u, "", ""},
     };
     for (const auto &c : cases) {
@@ -196,8 +197,8 @@ TEST_F(WscMessages, AttributeWithoutRoomIsLeftOut)
     EXPECT_TRUE(out.overflow);
     EXPECT_EQ(204u, out.len);
 
-    const Bytes extension = hex("00 37 2A 01 02 AA BB 00 01 20 05 09 00");
+    const Bytes extension = parseHex("00 37 2A 01 02 AA BB 00 01 20 05 09 00");
     EXPECT_EQ(1u, WscParseV2SubItem(WSC_V2_VERSION2, extension).size());
     EXPECT_TRUE(WscParseV2SubItem(5, extension).empty()) << "more than there is";
-    EXPECT_TRUE(WscParseV2SubItem(0, hex("00")).empty());
+    EXPECT_TRUE(WscParseV2SubItem(0, parseHex("00")).empty());
 }

@@ -5,11 +5,11 @@
 using air::WpsPeer;
 
 // What a registrar on the network says: it is ready for a PIN, for this device alone, or no longer.
-static const Bytes READY = hex("10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 00 10 53 00 02 00 08"),
-                   READY_FOR_ONE = READY + hex("10 49 00 0E 00 37 2A 00 01 20 01 06 02 DD 00 00 00 09"),
-                   NOT_READY = hex("10 41 00 01 00");
+static const Bytes READY = parseHex("10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 00 10 53 00 02 00 08"),
+                   READY_FOR_ONE = READY + parseHex("10 49 00 0E 00 37 2A 00 01 20 01 06 02 DD 00 00 00 09"),
+                   NOT_READY = parseHex("10 41 00 01 00");
 
-static WpsPeer registrar() // on the network
+static WpsPeer make_external_registrar() // on the network
 {
     return {WpsPeer::Role::Registrar, WpsPeer::Place::Station, WpsTestbed::PIN, {.ssid = "ci", .key = "open sesame"}};
 }
@@ -23,12 +23,12 @@ TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
     tv.tuneTo(testbed.qchip.state.bands[0].control_channel);
     const air::Address bssid = testbed.stack("vn0").address();
     const Bytes probe = air::header(air::PROBE_REQUEST, 0, {bssid, tv.address(), bssid}) +
-                        hex("00 02 63 69 01 04 82 84 8B 96 DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"
-                            "10 12 00 02 00 00");
+                        parseHex("00 02 63 69 01 04 82 84 8B 96 DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"
+                                 "10 12 00 02 00 00");
     tv.sendRawFrame(probe);
     testbed.wait(1000);
     testbed.startWpsPin();
-    const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 0);
+    const WpsPeer &guest = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 0);
     for (u32 i = 0; i < 5; i++) {
         tv.sendRawFrame(probe);
         testbed.wait(2000);
@@ -41,18 +41,18 @@ TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
 {
     WpsTestbed testbed;
     WpsDaemon daemon(testbed, "vn0");
-    WpsPeer laptop = registrar();
+    WpsPeer laptop = make_external_registrar();
     for (u32 i = 0; i < 2; i++) {
-        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
         testbed.wait(5000);
     }
-    EXPECT_TRUE(testbed.startWpsEnrollee("early", WpsTestbed::PIN, 99, 1000).receivedMessages.empty())
+    EXPECT_TRUE(testbed.runWpsEnrollee("early", WpsTestbed::PIN, 99, 1000).receivedMessages.empty())
         << "it is the other one's turn";
     testbed.station("early").deauthenticate();
     testbed.wait(21'000);
     daemon.receivedMessages();
-    const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
-    daemon.serveRegistrar(laptop);
+    const WpsPeer &guest = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+    daemon.relayWpsMessages(laptop);
     EXPECT_TRUE(guest.finished);
 }
 
@@ -64,18 +64,18 @@ TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
         SCOPED_TRACE(had_stranger);
         WpsTestbed testbed;
         WpsDaemon daemon(testbed, "vn0");
-        WpsPeer laptop = registrar();
+        WpsPeer laptop = make_external_registrar();
         if (had_stranger) {
             auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
             stranger->partner.quirks.silent_from = 4;
-            testbed.startWpsPeer("stranger", std::move(stranger));
+            testbed.runWpsPeer("stranger", std::move(stranger));
             testbed.station("stranger").deauthenticate();
             testbed.wait(20'000);
         }
-        testbed.startWpsEnrollee("tv", "22222220", 99, 1000);
-        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        testbed.runWpsEnrollee("tv", "22222220", 99, 1000);
+        EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
         testbed.wait(21'000);
-        testbed.startWpsEnrollee("tv", "22222220", 99, 1000);
+        testbed.runWpsEnrollee("tv", "22222220", 99, 1000);
         Station phone{testbed.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
         auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
         const WpsPeer &guest = setup->partner;
@@ -83,7 +83,7 @@ TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
         daemon.receivedMessages();
         phone.startJoin("ci");
         testbed.wait(1000);
-        daemon.serveRegistrar(laptop);
+        daemon.relayWpsMessages(laptop);
         EXPECT_TRUE(guest.finished);
     }
 }
@@ -98,11 +98,11 @@ TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
         WpsDaemon daemon(testbed, "vn0");
         testbed.startPushButton();
         if (!has_begun)
-            daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
-        testbed.loseFrameOnce(hex("10 22 00 01 07"));
-        const WpsPeer &guest = testbed.startWpsEnrollee("guest", "");
+            daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
+        testbed.loseFrameOnce(parseHex("10 22 00 01 07"));
+        const WpsPeer &guest = testbed.runWpsEnrollee("guest", "");
         EXPECT_FALSE(guest.finished);
-        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
         testbed.wait(10'000);
         EXPECT_TRUE(guest.finished);
     }
@@ -112,20 +112,20 @@ TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
 // His message 5 gets lost once.
 TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
 {
-    const Bytes nonces = hex("10 1A 00 10") + Bytes(16, 0x77) + hex("10 39 00 10") + Bytes(16, 0x78);
+    const Bytes nonces = parseHex("10 1A 00 10") + Bytes(16, 0x77) + parseHex("10 39 00 10") + Bytes(16, 0x78);
     for (const u8 message : {0, 5, 8, 14}) { // 0: who are you?
         SCOPED_TRACE(u32(message));
         WpsTestbed testbed;
         WpsDaemon daemon(testbed, "vn0");
         testbed.startPushButton();
-        daemon.begin();
+        daemon.sendRegistrarIdentity();
         testbed.wait(100);
         EXPECT_EQ(WSC_STATUS_TRIGGERED, testbed.wsc.WscStatus) << "it still waits for its guest";
-        testbed.loseFrameOnce(hex("10 22 00 01 09"));
-        const WpsPeer &guest = testbed.startWpsEnrollee("guest", "");
+        testbed.loseFrameOnce(parseHex("10 22 00 01 09"));
+        const WpsPeer &guest = testbed.runWpsEnrollee("guest", "");
         EXPECT_FALSE(guest.finished);
-        EXPECT_EQ(0, message ? daemon.sendMessage(hex("10 4A 00 01 10 10 22 00 01") + Bytes{message} + nonces)
-                             : daemon.begin());
+        EXPECT_EQ(0, message ? daemon.sendMessage(parseHex("10 4A 00 01 10 10 22 00 01") + Bytes{message} + nonces)
+                             : daemon.sendRegistrarIdentity());
         testbed.wait(5000);
         EXPECT_TRUE(guest.finished);
     }
@@ -139,11 +139,11 @@ TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
     WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
     laptop.quirks.silent_from = 4;
     testbed.startPushButton();
-    EXPECT_EQ(0, daemon.begin());
-    daemon.serveRegistrar(laptop, 1);
+    EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+    daemon.relayWpsMessages(laptop, 1);
     testbed.wait(20'000);
     EXPECT_EQ(WSC_STATUS_TRIGGERED, testbed.wsc.WscStatus);
-    EXPECT_TRUE(testbed.startWpsEnrollee("guest", "").finished);
+    EXPECT_TRUE(testbed.runWpsEnrollee("guest", "").finished);
 }
 
 // Nor does a guest, or somebody who would set the network up himself, disturb the registrar on the network that has
@@ -156,12 +156,12 @@ TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
         WpsDaemon daemon(testbed, "vn0");
         WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.accessPointPin());
         laptop.quirks.silent_from = 4;
-        EXPECT_EQ(0, daemon.begin());
-        daemon.serveRegistrar(laptop, 1);
+        EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+        daemon.relayWpsMessages(laptop, 1);
         if (is_guest)
-            testbed.startWpsEnrollee("laptop", "", 99, 7000);
+            testbed.runWpsEnrollee("laptop", "", 99, 7000);
         else
-            testbed.startWpsRegistrar("99999999", {.ssid = "mine"}, 7000);
+            testbed.runWpsRegistrar("99999999", {.ssid = "mine"}, 7000);
         EXPECT_EQ(WSC_STATE_SENT_M3, testbed.wsc.WscState);
         EXPECT_EQ(Station::State::Away, testbed.station("laptop").state());
     }
@@ -171,12 +171,12 @@ TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
 TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
 {
     WpsTestbed testbed;
-    testbed.startWpsEnrollee("phone", WpsTestbed::PIN, 99, 1000);
+    testbed.runWpsEnrollee("phone", WpsTestbed::PIN, 99, 1000);
     testbed.station("phone").deauthenticate();
     testbed.wait(12'000);
-    testbed.loseFrameOnce(hex("10 22 00 01 04"));
-    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000)
-                    .finished);
+    testbed.loseFrameOnce(parseHex("10 22 00 01 04"));
+    EXPECT_TRUE(
+        testbed.runWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000).finished);
 }
 
 // --- how it ends -----------------------------------------------------------------------------------------------------
@@ -193,24 +193,25 @@ struct WpsExchangeEnd : testing::TestWithParam<End> {};
 
 static void send_forged_nack(WpsTestbed &, Station &guest) // "locked", with nonces of zeros
 {
-    const Bytes zeros(16), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10"
-                                        "10 22 00 01 0E 10 1A 00 10") +
-                                    zeros + hex("10 39 00 10") + zeros + hex("10 09 00 02 00 0F");
-    guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
+    const Bytes zeros(16), packet = parseHex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10"
+                                             "10 22 00 01 0E 10 1A 00 10") +
+                                    zeros + parseHex("10 39 00 10") + zeros + parseHex("10 09 00 02 00 0F");
+    guest.send(air::buildEthernetFrame(guest.accessPoint(), guest.address(), air::EAPOL, packet));
 }
 
-static void send_unrelated_done(WpsTestbed &testbed, Station &guest) // "done", with nonces of nobody
+static void send_done_with_wrong_nonces(WpsTestbed &testbed, Station &guest) // "done", with nonces of nobody
 {
-    const Bytes nonce(16, 0x77), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10"
-                                              "10 22 00 01 0F 10 1A 00 10") +
-                                          nonce + hex("10 39 00 10") + nonce;
-    guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
+    const Bytes nonce(16, 0x77),
+        packet = parseHex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10"
+                          "10 22 00 01 0F 10 1A 00 10") +
+                 nonce + parseHex("10 39 00 10") + nonce;
+    guest.send(air::buildEthernetFrame(guest.accessPoint(), guest.address(), air::EAPOL, packet));
     testbed.wait(20'000);
 }
 
 static const End ends[] = {
     {"Silence", [](WpsTestbed &testbed, Station &) { testbed.wait(20'000); }},
-    {"SilenceBehindAnothersEnd", send_unrelated_done},
+    {"SilenceBehindAnothersEnd", send_done_with_wrong_nonces},
     {"Farewell", [](WpsTestbed &, Station &guest) { guest.deauthenticate(); }},
     {"NewAssociation",
      [](WpsTestbed &, Station &guest) {
@@ -219,20 +220,20 @@ static const End ends[] = {
          guest.leave();
      }},
     {"Refusal", send_forged_nack},
-    {"Stop", [](WpsTestbed &testbed, Station &) { testbed.run({"WscStop"}); }},
+    {"Stop", [](WpsTestbed &testbed, Station &) { testbed.runSetCommands({"WscStop"}); }},
     {"Off",
      [](WpsTestbed &testbed, Station &) {
-         testbed.run({"WscConfMode=0", "WscConfMode=7"});
+         testbed.runSetCommands({"WscConfMode=0", "WscConfMode=7"});
      }},
     {"Hidden",
      [](WpsTestbed &testbed, Station &) {
-         testbed.run({"HideSSID=1"});
+         testbed.runSetCommands({"HideSSID=1"});
          testbed.wait(1000);
-         testbed.run({"HideSSID=0"});
+         testbed.runSetCommands({"HideSSID=0"});
      }},
     {"NewRun", [](WpsTestbed &testbed, Station &) { testbed.startPushButton(); }},
     {"TwoMinutes", [](WpsTestbed &testbed, Station &) { testbed.wait(3000); }, 117'000},
-    {"RestartOfTheBand", [](WpsTestbed &testbed, Station &) { testbed.run({"SSID=other"}, "vn1"); }},
+    {"RestartOfTheBand", [](WpsTestbed &testbed, Station &) { testbed.runSetCommands({"SSID=other"}, "vn1"); }},
     {"Closed",
      [](WpsTestbed &testbed, Station &) {
          testbed.close("vn0");
@@ -256,7 +257,7 @@ TEST_P(WpsExchangeEnd, NextStationCanEnroll)
         testbed.startWpsPin();
         testbed.wait(GetParam().begins_at);
         const u8 done = 11, silent_from = last == 8 ? done : u8(last + 1);
-        const WpsPeer &partner = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, silent_from, 1000);
+        const WpsPeer &partner = testbed.runWpsEnrollee("guest", WpsTestbed::PIN, silent_from, 1000);
         const auto learned = partner.learned;
         EXPECT_EQ(last, partner.receivedMessages.back());
         Station &guest = testbed.station("guest");
@@ -267,14 +268,14 @@ TEST_P(WpsExchangeEnd, NextStationCanEnroll)
         testbed.wait(5000);
         const bool is_pushed = testbed.wsc.bWscTrigger && testbed.wsc.WscMode == WSC_PBC_MODE;
         if (last == 6 && !is_pushed) {
-            EXPECT_FALSE(testbed.startWpsEnrollee("guest", WpsTestbed::PIN).learned);
+            EXPECT_FALSE(testbed.runWpsEnrollee("guest", WpsTestbed::PIN).learned);
             guest.deauthenticate();
         }
         const bool took_it = last == 8 && GetParam().happens != send_forged_nack;
         EXPECT_FALSE(took_it && testbed.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
         if (!is_pushed)
             testbed.startPushButton();
-        const auto next = air::setUp(testbed.station("tv"), "ci");
+        const auto next = air::joinByWps(testbed.station("tv"), "ci");
         ASSERT_TRUE(next);
         EXPECT_EQ(took_it, learned && learned->key == next->key);
     }
@@ -285,11 +286,11 @@ INSTANTIATE_TEST_SUITE_P(By, WpsExchangeEnd, testing::ValuesIn(ends), [](const a
 TEST(WpsPeerSelection, EarlyStationIsDisconnectedOncePinIsSet)
 {
     WpsTestbed testbed;
-    testbed.startWpsEnrollee("phone", WpsTestbed::PIN);
+    testbed.runWpsEnrollee("phone", WpsTestbed::PIN);
     testbed.startWpsPin();
     testbed.wait(2000);
     EXPECT_EQ(Station::State::Away, testbed.station("phone").state());
-    EXPECT_TRUE(testbed.startWpsEnrollee("phone", WpsTestbed::PIN).finished);
+    EXPECT_TRUE(testbed.runWpsEnrollee("phone", WpsTestbed::PIN).finished);
 }
 
 // The daemon's registrar has taken a station over, which then falls silent.
@@ -298,15 +299,15 @@ TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
     WpsTestbed testbed;
     bool falls_silent = true;
     testbed.air.fate = [&](const air::Frame &frame) {
-        const bool is_message_5 = WpsTestbed::contains(frame.bytes, hex("10 22 00 01 09"));
+        const bool is_message_5 = WpsTestbed::contains(frame.bytes, parseHex("10 22 00 01 09"));
         return falls_silent && is_message_5 ? air::Fate::IsLost : air::Fate::Arrives;
     };
     for (const char *name : {"phone", "tv"}) {
         WpsDaemon daemon(testbed, "vn0");
-        WpsPeer laptop = registrar();
+        WpsPeer laptop = make_external_registrar();
         daemon.receivedMessages();
-        const WpsPeer &guest = testbed.startWpsEnrollee(name, WpsTestbed::PIN, 99, 1000);
-        daemon.serveRegistrar(laptop);
+        const WpsPeer &guest = testbed.runWpsEnrollee(name, WpsTestbed::PIN, 99, 1000);
+        daemon.relayWpsMessages(laptop);
         testbed.wait(60'000);
         EXPECT_EQ(!std::exchange(falls_silent, false), guest.finished);
     }
@@ -314,7 +315,7 @@ TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
 
 // --- what the beacon says meanwhile ----------------------------------------------------------------------------------
 // Devices look for the network that says it is ready, by a button of its own or for a registrar's PIN.
-TEST(WpsPeerSelection, BeaconAnnouncesWindowUntilItCloses)
+TEST(WpsPeerSelection, BeaconAnnouncesWindowDespiteLockOrSilentStation)
 {
     enum { FALLS_SILENT, IS_LOCKED, GIVES_UP, IS_READY_TOO };
     for (const auto &[is_button, deed] : std::vector<std::pair<bool, int>>{{true, FALLS_SILENT},
@@ -329,18 +330,18 @@ TEST(WpsPeerSelection, BeaconAnnouncesWindowUntilItCloses)
         if (is_button)
             testbed.startPushButton();
         else
-            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY));
+            EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, READY));
         if (deed == FALLS_SILENT)
-            testbed.startWpsEnrollee("stranger", "", 1, 20'000);
+            testbed.runWpsEnrollee("stranger", "", 1, 20'000);
         else if (deed == IS_LOCKED)
-            testbed.run({"WscSetupLock=1"});
+            testbed.runSetCommands({"WscSetupLock=1"});
         else
-            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, deed == GIVES_UP ? NOT_READY : READY));
+            EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, deed == GIVES_UP ? NOT_READY : READY));
         Station &ear = testbed.station("ear");
         ear.tuneTo(testbed.qchip.state.bands[0].control_channel);
         testbed.wait(250);
         EXPECT_TRUE(WpsTestbed::contains(ear.beacons[testbed.stack("vn0").address()].bytes,
-                                         hex("10 41 00 01 01 10 12 00 02 00") + Bytes{u8(is_button ? 4 : 0)}));
+                                         parseHex("10 41 00 01 01 10 12 00 02 00") + Bytes{u8(is_button ? 4 : 0)}));
     }
 }
 
@@ -353,19 +354,19 @@ TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
         SCOPED_TRACE(when);
         WpsTestbed testbed;
         WpsDaemon daemon(testbed, "vn0");
-        const Bytes by_button = hex("10 41 00 01 01 10 12 00 02 00 04");
+        const Bytes by_button = parseHex("10 41 00 01 01 10 12 00 02 00 04");
         const auto select = [&] {
-            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + by_button));
+            EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, parseHex("10 4A 00 01 10") + by_button));
         };
         if (when == BEFORE_HIM)
             select();
         auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
         stranger->partner.quirks.silent_from = 4;
         if (when == BESIDE_ANOTHER) {
-            EXPECT_EQ(0, daemon.begin());
-            daemon.serveRegistrar(stranger->partner, 1);
+            EXPECT_EQ(0, daemon.sendRegistrarIdentity());
+            daemon.relayWpsMessages(stranger->partner, 1);
         } else {
-            testbed.startWpsPeer("stranger", std::move(stranger));
+            testbed.runWpsPeer("stranger", std::move(stranger));
         }
         if (when == AFTER_HIM) {
             testbed.station("stranger").deauthenticate();
@@ -379,7 +380,7 @@ TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
         ear.tuneTo(testbed.qchip.state.bands[0].control_channel);
         testbed.wait(250);
         EXPECT_TRUE(WpsTestbed::contains(ear.beacons[testbed.stack("vn0").address()].bytes, by_button));
-        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, NOT_READY));
+        EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, NOT_READY));
         testbed.wait(121'000);
         EXPECT_FALSE(announcesRegistrar(testbed.wsc)) << "the stranger's run is over, too";
     }
@@ -390,12 +391,12 @@ TEST(WpsPeerSelection, PushButtonAfterExternalRegistrarAdmitsNextStation)
 {
     WpsTestbed testbed;
     WpsDaemon daemon(testbed, "vn0");
-    WpsPeer laptop = registrar();
+    WpsPeer laptop = make_external_registrar();
     laptop.pin = "";
-    const WpsPeer &guest = testbed.startWpsEnrollee("guest", "", 99, 1000);
-    daemon.serveRegistrar(laptop);
+    const WpsPeer &guest = testbed.runWpsEnrollee("guest", "", 99, 1000);
+    daemon.relayWpsMessages(laptop);
     EXPECT_TRUE(guest.finished);
     EXPECT_EQ(WSC_STATUS_CONFIGURED, testbed.wsc.WscStatus);
     testbed.startPushButton();
-    EXPECT_TRUE(testbed.startWpsEnrollee("next", "").finished);
+    EXPECT_TRUE(testbed.runWpsEnrollee("next", "").finished);
 }

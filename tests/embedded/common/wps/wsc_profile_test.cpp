@@ -11,7 +11,8 @@
 #include <filesystem>
 #include <fstream>
 
-static WSC_CREDENTIAL network(const std::string &ssid, u16 auth, u16 encr, const std::string &key, u8 key_index = 1)
+static WSC_CREDENTIAL make_credential(const std::string &ssid, u16 auth, u16 encr, const std::string &key,
+                                      u8 key_index = 1)
 {
     WSC_CREDENTIAL credential = {.SsidLength = u32(ssid.size()), .AuthType = auth, .EncrType = encr};
     std::copy(ssid.begin(), ssid.end(), credential.Ssid);
@@ -24,33 +25,33 @@ static WSC_CREDENTIAL network(const std::string &ssid, u16 auth, u16 encr, const
 struct WpsProfileTestbed : Testbed {
     explicit WpsProfileTestbed(const std::string &profile) : Testbed("")
     {
-        write(PROFILE, "# Default\n" + profile);
+        writeTextFile(PROFILE, "# Default\n" + profile);
         EXPECT_EQ(0, open("vn0"));
     }
 
     static constexpr const char *PROFILE = "etc/wireless/VS5460/VS5460.dat";
-    std::string read(const std::string &file = PROFILE) const
+    std::string readTextFile(const std::string &file = PROFILE) const
     {
         std::ifstream stream(std::filesystem::path(root) / file);
         return {std::istreambuf_iterator(stream), {}};
     }
-    void write(const std::string &file, const std::string &text) const
+    void writeTextFile(const std::string &file, const std::string &text) const
     {
         std::ofstream(std::filesystem::path(root) / file) << text;
     }
     void applyCredential(u32 bss, const WSC_CREDENTIAL &credential)
     {
-        WscWriteConfToPortCfg(pAd, &wsc(bss), &credential);
+        WscWriteConfToPortCfg(pAd, &prepareWscControl(bss), &credential);
     }
     std::string writeProfile(u32 bss)
     {
         pAd->WriteWscCfgToDatFile = 1u << bss;
         WscWriteConfToDatFile(pAd);
-        return read();
+        return readTextFile();
     }
     MBSS_ENTRY &bss(u32 i) { return pAd->ApCfg.MBSSID[i]; }
     SEC_CONFIG &sec(u32 i) { return bss(i).wdev.SecConfig; }
-    WSC_CTRL &wsc(u32 i)
+    WSC_CTRL &prepareWscControl(u32 i)
     {
         WSC_CTRL &record = bss(i).WscControl;
         record.EntryIfIdx = u8(i);
@@ -81,7 +82,7 @@ TEST(WpsTypes, AuthAndEncryptionTypesConvertToDriverModes)
     }
 }
 
-TEST(WpsProfile, BssAppliesCredentialAtItsRestart)
+TEST(WpsProfile, CredentialIsNotAppliedBeforeRestart)
 {
     const std::string old = "old passphrase", digits(64, 'a'), letters(64, 'x');
     const struct {
@@ -91,24 +92,25 @@ TEST(WpsProfile, BssAppliesCredentialAtItsRestart)
         u32 mode, cipher, key_id;
         std::string passphrase;
     } cases[] = {
-        {"WPA2 without cipher", network("n", 0x20, 1, "new passphrase"), 0, AKM_WPA2PSK, CIPHER_TKIP, 1,
+        {"WPA2 without cipher", make_credential("n", 0x20, 1, "new passphrase"), 0, AKM_WPA2PSK, CIPHER_TKIP, 1,
          "new passphrase"},
-        {"open, with a key", network("n", 1, 8, "new passphrase"), 0, AKM_WPA2PSK, CIPHER_CCMP128, 1, "new passphrase"},
-        {"version 2 widens", network("n", 2, 4, digits), 1, AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128, 1, digits},
-        {"64 letters are no key", network("n", 0x20, 8, letters), 1, AKM_WPA2PSK, CIPHER_CCMP128, 1, old},
-        {"7 are too few", network("n", 0x20, 8, "1234567"), 1, AKM_WPA2PSK, CIPHER_CCMP128, 1, old},
-        {"WEP by text", network("n", 1, 2, "abcde", 2), 0, AKM_OPEN, CIPHER_WEP40, 1, old},
-        {"WEP by digits", network("n", 1, 2, "0102030405060708090a0b0c0d", 3), 0, AKM_OPEN, CIPHER_WEP, 2, old},
-        {"no fifth key", network("n", 1, 2, "fghij", 5), 0, AKM_OPEN, CIPHER_WEP, 0, old},
-        {"nor one before the first", network("n", 1, 2, "fghij", 0), 0, AKM_OPEN, CIPHER_WEP, 0, old},
+        {"open, with a key", make_credential("n", 1, 8, "new passphrase"), 0, AKM_WPA2PSK, CIPHER_CCMP128, 1,
+         "new passphrase"},
+        {"version 2 widens", make_credential("n", 2, 4, digits), 1, AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128, 1, digits},
+        {"64 letters are no key", make_credential("n", 0x20, 8, letters), 1, AKM_WPA2PSK, CIPHER_CCMP128, 1, old},
+        {"7 are too few", make_credential("n", 0x20, 8, "1234567"), 1, AKM_WPA2PSK, CIPHER_CCMP128, 1, old},
+        {"WEP by text", make_credential("n", 1, 2, "abcde", 2), 0, AKM_OPEN, CIPHER_WEP40, 1, old},
+        {"WEP by digits", make_credential("n", 1, 2, "0102030405060708090a0b0c0d", 3), 0, AKM_OPEN, CIPHER_WEP, 2, old},
+        {"no fifth key", make_credential("n", 1, 2, "fghij", 5), 0, AKM_OPEN, CIPHER_WEP, 0, old},
+        {"nor one before the first", make_credential("n", 1, 2, "fghij", 0), 0, AKM_OPEN, CIPHER_WEP, 0, old},
     };
     WpsProfileTestbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=" + old + "\n");
     for (const auto &c : cases) {
-        testbed.wsc(0).bEnableWpsV2 = c.v2;
-        sec_set_passphrase(&testbed.sec(0), old.c_str());
+        testbed.prepareWscControl(0).bEnableWpsV2 = c.v2;
+        store_or_clear_passphrase(&testbed.sec(0), old.c_str());
         testbed.applyCredential(0, c.credential);
-        EXPECT_EQ(c.mode, configured_auth_mode(testbed.sec(0))) << c.what;
-        EXPECT_EQ(c.cipher, configured_cipher(testbed.sec(0))) << c.what;
+        EXPECT_EQ(c.mode, auth_mode_for_next_start(testbed.sec(0))) << c.what;
+        EXPECT_EQ(c.cipher, cipher_for_next_start(testbed.sec(0))) << c.what;
         EXPECT_EQ(c.key_id, testbed.sec(0).DefaultKeyId) << c.what;
         EXPECT_EQ(c.passphrase, testbed.sec(0).PSK) << c.what;
         EXPECT_EQ(AKM_WPA2PSK, testbed.sec(0).AuthMode) << "its stations stay until then, " << c.what;
@@ -138,8 +140,8 @@ TEST(WpsProfile, NewNetworkIsWrittenAndOtherLinesStay)
     };
     for (const auto &c : cases) {
         WpsProfileTestbed testbed(c.before);
-        testbed.applyCredential(1, network("new", 2, 4, "new passphrase"));
-        testbed.wsc(1).WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        testbed.applyCredential(1, make_credential("new", 2, 4, "new passphrase"));
+        testbed.prepareWscControl(1).WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
         EXPECT_EQ(std::string("# Default\n") + c.after, testbed.writeProfile(1)) << c.what;
 
         testbed.close("vn0");
@@ -155,7 +157,7 @@ TEST(WpsProfile, CredentialWithoutEncryptionSurvivesRestart)
 {
     WpsProfileTestbed testbed("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
                               "WpaMixPairCipher=WPA_TKIP_WPA2_AES;WPA_TKIP_WPA2_AES\n");
-    testbed.applyCredential(1, network("new", 1, 1, ""));
+    testbed.applyCredential(1, make_credential("new", 1, 1, ""));
     testbed.writeProfile(1);
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -170,7 +172,7 @@ TEST(WpsProfile, FailedWriteKeepsOldProfile)
     const std::string before = "# Default\nSSID=ci\nCountryCode=DE\n";
     for (const u64 writes : {1, 2}) { // that fail: the second one would give the old text back
         WpsProfileTestbed testbed("SSID=ci\nCountryCode=DE\n");
-        testbed.applyCredential(0, network("new", 0x20, 8, "new passphrase"));
+        testbed.applyCredential(0, make_credential("new", 0x20, 8, "new passphrase"));
         testbed.kernel.faults.consecutive_failures = writes;
         testbed.kernel.faults.file_write = 1;
         EXPECT_EQ(before, testbed.writeProfile(0));
@@ -181,8 +183,8 @@ TEST(WpsProfile, FailedWriteKeepsOldProfile)
 TEST(WpsProfile, NewSettingsMakeEmptyProfileValid)
 {
     WpsProfileTestbed testbed("");
-    testbed.write(WpsProfileTestbed::PROFILE, "");
-    testbed.applyCredential(0, network("new", 0x20, 8, "new passphrase"));
+    testbed.writeTextFile(WpsProfileTestbed::PROFILE, "");
+    testbed.applyCredential(0, make_credential("new", 0x20, 8, "new passphrase"));
     testbed.writeProfile(0);
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -194,7 +196,7 @@ TEST(WpsProfile, RepeatedWpsDoesNotGrowProfile)
 {
     WpsProfileTestbed testbed("SSID=ci\n");
     const auto size_with = [&testbed](const std::string &name) {
-        testbed.applyCredential(0, network(name, 0x20, 8, "new passphrase"));
+        testbed.applyCredential(0, make_credential(name, 0x20, 8, "new passphrase"));
         return testbed.writeProfile(0).size();
     };
     const std::string long_name = "a name as long as can be";
@@ -205,7 +207,7 @@ TEST(WpsProfile, RepeatedWpsDoesNotGrowProfile)
     std::filesystem::rename(path, path.parent_path() / "kept.dat");
     std::filesystem::create_symlink("kept.dat", path);
     EXPECT_EQ(size, size_with(long_name));
-    EXPECT_NE(std::string::npos, testbed.read().find(long_name));
+    EXPECT_NE(std::string::npos, testbed.readTextFile().find(long_name));
 }
 
 TEST(WpsProfile, WepKeysOfAllNetworksSurviveRestart)
@@ -213,7 +215,7 @@ TEST(WpsProfile, WepKeysOfAllNetworksSurviveRestart)
     WpsProfileTestbed testbed(
         "BssidNum=2\nSSID=a;b\nAuthMode=OPEN;OPEN\nEncrypType=WEP;WEP\nDefaultKeyID=1;1\nKey1Type=1;1;1;1;1\n"
         "Key1Str=aaaaa;bbbbb\nWscV2Support=0;0\n");
-    testbed.applyCredential(1, network("new", 1, 2, "ccccc"));
+    testbed.applyCredential(1, make_credential("new", 1, 2, "ccccc"));
     const std::string text = testbed.writeProfile(1);
     EXPECT_NE(std::string::npos, text.find("\nKey1Type=1;0\nKey1Str=6161616161;6363636363\n")) << text;
     testbed.close("vn0");
@@ -229,9 +231,9 @@ TEST(WpsProfile, InvalidSsidIsOmittedButPassphraseIsSaved)
     const std::string before = "# Default\nBssidNum=2\nSSID=a;b\n";
     for (const std::string &name : Texts{"n\nAuthMode=OPEN", "a;b", {'a', 0, 'b'}, "\x7F"}) {
         WpsProfileTestbed testbed("BssidNum=2\nSSID=a;b\n");
-        testbed.applyCredential(1, network("good", 0x20, 8, "new\npassphrase"));
+        testbed.applyCredential(1, make_credential("good", 0x20, 8, "new\npassphrase"));
         EXPECT_EQ(before, testbed.writeProfile(1));
-        testbed.applyCredential(1, network(name, 0x20, 8, "new passphrase"));
+        testbed.applyCredential(1, make_credential(name, 0x20, 8, "new passphrase"));
         EXPECT_EQ(before + "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK1=\nWPAPSK2=new passphrase\n"
                            "WscConfStatus=2;0\n",
                   testbed.writeProfile(1))
@@ -252,7 +254,7 @@ TEST(WpsProfile, NewNetworkIsWrittenToProfileOfItsBand)
     ASSERT_EQ(0, testbed.open("vn0"));
     for (const u8 changed : {1, 3}) { // one on each band, at the same moment
         WSC_CTRL &wsc = testbed.pAd->ApCfg.MBSSID[changed].WscControl;
-        const WSC_CREDENTIAL credential = network("new", 0x20, 8, "new passphrase");
+        const WSC_CREDENTIAL credential = make_credential("new", 0x20, 8, "new passphrase");
         wsc.EntryIfIdx = changed;
         WscWriteConfToPortCfg(testbed.pAd, &wsc, &credential);
         WscQueueProfileWrite(testbed.pAd, changed);
@@ -271,20 +273,21 @@ TEST(WpsXmlFile, ExportedSettingsAreImportedByAnotherBss)
     WpsProfileTestbed testbed(
         "BssidNum=2\nSSID=Tom & \"Ann\";b\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=<pass> & 'word'\n");
     ASSERT_EQ(1, WscWriteProfileToUfdFile(testbed.pAd, 0, "/profile.xml"));
-    const std::string text = testbed.read("profile.xml");
+    const std::string text = testbed.readTextFile("profile.xml");
     EXPECT_NE(std::string::npos, text.find("\t<ssid xml:space=\"preserve\">Tom &amp; &quot;Ann&quot;</ssid>\n"))
         << text;
-    testbed.wsc(1);
+    testbed.prepareWscControl(1);
     ASSERT_EQ(1, WscReadProfileFromUfdFile(testbed.pAd, 1, "/profile.xml"));
     EXPECT_STREQ("Tom & \"Ann\"", testbed.bss(1).Ssid);
     EXPECT_STREQ("<pass> & 'word'", testbed.sec(1).PSK);
-    EXPECT_EQ(AKM_WPA2PSK, configured_auth_mode(testbed.sec(1)));
+    EXPECT_EQ(AKM_WPA2PSK, auth_mode_for_next_start(testbed.sec(1)));
     EXPECT_EQ(1u << 1, testbed.pAd->WriteWscCfgToDatFile) << "its task writes it";
 
     testbed.bss(1).wdev.SecConfig.NextAuthMode = AKM_OPEN;
     testbed.bss(1).wdev.SecConfig.NextCipher = CIPHER_NONE;
     ASSERT_EQ(1, WscWriteProfileToUfdFile(testbed.pAd, 1, "/open.xml"));
-    EXPECT_NE(std::string::npos, testbed.read("open.xml").find("<encryption>none</encryption>\n\t\t<keyProvided"));
+    EXPECT_NE(std::string::npos,
+              testbed.readTextFile("open.xml").find("<encryption>none</encryption>\n\t\t<keyProvided"));
     testbed.pAd->WriteWscCfgToDatFile = 0;
 }
 
@@ -295,22 +298,22 @@ TEST(WpsXmlFile, DaemonImportsFileIntoUnconfiguredBssOnly)
         "WscConfMode=7;5\nWscConfStatus=2;1\n");
     testbed.open("vn1");
     WpsDaemon old(testbed, "vn0"), fresh(testbed, "vn1");
-    EXPECT_EQ(-T_EINVAL, old.set(WpsDaemon::READ_FILE, "/p.xml")) << "it has settings";
-    EXPECT_EQ(-T_EINVAL, fresh.set(WpsDaemon::WRITE_FILE, "/p.xml")) << "it has none";
-    EXPECT_EQ(-T_EINVAL, fresh.set(WpsDaemon::READ_FILE, "/p.xml")) << "there is no file";
-    EXPECT_EQ(0, old.set(WpsDaemon::WRITE_FILE, "/p.xml"));
-    EXPECT_EQ(0, fresh.set(WpsDaemon::READ_FILE, "/p.xml"));
+    EXPECT_EQ(-T_EINVAL, old.sendIoctl(WpsDaemon::READ_FILE, "/p.xml")) << "it has settings";
+    EXPECT_EQ(-T_EINVAL, fresh.sendIoctl(WpsDaemon::WRITE_FILE, "/p.xml")) << "it has none";
+    EXPECT_EQ(-T_EINVAL, fresh.sendIoctl(WpsDaemon::READ_FILE, "/p.xml")) << "there is no file";
+    EXPECT_EQ(0, old.sendIoctl(WpsDaemon::WRITE_FILE, "/p.xml"));
+    EXPECT_EQ(0, fresh.sendIoctl(WpsDaemon::READ_FILE, "/p.xml"));
     testbed.wait(100);
     EXPECT_EQ(AKM_WPA2PSK, testbed.sec(1).AuthMode) << "it is on the air";
-    EXPECT_NE(std::string::npos, testbed.read().find("\nWscConfStatus=2;2\n")) << testbed.read();
+    EXPECT_NE(std::string::npos, testbed.readTextFile().find("\nWscConfStatus=2;2\n")) << testbed.readTextFile();
 
     const air::Bytes ready{0x10, 0x41, 0, 1, 1, 0x10, 0x12, 0, 2, 0, 4};
-    EXPECT_EQ(0, old.set(WpsDaemon::SELECTED_REGISTRAR, ready));
-    EXPECT_EQ(0, fresh.set(WpsDaemon::SELECTED_REGISTRAR, ready));
-    EXPECT_TRUE(announcesRegistrar(testbed.wsc(0)));
-    EXPECT_FALSE(announcesRegistrar(testbed.wsc(1))) << "it relays for nobody";
+    EXPECT_EQ(0, old.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_EQ(0, fresh.sendIoctl(WpsDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_TRUE(announcesRegistrar(testbed.prepareWscControl(0)));
+    EXPECT_FALSE(announcesRegistrar(testbed.prepareWscControl(1))) << "it relays for nobody";
     testbed.wait(121'000);
-    EXPECT_FALSE(announcesRegistrar(testbed.wsc(0)));
+    EXPECT_FALSE(announcesRegistrar(testbed.prepareWscControl(0)));
 }
 
 // Its owner reads one file into the network of each band.
@@ -323,11 +326,11 @@ TEST(WpsXmlFile, ImportConfiguresBothBands)
         << "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
            "<encryption>AES</encryption><networkKey>a new passphrase</networkKey>";
     for (const char *device : {"vn0", "vn1"})
-        EXPECT_EQ(0, WpsDaemon(testbed, device).set(WpsDaemon::READ_FILE, "/new.xml")) << device;
+        EXPECT_EQ(0, WpsDaemon(testbed, device).sendIoctl(WpsDaemon::READ_FILE, "/new.xml")) << device;
     testbed.wait(1000);
     for (const u8 channel : {6, 36}) {
         testbed.station("tv").behaviour.channels = {channel};
-        EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase")) << u32(channel);
+        EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "new", "a new passphrase")) << u32(channel);
     }
 }
 
@@ -343,12 +346,12 @@ TEST(WpsXmlFile, InvalidFileChangesNothing)
         {"AES", ""}, {"passphrase", "short"},       {"</networkKey>", ""}, {"passphrase", std::string(64, 'x')}};
     for (const auto &c : cases) {
         std::string text = good;
-        testbed.write("bad.xml", text.replace(text.find(c.part), c.part.size(), c.instead));
+        testbed.writeTextFile("bad.xml", text.replace(text.find(c.part), c.part.size(), c.instead));
         EXPECT_EQ(0, WscReadProfileFromUfdFile(testbed.pAd, 0, "/bad.xml")) << c.part;
     }
     EXPECT_EQ(0, WscReadProfileFromUfdFile(testbed.pAd, 0, "/none.xml"));
     EXPECT_STREQ("ci", testbed.bss(0).Ssid);
-    testbed.write("good.xml", good);
+    testbed.writeTextFile("good.xml", good);
     EXPECT_EQ(1, WscReadProfileFromUfdFile(testbed.pAd, 0, "/good.xml"));
     testbed.pAd->WriteWscCfgToDatFile = 0;
 }
@@ -358,17 +361,17 @@ TEST(WpsProfile, NewSettingsWaitForChannelSwitchAfterRadar)
     RadarTestbed testbed("WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCSPeriod=10\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(75);
-    ASSERT_TRUE(testbed.isBeaconing());
+    ASSERT_TRUE(testbed.beaconsAfterOneSecond());
     testbed.radar();
     testbed.kernel.run(300 * MS);
     ASSERT_EQ(RD_SWITCHING_MODE, testbed.pAd->Dot11_H.RDMode);
     WSC_CTRL &wsc = testbed.pAd->ApCfg.MBSSID[0].WscControl;
-    wsc.WscProfile.Profile[0] = network("new", 0x20, 8, "new passphrase");
+    wsc.WscProfile.Profile[0] = make_credential("new", 0x20, 8, "new passphrase");
     WscUpdatePortCfgTimeout(testbed.pAd, &wsc);
     testbed.kernel.run(300 * MS);
     EXPECT_EQ(RD_SWITCHING_MODE, testbed.pAd->Dot11_H.RDMode) << "its stations have not heard where to";
     testbed.waitSeconds(70);
-    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(AKM_WPA2PSK, testbed.pAd->ApCfg.MBSSID[0].wdev.SecConfig.AuthMode);
     EXPECT_EQ("", testbed.wrong);
 }
@@ -386,7 +389,7 @@ TEST(WpsProfile, GeneratedKeySurvivesRestart)
     EXPECT_EQ(0, testbed.set("vn0", "WscMode=2"));
     EXPECT_EQ(0, testbed.set("vn3", "WscMode=2"));
     EXPECT_EQ(0, testbed.set("vn3", "WscGetConf=1"));
-    const auto got = air::setUp(phone, "fresh");
+    const auto got = air::joinByWps(phone, "fresh");
     ASSERT_TRUE(got);
     EXPECT_EQ("home", got->ssid);
     EXPECT_TRUE(tv.joined());
@@ -419,7 +422,7 @@ TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
             {"vn0", "vn2"});
         EXPECT_EQ(0, c.is_closed ? 0 : testbed.open("vn1"));
         testbed.startPushButton();
-        const auto got = air::setUp(testbed.station("phone"), "ci");
+        const auto got = air::joinByWps(testbed.station("phone"), "ci");
         ASSERT_TRUE(got);
         EXPECT_EQ(0, c.is_closed ? testbed.open("vn1") : 0);
         Station &stranger = testbed.station("stranger"), &tv = testbed.station("tv");
@@ -429,7 +432,7 @@ TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
             stranger.sendMessage(testbed.stack("vn1").address(), "let me in");
             testbed.wait(100);
             EXPECT_EQ(Texts{}, testbed.stack("vn1").receivedMessages()) << start;
-            EXPECT_TRUE(testbed.joins("tv", got->ssid, got->key)) << start;
+            EXPECT_TRUE(testbed.joinNetworkWithKey("tv", got->ssid, got->key)) << start;
             EXPECT_TRUE(stranger.join("guests")) << "another name, " << start;
             for (const char *device : {"vn2", "vn1", "vn0"})
                 EXPECT_EQ(0, testbed.close(device));
@@ -447,7 +450,7 @@ TEST(WpsProfile, BssWithoutWscConfStatusCountsAsConfigured)
                        {"vn0", "vn1"});
     testbed.startPushButton("vn1");
     testbed.station("phone").behaviour.channels = {36};
-    const auto got = air::setUp(testbed.station("phone"), "ci");
+    const auto got = air::joinByWps(testbed.station("phone"), "ci");
     ASSERT_TRUE(got);
     EXPECT_EQ("", got->key);
 }
@@ -464,21 +467,21 @@ TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
                        "Key1Type=0;0;0\nKey1Str2=0102030405\nWscConfMode=7;0;7\nWscConfStatus=2;2;2\n",
                        {"vn0", "vn1", "vn2"});
     Station &radio = testbed.station("radio");
-    radio.behaviour.wep_key = hex("01 02 03 04 05");
+    radio.behaviour.wep_key = parseHex("01 02 03 04 05");
     radio.behaviour.wep_shared = true;
     EXPECT_TRUE(radio.join("old"));
-    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.accessPointPin(), FRESH).finished);
+    EXPECT_TRUE(testbed.runWpsRegistrar(testbed.accessPointPin(), FRESH).finished);
     testbed.wait(3000);
-    EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase"));
+    EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "new", "a new passphrase"));
     EXPECT_TRUE(radio.joined()) << "sent away, reason " << radio.deauth;
 
     for (const char *device : {"vn2", "vn1", "vn0"})
         EXPECT_EQ(0, testbed.close(device));
     for (const char *device : {"vn0", "vn1", "vn2"})
         EXPECT_EQ(0, testbed.open(device));
-    EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase"));
+    EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "new", "a new passphrase"));
     EXPECT_TRUE(radio.join("old"));
-    testbed.run({"HideSSID=0"}, "vn2");
+    testbed.runSetCommands({"HideSSID=0"}, "vn2");
     testbed.startPushButton("vn2");
 }
 
@@ -486,26 +489,26 @@ TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
 TEST(WpsProfile, NewSettingsApplyDespiteFailedAllocations)
 {
     WpsTestbed testbed;
-    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.accessPointPin(), FRESH, 500).finished);
+    EXPECT_TRUE(testbed.runWpsRegistrar(testbed.accessPointPin(), FRESH, 500).finished);
     for (u32 ms = 0; ms < 700 && testbed.wsc.WscUpdatePortCfgTimerRunning; ms++) {
         testbed.kernel.faults.allocation = 1;
         testbed.wait(1);
     }
     testbed.kernel.faults.allocation = 0;
     testbed.wait(5000);
-    EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase"));
+    EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "new", "a new passphrase"));
 }
 
 // A box comes with a key of its own. A registrar leaves it as it is: from then on it is the house's.
 TEST(WpsProfile, SettingsConfirmedByRegistrarSurviveRestart)
 {
     WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));
-    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.accessPointPin(), {.ssid = "ci", .key = "open sesame"}).finished);
+    EXPECT_TRUE(testbed.runWpsRegistrar(testbed.accessPointPin(), {.ssid = "ci", .key = "open sesame"}).finished);
     testbed.wait(5000);
     EXPECT_EQ(0, testbed.close("vn0"));
     EXPECT_EQ(0, testbed.open("vn0"));
     testbed.startPushButton();
-    EXPECT_TRUE(air::setUp(testbed.station("guest"), "ci"));
+    EXPECT_TRUE(air::joinByWps(testbed.station("guest"), "ci"));
     testbed.wait(5000);
-    EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+    EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
 }

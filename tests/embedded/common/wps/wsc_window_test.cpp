@@ -12,7 +12,7 @@
 
 #include <gtest/gtest.h>
 
-static const u8 *mac(u8 last)
+static const u8 *mac_ending_with(u8 last)
 {
     static u8 address[ADDR_LEN] = {2, 0, 0, 0, 0, 0};
     address[5] = last;
@@ -32,12 +32,12 @@ TEST_F(WpsWindow, PeerListEntryExpiresAfterThirtySeconds)
         WscMaintainPeerList(pAd, &wsc);
         return list.Num;
     };
-    WscInsertPeerEntryByMAC(pAd, &list, mac(1));
+    WscInsertPeerEntryByMAC(pAd, &list, mac_ending_with(1));
     wait(20'000);
     for (u8 i = 2; i < 50; i++)
-        WscInsertPeerEntryByMAC(pAd, &list, mac(i));
+        WscInsertPeerEntryByMAC(pAd, &list, mac_ending_with(i));
     EXPECT_EQ(32, number());
-    WscDelListEntryByMAC(pAd, &list, mac(9));
+    WscDelListEntryByMAC(pAd, &list, mac_ending_with(9));
     wait(20'000);
     EXPECT_EQ(30, number()) << "the first one gave up";
     wait(11'000);
@@ -50,11 +50,11 @@ TEST_F(WpsWindow, TwoPbcStationsCauseSessionOverlap)
         WscPBCSessionOverlapCheck(pAd);
         return bool(pAd->WscPBCOverlap);
     };
-    WscPBC_DPID_FromSTA(pAd, mac(1));
-    WscPBC_DPID_FromSTA(pAd, mac(1));
+    WscPBC_DPID_FromSTA(pAd, mac_ending_with(1));
+    WscPBC_DPID_FromSTA(pAd, mac_ending_with(1));
     EXPECT_FALSE(overlap());
     wait(60'000);
-    WscPBC_DPID_FromSTA(pAd, mac(2));
+    WscPBC_DPID_FromSTA(pAd, mac_ending_with(2));
     EXPECT_TRUE(overlap());
     wait(61'000);
     EXPECT_FALSE(overlap()) << "the first one's two minutes are over";
@@ -65,7 +65,7 @@ TEST_F(WpsWindow, ProbeRequestWithWpsElementAddsPeer)
     const auto probe = [&](u8 sender, u8 id) {
         u8 frame[24] = {0x40};
         std::copy_n(pAd->ApCfg.MBSSID[0].wdev.bssid, ADDR_LEN, frame + 4);
-        std::copy_n(mac(sender), ADDR_LEN, frame + 10);
+        std::copy_n(mac_ending_with(sender), ADDR_LEN, frame + 10);
         WscCheckPeerDPID(pAd, frame, std::vector<u8>{0x00, 0x50, 0xF2, 4, 0x10, 0x12, 0, 2, 0, id});
     };
     probe(1, 0), probe(2, 4), probe(3, 5);
@@ -120,7 +120,7 @@ struct WpsPbcScan : WpsWindow {
         entry.Channel = channel;
         entry.SsidLen = u8(ssid.size());
         std::copy(ssid.begin(), ssid.end(), entry.Ssid);
-        std::copy_n(mac(last), ADDR_LEN, entry.Bssid);
+        std::copy_n(mac_ending_with(last), ADDR_LEN, entry.Bssid);
         entry.VarIELen = u16(element.size());
         std::copy(element.begin(), element.end(), entry.VarIEs);
     }
@@ -175,14 +175,15 @@ TEST_F(WpsPbcScan, TwoPbcRegistrarsEndWps)
 TEST_F(WpsWindow, LongMessageReachesDaemonInFragments)
 {
     WpsDaemon daemon(*this, "vn0");
-    const air::Bytes data(250, 'x'), peer(mac(5), mac(5) + ADDR_LEN);
-    const WSC_EVENT relayed{.type = WSC_OPCODE_UPNP_DATA, .flags = 1, .registrar_id = 9, .peer = mac(5)};
+    const air::Bytes data(250, 'x'), peer(mac_ending_with(5), mac_ending_with(5) + ADDR_LEN);
+    const WSC_EVENT relayed{.type = WSC_OPCODE_UPNP_DATA, .flags = 1, .registrar_id = 9, .peer = mac_ending_with(5)};
     daemon.receivedMessages();
     EXPECT_TRUE(WscSendUPnPMessage(pAd, 0, relayed, data));
     EXPECT_EQ(2u, kernel.events.size());
-    EXPECT_TRUE(WscSendUPnPMessage(pAd, 0, {.type = WSC_OPCODE_UPNP_DATA, .event_id = 7, .peer = mac(5)}, data));
+    EXPECT_TRUE(
+        WscSendUPnPMessage(pAd, 0, {.type = WSC_OPCODE_UPNP_DATA, .event_id = 7, .peer = mac_ending_with(5)}, data));
     EXPECT_FALSE(WscSendUPnPMessage(pAd, 0x22, relayed, data)) << "no such link";
-    EXPECT_FALSE(WscSendUPnPMessage(pAd, 0, {.type = 4, .peer = mac(5)}, data));
+    EXPECT_FALSE(WscSendUPnPMessage(pAd, 0, {.type = 4, .peer = mac_ending_with(5)}, data));
     const auto messages = daemon.receivedMessages();
     ASSERT_EQ(2u, messages.size());
     EXPECT_EQ(0x101, messages[0].flags);
@@ -246,7 +247,7 @@ TEST(WpsSecrets, PinAndPassphraseAreNotLogged)
     const std::string own = std::to_string(testbed.pAd->ApCfg.MBSSID[0].WscControl.WscEnrolleePinCode);
     for (const char *command : {"WscPinCode=12345670", "WscMode=1", "WscGetConf=1"})
         EXPECT_EQ(0, testbed.set("vn0", command));
-    EXPECT_TRUE(air::setUp(testbed.station("phone"), "ci", "12345670"));
+    EXPECT_TRUE(air::joinByWps(testbed.station("phone"), "ci", "12345670"));
     for (const std::string &secret : {std::string("12345670"), own, std::string("open sesame"),
                                       std::string("31 32 33 34 35 36 37 30"), std::string("6f 70 65 6e 20 73")})
         EXPECT_EQ(std::string::npos, log.find(secret)) << log.substr(log.find(secret) - 200, 300);

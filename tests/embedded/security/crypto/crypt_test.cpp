@@ -21,7 +21,7 @@ namespace {
 struct Crypto : testing::Test {
     Crypto() { DebugLevel = LOG_OFF; }
 
-    Bytes random(std::size_t len)
+    Bytes randomBytes(std::size_t len)
     {
         Bytes bytes(len);
         for (u8 &byte : bytes)
@@ -31,7 +31,7 @@ struct Crypto : testing::Test {
     std::mt19937 dice{5290};
 };
 
-Bytes library_cipher(const EVP_CIPHER *cipher, const Bytes &key, const u8 *iv, const Bytes &in, bool padding)
+Bytes encrypt_with_libcrypto(const EVP_CIPHER *cipher, const Bytes &key, const u8 *iv, const Bytes &in, bool padding)
 {
     Bytes out(in.size() + 32);
     int len = 0, rest = 0;
@@ -46,7 +46,8 @@ Bytes library_cipher(const EVP_CIPHER *cipher, const Bytes &key, const u8 *iv, c
     return out;
 }
 
-const EVP_CIPHER *by_key_length(std::size_t len, const EVP_CIPHER *a, const EVP_CIPHER *b, const EVP_CIPHER *c)
+const EVP_CIPHER *choose_cipher_by_key_length(std::size_t len, const EVP_CIPHER *a, const EVP_CIPHER *b,
+                                              const EVP_CIPHER *c)
 {
     return len == 16 ? a : len == 24 ? b : c;
 }
@@ -67,7 +68,7 @@ TEST_F(Crypto, HashesAndHmacsMatchLibcrypto)
     for (const auto &kind : kinds) {
         const std::size_t size = std::size_t(EVP_MD_size(kind.md));
         for (u32 len = 0; len < 200; len++) {
-            const Bytes data = random(len), key = random(len % 70 * 2);
+            const Bytes data = randomBytes(len), key = randomBytes(len % 70 * 2);
             Bytes want(size), got(size);
             EVP_Digest(data.data(), len, want.data(), nullptr, kind.md, nullptr);
             kind.hash(data.data(), len, got.data());
@@ -87,12 +88,12 @@ TEST_F(Crypto, HashesAndHmacsMatchLibcrypto)
 
 TEST_F(Crypto, AesBlocksMatchStandardVectors)
 {
-    const Bytes plain = hex("00112233445566778899AABBCCDDEEFF");
-    const Bytes key = hex("000102030405060708090A0B0C0D0E0F101112131415161718191A1B1C1D1E1F");
+    const Bytes plain = parseHex("00112233445566778899AABBCCDDEEFF");
+    const Bytes key = parseHex("000102030405060708090A0B0C0D0E0F101112131415161718191A1B1C1D1E1F");
     const std::pair<u32, Bytes> examples[] = {
-        {16, hex("69C4E0D86A7B0430D8CDB78070B4C55A")},
-        {24, hex("DDA97CA4864CDFE06EAF70A0EC0D7191")},
-        {32, hex("8EA2B7CA516745BFEAFC49904B496089")},
+        {16, parseHex("69C4E0D86A7B0430D8CDB78070B4C55A")},
+        {24, parseHex("DDA97CA4864CDFE06EAF70A0EC0D7191")},
+        {32, parseHex("8EA2B7CA516745BFEAFC49904B496089")},
     };
     for (const auto &[key_len, want] : examples) {
         Bytes cipher(16), back(16);
@@ -118,10 +119,10 @@ TEST_F(Crypto, AesBlocksMatchStandardVectors)
 TEST_F(Crypto, CbcPadsWholeBlocksAndRefusesInvalidPadding)
 {
     for (u32 len = 0; len < 70; len++) {
-        const Bytes key = random(16 + 8 * (len % 3)), iv = random(16), plain = random(len);
-        const Bytes want =
-            library_cipher(by_key_length(key.size(), EVP_aes_128_cbc(), EVP_aes_192_cbc(), EVP_aes_256_cbc()), key,
-                           iv.data(), plain, true);
+        const Bytes key = randomBytes(16 + 8 * (len % 3)), iv = randomBytes(16), plain = randomBytes(len);
+        const Bytes want = encrypt_with_libcrypto(
+            choose_cipher_by_key_length(key.size(), EVP_aes_128_cbc(), EVP_aes_192_cbc(), EVP_aes_256_cbc()), key,
+            iv.data(), plain, true);
         Bytes cipher(len / 16 * 16 + 16);
         u32 room = u32(cipher.size());
         AES_CBC_Encrypt(plain.data(), len, key.data(), u32(key.size()), iv.data(), 16, cipher.data(), &room);
@@ -144,26 +145,27 @@ TEST_F(Crypto, CbcPadsWholeBlocksAndRefusesInvalidPadding)
     EXPECT_TRUE(refuses(AES_CBC_Encrypt, text, 16, 12, 64));
     EXPECT_TRUE(refuses(AES_CBC_Decrypt, Bytes(20), 16, 16, 64));
     EXPECT_TRUE(refuses(AES_CBC_Decrypt, {}, 16, 16, 64));
-    const Bytes no_padding = library_cipher(EVP_aes_128_cbc(), key, iv.data(), Bytes(15, 4) + Bytes(1, 17), false);
+    const Bytes no_padding =
+        encrypt_with_libcrypto(EVP_aes_128_cbc(), key, iv.data(), Bytes(15, 4) + Bytes(1, 17), false);
     EXPECT_TRUE(refuses(AES_CBC_Decrypt, no_padding, 16, 16, 64));
-    const Bytes sound = library_cipher(EVP_aes_128_cbc(), key, iv.data(), text, true);
+    const Bytes sound = encrypt_with_libcrypto(EVP_aes_128_cbc(), key, iv.data(), text, true);
     EXPECT_TRUE(refuses(AES_CBC_Decrypt, sound, 16, 16, 31));
     EXPECT_FALSE(refuses(AES_CBC_Decrypt, sound, 16, 16, 32));
 }
 
 TEST_F(Crypto, CmacMatchesLibcryptoForEachLength)
 {
-    const Bytes key = hex("2B7E151628AED2A6ABF7158809CF4F3C");
+    const Bytes key = parseHex("2B7E151628AED2A6ABF7158809CF4F3C");
     Bytes k1(16), k2(16), mac(16);
     u32 room = 16;
     AES_CMAC_GenerateSubKey(key.data(), 16, k1.data(), k2.data());
-    EXPECT_EQ(hex("FBEED618357133667C85E08F7236A8DE"), k1);
-    EXPECT_EQ(hex("F7DDAC306AE266CCF90BC11EE46D513B"), k2);
+    EXPECT_EQ(parseHex("FBEED618357133667C85E08F7236A8DE"), k1);
+    EXPECT_EQ(parseHex("F7DDAC306AE266CCF90BC11EE46D513B"), k2);
     AES_CMAC(nullptr, 0, key.data(), 16, mac.data(), &room);
-    EXPECT_EQ(hex("BB1D6929E95937287FA37D129B756746"), mac);
+    EXPECT_EQ(parseHex("BB1D6929E95937287FA37D129B756746"), mac);
 
     for (u32 len = 0; len < 70; len++) {
-        const Bytes data = random(len), random_key = random(16);
+        const Bytes data = randomBytes(len), random_key = randomBytes(16);
         Bytes want(16);
         std::size_t written = 0;
         ASSERT_TRUE(EVP_Q_mac(nullptr, "CMAC", nullptr, "AES-128-CBC", nullptr, random_key.data(), 16, data.data(), len,
@@ -173,13 +175,13 @@ TEST_F(Crypto, CmacMatchesLibcryptoForEachLength)
     }
 }
 
-TEST_F(Crypto, KeyUnwrapRefusesAlteredKeys)
+TEST_F(Crypto, KeyWrapMatchesLibcryptoAndRefusesAlteredKeys)
 {
     for (u32 len = 16; len <= 248; len += 8) {
-        const Bytes kek = random(16 + 8 * (len / 8 % 3)), data = random(len);
-        const Bytes want =
-            library_cipher(by_key_length(kek.size(), EVP_aes_128_wrap(), EVP_aes_192_wrap(), EVP_aes_256_wrap()), kek,
-                           nullptr, data, false);
+        const Bytes kek = randomBytes(16 + 8 * (len / 8 % 3)), data = randomBytes(len);
+        const Bytes want = encrypt_with_libcrypto(
+            choose_cipher_by_key_length(kek.size(), EVP_aes_128_wrap(), EVP_aes_192_wrap(), EVP_aes_256_wrap()), kek,
+            nullptr, data, false);
         Bytes wrapped(len + 8), back(len);
         u32 wrapped_len = 0, back_len = 0;
         EXPECT_EQ(0, AES_Key_Wrap(data.data(), len, kek.data(), u32(kek.size()), wrapped.data(), &wrapped_len));
@@ -203,20 +205,20 @@ TEST_F(Crypto, KeyUnwrapRefusesAlteredKeys)
 
 TEST_F(Crypto, CcmMatchesLibcryptoAndRefusesAlteredText)
 {
-    const Bytes example = hex("588C979A61C663D2F066D0C2C0F989806D5F6B61DAC38417E8D12CFDF926E0");
+    const Bytes example = parseHex("588C979A61C663D2F066D0C2C0F989806D5F6B61DAC38417E8D12CFDF926E0");
     Bytes plain, key, got(31);
     for (u8 i = 8; i < 0x1F; i++)
         plain.push_back(i);
     for (u8 i = 0xC0; i < 0xD0; i++)
         key.push_back(i);
     u32 room = 31;
-    EXPECT_EQ(0, AES_CCM_Encrypt(plain.data(), 23, key.data(), 16, hex("00000003020100A0A1A2A3A4A5").data(), 13,
-                                 hex("0001020304050607").data(), 8, 8, got.data(), &room));
+    EXPECT_EQ(0, AES_CCM_Encrypt(plain.data(), 23, key.data(), 16, parseHex("00000003020100A0A1A2A3A4A5").data(), 13,
+                                 parseHex("0001020304050607").data(), 8, 8, got.data(), &room));
     EXPECT_EQ(example, got);
 
     for (u32 round = 0; round < 200; round++) {
-        const Bytes text = random(dice() % 80), nonce = random(7 + dice() % 7),
-                    aad = random(round == 0 ? 0xFF00 : dice() % 40);
+        const Bytes text = randomBytes(dice() % 80), nonce = randomBytes(7 + dice() % 7),
+                    aad = randomBytes(round == 0 ? 0xFF00 : dice() % 40);
         const u32 mac_len = 4 + 2 * (dice() % 7), len = u32(text.size());
         Bytes want(len + mac_len), cipher(len + mac_len), back(len);
         int done;
@@ -257,15 +259,15 @@ TEST_F(Crypto, CcmMatchesLibcryptoAndRefusesAlteredText)
     EXPECT_EQ(-4, AES_CCM_Encrypt(out, 8, out, 16, out, 13, out, 0, 8, out, &room));
 }
 
-TEST_F(Crypto, Rc4AndTkipKeyWrapMatchStandard)
+TEST_F(Crypto, Rc4TkipKeyWrapAndCrc32MatchStandard)
 {
     ARC4_CTX rc4;
     Bytes text = {'P', 'l', 'a', 'i', 'n', 't', 'e', 'x', 't'};
     ARC4_INIT(&rc4, reinterpret_cast<const u8 *>("Key"), 3);
     ARC4_Compute(&rc4, text.data(), 9, text.data());
-    EXPECT_EQ(hex("BBF316E8D940AF0AD3"), text);
+    EXPECT_EQ(parseHex("BBF316E8D940AF0AD3"), text);
 
-    const Bytes kek = random(16), iv = random(16), gtk = random(32);
+    const Bytes kek = randomBytes(16), iv = randomBytes(16), gtk = randomBytes(32);
     Bytes wrapped(32), back(32), stream(256 + 32);
     TKIP_GTK_KEY_WRAP(kek.data(), iv.data(), gtk.data(), 32, wrapped.data());
     TKIP_GTK_KEY_UNWRAP(kek.data(), iv.data(), wrapped.data(), 32, back.data());
@@ -284,7 +286,7 @@ TEST_F(Crypto, WepDecryptionRefusesAlteredAndShortFrames)
     for (const u8 key_len : {5, 13, 16}) {
         SEC_WEP_KEY key = {.KeyLen = key_len};
         std::fill_n(key.Key, key_len, u8(0x40 + key_len));
-        const Bytes payload = random(key_len * 7);
+        const Bytes payload = randomBytes(key_len * 7);
         Bytes frame(4 + payload.size() + 4);
         u32 len = u32(frame.size());
         VSMPConstructWEPIVHdr(2, iv.data(), frame.data());
@@ -316,8 +318,9 @@ TEST_F(Crypto, MichaelMatchesStandardVectors)
 {
     // Each text's key is the result before.
     const std::pair<const char *, Bytes> chain[] = {
-        {"", hex("82925C1CA1D130B8")},    {"M", hex("434721CA40639B3F")},    {"Mi", hex("E8F9BECAE97E5D29")},
-        {"Mic", hex("90038FC6CF13C1DB")}, {"Mich", hex("D55E100510128986")}, {"Michael", hex("0A942B124ECAA546")},
+        {"", parseHex("82925C1CA1D130B8")},     {"M", parseHex("434721CA40639B3F")},
+        {"Mi", parseHex("E8F9BECAE97E5D29")},   {"Mic", parseHex("90038FC6CF13C1DB")},
+        {"Mich", parseHex("D55E100510128986")}, {"Michael", parseHex("0A942B124ECAA546")},
     };
     Bytes key(8);
     for (const auto &[text, want] : chain) {
@@ -331,13 +334,14 @@ TEST_F(Crypto, MichaelMatchesStandardVectors)
 }
 
 // A station checks the MIC over its own address, the sender's, the priority and all that follows the 802.3 header.
-TEST_F(Crypto, MichaelOfPacketMatchesThatOfReceiver)
+TEST_F(Crypto, TkipMicOfPacketIsValidAtReceiver)
 {
     Board board;
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
-    const Bytes key = random(8), da = hex("02AA00000001"), sa = hex("02BB00000002"), station = hex("02CC00000003");
-    const Bytes payload = random(51), snap = hex("AAAA03000000"), tag = hex("81000005");
-    const Bytes proxy = hex("02EE00000005");
+    const Bytes key = randomBytes(8), da = parseHex("02AA00000001"), sa = parseHex("02BB00000002"),
+                station = parseHex("02CC00000003");
+    const Bytes payload = randomBytes(51), snap = parseHex("AAAA03000000"), tag = parseHex("81000005");
+    const Bytes proxy = parseHex("02EE00000005");
     std::copy(station.begin(), station.end(), pAd->MacTab.Content[3].Addr);
     std::copy(proxy.begin(), proxy.end(), pAd->MacTab.Content[4].ProxyAddr);
     pAd->MacTab.Content[4].IsReptCli = TRUE;
@@ -353,20 +357,20 @@ TEST_F(Crypto, MichaelOfPacketMatchesThatOfReceiver)
         {da, da, sa, 3, 0, true, false},
         {da, da, sa, 3, 0, true, false, true},
         {da, da, sa, 3, 0, false, true},
-        {hex("FFFFFFFFFFFF"), hex("FFFFFFFFFFFF"), sa, 0, 0, false, false},
-        {hex("01005E000001"), station, sa, 3, 0, false, false},
-        {da, da, hex("02DD00000004"), 3, 17, false, false},
+        {parseHex("FFFFFFFFFFFF"), parseHex("FFFFFFFFFFFF"), sa, 0, 0, false, false},
+        {parseHex("01005E000001"), station, sa, 3, 0, false, false},
+        {da, da, parseHex("02DD00000004"), 3, 17, false, false},
         {da, da, proxy, 4, 17, false, false},
     };
     for (const auto &c : cases) {
-        const Bytes type = hex("0800"), header = c.to + sa + (c.tagged ? tag : Bytes{}) + type;
+        const Bytes type = parseHex("0800"), header = c.to + sa + (c.tagged ? tag : Bytes{}) + type;
         NDIS_PACKET *pkt = nullptr;
         ASSERT_EQ(0, VSMPAllocateNdisPacket(pAd, &pkt, header.data(), u32(header.size()), payload.data(),
                                             u32(payload.size())));
-        packet_marks(pkt).wcid = c.wcid;
-        packet_marks(pkt).user_priority = 5;
+        packet_control_block(pkt).wcid = c.wcid;
+        packet_control_block(pkt).user_priority = 5;
         if (c.tagged && !c.keeps_tag)
-            packet_marks(pkt).kind = PKT_KIND_VLAN;
+            packet_control_block(pkt).kind = PKT_KIND_VLAN;
         const MIC_ENGINE mic = VSMPCalculateMICValue(pAd, pkt, c.bare ? nullptr : snap.data(), key.data(), c.wdev_idx);
         VSMPFreeNdisPacket(pAd, pkt);
 

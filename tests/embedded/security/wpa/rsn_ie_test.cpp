@@ -8,7 +8,7 @@
 
 namespace {
 
-Bytes element(const SEC_CONFIG &sec, u32 slot)
+Bytes securityElementInSlot(const SEC_CONFIG &sec, u32 slot)
 {
     if (sec.RSNE_Type[slot] == 0)
         return {};
@@ -68,8 +68,8 @@ TEST(RsnElement, ElementListsConfiguredCiphersAndAkms)
             .AuthMode = c.auth_mode, .PairwiseCipher = c.pairwise, .GroupCipher = c.group, .PmfCfg = c.pmf};
         sec.RSNE_Type[0] = sec.RSNE_Type[1] = 2; // of its last life
         WPAMakeRSNIE(c.type, &sec);
-        EXPECT_EQ(hex(c.wpa), element(sec, 0)) << c.auth_mode << " " << c.pairwise;
-        EXPECT_EQ(hex(c.rsn), element(sec, 1)) << c.auth_mode << " " << c.pairwise;
+        EXPECT_EQ(parseHex(c.wpa), securityElementInSlot(sec, 0)) << c.auth_mode << " " << c.pairwise;
+        EXPECT_EQ(parseHex(c.rsn), securityElementInSlot(sec, 1)) << c.auth_mode << " " << c.pairwise;
     }
 
     SEC_CONFIG sec = {
@@ -82,8 +82,8 @@ TEST(RsnElement, ElementListsConfiguredCiphersAndAkms)
 TEST(RsnElement, ParserReadsNothingBeyondElementEnd)
 {
     DebugLevel = LOG_OFF;
-    const Bytes whole = hex("30 2E 0100 000FAC04 0200 000FAC02 000FAC04 0100 000FAC02 8000 0100"
-                            "0102030405060708090A0B0C0D0E0F10 000FAC06");
+    const Bytes whole = parseHex("30 2E 0100 000FAC04 0200 000FAC02 000FAC04 0100 000FAC02 8000 0100"
+                                 "0102030405060708090A0B0C0D0E0F10 000FAC06");
     const struct {
         u32 part, at, count, needs;
     } parts[] = {{0, 4, 1, 18}, {1, 10, 2, 18}, {2, 20, 1, 24}, {3, 24, 1, 26}, {4, 28, 1, 44}, {5, 44, 1, 48}};
@@ -110,7 +110,7 @@ TEST(RsnElement, ParserReadsNothingBeyondElementEnd)
         }
     }
 
-    const Bytes wpa = hex("DD 16 0050F201 0100 0050F202 0100 0050F204 0100 0050F202");
+    const Bytes wpa = parseHex("DD 16 0050F201 0100 0050F202 0100 0050F204 0100 0050F202");
     u32 count;
     EXPECT_EQ(wpa.data() + 8, WPA_ExtractSuiteFromRSNIE(wpa.data(), 24, RSNIE_GROUP_CIPHER, &count));
     EXPECT_EQ(wpa.data() + 20, WPA_ExtractSuiteFromRSNIE(wpa.data(), 24, RSNIE_AKM_LIST, &count));
@@ -170,7 +170,7 @@ TEST(RsnElement, StationElementMustMatchBss)
          AKM_WPA2PSK, 0x20, 0x20, 0, 0},
     };
     for (const auto &c : cases) {
-        const Bytes sent = hex(c.element);
+        const Bytes sent = parseHex(c.element);
         SEC_CONFIG peer = {
             .AuthMode = 0x800000, .PairwiseCipher = 0x800000, .GroupCipher = 0x800000, .PmfCfg = PEER_SHA256};
         EXPECT_EQ(c.status, WPAValidateRSNIE(&c.bss, &peer, sent.data(), u32(sent.size()))) << c.what;

@@ -17,7 +17,7 @@ constexpr u8 WCID = 3;
 constexpr u32 ETHERNET_LEN = 14;
 
 // The driver as a client: its root access point is played by the test.
-struct WpaClient : testing::Test {
+struct WpaClientLink : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
@@ -63,7 +63,7 @@ struct WpaClient : testing::Test {
     }
     void TearDown() override { root->EntryType = ENTRY_TYPE_FREE; }
 
-    void sendKeyFrameToClient(u8 msg, bool counts = true)
+    void sendKeyFrameToLink(u8 msg, bool counts = true)
     {
         if (counts)
             ap.Handshake.ReplayCounter[7]++;
@@ -72,7 +72,7 @@ struct WpaClient : testing::Test {
         frame.key.Version = 3; // a later EAPOL version than the driver's
         if (msg != EAPOL_PAIR_MSG_1) {
             std::fill_n(frame.key.Mic, 16, u8{0});
-            std::ranges::copy(air::eapolMic(2, ap.PTK, {&frame.key.Version, frame.length()}), frame.key.Mic);
+            std::ranges::copy(air::computeEapolMic(2, ap.PTK, {&frame.key.Version, frame.length()}), frame.key.Mic);
         }
         std::vector<u8> bytes(EAPOL_AT);
         std::fill_n(&bytes[10], 6, STATION_BYTE);
@@ -81,118 +81,118 @@ struct WpaClient : testing::Test {
         MlmeWakeUp(pAd);
         card.kernel.run(20000);
     }
-    void deriveAsAccessPoint()
+    void deriveAccessPointPtk()
     {
         WpaDerivePTK(ap.PMK, ap.Handshake.ANonce, ap.Handshake.AAddr, sent.back().Nonce, ap.Handshake.SAddr, ap.PTK,
                      LEN_PTK);
     }
-    u8 keyByteOf(u8 wcid) { return card.qchip.firmware->asked.stations[wcid].key.bytes[0]; }
-    u8 port() const { return pAd->MacTab.tr_entry[WCID].PortSecured; }
+    u8 firstInstalledKeyByte(u8 wcid) { return card.qchip.firmware->asked.stations[wcid].key.bytes[0]; }
+    u8 portState() const { return pAd->MacTab.tr_entry[WCID].PortSecured; }
 };
 
 } // namespace
 
-TEST_F(WpaClient, DuplicateMessage3ReinstallsNoKeys)
+TEST_F(WpaClientLink, DuplicateMessage3ReinstallsNoKeys)
 {
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
     ASSERT_EQ(1u, sent.size());
-    deriveAsAccessPoint();
-    EXPECT_EQ(PORT_NOT_SECURED, port());
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    deriveAccessPointPtk();
+    EXPECT_EQ(PORT_NOT_SECURED, portState());
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     ASSERT_EQ(2u, sent.size());
-    EXPECT_EQ(PORT_SECURED, port());
-    EXPECT_EQ(ap.PTK[PTK_TK], keyByteOf(WCID));
-    EXPECT_EQ(9, keyByteOf(100)) << "the group's";
+    EXPECT_EQ(PORT_SECURED, portState());
+    EXPECT_EQ(ap.PTK[PTK_TK], firstInstalledKeyByte(WCID));
+    EXPECT_EQ(9, firstInstalledKeyByte(100)) << "the group's";
 
     card.qchip.firmware->asked.stations[WCID].key.bytes[0] = card.qchip.firmware->asked.stations[100].key.bytes[0] = 0;
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(3u, sent.size());
-    EXPECT_EQ(0, keyByteOf(WCID) | keyByteOf(100)) << "their packet numbers would begin anew";
+    EXPECT_EQ(0, firstInstalledKeyByte(WCID) | firstInstalledKeyByte(100)) << "their packet numbers would begin anew";
 
     std::fill_n(ap.GTK, 32, u8{11});
     ap.GroupKeyId = 2;
-    sendKeyFrameToClient(EAPOL_GROUP_MSG_1);
+    sendKeyFrameToLink(EAPOL_GROUP_MSG_1);
     EXPECT_EQ(4u, sent.size());
-    EXPECT_EQ(11, keyByteOf(100));
+    EXPECT_EQ(11, firstInstalledKeyByte(100));
 }
 
 // Message 1 has no MIC: anybody can send one.
-TEST_F(WpaClient, ForgedMessage1DoesNotDisturbLink)
+TEST_F(WpaClientLink, ForgedMessage1KeepsKeysAndReplayCounter)
 {
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
-    deriveAsAccessPoint();
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
+    deriveAccessPointPtk();
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     const SEC_CONFIG before = root->SecConfig;
 
     std::fill_n(ap.Handshake.ANonce, 32, u8{66});
     ap.Handshake.ReplayCounter[0] = 0xFF;
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
     ap.Handshake.ReplayCounter[0] = 0;
     const SEC_CONFIG &sec = root->SecConfig;
     EXPECT_TRUE(std::equal(before.PTK, before.PTK + LEN_PTK, sec.PTK));
     EXPECT_TRUE(
         std::equal(before.Handshake.ReplayCounter, before.Handshake.ReplayCounter + 8, sec.Handshake.ReplayCounter));
     EXPECT_EQ(WPA_STATE_PTK_DONE, sec.Handshake.WpaState);
-    sendKeyFrameToClient(EAPOL_GROUP_MSG_1);
+    sendKeyFrameToLink(EAPOL_GROUP_MSG_1);
     EXPECT_EQ(EAPOL_KEY_DESC_RSN, sent.back().Descriptor);
     EXPECT_EQ(4u, sent.size()) << "the group message is still answered";
 }
 
-TEST_F(WpaClient, ForgedMessage1DoesNotInvalidateMessage3)
+TEST_F(WpaClientLink, ForgedMessage1DoesNotInvalidateMessage3)
 {
     const auto forge = [&] {
         std::fill_n(ap.Handshake.ANonce, 32, u8{66});
-        sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
+        sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
         std::fill_n(ap.Handshake.ANonce, 32, u8{7});
     };
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
-    deriveAsAccessPoint();
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
+    deriveAccessPointPtk();
     forge();
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     ASSERT_EQ(3u, sent.size());
-    EXPECT_EQ(PORT_SECURED, port());
-    EXPECT_EQ(ap.PTK[PTK_TK], keyByteOf(WCID));
+    EXPECT_EQ(PORT_SECURED, portState());
+    EXPECT_EQ(ap.PTK[PTK_TK], firstInstalledKeyByte(WCID));
 
     card.qchip.firmware->asked.stations[WCID].key.bytes[0] = 0;
     forge();
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3); // its answer was lost
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3); // its answer was lost
     EXPECT_EQ(5u, sent.size());
-    EXPECT_EQ(0, keyByteOf(WCID));
+    EXPECT_EQ(0, firstInstalledKeyByte(WCID));
 
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_1); // and a new key, with the same nonce
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_1); // and a new key, with the same nonce
     const u8 old = ap.PTK[PTK_TK];
-    deriveAsAccessPoint();
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    deriveAccessPointPtk();
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(7u, sent.size());
-    EXPECT_EQ(ap.PTK[PTK_TK], keyByteOf(WCID));
-    EXPECT_NE(old, keyByteOf(WCID));
+    EXPECT_EQ(ap.PTK[PTK_TK], firstInstalledKeyByte(WCID));
+    EXPECT_NE(old, firstInstalledKeyByte(WCID));
 }
 
-TEST_F(WpaClient, Message3WithoutGroupKeyOrValidMicIsRefused)
+TEST_F(WpaClientLink, Message3WithoutGroupKeyOrValidMicIsRefused)
 {
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_1);
-    deriveAsAccessPoint();
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
+    deriveAccessPointPtk();
     ap.GroupCipher = CIPHER_NONE; // the element stays, its key is empty
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(1u, sent.size());
-    EXPECT_EQ(PORT_NOT_SECURED, port());
+    EXPECT_EQ(PORT_NOT_SECURED, portState());
 
     ap.GroupCipher = CIPHER_CCMP128;
     ap.PTK[0] ^= 1;
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(1u, sent.size()) << "its MIC is wrong";
     ap.PTK[0] ^= 1;
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(2u, sent.size());
 }
 
 // Before message 1 there is no key yet, but the zeros in its place.
-TEST_F(WpaClient, EapolKeyFramesBeforeMessage1AreIgnored)
+TEST_F(WpaClientLink, EapolKeyFramesBeforeMessage1AreIgnored)
 {
     std::fill_n(ap.Handshake.ANonce, 32, u8{0});
-    sendKeyFrameToClient(EAPOL_GROUP_MSG_1);
-    sendKeyFrameToClient(EAPOL_PAIR_MSG_3);
+    sendKeyFrameToLink(EAPOL_GROUP_MSG_1);
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(0u, sent.size());
-    EXPECT_EQ(PORT_NOT_SECURED, port());
-    EXPECT_EQ(0, keyByteOf(100));
+    EXPECT_EQ(PORT_NOT_SECURED, portState());
+    EXPECT_EQ(0, firstInstalledKeyByte(100));
 }

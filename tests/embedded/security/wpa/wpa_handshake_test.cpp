@@ -34,7 +34,7 @@ struct WpaTestbed : Testbed {
         station.supplicant = std::make_unique<Passphrase>(key);
         return static_cast<Passphrase &>(*station.supplicant);
     }
-    Passphrase &wpa(Station &station) { return static_cast<Passphrase &>(*station.supplicant); }
+    Passphrase &supplicantOf(Station &station) { return static_cast<Passphrase &>(*station.supplicant); }
     // From its association on.
     MAC_TABLE_ENTRY *join(Station &station, u64 ms = 1000)
     {
@@ -58,14 +58,14 @@ struct WpaTestbed : Testbed {
             through += text;
         return through;
     }
-    u8 port(const MAC_TABLE_ENTRY *entry) const { return pAd->MacTab.tr_entry[entry->wcid].PortSecured; }
+    u8 portState(const MAC_TABLE_ENTRY *entry) const { return pAd->MacTab.tr_entry[entry->wcid].PortSecured; }
 };
 
 bool isEapol(const air::Frame &frame) { return frame.carriesData() && air::getNet16(frame.body(), 6) == air::EAPOL; }
 
 } // namespace
 
-TEST(WpaHandshake, StationExchangesDataOnlyWithKeys)
+TEST(WpaHandshake, StationExchangesDataOnlyAfterHandshake)
 {
     const struct {
         const char *name;
@@ -113,7 +113,7 @@ TEST(WpaHandshake, StationExchangesDataOnlyWithKeys)
 
         EXPECT_EQ(c.messages, wpa.receivedMessages);
         EXPECT_EQ(Texts{}, wpa.refused);
-        EXPECT_EQ(PORT_SECURED, home.port(entry));
+        EXPECT_EQ(PORT_SECURED, home.portState(entry));
         EXPECT_EQ("one all up", home.sendDataBothWays(phone));
         EXPECT_EQ(c.pairwise, phone.pairwise.cipher);
         EXPECT_EQ(c.group, phone.group[1].cipher);
@@ -152,7 +152,7 @@ TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
         std::fill_n(&packet[air::MIC], 16, u8{0});
         const Bytes ptk =
             air::derivePtk(air::derivePmk(kKey, "ci"), {phone.accessPoint(), phone.address(), anonce, snonce}, false);
-        std::ranges::copy(air::eapolMic(2, ptk, packet), &packet[air::MIC]);
+        std::ranges::copy(air::computeEapolMic(2, ptk, packet), &packet[air::MIC]);
         phone.sendRawFrame(said);
         return air::Fate::IsLost;
     };
@@ -241,11 +241,11 @@ TEST(WpaHandshake, Message1FromStationIsIgnored)
     constexpr u16 pairwise = 0x8, ack = 0x80;
     Bytes message = wpa.message(1, pairwise | ack, {});
     message[16] = 9; // a high counter
-    phone.send(air::ethernet(phone.accessPoint(), phone.address(), air::EAPOL, message));
+    phone.send(air::buildEthernetFrame(phone.accessPoint(), phone.address(), air::EAPOL, message));
     home.wait(10);
     EXPECT_EQ(0, std::memcmp(&before.ANonce, &entry->SecConfig.Handshake.ANonce, sizeof before.ANonce));
     EXPECT_EQ(WPA_STATE_MSG1_SENT, entry->SecConfig.Handshake.WpaState);
-    EXPECT_EQ(PORT_NOT_SECURED, home.port(entry));
+    EXPECT_EQ(PORT_NOT_SECURED, home.portState(entry));
 }
 
 // The key changes under way; frames in between get through, and number 2 alternates with number 1.
@@ -262,12 +262,12 @@ TEST(WpaHandshake, GroupKeyIsRenewedAtEachInterval)
         const Bytes first = phone.group[1].bytes;
         for (u8 id : {2, 1}) {
             home.wait(11500);
-            EXPECT_EQ(5, home.wpa(phone).receivedMessages.back());
+            EXPECT_EQ(5, home.supplicantOf(phone).receivedMessages.back());
             EXPECT_EQ("one all up", home.sendDataBothWays(phone));
             EXPECT_EQ("one all up", home.sendDataBothWays(laptop));
             EXPECT_NE(first, phone.group[id].bytes);
         }
-        EXPECT_EQ(Texts{}, home.wpa(phone).refused);
+        EXPECT_EQ(Texts{}, home.supplicantOf(phone).refused);
     }
 }
 
@@ -288,7 +288,7 @@ TEST(WpaHandshake, UnreachableStationGetsGroupKeyLater)
 }
 
 // A daemon on the host logs the station in; who was here before need not log in again.
-TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
+TEST(WpaHandshake, StationJoinsWithPmkFromDot1xDaemon)
 {
     WpaTestbed home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
     Station &phone = home.station("phone");
@@ -296,19 +296,19 @@ TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
     phone.supplicant = std::make_unique<Passphrase>(pmk);
     const auto timesAsked = [&] { // for an identity, by an EAPOL-Start
         u32 count = 0;
-        for (const Bytes &frame : home.stack("vn0").received())
+        for (const Bytes &frame : home.stack("vn0").takeReceivedFrames())
             count += air::getNet16(frame, 12) == air::EAPOL && frame[15] == 1;
         return count;
     };
     const MAC_TABLE_ENTRY *entry = home.join(phone);
     EXPECT_EQ(1u, timesAsked()) << "by the driver";
-    home.wpa(phone).start(phone);
+    home.supplicantOf(phone).sendEapolStart(phone);
     EXPECT_EQ(1u, timesAsked()) << "by the station";
-    EXPECT_EQ(Heard{}, home.wpa(phone).receivedMessages);
+    EXPECT_EQ(Heard{}, home.supplicantOf(phone).receivedMessages);
 
     const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload,
                           std::size_t unreadable = 0) {
-        u8 *user = home.kernel.userMap(payload.size(), payload.size() - unreadable, payload.size());
+        u8 *user = home.kernel.mapUserMemory(payload.size(), payload.size() - unreadable, payload.size());
         std::copy(payload.begin(), payload.end() - std::ptrdiff_t(unreadable), user);
         IOCTL_REQ_DATA request{.pointer = user, .length = u16(payload.size())};
         home.pAd->OS_Handle->ioctl_if = 0;
@@ -325,10 +325,10 @@ TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
     tell(Dot1xIoctlAddWPAKey, key, 32);
     EXPECT_EQ(before, Bytes(known, known + 32)) << "a key of zeros in place of one that can't be read";
     tell(Dot1xIoctlAddWPAKey, key);
-    tell(Dot1xIoctlRadiusData, air::ethernet(phone.address(), phone.accessPoint(), air::EAPOL,
-                                             std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
-    EXPECT_EQ((Heard{1, 3}), home.wpa(phone).receivedMessages);
-    EXPECT_EQ(PORT_SECURED, home.port(entry));
+    tell(Dot1xIoctlRadiusData, air::buildEthernetFrame(phone.address(), phone.accessPoint(), air::EAPOL,
+                                                       std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
+    EXPECT_EQ((Heard{1, 3}), home.supplicantOf(phone).receivedMessages);
+    EXPECT_EQ(PORT_SECURED, home.portState(entry));
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 
     phone.leave();
@@ -336,8 +336,8 @@ TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
     timesAsked();
     home.join(phone);
     EXPECT_EQ(0u, timesAsked());
-    EXPECT_EQ((Heard{1, 3, 1, 3}), home.wpa(phone).receivedMessages);
-    EXPECT_EQ(16u, home.wpa(phone).pmkid.size());
+    EXPECT_EQ((Heard{1, 3, 1, 3}), home.supplicantOf(phone).receivedMessages);
+    EXPECT_EQ(16u, home.supplicantOf(phone).pmkid.size());
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
@@ -360,9 +360,9 @@ TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
     home.wait(950);
     flags_set(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     home.stack("vn0").send(
-        air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(900)));
-    home.kernel.send("vn0",
-                     air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
+        air::buildEthernetFrame(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(900)));
+    home.kernel.send(
+        "vn0", air::buildEthernetFrame(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
     phone.sendRawFrame(request); // while the chip has that frame
     home.wait(30);
     flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
@@ -401,7 +401,7 @@ TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
         home.wait(late_ms);
         laptop.sendRawFrame(late);
         home.wait(3000);
-        EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).receivedMessages);
+        EXPECT_EQ((Heard{1, 3, 5}), home.supplicantOf(laptop).receivedMessages);
         EXPECT_EQ("one all up", home.sendDataBothWays(laptop));
     }
 }
@@ -416,12 +416,12 @@ TEST(WpaHandshake, UnencryptedEapolOfSecuredStationIsNotForwarded)
     home.join(phone);
     home.join(laptop);
     Stack lan = home.stack("vn0");
-    lan.received();
-    laptop.received();
+    lan.takeReceivedFrames();
+    laptop.takeReceivedFrames();
     const auto send = [&](const air::Address &to) {
-        phone.send(air::ethernet(to, phone.address(), air::EAPOL, std::array<u8, 4>{1, 0, 0, 0}));
+        phone.send(air::buildEthernetFrame(to, phone.address(), air::EAPOL, std::array<u8, 4>{1, 0, 0, 0}));
         home.wait(5);
-        return lan.received().size() + laptop.received().size();
+        return lan.takeReceivedFrames().size() + laptop.takeReceivedFrames().size();
     };
     const air::Address host{2, 2, 2, 2, 2, 2};
     EXPECT_EQ(1u, send(host));
@@ -441,7 +441,7 @@ TEST(WpaHandshake, ForgedEapolStartBeginsNoWps)
     Passphrase &wpa = home.setPassphrase(phone);
     home.join(phone);
     const air::Key key = std::exchange(phone.pairwise, {});
-    wpa.start(phone);
+    wpa.sendEapolStart(phone);
     phone.pairwise = key;
     home.wait(30'000);
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
@@ -469,7 +469,7 @@ TEST(WpaHandshake, SucceedsAfterFailedAllocation)
 }
 
 // Nothing renews the key later: it has to come in the first place.
-TEST(WpaHandshake, GroupKeyIsInstalledLaterAfterFailedAllocation)
+TEST(WpaHandshake, GroupKeyInstallIsRetriedAfterFailedAllocation)
 {
     WpaTestbed home(kWpa2 + "RekeyMethod=DISABLE\n");
     WDEV &wdev = home.pAd->ApCfg.MBSSID[0].wdev;
@@ -518,19 +518,19 @@ TEST(WpaHandshake, Dot1xDaemonLearnsOfNewAssociation)
     phone.supplicant = std::make_unique<Passphrase>(Bytes(32, 0x5A));
     const auto timesTold = [&] {
         u32 count = 0;
-        for (const Bytes &frame : home.stack("vn0").received())
+        for (const Bytes &frame : home.stack("vn0").takeReceivedFrames())
             count += air::getNet16(frame, 12) == air::EAPOL && frame[14] == 0xDD;
         return count;
     };
     home.join(phone);
     EXPECT_EQ(0u, timesTold());
-    phone.vanish();
+    phone.leaveSilently();
     home.join(phone);
     EXPECT_EQ(1u, timesTold());
 }
 
 // Two within a minute, and the network is quiet for another.
-TEST(WpaHandshake, ForgedMicFailureReportsAreIgnored)
+TEST(WpaHandshake, OnlyValidMicFailureReportsStartCountermeasures)
 {
     WpaTestbed home(kWpa);
     Station &phone = home.station("phone"), &laptop = home.station("laptop");
@@ -541,7 +541,7 @@ TEST(WpaHandshake, ForgedMicFailureReportsAreIgnored)
     Bytes forged = wpa.message(0, 0xF00, {}); // MIC, secure, error, request
     forged[81] ^= 1;                          // in its MIC
     for (u32 i = 0; i < 3; i++)
-        phone.send(air::ethernet(phone.accessPoint(), phone.address(), air::EAPOL, forged));
+        phone.send(air::buildEthernetFrame(phone.accessPoint(), phone.address(), air::EAPOL, forged));
     wpa.reportMicFailure(phone);
     home.wait(20);
     EXPECT_TRUE(phone.joined() && laptop.joined());
@@ -633,7 +633,8 @@ TEST(WpaHandshake, ReplayedFramesCauseNoUnencryptedDataOrPnReuse)
                 villain.sendRawFrame(frame);
             } else if (dice() % 3) {
                 const air::Address to = dice() % 3 ? guest.address() : air::BROADCAST_ADDRESS;
-                home.kernel.send("vn0", air::ethernet(to, lan, air::TEST_ETHERTYPE, Bytes(dice() % 2 ? 90 : 900)));
+                home.kernel.send("vn0",
+                                 air::buildEthernetFrame(to, lan, air::TEST_ETHERTYPE, Bytes(dice() % 2 ? 90 : 900)));
                 guest.sendMessage(lan, "up");
             } else {
                 home.wait(dice() % 300);
@@ -680,8 +681,8 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
         phone.doze();
         const u64 beacons = phone.counted.beacons; // the next one will tell it
         home.kernel.runUntil([&] { return phone.counted.beacons > beacons; }, 200'000);
-        home.kernel.send("vn0",
-                         air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
+        home.kernel.send("vn0", air::buildEthernetFrame(phone.address(), home.stack("vn0").address(),
+                                                        air::TEST_ETHERTYPE, Bytes(90)));
         request[1] |= wep ? 0 : air::POWER_MANAGEMENT;
         phone.sendRawFrame(request);
         home.wait(500);
@@ -711,7 +712,7 @@ TEST(WpaHandshake, GroupKeyIsRenewedAfterConfiguredPacketCount)
     NetDevice *dev = testbed.kernel.device("vn0");
     const u64 before = dev->netdev_ops->get_stats(dev)->tx_packets;
     for (u32 i = 0; i < frames; i++) {
-        testbed.kernel.send("vn0", air::ethernet(air::BROADCAST_ADDRESS, lan.address(), "news"));
+        testbed.kernel.send("vn0", air::buildEthernetFrame(air::BROADCAST_ADDRESS, lan.address(), "news"));
         testbed.kernel.run(500);
     }
     testbed.wait(3000);
