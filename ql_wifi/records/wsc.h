@@ -1,20 +1,21 @@
-// Wi-Fi Protected Setup of a BSS or an AP-client link.
+// State of WPS (Wi-Fi Protected Setup). Each BSS and each client link has a WSC_CTRL record. Its WscState and WscStatus
+// show how far a WPS exchange has come.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/task.h"
 
-enum : u32 { WSC_ENROLLEE = 1, WSC_PROXY = 2, WSC_REGISTRAR = 4 }; // WscConfMode
-enum : u32 { WSC_PIN_MODE = 1, WSC_PBC_MODE = 2 };                 // WscMode
+enum : u32 { WSC_ENROLLEE = 1, WSC_PROXY = 2, WSC_REGISTRAR = 4 }; // bits of WscConfMode: roles in WPS
+enum : u32 { WSC_PIN_MODE = 1, WSC_PBC_MODE = 2 };                 // values of WscMode
 enum : u8 { WSC_CONF_STATUS_UNCONFIGURED = 1, WSC_CONF_STATUS_CONFIGURED = 2 };
 
-enum : u32 { // WscState: a message's name stands for the one that was sent last
+enum : u32 { // WscState. SENT_M1 to SENT_M8 name the message that was sent last.
     WSC_STATE_OFF = 0,
     WSC_STATE_M2D_ACKED = 1,
-    WSC_STATE_PBC_SCAN = 2, // a link searches for an access point whose button was pushed
-    WSC_STATE_READY = 3,    // armed, and no exchange runs
+    WSC_STATE_PBC_SCAN = 2, // a client link searches for its WPS access point
+    WSC_STATE_READY = 3,    // no exchange is running, and a new one may begin
     WSC_STATE_CONFIGURED = 4,
-    WSC_STATE_LINK_UP = 5, // a link is associated for the setup
+    WSC_STATE_LINK_UP = 5, // a client link has associated to begin WPS
     WSC_STATE_SENT_EAPOL_START = 9,
     WSC_STATE_WAIT_START = 11,
     WSC_STATE_WAIT_M1 = 12,
@@ -29,9 +30,9 @@ enum : u32 { // WscState: a message's name stands for the one that was sent last
     WSC_STATE_SENT_M7 = 23,
     WSC_STATE_SENT_M8 = 24,
     WSC_STATE_SENT_DONE = 25,
-    WSC_STATE_WAIT_EAPFAIL = 26, // a link has received its settings
+    WSC_STATE_WAIT_EAPFAIL = 26, // a client link has its settings, and waits for EAP-Failure
 };
-enum : u32 { // WscStatus, as the daemon reads it
+enum : u32 { // WscStatus: progress and result of WPS. The WPS daemon reads this number.
     WSC_STATUS_NONE = 0,
     WSC_STATUS_IDLE = 1,
     WSC_STATUS_FAIL = 2,
@@ -66,9 +67,9 @@ enum : u32 { // WscStatus, as the daemon reads it
     WSC_STATUS_PBC_NO_AP = 0x102,
     WSC_STATUS_PBC_SESSION_OVERLAP = 0x109,
 };
-enum : u16 { WSC_DPID_PIN = 0, WSC_DPID_PBC = 4 }; // device password identifiers
+enum : u16 { WSC_DPID_PIN = 0, WSC_DPID_PBC = 4 }; // Device Password ID of WPS
 
-enum : u8 { // UserSetDeviceInfo: texts that the profile gives
+enum : u8 { // bits of UserSetDeviceInfo: device texts that the profile has set
     WSC_USER_MANUFACTURER = 0x01,
     WSC_USER_MODEL_NAME = 0x02,
     WSC_USER_DEVICE_NAME = 0x04,
@@ -78,7 +79,8 @@ enum : u8 { // UserSetDeviceInfo: texts that the profile gives
 
 constexpr u32 WSC_IE_MAX = 512;
 
-struct WSC_DEV_INFO { // one side of an exchange. Arrays are in network order
+// Device information that one side of a WPS exchange sends. Numbers in u8 arrays are in network byte order.
+struct WSC_DEV_INFO {
     u8 Version, Version2;
     u8 Uuid[16];
     u8 MacAddr[ADDR_LEN];
@@ -92,7 +94,7 @@ struct WSC_DEV_INFO { // one side of an exchange. Arrays are in network order
     u8 RfBand;
     u8 OsVersion[4];
     u8 AssocState[2], DevPwdId[2];
-    u16 ConfigError; // host order
+    u16 ConfigError; // in host byte order
     u8 Ssid[32];
 };
 
@@ -103,21 +105,21 @@ struct WSC_MSG_BUF {
     u8 Data[2048];
 };
 
-struct WSC_REG_DATA { // of one exchange
+struct WSC_REG_DATA { // Data of one WPS exchange: device information, nonces, keys and hashes.
     WSC_DEV_INFO SelfInfo, PeerInfo;
     u8 DhRandom[WSC_PUBLIC_KEY_LEN];
-    u8 ReComputePke; // the next M1 needs a new key pair
+    u8 ReComputePke; // 1: the next M1 is sent with a new key pair
     u8 Pke[WSC_PUBLIC_KEY_LEN], Pkr[WSC_PUBLIC_KEY_LEN];
     u8 SecretKey[WSC_PUBLIC_KEY_LEN];
-    u8 ApEncrSettings[1024];    // deciphered
-    WSC_MSG_BUF LastTx, LastRx; // each message authenticates the one before it
+    u8 ApEncrSettings[1024];    // decrypted settings of the last message (M4 to M8)
+    WSC_MSG_BUF LastTx, LastRx; // the authenticator of a message also covers the message before it
     char PIN[8];
-    u8 PinLen; // 4 or 8
+    u8 PinLen; // number of digits: 4 or 8
     u8 AuthKey[32], KeyWrapKey[16], Emsk[32];
     u8 EnrolleeNonce[WSC_NONCE_LEN], RegistrarNonce[WSC_NONCE_LEN], SelfNonce[WSC_NONCE_LEN];
     u8 Psk1[16], Psk2[16];
     u8 EHash1[32], EHash2[32];
-    // Our secret nonces. A registrar's are replaced by the enrollee's when these arrive.
+    // Our own secret nonces. In a registrar's exchange, M5 and M7 overwrite them with the enrollee's secret nonces.
     u8 Es1[WSC_NONCE_LEN], Es2[WSC_NONCE_LEN];
     u8 RHash1[32], RHash2[32];
     u8 Rs1[WSC_NONCE_LEN], Rs2[WSC_NONCE_LEN];
@@ -128,10 +130,10 @@ struct NDIS_802_11_SSID {
     char Ssid[SSID_LEN_MAX];
 };
 
-struct WSC_CREDENTIAL { // a query copies it to the caller: the layout is fixed
+struct WSC_CREDENTIAL { // Settings of one network. The layout is fixed, because queries copy this record to user space.
     u32 SsidLength;
     char Ssid[SSID_LEN_MAX];
-    u16 AuthType, EncrType; // as protected setup numbers them
+    u16 AuthType, EncrType; // numbers of the WPS attributes, see wsc_types.h
     u8 Key[64];
     u16 KeyLength;
     u8 MacAddr[ADDR_LEN];
@@ -143,71 +145,76 @@ struct WSC_PROFILE {
 };
 static_assert(sizeof(WSC_CREDENTIAL) == 116 && sizeof(WSC_PROFILE) == 936);
 
-struct WSC_PEER_INFO { // texts of the peer with which the exchange runs
+struct WSC_PEER_INFO { // Device texts of the last WPS peer. Queries copy this record to user space.
     char DeviceName[32], Manufacturer[64], ModelName[32], ModelNumber[32], SerialNumber[32];
     u8 MacAddr[ADDR_LEN];
 };
 static_assert(sizeof(WSC_PEER_INFO) == 198);
 
 struct WSC_ELEMENT {
-    u16 ValueLen; // 0: none
+    u16 ValueLen; // length of the element in Value. 0: there is no element
     u8 Value[WSC_IE_MAX];
 };
 
 struct WSC_PEER_ENTRY {
     u8 MacAddr[ADDR_LEN];
-    u8 Uuid[16]; // of a station whose button was pushed; zeros: it sent none
-    u32 Time;    // jiffies, when it was heard last
+    u8 Uuid[16]; // UUID of a station that requests WPS by push button. Zeros: unknown.
+    u32 Time;    // time of the station's last request, in ticks
 };
-struct WSC_PEER_LIST { // in the order in which they asked
+struct WSC_PEER_LIST { // in the order of the stations' first requests
     u8 Num;
     WSC_PEER_ENTRY Entry[32];
 };
 
-struct WSC_SELECTED { // what beacons and probe responses say of the registrar that is ready
+struct WSC_SELECTED { // The selected registrar, as beacons and probe responses announce it.
     u16 DevPwdId, ConfigMethods;
-    u8 AddrNum; // stations that it waits for; 0: any station
+    u8 AddrNum; // number of stations in Addr that may begin WPS. 0: any station may
     u8 Addr[5][ADDR_LEN];
 };
 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
-    u32 WscConfMode;       // WSC_ENROLLEE and so on; 0: off
-    u32 SuspendedConfMode; // WscConfMode as configured, while setup is off: the network is hidden, or its cipher weak
+    u32 WscConfMode; // roles (WSC_ENROLLEE, WSC_PROXY, WSC_REGISTRAR). 0: WPS is off
+    // The configured WscConfMode while WPS is suspended, because the SSID is hidden or the cipher is weak.
+    u32 SuspendedConfMode;
     u32 WscMode;
     u8 WscConfStatus;
     u16 WscConfigMethods;
-    u32 WscPinCode; // the peer's, for this run
+    u32 WscPinCode; // the enrollee's PIN, entered for this WPS window. 0: none
     u8 WscPinCodeLen;
     u8 Wsc4digitPinCode;
-    u32 WscEnrolleePinCode; // the interface's own
+    u32 WscEnrolleePinCode; // the interface's own PIN, which a registrar has to know
     u8 WscEnrolleePinCodeLen;
-    u32 WscLastPinCode; // the PIN to which WscPinFailed refers
+    u32 WscLastPinCode; // the last PIN that was entered. WscPinFailed refers to it
     WSC_REG_DATA RegData;
-    WSC_PROFILE WscProfile; // received by a link, or made for a BSS
+    WSC_PROFILE WscProfile; // credentials that were received, or built from a BSS's settings
     WSC_PEER_INFO WscPeerInfo;
-    // The network that a link looks for during a run, instead of the configured one. No SSID: the configured one. BSSID
-    // zeros: any.
+    // The network that a client link joins for WPS. Without an SSID here, the link joins its configured network. A
+    // BSSID of zeros stands for any access point with this SSID.
     NDIS_802_11_SSID WscSsid;
     u8 WscBssid[ADDR_LEN];
-    u8 WscPBCBssCount; // networks with a pushed button that its search found
-    u8 WscPBCBandPref; // which one to take if both bands have one. 0: 2.4 GHz, 1: 5 GHz, else the first found
-    u8 ScanPause;      // joins that a PIN run skips before its next scan, so that other links can join
-    u8 HasLinkHold;    // 1: a search for a button has added 1 to the link's Holds, and its end takes that back
-    // A setup moved the band from HomeChannel to WpsChannel. It returns when the setup ends without a network.
-    // HomeChannel 0: it did not move.
+    u8 WscPBCBssCount; // number of devices in the last scan that offer WPS by push button
+    // The preferred band if a device offers WPS by push button on both bands. 0: 2.4 GHz, 1: 5 GHz, else the band that
+    // was found first.
+    u8 WscPBCBandPref;
+    u8 ScanPause;   // WPS by PIN: join requests to skip before the next scan. Other links can join meanwhile.
+    u8 HasLinkHold; // 1: the scan for a push button has raised the link's Holds by 1, and lowers Holds when it ends
+    // WPS has switched the link's band from HomeChannel to WpsChannel. The band returns to HomeChannel if WPS ends
+    // without a network. HomeChannel is 0 if WPS has not switched the channel.
     u8 HomeChannel, WpsChannel;
 
-    // The exchange that is under way.
+    // State of the WPS window and of the current WPS exchange.
     u32 WscStatus, WscState;
-    u32 WscActionMode; // the role taken for the current message: WSC_ENROLLEE and so on
-    u8 bWscTrigger;    // 1: a run is on
+    u32 WscActionMode; // role in which the last message was handled: WSC_ENROLLEE, WSC_PROXY or WSC_REGISTRAR
+    u8 bWscTrigger;    // 1: the WPS window is open
     u8 bConfWithoutTrigger, WscPinFailed;
-    u32 WscSelReg; // a registrar on the network is ready, as SelectedByDaemon says
+    u32 WscSelReg; // 1: an external registrar is selected. SelectedByDaemon describes it.
     WSC_SELECTED SelectedByDaemon;
-    WSC_PEER_ENTRY ReservedStation; // the only station that may begin an exchange, and since when; zeros: any may
-    u8 EntryIfIdx;                  // the BSS, or 0x20 | the link
-    u8 EntryAddr[ADDR_LEN];         // of the peer; zeros: none
+    // The only station that may begin a WPS exchange, for 30 s after Time. Zeros: any station may. Without effect while
+    // the user has opened a WPS window.
+    WSC_PEER_ENTRY ReservedStation;
+    u8 EntryIfIdx;          // index of the BSS, or WSC_ENTRY_APCLI | index of the client link
+    u8 EntryAddr[ADDR_LEN]; // MAC address of the exchange's peer. Zeros: there is no peer
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
     u8 bUPnPExchangeActive, bUPnPMsgTimerRunning, bUPnPMsgTimerPending;
     u32 RegistrarID;
@@ -216,19 +223,20 @@ struct WSC_CTRL {
     VSMP_TIMER EapolTimer;
     u8 Wsc2MinsTimerRunning;
     VSMP_TIMER Wsc2MinsTimer;
-    u8 WscPBCTimerRunning; // of a client link, like the next two timers
+    u8 WscPBCTimerRunning; // WscPBCTimer, WscScanTimer and WscProfileRetryTimer exist only for client links.
     VSMP_TIMER WscPBCTimer;
     u8 WscScanTimerRunning, WscProfileRetryTimerRunning;
     VSMP_TIMER WscScanTimer, WscProfileRetryTimer;
-    WSC_PEER_LIST WscPeerList; // stations that want to be set up
+    WSC_PEER_LIST WscPeerList; // stations that have requested WPS
     u8 M2DTimerRunning;
     s32 M2DAckBalance;
     VSMP_TIMER M2DTimer;
-    WSC_ELEMENT WscIEBeacon, WscIEProbeResp; // bodies, ready for the frames
+    WSC_ELEMENT WscIEBeacon, WscIEProbeResp; // whole elements, as frames contain them
 
-    char WpaPsk[64]; // the passphrase that stations get
+    char WpaPsk[64]; // passphrase or PSK that WPS sends to stations
     u32 WpaPskLen;
-    u32 WscKeyASCII; // form of a generated one: 0 hexadecimal, 1 of any length, else the length
+    // The format of a generated passphrase. 0: 64 hexadecimal digits, 1: a random length, 8 to 63: this length.
+    u32 WscKeyASCII;
     NDIS_802_11_SSID WscDefaultSSID;
     u8 WscSecurityMode;
     u8 Wsc_Uuid_E[16];
@@ -243,14 +251,16 @@ struct WSC_CTRL {
     u8 bWscFragment;
     u16 WscFragSize;
     u16 ExtraTag;
-    u8 ExtraType;                // of WscExtraTlvData: 0 a text, else bytes
-    u8 ExtraData[247], ExtraLen; // as much as fits into an element
+    u8 ExtraType; // format of the command "WscExtraTlvData". 0: text, else hexadecimal bytes
+    // ExtraData: value of the user-defined attribute. An element has no room for a longer value.
+    u8 ExtraData[247], ExtraLen;
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
-    u8 NeedsRestart; // 1: the BSS has new settings, and still has to restart with them
+    u8 NeedsRestart; // 1: the BSS has new settings, and must still restart to use them
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
-    u32 WscRxBufLen, WscTxBufLen; // 0: no message is being received or sent in fragments
-    u32 WscTxPos;                 // where the next fragment begins
+    // length of the message that is received or sent in fragments. 0: there is no such message
+    u32 WscRxBufLen, WscTxBufLen;
+    u32 WscTxPos; // offset of the next fragment in WscTxBuf
     u8 WscTxOpCode;
     u8 WscRxBuf[1600], WscTxBuf[1600];
 };
@@ -260,11 +270,14 @@ inline bool is_wps_window_open(const WSC_CTRL &wsc) { return wsc.WscConfMode && 
 struct MLME_QUEUE_ELEM;
 
 struct WSC_CARD_STATE {
-    u8 WscHdrPshBtnEn; // the card has a push button
+    u8 WscHdrPshBtnEn; // 1: the card has a push button
     u8 WscHdrPshBtnCnt;
-    char WscOobPassphrase[64]; // the passphrase of a network with factory settings; empty: none
-    u32 WriteWscCfgToDatFile;  // a bit for each BSS and link whose settings the setup task has to write to the profile
-    WSC_PEER_LIST WscPBCStations; // stations whose button was pushed, four at most
-    u8 WscPBCOverlap;             // 1: there are two or more of these, and no setup by button begins
-    MLME_QUEUE_ELEM *pWscElem;    // the setup task's messages: the waiting one, the one in work. Null: there is no task
+    char WscOobPassphrase[64]; // passphrase that a BSS gets with its factory settings. Empty: none
+    // A bit for each BSS and client link whose settings the WPS task still has to write to the profile.
+    u32 WriteWscCfgToDatFile;
+    WSC_PEER_LIST WscPBCStations; // stations that request WPS by push button, 4 at most
+    u8 WscPBCOverlap;             // 1: several stations request WPS by push button, and none of them may begin
+    // Two messages of the WPS task: the waiting message, then the message that the task handles. Null: WPS messages are
+    // dropped.
+    MLME_QUEUE_ELEM *pWscElem;
 };

@@ -16,7 +16,7 @@ void set_big_integer(BIG_INTEGER *number, u32 value)
     number->Signed = 1;
 }
 
-// Sets the number's lengths from its words.
+// Sets ArrayLength and IntegerLength from the number's words.
 void BigInteger_ClearHighBits(BIG_INTEGER *number)
 {
     u32 words = BIG_INTEGER_WORDS;
@@ -34,8 +34,8 @@ bool magnitude_equals(const BIG_INTEGER &number, u32 value)
     return number.ArrayLength == 1 && number.IntegerArray[0] == value;
 }
 
-// --- magnitudes ------------------------------------------------------------------------------------------------------
-// Adds factor * words to a number's words, and carries as far as it takes.
+// --- arithmetic on arrays of words -----------------------------------------------------------------------------------
+// Adds words * factor to the words at "to". The carry may change words after the first "count" words, too.
 void add_product(u32 *to, const u32 *words, u32 count, u32 factor)
 {
     u64 carry = 0;
@@ -96,7 +96,7 @@ bool check_product_length(const char *caller, const BIG_INTEGER &a, const BIG_IN
 
 } // namespace
 
-// --- bytes -----------------------------------------------------------------------------------------------------------
+// --- conversion and comparison ---------------------------------------------------------------------------------------
 int BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *number)
 {
     if (bytes.size() > MODULUS_LEN)
@@ -155,7 +155,7 @@ void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *pro
     *product = result;
 }
 
-// Each product of two different words counts twice: it is computed once, then doubled.
+// Squares a number. Each product of two different words occurs twice in the result, so it is computed once and doubled.
 void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
 {
     if (!check_product_length(__func__, number, number, square))
@@ -182,7 +182,7 @@ void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
     *square = result;
 }
 
-// Works bit by bit, which is slow: the driver divides for the exponents 1 and 2 only.
+// Divides bit by bit. This is slow, but the driver divides only for the exponents 1 and 2.
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder)
 {
@@ -210,7 +210,7 @@ void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG
     *remainder = rest;
 }
 
-// --- powers ----------------------------------------------------------------------------------------------------------
+// --- modular exponentiation ------------------------------------------------------------------------------------------
 const u8 WPS_DH_P_VALUE[MODULUS_LEN] = {
     0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xC9, 0x0F, 0xDA, 0xA2, 0x21, 0x68, 0xC2, 0x34, 0xC4, 0xC6,
     0x62, 0x8B, 0x80, 0xDC, 0x1C, 0xD1, 0x29, 0x02, 0x4E, 0x08, 0x8A, 0x67, 0xCC, 0x74, 0x02, 0x0B, 0xBE, 0xA6,
@@ -225,9 +225,9 @@ const u8 WPS_DH_P_VALUE[MODULUS_LEN] = {
     0xCA, 0x23, 0x73, 0x27, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
 };
 
-// R is 2^1536. A number times R, modulo the modulus, is its Montgomery form, and a reduction divides by R.
+// R^2 modulo WPS_DH_P_VALUE, where R is 2^1536. A number is converted to its Montgomery form by multiplying it by R,
+// modulo the modulus. A Montgomery reduction divides by R.
 static constexpr u8 kSquareOfR[MODULUS_LEN] = {
-    // modulo the modulus
     0xE3, 0xB3, 0x3C, 0x72, 0x59, 0x54, 0x1C, 0x01, 0xEE, 0x9C, 0x9A, 0x21, 0x6C, 0xC1, 0xEB, 0xD2, 0xAE, 0x59,
     0x41, 0x04, 0x79, 0x29, 0xA1, 0xC7, 0xE9, 0xC3, 0xFA, 0x02, 0xCC, 0x24, 0x56, 0xEF, 0x10, 0x26, 0x30, 0xFA,
     0x9A, 0x36, 0xA5, 0x1F, 0x57, 0xB5, 0x93, 0x48, 0x67, 0x98, 0x44, 0x60, 0x0B, 0xE4, 0x96, 0x47, 0xA8, 0x7C,
@@ -256,7 +256,7 @@ void BigInteger_Montgomery_Reduction(const BIG_INTEGER &number, const BIG_INTEGE
 namespace {
 
 struct POWERS {
-    BIG_INTEGER of_base[16]; // in Montgomery form, as are the others
+    BIG_INTEGER of_base[16]; // of_base[n] is base^n. of_base and power are in Montgomery form
     BIG_INTEGER power, product;
     const BIG_INTEGER *modulus;
 };
@@ -267,7 +267,7 @@ void montgomery_multiply(POWERS *p, const BIG_INTEGER &a, const BIG_INTEGER &b, 
     BigInteger_Montgomery_Reduction(p->product, *p->modulus, result);
 }
 
-// Raises the power by the exponent's next four bits.
+// Applies the next four bits of the exponent: power becomes power^16 * base^digit.
 void apply_exponent_digit(POWERS *p, u32 digit)
 {
     for (u32 bit = 0; bit < 4; bit++) {
@@ -285,7 +285,7 @@ void compute_modular_power(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER
     montgomery_multiply(p, base, square_of_r, &p->of_base[1]);
     for (u32 i = 2; i < 16; i++)
         montgomery_multiply(p, p->of_base[i - 1], p->of_base[1], &p->of_base[i]);
-    BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // 1 in Montgomery form
+    BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // power = 1, in Montgomery form
     for (u32 nth = exponent.IntegerLength; nth > 0; nth--) {
         const u8 byte = BigInteger_GetByteValue(exponent, nth);
         apply_exponent_digit(p, byte >> 4);

@@ -1,5 +1,5 @@
-// Whole numbers for the key exchange: up to 1536 bits, and the products of two such numbers. A function may write its
-// result over one of its operands.
+// Integers for the Diffie-Hellman key exchange of WPS: numbers of up to 1536 bits, and the products of two such
+// numbers. A function may write its result over one of its operands.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,30 +9,35 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 MODULUS_WORDS = 48, MODULUS_LEN = 4 * MODULUS_WORDS;
-constexpr u32 BIG_INTEGER_WORDS = 2 * MODULUS_WORDS + 1; // one more for a carry
+constexpr u32 BIG_INTEGER_WORDS = 2 * MODULUS_WORDS + 1; // the product of two such numbers, and a word for the carry
 
 struct BIG_INTEGER {
-    u32 IntegerArray[BIG_INTEGER_WORDS]; // the least significant word first; 0 behind those in use
-    u32 ArrayLength, IntegerLength;      // words and bytes in use: one of each for 0
-    s32 Signed;                          // 1 or -1
+    u32 IntegerArray[BIG_INTEGER_WORDS]; // least significant word first. Unused words are 0
+    u32 ArrayLength, IntegerLength;      // words and bytes in use. Both are 1 for the number 0
+    s32 Signed;                          // sign of the number: 1 or -1
 };
 
-int BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *);          // in network order. FALSE: over MODULUS_LEN
-void BigInteger_BI2Bin(const BIG_INTEGER &, u8 *out, u32 *len);           // no leading zeros. *len 0: too little room
-u8 BigInteger_GetByteValue(const BIG_INTEGER &, u32 nth);                 // 1: the least significant byte
-int BigInteger_UnsignedCompare(const BIG_INTEGER &, const BIG_INTEGER &); // 1, 0 or -1
+// Reads a number in network byte order. FALSE: there are more than MODULUS_LEN bytes.
+int BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *);
+// Writes a number in network byte order, without leading zeros. *len is the size of "out", and then the number of bytes
+// written. *len is 0 if "out" is too small.
+void BigInteger_BI2Bin(const BIG_INTEGER &, u8 *out, u32 *len);
+// Returns a byte of the number. "nth" is 1 for the least significant byte.
+u8 BigInteger_GetByteValue(const BIG_INTEGER &, u32 nth);
+// Compares two numbers without their signs. Returns 1, 0 or -1.
+int BigInteger_UnsignedCompare(const BIG_INTEGER &, const BIG_INTEGER &);
 
 void BigInteger_Add(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *sum);
 void BigInteger_Sub(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *difference);
-void BigInteger_Mul(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *product); // of two 1536-bit numbers
+void BigInteger_Mul(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *product); // operands: up to 1536 bits each
 void BigInteger_Square(const BIG_INTEGER &, BIG_INTEGER *square);
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder);
 
-// The modulus of the 1536-bit group. Reduction and powers work with no other: its lowest word is all ones, which makes
-// the factor of each reduction step 1.
+// The modulus of the 1536-bit Diffie-Hellman group. The two Montgomery functions work only with this modulus: its
+// lowest word is all ones, which makes the factor of each reduction step 1.
 extern const u8 WPS_DH_P_VALUE[MODULUS_LEN];
 void BigInteger_Montgomery_Reduction(const BIG_INTEGER &, const BIG_INTEGER &modulus, BIG_INTEGER *result);
-// FALSE: another modulus, or no memory.
+// Computes base^exponent modulo the modulus. FALSE: the modulus is not WPS_DH_P_VALUE, or there is no memory.
 [[nodiscard]] int BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *, const BIG_INTEGER &base, const BIG_INTEGER &exponent,
                                                const BIG_INTEGER &modulus, BIG_INTEGER *result);

@@ -24,7 +24,7 @@
 
 #include <algorithm>
 
-static WSC_CTRL *find_wsc_record(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx) // null: there is none
+static WSC_CTRL *find_wsc_record(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx) // null: the index is too high
 {
     if (is_apcli)
         return idx < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[idx].WscControl : nullptr;
@@ -54,7 +54,8 @@ void WscUpdateBeacon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 }
 
 // --- timers ----------------------------------------------------------------------------------------------------------
-// Ends the hold that a link's search for a pushed button has on the link: it may join its own network again.
+// Removes the hold that a scan for a push button has placed on the link. The link may then join its configured network
+// again.
 static void allow_link_reconnect(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (!wsc->HasLinkHold)
@@ -63,14 +64,15 @@ static void allow_link_reconnect(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     pAd->ApCfg.ApCliTab[wsc_interface_index(*wsc)].Holds--;
 }
 
-// Ends a run after its two minutes.
+// Closes the WPS window after its two minutes.
 static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     LOG(LOG_CFG, LOG_TRACE, "Wsc2MinsTimerRunning is %s\n",
         wsc->Wsc2MinsTimerRunning ? "TRUE, reset WscState to WSC_STATE_OFF" : "FALSE");
     if (!wsc->Wsc2MinsTimerRunning)
         return;
-    // The link has to leave its setup association, which carries no data. Without memory: again in a second.
+    // The link has to leave the association that it used for WPS, because this association carries no data. If there is
+    // no memory for the command, the timer tries again after 1 s.
     if (is_link(*wsc) && is_wps_window_open(*wsc) && !WscApCliLinkDown(pAd, *wsc)) {
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
@@ -156,10 +158,11 @@ void WscStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHIN
     });
 }
 
-// --- who we are ------------------------------------------------------------------------------------------------------
+// --- UUID and device information -------------------------------------------------------------------------------------
 void WscGenerateUUID(VSMP_ADAPTER *pAd, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli)
 {
-    constexpr u64 second = 10'000'000, since_1582 = 0x01B21DD213814000; // in steps of 100 ns, to 1970
+    // Both constants are in units of 100 ns. since_1582 is the time from 1582 to 1970.
+    constexpr u64 second = 10'000'000, since_1582 = 0x01B21DD213814000;
     constexpr u32 same_each_time = 5460;
     const u8 *mac = is_apcli ? pAd->ApCfg.ApCliTab[idx].wdev.if_addr : pAd->ApCfg.MBSSID[idx].wdev.if_addr;
     const u64 time = (use_current_time ? VSMP_GetCurrentSystemTime(nullptr) : same_each_time) * second + since_1582;
@@ -200,10 +203,10 @@ void WscUUIDInit(VSMP_ADAPTER *pAd, u32 idx, u8 is_apcli)
         wsc->bEnableWpsV2 = TRUE;
         clear_wps_exchange(wsc);
         WscClearPeerList(pAd, &wsc->WscPeerList);
-        generate_own_uuid(pAd, wsc, 0); // both links are the same device
+        generate_own_uuid(pAd, wsc, 0); // both client links are one device, and have the UUID of link 0
     } else {
         LOG(LOG_CFG, LOG_TRACE, "Generate UUID for apidx(%d)\n", idx);
-        if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // otherwise the profile has set it
+        if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // the profile has set no UUID
             generate_own_uuid(pAd, wsc, idx);
         hex_dump("UUID", wsc->Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
     }
@@ -272,7 +275,7 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
     LOG(LOG_CFG, LOG_TRACE, "<----- WscInitRegistrarPair\n");
 }
 
-// --- on, and off -----------------------------------------------------------------------------------------------------
+// --- start and stop --------------------------------------------------------------------------------------------------
 void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
 {
     WSC_CTRL *wsc = find_wsc_record(pAd, is_apcli, idx);
@@ -292,7 +295,7 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscUpdateBeacon(pAd, wsc); // a run goes on when its BSS restarts
+        WscUpdateBeacon(pAd, wsc); // the WPS window stays open when its BSS restarts
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }
@@ -325,16 +328,16 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     wsc->WscState = WSC_STATE_OFF;
 }
 
-// --- its task --------------------------------------------------------------------------------------------------------
+// --- the WPS task ----------------------------------------------------------------------------------------------------
 void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_queued_settings_to_profile(VSMP_ADAPTER *pAd)
 {
-    while (pAd->WriteWscCfgToDatFile) // another interface's settings may change meanwhile
+    while (pAd->WriteWscCfgToDatFile) // each call writes one interface, and settings of another may change meanwhile
         WscWriteConfToDatFile(pAd);
 }
 
-// A newer message replaces the one that waits. The task has a copy of its own.
+// Indices of pWscElem. A new message replaces the message in WAITING. The task handles a copy in IN_WORK.
 enum : u32 { WAITING, IN_WORK, WSC_ELEMS };
 
 static bool take_pending_wsc_message(VSMP_ADAPTER *pAd)

@@ -1,4 +1,5 @@
-// Wi-Fi Protected Setup.
+// WPS (Wi-Fi Protected Setup) of BSSs and client links: starts and stops the WPS task and the WPS window, and writes
+// and reads the WPS elements of frames. The messages of a WPS exchange begin in wsc_exchange.h.
 #pragma once
 
 #include "ql_wifi/records/state_machine.h"
@@ -14,49 +15,55 @@ void WscThreadExit(VSMP_ADAPTER *);
 int WscApCliLinkDownById(VSMP_ADAPTER *, u8 link);
 void WscUUIDInit(VSMP_ADAPTER *, u32 apidx, u8 is_apcli);
 void WSC_HDR_BTN_Init(VSMP_ADAPTER *);
-void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // every 100 ms
+void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // called every 100 ms if the card has a push button
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
-void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // unlocks the BSS: registrars may configure it
-// Writes the protected-setup elements of the BSS's beacons and probe responses. They name the registrar that is ready
-// for a station; null: there is none. The caller then updates the beacon.
+void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // unlocks the BSS: external registrars may configure it again
+// Writes the WPS elements for the BSS's beacons and probe responses. They announce the selected registrar. Null: no
+// registrar is selected. The caller then updates the beacon.
 void WscUpdateApElements(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
-int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: not a message of protected setup
-void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run. The caller updates the beacon
-// Applies the settings that the last run brought, if they still wait for their timer (one second). A new run, or a file
-// with the settings, then begins with the new ones.
+// Converts an EAPOL type to WSC_MSG_*. FALSE: WPS uses no EAPOL frames of this type.
+int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type);
+// Closes the WPS window, and ends the WPS exchange in it. The caller then updates the beacon.
+void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);
+// Applies the settings from the last WPS exchange at once if they still wait for their timer (one second). Without this
+// call, the next WPS exchange, or a file with the settings, would begin with the old settings.
 void WscApplyPendingSettings(VSMP_ADAPTER *, WSC_CTRL *);
-void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root); // begins a link's exchange with its root access point
-void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // sets defaults. Announces a BSS unless WscConfMode is 0
-// Fills in SelfInfo: what the interface tells the peer of an exchange about itself.
+// Sends EAPOL-Start, which begins the WPS exchange of a client link with its root access point.
+void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root);
+// Sets the WPS defaults of a BSS or client link. A BSS then announces WPS, unless its WscConfMode is 0.
+void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);
+// Fills in SelfInfo: the device information that the interface sends to its peer in a WPS exchange.
 void WscInitRegistrarPair(VSMP_ADAPTER *, WSC_CTRL *, u32 apidx);
 void WscGenerateUUID(VSMP_ADAPTER *, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli);
-// Ends the exchange with a station that leaves or joins anew. If the station may have the key already, only its address
-// is cleared, and the answer timer ends the run as a success.
+// Ends the WPS exchange with a station that leaves the BSS or associates again. After M8, the station may already have
+// the key. In this case only EntryAddr is cleared, and EapolTimer later closes the WPS window as after a success.
 void detach_wps_peer(WSC_CTRL &, const u8 *addr);
-void WscInformFromWPA(MAC_TABLE_ENTRY *); // the station has its keys: ends its exchange
+void WscInformFromWPA(MAC_TABLE_ENTRY *); // ends the WPS exchange of a station that now has its keys
 
-// Read the elements of other devices.
+// Reads the Device Password ID from the WPS element of an access point.
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *device_password_id);
-void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *frame, std::span<const u8> element); // notes a station that asks
+// Reads the WPS element of a probe request, and stores its sender as a station that requests WPS.
+void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *frame, std::span<const u8> element);
 
-// Each writes a whole element and returns its length. 0: none was written.
+// These functions write a whole WPS element and return its length. 0: no element was written.
 u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// Updates the registrar that beacons and probe responses name as ready for a station. That is the access point itself
-// during a run, or the daemon's registrar if it is selected and the owner has begun no run. Does nothing for a link.
+// Updates the selected registrar in beacons and probe responses. This is the external registrar, if one is selected and
+// the user has opened no WPS window. Otherwise it is the access point itself while its WPS window is open. Does nothing
+// for a client link.
 void WscUpdateBeacon(VSMP_ADAPTER *, WSC_CTRL *);
-// Wakes the task of protected setup. It handles the message that waits, and writes changed settings to the profile
+// Wakes the WPS task. The task handles the waiting message, and writes changed settings to the profile
 // (WriteWscCfgToDatFile).
 void WscWakeTask(VSMP_ADAPTER *);
 
-constexpr u8 WSC_ENTRY_APCLI = 0x20; // in EntryIfIdx
+constexpr u8 WSC_ENTRY_APCLI = 0x20; // bit of EntryIfIdx: the interface is a client link
 inline bool is_link(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & WSC_ENTRY_APCLI; }
-inline u8 wsc_interface_index(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // the number of its BSS or link
+inline u8 wsc_interface_index(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // index of the BSS or client link
 
-// True: the owner has begun a run on this BSS, by button or PIN, and no station has completed it yet.
+// True: the user has opened a WPS window on this BSS, by push button or PIN, and the window is still open.
 inline bool awaits_enrollee(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.bWscTrigger && !wsc.bConfWithoutTrigger;
@@ -64,5 +71,5 @@ inline bool awaits_enrollee(const WSC_CTRL &wsc)
 inline bool is_pbc_window_open(const WSC_CTRL &wsc) { return is_wps_window_open(wsc) && wsc.WscMode == WSC_PBC_MODE; }
 inline bool announces_daemon_registrar(const WSC_CTRL &wsc) { return wsc.WscSelReg && !awaits_enrollee(wsc); }
 
-// False: protected setup is switched off on this BSS, which only version 2 allows.
+// False: WPS is switched off on this BSS. Only WPS version 2 can be switched off in this way.
 inline bool is_wps_allowed(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

@@ -11,7 +11,7 @@
 
 #include <cstring>
 
-// --- values ----------------------------------------------------------------------------------------------------------
+// --- numbers and flags -----------------------------------------------------------------------------------------------
 // Accepts a text of exactly one digit, from 0 to Highest.
 template <u8 WSC_CTRL::*Field, char Highest, VALUE_LINE LINE>
 static int set_wps_digit_field(VSMP_ADAPTER *pAd, char *text)
@@ -78,7 +78,7 @@ static int Set_WscAutoTriggerDisable_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- who it is ---------------------------------------------------------------------------------------------------
+// --- UUID and user-defined attribute -----------------------------------------------------------------------------
 static int Set_WscUUID_STR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 uuid_len = 36;
@@ -109,7 +109,7 @@ static int Set_WscUUID_HEX_E_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// Sets the value of the owner's own attribute: a text, or bytes in hexadecimal, as ExtraType says.
+// Sets the value of the user-defined attribute. ExtraType decides whether the argument is text or hexadecimal bytes.
 static int Set_WscExtraTlvData_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
@@ -125,7 +125,7 @@ static int Set_WscExtraTlvData_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- a client link's ---------------------------------------------------------------------------------------------
+// --- settings of a client link -----------------------------------------------------------------------------------
 static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
     APCLI_ENTRY *link = link_of_request(pAd);
@@ -134,7 +134,7 @@ static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
         return FALSE;
     NDIS_802_11_SSID &wanted = link->WscControl.WscSsid;
     os_zero_mem(&wanted, sizeof wanted);
-    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // a search for a pushed button had set it
+    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // the BSSID may be from an earlier scan for a push button
     if (len == 0 || len > SSID_LEN_MAX)
         return FALSE;
     os_move_mem(wanted.Ssid, ssid, len);
@@ -160,7 +160,7 @@ static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- how it is set up --------------------------------------------------------------------------------------------
+// --- mode, PIN, configured state and lock ------------------------------------------------------------------------
 void log_command_interface(VSMP_ADAPTER *pAd, const char *handler)
 {
     if (link_of_request(pAd))
@@ -206,7 +206,7 @@ static void remove_blanks(char *text)
     *to = 0;
 }
 
-// Doesn't log the PIN: with it, a reader of the log could join.
+// Sets the PIN of the enrollee. The PIN is not logged, because a reader of the log could join with it.
 static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 long_len = 8, short_len = 4;
@@ -226,7 +226,8 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return FALSE;
     }
-    // This record now forgets a PIN that was given away. Other BSSs with the same PIN have to refuse it, too.
+    // The last PIN of this record may have been disclosed (WscPinFailed), and the record now forgets this PIN. Other
+    // BSSs with the same last PIN are marked, so that the PIN is still refused.
     if (wsc->WscPinFailed)
         for_each_wsc_bss([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
             other->WscPinFailed |= other->WscLastPinCode == told;
@@ -274,7 +275,7 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss)
         return FALSE;
     WSC_CTRL &wsc = bss->WscControl;
-    if (parse_number(value)) { // for good, also if wrong PINs had locked it for a time
+    if (parse_number(value)) { // locks the BSS permanently, also if it was locked for a time after wrong PINs
         stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);
         wsc.bSetupLock = TRUE;
         WscUpdateBeacon(pAd, &wsc);

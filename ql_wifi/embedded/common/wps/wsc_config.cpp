@@ -20,7 +20,7 @@
 
 namespace {
 
-enum : u16 { // as protected setup numbers them
+enum : u16 { // values of the WPS attributes Authentication Type and Encryption Type
     AUTH_OPEN = 0x01,
     AUTH_WPAPSK = 0x02,
     AUTH_WPA2PSK = 0x20,
@@ -35,10 +35,11 @@ enum : u16 { // as protected setup numbers them
 
 MBSS_ENTRY &bss_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.MBSSID[wsc_interface_index(wsc)]; }
 
-// --- from a credential -----------------------------------------------------------------------------------------------
+// --- from a credential to settings -----------------------------------------------------------------------------------
 u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength, SSID_LEN_MAX); }
 
-// Takes a credential of an open network as WPA2-PSK if it has a key, and TKIP or AES: it isn't meant to be open.
+// Returns the authentication type of a credential. An open network counts as WPA2-PSK if the credential has a key, and
+// TKIP or AES: such a network isn't meant to be open.
 u16 effective_auth_type(const WSC_CREDENTIAL &network)
 {
     const bool has_key = network.KeyLength && network.EncrType & ENCR_BOTH;
@@ -75,7 +76,7 @@ bool has_required_wpa_key(const WSC_CREDENTIAL &network)
 
 namespace {
 
-// Ignores an invalid passphrase: the old one stays.
+// Sets the interface's passphrase to that of the credential. An invalid passphrase is ignored, and the old one stays.
 void apply_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
 {
     char text[PASSPHRASE_LEN_MAX + 1];
@@ -93,7 +94,7 @@ void apply_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &netw
     os_zero_mem(text, sizeof text);
 }
 
-// Sets the default WEP key, and notes its length in "cipher", as WEP40 or WEP104.
+// Sets the default WEP key, and stores its length in "cipher" as CIPHER_WEP40 or CIPHER_WEP104.
 void apply_wep_key(SEC_CONFIG &sec, u32 *cipher, const WSC_CREDENTIAL &network)
 {
     const u16 len = network.KeyLength;
@@ -134,7 +135,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
         if (wsc->bEnableWpsV2 && encr == ENCR_TKIP)
             encr = ENCR_BOTH;
     }
-    apply_next_wep_keys(&sec); // older ones that still wait would replace the new ones
+    apply_next_wep_keys(&sec); // WEP keys that still wait for the next start would later replace the new keys
     WscSetAuthMode(pAd, apidx, WscGetAuthTypeStr(auth));
     WscSetEncrypType(pAd, apidx, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
@@ -162,7 +163,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     SEC_CONFIG &sec = link.wdev.SecConfig;
     wsc->HomeChannel = 0; // the band stays on the new network's channel
     copy_credential_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
-    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
+    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // the old BSSID belongs to another network
 
     const u16 auth = effective_auth_type(*network);
     u16 encr = network->EncrType;
@@ -191,22 +192,22 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     LOG(LOG_CLIENT, LOG_TRACE, "<----- WscWriteConfToApCliCfg\n");
 }
 
-// --- to a credential -------------------------------------------------------------------------------------------------
+// --- from settings to a credential -----------------------------------------------------------------------------------
 namespace {
 
 struct SECURITY_TYPES {
     u16 auth, encr;
 };
 constexpr SECURITY_TYPES kSecurityModes[] = {
-    // by WscSecurityMode
+    // the index is WscSecurityMode
     {AUTH_WPA2PSK, ENCR_AES},
     {AUTH_WPA2PSK, ENCR_TKIP},
     {AUTH_WPAPSK, ENCR_AES},
     {AUTH_WPAPSK, ENCR_TKIP},
 };
 
-// What message 8 tells a station: the types that WscSecurityMode chooses, or mixed ones if it is above 3. The cipher of
-// a configured network is the one in use, AES before TKIP.
+// Returns the authentication and encryption types that M8 sends to a station. WscSecurityMode selects them. Above 3,
+// they are the mixed types. A configured BSS sends the cipher that it uses, and AES if it uses both.
 SECURITY_TYPES security_types_for_m8(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 {
     SECURITY_TYPES types = wsc.WscSecurityMode < std::size(kSecurityModes) ? kSecurityModes[wsc.WscSecurityMode]
@@ -263,7 +264,8 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const SEC_CONFIG &sec = link ? link->wdev.SecConfig : bss.wdev.SecConfig;
 
-    // A file gets the configured settings, which may not be in force yet. A station or registrar gets those in force.
+    // A file contains the configured settings, which the BSS may only use after its next start. A station or registrar
+    // receives the settings that the BSS uses now.
     const bool for_later = mode == WSC_PROFILE_FOR_FILE;
     SECURITY_TYPES types{WscGetAuthType(for_later ? auth_mode_for_next_start(sec) : sec.AuthMode),
                          WscGetEncryType(for_later ? cipher_for_next_start(sec) : sec.PairwiseCipher)};
@@ -300,7 +302,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     LOG(LOG_CFG, LOG_TRACE, "<----- WscCreateProfileFromCfg\n");
 }
 
-// --- after a run -----------------------------------------------------------------------------------------------------
+// --- after WPS -------------------------------------------------------------------------------------------------------
 void WscQueueProfileWrite(VSMP_ADAPTER *pAd, u32 apidx)
 {
     {
@@ -326,10 +328,11 @@ static bool bss_matches_credential(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &
            os_equal_mem(bss.Ssid, network.Ssid, bss.SsidLen);
 }
 
-// Applies the settings to the BSS. Its restart and the profile are queued, since this may run in a softirq.
+// Applies the new settings to the BSS. The BSS's restart and the write to the profile are queued, because this function
+// may run in a softirq.
 static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
+    constexpr u32 own_credential = 0x8000; // bit of ApplyProfileIdx: the BSS itself has created this credential
     constexpr u32 again_after = 1000;
     const u8 idx = wsc_interface_index(*wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
@@ -346,13 +349,14 @@ static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     if (wsc->NeedsRestart)
         arm_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning, again_after);
-    WscQueueProfileWrite(pAd, idx); // also unchanged settings: WscConfStatus may be new
+    WscQueueProfileWrite(pAd, idx); // also for unchanged settings, because WscConfStatus may be new
 }
 
 static bool is_open_network(const MBSS_ENTRY &bss) { return cipher_for_next_start(bss.wdev.SecConfig) == CIPHER_NONE; }
 
-// Gives the settings that close an open network to the other open networks of its name, too: a new box has one name on
-// both bands, and its owner pushes one button. A network whose own guest already has a key keeps that key.
+// Applies the new settings also to other BSSs without encryption that have the same SSID. A new router has one SSID on
+// both bands, and its user presses one push button for both. A BSS keeps its settings if one of its own stations may
+// already have received a key.
 static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 {
     const MBSS_ENTRY &bss = bss_of_wsc(pAd, *wsc);
@@ -369,15 +373,14 @@ static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
             return;
         other->WscProfile = wsc->WscProfile;
         other->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-        WscInit(card, FALSE, wsc_interface_index(*other)); // also updates its beacons
+        WscInit(card, FALSE, wsc_interface_index(*other)); // also updates the beacons of the other BSS
         apply_credential_to_bss(card, other);
     });
 }
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    // Gives the same settings to the other open networks with this SSID. This comes first: apply_credential_to_bss()
-    // may change the SSID by which they are found.
+    // The other BSSs come first: apply_credential_to_bss() may change the SSID by which they are found.
     secure_bsss_with_same_ssid(pAd, wsc);
     apply_credential_to_bss(pAd, wsc);
 }

@@ -19,14 +19,15 @@
 
 static constexpr u32 REGISTRAR_WAIT_MS = 15000, ACK_WAIT_MS = 5000, BUSY_RETRY_MS = 2000;
 
-// --- up to the daemon ------------------------------------------------------------------------------------------------
+// --- events for the daemon -------------------------------------------------------------------------------------------
 namespace {
 
-// An event holds 255 bytes. A longer message is sent in several events, with its own head in the first one.
+// A wireless event has room for 255 bytes, so a longer message is sent in several events. Each event begins with an
+// EventHead. In the first event, a MessageHead follows.
 struct EventHead {
     char signature[8];
     le32 time, event_id;
-    le32 length; // of the whole message
+    le32 length; // length of the whole message with its MessageHead
     le16 more, segment;
     u8 device[ADDR_LEN];
 };
@@ -36,7 +37,7 @@ struct MessageHead {
     le32 registrar_id, length;
 };
 WIRE_SIZE(MessageHead, 12);
-constexpr u16 HAS_PEER = 0x100; // the peer's address follows the head
+constexpr u16 HAS_PEER = 0x100; // flag: the peer's address follows the MessageHead
 constexpr u32 SEGMENT_MAX = 225;
 constexpr int EVENT_FLAGS = 0x109;
 
@@ -97,15 +98,15 @@ int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &even
     return TRUE;
 }
 
-int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) { return 0; } // daemons ask without it
+int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) { return 0; } // daemons do not need this request
 
-// Only logs the error: the daemon gets no answer.
+// Only logs the error. The daemon receives no response.
 static void WscUPnPErrHandle(u32 event_id)
 {
     LOG(LOG_CFG, LOG_TRACE, "Into WscUPnPErrHandle, send WSC_OPCODE_UPNP_CTRL with eventID=0x%x!\n", event_id);
 }
 
-// --- between the daemon's registrar and a station --------------------------------------------------------------------
+// --- relay between an external registrar and a station ---------------------------------------------------------------
 static void count_m2d_and_arm_timer(WSC_CTRL &wsc)
 {
     wsc.M2DAckBalance++;
@@ -127,7 +128,7 @@ static void relay_message_to_station(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &e
         wsc.RegistrarID = registrar_id;
         wsc.M2DAckBalance = 0;
         stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
-        // From now on the answer timer ends the exchange if the station is silent.
+        // From now on, EapolTimer ends the exchange if the station does not respond.
         wsc.WscState = WSC_STATE_SENT_M1;
         wsc.EapMsgRunning = TRUE;
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
@@ -141,11 +142,12 @@ static void relay_message_to_station(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &e
         LOG(LOG_CFG, LOG_TRACE, "Recv WscMsg(%d) from UPnP, request EventID=%d! drop it!\n", msg_type, event_id);
         return;
     }
-    wsc.EapolRetryCount = 0; // it counts the answer times that pass without a new message
+    wsc.EapolRetryCount = 0; // counts the timeouts since the last new message
     WscSendMessage(pAd, &wsc, WSC_OPCODE_MSG, {elem.Msg, elem.MsgLen});
 }
 
-// Ends exchange and run: the station has its settings. The next station needs a new push of the button, or a new PIN.
+// Ends the WPS exchange and closes the WPS window, because the station has its settings. For the next station, the user
+// has to press the push button or enter a PIN again.
 static void finish_relayed_wps(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
 {
     WscSendEapFail(pAd, &wsc, FALSE);
@@ -165,7 +167,7 @@ static void relay_message_to_daemon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &el
     switch (msg_type) {
     case WSC_MSG_M1:
         wsc.WscState = WSC_STATE_SENT_M1;
-        wsc.RegistrarID = 0; // any registrar may answer
+        wsc.RegistrarID = 0; // any external registrar may respond
         [[fallthrough]];
     case WSC_MSG_M3:
     case WSC_MSG_M5:
@@ -213,7 +215,7 @@ void WscEapApProxyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type, 
     }
 }
 
-// --- its timers ------------------------------------------------------------------------------------------------------
+// --- timers of exchanges with external registrars --------------------------------------------------------------------
 void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     LOG(LOG_CFG, LOG_TRACE, "-----> WscUPnPMsgTimeOutAction\n");
@@ -231,8 +233,8 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscStatus = awaits_enrollee(*wsc) ? WSC_STATUS_TRIGGERED : WSC_STATUS_FAIL;
 }
 
-// Ends the exchange with a station that no registrar has answered by M2. It gets five seconds more while it still owes
-// acknowledgements for M2D.
+// Ends the WPS exchange with a station if no registrar has responded with M2. A station that has not yet acknowledged
+// each M2D first gets five more seconds.
 void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     LOG(LOG_CFG, LOG_TRACE, "UPnP StateMachine TimeOut(State=%d!)\n", wsc->WscState);
@@ -251,11 +253,11 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     wsc->WscState = WSC_STATE_OFF;
     LOG(LOG_CFG, LOG_TRACE, "%s(): send EAP-Fail to wireless Station!\n", __func__);
-    WscSendEapFail(pAd, wsc, TRUE); // also deauthenticates it
+    WscSendEapFail(pAd, wsc, TRUE); // also deauthenticates the station
     clear_wps_exchange(wsc);
 }
 
-// --- a run without the owner's button or PIN -------------------------------------------------------------------------
+// --- WPS window without push button or PIN ---------------------------------------------------------------------------
 int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
 {
     enum : int { FIRST_CARD = 31, OTHER_CARD = 20 };
@@ -267,7 +269,7 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
         LOG(LOG_CFG, LOG_TRACE, "WscGetConfForUpnp:: WPS is disabled.\n");
         return FALSE;
     }
-    if (!wsc->bWscTrigger) // no button was pushed
+    if (!wsc->bWscTrigger) // no window is open, so no push button was pressed
         wsc->WscMode = WSC_PIN_MODE;
     if (from_daemon)
         WscStop(pAd, FALSE, wsc);

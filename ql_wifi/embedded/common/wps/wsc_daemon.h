@@ -1,5 +1,5 @@
-// Messages to and from the daemon, which speaks for registrars on the wire. The access point relays between such a
-// registrar and a station.
+// Messages between the driver and the WPS daemon. The daemon connects external registrars on the wired network. The
+// access point relays WPS messages between such a registrar and a station.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -13,17 +13,20 @@ struct MLME_QUEUE_ELEM;
 enum : u16 { WSC_OPCODE_UPNP_DATA = 0x11, WSC_OPCODE_UPNP_MGMT = 0x12, WSC_OPCODE_UPNP_CTRL = 0x13 };
 
 struct WSC_EVENT {
-    u16 type, flags; // WSC_OPCODE_UPNP_*
-    u32 event_id;    // of the daemon's message that it answers; 0: none
+    u16 type, flags; // type: WSC_OPCODE_UPNP_*
+    u32 event_id;    // number of the daemon's message to which this event responds. 0: none
     u32 registrar_id;
-    const u8 *peer; // null: nothing is sent
+    const u8 *peer; // MAC address of the peer. Null: the event is not sent
 };
-int WscSendUPnPMessage(VSMP_ADAPTER *, u8 entry_if_idx, const WSC_EVENT &, std::span<const u8> data); // TRUE: sent
-int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32 apidx);                                                 // always 0
+// Sends an event to the daemon. TRUE: it was sent.
+int WscSendUPnPMessage(VSMP_ADAPTER *, u8 entry_if_idx, const WSC_EVENT &, std::span<const u8> data);
+int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32 apidx); // does nothing, and returns 0
 
 void WscEapApProxyAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
-int WscGetConfWithoutTrigger(VSMP_ADAPTER *, WSC_CTRL *, u8 from_daemon); // TRUE: a run has begun
+// Opens a WPS window that the user has not requested, for an external registrar. FALSE: WPS is off.
+int WscGetConfWithoutTrigger(VSMP_ADAPTER *, WSC_CTRL *, u8 from_daemon);
 
-// Called when the timers of the daemon's exchange run out.
+// Timer handlers. UPnPMsgTimer: an external registrar no longer responds to this access point. M2DTimer: no registrar
+// has sent M2 to a station.
 void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscM2DTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);

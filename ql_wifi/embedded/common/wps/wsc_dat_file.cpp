@@ -1,5 +1,5 @@
-// Writes what protected setup has changed to the profile: replaces the lines of a network or a link, and keeps all
-// others.
+// Writes settings that WPS has changed to the profile. Replaces the profile's lines for a BSS or client link, and keeps
+// all other lines.
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
@@ -17,12 +17,12 @@
 namespace {
 
 struct REWRITE {
-    const APCLI_ENTRY *link; // null: a BSS has changed
-    const MBSS_ENTRY *bss;   // the first one that the file speaks of
-    u32 num, changed;        // BSSs in the file, and the index of the one, or of the link, that has changed
-    bool alone;              // the card has no other BSS
+    const APCLI_ENTRY *link; // the client link that has changed. Null: a BSS has changed
+    const MBSS_ENTRY *bss;   // first BSS of the profile
+    u32 num, changed; // num: number of BSSs in the profile. changed: index of the BSS or client link that has changed
+    bool alone;       // the card has only one BSS, and no client link has changed
     char wep_key_type[MAX_MBSSID_NUM + 1];
-    char *out; // PROFILE_TEXT_SIZE
+    char *out; // the new text. It may have up to PROFILE_TEXT_SIZE bytes
     u32 len;
     bool too_long;
 };
@@ -38,7 +38,7 @@ void append_profile_text(REWRITE &w, const char *text, u32 len)
 }
 void append_profile_text(REWRITE &w, const char *text) { append_profile_text(w, text, u32(std::strlen(text))); }
 
-// --- what a BSS has now ----------------------------------------------------------------------------------------------
+// --- current settings, as the profile contains them ------------------------------------------------------------------
 struct VALUE {
     char text[PASSPHRASE_LEN_MAX + 1];
 };
@@ -74,7 +74,7 @@ VALUE format_passphrase(const REWRITE &w, u32 i)
 VALUE format_auth_mode(const REWRITE &w, u32 i)
 {
     const u32 mode = auth_mode_for_next_start(sec(w, i));
-    if (mode & AKM_WEPAUTO) // it is stored with AKM_OPEN, whose name GetAuthModeStr would give
+    if (mode & AKM_WEPAUTO) // AKM_WEPAUTO is set together with AKM_OPEN, and GetAuthModeStr() would return "OPEN"
         return format_profile_value("%s", "WEPAUTO");
     return format_profile_value("%s", GetAuthModeStr(mode));
 }
@@ -105,10 +105,11 @@ VALUE format_wep_key(const REWRITE &w, u32 i)
     return v;
 }
 
-// --- its lines -------------------------------------------------------------------------------------------------------
+// --- profile lines of a BSS ------------------------------------------------------------------------------------------
 enum : u8 {
-    ADDED = 0x1,      // to a profile without such a line, too
-    TEXTS = 0x2,      // may stand on lines of their own, with the BSS's number behind the key
+    ADDED = 0x1, // the key is added to a profile that has no line for it
+    // values are texts. They may also have separate lines, with the BSS's number behind the key: "SSID2=..."
+    TEXTS = 0x2,
     NAMED_ONLY = 0x4, // the list ends with the last BSS that has an SSID
     MAY_END_EMPTY = 0x8,
 };
@@ -117,19 +118,19 @@ struct DAT_KEY {
     const char *key;
     VALUE (*value)(const REWRITE &, u32 bss);
     u8 flags;
-    u32 list_len_max = PROFILE_LINE_MAX - 16; // characters of a list that are read
+    u32 list_len_max = PROFILE_LINE_MAX - 16; // longest list that the profile parser reads, in characters
 };
 constexpr DAT_KEY kKeys[] = {
     {"SSID", format_ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
     {"AuthMode", format_auth_mode, ADDED | NAMED_ONLY},
     {"EncrypType", format_cipher, ADDED},
-    {"WpaMixPairCipher", format_no_mixed_cipher, 0}, // any other value would override AuthMode and EncrypType
+    {"WpaMixPairCipher", format_no_mixed_cipher, 0}, // any value except "NONE" would override AuthMode and EncrypType
     {"WPAPSK", format_passphrase, ADDED | TEXTS},
     {"WscConfMode", format_wsc_conf_mode, 0},
     {"WscConfStatus", format_wsc_conf_status, ADDED},
     {"DefaultKeyID", format_default_key_id, 0},
 };
-// Written for a network with WEP, too: the rows of its default key.
+// The keys that are also written for a BSS with WEP. The index is its default key.
 constexpr DAT_KEY kWepKeys[][3] = {
     {{"Key1Type", wep_key_type, ADDED},
      {"Key1Str", format_wep_key<0>, ADDED | TEXTS},
@@ -145,8 +146,9 @@ constexpr DAT_KEY kWepKeys[][3] = {
      {"DefaultKeyID", format_default_key_id, ADDED}},
 };
 
-// True: the values can stand in one list. Its reader splits it at each ";" and skips empty values, so none may have a
-// ";" or be empty. SSIDs may be empty at the end, and a card's only SSID is read whole.
+// True: the values can be written as one list. The profile parser splits a list at each ";" and skips empty values, so
+// no value may be empty or contain a ";". There are two exceptions: SSIDs at the end of the list may be empty, and the
+// SSID of a card's only BSS may contain a ";".
 bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
 {
     const bool is_whole = row.value == format_ssid && w.alone;
@@ -163,7 +165,8 @@ bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
     return len <= row.list_len_max + 1;
 }
 
-// True: the values can stand on lines of their own. There an SSID is read up to its first ";".
+// True: each value can be written on its own line. From such a line, the profile parser reads an SSID only up to its
+// first ";".
 bool can_write_values_as_lines(const REWRITE &w, const DAT_KEY &row)
 {
     return row.value != format_ssid || !std::strchr(format_ssid(w, 0).text, ';');
@@ -191,8 +194,8 @@ void append_numbered_line(REWRITE &w, const DAT_KEY &row, u32 number)
     append_profile_text(w, "\n");
 }
 
-// The number behind the key of this line: "SSID2=" has 2. 0: the key without a number, for a list. Above w.num: another
-// key.
+// Returns the BSS number behind the key of a profile line: 2 for "SSID2=...". Returns 0 for "SSID=...", which is a list
+// for all BSSs, and w.num + 1 for a line with another key.
 u32 bss_number_of_line(const REWRITE &w, const DAT_KEY &row, const char *line)
 {
     const u32 len = u32(std::strlen(row.key)), none = w.num + 1;
@@ -206,11 +209,12 @@ u32 bss_number_of_line(const REWRITE &w, const DAT_KEY &row, const char *line)
     return none;
 }
 
-// Writes the profile's text with new values in the key's lines, and adds missing lines at the end.
+// Copies the profile's text to w.out, with new values in the lines of this key. Adds missing lines at the end if the
+// key has the flag ADDED.
 void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
 {
     const bool as_list = can_write_values_as_list(w, row), as_line = can_write_values_as_lines(w, row);
-    u32 seen = 0; // bit 0: the list. Bit n: the line with number n
+    u32 seen = 0; // lines that were written. Bit 0: the list. Bit n: the line with number n
     w.len = 0;
     append_profile_text(w, text, u32(keys_from - text));
     append_profile_text(w, keys_from > text && keys_from[-1] != '\n' ? "\n" : "");
@@ -235,11 +239,11 @@ void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const
             append_numbered_line(w, row, number);
 }
 
-// --- a link ----------------------------------------------------------------------------------------------------------
+// --- settings of a client link ---------------------------------------------------------------------------------------
 struct LINK_KEY {
     const char *key, *value;
-    u32 places;       // in its list that get the value: a bit for each
-    const char *none; // for places in front of them that have no value
+    u32 places;       // bit n: element n of the key's list gets the value
+    const char *none; // value for missing list elements in front of them
 };
 
 bool set_profile_value(const char *key, const char *value, char *text, char *old)
@@ -266,15 +270,15 @@ bool rewrite_link_value_list(const LINK_KEY &row, char *text, char *room)
     return !list.len || set_profile_value(row.key, list.out, text, room);
 }
 
-// Writes a link's settings into the lists of all links. The profile's BSSID and channel may be those of the last access
-// point, and a link searches on its band's channel only: so both are replaced.
+// Writes a client link's settings to the lists for all links. Also replaces BSSID and channel: the old BSSID may belong
+// to the last root access point, and a link scans only the channel of its band.
 bool rewrite_link_settings(const REWRITE &w, char *text, char *room)
 {
     const VALUE channel = format_profile_value("%d", w.link->wdev.channel),
                 first_channel = format_profile_value("%d", w.bss[0].wdev.channel);
     const VALUE name = format_ssid(w, 0), mode = format_auth_mode(w, 0), key_cipher = format_cipher(w, 0);
     const u32 place = 1u << w.changed;
-    u32 beside = 0; // BSSs on its band
+    u32 beside = 0; // bit n: BSS n is on the link's band
     for (u32 i = 0; i < w.num; i++)
         beside |= u32(HcGetBandByWdev(&w.bss[i].wdev) == HcGetBandByWdev(&w.link->wdev)) << i;
     const LINK_KEY keys[] = {
@@ -290,7 +294,7 @@ bool rewrite_link_settings(const REWRITE &w, char *text, char *room)
            set_profile_value(passphrase_key, sec(w, 0).PSK, text, room);
 }
 
-// --- the file --------------------------------------------------------------------------------------------------------
+// --- the profile file ------------------------------------------------------------------------------------------------
 const char *skip_profile_marker(const char *text)
 {
     const char *marker = VSMPFindSection(text);
@@ -304,7 +308,8 @@ bool is_printable_text(const VALUE &v, u32 len)
            std::none_of(v.text, v.text + len, [](char c) { return u8(c) < ' ' || c == 127; });
 }
 
-// True: the SSIDs can stand in a profile. Another device may have chosen them: a line end in one could add any key.
+// True: the SSIDs can be written to a profile. Another device may have chosen an SSID, and a line break in it could add
+// any key to the profile.
 bool can_store_ssids(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
@@ -314,8 +319,8 @@ bool can_store_ssids(const REWRITE &w)
     return true;
 }
 
-// True: the passphrases can stand in a profile, and a link's SSID, too. A BSS is written even if its new SSID can't be:
-// the new passphrase still protects it.
+// True: the passphrases can be written to the profile, and also the SSID of a client link. Settings of a BSS are
+// written even if its new SSID can't be written, because the new passphrase still protects the BSS.
 bool can_update_profile(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
@@ -392,7 +397,7 @@ void write_profile_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32
         return;
     }
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
-    if (!text[0]) // keys only count behind this marker
+    if (!text[0]) // a profile's keys are only read behind this marker
         os_format(std::span(+text, PROFILE_TEXT_SIZE), "Default\n");
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
     if (!can_update_profile(w))
@@ -400,10 +405,11 @@ void write_profile_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32
     else if (!is_whole || !rewrite_profile_text(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
     else if (write_profile(source.path, text) != STATUS_OK)
-        write_profile(source.path, old); // better than a part of the new text
+        write_profile(source.path, old); // restores the old text: the file may contain only a part of the new text
 }
 
-// Keeps the settings of a link. Where each band has its own profile, each of them has one link.
+// Writes the settings of a client link to the profile. If each band has its own profile, each profile has one client
+// link.
 void write_link_settings_to_profile(VSMP_ADAPTER *pAd, u32 idx)
 {
     const bool by_band = pAd->ProfileSource[1].path;

@@ -33,7 +33,7 @@ void detach_wps_peer(WSC_CTRL &wsc, const u8 *addr)
 {
     if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
         return;
-    if (awaits_response_to_m8(wsc)) // the timer ends the run; the next station may begin
+    if (awaits_response_to_m8(wsc)) // EapolTimer closes the WPS window later. Another station may begin
         os_zero_mem(wsc.EntryAddr, ADDR_LEN);
     else
         clear_wps_exchange(&wsc);
@@ -65,7 +65,7 @@ void close_wps_window(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 void close_wps_windows_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const bool by_button = is_pbc_window_open(*wsc);
-    // If the owner has ended the run already, PIN and mode are those of the next one.
+    // If the user has already closed the window, PIN and mode are those of the next window.
     if (is_wps_window_open(*wsc)) {
         wsc->WscPinCode = 0;
         wsc->WscMode = WSC_PIN_MODE;
@@ -76,7 +76,7 @@ void close_wps_windows_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         return;
     for_each_pbc_window([](VSMP_ADAPTER *card, WSC_CTRL *other) {
         WscStop(card, FALSE, other);
-        other->WscMode = WSC_PIN_MODE; // otherwise the next PIN there would count as a pushed button
+        other->WscMode = WSC_PIN_MODE; // with WSC_PBC_MODE, the next PIN for this BSS would open a push button window
         WscUpdateBeacon(card, other);
     });
 }
@@ -88,7 +88,7 @@ void discard_wps_pin(WSC_CTRL *wsc)
     wsc->WscPinCode = 0;
 }
 
-// --- a client link leaves its setup association ----------------------------------------------------------------------
+// --- a client link leaves its association for WPS --------------------------------------------------------------------
 void disconnect_link_for_rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     link.Holds++;
@@ -106,7 +106,7 @@ int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
     if (link.Enable)
         disconnect_link_for_rejoin(pAd, link);
-    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // the link tries again until the run ends
+    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // the link tries again until the WPS window closes
         wsc.WscStatus = WSC_STATUS_TRIGGERED;
         wsc.bWscTrigger = TRUE;
     }
@@ -122,11 +122,11 @@ bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 void handle_wps_peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u32 state = wsc->WscState;
-    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // after all settings were handed over
+    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // all settings were already sent or received
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->RegData.ReComputePke = TRUE;
         state == WSC_STATE_SENT_M8 ? close_wps_windows_after_success(pAd, wsc) : close_wps_window(pAd, wsc);
-        WscTimeOutProcess(pAd, nullptr, state, wsc); // also forgets the exchange
+        WscTimeOutProcess(pAd, nullptr, state, wsc); // also clears the exchange
     } else {
         clear_wps_exchange(wsc);
     }

@@ -1,8 +1,8 @@
-// How an exchange with one peer ends, and how a run ends, in which peers may come. Exchanges end where their last
-// message arrives (wsc_exchange.cpp, wsc_roles.cpp), and by these functions, which use those below:
-// - WscStop (wsc.h): the owner or the daemon stops a run, and the exchange in it
-// - WscTimeOutProcess (wsc_timeout.h): the peer of an exchange has fallen silent
-// - finish_relayed_wps (wsc_daemon.cpp): a station has its settings from the daemon's registrar
+// Functions that end a WPS exchange with one peer, or close the WPS window in which peers may begin an exchange. They
+// are called when the last message of an exchange arrives (wsc_exchange.cpp, wsc_roles.cpp), and by these functions:
+// - WscStop (wsc.h): the user or the daemon closes the WPS window
+// - WscTimeOutProcess (wsc_timeout.h): the peer of an exchange no longer responds
+// - finish_relayed_wps (wsc_daemon.cpp): a station has received its settings from an external registrar
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -10,20 +10,26 @@
 struct APCLI_ENTRY;
 struct VSMP_ADAPTER;
 
-void clear_wps_exchange(WSC_CTRL *);                   // clears its peer, timers and fragments
-void abort_wps_exchange(VSMP_ADAPTER *, WSC_CTRL *);   // also tells the station that it has failed
-void handle_wps_peer_left(VSMP_ADAPTER *, WSC_CTRL *); // the peer of the exchange has no entry any more
-void end_daemon_exchange(WSC_CTRL *);                  // ends the exchange with the daemon's registrar
-// True: message 8, which brings the key, has been sent to the station, and its answer is still to come.
+void clear_wps_exchange(WSC_CTRL *); // clears the peer, timers and fragments of the exchange
+// Ends the WPS exchange, and sends EAP-Failure to its station. After M8, the exchange ends as after a timeout.
+void abort_wps_exchange(VSMP_ADAPTER *, WSC_CTRL *);
+// Ends the WPS exchange with a peer that is no longer in the station table.
+void handle_wps_peer_left(VSMP_ADAPTER *, WSC_CTRL *);
+void end_daemon_exchange(WSC_CTRL *); // ends the exchange with an external registrar
+// True: M8, which contains the key, was sent to the station, and the station has not responded yet.
 bool awaits_response_to_m8(const WSC_CTRL &);
-// The run's PIN no longer counts: a station that failed to prove that it knows the PIN may have learned it.
+// Clears the PIN of the WPS window. If a station that did not prove the PIN may have learned it, the PIN is also
+// refused from now on.
 void discard_wps_pin(WSC_CTRL *);
 
-void clear_wps_window(WSC_CTRL *);                 // neither we nor the daemon wait for a peer any more
-void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *); // also updates the beacon
-// Also ends the runs that the same pushed button began on other networks: one push is for one guest.
+void clear_wps_window(WSC_CTRL *);                 // closes the window, and deselects the external registrar
+void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *); // the same, and updates the beacon
+// Closes the WPS window after a station has completed WPS. Also closes the windows that the same push button has opened
+// on other BSSs: one press is for one station.
 void close_wps_windows_after_success(VSMP_ADAPTER *, WSC_CTRL *);
 
-// The link leaves its setup association, for another one or for its own network. False: no memory for the command.
+// Queues a command by which the client link leaves its association for WPS, and joins a network again. False: there is
+// no memory for the command.
 bool WscApCliLinkDown(VSMP_ADAPTER *, const WSC_CTRL &);
-void disconnect_link_for_rejoin(VSMP_ADAPTER *, APCLI_ENTRY &); // takes the link down, and lets it join anew. May sleep
+// Disconnects the client link, which then joins a network again. May sleep.
+void disconnect_link_for_rejoin(VSMP_ADAPTER *, APCLI_ENTRY &);

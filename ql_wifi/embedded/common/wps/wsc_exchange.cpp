@@ -19,15 +19,15 @@
 namespace {
 
 struct RECEIVED_MESSAGE {
-    MLME_QUEUE_ELEM *elem; // its Msg is the body
+    MLME_QUEUE_ELEM *elem; // elem->Msg contains the body
     std::span<const u8> body;
     u8 msg_type;
     bool from_daemon;
-    MAC_TABLE_ENTRY *entry; // null: the daemon
+    MAC_TABLE_ENTRY *entry; // the sender. Null: the daemon
     WSC_CTRL *wsc;
 };
 
-// False: the message was ignored, and gives the peer no more time to answer.
+// Handles a message. False: the message was ignored, and the peer gets no more time to respond.
 using MESSAGE_HANDLER = bool (*)(VSMP_ADAPTER *, const RECEIVED_MESSAGE &);
 
 void handle_message_as_enrollee(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, u8 msg_type)
@@ -63,7 +63,8 @@ bool has_own_or_zero_nonce(const RECEIVED_MESSAGE &in, bool as_that_registrar)
     return WscCheckNonce(in.body, as_that_registrar, *in.wsc);
 }
 
-// Notes that a station has sent its identity in this exchange. False: it has done so before, and the frame is ignored.
+// Stores that a station has sent its identity in this exchange. False: the station has repeated its identity after M1,
+// and the frame is ignored.
 bool accept_first_identity(const RECEIVED_MESSAGE &in)
 {
     if (!is_station(in.entry))
@@ -76,7 +77,7 @@ bool accept_first_identity(const RECEIVED_MESSAGE &in)
     return true;
 }
 
-// Stops the timers that would begin a WPA handshake with the peer while it is being set up.
+// Stops the timers that would begin a WPA handshake with the peer during its WPS exchange.
 void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 {
     SEC_CONFIG &sec = peer->SecConfig;
@@ -97,9 +98,9 @@ bool handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     return true;
 }
 
-// Sets WscPBCOverlap if another station has pushed its button, too, so that it is unclear which one the owner wants to
-// let in. A single one with a UUID doesn't count yet: it may be this station under another address, and message 1
-// tells.
+// Sets WscPBCOverlap if another station has also requested WPS by push button: it is then unclear which station the
+// user wants to admit. A single other station with a UUID does not count yet. It may be this station with another MAC
+// address, which M1 will show.
 void update_pbc_overlap(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     WscPBCSessionOverlapCheck(pAd);
@@ -181,7 +182,7 @@ bool handle_wsc_start(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     return true;
 }
 
-bool handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Fail also ends a successful one
+bool handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Failure also ends a successful exchange
 {
     WSC_CTRL &wsc = *in.wsc;
     const u32 state = wsc.WscState;
@@ -208,7 +209,7 @@ bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         if (disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
         handle_message_as_registrar(pAd, in);
-        if (wsc.WscState == WSC_STATE_OFF) // refused: the daemon's registrar doesn't get it either
+        if (wsc.WscState == WSC_STATE_OFF) // M1 was refused, and an external registrar doesn't receive it either
             return true;
     }
     if (!(wsc.WscConfMode & WSC_PROXY)) {
@@ -220,7 +221,7 @@ bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     return true;
 }
 
-bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M3, M5, M7 and DONE
+bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // handles M3, M5, M7 and Done
 {
     const WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && has_own_or_zero_nonce(in, true)) {
@@ -228,7 +229,7 @@ bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M
             return false;
         handle_message_as_registrar(pAd, in);
     } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
-        relay_message_as_proxy(pAd, in); // we sent no M2: the station's registrar is the daemon's
+        relay_message_as_proxy(pAd, in); // this access point sent no M2, so an external registrar did
     }
     return true;
 }
@@ -236,15 +237,15 @@ bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M
 void open_wps_window_and_set_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    // Begins no run while the daemon's registrar is selected: the end of the run would take that registrar out of the
-    // beacons, where its station looks for it.
+    // Opens no WPS window while an external registrar is selected. The end of the window would remove this registrar
+    // from the beacons, and its station could not find it.
     if (!wsc.bWscTrigger && !wsc.WscSelReg)
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
     set_required_registrar_pin(&wsc);
     LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
 }
 
-bool handle_registrar_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M2, M2D, M4, M6 and M8
+bool handle_registrar_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // handles M2, M2D, M4, M6 and M8
 {
     const WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_ENROLLEE && has_own_or_zero_nonce(in, false)) {
@@ -267,7 +268,7 @@ bool handle_wsc_ack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
         wsc.WscState = WSC_STATE_M2D_ACKED;
         wsc.EapMsgRunning = FALSE;
-        stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends it, if no registrar comes
+        stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends the exchange if no registrar responds
     } else if (wsc.WscConfMode & WSC_ENROLLEE && has_own_or_zero_nonce(in, false)) {
         handle_message_as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY) {
@@ -276,12 +277,12 @@ bool handle_wsc_ack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     return true;
 }
 
-// --- refusals --------------------------------------------------------------------------------------------------------
+// --- NACK, and the table of all messages -----------------------------------------------------------------------------
 void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscState == WSC_STATE_SENT_M7 && is_wps_state_configured(wsc) &&
-        !awaits_enrollee(wsc)) { // it only read our settings
+        !awaits_enrollee(wsc)) { // the registrar only read our settings
         wsc.bWscTrigger = FALSE;
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
         WscUpdateBeacon(pAd, &wsc);
@@ -292,7 +293,7 @@ void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     end_daemon_exchange(&wsc);
 }
 
-// Handles a peer's refusal (NACK). It may end the run, and not only this exchange.
+// Handles a NACK from a peer. The NACK may close the WPS window, and not only end this exchange.
 void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;
@@ -301,7 +302,7 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
         !is_link(*wsc) && pAd->ApCfg.MBSSID[wsc_interface_index(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
     if (awaits_enrollee(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == peer_uses_pin(*wsc)))
-        return; // the run was begun for another station
+        return; // the user has opened the WPS window for another station
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         discard_wps_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {
@@ -318,7 +319,7 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
         wsc->WscStatus = WSC_STATUS_FAIL;
         return close_wps_window(pAd, wsc);
     }
-    // After an overlap of two buttons the run goes on: the other one may expire in time.
+    // After an overlap of two push buttons, the WPS window stays open: the other station's request may expire in time.
     const u16 own_error = wsc->RegData.SelfInfo.ConfigError;
     if (state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS)
         close_wps_window(pAd, wsc);
@@ -337,7 +338,7 @@ bool handle_wsc_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     apply_nack(pAd, &wsc, WscGetConfigErrFromNack(in.body));
     wsc.WscState = WSC_STATE_READY;
     wsc.RegData.ReComputePke = TRUE;
-    if (is_root_ap_entry(in.entry)) { // the root access point ends the exchange
+    if (is_root_ap_entry(in.entry)) { // the root access point ends the exchange with EAP-Failure
         WscSendNACK(pAd, &wsc);
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_FINAL_TIMEOUT_MS);
         return true;
@@ -385,7 +386,7 @@ bool handle_wps_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         if (row.msg_type == in.msg_type)
             return row.handle_wps_message(pAd, in);
     LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
-    if (in.from_daemon) // an exchange with a station isn't affected
+    if (in.from_daemon) // does not affect an exchange with a station
         return true;
     in.wsc->WscStatus = WSC_STATUS_FAIL;
     in.wsc->RegData.SelfInfo.ConfigError = 0;
@@ -407,8 +408,8 @@ void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, bool
     }
 }
 
-// True: the daemon's message would disturb the exchange with a station, whose nonces and keys are in the same record.
-// During such an exchange the daemon only gets through with messages that are relayed to the station.
+// True: the daemon's message would disturb an exchange with a station, because the station's nonces and keys are in the
+// same record. During such an exchange, the daemon may only send messages that are relayed to the station.
 bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
@@ -418,7 +419,8 @@ bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
            in.msg_type == WSC_MSG_EAP_REQ_ID || has_own_or_zero_nonce(in, false);
 }
 
-WSC_CTRL *find_wsc_of_bss_or_first(VSMP_ADAPTER *pAd, const u8 *addr) // the first BSS's, if none has this address
+// returns the first BSS's record if no BSS has this address
+WSC_CTRL *find_wsc_of_bss_or_first(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (os_equal_mem(bss.wdev.if_addr, addr, ADDR_LEN))
@@ -481,12 +483,11 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %pM\n", a);
-    if (wsc->EapolTimerRunning &&
-        !find_wsc_peer(pAd, *wsc)) // the last peer has left, and its exchange hasn't ended yet
+    if (wsc->EapolTimerRunning && !find_wsc_peer(pAd, *wsc)) // the last peer has left, but its exchange has not ended
         handle_wps_peer_left(pAd, wsc);
     WscApplyPendingSettings(pAd, wsc);
     wsc->WscActionMode = 0;
-    wsc->RegData.SelfInfo.ConfigError = 0; // that of the last peer
+    wsc->RegData.SelfInfo.ConfigError = 0; // the old error belongs to the last peer
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
     if (!wsc->bUPnPExchangeActive)
         wsc->WscState = WSC_STATE_OFF;

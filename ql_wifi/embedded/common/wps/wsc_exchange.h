@@ -1,11 +1,12 @@
-// An exchange: what each message does, by the role that the interface takes for it.
+// Handles the received messages of WPS: EAPOL-Start, EAP identities, M1 to M8, ACK, NACK and Done. For each message,
+// the interface acts as enrollee or registrar (wsc_roles.h), or as proxy (wsc_daemon.h).
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 struct MLME_QUEUE_ELEM;
 
-enum : u8 { WSC_PEER_SENT_START = 0x01, WSC_PEER_SENT_IDENTITY = 0x02 }; // WscPeer of a station
+enum : u8 { WSC_PEER_SENT_START = 0x01, WSC_PEER_SENT_IDENTITY = 0x02 }; // bits of a station's WscPeer
 
 inline bool is_root_ap_entry(const MAC_TABLE_ENTRY *entry)
 {
