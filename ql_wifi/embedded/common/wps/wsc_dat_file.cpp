@@ -130,7 +130,7 @@ constexpr DAT_KEY kKeys[] = {
     {"WscConfStatus", format_wsc_conf_status, ADDED},
     {"DefaultKeyID", format_default_key_id, 0},
 };
-// The keys that are also written for a BSS with WEP. The index is its default key.
+// Additional profile keys of a BSS with WEP. The index is the BSS's default WEP key, from 0.
 constexpr DAT_KEY kWepKeys[][3] = {
     {{"Key1Type", wep_key_type, ADDED},
      {"Key1Str", format_wep_key<0>, ADDED | TEXTS},
@@ -243,7 +243,7 @@ void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const
 struct LINK_KEY {
     const char *key, *value;
     u32 places;       // bit n: element n of the key's list gets the value
-    const char *none; // value for missing list elements in front of them
+    const char *none; // value for elements in front of element n that the profile does not have
 };
 
 bool set_profile_value(const char *key, const char *value, char *text, char *old)
@@ -271,7 +271,7 @@ bool rewrite_link_value_list(const LINK_KEY &row, char *text, char *room)
 }
 
 // Writes a client link's settings to the lists for all links. Also replaces BSSID and channel: the old BSSID may belong
-// to the last root access point, and a link scans only the channel of its band.
+// to the previous root access point, and a link scans only the channel of its band.
 bool rewrite_link_settings(const REWRITE &w, char *text, char *room)
 {
     const VALUE channel = format_profile_value("%d", w.link->wdev.channel),
@@ -397,7 +397,7 @@ void write_profile_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32
         return;
     }
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
-    if (!text[0]) // a profile's keys are only read behind this marker
+    if (!text[0]) // keys are only read behind the marker "Default"
         os_format(std::span(+text, PROFILE_TEXT_SIZE), "Default\n");
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
     if (!can_update_profile(w))

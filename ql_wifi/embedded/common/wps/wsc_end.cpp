@@ -33,7 +33,7 @@ void detach_wps_peer(WSC_CTRL &wsc, const u8 *addr)
 {
     if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
         return;
-    if (awaits_response_to_m8(wsc)) // EapolTimer closes the WPS window later. Another station may begin
+    if (awaits_response_to_m8(wsc)) // EapolTimer closes the window later, and another station may begin
         os_zero_mem(wsc.EntryAddr, ADDR_LEN);
     else
         clear_wps_exchange(&wsc);
@@ -88,7 +88,7 @@ void discard_wps_pin(WSC_CTRL *wsc)
     wsc->WscPinCode = 0;
 }
 
-// --- a client link leaves its association for WPS --------------------------------------------------------------------
+// --- a client link leaves the association that it used for WPS -------------------------------------------------------
 void disconnect_link_for_rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     link.Holds++;

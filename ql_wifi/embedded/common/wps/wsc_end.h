@@ -18,18 +18,18 @@ void handle_wps_peer_left(VSMP_ADAPTER *, WSC_CTRL *);
 void end_daemon_exchange(WSC_CTRL *); // ends the exchange with an external registrar
 // True: M8, which contains the key, was sent to the station, and the station has not responded yet.
 bool awaits_response_to_m8(const WSC_CTRL &);
-// Clears the PIN of the WPS window. If a station that did not prove the PIN may have learned it, the PIN is also
-// refused from now on.
+// Clears the PIN of the WPS window. Also marks the PIN as disclosed (WscPinFailed) if a station may have learned it in
+// this exchange: the PIN is then refused.
 void discard_wps_pin(WSC_CTRL *);
 
-void clear_wps_window(WSC_CTRL *);                 // closes the window, and deselects the external registrar
-void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *); // the same, and updates the beacon
+void clear_wps_window(WSC_CTRL *);                 // closes the WPS window, and deselects the external registrar
+void close_wps_window(VSMP_ADAPTER *, WSC_CTRL *); // does the same as clear_wps_window(), and updates the beacon
 // Closes the WPS window after a station has completed WPS. Also closes the windows that the same push button has opened
 // on other BSSs: one press is for one station.
 void close_wps_windows_after_success(VSMP_ADAPTER *, WSC_CTRL *);
 
-// Queues a command by which the client link leaves its association for WPS, and joins a network again. False: there is
-// no memory for the command.
+// Queues a command: the client link leaves the association that it used for WPS, and joins a network again. False:
+// there is no memory for the command.
 bool WscApCliLinkDown(VSMP_ADAPTER *, const WSC_CTRL &);
 // Disconnects the client link, which then joins a network again. May sleep.
 void disconnect_link_for_rejoin(VSMP_ADAPTER *, APCLI_ENTRY &);

@@ -238,7 +238,7 @@ void open_wps_window_and_set_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     // Opens no WPS window while an external registrar is selected. The end of the window would remove this registrar
-    // from the beacons, and its station could not find it.
+    // from the beacons, and the registrar's station could not find it.
     if (!wsc.bWscTrigger && !wsc.WscSelReg)
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
     set_required_registrar_pin(&wsc);
@@ -293,7 +293,7 @@ void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     end_daemon_exchange(&wsc);
 }
 
-// Handles a NACK from a peer. The NACK may close the WPS window, and not only end this exchange.
+// Handles a NACK from a peer. Depending on the state of the exchange, the NACK also closes the WPS window.
 void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;
@@ -386,7 +386,7 @@ bool handle_wps_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         if (row.msg_type == in.msg_type)
             return row.handle_wps_message(pAd, in);
     LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
-    if (in.from_daemon) // does not affect an exchange with a station
+    if (in.from_daemon) // the daemon's message does not affect an exchange with a station
         return true;
     in.wsc->WscStatus = WSC_STATUS_FAIL;
     in.wsc->RegData.SelfInfo.ConfigError = 0;
@@ -419,7 +419,7 @@ bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
            in.msg_type == WSC_MSG_EAP_REQ_ID || has_own_or_zero_nonce(in, false);
 }
 
-// returns the first BSS's record if no BSS has this address
+// Returns the WPS record of the BSS with this address, or of the first BSS if no BSS has this address.
 WSC_CTRL *find_wsc_of_bss_or_first(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
@@ -483,11 +483,12 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %pM\n", a);
-    if (wsc->EapolTimerRunning && !find_wsc_peer(pAd, *wsc)) // the last peer has left, but its exchange has not ended
+    // the previous peer has left, but its exchange has not ended
+    if (wsc->EapolTimerRunning && !find_wsc_peer(pAd, *wsc))
         handle_wps_peer_left(pAd, wsc);
     WscApplyPendingSettings(pAd, wsc);
     wsc->WscActionMode = 0;
-    wsc->RegData.SelfInfo.ConfigError = 0; // the old error belongs to the last peer
+    wsc->RegData.SelfInfo.ConfigError = 0; // clears the error of the previous peer
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
     if (!wsc->bUPnPExchangeActive)
         wsc->WscState = WSC_STATE_OFF;

@@ -30,7 +30,7 @@ enum : u8 { EAP_IDENTITY = 1, EAP_EXPANDED = 254 };
 enum : u8 { MORE_FRAGMENTS = 0x01, WITH_LENGTH = 0x02 };
 constexpr u32 WPS_START_TIMEOUT_MS = 2000;
 
-// --- out -------------------------------------------------------------------------------------------------------------
+// --- transmission ----------------------------------------------------------------------------------------------------
 struct EapolHead {
     u8 to[ADDR_LEN], from[ADDR_LEN];
     be16 ether_type;
@@ -48,7 +48,7 @@ struct WscHead {
     u8 vendor[3];
     be32 vendor_type;
     u8 op_code, flags;
-    be16 message_length; // only with WITH_LENGTH
+    be16 message_length; // only sent with the flag WITH_LENGTH
 };
 WIRE_SIZE(WscHead, 34);
 constexpr u8 WFA_VENDOR[] = {0x00, 0x37, 0x2A};
@@ -122,7 +122,7 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u32 left = wsc->WscTxBufLen - std::min(wsc->WscTxPos, wsc->WscTxBufLen);
     const u32 len = std::min<u32>(left, wsc->WscFragSize);
-    if (!len) // no piece is left
+    if (!len) // all fragments were sent
         return;
     const u8 flags = u8((left > len ? MORE_FRAGMENTS : 0) | (wsc->WscTxPos ? 0 : WITH_LENGTH));
     const std::span<const u8> piece{wsc->WscTxBuf + wsc->WscTxPos, len};
@@ -132,8 +132,9 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_wsc_frame(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
 
-// Keeps the old EAP number: a peer whose answer got lost then sends that answer again. It would take a new number as a
-// new request, and an old message in a new request ends the exchange.
+// Keeps the EAP identifier of the first transmission. A peer whose response was lost then sends this response again.
+// With a new identifier, the peer would treat the frame as a new request, and an old message in a new request ends the
+// exchange.
 void WscResendLastFrame(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
 {
     if (!is_link(*wsc))
@@ -172,7 +173,7 @@ void WscSendEapReqId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *station)
 
 void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
 {
-    static constexpr char identity[] = "\1WFA-SimpleConfig-Enrollee-1-0"; // 1: the EAP type
+    static constexpr char identity[] = "\1WFA-SimpleConfig-Enrollee-1-0"; // the first byte is EAP_IDENTITY
     wsc->WscConfMode = WSC_ENROLLEE;
     const std::span<const u8> body{reinterpret_cast<const u8 *>(identity), sizeof identity - 1};
     send_eapol_frame(pAd, root, make_eap_header(root, EAP_RESPONSE, wsc->EapId, u32(body.size())), body);
@@ -181,8 +182,9 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
 }
 
-// Queues the deauthentication. At once, it would remove the peer from the chip, which would then drop the EAP frame
-// that was sent just before. Only a full queue leaves no choice.
+// Queues the deauthentication of the peer. An immediate deauthentication would remove the peer from the chip, and the
+// chip would then drop the EAP frame that was sent just before. The peer is only deauthenticated immediately if the
+// queue is full.
 static void queue_deauth(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
 {
     DEAUTH_REQ request{.Reason = REASON_LEAVING};
@@ -215,7 +217,7 @@ void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->RegData.ReComputePke = TRUE;
 }
 
-// --- who is there ----------------------------------------------------------------------------------------------------
+// --- peers and their records -----------------------------------------------------------------------------------------
 MAC_TABLE_ENTRY *find_wsc_peer(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     const u32 idx = wsc_interface_index(wsc);
@@ -240,13 +242,13 @@ WSC_CTRL *find_wsc_record_of_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer
     return idx < pAd->ApCfg.BssidNum ? &pAd->ApCfg.MBSSID[idx].WscControl : nullptr;
 }
 
-// --- in --------------------------------------------------------------------------------------------------------------
+// --- reception -------------------------------------------------------------------------------------------------------
 namespace {
 
 constexpr u32 CODE_AT = 36, TYPE_AT = 40, VENDOR_AT = 41, OP_CODE_AT = 48, FLAGS_AT = 49, DATA_AT = 50;
 
 struct MARK {
-    std::string_view text; // stands for a message without attributes
+    std::string_view text; // replaces the body of a message that has no attributes
     u8 msg_type;
 };
 constexpr MARK kHello{"hello", WSC_MSG_EAP_REQ_ID}, kFailure{"EAP_FAIL", WSC_MSG_EAP_FAIL},
@@ -254,7 +256,7 @@ constexpr MARK kHello{"hello", WSC_MSG_EAP_REQ_ID}, kFailure{"EAP_FAIL", WSC_MSG
 
 std::span<const u8> bytes_of(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
-// Passes a message to the state machine, whose actions expect the sender's address and then the body.
+// Passes a message to the WPS state machine. Its actions expect the sender's address, followed by the body.
 void run_wsc_state_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN],
                            std::span<const u8> body)
 {
@@ -264,7 +266,7 @@ void run_wsc_state_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&
     StateMachinePerformAction(pAd, &pAd->Mlme.WscMachine, elem, pAd->Mlme.WscMachine.CurrState);
 }
 
-// False: the frame is too short for its head, or is no message of protected setup.
+// False: the frame is too short for its header, or is not a WPS frame.
 bool is_wsc_frame(const FrameView &frame)
 {
     const u32 head_len = DATA_AT + (frame.byte(FLAGS_AT) & WITH_LENGTH ? u32(sizeof(be16)) : 0);
@@ -279,8 +281,8 @@ bool is_wsc_frame(const FrameView &frame)
     return fits;
 }
 
-// Adds a piece to the message that is being received. Returns the message after its last piece. Empty: more pieces are
-// to come, or the message is too long or not valid.
+// Adds a fragment to the message that is being received. Returns the whole message after its last fragment. Empty: more
+// fragments follow, or the message is too long or invalid.
 std::span<const u8> receive_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
 {
     constexpr u32 message_max = MLME_MSG_MAX_LEN - ADDR_LEN;
@@ -300,7 +302,8 @@ std::span<const u8> receive_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const
     }
     const std::span<const u8> message{wsc->WscRxBuf, wsc->WscRxBufLen};
     wsc->WscRxBufLen = 0;
-    // Each message begins with its version. A text in its place could pass as one of the marks above.
+    // Each message begins with the attribute for its version. Without this check, a peer could send one of the texts in
+    // MARK as a message.
     constexpr u8 version[] = {WSC_ID_VERSION >> 8, WSC_ID_VERSION & 0xFF};
     const bool is_message = message.size() > sizeof version && os_equal_mem(message.data(), version, sizeof version);
     return is_message ? message : std::span<const u8>{};
@@ -318,8 +321,8 @@ std::span<const u8> receive_wsc_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const 
     return receive_wsc_fragment(pAd, wsc, frame);
 }
 
-// The identity that a station sends. Empty: it doesn't ask for protected setup, so the exchange ends, and the WPA
-// handshake may begin.
+// Returns the EAP identity that a station has sent. Empty: it is not an identity for WPS. The WPS exchange then ends,
+// and the WPA handshake may begin.
 std::span<const u8> handle_identity_response(WSC_CTRL *wsc, const FrameView &frame)
 {
     const std::span<const u8> text = frame.from(TYPE_AT + 1).left;
@@ -331,8 +334,8 @@ std::span<const u8> handle_identity_response(WSC_CTRL *wsc, const FrameView &fra
     return {};
 }
 
-// What an EAP frame brings. Stations may only send responses, root access points only requests and failures. Empty: the
-// frame is dropped.
+// Returns the content of an EAP frame: an identity, a WPS message or a text from MARK. Stations may only send
+// responses, and root access points only requests and failures. Empty: the frame is dropped, or more fragments follow.
 std::span<const u8> receive_eap_body(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer, WSC_CTRL *wsc,
                                      const FrameView &frame)
 {

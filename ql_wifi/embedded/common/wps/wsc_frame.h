@@ -1,4 +1,5 @@
-// EAP frames of protected setup. A BSS asks, a client link answers: the record tells which it is.
+// Sends and receives the EAP frames of WPS. A BSS sends EAP requests, and a client link sends EAP responses. EntryIfIdx
+// in the WSC_CTRL record shows which of them the interface is.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -18,11 +19,14 @@ enum : u8 {
     WSC_OPCODE_FRAG_ACK = 6,
 };
 
-// Sends to the peer of the exchange (EntryAddr). With bWscFragment, a message above WscFragSize is sent in pieces.
+// Sends a message to the peer of the WPS exchange (EntryAddr). With bWscFragment, a message of more than WscFragSize
+// bytes is sent in fragments.
 void WscSendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
-void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *); // the next piece: the peer has acknowledged the last one
+// Sends the next fragment, after the peer has acknowledged the last one.
+void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *);
 void WscSendEapFragAck(VSMP_ADAPTER *, WSC_CTRL *);
-// Sends the last frame again, as the peer didn't answer: this message, a piece of it, or the answer to a piece.
+// Sends the last frame again, because the peer has not responded. The frame is this message, a fragment of it, or the
+// acknowledgement of a received fragment.
 void WscResendLastFrame(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
 
 void WscSendEapReqId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
@@ -30,14 +34,19 @@ void WscSendEapRspId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root, WSC_CTRL *);
 void WscSendEapFail(VSMP_ADAPTER *, WSC_CTRL *, u8 deauthenticate);
 void WscSendNACK(VSMP_ADAPTER *, WSC_CTRL *);
 
-// Peers: stations and links' root access points. Null: there is none.
-MAC_TABLE_ENTRY *find_wsc_peer(VSMP_ADAPTER *, const WSC_CTRL &);                          // of the exchange
-MAC_TABLE_ENTRY *find_wsc_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr); // if it has this address
-WSC_CTRL *find_wsc_record_of_peer(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);            // of its BSS or link
+// Peers are stations, and the root access points of client links. These functions return null if there is no such peer
+// or record:
+// - find_wsc_peer: the peer of the WPS exchange
+// - find_wsc_sender: the sender of a received message, if its MAC address is "addr"
+// - find_wsc_record_of_peer: the WPS record of the BSS or client link to which the peer belongs
+MAC_TABLE_ENTRY *find_wsc_peer(VSMP_ADAPTER *, const WSC_CTRL &);
+MAC_TABLE_ENTRY *find_wsc_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr);
+WSC_CTRL *find_wsc_record_of_peer(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);
 
-// Handles one message in the task of protected setup: checks it, and gives messages from the air and from the daemon
-// the same form for the state machine.
+// Handles one message in the WPS task. Checks the message, and passes it to the WPS state machine. Messages from peers
+// and from the daemon get the same format for this.
 void WpsSmProcess(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
-u8 WscRxMsgType(std::span<const u8> body);                                         // WSC_MSG_*
-int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &); // TRUE: it names ours, or zeros
-u16 WscGetConfigErrFromNack(std::span<const u8> message);                          // 0: it names none
+u8 WscRxMsgType(std::span<const u8> body); // returns WSC_MSG_*
+// TRUE: the message contains our own nonce, or zeros in its place.
+int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &);
+u16 WscGetConfigErrFromNack(std::span<const u8> message); // returns 0 if the message contains no error

@@ -1,4 +1,5 @@
-// Elements of protected setup: writes those of our BSSs and links, and reads those of other devices.
+// WPS elements: writes the elements of BSSs and client links, and reads the elements of other access points. Also reads
+// the daemon's messages about external registrars.
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -18,8 +19,8 @@ constexpr u32 HEAD = 2, ATTRIBUTES_AT = HEAD + sizeof OUI_WPS, ATTRIBUTES_MAX = 
 enum : u8 { REQUEST_ENROLLEE_INFO = 0, REQUEST_ENROLLEE = 1, REQUEST_REGISTRAR = 2, RESPONSE_AP = 3 };
 
 // --- writing ---------------------------------------------------------------------------------------------------------
-// Writes an element into the caller's room, and returns its length. If it is too long, texts are cut to 20 characters.
-// If that isn't enough, the owner's own attribute is left out. 0: it still doesn't fit.
+// Writes an element to "room", and returns its length. If the element is too long, its texts are cut to 20 characters.
+// If this isn't enough, the user-defined attribute is left out. 0: the element is still too long.
 template <class Fill>
 u32 write_wps_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
 {
@@ -52,11 +53,11 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
 {
     text = text.first(std::min<std::size_t>(text.size(), longest));
     const u32 len = u32(std::find(text.begin(), text.end(), 0) - text.begin());
-    AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty text is written as zeros
+    AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty text is sent as zeros
 }
 
-// Writes the same UUID for all BSSs in a run by button: a station that hears two devices with a pushed button joins
-// neither.
+// Writes the UUID that the BSS announces. During WPS by push button, all BSSs announce the same UUID: a station that
+// receives two different UUIDs joins neither BSS.
 void append_advertised_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 {
     const WSC_CTRL *first = nullptr;
@@ -102,7 +103,8 @@ void WscBuildBeaconIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selec
 
 void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selected)
 {
-    constexpr u16 no_buttons = 0xF97F, first_methods = 0x00FF; // of version 1
+    // config methods without push buttons, and config methods of WPS version 1
+    constexpr u16 no_buttons = 0xF97F, first_methods = 0x00FF;
     WSC_CTRL &wsc = bss.WscControl;
     const WSC_DEV_INFO &own = wsc.RegData.SelfInfo;
     const auto fill = [&](WSC_WRITER &w, u32 longest) {
@@ -130,7 +132,8 @@ void WscUpdateApElements(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selec
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
     WSC_CTRL &wsc = bss.WscControl;
-    // While the daemon's registrar is ready for stations, the BSS counts as configured: they get its settings.
+    // While an external registrar is selected, the BSS is announced as configured, because stations receive its
+    // settings.
     const u8 conf_status = announces_daemon_registrar(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
     if (!is_wps_allowed(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
@@ -172,7 +175,7 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *pAd, u8, u8 link, std::span<u8> room)
         AppendWSCTLV(&w, WSC_ID_PRIM_DEV_TYPE, own.PriDeviceType, sizeof own.PriDeviceType);
         append_number_attribute(&w, WSC_ID_RF_BAND, own.RfBand);
         AppendWSCTLV(&w, WSC_ID_ASSOC_STATE, own.AssocState, sizeof own.AssocState);
-        // In host order, as registrars expect it.
+        // The error is in host byte order, as registrars expect it.
         AppendWSCTLV(&w, WSC_ID_CONFIG_ERROR, &own.ConfigError, sizeof own.ConfigError);
         AppendWSCTLV(&w, WSC_ID_DEVICE_PWD_ID, own.DevPwdId, sizeof own.DevPwdId);
         if (!wsc.bEnableWpsV2)
@@ -217,13 +220,15 @@ void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *de
     }
 }
 
-static void read_authorized_macs(std::span<const u8> list, WSC_SELECTED *selected) // ignores an incomplete one
+// ignores an incomplete address at the end
+static void read_authorized_macs(std::span<const u8> list, WSC_SELECTED *selected)
 {
     selected->AddrNum = u8(std::min(list.size() / ADDR_LEN, std::size(selected->Addr)));
     os_move_mem(selected->Addr, list.data(), selected->AddrNum * ADDR_LEN);
 }
 
-static const u8 *find_single_authorized_station(const WSC_SELECTED &selected) // null: any, or several
+// null: any station or several stations are authorized
+static const u8 *find_single_authorized_station(const WSC_SELECTED &selected)
 {
     const auto &addr = selected.Addr[0];
     const bool is_somebody = std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0; }) &&

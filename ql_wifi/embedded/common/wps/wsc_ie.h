@@ -1,4 +1,4 @@
-// What a registrar on the wire says of itself, by way of the daemon.
+// Handles the daemon's messages that select or deselect an external registrar.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -7,4 +7,5 @@
 
 struct VSMP_ADAPTER;
 
-void WscSelectedRegistrar(VSMP_ADAPTER *, std::span<const u8> message, u32 apidx); // it is ready, or no longer
+// Stores whether an external registrar is selected and for which stations, and updates the beacon.
+void WscSelectedRegistrar(VSMP_ADAPTER *, std::span<const u8> message, u32 apidx);

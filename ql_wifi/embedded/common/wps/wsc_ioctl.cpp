@@ -30,8 +30,8 @@
 #include <algorithm>
 #include <cstring>
 
-// --- the network as it comes out of its box --------------------------------------------------------------------------
-// Sets the SSID last: the BSS then restarts, and uses all the new settings.
+// --- factory settings of a BSS ---------------------------------------------------------------------------------------
+// Applies the factory settings. The SSID is set last, because this restarts the BSS, which then uses all new settings.
 int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
@@ -52,7 +52,8 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
     Set_WscSetupLock_Proc(pAd, unlocked);
     Set_AP_WscConfStatus_Proc(pAd, not_configured);
     sec->NextAuthMode = AKM_WPAPSK;
-    sec->NextCipher = bss->WscControl.bEnableWpsV2 ? CIPHER_TKIPCCMP128 : CIPHER_TKIP; // version 2 refuses TKIP alone
+    // WPS version 2 is not available with TKIP alone
+    sec->NextCipher = bss->WscControl.bEnableWpsV2 ? CIPHER_TKIPCCMP128 : CIPHER_TKIP;
     Set_SecWPAPSK_Proc(pAd, passphrase);
     os_zero_mem(passphrase, sizeof passphrase);
     const u8 *own = bss->wdev.bssid;
@@ -62,7 +63,7 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
     return taken ? 0 : -T_EIO;
 }
 
-// --- what a station needs to join --------------------------------------------------------------------------------
+// --- credential of a BSS -----------------------------------------------------------------------------------------
 namespace {
 
 struct Credential {
@@ -129,7 +130,7 @@ int copy_credential_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *
 void VSMPGetCurrentCred(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { copy_credential_to_user(pAd, req, __func__); }
 int VSMPIoctlWscProfile(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return copy_credential_to_user(pAd, req, __func__); }
 
-// --- messages of the daemon --------------------------------------------------------------------------------------
+// --- messages from the daemon ------------------------------------------------------------------------------------
 u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 {
     ATTRIBUTE attribute;
@@ -143,11 +144,13 @@ u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 
 int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *wsc)
 {
-    return WscCheckNonce(message, FALSE, *wsc); // ours. A message for a station names the station's
+    // FALSE: compares the enrollee nonce with ours. A message for a station contains the station's nonce
+    return WscCheckNonce(message, FALSE, *wsc);
 }
 
-// --- what the daemon sets --------------------------------------------------------------------------------------------
-// The whole payload, with a terminator behind it. 0, or the error.
+// --- requests from the daemon ----------------------------------------------------------------------------------------
+// Copies the request's payload from user space. The caller provides one byte more for the terminator. Returns 0 or the
+// error.
 static int copy_request_payload(const INFO_REQUEST &r, char *payload)
 {
     if (r.req->length == 0)
@@ -164,20 +167,22 @@ int set_selected_registrar(const INFO_REQUEST &r)
     const SecretText payload(r.pAd, len + 1);
     if (const int status = copy_request_payload(r, payload))
         return status == -T_ENOMEM ? -T_EINVAL : status;
-    if (!(r.wsc->WscConfMode & WSC_PROXY)) // it relays for no registrar
+    if (!(r.wsc->WscConfMode & WSC_PROXY)) // without the role of a proxy, the BSS relays for no registrar
         return 0;
     WSC_CTRL &wsc = *r.wsc;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
-    if (awaits_enrollee(wsc)) // the daemon neither restarts nor stops the timer of a run that the owner began
+    // the daemon neither restarts nor stops the timer of a WPS window that the user has opened
+    if (awaits_enrollee(wsc))
         return 0;
     if (wsc.WscSelReg)
         arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, WPS_WINDOW_MS);
-    else if (!wsc.bWscTrigger) // a registrar's run needs this timer
+    else if (!wsc.bWscTrigger) // a WPS window that a registrar has opened still needs this timer
         stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
     return 0;
 }
 
-// Lets a registrar begin to configure a BSS that has no settings yet: by its identity, or at once by M2.
+// Prepares a BSS without settings for an external registrar that begins to configure it. The registrar begins with its
+// identity, or directly with M2.
 static void prepare_bss_for_daemon_registrar(const INFO_REQUEST &r, std::span<const u8> message)
 {
     static constexpr char identity[] = "SimpleConfig";
@@ -190,7 +195,8 @@ static void prepare_bss_for_daemon_registrar(const INFO_REQUEST &r, std::span<co
         wsc.RegData.ReComputePke = TRUE;
     } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == WSC_MSG_M2 &&
                WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
-               (awaits_enrollee(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) { // the owner's run goes on
+               // a WPS window of the user stays open
+               (awaits_enrollee(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) {
         wsc.WscState = WSC_STATE_SENT_M1;
     }
 }
@@ -221,7 +227,7 @@ int queue_daemon_message(const INFO_REQUEST &r)
     const int queued =
         MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, WSC_MSG_UPNP_EAP, len, bytes);
     MlmeWakeUp(r.pAd);
-    const bool is_missed = !queued && head.event_id != 0; // the daemon waits for the answer
+    const bool is_missed = !queued && head.event_id != 0; // the daemon waits for the response to an event_id
     if (is_missed)
         LOG(LOG_CFG, LOG_ERROR, "MlmeEnqueuForWsc return False and envID=0x%x!\n", u32(head.event_id));
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_EAPMSG finished!\n");
@@ -257,7 +263,7 @@ int write_settings_to_ufd_file(const INFO_REQUEST &r)
     return WscWriteProfileToUfdFile(r.pAd, r.bss->wdev.func_idx, path) ? 0 : -T_EINVAL;
 }
 
-// --- the core's codes ------------------------------------------------------------------------------------------------
+// --- ioctl codes -----------------------------------------------------------------------------------------------------
 template <int (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *)>
 static int call_request_handler(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {

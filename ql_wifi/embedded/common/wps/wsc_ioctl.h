@@ -1,4 +1,5 @@
-// Requests of the daemon and of other programs to a BSS, and what is read from the daemon's messages.
+// Handles ioctl requests for WPS, which the WPS daemon and other programs send to a BSS. Also reads the daemon's
+// messages.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -8,17 +9,18 @@
 struct INFO_REQUEST;
 struct WSC_CTRL;
 
-int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // gives the BSS its factory settings. May sleep
+int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // applies the factory settings to the BSS. May sleep
 void VSMPGetCurrentCred(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPIoctlWscProfile(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-// A message that the daemon hands down.
-u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message); // WSC_MSG_NONE: it has none
+// These functions read a message from the daemon.
+u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message); // WSC_MSG_NONE: the message has no type
 constexpr u8 WSC_MSG_NONE = 0xFF;
-int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *); // TRUE: it names ours
+// TRUE: the message contains this access point's enrollee nonce, or zeros in its place.
+int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *);
 
-// The daemon's requests to a BSS. Each returns 0 or -T_... May sleep.
+// Handlers for the daemon's requests to a BSS. Each returns 0 or a negative error (-T_*), and may sleep.
 int set_selected_registrar(const INFO_REQUEST &);
 int queue_daemon_message(const INFO_REQUEST &);
-int configure_bss_from_ufd_file(const INFO_REQUEST &); // refused for a configured BSS
+int configure_bss_from_ufd_file(const INFO_REQUEST &); // fails for a configured BSS
 int write_settings_to_ufd_file(const INFO_REQUEST &);

@@ -10,7 +10,7 @@
 
 static constexpr u8 WPS_DH_G_VALUE[] = {2};
 
-// --- the shared secret -----------------------------------------------------------------------------------------------
+// --- Diffie-Hellman keys ---------------------------------------------------------------------------------------------
 namespace {
 
 struct DH_LOG_LINES {
@@ -51,7 +51,7 @@ int compute_dh_power(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEG
     return done;
 }
 
-void pad_with_zeros(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 len) // with zeros in front
+void pad_with_zeros(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 len) // adds leading zeros
 {
     if (len == sizeof number)
         return;
@@ -75,7 +75,8 @@ int DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<co
            BigInteger_Bin2BI(p, &modulus) && compute_dh_power(pAd, base, modulus, private_value, out, len);
 }
 
-// False: the peer's public key is 0, 1 or the modulus less 1. Their powers are known, and so would be the secret.
+// False: the peer's public key is 0 or 1, or at least the modulus - 1. The powers of 0, 1 and the modulus - 1 are
+// known, and an attacker would know the shared secret, too.
 static bool is_valid_dh_public_key(const BIG_INTEGER &peer, const BIG_INTEGER &modulus)
 {
     constexpr u8 two[] = {2};
@@ -119,7 +120,7 @@ int make_shared_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_ke
     return TRUE;
 }
 
-// --- what follows from it --------------------------------------------------------------------------------------------
+// --- session keys and keys from the PIN ------------------------------------------------------------------------------
 void derive_session_keys(WSC_REG_DATA *data, const u8 *enrollee_mac)
 {
     static constexpr char label[] = "Wi-Fi Easy and Secure Key Derivation";

@@ -1,4 +1,5 @@
-// What both sides of an exchange compute: a shared secret, and the keys that follow from it and the PIN.
+// Keys of a WPS exchange. Enrollee and registrar compute the same Diffie-Hellman secret, and derive the session keys
+// from it. They derive two more keys from the halves of the PIN.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -7,19 +8,20 @@
 
 struct VSMP_ADAPTER;
 
-// Numbers are in network order. "len" is the room for the result, and then its length without leading zeros. FALSE:
-// nothing was computed.
+// Compute a Diffie-Hellman public key, or the shared secret. Numbers are in network byte order. "len" is the size of
+// "out", and then the length of the result without leading zeros. FALSE: nothing was computed.
 [[nodiscard]] int DH_PublicKey_Generate(VSMP_ADAPTER *, std::span<const u8> g, std::span<const u8> p,
                                         std::span<const u8> private_value, u8 *out, u32 *len);
 [[nodiscard]] int DH_SecretKey_Generate(VSMP_ADAPTER *, std::span<const u8> peer, std::span<const u8> p,
                                         std::span<const u8> private_value, u8 *out, u32 *len);
 
-// A new private value, and the public key that belongs to it.
+// Generates a private value (DhRandom) and its public key.
 [[nodiscard]] int make_dh_key_pair(VSMP_ADAPTER *, WSC_REG_DATA *, u8 (&public_key)[WSC_PUBLIC_KEY_LEN]);
 [[nodiscard]] int make_shared_secret(VSMP_ADAPTER *, WSC_REG_DATA *, const u8 (&peer_key)[WSC_PUBLIC_KEY_LEN]);
-// AuthKey, KeyWrapKey and Emsk, from the secret, both nonces and the enrollee's address.
+// Derives AuthKey, KeyWrapKey and Emsk from the shared secret, both nonces and the enrollee's MAC address.
 void derive_session_keys(WSC_REG_DATA *, const u8 *enrollee_mac);
 
-int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits); // always 0
-void WscGenPSK1(const WSC_REG_DATA &, u8 (&psk)[16]);                                            // of half the PIN
-void WscGenPSK2(const WSC_REG_DATA &, u8 (&psk)[16]);                                            // of the other half
+// Derives keys from a key and a label. "bits" is the length of the derived keys. Always returns 0.
+int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits);
+void WscGenPSK1(const WSC_REG_DATA &, u8 (&psk)[16]); // derives PSK1 from the first half of the PIN
+void WscGenPSK2(const WSC_REG_DATA &, u8 (&psk)[16]); // derives PSK2 from the second half of the PIN
