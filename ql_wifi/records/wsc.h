@@ -258,7 +258,7 @@ struct WSC_CTRL {
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
     u8 NeedsRestart; // 1: the BSS has new settings, and must still restart to use them
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
-    // length of the message that is received or sent in fragments. 0: there is no such message
+    // Length of the message that is received or sent in fragments. 0: there is no such message.
     u32 WscRxBufLen, WscTxBufLen;
     u32 WscTxPos; // offset of the next fragment in WscTxBuf
     u8 WscTxOpCode;

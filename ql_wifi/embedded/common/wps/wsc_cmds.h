@@ -5,7 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-// status: "1" for an unconfigured BSS, "2" for a configured one
+// Sets the WPS state of a BSS. status: "1" for unconfigured, "2" for configured.
 int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *, char *status);
 int Set_WscSetupLock_Proc(VSMP_ADAPTER *, char *lock); // lock: "0" lets registrars configure the BSS
 

@@ -483,7 +483,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %pM\n", a);
-    // the previous peer has left, but its exchange has not ended
+    // The previous peer may have left without an end of its exchange.
     if (wsc->EapolTimerRunning && !find_wsc_peer(pAd, *wsc))
         handle_wps_peer_left(pAd, wsc);
     WscApplyPendingSettings(pAd, wsc);

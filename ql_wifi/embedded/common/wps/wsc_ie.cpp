@@ -56,8 +56,8 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
     AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty text is sent as zeros
 }
 
-// Writes the UUID that the BSS announces. During WPS by push button, all BSSs announce the same UUID: a station that
-// receives two different UUIDs joins neither BSS.
+// Writes the UUID that the BSS announces. All BSSs with an open push button window announce the same UUID: a station
+// that receives two different UUIDs joins neither BSS.
 void append_advertised_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 {
     const WSC_CTRL *first = nullptr;
@@ -103,7 +103,7 @@ void WscBuildBeaconIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selec
 
 void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selected)
 {
-    // config methods without push buttons, and config methods of WPS version 1
+    // no_buttons: all config methods except push buttons. first_methods: the config methods of WPS version 1.
     constexpr u16 no_buttons = 0xF97F, first_methods = 0x00FF;
     WSC_CTRL &wsc = bss.WscControl;
     const WSC_DEV_INFO &own = wsc.RegData.SelfInfo;
@@ -132,8 +132,8 @@ void WscUpdateApElements(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selec
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
     WSC_CTRL &wsc = bss.WscControl;
-    // While an external registrar is selected, the BSS is announced as configured, because stations receive its
-    // settings.
+    // While an external registrar is selected, the BSS is announced as configured, because this registrar sends
+    // stations their settings.
     const u8 conf_status = announces_daemon_registrar(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
     if (!is_wps_allowed(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
@@ -220,14 +220,14 @@ void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *de
     }
 }
 
-// ignores an incomplete address at the end
+// Stores the list of authorized stations. An incomplete address at its end is ignored.
 static void read_authorized_macs(std::span<const u8> list, WSC_SELECTED *selected)
 {
     selected->AddrNum = u8(std::min(list.size() / ADDR_LEN, std::size(selected->Addr)));
     os_move_mem(selected->Addr, list.data(), selected->AddrNum * ADDR_LEN);
 }
 
-// null: any station or several stations are authorized
+// Returns the only authorized station. Null: any station or several stations are authorized.
 static const u8 *find_single_authorized_station(const WSC_SELECTED &selected)
 {
     const auto &addr = selected.Addr[0];

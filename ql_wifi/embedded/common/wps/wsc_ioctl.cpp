@@ -31,7 +31,8 @@
 #include <cstring>
 
 // --- factory settings of a BSS ---------------------------------------------------------------------------------------
-// Applies the factory settings. The SSID is set last, because this restarts the BSS, which then uses all new settings.
+// Applies the factory settings. The SSID is set last, because this restarts the band, and the BSS then uses all new
+// settings.
 int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
@@ -52,7 +53,7 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
     Set_WscSetupLock_Proc(pAd, unlocked);
     Set_AP_WscConfStatus_Proc(pAd, not_configured);
     sec->NextAuthMode = AKM_WPAPSK;
-    // WPS version 2 is not available with TKIP alone
+    // WPS version 2 is not available with TKIP alone.
     sec->NextCipher = bss->WscControl.bEnableWpsV2 ? CIPHER_TKIPCCMP128 : CIPHER_TKIP;
     Set_SecWPAPSK_Proc(pAd, passphrase);
     os_zero_mem(passphrase, sizeof passphrase);
@@ -144,7 +145,8 @@ u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 
 int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *wsc)
 {
-    // FALSE: compares the enrollee nonce with ours. A message for a station contains the station's nonce
+    // FALSE compares the enrollee's nonce in the message with ours. A message for a station contains the station's
+    // nonce.
     return WscCheckNonce(message, FALSE, *wsc);
 }
 
@@ -171,7 +173,7 @@ int set_selected_registrar(const INFO_REQUEST &r)
         return 0;
     WSC_CTRL &wsc = *r.wsc;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
-    // the daemon neither restarts nor stops the timer of a WPS window that the user has opened
+    // The daemon neither restarts nor stops the timer of a WPS window that the user has opened.
     if (awaits_enrollee(wsc))
         return 0;
     if (wsc.WscSelReg)
@@ -195,7 +197,7 @@ static void prepare_bss_for_daemon_registrar(const INFO_REQUEST &r, std::span<co
         wsc.RegData.ReComputePke = TRUE;
     } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == WSC_MSG_M2 &&
                WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
-               // a WPS window of the user stays open
+               // A WPS window that the user has opened stays open.
                (awaits_enrollee(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) {
         wsc.WscState = WSC_STATE_SENT_M1;
     }

@@ -75,8 +75,8 @@ int DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<co
            BigInteger_Bin2BI(p, &modulus) && compute_dh_power(pAd, base, modulus, private_value, out, len);
 }
 
-// False: the peer's public key is 0 or 1, or at least the modulus - 1. The powers of 0, 1 and the modulus - 1 are
-// known, and an attacker would know the shared secret, too.
+// False: the peer's public key is 0 or 1, or at least the modulus - 1. With such a key, an attacker would know the
+// shared secret, because all powers of 0, 1 and the modulus - 1 are known.
 static bool is_valid_dh_public_key(const BIG_INTEGER &peer, const BIG_INTEGER &modulus)
 {
     constexpr u8 two[] = {2};
