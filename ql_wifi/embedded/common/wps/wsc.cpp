@@ -54,7 +54,7 @@ void WscUpdateBeacon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 }
 
 // --- timers ----------------------------------------------------------------------------------------------------------
-// Removes the hold that a scan for a push button has placed on the link. The link may then join its configured network
+// Lowers the link's Holds if a scan for a push button has raised them. The link may then join its configured network
 // again.
 static void allow_link_reconnect(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {

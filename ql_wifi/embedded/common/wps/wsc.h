@@ -1,5 +1,5 @@
 // WPS (Wi-Fi Protected Setup) of BSSs and client links: starts and stops the WPS task and the WPS window, and writes
-// and reads the WPS elements of frames. The messages of a WPS exchange begin in wsc_exchange.h.
+// and reads the WPS elements of frames. wsc_exchange.h handles the messages of a WPS exchange.
 #pragma once
 
 #include "ql_wifi/records/state_machine.h"

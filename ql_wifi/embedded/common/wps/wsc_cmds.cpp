@@ -226,8 +226,8 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return FALSE;
     }
-    // The last PIN of this record may have been disclosed (WscPinFailed), and the record now forgets this PIN. Other
-    // BSSs with the same last PIN are marked, so that the PIN is still refused.
+    // The new PIN replaces the last PIN in this record. A last PIN that was disclosed (WscPinFailed) must still be
+    // refused, so the records of other BSSs with the same PIN are marked.
     if (wsc->WscPinFailed)
         for_each_wsc_bss([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
             other->WscPinFailed |= other->WscLastPinCode == told;

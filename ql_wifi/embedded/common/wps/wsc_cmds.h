@@ -9,6 +9,6 @@ struct VSMP_ADAPTER;
 int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *, char *status);
 int Set_WscSetupLock_Proc(VSMP_ADAPTER *, char *lock); // lock: "0" lets registrars configure the BSS
 
-// Write the log lines of WPS commands: for which interface a command is, and which value it has set.
+// These functions log the interface that a WPS command is for, and the value that it has set.
 void log_command_interface(VSMP_ADAPTER *, const char *handler);
 void log_wps_setting(VSMP_ADAPTER *, const char *command, const char *what, u32 value);

@@ -207,7 +207,7 @@ constexpr SECURITY_TYPES kSecurityModes[] = {
 };
 
 // Returns the authentication and encryption types that M8 sends to a station. WscSecurityMode selects them. Above 3,
-// they are the mixed types. A configured BSS sends the cipher that it uses, and AES if it uses both.
+// they are the mixed types. A configured BSS with TKIP or AES sends the cipher that it uses, or AES if it uses both.
 SECURITY_TYPES security_types_for_m8(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 {
     SECURITY_TYPES types = wsc.WscSecurityMode < std::size(kSecurityModes) ? kSecurityModes[wsc.WscSecurityMode]
@@ -264,7 +264,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const SEC_CONFIG &sec = link ? link->wdev.SecConfig : bss.wdev.SecConfig;
 
-    // A file contains the configured settings, which the BSS may only use after its next start. A station or registrar
+    // A file contains the configured settings, which take effect when the BSS next starts. A station or registrar
     // receives the settings that the BSS uses now.
     const bool for_later = mode == WSC_PROFILE_FOR_FILE;
     SECURITY_TYPES types{WscGetAuthType(for_later ? auth_mode_for_next_start(sec) : sec.AuthMode),
@@ -302,7 +302,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     LOG(LOG_CFG, LOG_TRACE, "<----- WscCreateProfileFromCfg\n");
 }
 
-// --- after WPS -------------------------------------------------------------------------------------------------------
+// --- new settings after WPS ------------------------------------------------------------------------------------------
 void WscQueueProfileWrite(VSMP_ADAPTER *pAd, u32 apidx)
 {
     {
@@ -349,7 +349,7 @@ static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     if (wsc->NeedsRestart)
         arm_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning, again_after);
-    WscQueueProfileWrite(pAd, idx); // also for unchanged settings, because WscConfStatus may be new
+    WscQueueProfileWrite(pAd, idx); // needed for unchanged settings, too: WscConfStatus may be new
 }
 
 static bool is_open_network(const MBSS_ENTRY &bss) { return cipher_for_next_start(bss.wdev.SecConfig) == CIPHER_NONE; }

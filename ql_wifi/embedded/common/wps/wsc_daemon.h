@@ -1,5 +1,5 @@
-// Messages between the driver and the WPS daemon. The daemon connects external registrars on the wired network. The
-// access point relays WPS messages between such a registrar and a station.
+// Messages between the driver and the WPS daemon. The daemon connects the access point with external registrars on the
+// wired network. The access point relays WPS messages between such a registrar and a station.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -14,7 +14,7 @@ enum : u16 { WSC_OPCODE_UPNP_DATA = 0x11, WSC_OPCODE_UPNP_MGMT = 0x12, WSC_OPCOD
 
 struct WSC_EVENT {
     u16 type, flags; // type: WSC_OPCODE_UPNP_*
-    u32 event_id;    // number of the daemon's message to which this event responds. 0: none
+    u32 event_id;    // number of the daemon's message to which this event responds. 0: it is no response
     u32 registrar_id;
     const u8 *peer; // MAC address of the peer. Null: the event is not sent
 };

@@ -1,5 +1,5 @@
-// Writes settings that WPS has changed to the profile. Replaces the profile's lines for a BSS or client link, and keeps
-// all other lines.
+// Updates the profile file when WPS has changed the settings of a BSS or client link. Replaces the lines of these
+// settings, and keeps all other lines.
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
@@ -209,8 +209,8 @@ u32 bss_number_of_line(const REWRITE &w, const DAT_KEY &row, const char *line)
     return none;
 }
 
-// Copies the profile's text to w.out, with new values in the lines of this key. Adds missing lines at the end if the
-// key has the flag ADDED.
+// Copies the profile's text to w.out, with new values in the lines of one key. Adds missing lines at the end if the key
+// has the flag ADDED.
 void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
 {
     const bool as_list = can_write_values_as_list(w, row), as_line = can_write_values_as_lines(w, row);
@@ -243,7 +243,7 @@ void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const
 struct LINK_KEY {
     const char *key, *value;
     u32 places;       // bit n: element n of the key's list gets the value
-    const char *none; // value for elements in front of element n that the profile does not have
+    const char *none; // value of missing elements in front of element n
 };
 
 bool set_profile_value(const char *key, const char *value, char *text, char *old)

@@ -209,7 +209,7 @@ bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
         if (disturbs_daemon_exchange(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
         handle_message_as_registrar(pAd, in);
-        if (wsc.WscState == WSC_STATE_OFF) // M1 was refused, and an external registrar doesn't receive it either
+        if (wsc.WscState == WSC_STATE_OFF) // M1 was refused, and is not relayed to an external registrar either
             return true;
     }
     if (!(wsc.WscConfMode & WSC_PROXY)) {
@@ -229,7 +229,7 @@ bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // h
             return false;
         handle_message_as_registrar(pAd, in);
     } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
-        relay_message_as_proxy(pAd, in); // this access point sent no M2, so an external registrar did
+        relay_message_as_proxy(pAd, in); // the station's registrar is external: this access point has sent no M2
     }
     return true;
 }
@@ -282,7 +282,7 @@ void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscState == WSC_STATE_SENT_M7 && is_wps_state_configured(wsc) &&
-        !awaits_enrollee(wsc)) { // the registrar only read our settings
+        !awaits_enrollee(wsc)) { // the registrar has only read the BSS's settings
         wsc.bWscTrigger = FALSE;
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
         WscUpdateBeacon(pAd, &wsc);
@@ -483,7 +483,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %pM\n", a);
-    // The previous peer may have left without an end of its exchange.
+    // Ends the exchange of a previous peer that is no longer in the station table.
     if (wsc->EapolTimerRunning && !find_wsc_peer(pAd, *wsc))
         handle_wps_peer_left(pAd, wsc);
     WscApplyPendingSettings(pAd, wsc);

@@ -302,8 +302,8 @@ std::span<const u8> receive_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const
     }
     const std::span<const u8> message{wsc->WscRxBuf, wsc->WscRxBufLen};
     wsc->WscRxBufLen = 0;
-    // Each message begins with the attribute for its version. Without this check, a peer could send one of the texts in
-    // MARK as a message.
+    // Each WPS message begins with a version attribute. Without this check, a peer could send one of the texts in MARK
+    // as a message.
     constexpr u8 version[] = {WSC_ID_VERSION >> 8, WSC_ID_VERSION & 0xFF};
     const bool is_message = message.size() > sizeof version && os_equal_mem(message.data(), version, sizeof version);
     return is_message ? message : std::span<const u8>{};

@@ -21,7 +21,7 @@ struct VSMP_ADAPTER;
 // Derives AuthKey, KeyWrapKey and Emsk from the shared secret, both nonces and the enrollee's MAC address.
 void derive_session_keys(WSC_REG_DATA *, const u8 *enrollee_mac);
 
-// Derives keys from a key and a label. "bits" is the length of the derived keys. Always returns 0.
+// Derives key material from a key and a label. "bits" is the length of the key material. Always returns 0.
 int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits);
 void WscGenPSK1(const WSC_REG_DATA &, u8 (&psk)[16]); // derives PSK1 from the first half of the PIN
 void WscGenPSK2(const WSC_REG_DATA &, u8 (&psk)[16]); // derives PSK2 from the second half of the PIN
