@@ -119,7 +119,8 @@ struct WSC_REG_DATA { // Data of one WPS exchange: device information, nonces, k
     u8 EnrolleeNonce[WSC_NONCE_LEN], RegistrarNonce[WSC_NONCE_LEN], SelfNonce[WSC_NONCE_LEN];
     u8 Psk1[16], Psk2[16];
     u8 EHash1[32], EHash2[32];
-    // Our own secret nonces. In a registrar's exchange, M5 and M7 overwrite them with the enrollee's secret nonces.
+    // Our own secret nonces. If the interface is the registrar, M5 and M7 overwrite them with the enrollee's secret
+    // nonces.
     u8 Es1[WSC_NONCE_LEN], Es2[WSC_NONCE_LEN];
     u8 RHash1[32], RHash2[32];
     u8 Rs1[WSC_NONCE_LEN], Rs2[WSC_NONCE_LEN];
@@ -161,7 +162,7 @@ struct WSC_PEER_ENTRY {
     u8 Uuid[16]; // UUID of a station that requests WPS by push button. Zeros: unknown.
     u32 Time;    // time of the station's last request, in ticks
 };
-struct WSC_PEER_LIST { // in the order of the stations' first requests
+struct WSC_PEER_LIST { // Stations that request WPS. New entries are added at the end.
     u8 Num;
     WSC_PEER_ENTRY Entry[32];
 };
