@@ -41,10 +41,11 @@ struct BAOriEntry {
     VSMP_ADAPTER *pAdapter;
 };
 
-// a session whose recipient we are. The fields that the receive path reads for each frame come first
+// A block-ack session in which the peer sends and we receive. The fields that the receive path reads for each frame
+// come first.
 struct BARecEntry {
     u32 REC_BA_Status; // REC_BA_*
-    u16 LastIndSeq;    // Frames up to this sequence number were delivered, or are no longer expected.
+    u16 LastIndSeq;    // frames up to this sequence number were delivered, or are no longer expected
     // Sequence number of the last received frame. Before the first frame: the announced start of the session - 1.
     u16 PrevSN;
     u16 LastCheck;
@@ -89,7 +90,7 @@ struct BA_TABLE {
 struct BlockAck {
     BA_TABLE BATable;
     REORDER_POOL ReorderPool;
-    // Code that needs several of these locks takes them in this order. The locks are outside BATable because
+    // A caller that needs several of these locks takes them in this order. The locks are outside BATable because
     // BATableInit() clears the whole table.
     SpinLock BATableLock, ReorderListLock, ReorderPoolLock;
 };

@@ -18,7 +18,7 @@ struct CT_TOKEN {
     // The packet that the token owns. TX: null while the token is free. RX: null until cut_through_rx_pkt_assign() sets
     // it.
     NDIS_PACKET *pkt;
-    void *rx_buffer; // RX: the ring's receive buffer for which the token was taken. The token does not own it.
+    void *rx_buffer; // RX: the ring's receive buffer for which the token was taken. The token does not own it
     u32 rxDone, InOrder, DropMark;
     u8 type; // CT_TYPE_*
     u32 rxDone_time, mark_time;
@@ -48,7 +48,7 @@ struct TX_BLOCK_DEV { // a network device whose transmit queue is stopped, becau
 };
 
 struct CT_CTRL_BLOCK {
-    // CT_MODE_*. A change affects neither frames that the chip holds nor buffers that are in the receive ring
+    // CT_MODE_*. A change affects neither frames that the chip holds nor buffers that are in the receive ring.
     u32 CtMode;
     VSMP_ADAPTER *pAd;
     CT_TOKEN_QUEUE TxTokenQue, RxTokenQue;
@@ -81,7 +81,7 @@ constexpr u32 FP_TX_ELEMENT_NUM = 8192; // limit for the packets in FastPathTxQu
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null while the card is closed
     PacketList FastPathTxQue, FastPathTxMgmtQue;
-    // how many more packets may be queued now, and the lowest value so far
+    // How many more packets may be queued now, and the lowest value so far.
     u32 FPTxElementFreeNum, MinFPTxElementFreeNum;
     u32 FPTxElementFullNum; // data frames dropped because FPTxElementFreeNum was 0
     u32 WrongWlanIdxNum;    // frames refused because their WCID is out of range

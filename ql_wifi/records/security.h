@@ -112,7 +112,7 @@ struct SEC_HANDSHAKE {
     u8 TxTsc[6];
     VSMP_TIMER MsgRetryTimer;
     u8 MsgRetryCounter;
-    // 1: an EAPOL-Key frame arrived before our link was associated, and was queued again. This happens only once
+    // 1: an EAPOL-Key frame arrived before our link was associated, and was queued again. This happens only once.
     u8 WasRequeued;
 };
 
@@ -130,7 +130,7 @@ struct PMF_CONFIG {
     u8 IPN[2][6];
     VSMP_TIMER SAQueryTimer, SAQueryConfirmTimer;
     u8 SAQueryState; // PMF_SA_QUERY_*
-    // identifiers of the last SA Query request, and of the first request of the same query
+    // Identifiers of the last SA Query request, and of the first request of the same query.
     u16 TransactionID, FirstTransactionID;
 };
 
@@ -156,7 +156,7 @@ struct SEC_CONFIG {
     u8 InstalledTK[32], HasInstalledTK;
     // Numbers of pairwise keys: of the last key sent to the chip, and of the last key that the chip accepted.
     u8 KeysSent, KeyInChip;
-    // 1: the port opens as soon as the chip has the key. If it opened earlier, data would be sent unencrypted
+    // 1: the port opens as soon as the chip has the key. If it opened earlier, data would be sent unencrypted.
     u8 PortAwaitsKey;
     u32 GroupCipher;
     u8 GroupKeyId;
@@ -166,8 +166,8 @@ struct SEC_CONFIG {
     u32 RekeyCountDown;
     u8 IsRekeying;
     VSMP_TIMER GroupRekeyTimer; // only for a BSS; expires every second
-    // 1: the chip has the current group key, which is GTK or a WEP key. For a root access point: 1 as soon as the key
-    // is queued
+    // 1: the chip has the current group key, which is GTK or a WEP key. In the record of a root access point: 1 as soon
+    // as the key is queued.
     u8 GtkInstalled;
     u8 GtkInstallDelay; // seconds until GroupRekeyTimer sends the group key to the chip; 0: no key waits
     u8 GroupKeysSent;   // number of the last group key sent to the chip
@@ -202,7 +202,8 @@ struct SEC_CONFIG {
 constexpr u32 MAX_PMKID_CACHE = 128;
 constexpr u32 PMKID_CACHE_NONE = 255; // value of PMKIDCacheIdx for a station without a cached PMK
 
-// PMK from an earlier 802.1X authentication: the station may associate again without a new authentication
+// The PMK of a station's earlier 802.1X authentication. With it, the station may associate again without a new
+// authentication.
 struct PMKID_CACHE_ENTRY {
     u8 BssIndex;
     u8 MAC[ADDR_LEN];
@@ -228,5 +229,5 @@ struct SEC_KEY_REQUEST {
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
-    u8 Number; // The keys of a peer, and the group keys of a BSS, are numbered in the order in which they are queued.
+    u8 Number; // number of the key: see KeysSent and GroupKeysSent in SEC_CONFIG
 };

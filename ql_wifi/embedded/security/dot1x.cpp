@@ -221,7 +221,7 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     KeyFromDaemon key{};
     const u32 declared = std::min<u32>(req->length, sizeof key);
     const u32 key_at = sizeof key - sizeof key.key;
-    // the request must contain the whole key: the missing bytes would be zeros
+    // The request must contain the whole key: the missing bytes would be zeros.
     if (!copy_from_user(&key, req->pointer, declared) || declared < key_at || key.length > declared - key_at)
         return;
 

@@ -9,5 +9,5 @@
 void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 void Dot1xIoctlRadiusData(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // sends a frame of the daemon to a station
 void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *, IOCTL_REQ_DATA *);  // stores a station's PMK, or installs a WEP key
-// gives a station the WEP keys of its BSS, and opens its port
+// Gives a station the WEP keys of its BSS, and opens its port.
 void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *, IOCTL_REQ_DATA *);

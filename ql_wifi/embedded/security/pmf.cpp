@@ -208,9 +208,10 @@ MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query
     return entry;
 }
 
-// True when a repeater client stands for a station that the card no longer hears. A phone that walks next door is asked
-// for here first: if its client answered, the phone would be refused there. A client for a host on the wire always
-// answers.
+// True: the host of this repeater client is no longer our station, or has not sent for 2 s. The client then does not
+// respond to SA Queries. The station may have moved to the root access point or to another repeater. If it uses the
+// same address there, the root access point tests the old association first, and a response of our client would keep
+// the station out. For a host on the wire, the client always responds.
 bool has_station_left_repeater(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 lately_s = 2;
@@ -321,7 +322,7 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     case PMF_FRAME_GROUP_NO_MMIE:
         return from_root && uses_pmf ? FALSE : TRUE;
     case PMF_FRAME_UNICAST_UNPROTECTED:
-        // any device can forge this frame: the SA Query tests whether the association still exists
+        // Any device can forge this frame: the SA Query tests whether the association still exists.
         if (from_root && is_deauth_or_disassoc(header)) {
             PMF_MlmeSAQueryReq(pAd, peer);
             return FALSE;

@@ -13,8 +13,9 @@ struct VSMP_ADAPTER;
 // Prepares a management frame for protection by the chip, if the frame needs it. len counts the frame and the TX
 // descriptor in front of it. *prot becomes a PROT_* value if the frame is to be protected. Always TRUE.
 int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *header, u32 len, u8 descriptor_len, u8 *prot);
-int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *); // FALSE: the caller drops the frame
-// true: the association uses PMF, and the port is open
+// checks a received management frame; FALSE: the caller drops the frame
+int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *);
+// True: the association uses PMF, and the port is open, so both sides have the keys.
 bool is_pmf_active(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // --- keys ------------------------------------------------------------------------------------------------------------
@@ -26,5 +27,5 @@ int PMF_ExtractIGTKKDE(const u8 *kde, u32 len, u8 *igtk, u8 *igtk_len, u8 *ipn, 
 
 // --- SA queries ------------------------------------------------------------------------------------------------------
 void PMF_PeerAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // handles a received SA Query request or response
-// sends an SA Query request. A peer that does not respond within 1 s is disconnected
+// Sends an SA Query request. A peer that does not respond within 1 s is disconnected.
 void PMF_MlmeSAQueryReq(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);

@@ -156,7 +156,8 @@ void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
 // --- names for the log, and numbers of the information codes -------------------------------------------------------
 constexpr u32 NO_OLD_NUMBER = ~0u;
 
-// a row matches if all its bits are set, or with "any" at least one of them. The first matching row counts
+// A row matches an AuthMode or cipher that has all its bits, or with "any" at least one of them. The first matching row
+// counts.
 struct MODE_NAME {
     u32 bits;
     const char *name;

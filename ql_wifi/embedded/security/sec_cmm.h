@@ -7,13 +7,13 @@
 struct SEC_CONFIG;
 struct SEC_WEP_KEY;
 
-// Set the mode or cipher that a keyword stands for. Upper and lower case and blanks around the keyword make no
-// difference. False: the text is no such keyword, and nothing has changed.
+// These four functions store the mode or cipher that a keyword stands for. Upper and lower case and blanks around the
+// keyword make no difference. False: the text is no such keyword, and nothing has changed.
 bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
 bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
-bool parse_auth_mode(const char *text, u32 *auth_mode); // stores the mode in any field, such as NextAuthMode
+bool parse_auth_mode(const char *text, u32 *auth_mode); // *auth_mode: any field, such as NextAuthMode
 bool parse_cipher(const char *text, u32 *cipher);
-// true: the text is "NONE", which "WpaMixPairCipher" ignores: it does not switch encryption off
+// True: the text is "NONE". The setting "WpaMixPairCipher" ignores this value: it does not switch encryption off.
 bool is_mixed_cipher_none(const char *text);
 
 // Settings that an interface uses after its next start. A running BSS or an associated link may still use others.
@@ -27,7 +27,7 @@ void apply_next_wep_keys(SEC_CONFIG *); // puts the configured WEP keys in use
 const char *GetAuthModeStr(u32 auth_mode); // AKM_*
 const char *GetEncryModeStr(u32 cipher);   // CIPHER_*
 
-// Convert AKM_* and CIPHER_* values from and to the numbers in query and set information codes.
+// These functions convert between the numbers in query and set information codes ("old") and AKM_* or CIPHER_* ("new").
 u32 SecAuthModeOldToNew(u32 old_mode);
 u32 SecEncryModeOldToNew(u32 old_mode);
 u32 SecAuthModeNewToOld(u32 auth_mode);
@@ -41,5 +41,5 @@ bool is_passphrase_psk_or_empty(const char *text, std::size_t len);
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase); // also sets the passphrase for WPS, unless the BSS is running
 int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword);  // a running BSS uses the new mode after its next start
 int Set_SecEncrypType_Proc(VSMP_ADAPTER *, char *keyword);
-// false: the text is too long, and the passphrase is now empty
+// Stores a passphrase; an empty text deletes it. False: the text is too long, and the passphrase is now empty.
 bool store_or_clear_passphrase(SEC_CONFIG *, const char *text);

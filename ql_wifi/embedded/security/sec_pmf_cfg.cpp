@@ -47,7 +47,7 @@ void vsmp_read_pmf_parameters_from_file(VSMP_ADAPTER *pAd, char *value, const ch
         pmf.Desired_MFPC = pmf.Desired_MFPR = pmf.Desired_PMFSHA256 = FALSE;
     }
 
-    // profile keys have the names of the private commands, and the same handlers
+    // The profile keys have the same names and handlers as the private commands.
     for (const PRIV_CMD_ENTRY &key : kSet) {
         if (!VSMPGetKeyParameter(key.keyword, value, PROFILE_VALUE_SIZE, text, KEEP_SPACES))
             continue;

@@ -365,8 +365,8 @@ static void read_dot1x_flags(const PROFILE &p)
 }
 
 // --- RADIUS servers -------------------------------------------------------------------------------------------------
-// A BSS has up to two RADIUS servers. Each of these profile keys may have several lines: line n contains the values for
-// server n of all BSSs.
+// A BSS has up to two RADIUS servers. The profile keys "RADIUS_Server", "RADIUS_Port" and "RADIUS_Key" may have several
+// lines: line n contains the values for server n of all BSSs.
 constexpr u32 SERVER_NUM = 2;
 
 template <class Set>
