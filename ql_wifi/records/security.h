@@ -149,12 +149,13 @@ struct SEC_CONFIG {
     u8 DefaultKeyId;    // 0 to 3. In the record of a peer: index of its pairwise key
     char PSK[65];
     u8 PMK[32];
-    u8 PTK[64];          // KCK, KEK, TK, MIC key of the authenticator, MIC key of the supplicant
+    u8 PTK[64];          // in this order: KCK, KEK, TK, MIC key of the authenticator, MIC key of the supplicant
     u8 CandidatePTK[64]; // PTK from nonces that no valid MIC has confirmed yet. A valid MIC turns it into the PTK
     u8 HasCandidatePTK;
     // The TK that was sent to the chip last. The same TK is not installed twice: that would reset its packet numbers.
     u8 InstalledTK[32], HasInstalledTK;
-    // Numbers of pairwise keys: of the last key sent to the chip, and of the last key that the chip accepted.
+    // KeysSent is the number of the last pairwise key sent to the chip. KeyInChip is the number of the last pairwise
+    // key that the chip accepted.
     u8 KeysSent, KeyInChip;
     // 1: the port opens as soon as the chip has the key. If it opened earlier, data would be sent unencrypted.
     u8 PortAwaitsKey;

@@ -13,7 +13,7 @@ struct VSMP_ADAPTER;
 // Prepares a management frame for protection by the chip, if the frame needs it. len counts the frame and the TX
 // descriptor in front of it. *prot becomes a PROT_* value if the frame is to be protected. Always TRUE.
 int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *header, u32 len, u8 descriptor_len, u8 *prot);
-// checks a received management frame; FALSE: the caller drops the frame
+// Checks a received management frame. FALSE: the caller drops the frame.
 int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *);
 // True: the association uses PMF, and the port is open, so both sides have the keys.
 bool is_pmf_active(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);

@@ -15,7 +15,7 @@ static Word *words_of(u8 *bytes)
     return reinterpret_cast<Word *>(bytes);
 }
 
-// Initial values and compression functions, which differ between the three hashes.
+// Initial values and compression functions of MD5, SHA-1 and SHA-256.
 
 static constexpr u32 kMd5Sines[64] = {
     0xD76AA478, 0xE8C7B756, 0x242070DB, 0xC1BDCEEE, 0xF57C0FAF, 0x4787C62A, 0xA8304613, 0xFD469501,
@@ -137,7 +137,7 @@ static void compress_hash_block(u32 (&hash)[8], const u8 *block)
         hash[i] += v[i];
 }
 
-// Code for all three hashes.
+// Functions that MD5, SHA-1 and SHA-256 share.
 
 template <u32 WORDS>
 static void hash_block(HASH_CTX<WORDS> *ctx)

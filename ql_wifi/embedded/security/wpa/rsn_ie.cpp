@@ -272,7 +272,8 @@ const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *c
 
 // --- checking a peer's element -------------------------------------------------------------------------------
 
-constexpr u32 SHORTEST_LISTS = 16; // lowest length byte of an element that contains both lists of suites
+// Elements with a lower length byte are refused: they can't contain both lists of suites.
+constexpr u32 SHORTEST_LISTS = 16;
 
 static bool has_sha256_akm(const u8 *akms, u32 count)
 {

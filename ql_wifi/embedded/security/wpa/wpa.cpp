@@ -187,7 +187,7 @@ void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_
 // True: the descriptor version fits the peer's cipher, and the peer is associated and in a handshake.
 bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u16 info, const u8 *a)
 {
-    // A station that repeats the 4-way handshake may still send message 2 of an earlier group handshake.
+    // A station that repeats its 802.1X authentication may still send message 2 of a group handshake.
     constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     const SEC_CONFIG &sec = entry->SecConfig;
     if (!accepts_key_descriptor_version(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)

@@ -309,7 +309,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    // Only the first message 4 of a handshake is handled. It isn't encrypted, so any device could repeat it and keep
+    // Only the first message 4 of a handshake is handled. It may be unencrypted, so any device could repeat it and keep
     // the firmware busy.
     if (state.WpaState != WPA_STATE_PTK_NEGOTIATING || !sec->HasInstalledTK || entry->func_tb_idx >= MAX_MBSSID_NUM ||
         !entry->pMbss || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
@@ -406,7 +406,7 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
 // Derives the PTK from the nonce in message 3, and puts it in use. False: the message is not valid with this PTK.
 static bool accept_message_3_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
-    if (!sec->HasCandidatePTK) // without a message 1 before it, this message does not belong to a new handshake
+    if (!sec->HasCandidatePTK) // message 3 without a message 1 before it belongs to no new handshake
         return false;
     const u8 *const nonce = eapol_key_of(packet).Nonce;
     derive_candidate_ptk(sec, nonce, sec->Handshake.SNonce);
@@ -463,7 +463,7 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     APCLI_ENTRY *link = entry->EntryType == ENTRY_TYPE_APCLI_ROOT ? entry->pApCli : nullptr;
     if (!link || !link->ApCliAutoConnectRunning)
         return;
-    link->ApCliAutoConnectRunning = FALSE; // the automatic search for a network ends
+    link->ApCliAutoConnectRunning = FALSE; // the link is connected: the automatic search for a network ends
     LOG(LOG_CLIENT, LOG_TRACE, "Apcli auto connected:WPABuildPairMsg4(),pAd->ApCfg.ApCliAutoConnectRunning[%d]=%d\n",
         link->ifIndex, link->ApCliAutoConnectRunning);
 }

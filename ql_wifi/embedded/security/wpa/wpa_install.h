@@ -20,8 +20,8 @@ bool WPAInstallKey(VSMP_ADAPTER *, SEC_KEY_REQUEST *, u8 is_authenticator);
 void open_port_unless_key_pending(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void handle_installed_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // called when the chip has accepted a pairwise key
 
-// True: the peer's port is open, and its pairwise key is installed. This remains true while the peer repeats the
-// handshake.
+// True: the peer's port is open, and its pairwise key is installed. This remains true while the peer authenticates
+// again.
 bool has_open_port_and_key(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // Disconnects a peer whose key or station record the chip has refused.
