@@ -1,31 +1,32 @@
-// Block-ack agreements: one for each station, TID and direction.
+// Block-ack sessions, which the peers agree on by ADDBA frames: one for each peer, TID and direction. Also the buffer
+// in which received frames wait until their order is restored.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/task.h"
 
-struct REORDERING_MPDU { // a frame that waits for those before it
+struct REORDERING_MPDU { // a received frame in the reorder buffer: frames before it are still missing
     REORDERING_MPDU *next;
     struct {
         REORDERING_MPDU *head, *tail;
         u32 count;
-    } AmsduList; // the rest of its A-MSDU, as it came
+    } AmsduList; // further subframes of the same A-MSDU, in the order of their arrival
     NDIS_PACKET *pPacket;
     u32 Sequence;
-    u32 HeldSinceTick; // tick
+    u32 HeldSinceTick; // tick at which the frame arrived
     u8 IsAmsdu, OpMode;
 };
 
 struct REORDER_POOL {
-    REORDERING_MPDU *mem; // one allocation
-    u32 total;            // blocks in it
+    REORDERING_MPDU *mem; // array of all blocks, in one allocation
+    u32 total;            // number of blocks in mem
     struct {
         REORDERING_MPDU *head;
         u32 count;
     } freelist;
 };
 
-constexpr u32 BA_ENTRY_NUM = 8 * MAX_LEN_OF_MAC_TABLE; // eight TIDs for each station. Index 0 means "none"
+constexpr u32 BA_ENTRY_NUM = 8 * MAX_LEN_OF_MAC_TABLE; // one entry for each peer and TID. Index 0 means "no session"
 
 enum : u32 { ORI_BA_NONE = 0, ORI_BA_ALLOCATED = 1, ORI_BA_WAIT_RSP = 2, ORI_BA_DONE = 3 };
 enum : u32 { REC_BA_NONE = 0, REC_BA_ALLOCATED = 1, REC_BA_SETTING_UP = 2, REC_BA_ACCEPTED = 3, REC_BA_ACTIVE = 4 };
@@ -33,35 +34,39 @@ enum : u32 { REC_BA_NONE = 0, REC_BA_ALLOCATED = 1, REC_BA_SETTING_UP = 2, REC_B
 struct BAOriEntry {
     u8 Wcid, TID, BAWinSize;
     u8 Token;    // dialog token of the next request
-    u8 AMSDUCap; // A-MSDUs may travel in it
+    u8 AMSDUCap; // 1: the session may carry A-MSDUs
     u16 Sequence, TimeOutValue;
     u32 ORI_BA_Status; // ORI_BA_*
     VSMP_TIMER SetupTimer;
     VSMP_ADAPTER *pAdapter;
 };
 
-struct BARecEntry {    // fields that the data path reads for each frame come first
+// A block-ack session in which the peer sends and we receive. The fields that the receive path reads for each frame
+// come first.
+struct BARecEntry {
     u32 REC_BA_Status; // REC_BA_*
-    u16 LastIndSeq;    // the last frame that went up
-    u16 PrevSN;        // of the frame before. Until the first frame: one less than the announced start
+    u16 LastIndSeq;    // frames up to this sequence number were delivered, or are no longer expected
+    // Sequence number of the last received frame. Before the first frame: the announced start of the session - 1.
+    u16 PrevSN;
     u16 LastCheck;
     u8 PrevAmsduState, MissCheck, BAWinSize;
-    // 1: the peer announced that it goes on with AnnouncedStart. That holds while LastIndSeq is AnnouncedAfterSeq.
+    // 1: a BlockAckReq of the peer announced that its next frame is AnnouncedStart. The announcement is valid only
+    // while LastIndSeq equals AnnouncedAfterSeq.
     u8 HasAnnouncedStart;
     u16 AnnouncedStart, AnnouncedAfterSeq;
     u8 Wcid, TID;
     struct {
         REORDERING_MPDU *next, *tail;
         s32 qlen;
-    } list;                      // frames that wait, by sequence number
-    REORDERING_MPDU *AmsduBlock; // collects the A-MSDU that is coming in
-    u32 LastIndTime;             // since when the first of them waits
+    } list;                      // waiting frames, sorted by sequence number
+    REORDERING_MPDU *AmsduBlock; // block that collects the subframes of the A-MSDU being received, or null
+    u32 LastIndTime;             // tick from which the timeout for the first missing frame counts
     u32 DropCount;
     u16 TimeOutValue;
     VSMP_ADAPTER *pAdapter;
 };
 
-struct ADDBA_REQ_MSG { // ACT_MSG_MLME_ADDBA
+struct ADDBA_REQ_MSG { // data of ACT_MSG_MLME_ADDBA: the management task sends an ADDBA request
     u8 Wcid, Addr[ADDR_LEN], BaBufSize;
     u16 TimeOutValue;
     u8 TID, Token;
@@ -69,9 +74,9 @@ struct ADDBA_REQ_MSG { // ACT_MSG_MLME_ADDBA
 };
 static_assert(sizeof(ADDBA_REQ_MSG) == 14);
 
-struct DELBA_REQ_MSG { // ACT_MSG_MLME_DELBA
+struct DELBA_REQ_MSG { // data of ACT_MSG_MLME_DELBA: the management task sends a DELBA frame
     u8 Wcid, Addr[ADDR_LEN];
-    u8 TID, Initiator; // 1: the sender was the originator
+    u8 TID, Initiator; // Initiator: 1 if we are the originator of the session
 };
 static_assert(sizeof(DELBA_REQ_MSG) == 9);
 
@@ -85,6 +90,7 @@ struct BA_TABLE {
 struct BlockAck {
     BA_TABLE BATable;
     REORDER_POOL ReorderPool;
-    // Taken in this order, and kept outside the tables, which are cleared whole.
+    // A caller that needs several of these locks takes them in this order. The locks are outside BATable because
+    // BATableInit() clears the whole table.
     SpinLock BATableLock, ReorderListLock, ReorderPoolLock;
 };

@@ -1,4 +1,5 @@
-// Cut-through: the chip gets each frame with a token, and the token owns the packet until the chip returns it.
+// Tokens of the frames that the chip holds ("cut-through"): a token owns its packet until the chip returns the token.
+// Also the queues of the transmit fast path.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -14,22 +15,26 @@ enum : u8 { CT_BLOCK_NO_TOKEN = 0x1, CT_BLOCK_RING_FULL = 0x2 };
 constexpr u8 CT_BOTH_RINGS = 2;
 
 struct CT_TOKEN {
-    NDIS_PACKET *pkt; // owned. TX: none while the token is free; RX: none until a packet is assigned
-    void *rx_buffer;  // RX: the ring buffer that the token was taken for; never owned
+    // The packet that the token owns. TX: null while the token is free. RX: null until cut_through_rx_pkt_assign() sets
+    // it.
+    NDIS_PACKET *pkt;
+    void *rx_buffer; // RX: the ring's receive buffer for which the token was taken. The token does not own it
     u32 rxDone, InOrder, DropMark;
     u8 type; // CT_TYPE_*
     u32 rxDone_time, mark_time;
-    u32 pkt_pa, pkt_len; // what was mapped
+    u32 pkt_pa, pkt_len; // DMA address and length of the mapped payload; 0 for RX
 };
 
 struct CT_TOKEN_LIST {
-    u16 id_head, id_tail; // take and return positions of the ring of free identifiers
+    // Indexes into FreeIdPool, a ring of free tokens: the next token is taken at id_head, and a returned token is
+    // stored at id_tail.
+    u16 id_head, id_tail;
     u16 FreeIdPool[CT_TOKEN_NUM + 1];
     CT_TOKEN PktToken[CT_TOKEN_NUM];
     u32 FreeTokenNum;
     u32 TotalTxUsedTokenNum, TotalTxBackTokenNum;
     u32 TotalTxTokenEventNum, TotalTxTokenNum;
-    u16 TxFramesByWcid[256]; // frames that the chip has, by WCID
+    u16 TxFramesByWcid[256]; // number of frames that the chip holds for each WCID
 };
 
 struct CT_TOKEN_QUEUE {
@@ -37,30 +42,32 @@ struct CT_TOKEN_QUEUE {
     CT_TOKEN_LIST *list;
 };
 
-struct TX_BLOCK_DEV { // a device whose transmit queue was stopped for a ring
+struct TX_BLOCK_DEV { // a network device whose transmit queue is stopped, because a TX ring is full or tokens are short
     ListLink list;
     NetDevice *dev;
 };
 
 struct CT_CTRL_BLOCK {
-    u32 CtMode; // CT_MODE_*. A change leaves frames in flight and buffers in the ring as they are
+    // CT_MODE_*. A change affects neither frames that the chip holds nor buffers that are in the receive ring.
+    u32 CtMode;
     VSMP_ADAPTER *pAd;
     CT_TOKEN_QUEUE TxTokenQue, RxTokenQue;
     u32 TxRingLowMark, TxRingUnblockMark;
     u32 TxTokenLowMark, TxTokenHighMark;
-    u8 tx_flow_state[2]; // CT_BLOCK_*, by ring
+    u8 tx_flow_state[2]; // CT_BLOCK_* bits of each TX ring
     ListLink tx_block_list[2];
     u32 RxTokenLowMark, RxTokenHighMark;
     u8 rx_token_short;
     u32 TxRingFullNum, TxTokenFullNum;
 };
 
-// The TXP behind the descriptor of a cut-through frame.
+// The TXP follows the TX descriptor of a cut-through frame. It contains the frame's token and the addresses of its
+// payload.
 struct CT_TxP_Info {
     le16 type_and_flags; // TXP_F_*
     le16 msdu_token;
     u8 bss_index;
-    u8 peer_wcid; // 0xFF unless the frame goes to the root access point of a client link
+    u8 peer_wcid; // WCID of the root access point for frames that a client link sends to it, else 0xFF
     u8 reserved6;
     u8 buf_num;
     le32 buf_ptr[6];
@@ -69,16 +76,17 @@ struct CT_TxP_Info {
 WIRE_SIZE(CT_TxP_Info, 44);
 enum : u16 { TXP_F_80211 = 0x1, TXP_F_MGMT = 0x4, TXP_F_CLEAR = 0x8 };
 
-constexpr u32 FP_TX_ELEMENT_NUM = 8192; // packets that may wait in all queues together
+constexpr u32 FP_TX_ELEMENT_NUM = 8192; // limit for the packets in FastPathTxQue and FastPathTxMgmtQue together
 
 struct FastPath {
-    CT_CTRL_BLOCK *PktTokenCtrl; // null between close and the next open
+    CT_CTRL_BLOCK *PktTokenCtrl; // null while the card is closed
     PacketList FastPathTxQue, FastPathTxMgmtQue;
-    u32 FPTxElementFreeNum, MinFPTxElementFreeNum; // packets that may still be queued, and the lowest number so far
-    u32 FPTxElementFullNum;                        // data frames that were refused because no more may be queued
-    u32 WrongWlanIdxNum;                           // frames refused because there is no such station
+    // How many more packets may be queued now, and the lowest value so far.
+    u32 FPTxElementFreeNum, MinFPTxElementFreeNum;
+    u32 FPTxElementFullNum; // data frames dropped because FPTxElementFreeNum was 0
+    u32 WrongWlanIdxNum;    // frames refused because their WCID is out of range
     Tasklet fp_tasklet;
     u8 fp_tasklet_ready;
-    SpinLock fp_ring_lock; // bottom halves
-    u64 TxFromStack;       // packets handed down by the network stack
+    SpinLock fp_ring_lock; // protects the TX rings; taken with BhLock
+    u64 TxFromStack;       // packets received from the network stack
 };

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/task.h"
 
-enum : u32 { // AuthMode
+enum : u32 { // bits of AuthMode
     AKM_OPEN = 0x1,
     AKM_SHARED = 0x2,
     AKM_WEPAUTO = 0x4,
@@ -24,7 +24,7 @@ enum : u32 { // AuthMode
     AKM_FT_8021X_SHA384 = 0x20000,
 };
 
-enum : u32 { // PairwiseCipher, GroupCipher
+enum : u32 { // bits of PairwiseCipher and GroupCipher
     CIPHER_NONE = 0x001,
     CIPHER_WEP40 = 0x002,
     CIPHER_WEP104 = 0x004,
@@ -42,10 +42,10 @@ enum : u32 {
     REKEY_METHOD_NONE = 0,
     REKEY_METHOD_TIME = 1,
     REKEY_METHOD_PKT = 2
-}; // RekeyMethod. The rekey interval counts seconds (TIME) or thousands of packets (PKT)
+}; // RekeyMethod. The unit of RekeyInterval is a second (TIME) or 1,000 packets (PKT)
 enum : u8 { PORT_SECURED = 1, PORT_NOT_SECURED = 2 };
 
-enum : u32 { // kinds of AuthMode
+enum : u32 { // groups of AuthMode bits
     AKM_KIND_8021X = AKM_WPA1WPA2,
     AKM_KIND_PSK = AKM_WPAPSKWPA2PSK,
     AKM_KIND_WPA = AKM_KIND_8021X | AKM_KIND_PSK | AKM_WPANONE | AKM_WPA2_SHA256 | AKM_WPA2PSK_SHA256,
@@ -57,7 +57,7 @@ struct SEC_WEP_KEY {
     u8 KeyLen;
 };
 
-enum : u8 { // WpaState: how far a peer is
+enum : u8 { // WpaState: how far authentication and 4-way handshake of a peer have come
     WPA_STATE_NONE = 0,
     WPA_STATE_HS_TIMEOUT = 3,
     WPA_STATE_REAUTH = 4,
@@ -69,7 +69,7 @@ enum : u8 { // WpaState: how far a peer is
     WPA_STATE_PTK_DONE = 10,
 };
 enum : u8 { GROUP_KEY_STATE_NONE = 0, GROUP_KEY_STATE_DONE = 1, GROUP_KEY_STATE_FAILED = 2 };
-enum : u8 { // MsgType
+enum : u8 { // messages of the 4-way and the group handshake. MsgType is the last one sent to a station
     EAPOL_PAIR_MSG_1 = 1,
     EAPOL_PAIR_MSG_2 = 2,
     EAPOL_PAIR_MSG_3 = 3,
@@ -81,7 +81,7 @@ enum : u8 { // MsgType
 // An EAPOL-Key frame up to its key data.
 struct EapolKey {
     u8 Version, Type; // EAPOL_PACKET_KEY
-    be16 BodyLen;     // all that follows
+    be16 BodyLen;     // bytes after this field
     u8 Descriptor;    // EAPOL_KEY_DESC_*
     be16 KeyInfo;     // KEY_INFO_*
     be16 KeyLen;
@@ -91,7 +91,7 @@ struct EapolKey {
 WIRE_SIZE(EapolKey, 99);
 
 enum : u8 { EAPOL_KEY_DESC_RSN = 2, EAPOL_KEY_DESC_RSN_LATER = 3, EAPOL_KEY_DESC_WPA = 254 };
-enum : u16 { // KeyInfo
+enum : u16 { // bits of KeyInfo
     KEY_INFO_VERSION = 0x7,
     KEY_INFO_PAIRWISE = 0x8,
     KEY_INFO_INDEX = 0x30,
@@ -112,26 +112,30 @@ struct SEC_HANDSHAKE {
     u8 TxTsc[6];
     VSMP_TIMER MsgRetryTimer;
     u8 MsgRetryCounter;
-    u8 WasRequeued; // 1: message 1 came before the link was up, and was queued again. That is done once
+    // 1: an EAPOL-Key frame arrived before our link was associated, and was queued again. This happens only once.
+    u8 WasRequeued;
 };
 
 enum : u8 { PMF_SA_QUERY_IDLE = 0, PMF_SA_QUERY_RESEND = 1, PMF_SA_QUERY_SENT = 2 };
 
-struct PMF_CONFIG { // protected management frames: in use, and as configured
+// Protected management frames (PMF). The Desired_* fields contain the configuration, and the fields beside them the
+// values in use.
+struct PMF_CONFIG {
     u8 MFPC, Desired_MFPC;
     u8 MFPR, Desired_MFPR;
     u8 PMFSHA256, Desired_PMFSHA256;
-    u8 PmfInUse, Sha256InUse; // of a peer's association
+    u8 PmfInUse, Sha256InUse; // 1: the association with this peer uses PMF, or an AKM with SHA-256
     u8 IGTK_KeyIdx;
     u8 IGTK[2][16];
     u8 IPN[2][6];
     VSMP_TIMER SAQueryTimer, SAQueryConfirmTimer;
-    u8 SAQueryState;                       // PMF_SA_QUERY_*
-    u16 TransactionID, FirstTransactionID; // of the last SA query request, and of the first one of the same query
+    u8 SAQueryState; // PMF_SA_QUERY_*
+    // Identifiers of the last SA Query request, and of the first request of the same query.
+    u16 TransactionID, FirstTransactionID;
 };
 
 struct RADIUS_SRV_INFO {
-    u32 radius_ip; // network order
+    u32 radius_ip; // network byte order
     u32 radius_port;
     u8 radius_key[64];
     u8 radius_key_len;
@@ -140,18 +144,21 @@ struct RADIUS_SRV_INFO {
 struct SEC_CONFIG {
     u32 AuthMode; // AKM_*
     SEC_WEP_KEY WepKey[4];
-    u8 WepIv[4][3];     // each key's counter
+    u8 WepIv[4][3];     // IV of the last frame that the driver encrypted in software, for each key
     u32 PairwiseCipher; // CIPHER_*
-    u8 DefaultKeyId;    // 0 to 3; for a peer its pairwise key index
+    u8 DefaultKeyId;    // 0 to 3. In the record of a peer: index of its pairwise key
     char PSK[65];
     u8 PMK[32];
-    u8 PTK[64];          // KCK, KEK, TK, MIC keys of authenticator and supplicant
-    u8 CandidatePTK[64]; // made from the nonces of an unproved message. A valid MIC makes it the PTK
+    u8 PTK[64];          // in this order: KCK, KEK, TK, MIC key of the authenticator, MIC key of the supplicant
+    u8 CandidatePTK[64]; // PTK from nonces that no valid MIC has confirmed yet. A valid MIC turns it into the PTK
     u8 HasCandidatePTK;
-    // The key in the chip. It is not installed twice: that would reset its packet numbers.
+    // The TK that was sent to the chip last. The same TK is not installed twice: that would reset its packet numbers.
     u8 InstalledTK[32], HasInstalledTK;
-    u8 KeysSent, KeyInChip; // numbers of pairwise keys: the last one sent to the chip, and the one that it took
-    u8 PortAwaitsKey;       // 1: the port opens when the chip has the key. Before, data would leave unencrypted
+    // KeysSent is the number of the last pairwise key sent to the chip. KeyInChip is the number of the last pairwise
+    // key that the chip accepted.
+    u8 KeysSent, KeyInChip;
+    // 1: the port opens as soon as the chip has the key. If it opened earlier, data would be sent unencrypted.
+    u8 PortAwaitsKey;
     u32 GroupCipher;
     u8 GroupKeyId;
     u8 GMK[32];
@@ -159,16 +166,18 @@ struct SEC_CONFIG {
     u32 RekeyMethod, RekeyInterval;
     u32 RekeyCountDown;
     u8 IsRekeying;
-    VSMP_TIMER GroupRekeyTimer; // every second, of a BSS
-    u8 GtkInstalled;            // the hardware has GTK, or the WEP key; of a link's root access point too
-    u8 GtkInstallDelay;         // ticks of GroupRekeyTimer until the chip gets the key
-    u8 GroupKeysSent;           // number of the group key that was sent to the chip last
-    u8 HasGroupKey;             // 1: the chip has a group key, GTK or the one before it
+    VSMP_TIMER GroupRekeyTimer; // only for a BSS; expires every second
+    // 1: the chip has the current group key, which is GTK or a WEP key. In the record of a root access point: 1 as soon
+    // as the key is queued.
+    u8 GtkInstalled;
+    u8 GtkInstallDelay; // seconds until GroupRekeyTimer sends the group key to the chip; 0: no key waits
+    u8 GroupKeysSent;   // number of the last group key sent to the chip
+    u8 HasGroupKey;     // 1: the chip has a group key: the current one, or the previous one during a renewal
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;
     u32 BssIdx;
     PMF_CONFIG PmfCfg;
-    u32 own_ip_addr; // network order
+    u32 own_ip_addr; // network byte order
     u32 reserved;
     u32 session_timeout_interval, quiet_interval;
     u8 EAPifname[16], EAPifname_len;
@@ -179,22 +188,24 @@ struct SEC_CONFIG {
     RADIUS_SRV_INFO radius_srv_info[2];
     u32 PmkidIdx;
     u8 IEEE8021X;
-    // Settings that a running BSS uses after its next start, and WEP keys that a link uses after its next join. 0: no
-    // change.
+    // Configured settings that are not in use yet. A BSS applies them at its next start. A client link applies the WEP
+    // keys before it associates again. 0: no change.
     u32 NextAuthMode, NextCipher;
     SEC_WEP_KEY NextWepKey[4];
-    u8 NextDefaultKey; // 1 to 4
+    u8 NextDefaultKey; // 1 to 4, which stands for a DefaultKeyId of 0 to 3
 
-    // The interface's elements: WPA, RSN.
+    // Elements that the interface sends: index 0 for the WPA element, index 1 for the RSN element.
     u32 RSNE_Type[2]; // 0: none, 1: WPA, 2: RSN
     u8 RSNE_EID[2], RSNE_Len[2];
     u8 RSNE_Content[2][255];
 };
 
 constexpr u32 MAX_PMKID_CACHE = 128;
-constexpr u32 PMKID_CACHE_NONE = 255; // PMKIDCacheIdx
+constexpr u32 PMKID_CACHE_NONE = 255; // value of PMKIDCacheIdx for a station without a cached PMK
 
-struct PMKID_CACHE_ENTRY { // a station that need not log in again
+// The PMK of a station's earlier 802.1X authentication. With it, the station may associate again without a new
+// authentication.
+struct PMKID_CACHE_ENTRY {
     u8 BssIndex;
     u8 MAC[ADDR_LEN];
     u8 PMKID[16], PMK[32];
@@ -214,10 +225,10 @@ struct SEC_KEY_REQUEST {
     u32 Operation, Direction;
     u32 Cipher; // CIPHER_*
     u8 Wcid, BssIndex, KeyIdx;
-    u8 Key[80]; // TKIP: its MIC keys at 32 and 40
+    u8 Key[80]; // TKIP: the MIC key for sending is at byte 32, the MIC key for receiving at byte 40
     u8 KeyLen;
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
-    u8 Number; // counts the peer's keys, in the order in which they were queued
+    u8 Number; // number of the key: see KeysSent and GroupKeysSent in SEC_CONFIG
 };

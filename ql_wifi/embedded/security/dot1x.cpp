@@ -19,7 +19,7 @@
 namespace {
 
 struct Server {
-    u8 ip[4]; // network order
+    u8 ip[4]; // network byte order
     le32 port;
     u8 key[64], key_len;
 };
@@ -33,7 +33,7 @@ WIRE_SIZE(BssRadiusConfig, 180);
 
 struct RadiusConfig {
     u8 reserved[4], bss_num;
-    u8 own_ip[4]; // network order
+    u8 own_ip[4]; // network byte order
     le32 reserved9, session_timeout, quiet_interval;
     u8 eap_name[MAX_MBSSID_NUM][16], eap_name_len[MAX_MBSSID_NUM];
     u8 preauth_name[MAX_MBSSID_NUM][16], preauth_name_len[MAX_MBSSID_NUM];
@@ -43,7 +43,7 @@ WIRE_SIZE(RadiusConfig, 3445);
 
 struct KeyFromDaemon {
     u8 unread[4], station[ADDR_LEN], unread10[2];
-    le32 index; // GROUP_KEY_FLAG
+    le32 index; // key index; with GROUP_KEY_FLAG for a group key
     le32 length;
     u8 key[64];
 };
@@ -52,7 +52,7 @@ constexpr u32 GROUP_KEY_FLAG = 1u << 31, KEY_INDEX = 0x0FFFFFFF;
 
 bool is_wep_key_length(u32 len) { return len == 5 || len == 13 || len == 16; }
 
-MBSS_ENTRY *bss_of_dot1x_request(VSMP_ADAPTER *pAd, const char *who) // null: there is no such BSS
+MBSS_ENTRY *bss_of_dot1x_request(VSMP_ADAPTER *pAd, const char *who) // null: the BSS of the request does not exist
 {
     const u32 idx = pAd->OS_Handle->ioctl_if;
     if (idx < pAd->ApCfg.BssidNum && idx < MAX_MBSSID_NUM)
@@ -129,10 +129,10 @@ void store_and_install_group_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFro
     store_wep_key(&sec.WepKey[sec.GroupKeyId], key);
     sec.GroupCipher |= wep_cipher_for_length(key.length);
     install_wep_group_key(pAd, wdev);
-    APStartRekeyTimer(pAd, wdev); // where it has to come again
+    APStartRekeyTimer(pAd, wdev); // the timer installs the key again if the request could not be queued
 }
 
-void install_wep_key_and_open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may talk from now on
+void install_wep_key_and_open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
@@ -146,8 +146,8 @@ void install_wep_key_and_open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) //
         open_port_unless_key_pending(pAd, entry);
 }
 
-// The length of a frame of the daemon, header included. An EAPOL packet tells its own: the daemon may declare its whole
-// buffer, whose rest would leave in clear.
+// Returns the length of a frame from the daemon, with its Ethernet header. The daemon may pass its whole buffer, and
+// the bytes after the frame would be sent unencrypted. So for an EAPOL packet, the length in the packet counts.
 u32 dot1x_daemon_frame_length(std::span<const u8> frame)
 {
     constexpr u32 type_at = 2 * ADDR_LEN, body_len_at = ETH_HEADER_LEN + 2, body_at = ETH_HEADER_LEN + 4;
@@ -169,7 +169,7 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     const u32 first = pAd->OS_Handle->ioctl_if;
     u32 end = pAd->ApCfg.BssidNum;
     if (first == 0 && is_multi_profile_enable(pAd))
-        end = std::min<u32>(end, multi_profile_get_pf1_num(pAd)); // the other band has a daemon of its own
+        end = std::min<u32>(end, multi_profile_get_pf1_num(pAd)); // BSSs of the other band have a daemon of their own
     if (!bss_of_dot1x_request(pAd, __func__))
         return;
     RadiusConfig *out = os_alloc_zeroed<RadiusConfig>(pAd);
@@ -181,13 +181,13 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     req->length = sizeof *out;
     if (!copy_to_user(req->pointer, out, sizeof *out))
         LOG(LOG_CFG, LOG_ERROR, "%s: copy_to_user() fail\n", __func__);
-    os_zero_mem(out, sizeof *out); // it held the servers' keys
+    os_zero_mem(out, sizeof *out); // clears the keys of the RADIUS servers
     os_free_mem(out);
 }
 
 void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
-    constexpr u32 longest = ETH_HEADER_LEN + 2304; // a Wi-Fi frame holds no more
+    constexpr u32 longest = ETH_HEADER_LEN + 2304; // an 802.11 frame carries at most 2,304 bytes of data
     MBSS_ENTRY *bss = bss_of_dot1x_request(pAd, __func__);
     if (!bss)
         return;
@@ -221,8 +221,8 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     KeyFromDaemon key{};
     const u32 declared = std::min<u32>(req->length, sizeof key);
     const u32 key_at = sizeof key - sizeof key.key;
-    if (!copy_from_user(&key, req->pointer, declared) || // half a key is one of zeros
-        declared < key_at || key.length > declared - key_at)
+    // The request must contain the whole key: the missing bytes would be zeros.
+    if (!copy_from_user(&key, req->pointer, declared) || declared < key_at || key.length > declared - key_at)
         return;
 
     SEC_CONFIG &sec = bss->wdev.SecConfig;
@@ -231,7 +231,8 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         if ((key.length != shortest_pmk && key.length != longest_pmk) || !entry)
             return;
         os_move_mem(sec.PMK, key.key, sizeof sec.PMK);
-        // The station gets a copy: the next station's key may replace the BSS's before this one's handshake starts.
+        // The station's record gets a copy of the PMK: the PMK of the next station may replace that of the BSS before
+        // this station's handshake starts.
         os_move_mem(entry->SecConfig.PMK, key.key, sizeof sec.PMK);
         return;
     }

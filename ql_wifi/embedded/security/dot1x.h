@@ -1,10 +1,13 @@
-// What the 802.1X daemon asks for and hands over. The request is for a BSS, and its buffer is the daemon's.
+// Requests of the 802.1X daemon, which it sends as ioctls for a BSS: read the RADIUS settings, send a frame to a
+// station, and store keys. The request's data is a buffer of the daemon.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
 
-// Servers and names of this BSS and of those with a higher index.
+// Copies the RADIUS settings of the request's BSS, and of all BSSs with a higher index, to the daemon. With one profile
+// for each band, a request for BSS 0 returns only the BSSs of the first profile.
 void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
-void Dot1xIoctlRadiusData(VSMP_ADAPTER *, IOCTL_REQ_DATA *);    // a frame for a station
-void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *, IOCTL_REQ_DATA *);     // a station's PMK, or a WEP key
-void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // a station gets the BSS's WEP keys
+void Dot1xIoctlRadiusData(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // sends a frame of the daemon to a station
+void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *, IOCTL_REQ_DATA *);  // stores a station's PMK, or installs a WEP key
+// Gives a station the WEP keys of its BSS, and opens its port.
+void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *, IOCTL_REQ_DATA *);

@@ -24,14 +24,14 @@ namespace {
 
 constexpr u32 HEADER_LEN = sizeof(FrameHeader);
 
-struct Mmie { // at the end of a management frame for everybody
+struct Mmie { // management MIC element, at the end of a group-addressed management frame
     u8 id, length;
     le16 key_id;
     u8 ipn[6], mic[8];
 };
 WIRE_SIZE(Mmie, 18);
 
-struct IgtkKde { // behind its header
+struct IgtkKde { // key data element with an IGTK, without its header of 6 bytes
     le16 key_id;
     u8 ipn[6], igtk[16];
 };
@@ -39,7 +39,7 @@ WIRE_SIZE(IgtkKde, 24);
 
 u32 igtk_slot(u8 key_id) { return key_id == 5; }
 
-// --- which frames ----------------------------------------------------------------------------------------------------
+// --- frames that need protection -------------------------------------------------------------------------------------
 enum RobustClass {
     PMF_FRAME_NOT_ROBUST = 0,
     PMF_FRAME_ERROR = 1,
@@ -60,7 +60,7 @@ bool is_robust_frame(const FrameHeader &header, std::span<const u8> body, bool r
 {
     switch (FrameKind(header.subtype())) {
     case FrameKind::Action:
-    case FrameKind::ActionNoAck: // its receiver acts as on an Action frame
+    case FrameKind::ActionNoAck: // receivers handle this frame like an Action frame
         return (received && header.fc1 & FC1_PROTECTED) || is_robust_category(body[0]);
     case FrameKind::Disassoc:
     case FrameKind::Deauth:
@@ -104,7 +104,8 @@ bool is_deauth_or_disassoc(const FrameHeader &header)
     return header.type() == FRAME_TYPE_MGMT && (kind == FrameKind::Disassoc || kind == FrameKind::Deauth);
 }
 
-// The chip computes the MIC. False: the BSS has no key for it.
+// Fills in the management MIC element at the end of a group-addressed frame, for which the caller has left space. The
+// chip calculates the MIC. False: the frame is too short, or its BSS does not use PMF.
 bool PMF_AddMMIE(VSMP_ADAPTER *pAd, FrameHeader *header, u32 len)
 {
     if (len <= HEADER_LEN + sizeof(Mmie)) {
@@ -135,7 +136,8 @@ bool is_newer_pn(const u8 (&number)[6], const u8 (&last)[6])
     return number[i] > last[i];
 }
 
-// What a root access point says to all is proved with the key that it gave each of us.
+// True: a group-addressed management frame of a root access point has a new packet number and a valid MIC. The MIC is
+// calculated with the IGTK that the access point has sent to our link in the handshake.
 bool has_valid_mmie(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8> body, const PMF_CONFIG &pmf)
 {
     constexpr u8 no_key[sizeof pmf.IGTK[0]] = {}, changing = FC1_RETRY | FC1_POWER_MGMT | FC1_MORE_DATA;
@@ -186,8 +188,9 @@ void stop_sa_query(PMF_CONFIG *pmf)
     VSMPCancelTimer(&pmf->SAQueryConfirmTimer, nullptr);
 }
 
-// The entry of the peer that sent the query. A link and its repeater clients each have one for the same root access
-// point, with the same address: the WCID decides between them. Null: there is no entry, or it doesn't use PMF.
+// Returns the entry of the peer that sent the SA Query frame. A link and its repeater clients have one entry each for
+// the same root access point, with the same address, so the WCID selects the entry. Null: there is no entry, or the
+// peer doesn't use PMF.
 MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, const char *who)
 {
     const u8 *a = query.header.addr2;
@@ -205,9 +208,10 @@ MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query
     return entry;
 }
 
-// True when a repeater client stands for a station that the card no longer hears. A phone that walks next door is asked
-// for here first: if its client answered, the phone would be refused there. A client for a host on the wire always
-// answers.
+// True: the host of this repeater client is no longer our station, or has not sent for 2 s. The client then does not
+// respond to SA Queries. The station may have moved to the root access point or to another repeater. If it uses the
+// same address there, the root access point tests the old association first, and a response of our client would keep
+// the station out. For a host on the wire, the client always responds.
 bool has_station_left_repeater(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 lately_s = 2;
@@ -242,7 +246,7 @@ void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
         return;
     BhOff guard;
     PMF_CONFIG &pmf = entry->SecConfig.PmfCfg;
-    // An answer to any request of this query counts: a peer that has to wake up first may answer an earlier one.
+    // A response to any request of this query is valid: a peer in power save may respond late, to an earlier request.
     const u16 id = query.id, first = pmf.FirstTransactionID;
     const bool was_asked = u16(id - first) <= u16(pmf.TransactionID - first);
     if (!was_asked || !(query.header.fc1 & FC1_PROTECTED)) {
@@ -269,7 +273,7 @@ int PMF_PerformTxFrameAction(VSMP_ADAPTER *pAd, u8 *bytes, u32 len, u8 descripto
     const MAC_TABLE_ENTRY *peer = header->is_group_addressed() ? nullptr : MacTableLookup(pAd, header->addr1);
     switch (PMF_RobustFrameClassify(*header, {bytes + HEADER_LEN, frame_len - HEADER_LEN}, peer, false)) {
     case PMF_FRAME_UNICAST_ROBUST:
-        if (!is_pmf_active(pAd, peer)) // it has no key to read that with
+        if (!is_pmf_active(pAd, peer)) // without the key, the peer could not decrypt the frame
             break;
         *prot = PROT_PAIRWISE;
         header->fc1 |= FC1_PROTECTED;
@@ -290,7 +294,7 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (pRxBlk->DataSize <= HEADER_LEN)
         return TRUE;
     FrameHeader header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
-    // CipherMis: the chip tried no key. The "protected" bit then proves nothing, as any device can set it.
+    // CipherMis: the chip has not decrypted the frame. The Protected bit is ignored then, as any device can set it.
     if (pRxBlk->CipherMis)
         header.fc1 &= u8(~FC1_PROTECTED);
     MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
@@ -318,7 +322,8 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     case PMF_FRAME_GROUP_NO_MMIE:
         return from_root && uses_pmf ? FALSE : TRUE;
     case PMF_FRAME_UNICAST_UNPROTECTED:
-        if (from_root && is_deauth_or_disassoc(header)) { // did it really say so?
+        // Any device can forge this frame: the SA Query tests whether the association still exists.
+        if (from_root && is_deauth_or_disassoc(header)) {
             PMF_MlmeSAQueryReq(pAd, peer);
             return FALSE;
         }
@@ -418,8 +423,9 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
     log_pmf_message(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
-    // A station is told that its entry is deleted: it may have missed the requests, asleep or on another channel, after
-    // another device had sent a frame in its name.
+    // The station gets a deauthentication, because its entry is deleted. The station may still be there: perhaps
+    // another device has sent a frame in its name, and the station has missed the SA Query requests in power save or on
+    // another channel.
     if (!is_root_ap(entry))
         return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     stop_sa_query(&entry->SecConfig.PmfCfg);

@@ -1,4 +1,5 @@
-// Protected management frames: which are, with what keys, and whether a peer that seems to leave is still there.
+// Protected management frames (PMF, 802.11w): protects frames that are sent, checks received ones, manages the group
+// key for them (IGTK), and sends SA Queries, which test whether a peer still has its keys.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,17 +10,22 @@ struct RX_BLK;
 struct VSMP_ADAPTER;
 
 // --- frames ----------------------------------------------------------------------------------------------------------
-// Protects what has to be. The length counts the descriptor in front of the header; prot becomes a PROT_* value.
+// Prepares a management frame for protection by the chip, if the frame needs it. len counts the frame and the TX
+// descriptor in front of it. *prot becomes a PROT_* value if the frame is to be protected. Always TRUE.
 int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *header, u32 len, u8 descriptor_len, u8 *prot);
-int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *);            // FALSE: drop the frame
-bool is_pmf_active(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // both sides have the keys, and insist on them
+// Checks a received management frame. FALSE: the caller drops the frame.
+int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *);
+// True: the association uses PMF, and the port is open, so both sides have the keys.
+bool is_pmf_active(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // --- keys ------------------------------------------------------------------------------------------------------------
-void PMF_DeriveIGTK(VSMP_ADAPTER *, u8 *igtk);                        // 16 bytes
-void PMF_InsertIGTKKDE(VSMP_ADAPTER *, u32 apidx, u8 *out, u32 *len); // behind the first *len bytes: 30 more
-// "kde" is what follows the header of 6 bytes. FALSE: it is no such key.
+void PMF_DeriveIGTK(VSMP_ADAPTER *, u8 *igtk);                        // writes 16 random bytes
+void PMF_InsertIGTKKDE(VSMP_ADAPTER *, u32 apidx, u8 *out, u32 *len); // appends 30 bytes at out + *len
+// Reads an IGTK from a key data element. kde: the element's data after its header of 6 bytes. FALSE: the length is
+// wrong.
 int PMF_ExtractIGTKKDE(const u8 *kde, u32 len, u8 *igtk, u8 *igtk_len, u8 *ipn, u8 *key_id);
 
 // --- SA queries ------------------------------------------------------------------------------------------------------
-void PMF_PeerAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);     // a received one, or its answer
-void PMF_MlmeSAQueryReq(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // is the peer still there, with its keys?
+void PMF_PeerAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // handles a received SA Query request or response
+// Sends an SA Query request. A peer that does not respond within 1 s is disconnected.
+void PMF_MlmeSAQueryReq(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);

@@ -1,4 +1,4 @@
-// Random material for keys, nonces and addresses.
+// Random bytes for keys, nonces, addresses and other values that nobody should predict.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,4 +6,4 @@
 struct VSMP_ADAPTER;
 
 u8 RandomByte(VSMP_ADAPTER *);
-u8 RandomByte2(VSMP_ADAPTER *); // out of the noise that the PHY hears; this chip's can't be asked: 0
+u8 RandomByte2(VSMP_ADAPTER *); // always 0: this chip provides no random numbers from receiver noise

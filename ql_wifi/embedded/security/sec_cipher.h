@@ -1,4 +1,4 @@
-// Ciphers (CIPHER_*) as the firmware numbers them.
+// Converts a cipher (CIPHER_*) to the number that the firmware uses for it in the record of a BSS.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

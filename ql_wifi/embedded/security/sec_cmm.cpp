@@ -11,10 +11,10 @@
 #include <algorithm>
 #include <cstring>
 
-// --- keywords ----------------------------------------------------------------------------------------------------
+// --- keywords of modes and ciphers -------------------------------------------------------------------------------
 struct KEYWORD {
     const char *text;
-    u32 auth_mode, cipher; // 0: it names none
+    u32 auth_mode, cipher; // 0: the keyword is no mode, or no cipher
 };
 static constexpr KEYWORD kKeywords[] = {
     {"OPEN", AKM_OPEN, 0},
@@ -48,8 +48,9 @@ static constexpr KEYWORD kKeywords[] = {
 
 static char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; }
 
-// Files with other line ends leave a carriage return behind the last word of a line. A protected BSS must not come up
-// open for it.
+// True: the text is the keyword, in upper or lower case, with or without blanks around it. A carriage return counts as
+// a blank: in a settings file with CR LF line ends, it follows the last word of a line. If it made the word unknown, a
+// protected BSS would start without encryption.
 static bool matches_keyword(const char *text, const char *keyword)
 {
     constexpr const char *blanks = " \t\r";
@@ -70,7 +71,7 @@ static u32 value_of_security_keyword(const char *text, u32 KEYWORD::*kind)
 
 struct KEYWORD_SETTING {
     u32 KEYWORD::*kind;
-    const char *caller, *setting, *field; // as the log names them
+    const char *caller, *setting, *field; // names for the log
 };
 static constexpr KEYWORD_SETTING kAuthMode{&KEYWORD::auth_mode, "SetWdevAuthMode", "AuthMode", "AuthMode"};
 static constexpr KEYWORD_SETTING kCipher{&KEYWORD::cipher, "SetWdevEncrypMode", "EncrypType", "PairwiseCipher"};
@@ -91,7 +92,8 @@ bool parse_cipher(const char *text, u32 *stored) { return parse_security_keyword
 
 bool is_mixed_cipher_none(const char *text) { return matches_keyword(text, "NONE"); }
 
-// What comes into force at once also replaces what waited for the next start.
+// SetWdevAuthMode() and SetWdevEncrypMode() change the setting at once. They also discard the value that was configured
+// for the next start.
 bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
 {
     if (!parse_auth_mode(text, &sec->AuthMode))
@@ -105,7 +107,7 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     if (!parse_cipher(text, &sec->PairwiseCipher))
         return false;
     sec->NextCipher = 0;
-    sec->GroupCipher = 0; // found when the BSS starts
+    sec->GroupCipher = 0; // APSecInit() sets it when the BSS starts
     return true;
 }
 
@@ -121,8 +123,8 @@ static u32 requested_cipher(const SEC_CONFIG &sec)
 }
 static bool is_wpa_cipher(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_WEP); }
 
-// Beside a cipher that needs a log-in, a mode without one means WPA2PSK: an owner who names such a cipher wants the
-// network closed.
+// Returns the AuthMode for the next start. A WPA cipher together with a mode without WPA gives WPA2PSK: an
+// administrator who configures such a cipher wants a protected network.
 u32 auth_mode_for_next_start(const SEC_CONFIG &sec)
 {
     const u32 typed = requested_auth_mode(sec);
@@ -131,14 +133,16 @@ u32 auth_mode_for_next_start(const SEC_CONFIG &sec)
     return is_wpa_cipher(requested_cipher(sec)) ? u32(AKM_WPA2PSK) : typed;
 }
 
-// A mode with a log-in has AES if no cipher for it was named: else no station could log in.
+// Returns the cipher for the next start. A WPA mode without a WPA cipher gets AES (CCMP): otherwise no station could
+// associate.
 u32 cipher_for_next_start(const SEC_CONFIG &sec)
 {
     const u32 typed = requested_cipher(sec);
     return requested_auth_mode(sec) & AKM_KIND_WPA && !is_wpa_cipher(typed) ? u32(CIPHER_CCMP128) : typed;
 }
 
-// What was typed counts again once the other one has changed.
+// Puts the configured mode and cipher in use, after adapting them to each other. A value that was changed for this
+// remains in NextAuthMode or NextCipher: it may fit again when the other setting changes.
 void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
 {
     const u32 mode = requested_auth_mode(*sec), cipher = requested_cipher(*sec);
@@ -149,10 +153,12 @@ void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
     sec->NextCipher = new_cipher == cipher ? 0 : cipher;
 }
 
-// --- names and old numbers -----------------------------------------------------------------------------------------
+// --- names for the log, and numbers of the information codes -------------------------------------------------------
 constexpr u32 NO_OLD_NUMBER = ~0u;
 
-struct MODE_NAME { // the first row whose bits are all set; "any": whose bits are not all clear
+// A row matches an AuthMode or cipher that has all its bits, or with "any" at least one of them. The first matching row
+// counts.
+struct MODE_NAME {
     u32 bits;
     const char *name;
     u32 old_number = NO_OLD_NUMBER;
@@ -215,7 +221,7 @@ u32 SecEncryModeOldToNew(u32 old_mode)
     return 0;
 }
 
-// --- keys ------------------------------------------------------------------------------------------------------------
+// --- WEP keys and passphrases ----------------------------------------------------------------------------------------
 static bool parse_wep_key(const char *text, u8 len, SEC_WEP_KEY *key)
 {
     if (len == 0)
@@ -278,7 +284,8 @@ bool store_or_clear_passphrase(SEC_CONFIG *sec, const char *text)
 }
 
 // --- commands --------------------------------------------------------------------------------------------------------
-// The record of the interface that the command is for. "shown" is what the log may say of the argument.
+// Returns the security settings of the interface that the command is for, or null. shown: text for the log in place of
+// the argument, which may be secret.
 static SEC_CONFIG *security_config_of_request(VSMP_ADAPTER *pAd, const char *handler, const char *shown)
 {
     SEC_CONFIG *sec = pAd->OS_Handle->pSecConfig;
@@ -287,14 +294,16 @@ static SEC_CONFIG *security_config_of_request(VSMP_ADAPTER *pAd, const char *han
     return sec;
 }
 
-// A BSS that runs goes on as its beacons say, for those who join as well, until it starts anew.
+// True: the command is for a running BSS. A new mode or cipher must then wait for the next start, because stations rely
+// on the ones in the beacons.
 static bool is_bss_of_request_running(VSMP_ADAPTER *pAd)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     return bss && bss->wdev.bss_info_argument.State >= BSS_INFO_STATE_ACTIVE;
 }
 
-// Of WEP keys peers have the same: a link, too, goes on with those that it joined with.
+// True: the command is for a running BSS or an associated client link. New WEP keys must then wait, because the peers
+// still use the old ones.
 static bool is_interface_of_request_active(VSMP_ADAPTER *pAd)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
@@ -344,8 +353,8 @@ static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;
 static constexpr PRIV_CMD_PROC Set_SecKey3_Proc = Set_SecWEPKey_Proc<2>;
 static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 
-// True: 8 to 63 characters, a key of 64 hexadecimal digits, or an empty text, which stands for no passphrase. With any
-// other text no station could join.
+// True: the text has 8 to 63 characters, or is a key of 64 hexadecimal digits, or is empty, which stands for no
+// passphrase. With any other text no station could associate.
 bool is_passphrase_psk_or_empty(const char *text, std::size_t len)
 {
     return len == 0 || (len >= PASSPHRASE_LEN_MIN && len < PASSPHRASE_LEN_MAX) ||

@@ -1,4 +1,4 @@
-// The security settings of an interface that was never configured: no keys, no servers.
+// Resets the security settings of an interface: no keys, no passphrase, no RADIUS servers.
 #pragma once
 
 struct SEC_CONFIG;

@@ -47,7 +47,8 @@ void vsmp_read_pmf_parameters_from_file(VSMP_ADAPTER *pAd, char *value, const ch
         pmf.Desired_MFPC = pmf.Desired_MFPR = pmf.Desired_PMFSHA256 = FALSE;
     }
 
-    for (const PRIV_CMD_ENTRY &key : kSet) { // keys and commands have the same names
+    // The profile keys have the same names and handlers as the private commands.
+    for (const PRIV_CMD_ENTRY &key : kSet) {
         if (!VSMPGetKeyParameter(key.keyword, value, PROFILE_VALUE_SIZE, text, KEEP_SPACES))
             continue;
         const VALUE_LIST values = split_values(value);

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr const char *VN = "vn"; // what the log calls a BSS
+static constexpr const char *VN = "vn"; // name of a BSS in the log
 
 static SEC_CONFIG &sec_of(VSMP_ADAPTER *pAd, u32 bss) { return pAd->ApCfg.MBSSID[bss].wdev.SecConfig; }
 
@@ -27,8 +27,8 @@ static const char *value_for_bss(const VALUE_LIST &values, u32 i)
 static s32 trimmed_number(const char *text) { return parse_decimal(skip_blanks(text)); }
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
-// A text that begins with a letter and is no keyword. This bit stands for it in AuthMode or PairwiseCipher until
-// set_missing_security_modes has seen the keys.
+// Value of AuthMode or PairwiseCipher for a word that is no keyword, perhaps because it is misspelt.
+// set_missing_security_modes() replaces this value when the keys are known.
 static constexpr u32 UNKNOWN_KEYWORD = 1u << 31;
 
 static bool begins_with_letter(const char *text)
@@ -93,12 +93,12 @@ static bool read_wep_keys_by_bss_number(const PROFILE &p, u8 key)
 static void read_bss_wep_keys(const PROFILE &p, u8 key)
 {
     if (!read_profile_value(p, KEY_NAME("Key%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
-        return; // its value says nothing, but it must be there
+        return; // WEP keys without this profile key are ignored. Its value does not matter
     if (read_wep_keys_by_bss_number(p, key))
         return;
     if (!read_profile_value(p, KEY_NAME("Key%dStr", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
         return;
-    if (p.pAd->ApCfg.BssidNum == 1) { // it may hold a ";"
+    if (p.pAd->ApCfg.BssidNum == 1) { // the WEP key may contain a ";", which separates the keys of several BSSs
         ParseWebKey(&sec_of(p.pAd, 0), p.value, key, 0);
         return;
     }
@@ -173,7 +173,8 @@ static void read_group_rekey_settings(const PROFILE &p)
 
 static void read_pmk_cache_period(const PROFILE &p)
 {
-    constexpr u32 minute = 6000, most = 0x7FFFFFFF / minute; // ticks, compared by their difference
+    // The cache compares times as signed differences of ticks, so a period must fit into 31 bits.
+    constexpr u32 minute = 6000, most = 0x7FFFFFFF / minute;
     const VALUE_LIST periods = read_profile_list(p, "PMKCachePeriod");
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
         const char *period = value_for_bss(periods, i);
@@ -187,10 +188,11 @@ static void read_pmk_cache_period(const PROFILE &p)
     }
 }
 
-// Another system's line end is no passphrase.
+// True: the text is empty, or consists of blanks and the carriage return of a CR LF line end.
 static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
 
-// False: the passphrase is longer than any can be, and the record has none now.
+// Stores a passphrase from the profile. If no station could associate with it, an error is logged. False: the text is
+// too long, and the passphrase is now empty.
 static bool store_profile_passphrase(SEC_CONFIG &sec, const char *text)
 {
     if (!is_blank(text) && !is_passphrase_psk_or_empty(text, std::strlen(text)))
@@ -211,9 +213,10 @@ static bool has_wep_key(const SEC_CONFIG &sec)
     return std::ranges::any_of(sec.WepKey, [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; });
 }
 
-// Closes a network or a link that has a key: an owner who gives one wants nothing open. It acts when "AuthMode" or
-// "EncrypType" is misspelt, when both are missing, and when "SHARED" or "WEPAUTO" has a WEP key and no cipher. Other
-// keywords stay. With a passphrase that is too long no station gets in.
+// Switches encryption on for a BSS or a client link that has a key, but no usable mode or cipher: an administrator who
+// configures a key wants a protected network. This applies when "AuthMode" or "EncrypType" is misspelt, when both are
+// missing, and when "SHARED" or "WEPAUTO" has a WEP key and no cipher. All other settings stay. With a passphrase that
+// is too long, no station can associate.
 static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
 {
     const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & UNKNOWN_KEYWORD;
@@ -233,7 +236,8 @@ static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase
         GetAuthModeStr(auth_mode_for_next_start(sec)), GetEncryModeStr(cipher_for_next_start(sec)));
 }
 
-// With one more than a passphrase has, one that is too long is seen to be so.
+// A passphrase has at most 64 characters. The buffer has space for one more, so that a longer text is recognized and
+// not cut off.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
 static void read_passphrases_and_set_modes(const PROFILE &p)
@@ -361,8 +365,8 @@ static void read_dot1x_flags(const PROFILE &p)
 }
 
 // --- RADIUS servers -------------------------------------------------------------------------------------------------
-// A BSS has two.
-// These keys stand on a line for each: what a BSS finds in the n-th line is about its n-th server.
+// A BSS has up to two RADIUS servers. The profile keys "RADIUS_Server", "RADIUS_Port" and "RADIUS_Key" may have several
+// lines: line n contains the values for server n of all BSSs.
 constexpr u32 SERVER_NUM = 2;
 
 template <class Set>
@@ -425,7 +429,7 @@ static void read_radius_server_keys(const PROFILE &p)
     }
 }
 
-// A BSS may have no server in the first line: its own one counts from 0 all the same.
+// Moves a BSS's second server to the first place if the first line has no server for this BSS, and counts the servers.
 static void compact_radius_servers(const PROFILE &p)
 {
     for (u32 bss = 0; bss < MAX_MBSSID_NUM; bss++) {
@@ -467,7 +471,7 @@ void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *tex
     read_nas_ids(p);
 }
 
-// --- AP-client links ------------------------------------------------------------------------------------------------
+// --- client links ---------------------------------------------------------------------------------------------------
 static void read_link_wep_keys(const PROFILE &p, u8 key)
 {
     if (!read_profile_value(p, KEY_NAME("ApCliKey%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
@@ -495,7 +499,7 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     }
 
     bool is_too_long[MAX_APCLI_NUM] = {};
-    for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the second one's keys have a 1 behind their name
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the profile keys of the second link end with a 1
         if (read_profile_value(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
             is_too_long[link] = !store_profile_passphrase(*sec(link), value);
 

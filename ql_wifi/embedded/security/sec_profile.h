@@ -1,4 +1,5 @@
-// Keys of the profile: security of the BSSs and of the AP-client links. "value" has room for PROFILE_VALUE_SIZE bytes.
+// Reads the security settings of the BSSs and the client links from the profile. text: the profile; value: a buffer of
+// PROFILE_VALUE_SIZE bytes.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,9 +7,10 @@
 struct VSMP_ADAPTER;
 struct SEC_CONFIG;
 
-void ReadSecurityParameterFromFile(VSMP_ADAPTER *, char *value, const char *text); // calls the three below
+// Reads all security settings. It also calls the three functions below.
+void ReadSecurityParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadWPAParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadRadiusParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadApcliSecParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 
-int SetWdevOwnIPAddr(SEC_CONFIG *, const char *text); // always TRUE; what is no address changes nothing
+int SetWdevOwnIPAddr(SEC_CONFIG *, const char *text); // always TRUE; a text that is no IP address changes nothing

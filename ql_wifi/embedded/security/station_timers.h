@@ -1,4 +1,4 @@
-// What a station's security does when its time has come. The context is the station's entry.
+// Timer callbacks for the WPA handshakes and SA Queries with a peer. context: the peer's MAC_TABLE_ENTRY.
 #pragma once
 
 void WPAStartFor4WayExec(void *, void *context, void *, void *timer);

@@ -13,7 +13,8 @@ struct Boxes {
     u8 forward[256], inverse[256];
 };
 
-// p runs through all numbers but 0 by steps of 3, q through their inverses.
+// The S-box and its inverse. The loop multiplies p by 3 in GF(2^8), so that p has each value except 0 once. q is always
+// the multiplicative inverse of p.
 static constexpr Boxes kBoxes = [] {
     Boxes box{};
     u8 p = 1, q = 1;
@@ -88,7 +89,7 @@ static void encrypt_aes_block(const AES_KEY &aes, Block &state)
     xor_block(state, aes.Round[0]);
     for (u32 round = 1; round <= aes.Rounds; round++) {
         Block next;
-        for (u32 i = 0; i < AES_BLOCK_SIZE; i++) // row r moves r columns to the left
+        for (u32 i = 0; i < AES_BLOCK_SIZE; i++) // ShiftRows: row r moves r columns to the left
             next[i] = kBoxes.forward[state[(i + 4 * (i % 4)) % AES_BLOCK_SIZE]];
         if (round < aes.Rounds)
             mix_columns(next);
@@ -111,7 +112,7 @@ static void decrypt_aes_block(const AES_KEY &aes, Block &state)
     xor_block(state, aes.Round[0]);
 }
 
-// False: no key of this cipher.
+// False: the key length is not valid for AES.
 static bool expand_aes_key(const char *caller, const u8 *key, u32 key_len, AES_KEY *aes)
 {
     if (key_len != 16 && key_len != 24 && key_len != 32) {
@@ -231,7 +232,7 @@ void AES_CBC_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, cons
         return;
     }
 
-    // The end first: a broken padding writes nothing.
+    // Decrypts the last block first: if its padding is invalid, nothing is written.
     Block state, before;
     const auto open = [&](u32 at) {
         os_move_mem(state, cipher + at, sizeof state);
@@ -245,7 +246,7 @@ void AES_CBC_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, cons
         LOG(LOG_SEC, LOG_ERROR, "AES_CBC_Decrypt: the padding is broken.\n");
         return;
     }
-    for (u32 at = len; at > 0; at -= AES_BLOCK_SIZE) { // backwards: both buffers may be one
+    for (u32 at = len; at > 0; at -= AES_BLOCK_SIZE) { // from the end, because both buffers may be the same
         open(at - AES_BLOCK_SIZE);
         os_move_mem(plain + at - AES_BLOCK_SIZE, state, sizeof state);
     }
@@ -326,7 +327,7 @@ int AES_Key_Wrap(const u8 *data, u32 len, const u8 *kek, u32 kek_len, u8 *wrappe
     if (len < 16 || len % 8 != 0)
         return -3;
 
-    Block state; // the check value, then the 8 bytes in hand
+    Block state; // the check value, then the 8 bytes that are being encrypted
     os_move_mem(wrapped + AES_KEY_WRAP_GROWTH, data, len);
     os_move_mem(state, kWrapCheck, sizeof kWrapCheck);
     for (u32 step = 1; step <= WRAP_PASSES * (len / 8); step++) {
@@ -383,7 +384,7 @@ struct CcmNonce {
     }
 };
 
-// Takes the bytes in, behind what stands in the state from "at" on, and fills the last block with zeros.
+// Adds data to the CBC-MAC, beginning at byte "at" of the current block. The last block is padded with zeros.
 static void update_ccm_mac(const AES_KEY &aes, Block &state, u32 at, const u8 *data, u32 len)
 {
     for (; len; len--) {
@@ -412,7 +413,7 @@ static void AES_CCM_MAC(const AES_KEY &aes, const CcmNonce &nonce, const u8 *dat
     update_ccm_mac(aes, mac, 0, data, len);
 }
 
-// Both ways; the counter's block 0 covers the code.
+// Encrypts or decrypts data in counter mode. Counter value 0 is used for the MIC.
 static void apply_ccm_key_stream(const AES_KEY &aes, const CcmNonce &nonce, const u8 *in, u32 len, u8 *out, Block &mac)
 {
     Block stream;

@@ -15,7 +15,7 @@ static Word *words_of(u8 *bytes)
     return reinterpret_cast<Word *>(bytes);
 }
 
-// What the three hashes don't share: their first value, and how a block is taken in.
+// Initial values and compression functions of MD5, SHA-1 and SHA-256.
 
 static constexpr u32 kMd5Sines[64] = {
     0xD76AA478, 0xE8C7B756, 0x242070DB, 0xC1BDCEEE, 0xF57C0FAF, 0x4787C62A, 0xA8304613, 0xFD469501,
@@ -121,7 +121,7 @@ static void compress_hash_block(u32 (&hash)[8], const u8 *block)
         w[i] = w[i - 16] + s0 + w[i - 7] + s1;
     }
 
-    u32 v[8]; // a to h
+    u32 v[8]; // the variables a to h of SHA-256
     os_move_mem(v, hash, sizeof v);
     for (u32 i = 0; i < 64; i++) {
         const u32 s0 = std::rotr(v[0], 2) ^ std::rotr(v[0], 13) ^ std::rotr(v[0], 22);
@@ -137,7 +137,7 @@ static void compress_hash_block(u32 (&hash)[8], const u8 *block)
         hash[i] += v[i];
 }
 
-// What they share.
+// Functions that MD5, SHA-1 and SHA-256 share.
 
 template <u32 WORDS>
 static void hash_block(HASH_CTX<WORDS> *ctx)
@@ -166,7 +166,7 @@ static void append_hash_data(HASH_CTX<WORDS> *ctx, const void *data, u32 len)
 template <u32 WORDS>
 static void finish_hash(HASH_CTX<WORDS> *ctx, u8 *digest)
 {
-    constexpr bool little = WORDS == 4; // MD5 alone
+    constexpr bool little = WORDS == 4; // only MD5 is little-endian
     const u64 bits = ctx->MessageLen * 8;
 
     ctx->Block[ctx->BlockLen++] = 0x80;

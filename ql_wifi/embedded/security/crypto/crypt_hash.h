@@ -1,4 +1,4 @@
-// MD5, SHA-1 and SHA-256, and the authentication codes made of them.
+// The hashes MD5, SHA-1 and SHA-256, and HMAC with each of them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -11,14 +11,14 @@ struct HASH_CTX {
     u32 HashValue[WORDS];
     u64 MessageLen;
     u8 Block[HASH_BLOCK_SIZE];
-    u32 BlockLen; // bytes that wait in Block
+    u32 BlockLen; // bytes in Block that are not hashed yet
 };
 using MD5_CTX = HASH_CTX<4>;
 using SHA1_CTX = HASH_CTX<5>;
 using SHA256_CTX = HASH_CTX<8>;
 
 int VS_MD5_Init(MD5_CTX *);
-void VS_MD5_Hash(MD5_CTX *); // takes the full Block in
+void VS_MD5_Hash(MD5_CTX *); // hashes the full Block, and empties it
 void VS_MD5_Append(MD5_CTX *, const void *data, u32 len);
 void VS_MD5_End(MD5_CTX *, u8 *digest);
 void VS_MD5(const void *data, u32 len, u8 *digest);
@@ -35,12 +35,13 @@ void VS_SHA256_Append(SHA256_CTX *, const void *data, u32 len);
 void VS_SHA256_End(SHA256_CTX *, u8 *digest);
 void VS_SHA256(const void *data, u32 len, u8 *digest);
 
-// Writes the first mac_len bytes of the code, or the whole of a shorter one.
+// These functions write the first mac_len bytes of the HMAC, or the whole HMAC if it is shorter.
 void VS_HMAC_MD5(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len);
 void VS_HMAC_SHA1(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len);
 void VS_HMAC_SHA256(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len);
 
-// A key whose two blocks are hashed already: for many codes with one key. Append to a copy of "inner", then end it.
+// An HMAC key whose two blocks are already hashed, which saves time when many HMACs have the same key. For each HMAC,
+// append the message to a copy of "inner", and pass this copy to finish_hmac().
 template <class Context>
 struct HMAC_KEY {
     Context inner, outer;

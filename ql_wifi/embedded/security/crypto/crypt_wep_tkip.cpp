@@ -126,7 +126,7 @@ int VSMPSoftDecryptWEP(const SEC_WEP_KEY *key, u8 *frame, u32 *len)
     return TRUE;
 }
 
-// --- Michael -----------------------------------------------------------------------------------------------
+// --- Michael, the MIC of TKIP ------------------------------------------------------------------------------
 
 static u32 get_word(const u8 *bytes) { return *reinterpret_cast<const le32 *>(bytes); }
 
@@ -195,14 +195,16 @@ MIC_ENGINE VSMPCalculateMICValue(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, const u8 *
     const WDEV *wdev = wdev_at(pAd, wdev_idx);
     const u8 *da = frame, *sa = frame + ADDR_LEN;
     const MAC_TABLE_ENTRY *peer = marks.wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[marks.wcid] : nullptr;
-    if (wdev && wdev->wdev_type == WDEV_TYPE_APCLI) // the address under which it leaves
+    // A client link sends the frame with its own address, or with that of a repeater client.
+    if (wdev && wdev->wdev_type == WDEV_TYPE_APCLI)
         sa = peer && peer->IsReptCli ? peer->ProxyAddr : wdev->if_addr;
-    else if (da[0] & 1 && marks.wcid != 0 && marks.wcid < MAX_LEN_OF_MAC_TABLE) // a group frame sent to one station
+    else if (da[0] & 1 && marks.wcid != 0 && marks.wcid < MAX_LEN_OF_MAC_TABLE) // group frame sent to one station
         da = pAd->MacTab.Content[marks.wcid].Addr;
 
     MIC_ENGINE mic;
     VSMPInitMICEngine(&mic, da, sa, marks.user_priority, mic_key);
-    const u32 tag = marks.kind & PKT_KIND_VLAN ? VLAN_TAG : 0; // the chip takes it off; another one travels along
+    // The chip removes the VLAN tag of a packet with PKT_KIND_VLAN. Any other tag is sent, and covered by the MIC.
+    const u32 tag = marks.kind & PKT_KIND_VLAN ? VLAN_TAG : 0;
     if (llc_snap) {
         VSMPTkipAppend(&mic, llc_snap, 6);
         VSMPTkipAppend(&mic, frame + TYPE_AT + tag, 2);

@@ -22,15 +22,15 @@ constexpr u32 EAPOL_HEADER_LEN = 4, KEY_BODY_LEN = sizeof(EapolKey) - EAPOL_HEAD
 constexpr u32 KCK_LEN = 16, KEK_LEN = 16, MIC_LEN = 16;
 constexpr u32 KEY_DATA_MAX = 255;
 constexpr u8 GROUP_KEY_ID = 3;
-enum : u8 { VERSION_RC4_MD5 = 1, VERSION_AES_SHA1 = 2, VERSION_AES_CMAC = 3 }; // KEY_INFO_VERSION
+enum : u8 { VERSION_RC4_MD5 = 1, VERSION_AES_SHA1 = 2, VERSION_AES_CMAC = 3 }; // values of KEY_INFO_VERSION
 
 struct MSG_ROW {
     const char *name;
-    u16 info, info_rsn; // key information, and what WPA2 adds to it
+    u16 info, info_rsn; // bits of KeyInfo, and further bits that only WPA2 sets
     u8 (SEC_HANDSHAKE::*nonce)[32];
-    bool rsn_tells_length; // WPA tells the key's length in every message
+    bool rsn_tells_length; // true: a WPA2 message contains the key length. A WPA message always contains it
     bool to_supplicant;
-    u8 number; // within its handshake
+    u8 number; // number of the message in its handshake
 };
 constexpr MSG_ROW kMessages[] = {
     {"Pairwise Message 1", KEY_INFO_PAIRWISE | KEY_INFO_ACK, 0, &SEC_HANDSHAKE::ANonce, true, true, 1},
@@ -47,9 +47,9 @@ bool is_group_message(u8 msg) { return msg >= EAPOL_GROUP_MSG_1; }
 // WPA2 already sends the group key with message 3, WPA only in the group handshake.
 bool carries_group_key(u8 msg, bool wpa) { return msg == EAPOL_GROUP_MSG_1 || (msg == EAPOL_PAIR_MSG_3 && !wpa); }
 
-bool uses_wpa1(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); } // not WPA2
+bool uses_wpa1(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); }
 
-// The key that protects a message. Messages 2 and 3 use the new one, which they have to prove.
+// Returns the PTK that protects a message. Messages 2 and 3 use the candidate, because their MIC has to confirm it.
 const u8 *ptk_for_message(const SEC_CONFIG *peer, u8 msg)
 {
     const bool proves = msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3;
@@ -64,7 +64,7 @@ u8 key_descriptor_version(const SEC_CONFIG *peer)
     return peer->PairwiseCipher & CIPHER_TKIP ? VERSION_RC4_MD5 : VERSION_AES_SHA1;
 }
 
-// False: there is no such version.
+// Calculates the MIC of a packet. False: the version is unknown.
 bool make_eapol_mic(u8 version, const u8 *kck, std::span<const u8> packet, u8 *mic)
 {
     u32 mic_len = MIC_LEN;
@@ -83,7 +83,7 @@ bool make_eapol_mic(u8 version, const u8 *kck, std::span<const u8> packet, u8 *m
     return false;
 }
 
-// --- building --------------------------------------------------------------------------------------------------------
+// --- building messages -----------------------------------------------------------------------------------------------
 void append_own_security_element(const SEC_CONFIG *from, u32 type, u8 *data, u32 *len)
 {
     for (u32 slot = 0; slot < std::size(from->RSNE_Type); slot++)
@@ -118,7 +118,7 @@ bool encrypt_key_data(u8 version, const u8 *kek, u8 *plain, u32 len, EAPOL_KEY_F
         return true;
     }
     if (len % unit) {
-        plain[len++] = IE_VENDOR; // padding looks like a vendor's element without a length
+        plain[len++] = IE_VENDOR; // padding: a vendor element ID, then zeros
         while (len % unit)
             plain[len++] = 0;
     }
@@ -149,8 +149,9 @@ bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, 
     return true;
 }
 
-// RC4 must never use an initial value twice: the data begins with an element that is no secret, and would reveal the
-// group key behind it.
+// Sets the IV for encrypted key data. RC4 must never use the same IV twice: the key data of message 3 begins with a
+// public element, which reveals the key stream. With the same key stream, the group key in another message could be
+// decrypted.
 void fill_eapol_key_iv(u8 msg, bool wpa, u8 version, const SEC_CONFIG *second, u8 *iv)
 {
     constexpr u32 len = 16;
@@ -169,11 +170,12 @@ void WPACalculateMIC(u8 version, const u8 *ptk, EAPOL_KEY_FRAME *frame)
         os_move_mem(frame->key.Mic, mic, MIC_LEN);
 }
 
-// --- checking --------------------------------------------------------------------------------------------------------
+// --- checking messages -----------------------------------------------------------------------------------------------
 bool equals(std::span<const u8> a, const u8 *b, u32 len) { return a.size() == len && os_equal_mem(a.data(), b, len); }
 
-// True: the message repeats the element that its sender announced before the handshake. Otherwise another device may
-// have forged that one, so that both sides use a weaker cipher. Other elements may stand before and behind it.
+// True: the key data contains the same WPA or RSN element that the peer sent before the handshake. If not, another
+// device may have forged the earlier element, so that both sides use a weaker cipher. The key data may also contain
+// other elements.
 bool has_announced_security_element(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->RsnIeLen)
@@ -186,7 +188,7 @@ bool has_announced_security_element(std::span<const u8> data, u8 msg, const MAC_
     return false;
 }
 
-struct GROUP_KEYS { // as an access point hands them over
+struct GROUP_KEYS { // group keys that a root access point has sent
     u8 gtk[LEN_GTK], gtk_len, key_id;
     u8 igtk[16], igtk_len, igtk_id, ipn[6];
 };
@@ -226,9 +228,9 @@ bool read_group_keys_from_kdes(std::span<const u8> data, GROUP_KEYS *keys)
     return true;
 }
 
-// Installs a root access point's group keys, unless they are in use: that would restart the count of received packets,
-// and let old ones pass again. False: there was no room for the request, and the access point has to repeat the
-// message.
+// Installs the group keys of a root access point, unless they are already in use. Installing them again would reset the
+// packet number of received frames, and old frames would be accepted again. False: the request could not be queued, and
+// the access point has to send the message again.
 bool install_root_ap_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KEYS &keys)
 {
     SEC_CONFIG &sec = root->SecConfig;
@@ -331,7 +333,8 @@ void WPA_ConstructKdeHdr(u8 data_type, u8 data_len, u8 *out)
 
 void WPAInsertRSNIE(u8 *buffer, u32 *len, const u8 *content, u8 content_len, const u8 *pmkids, u8 pmkids_len)
 {
-    const bool rsn = content_len >= 5 && os_equal_mem(content + 2, rsn_suite(0).oui, 3); // behind the version
+    // The OUI follows the version, which has 2 bytes.
+    const bool rsn = content_len >= 5 && os_equal_mem(content + 2, rsn_suite(0).oui, 3);
     u8 *element = buffer + *len;
     element[0] = rsn ? IE_RSN : IE_VENDOR;
     element[1] = content_len;
@@ -421,7 +424,7 @@ bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk)
     os_zero_mem(key.Mic, MIC_LEN);
     const std::span<const u8> covered = packet.first(EAPOL_HEADER_LEN + key.BodyLen);
     const bool known = make_eapol_mic(key.KeyInfo & KEY_INFO_VERSION, ptk, covered, desired);
-    os_move_mem(key.Mic, received, MIC_LEN); // another key may be tried
+    os_move_mem(key.Mic, received, MIC_LEN); // the caller may check the packet with another key
     if (known && os_equal_mem(received, desired, MIC_LEN))
         return true;
     hex_dump("Received MIC", received, MIC_LEN);

@@ -1,4 +1,4 @@
-// EAPOL-Key frames: how the six messages of the handshakes are built, and what a received one has to keep to.
+// Builds and checks EAPOL-Key frames: the four messages of the 4-way handshake, and the two of the group handshake.
 #pragma once
 
 #include "ql_wifi/records/security.h"
@@ -8,7 +8,7 @@
 struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
-struct EAPOL_KEY_FRAME { // with room for the longest one
+struct EAPOL_KEY_FRAME { // an EAPOL-Key frame with space for the longest key data
     EapolKey key;
     u8 data[512 - sizeof(EapolKey)];
 
@@ -19,22 +19,25 @@ WIRE_SIZE(EAPOL_KEY_FRAME, 512);
 enum : u8 { KDE_GTK = 1, KDE_PMKID = 4, KDE_IGTK = 9 };
 constexpr u32 KDE_HEADER_LEN = 6;
 void WPA_ConstructKdeHdr(u8 data_type, u8 data_len, u8 *out);
-// Writes an element behind the first *len bytes. "pmkids" goes into an RSN element only.
+// Appends a WPA or RSN element at buffer + *len. "pmkids" is added to an RSN element only.
 void WPAInsertRSNIE(u8 *buffer, u32 *len, const u8 *content, u8 content_len, const u8 *pmkids, u8 pmkids_len);
 
 const char *GetEapolMsgType(u8 msg);
 
-// --- building. "msg" is EAPOL_PAIR_MSG_1 to EAPOL_GROUP_MSG_2 -------------------------------------------------------
-// "second" holds the elements and group keys: the interface's record, or toward a root access point the peer's own.
-// FALSE: the keys can't be encrypted.
+// --- building messages: "msg" is EAPOL_PAIR_MSG_1 to EAPOL_GROUP_MSG_2 ----------------------------------------------
+// Builds a message. "second" contains the elements and group keys for it: for a station the settings of its BSS, for a
+// root access point the same record as "peer". FALSE: the key data could not be encrypted.
 int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *, u8 msg, const SEC_CONFIG *peer, const SEC_CONFIG *second,
                          EAPOL_KEY_FRAME *out);
 
-// --- checking --------------------------------------------------------------------------------------------------------
-// The packet begins with its EAPOL header. TRUE: its lengths fit each other, and it is no longer than a message may be.
+// --- checking messages -----------------------------------------------------------------------------------------------
+// True: the lengths in the packet are consistent, and the key data is not too long. The packet begins with its EAPOL
+// header.
 bool is_complete_eapol_key(std::span<const u8> packet);
 bool is_valid_replay_counter(const EapolKey &, u8 msg, const SEC_CONFIG *peer);
-bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk); // writes into the packet, and restores it
+// Checks the MIC. For the calculation, the MIC in the packet is set to 0, and then restored.
+bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk);
 
-// Checks all of that, and the key data. A root access point's group key is installed, too.
+// Checks lengths, replay counter, MIC and key data of a message. If a root access point has sent group keys in it, they
+// are installed. FALSE: the message is invalid, or the keys could not be queued.
 int WpaMessageSanity(VSMP_ADAPTER *, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *);

@@ -7,13 +7,14 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/wdev.h"
 
-enum : u32 { RSNE_NONE = 0, RSNE_WPA = 1, RSNE_RSN = 2 }; // RSNE_Type
+enum : u32 { RSNE_NONE = 0, RSNE_WPA = 1, RSNE_RSN = 2 }; // values of RSNE_Type
 
 constexpr u32 AKM_BSS_WITH_ELEMENT = 0xC00D8;
 
-// --- what an interface announces -----------------------------------------------------------------------------
+// --- elements that an interface sends ------------------------------------------------------------------------
 
-// All suites that a slot can ever hold take 60 of its 255 bytes.
+// An element's content while it is built. There is no check for its size: all possible suites together need 60 of the
+// 255 bytes.
 struct Content {
     u8 *bytes;
     u32 len;
@@ -153,7 +154,7 @@ void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *sec)
         if (!(sec->AuthMode & slots[i].modes))
             continue;
         if (!(i == 0 ? fill_wpa_element(*sec, content) : fill_rsn_element(*sec, wdev_type, content))) {
-            os_zero_mem(content.bytes, content.len); // an incomplete element isn't sent
+            os_zero_mem(content.bytes, content.len); // an incomplete element must not be sent
             continue;
         }
         sec->RSNE_Type[i] = slots[i].type;
@@ -163,7 +164,7 @@ void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *sec)
     }
 }
 
-// --- what a peer says ----------------------------------------------------------------------------------------
+// --- reading the parts of a peer's element -------------------------------------------------------------------
 
 static const u8 *find_security_element_part(const u8 *element, u32 len, u32 part, u32 *count)
 {
@@ -269,9 +270,10 @@ const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *c
     return find_security_element_part(element, len, part, count);
 }
 
-// --- whether it fits -----------------------------------------------------------------------------------------
+// --- checking a peer's element -------------------------------------------------------------------------------
 
-constexpr u32 SHORTEST_LISTS = 16; // of an element's length byte
+// Elements with a lower length byte are refused: they can't contain both lists of suites.
+constexpr u32 SHORTEST_LISTS = 16;
 
 static bool has_sha256_akm(const u8 *akms, u32 count)
 {
@@ -379,14 +381,14 @@ u16 WPAValidateRSNIE(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element,
     enum : u16 { SUCCESS = 0, FAILURE = 1, ROBUST_MGMT_POLICY = 31, GROUP_CIPHER = 41, PAIRWISE_CIPHER = 42, AKM = 43 };
 
     peer->IEEE8021X = bss->IEEE8021X;
-    if (len == 0) // an open BSS, or WEP
+    if (len == 0) // no element: the BSS is open or uses WEP, or the element is ignored
         return SUCCESS;
     if (len < 2 || len != 2u + element[1]) {
         LOG(LOG_SEC, LOG_ERROR, "[ERROR]%s : the len is invalid !!!\n", __func__);
         return FAILURE;
     }
 
-    // Nothing of an earlier association may stay.
+    // Clears the settings of an earlier association.
     peer->AuthMode = peer->PairwiseCipher = peer->GroupCipher = 0;
     peer->PmfCfg.PmfInUse = peer->PmfCfg.Sha256InUse = 0;
     if (!WPACheckGroupCipher(bss, peer, element)) {

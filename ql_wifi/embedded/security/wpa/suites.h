@@ -1,9 +1,9 @@
-// The suites that WPA and RSN elements name, and the bits that they stand for.
+// Cipher suites and AKM suites in WPA and RSN elements, and the CIPHER_* and AKM_* bits for them.
 #pragma once
 
 #include "ql_wifi/records/security.h"
 
-struct SUITE { // as an element has it
+struct SUITE { // a suite selector in a WPA or RSN element
     u8 oui[3], type;
     bool operator==(const SUITE &) const = default;
 };
@@ -12,7 +12,7 @@ WIRE_SIZE(SUITE, 4);
 constexpr SUITE wpa_suite(u8 type) { return {{0x00, 0x50, 0xF2}, type}; }
 constexpr SUITE rsn_suite(u8 type) { return {{0x00, 0x0F, 0xAC}, type}; }
 
-constexpr SUITE OUI_WPA_VERSION = wpa_suite(1); // in front of a WPA element
+constexpr SUITE OUI_WPA_VERSION = wpa_suite(1); // OUI and type at the start of a WPA element
 
 constexpr SUITE OUI_WPA_WEP40 = wpa_suite(1), OUI_WPA_WEP104 = wpa_suite(5);
 constexpr SUITE OUI_WPA_TKIP = wpa_suite(2), OUI_WPA_CCMP = wpa_suite(4);
@@ -22,7 +22,7 @@ constexpr SUITE OUI_WPA2_CIPHER_WEP40 = rsn_suite(1), OUI_WPA2_CIPHER_WEP104 = r
 constexpr SUITE OUI_WPA2_CIPHER_TKIP = rsn_suite(2), OUI_WPA2_CIPHER_CCMP128 = rsn_suite(4);
 constexpr SUITE OUI_WPA2_CIPHER_CCMP256 = rsn_suite(10);
 constexpr SUITE OUI_WPA2_CIPHER_GCMP128 = rsn_suite(8), OUI_WPA2_CIPHER_GCMP256 = rsn_suite(9);
-constexpr SUITE OUI_PMF_BIP_CIPHER = rsn_suite(6); // of group-addressed management frames
+constexpr SUITE OUI_PMF_BIP_CIPHER = rsn_suite(6); // cipher suite for group-addressed management frames
 
 constexpr SUITE OUI_WPA2_AKM_8021X = rsn_suite(1), OUI_WPA2_AKM_PSK = rsn_suite(2);
 constexpr SUITE OUI_WPA2_AKM_FT_8021X = rsn_suite(3), OUI_WPA2_AKM_FT_PSK = rsn_suite(4);
@@ -37,7 +37,8 @@ struct SUITE_BIT {
     u32 bit;
 };
 
-// Of several group ciphers the first is used.
+// The order of kWpaCiphers and kRsnCiphers matters: if several group ciphers are configured, a BSS uses the first one
+// of the table.
 constexpr SUITE_BIT kWpaCiphers[] = {
     {OUI_WPA_WEP40, CIPHER_WEP40},
     {OUI_WPA_WEP104, CIPHER_WEP104},
@@ -68,11 +69,11 @@ constexpr SUITE_BIT kRsnAkms[] = {
     {OUI_WPA2_AKM_FT_8021X_SHA384, AKM_FT_8021X_SHA384},
 };
 
-constexpr u32 PAIRWISE_CIPHERS = ~u32(CIPHER_WEP); // WEP is a group cipher only
+constexpr u32 PAIRWISE_CIPHERS = ~u32(CIPHER_WEP); // with WPA, WEP can only be the group cipher
 
 inline SUITE suite_at(const u8 *element) { return *reinterpret_cast<const SUITE *>(element); }
 
-// Null: none of them.
+// Returns the first row whose bit is in "bits", or null.
 inline const SUITE_BIT *find_first_matching_suite(std::span<const SUITE_BIT> table, u32 bits)
 {
     for (const SUITE_BIT &row : table)
@@ -80,7 +81,7 @@ inline const SUITE_BIT *find_first_matching_suite(std::span<const SUITE_BIT> tab
             return &row;
     return nullptr;
 }
-// 0: unknown.
+// Returns the bit of a suite, or 0 for an unknown suite.
 inline u32 bit_of_suite(std::span<const SUITE_BIT> table, SUITE suite)
 {
     for (const SUITE_BIT &row : table)

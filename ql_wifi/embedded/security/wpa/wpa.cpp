@@ -37,7 +37,7 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!internal && Elem->MsgLen < ADDR2_AT + ADDR_LEN)
         return;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, internal ? Elem->Msg : Elem->Msg + ADDR2_AT);
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT) // only a station may ask us for a handshake
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT) // only a station may request a handshake from us
         return;
     if (!internal && can_use_wps(entry)) {
         LOG(LOG_PMF, LOG_TRACE, "WPS enabled AP: Ignore EAPOL-Start frames received from clients.\n");
@@ -60,8 +60,8 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- EAPOL-Key -------------------------------------------------------------------------------------------------------
-// True: the packet is whole, and its descriptor is a known one. A peer with a later EAPOL version than ours is read as
-// if it had ours: later versions only add to it.
+// True: the packet is complete, and its descriptor type is known. Every EAPOL version is accepted, because later
+// versions only add to the format.
 bool is_well_formed_key_frame(std::span<const u8> packet, const u8 *a)
 {
     if (!is_complete_eapol_key(packet)) {
@@ -141,26 +141,26 @@ KEY_FRAME_HANDLER handler_of_supplicant_message(const EapolKey &key, u8 answered
         return nullptr;
     if (!(info & KEY_INFO_PAIRWISE))
         return is_secure ? PeerGroupMsg2Action : nullptr;
-    // WPA's message 4 differs from message 2 only by its empty key data. In message 2, a station that logs in anew may
-    // already have the "secure" bit.
+    // With WPA, message 4 differs from message 2 only by its empty key data. A station that repeats the handshake may
+    // set the Secure bit already in message 2.
     const bool is_second = key.DataLen && (!is_secure || answered == EAPOL_PAIR_MSG_1);
     return is_second ? PeerPairMsg2Action : PeerPairMsg4Action;
 }
 
-// Handles a station's MIC failure report. Returns false: the report authenticates nobody.
+// Handles a station's MIC failure report. Always false: the report does not complete a handshake.
 bool handle_mic_failure_report(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     const bool uses_tkip = (sec->PairwiseCipher | sec->GroupCipher) & CIPHER_TKIP;
-    if (!uses_tkip ||
-        !is_valid_eapol_mic(eapol_packet_of(Elem), sec->PTK)) // two forged reports would disconnect all stations
+    // Without the check of the MIC, two forged reports would disconnect all stations.
+    if (!uses_tkip || !is_valid_eapol_mic(eapol_packet_of(Elem), sec->PTK))
         return false;
     LOG(LOG_PMF, LOG_ERROR, "Received an Michael MIC Failure Report, active countermeasure \n");
     HandleCounterMeasure(pAd, entry);
     return false;
 }
 
-// Returns the handler of a message, or null if the peer may not send it. A station may not send an authenticator's
-// messages, nor a root access point a station's: else a station could choose its keys itself.
+// Returns the handler of a message, or null if the peer may not send it. A station may not send the messages of an
+// authenticator: it could then choose its keys itself. A root access point may not send the messages of a supplicant.
 KEY_FRAME_HANDLER find_key_frame_handler(const MAC_TABLE_ENTRY &entry, const EapolKey &key)
 {
     constexpr u16 mic_failure = KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST;
@@ -175,8 +175,8 @@ KEY_FRAME_HANDLER find_key_frame_handler(const MAC_TABLE_ENTRY &entry, const Eap
     return handler_of_supplicant_message(key, entry.SecConfig.Handshake.MsgType);
 }
 
-// Puts a frame into the queue again that arrived before our link was noted as associated, as message 1 may do. This
-// is done only once: else another device's frames could keep the task busy.
+// Queues an EAPOL-Key frame again that arrived before our link was marked as associated. This can happen to message 1.
+// Only one frame is queued again: otherwise the frames of another device could keep the management task busy.
 void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_QUEUE_ELEM *Elem)
 {
     if (!state->WasRequeued)
@@ -187,7 +187,7 @@ void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_
 // True: the descriptor version fits the peer's cipher, and the peer is associated and in a handshake.
 bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u16 info, const u8 *a)
 {
-    // While a station logs in anew, it may still answer to a new group key.
+    // A station that repeats its 802.1X authentication may still send message 2 of a group handshake.
     constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     const SEC_CONFIG &sec = entry->SecConfig;
     if (!accepts_key_descriptor_version(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)
@@ -196,7 +196,7 @@ bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry
            (!(info & no_group_answer) && has_open_port_and_key(pAd, entry));
 }
 
-// Handles an EAPOL-Key frame. Returns the peer if it has logged in with this frame, else null.
+// Handles an EAPOL-Key frame. Returns the peer if this frame completes its 4-way handshake, else null.
 MAC_TABLE_ENTRY *handle_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<const u8> packet, const u8 *a)
 {
     BhOff guard; // the retry timer must not change the nonces meanwhile
@@ -265,7 +265,8 @@ void WPAStartFor4WayExec(void *, void *context, void *, void *)
         LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-PSK for sta(%pM) \n", a);
         MlmeEnqueue(entry->pAd, WPA_STATE_MACHINE, EAPOL_PACKET_START, ADDR_LEN, a, 0);
         MlmeWakeUp(entry->pAd);
-    } else if (uses_dot1x(entry->pAd, entry)) { // also for a WEP key: not every station starts the log-in itself
+    } else if (uses_dot1x(entry->pAd, entry)) {
+        // With 802.1X, also for WEP, the daemon starts the authentication, because some stations do not.
         LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-1X for sta(%pM) \n", a);
         DOT1X_EapTriggerAction(entry->pAd, entry);
     }
@@ -279,11 +280,12 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
         return;
     constexpr u32 until_asked_again_ms = 500;
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
-    const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING; // message 3 may have brought the last key
-    if (logs_in || entry->SecConfig.PortAwaitsKey)                    // the chip does not have its own key yet
+    // True: a 4-way handshake is running, and its message 3 may have contained the previous group key.
+    const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING;
+    if (logs_in || entry->SecConfig.PortAwaitsKey) // the chip does not have the station's pairwise key yet
         return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
-    // GroupKeyState is "none" for two kinds of stations. One that logs in anew gets the new group key with message 3.
-    // One that has not yet answered to the last group key gets the new one from here.
+    // GROUP_KEY_STATE_NONE has two meanings. A station that repeats the 4-way handshake gets the new group key in
+    // message 3. A station that has not yet confirmed the previous group key gets the new one from this function.
     const bool gets_it_with_message_3 =
         state.GroupKeyState == GROUP_KEY_STATE_NONE && state.MsgType != EAPOL_GROUP_MSG_1;
     if (gets_it_with_message_3 || entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED)
@@ -322,7 +324,8 @@ void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
         if (tries > group_retries) {
             const u8 *a = entry->Addr;
             state.GroupKeyState = GROUP_KEY_STATE_FAILED;
-            VSMPModTimer(&sec.Start2WayTimer, until_back_ms); // until then it can't read group frames
+            // Until the next attempt, the station can't decrypt group frames.
+            VSMPModTimer(&sec.Start2WayTimer, until_back_ms);
             LOG(LOG_SEC, LOG_ERROR, "%s::Group rekey timeout from %pMU\n", __func__, a);
             return;
         }

@@ -16,7 +16,7 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
-// What follows the Ethernet type; nothing when there is too little.
+// Reads the Ethernet type, and returns the data after it. If the frame is too short, the returned view is empty.
 static FrameView read_ether_type_and_payload(FrameView data, u8 header_802_3, u16 *type)
 {
     constexpr u32 shortest = 12, shortest_802_3 = 18, snap_len = sizeof SNAP_802_1H;
@@ -71,7 +71,7 @@ int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u3
     return TRUE;
 }
 
-// --- TKIP frames that were put together from fragments --------------------------------------------------------------
+// --- TKIP MIC of defragmented frames --------------------------------------------------------------------------------
 static bool has_valid_tkip_mic(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const u8 *to, const u8 *from, const u8 *key)
 {
     const u8 *data = pRxBlk->pData;
@@ -80,7 +80,8 @@ static bool has_valid_tkip_mic(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const u8
         return VSMPTkipCompareMICValue(pAd, data, to, from, key, pRxBlk->UserPriority, len);
     if (len < ETH_HEADER_LEN)
         return false;
-    // Its LLC/SNAP header, which the MIC covers, gave way to the type.
+    // The MIC covers the LLC/SNAP header. The chip has removed this header from frames with an Ethernet type, so it is
+    // added to the calculation here.
     constexpr u32 type_at = 2 * ADDR_LEN;
     MIC_ENGINE engine;
     VSMPInitMICEngine(&engine, to, from, pRxBlk->UserPriority, key);
@@ -109,7 +110,7 @@ int vsmp_chk_tkip_mic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
     return FALSE;
 }
 
-// --- farewell --------------------------------------------------------------------------------------------------------
+// --- deauthentication ------------------------------------------------------------------------------------------------
 void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 data_frame_first)
 {
     struct {
@@ -120,7 +121,7 @@ void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 
     WIRE_SIZE(decltype(frame), 42);
     if (!entry)
         return;
-    u8 a[ADDR_LEN]; // the entry's own copy is cleared with it
+    u8 a[ADDR_LEN]; // a copy, because MacTableDeleteEntry() clears the address in the entry
     os_move_mem(a, entry->Addr, ADDR_LEN);
     LOG(LOG_PMF, LOG_TRACE, "Send DEAUTH frame with ReasonCode(%d) to %pM \n", reason, a);
     if (const FrameSender own = find_own_addresses_for_peer(pAd, entry); own.addr) {

@@ -1,4 +1,4 @@
-// Received frames as the handshakes see them: EAPOL found among data, the MIC of TKIP checked, and a peer sent away.
+// Recognizes received EAPOL frames, checks the TKIP MIC of defragmented frames, and deauthenticates peers.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,10 +7,10 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 struct RX_BLK;
 
-// TRUE for an EAPOL frame. An EAPOL-Start also stops the timer that would begin the peer's log-in. header_802_3: the
-// data starts with an Ethernet header, not with the body of an 802.11 frame.
+// TRUE: the frame is an EAPOL frame. An EAPOL-Start also stops the timer that would start the peer's authentication.
+// header_802_3: TRUE if the data begins with an Ethernet header, FALSE if it is the body of an 802.11 frame.
 int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *data, u32 len, u8 wdev_idx, u8 header_802_3);
 
-int vsmp_chk_tkip_mic(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *); // FALSE: wrong, and the packet is gone
+int vsmp_chk_tkip_mic(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *); // FALSE: the MIC is wrong, and the packet was freed
 // Sends a deauthentication, and deletes the peer's entry.
 void MlmeDeAuthAction(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u16 reason, u8 data_frame_first);

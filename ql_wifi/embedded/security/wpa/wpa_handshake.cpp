@@ -56,7 +56,7 @@ void increment_replay_counter(u8 (&counter)[8])
 }
 
 // --- keys ------------------------------------------------------------------------------------------------------------
-// Derives a key from nonces that the peer has yet to prove. The key in use stays meanwhile.
+// Derives CandidatePTK from nonces that no valid MIC has confirmed yet. The current PTK stays in use.
 void derive_candidate_ptk(SEC_CONFIG *sec, const u8 *anonce, const u8 *snonce)
 {
     const SEC_HANDSHAKE &state = sec->Handshake;
@@ -76,12 +76,12 @@ void adopt_or_discard_candidate_ptk(SEC_CONFIG *sec, bool proved)
     sec->HasCandidatePTK = FALSE;
 }
 
-// False: there was no room for the request, and the chip will not get the key.
+// Sends the TK to the chip, unless the chip already has it. False: the request could not be queued.
 bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
 {
     const u8 *const key = sec->PTK + PTK_TK;
     if (sec->HasInstalledTK && os_equal_mem(sec->InstalledTK, key, sizeof sec->InstalledTK))
-        return true; // installed again, it would restart its packet numbers
+        return true; // installing the same key again would restart its packet numbers
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
                             .Direction = SEC_KEY_DIR_BOTH,
                             .Cipher = sec->PairwiseCipher,
@@ -90,7 +90,8 @@ bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_EN
                             .KeyIdx = sec->DefaultKeyId};
     os_move_mem(request.Key, key, sizeof sec->InstalledTK);
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
-    discard_station_fragments(pAd, entry->wcid); // those under the old key may not be joined with new ones
+    // Fragments that were encrypted with the old key must not be combined with later ones.
+    discard_station_fragments(pAd, entry->wcid);
     sec->HasInstalledTK = WPAInstallKey(pAd, &request, is_authenticator);
     os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
     return sec->HasInstalledTK;
@@ -133,14 +134,14 @@ bool may_start_handshake(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return true;
 }
 
-bool is_in_wps_exchange(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
+bool is_in_wps_exchange(const MAC_TABLE_ENTRY *entry)
 {
     const WSC_CTRL *wsc = entry->pMbss ? &entry->pMbss->WscControl : nullptr;
     return wsc && wsc->EapMsgRunning && same_address(wsc->EntryAddr, entry->Addr);
 }
 
-// Takes the PMK of a station that joined with a cached one. False: the cache has another station's key in that place by
-// now, and this one has to log in.
+// Loads the PMK of a station that associated with a cached PMK. False: the cache entry has been reused for another
+// station, and a new 802.1X authentication starts.
 bool load_cached_pmk_or_reauthenticate(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
@@ -157,8 +158,8 @@ bool load_cached_pmk_or_reauthenticate(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_T
     return false;
 }
 
-// Adds the PMKID of a cached log-in to message 1. With a passphrase there is none: any device can ask for this message,
-// and could test guesses of the passphrase against the PMKID.
+// Adds the PMKID to message 1 if the station associated with a cached PMK. With a passphrase, no PMKID is sent: any
+// device can request message 1, and could test guesses of the passphrase against the PMKID.
 void add_cached_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry,
                       EAPOL_KEY_FRAME *frame)
 {
@@ -172,8 +173,8 @@ void add_cached_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_
     frame->key.BodyLen = u16(frame->key.BodyLen + frame->key.DataLen);
 }
 
-// Reads the group key's packet number for the message that brings the key: the station drops group frames up to this
-// number. It is 0 until the chip has the key, which then starts at 0.
+// Reads the current packet number of the group key for a message that contains this key. The station drops group frames
+// up to this number. The number is 0 until the chip has the key, because the chip starts at 0.
 void copy_group_key_pn_to_handshake(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
 {
     os_zero_mem(state->TxTsc, sizeof state->TxTsc);
@@ -294,7 +295,9 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
-    const bool has_link = has_open_port_and_key(pAd, entry); // then the station needs the old key to read this message
+    // True: the station repeats the handshake. Message 3 is then encrypted with the old key, and the new key is
+    // installed after message 4.
+    const bool has_link = has_open_port_and_key(pAd, entry);
     if ((!has_link && !install_pairwise_key(pAd, sec, entry, true)) ||
         !WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_3, sec, &entry->wdev->SecConfig, &frame))
         return;
@@ -306,18 +309,20 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    // Only one message 4 counts: it isn't encrypted, and any device could repeat it and keep the firmware busy.
+    // Only the first message 4 of a handshake is handled. It may be unencrypted, so any device could repeat it and keep
+    // the firmware busy.
     if (state.WpaState != WPA_STATE_PTK_NEGOTIATING || !sec->HasInstalledTK || entry->func_tb_idx >= MAX_MBSSID_NUM ||
         !entry->pMbss || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
-        !install_pairwise_key(pAd, sec, entry, true)) // where message 3 has not done it
+        !install_pairwise_key(pAd, sec, entry, true)) // installs the key if WPABuildPairMsg3() has not done so
         return false;
-    // True: the server was asked, and the key is cached anew. With a cached key it isn't: a station that comes back in
-    // time would never have to log in again.
+    // True: the RADIUS server has authenticated the station, and its PMK is added to the cache. A PMK that came from
+    // the cache is not added again: this would renew its lifetime each time, and the station would never have to
+    // authenticate again.
     const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
     stop_retry_timer(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
-    entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the next log-in brings a key of its own
+    entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the next 802.1X authentication creates a new PMK
     log_port_update(__func__, entry);
     if (entry->pMbss->WscControl.WscConfMode)
         WscInformFromWPA(entry);
@@ -354,7 +359,7 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 {
     SEC_HANDSHAKE &state = sec->Handshake;
     const bool is_in = state.WpaState == WPA_STATE_PTK_DONE || has_open_port_and_key(pAd, entry);
-    const bool was_asked = state.MsgType == EAPOL_GROUP_MSG_1; // and no other log-in has begun since
+    const bool was_asked = state.MsgType == EAPOL_GROUP_MSG_1; // false if a 4-way handshake has begun meanwhile
     if (!is_in || !was_asked || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
         return false;
     stop_retry_timer(&state);
@@ -366,8 +371,8 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 }
 
 // --- as supplicant ---------------------------------------------------------------------------------------------------
-// Any device can send message 1, before and after the real one. The keys in use stay until message 3 has proved new
-// nonces, and our own nonce stays the same until then.
+// Any device can send message 1, before and after the real one. So the keys in use stay until the MIC of message 3 has
+// confirmed the new nonces. Our own nonce also stays the same until then.
 bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
@@ -383,7 +388,8 @@ bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 
     u8 proved[sizeof state.ReplayCounter];
     os_move_mem(proved, state.ReplayCounter, sizeof proved);
-    os_move_mem(state.ReplayCounter, eapol_key_of(packet).ReplayCounter, sizeof proved); // the answer repeats it
+    // Message 2 repeats the replay counter of message 1.
+    os_move_mem(state.ReplayCounter, eapol_key_of(packet).ReplayCounter, sizeof proved);
     WPABuildPairMsg2(pAd, sec, entry);
     os_move_mem(state.ReplayCounter, proved, sizeof proved);
     return false;
@@ -397,10 +403,10 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg2 of 4-way \n", __func__);
 }
 
-// Puts the key in use that belongs to the nonce in message 3. False: the message's MIC does not fit this key.
+// Derives the PTK from the nonce in message 3, and puts it in use. False: the message is not valid with this PTK.
 static bool accept_message_3_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
-    if (!sec->HasCandidatePTK) // the key would be all zeros, and any device could make the MIC
+    if (!sec->HasCandidatePTK) // message 3 without a message 1 before it belongs to no new handshake
         return false;
     const u8 *const nonce = eapol_key_of(packet).Nonce;
     derive_candidate_ptk(sec, nonce, sec->Handshake.SNonce);
@@ -411,7 +417,8 @@ static bool accept_message_3_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CO
     return true;
 }
 
-// Handles a retransmission of message 3 for the key in use, since message 4 was lost. False: it is none.
+// True: this is a valid retransmission of message 3 for the PTK in use. The access point sends it if message 4 was
+// lost.
 static bool accept_retransmitted_message_3(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec,
                                            MAC_TABLE_ENTRY *entry)
 {
@@ -436,7 +443,8 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         return false;
     os_move_mem(state.ReplayCounter, eapol_key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
     WPABuildPairMsg4(pAd, sec, entry);
-    if (is_new && sec->HasInstalledTK) // else it has to come again
+    // If the key could not be queued, the candidate is kept: the access point will send message 3 again.
+    if (is_new && sec->HasInstalledTK)
         adopt_or_discard_candidate_ptk(sec, false);
     return sec->HasInstalledTK;
 }
@@ -447,7 +455,7 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     EAPOL_KEY_FRAME frame;
     WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_4, sec, sec, &frame);
     if (!install_pairwise_key(pAd, sec, entry, false))
-        return; // message 3 comes again
+        return; // the access point will send message 3 again
     sec->Handshake.WpaState = WPA_STATE_PTK_DONE;
     send_eapol_key_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
     log_port_update(__func__, entry);
@@ -455,7 +463,7 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     APCLI_ENTRY *link = entry->EntryType == ENTRY_TYPE_APCLI_ROOT ? entry->pApCli : nullptr;
     if (!link || !link->ApCliAutoConnectRunning)
         return;
-    link->ApCliAutoConnectRunning = FALSE; // it found its network
+    link->ApCliAutoConnectRunning = FALSE; // the link is connected: the automatic search for a network ends
     LOG(LOG_CLIENT, LOG_TRACE, "Apcli auto connected:WPABuildPairMsg4(),pAd->ApCfg.ApCliAutoConnectRunning[%d]=%d\n",
         link->ifIndex, link->ApCliAutoConnectRunning);
 }

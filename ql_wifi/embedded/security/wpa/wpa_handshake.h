@@ -1,5 +1,6 @@
-// The 4-way handshake, which gives a peer its own keys, and the group handshake, which gives it the group keys. We send
-// messages 1 and 3 to our stations, which answer with 2 and 4. Toward a root access point it is the other way round.
+// The 4-way handshake, which gives a peer its pairwise keys, and the group handshake, which gives it new group keys.
+// For stations, the driver is the authenticator: it sends messages 1 and 3, and receives 2 and 4. For a root access
+// point it is the supplicant: it receives 1 and 3, and sends 2 and 4.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,11 +10,13 @@ struct MAC_TABLE_ENTRY;
 struct MLME_QUEUE_ELEM;
 struct SEC_CONFIG;
 
-// One frame to one peer: its Ethernet header, and the rest. "in_clear": not with the pairwise key.
+// Sends a frame to a peer. The frame consists of "header", which begins with the Ethernet header, and "data". in_clear:
+// the frame is sent unencrypted.
 void VSMPToWirelessSta(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *header, u32 header_len, const u8 *data, u32 len,
                        u8 in_clear);
 
-// Build and send a message. The caller has bottom halves off: else the retry timer could change the nonces meanwhile.
+// WPABuild...() build and send one message each. The caller has disabled bottom halves: otherwise the retry timer could
+// change the nonces meanwhile.
 void WPABuildPairMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildPairMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildPairMsg3(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
@@ -21,14 +24,15 @@ void WPABuildPairMsg4(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 
-// Before a peer joins again: ends a handshake that still runs, since its keys are gone.
+// Ends a running handshake and clears the pairwise keys of a peer that associates again.
 void stop_handshake_and_clear_ptk(SEC_CONFIG *);
 
-// The EAPOL packet in a queue element's message, or nothing if the message is too short for one.
+// Returns the EAPOL packet in the message of a queue element. The result is empty if the message is too short.
 std::span<u8> eapol_packet_of(MLME_QUEUE_ELEM *);
 
-// Handle an EAPOL-Key frame of the peer, at byte 32 of the queue element's message. Bottom halves are off here, too.
-// True: the peer has logged in, and the caller opens its port.
+// Peer...Action() handle one received message each. Its EAPOL packet is at EAPOL_AT in the queue element's message. The
+// caller has disabled bottom halves. True: the message completes the 4-way handshake, and the caller opens the peer's
+// port.
 bool PeerPairMsg1Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
 bool PeerPairMsg2Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
 bool PeerPairMsg3Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);

@@ -45,7 +45,7 @@ bool WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authentica
     return HW_ADDREMOVE_KEYTABLE(pAd, request) == HWCTRL_STATUS_OK;
 }
 
-// False: it waits for a key.
+// Marks the port as open. False: the port stays closed until the chip has the peer's latest key.
 static bool try_mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
@@ -99,7 +99,7 @@ void close_port_and_queue_disconnect(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
         entry.SecConfig.HasInstalledTK = FALSE;
         vsmp_tx_swq_exit(pAd, wcid);
     }
-    if (is_root_ap(&entry)) { // our link leaves, and joins anew
+    if (is_root_ap(&entry)) { // our link or repeater client disconnects, and then associates again
         request_link_or_client_disconnect(pAd, priv_of_root_ap_entry(&entry), APCLI_DISCONNECT_SUB_NONE);
         return;
     }

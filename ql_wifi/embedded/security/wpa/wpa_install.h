@@ -1,4 +1,4 @@
-// Keys on their way to the hardware, and what a peer may do once it has them.
+// Installs keys in the chip, and opens a peer's port when the chip has the peer's key.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,18 +7,22 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 struct SEC_KEY_REQUEST;
 
-u8 cipher_key_length(u32 cipher); // of the first one that has a fixed length; 0: none
+// Returns the key length of a TKIP, CCMP or GCMP cipher in bytes, or 0 for other ciphers. With TKIP and another cipher,
+// TKIP counts.
+u8 cipher_key_length(u32 cipher);
 
-// Completes the request and queues it. The key of TKIP is a TK with both MIC keys: each side sends with another one.
-// False: there is no room for the request.
+// Completes the request and queues it. A TKIP key ends with two MIC keys: the authenticator sends with the first, and
+// the supplicant with the second. False: the request could not be queued.
 bool WPAInstallKey(VSMP_ADAPTER *, SEC_KEY_REQUEST *, u8 is_authenticator);
 
-// The peer has logged in: its data may pass, as soon as the chip has the key that was sent there last.
+// Opens the port of an authenticated peer. If the chip does not have the peer's latest key yet, the port opens later,
+// when handle_installed_key() reports this key.
 void open_port_unless_key_pending(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-void handle_installed_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // the chip has taken this key
+void handle_installed_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // called when the chip has accepted a pairwise key
 
-// True: the peer's port is open, and it has a pairwise key. That stays so while it logs in anew.
+// True: the peer's port is open, and its pairwise key is installed. This remains true while the peer authenticates
+// again.
 bool has_open_port_and_key(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-void close_port_and_queue_disconnect(VSMP_ADAPTER *, u8 wcid,
-                                     const u8 *addr); // disconnects a peer whose key or record the chip refused
+// Disconnects a peer whose key or station record the chip has refused.
+void close_port_and_queue_disconnect(VSMP_ADAPTER *, u8 wcid, const u8 *addr);

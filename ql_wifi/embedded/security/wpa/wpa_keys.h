@@ -6,24 +6,26 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 LEN_PMK = 32, LEN_GTK = 32, LEN_NONCE = 32, LEN_PMKID = 16;
-constexpr u32 LEN_PTK = 64;        // KCK 16, KEK 16, TK 16, the MIC keys of authenticator and supplicant 8 each
-constexpr u32 LEN_PTK_SHA256 = 48; // without MIC keys
+constexpr u32 LEN_PTK = 64; // KCK, KEK and TK of 16 bytes each, and two MIC keys of 8 bytes: authenticator, supplicant
+constexpr u32 LEN_PTK_SHA256 = 48; // KCK, KEK and TK, without MIC keys
 constexpr u32 PTK_KEK = 16, PTK_TK = 32;
 
-// Both write exactly out_len bytes.
+// PRF() and KDF() expand a key to exactly out_len bytes. PRF() uses HMAC-SHA1, and KDF() uses HMAC-SHA256.
 void PRF(const u8 *key, u32 key_len, const char *label, u32 label_len, const u8 *data, u32 data_len, u8 *out,
          u32 out_len);
 void KDF(const u8 *key, u32 key_len, const char *label, u32 label_len, const u8 *context, u32 context_len, u8 *out,
          u32 out_len);
 
-// Either side may be the authenticator: the result is the same.
+// WpaDerivePTK() and PMF_DerivePTK() return the same PTK if authenticator and supplicant are exchanged.
 void WpaDerivePTK(const u8 *pmk, const u8 *anonce, const u8 *aa, const u8 *snonce, const u8 *sa, u8 *ptk, u32 len);
 void PMF_DerivePTK(const u8 *pmk, const u8 *anonce, const u8 *aa, const u8 *snonce, const u8 *sa, u8 *ptk, u32 len);
 void WpaDeriveGTK(const u8 *gmk, const u8 *gnonce, const u8 *aa, u8 *gtk, u32 len);
 
-void GenRandom(VSMP_ADAPTER *, const u8 *mac, u8 *out); // a nonce, or a group master key
+// Writes 32 random bytes, for a nonce or a group master key. "mac" is ignored.
+void GenRandom(VSMP_ADAPTER *, const u8 *mac, u8 *out);
 
-int WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pmk); // 0: too long
-// A passphrase of 8 to 63 characters, or the PMK itself as 64 hexadecimal digits. FALSE: it is neither, and the PMK
-// stays as it was.
+// Calculates the PMK from a passphrase. Returns 0 if the passphrase or the SSID is too long, else 1.
+int WPAPasswordHash(const char *passphrase, const u8 *ssid, u32 ssid_len, u8 *pmk);
+// Converts a passphrase of 8 to 63 characters to a PMK, or reads the PMK itself from 64 hexadecimal digits. FALSE: the
+// text is neither, and the PMK is unchanged.
 int SetWPAPSKKey(VSMP_ADAPTER *, const char *text, u32 len, const u8 *ssid, u32 ssid_len, u8 *pmk);
