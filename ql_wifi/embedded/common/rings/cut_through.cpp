@@ -434,7 +434,7 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
 
     ctrl->TxTokenLowMark = ctrl->RxTokenLowMark = u32(mark);
     ctrl->TxTokenHighMark = 2 * u32(mark);
-    // Each buffer in RX ring 0 always holds a token.
+    // The mark must be reachable, although each buffer in RX ring 0 always holds a token.
     ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1);
     LOG(LOG_CFG, LOG_OFF, "Set CtLowWaterMark: %d", mark);
     return TRUE;

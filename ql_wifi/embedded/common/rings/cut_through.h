@@ -41,7 +41,9 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
 // Flow control of a TX ring. The CT_BLOCK_* bits are the reasons for which the ring's network devices are stopped. When
 // the last bit is cleared, the devices' queues are woken.
-// TRUE: all bits are set for the ring, or for one of them with CT_BOTH_RINGS
+//
+// cut_through_tx_state() returns TRUE if all bits are set for the ring. With CT_BOTH_RINGS, they may be set for either
+// ring.
 int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
 // Sets the bits and stops the device's queue, or clears the bits (block 0). -1: the device was not stopped.
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);

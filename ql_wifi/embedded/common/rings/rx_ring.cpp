@@ -27,7 +27,7 @@ struct Buffer {  // a receive buffer, mapped for the card
 struct RingFrame {
     u32 segments; // number of slots. 0: the chip has not finished the frame.
     u32 len;
-    u32 word1; // word1 of the first slot's descriptor, kept because descriptors are slow to read
+    u32 word1; // from the first slot's descriptor, which is slow to read
     bool is_valid_frame;
     u32 first_len() const { return desc_len0(word1); }
 };
@@ -47,7 +47,7 @@ enum class RingContent { Frames, FramesWithTokens, Events };
 // fast. Bottom halves are disabled.
 template <RingContent What>
 struct RxRingReader {
-    // True: the buffers are page fragments. false: they are packets.
+    // Frames are in page fragments, events are in packets.
     static constexpr bool frames = What != RingContent::Events;
     // Size of the RX_BLK in front of each DMA area.
     static constexpr u32 room = What == RingContent::FramesWithTokens ? sizeof(RX_BLK) : 0;
@@ -401,7 +401,8 @@ template <RingContent What>
         return drop_frame_and_return_slots<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
     const Buffer fresh = reader.alloc_buffer();
-    // Events are read even then: the firmware sends each event only once.
+    // During a reset of the DMA engine, received frames are dropped unread. Events are read even then, because the
+    // firmware sends each event only once.
     const bool unread = pAd->bPdmaReset && reader.frames;
     if (!fresh.owner || unread || !cell.DmaBuf.AllocPa)
         return drop_frame_and_return_slots<What>(pAd, frame, fresh, bReschedule, pRxPending);

@@ -26,7 +26,7 @@ static u32 first_buf_end(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
     return pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pAd->chipCap.tx_hw_hdr_len;
 }
 
-// Returns the number of copied bytes.
+// Copies segment 0 into the slot's first buffer. Returns the number of copied bytes.
 static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf, u32 end)
 {
     const u32 len = end - pTxBlk->hw_rsv_len;
@@ -178,7 +178,8 @@ void free_command_slot_packets(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *c
     free_unexpected_second_packet(pAd, cell, caller);
 }
 
-// A station may have lost its place in the transmit order while it still had packets. If so, gives it one place back.
+// Gives a station a place in the transmit order (tx_swq) if it has lost its place while packets were still queued for
+// it.
 static void requeue_station_if_packets_wait(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
 {
     if (que_idx > QID_VO || wcid < 0)

@@ -55,8 +55,8 @@ void free_command_slot_packets(VSMP_ADAPTER *, RING_CELL *, const char *caller);
 // Wakes the devices that were stopped because the ring was full, if enough slots are free again.
 void wake_devices_when_ring_has_room(VSMP_ADAPTER *, u8 ring);
 
-// Bottom halves of the TX interrupts. TRUE: the bottom half has to run again.
-// ring_set: 0x1 for ring 0, 0x2 for ring 1, 0x40 for group frames
+// Bottom halves of the TX interrupts. TRUE: the bottom half has to run again. ring_set: 0x1 for ring 0, 0x2 for ring 1,
+// 0x40 for group frames.
 int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *, u32 ring_set);
 int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *); // reclaims the ring of firmware commands
 int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *);
