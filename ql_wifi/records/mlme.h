@@ -59,12 +59,12 @@ enum : u32 {                    // messages of WSC_STATE_MACHINE
     WSC_MSG_FIRST = 34,
     WSC_MSG_PEER_EAP = 34,
     WSC_MSG_PEER_EAPOL_START = 35,
-    WSC_MSG_UPNP_EAP = 36, // a WPS message from the UPnP daemon
+    WSC_MSG_UPNP_EAP = 36, // a WPS message that the daemon passes on from a registrar on the wired network
     WSC_MSG_NUM = 3,
 };
 // All client links and repeater clients share the APCLI_* state machines. Each of them has its own states, in
 // CLIENT_CONN.
-enum : u32 { // CLIENT_CONN::CtrlState
+enum : u32 { // values of CLIENT_CONN::CtrlState: the state of a client link or repeater client
     APCLI_LINK_IDLE = 0,
     APCLI_LINK_PROBING = 1,
     APCLI_LINK_AUTHENTICATING = 2,

@@ -7,12 +7,12 @@
 struct VSMP_ADAPTER;
 struct MLME_QUEUE_ELEM;
 
-enum : u32 { // MLME_QUEUE_ELEM::Machine
+enum : u32 { // values of MLME_QUEUE_ELEM::Machine
     ACTION_STATE_MACHINE = 9,
     AP_ASSOC_STATE_MACHINE = 11,
     AP_AUTH_STATE_MACHINE = 12,
     AP_SYNC_STATE_MACHINE = 14,
-    WSC_STATE_MACHINE = 17, // WPS, which has a task of its own
+    WSC_STATE_MACHINE = 17, // handled by the WPS task, not by the management task
     APCLI_AUTH_STATE_MACHINE = 19,
     APCLI_ASSOC_STATE_MACHINE = 20,
     APCLI_SYNC_STATE_MACHINE = 21,

@@ -1,4 +1,4 @@
-// Kernel threads of the driver, the internal command queue, driver timers, and the kernel's handles of a card.
+// Kernel threads of the driver, the internal command queue, driver timers, and the kernel objects of a card.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -27,7 +27,7 @@ struct TASK_QUEUE { // elements that wait for a thread, linked by `next`
     u32 size;
     Element *head, *tail;
     u32 state;     // CMDQ_*. The queue accepts elements while it is initialised or running.
-    SpinLock lock; // taken with interrupts disabled, because interrupt handlers also add elements
+    SpinLock lock; // taken with interrupts disabled, since code in any context may add elements
     VSMP_OS_TASK task;
     u32 most; // highest value of `size` so far
 };
@@ -98,7 +98,7 @@ struct TIMER_LIST {
     u32 count;
 };
 
-// --- the kernel's handles of a card -------------------------------------------------------------------
+// --- the kernel objects of a card ---------------------------------------------------------------------
 struct TASKLET_SET { // The card's tasklets. All have high priority, and get the adapter as their argument.
     Tasklet rx_done_tasklet;
     Tasklet mgmt_dma_done_tasklet;

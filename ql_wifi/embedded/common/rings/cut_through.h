@@ -48,7 +48,7 @@ int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
 // Sets the bits and stops the device's queue, or clears the bits (block 0). -1: the device was not stopped.
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
 void cut_through_tx_resume(CT_CTRL_BLOCK *); // wakes the stopped devices if enough tokens are free again
-// Forgets that the device's queue was stopped: a deleted device must not be woken.
+// Removes a device from the lists of stopped devices when the device is deleted, so that its queue is not woken later.
 void cut_through_remove_stopped_device(CT_CTRL_BLOCK *, const NetDevice *);
 
 void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // type: 1 for TX tokens, 2 for RX tokens, 3 for both

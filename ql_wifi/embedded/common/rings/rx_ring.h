@@ -8,8 +8,8 @@
 // Return the next packet of a ring, which the caller frees, or null.
 // - *pRxBlk is a block that the caller has zeroed. The function fills the block, or changes the pointer to another
 //   block that is filled. RX_BLK::NoFrame is set for a report of the chip, which has already been handled.
-// - *pRxPending is the number of slots that are ready to be read. The caller sets it to 0 before the first call. If it
-//   is not 0 after a null, a buffer was dropped, and the caller continues.
+// - *pRxPending is the number of filled slots that are still to be read. The caller sets it to 0 before the first call.
+//   If the function returns null and *pRxPending is not 0, a buffer was dropped, and the caller continues.
 // - *bReschedule is 1 if the ring has to be read again even without another interrupt.
 NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
 NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
@@ -24,9 +24,9 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
     return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
-// Reads frames from ring 0 while is_rx_fast_path_on(). The ring must have no tokens. Passes each usual frame on at
-// once, and decrements *left. Returns the first frame of another kind, with its block filled. Null has four reasons,
-// which the caller checks in this order:
+// Reads frames from ring 0 while is_rx_fast_path_on(). The ring must not use tokens. Handles each frame that
+// rx_try_fast_path() accepts, and decrements *left. Returns the first other frame, with its block filled. Null has four
+// reasons, which the caller checks in this order:
 // - *left is 0: the limit for one run is reached, and the ring may contain more frames.
 // - is_rx_fast_path_on() is false: the caller reads the other frames with GetPacketFromRxRing().
 // - *pRxPending is not 0: a buffer was dropped, and the caller continues.
@@ -36,8 +36,8 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u3
 // Frees the packet. If the ring uses tokens, also frees the token of the frame.
 void free_received_frame(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *);
 
-// Called when a read has returned null and nothing is pending. True: the ring still contains frames, because there was
-// no memory for new buffers.
+// To be called when a read has returned null and no slots are pending. True: the ring still contains frames, because
+// there was no memory for new buffers.
 inline bool rx_ring_has_frames(const VSMP_ADAPTER *pAd)
 {
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;

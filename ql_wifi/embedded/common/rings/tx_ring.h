@@ -45,7 +45,8 @@ void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *, TX_BLK *, u16 total_len, u16 f
 // --- reclaim -------------------------------------------------------------------------------------------------
 
 constexpr u32 DMA_IDX_NONE = 0xFFFFFFFF;
-// Returns the ring index that the DMA engine has reached. DMA_IDX_NONE: registers are blocked, or the card is gone.
+// Returns the ring index that the DMA engine has reached. DMA_IDX_NONE: register access is blocked, or the card is
+// gone.
 u32 read_dma_idx(const VSMP_ADAPTER *, const RING_REGS &, u32 ring_size);
 
 // Reclaims the slots that the DMA engine has fetched. TRUE: postponed to a later call.

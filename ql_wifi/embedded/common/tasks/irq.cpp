@@ -125,8 +125,8 @@ static int start_chip_recovery(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-// Unmasks INT_MCU, which handle_mcu_interrupt() masks for an ownership notice, too. If an error recovery is pending,
-// INT_MCU stays masked until ser_tasklet unmasks it.
+// Unmasks INT_MCU after an ownership notice, for which handle_mcu_interrupt() has masked this source. If an error
+// recovery is pending, INT_MCU stays masked until ser_tasklet unmasks it.
 static int unmask_mcu_unless_recovering(VSMP_ADAPTER *pAd)
 {
     IrqLock guard{pAd->ser_status_lock};

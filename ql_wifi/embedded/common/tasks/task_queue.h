@@ -20,7 +20,7 @@ int stop_task(VSMP_OS_TASK *); // waits until the thread has ended. Returns 0, a
 // sets fVSMP_ADAPTER_HALT_IN_PROGRESS and returns.
 void run_task_until_stopped(void *task, void (*serve)(VSMP_ADAPTER *));
 
-// --- the queue. It owns an element from enqueue_element() until dequeue_element() ----------------------------------------------------
+// --- the queue. It owns an element from enqueue_element() until dequeue_element() ----------------------------------
 template <class Element>
 void open_task_queue(TASK_QUEUE<Element> &queue)
 {
