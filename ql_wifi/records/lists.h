@@ -1,9 +1,11 @@
-// Lists that records are linked into. A link lies in the record; nothing is allocated.
+// Linked lists of records, and lists of packets. The links are members of the records and packets, so adding an element
+// allocates no memory.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-// A circular list: the head links to itself when it is empty. An element whose links are null is on no list.
+// The head of a circular list, or the link by which a record is on a list. An empty head links to itself. A record
+// whose links are null is on no list.
 struct ListLink {
     ListLink *next, *prev;
 };
@@ -29,7 +31,7 @@ inline void list_del(ListLink *item)
     item->next = item->prev = nullptr;
 }
 
-// The record that holds the link: list_entry<&CMD_MSG::list>(link).
+// list_entry<&CMD_MSG::list>(link) returns the record that contains the link.
 template <class Record, class Link>
 Record *list_record_of(Link *link, Link Record::*member)
 {
@@ -43,7 +45,7 @@ auto *list_entry(ListLink *link)
     return list_record_of(link, Member);
 }
 
-// The elements in order; the current one may be unlinked meanwhile:
+// Iterates over the records of a list. The loop body may unlink the current record:
 //     for (CMD_MSG &msg : ListEach<&CMD_MSG::list>(&ctl->txq))
 template <auto Member>
 struct ListEach {
@@ -65,7 +67,7 @@ struct ListEach {
     Iterator end() const { return {head, nullptr}; }
 };
 
-// Packets, linked through the packet itself. The owner of the list owns the packets.
+// A list of packets, linked by their own `next`. The owner of the list also owns its packets.
 struct PacketList {
     NDIS_PACKET *head, *tail;
     u32 Number;
@@ -90,7 +92,7 @@ inline void packet_list_add_head(PacketList *list, NDIS_PACKET *pkt)
     list->Number++;
 }
 
-inline NDIS_PACKET *packet_list_remove_head(PacketList *list) // null when empty
+inline NDIS_PACKET *packet_list_remove_head(PacketList *list) // returns null if the list is empty
 {
     NDIS_PACKET *pkt = list->head;
     if (!pkt)

@@ -1,4 +1,4 @@
-// The management core: its queue, its state machines and its clock.
+// Data of the management task (MLME): its message queue, the messages and states of its state machines, and its timers.
 #pragma once
 
 #include "ql_wifi/records/state_machine.h"
@@ -12,7 +12,7 @@ struct MLME_QUEUE {
     MLME_QUEUE_ELEM Entry[MLME_QUEUE_DEPTH];
 };
 
-enum : u32 { // messages of ACTION_STATE_MACHINE. For a received frame it is the frame's category
+enum : u32 { // Messages of ACTION_STATE_MACHINE. The message of a received action frame is the frame's category.
     ACT_MSG_PEER_SPECTRUM = 0,
     ACT_MSG_PEER_QOS = 1,
     ACT_MSG_PEER_DLS = 2,
@@ -30,21 +30,21 @@ enum : u32 { // messages of ACTION_STATE_MACHINE. For a received frame it is the
     ACT_MSG_MLME_INVALID = 27,
     ACT_MSG_NUM = 28,
 };
-enum : u32 { // of AP_ASSOC_STATE_MACHINE
+enum : u32 { // messages of AP_ASSOC_STATE_MACHINE
     AP_ASSOC_MSG_MLME_DISASSOC_REQ = 0,
     AP_ASSOC_MSG_PEER_DISASSOC_REQ = 1,
     AP_ASSOC_MSG_PEER_ASSOC_REQ = 2,
     AP_ASSOC_MSG_PEER_REASSOC_REQ = 3,
     AP_ASSOC_MSG_NUM = 5,
 };
-enum : u32 { // of AP_AUTH_STATE_MACHINE
+enum : u32 { // messages of AP_AUTH_STATE_MACHINE
     AP_AUTH_MSG_MLME_DEAUTH_REQ = 0,
     AP_AUTH_MSG_PEER_DEAUTH_REQ = 2,
     AP_AUTH_MSG_PEER_AUTH_REQ = 3,
     AP_AUTH_MSG_PEER_AUTH_CONFIRM = 4,
     AP_AUTH_MSG_NUM = 5,
 };
-enum : u32 { // of AP_SYNC_STATE_MACHINE
+enum : u32 { // messages of AP_SYNC_STATE_MACHINE
     AP_SYNC_MSG_PEER_PROBE_REQ = 0,
     AP_SYNC_MSG_PEER_BEACON = 1,
     AP_SYNC_MSG_PEER_PROBE_RSP = 2,
@@ -54,26 +54,27 @@ enum : u32 { // of AP_SYNC_STATE_MACHINE
     AP_SYNC_MSG_NUM = 6,
 };
 enum : u32 { AP_SYNC_ST_IDLE = 0, AP_SYNC_ST_SCANNING = 1, AP_SYNC_ST_NUM = 2 };
-enum : u32 { WPA_MSG_NUM = 5 }; // of WPA_STATE_MACHINE
-enum : u32 {                    // of WSC_STATE_MACHINE
+enum : u32 { WPA_MSG_NUM = 5 }; // messages of WPA_STATE_MACHINE
+enum : u32 {                    // messages of WSC_STATE_MACHINE
     WSC_MSG_FIRST = 34,
     WSC_MSG_PEER_EAP = 34,
     WSC_MSG_PEER_EAPOL_START = 35,
-    WSC_MSG_UPNP_EAP = 36, // from the daemon
+    WSC_MSG_UPNP_EAP = 36, // a WPS message that the daemon passes on from a registrar on the wired network
     WSC_MSG_NUM = 3,
 };
-// Client links and repeater clients share one machine of each kind; each has states of its own.
-enum : u32 { // CtrlState of a link or a repeater client
+// All client links and repeater clients share the APCLI_* state machines. Each of them has its own states, in
+// CLIENT_CONN.
+enum : u32 { // values of CLIENT_CONN::CtrlState: the state of a client link or repeater client
     APCLI_LINK_IDLE = 0,
     APCLI_LINK_PROBING = 1,
     APCLI_LINK_AUTHENTICATING = 2,
-    APCLI_LINK_AUTH_RETRY = 3, // with open system, after a shared key failed
+    APCLI_LINK_AUTH_RETRY = 3, // tries open system authentication, after shared key authentication has failed
     APCLI_LINK_ASSOCIATING = 4,
     APCLI_LINK_DISASSOCIATING = 5,
     APCLI_LINK_CONNECTED = 6,
     APCLI_LINK_STATE_NUM = 7,
 };
-enum : u32 { // of APCLI_CTRL_STATE_MACHINE
+enum : u32 { // messages of APCLI_CTRL_STATE_MACHINE
     APCLI_CTRL_MSG_JOIN_REQ = 0,
     APCLI_CTRL_MSG_PROBE_RSP = 1,
     APCLI_CTRL_MSG_AUTH_RSP = 2,
@@ -84,7 +85,9 @@ enum : u32 { // of APCLI_CTRL_STATE_MACHINE
     APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT = 7,
     APCLI_CTRL_MSG_AUTH_REQ_TIMEOUT = 8,
     APCLI_CTRL_MSG_ASSOC_REQ_TIMEOUT = 9,
-    APCLI_CTRL_MSG_REPT_CONNECT_REQ = 10, // to the link: an APCLI_RESULT that names the repeater client
+    // Connects a repeater client. The message goes to the client link. Its data, an APCLI_RESULT, contains the client's
+    // index.
+    APCLI_CTRL_MSG_REPT_CONNECT_REQ = 10,
     APCLI_CTRL_MSG_MIC_FAILURE_REPORT = 13,
     APCLI_CTRL_MSG_NUM = 14,
 };
@@ -125,16 +128,17 @@ enum : u32 {
     APCLI_ASSOC_MSG_NUM = 5,
 };
 
-constexpr u32 REPT_PRIV_BASE = 64; // Priv of repeater client 0; below it are the links
+// MLME_QUEUE_ELEM::Priv of repeater client 0. Lower values are indices of client links.
+constexpr u32 REPT_PRIV_BASE = 64;
 
 struct MLME_STRUCT {
     MLME_QUEUE Queue;
-    u8 bRunning; // 1: a thread handles messages
+    u8 bRunning; // 1: MlmeHandler() is handling messages
     u32 ShiftReg;
 
     STATE_MACHINE ActMachine, ApAssocMachine, ApAuthMachine, ApSyncMachine, WpaMachine, WscMachine;
     STATE_MACHINE ApCliAuthMachine, ApCliAssocMachine, ApCliSyncMachine, ApCliCtrlMachine;
-    STATE_MACHINE BgndScanMachine, DfsMachine, AutoChSelMachine; // started by ap/channel and ap/radar
+    STATE_MACHINE BgndScanMachine, DfsMachine, AutoChSelMachine; // initialised by the code in ap/channel and ap/radar
     STATE_MACHINE_FUNC ActFunc[ACT_MSG_NUM];
     STATE_MACHINE_FUNC ApAssocFunc[AP_ASSOC_MSG_NUM];
     STATE_MACHINE_FUNC ApAuthFunc[AP_AUTH_MSG_NUM];
@@ -145,16 +149,16 @@ struct MLME_STRUCT {
     STATE_MACHINE_FUNC ApCliSyncFunc[u32(APCLI_SYNC_ST_NUM) * u32(APCLI_SYNC_MSG_NUM)];
     STATE_MACHINE_FUNC ApCliCtrlFunc[u32(APCLI_LINK_STATE_NUM) * u32(APCLI_CTRL_MSG_NUM)];
 
-    VSMP_TIMER PeriodicTimer;     // every 100 ms
-    VSMP_TIMER APSDPeriodicTimer; // every 50 ms
+    VSMP_TIMER PeriodicTimer;     // expires every 100 ms
+    VSMP_TIMER APSDPeriodicTimer; // expires every 50 ms
     VSMP_TIMER RxAntEvalTimer;
-    VSMP_TIMER QuickResponseTimer; // of the driver's own rate adaptation
-    u32 PeriodicRound;             // ticks of 100 ms that ran
-    u32 OneSecPeriodicRound;       // seconds that ran
+    VSMP_TIMER QuickResponseTimer; // for the driver's own rate adaptation. No code arms this timer.
+    u32 PeriodicRound;             // number of 100 ms ticks since the access point started
+    u32 OneSecPeriodicRound;       // number of seconds since the access point started
     u32 Now32;
-    // Which receive antennas serve best.
+    // Receive antenna evaluation: APAsicEvaluateRxAnt() switches on all configured receive paths for a moment.
     u8 RxAntEvalEnable;
-    u8 RxAntPath; // paths in use outside an evaluation
+    u8 RxAntPath; // receive paths that are on between evaluations
     u8 RxAntLightTraffic;
 };
 

@@ -1,4 +1,5 @@
-// State machines as tables: a cell for each state and message, and messages as they wait for the management task.
+// State machines of the management task (MLME), and the messages in its queue. A machine is a table with one handler
+// for each state and message.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,12 +7,12 @@
 struct VSMP_ADAPTER;
 struct MLME_QUEUE_ELEM;
 
-enum : u32 { // Machine
+enum : u32 { // values of MLME_QUEUE_ELEM::Machine
     ACTION_STATE_MACHINE = 9,
     AP_ASSOC_STATE_MACHINE = 11,
     AP_AUTH_STATE_MACHINE = 12,
     AP_SYNC_STATE_MACHINE = 14,
-    WSC_STATE_MACHINE = 17, // runs on a task of its own
+    WSC_STATE_MACHINE = 17, // handled by the WPS task, not by the management task
     APCLI_AUTH_STATE_MACHINE = 19,
     APCLI_ASSOC_STATE_MACHINE = 20,
     APCLI_SYNC_STATE_MACHINE = 21,
@@ -25,24 +26,28 @@ enum : u32 { // Machine
 using STATE_MACHINE_FUNC = void (*)(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 
 struct STATE_MACHINE {
-    u32 Base; // its first message
+    u32 Base; // number of the machine's first message, which has column 0 in TransFunc
     u32 NrState, NrMsg;
-    u32 CurrState;                 // client links have a state each, in CLIENT_CONN
-    STATE_MACHINE_FUNC *TransFunc; // NrState rows of NrMsg cells. Null: the machine takes no messages yet
+    // The current state. Machines of client links don't use this field: each link has its own states, in CLIENT_CONN.
+    u32 CurrState;
+    // Handlers: NrState rows of NrMsg cells. Null: the machine is not initialised, and ignores all messages.
+    STATE_MACHINE_FUNC *TransFunc;
 };
 
 constexpr u32 MLME_MSG_MAX_LEN = 1600;
 
 struct MLME_QUEUE_ELEM {
-    u8 Msg[MLME_MSG_MAX_LEN]; // a received frame from its header on, or a request
+    u8 Msg[MLME_MSG_MAX_LEN]; // a received frame, which begins with its 802.11 header, or the data of a driver message
     u32 Machine, MsgType, MsgLen;
     u64 TimeStamp;
-    s8 RxSignal[6]; // RSSI of four chains, the smaller SNR of two, the channel (0: not known)
+    // [0] to [3]: RSSI of the four receive chains. [4]: SNR, the smaller value of two chains. [5]: channel, or 0 if
+    // unknown.
+    s8 RxSignal[6];
     u8 Signal, Channel;
-    u8 Wcid; // of the sender; WCID_NONE: not known
+    u8 Wcid; // WCID of the sender, or WCID_NONE
     u8 Occupied;
-    u8 IsReceived; // 1: a frame from the air, which any device may have sent. 0: a message of the driver
+    u8 IsReceived; // 1: a received frame, which any device may have sent. 0: a message from the driver.
     u8 OpMode;
-    u32 Priv; // a link's index, or 64 + that of a repeater client
+    u32 Priv; // index of a client link, or REPT_PRIV_BASE + index of a repeater client
     u8 RxPhyMode;
 };

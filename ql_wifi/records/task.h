@@ -1,4 +1,4 @@
-// Kernel threads, the internal command queue, driver timers and the OS record of a card.
+// Kernel threads of the driver, the internal command queue, driver timers, and the kernel objects of a card.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -14,22 +14,22 @@ struct Thread;
 struct VSMP_OS_TASK {
     char name[16];
     VSMP_ADAPTER *owner;
-    u8 killed;                  // 1: the thread has to end, and its next wait says so
-    kern::Thread *kthread_task; // null when none runs
+    u8 killed;                  // 1: the thread ends at its next VsmpOSTaskWait()
+    kern::Thread *kthread_task; // null: no thread is running
     WaitQueue kthread_q;
-    u8 woken; // set by a wake-up, cleared when the thread's wait ends
+    u8 woken; // set by a wake-up, cleared by VsmpOSTaskWait()
 };
 
 enum : u32 { CMDQ_STOPPED = 0, CMDQ_INITIALIZED = 1, CMDQ_RUNNING = 2, CMDQ_EXITING = 4 };
 
 template <class Element>
-struct TASK_QUEUE { // what waits for a thread, linked by `next`
+struct TASK_QUEUE { // elements that wait for a thread, linked by `next`
     u32 size;
     Element *head, *tail;
-    u32 state;     // CMDQ_*; open while initialised or running
-    SpinLock lock; // disables interrupts: every context enqueues
+    u32 state;     // CMDQ_*. The queue accepts elements while it is initialised or running.
+    SpinLock lock; // taken with interrupts disabled, since code in any context may add elements
     VSMP_OS_TASK task;
-    u32 most; // the greatest size so far
+    u32 most; // highest value of `size` so far
 };
 
 // --- the internal command queue ------------------------------------------------------------------------
@@ -40,11 +40,14 @@ enum : u32 {
     CMDTHREAD_APCLI_PBC_TIMEOUT = 6,
     CMDTHREAD_APCLI_IF_DOWN = 7,
     CMDTHREAD_WSC_APCLI_LINK_DOWN = 8,
-    CMDTHREAD_THERMAL_RADIO_OFF = 9, // the radio goes off from here: the hardware thread can't wait for itself
-    CMDTHREAD_HEART_BEAT_LOST = 10,  // dumps of both processors, then the reset hook
-    CMDTHREAD_DFS_RESTART = 14,      // of the 5 GHz BSSs, after radar
-    CMDTHREAD_BSS_RESTART = 15,      // of one BSS, by its index
-    CMDTHREAD_RESTORE_40MHZ = 16,    // 2.4 GHz has its 40 MHz back
+    // Switches the radios off when the chip is too hot. The hardware control thread can't do this: it would wait for
+    // itself.
+    CMDTHREAD_THERMAL_RADIO_OFF = 9,
+    // The firmware has stopped: prints dumps of both processors, then calls the reset hook.
+    CMDTHREAD_HEART_BEAT_LOST = 10,
+    CMDTHREAD_DFS_RESTART = 14,   // restarts the 5 GHz BSSs after radar
+    CMDTHREAD_BSS_RESTART = 15,   // restarts one BSS; data: index of the BSS
+    CMDTHREAD_RESTORE_40MHZ = 16, // gives the 2.4 GHz BSSs their 40 MHz width back
     CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP = 20,
     CMDTHREAD_PRECAL_TXLPF = 21,
     CMDTHREAD_PRECAL_TXIQ = 22,
@@ -57,7 +60,7 @@ enum : u32 {
 
 struct CMDQ_ELEM {
     u32 command;
-    u8 *data; // the node's own copy, or null
+    u8 *data; // the element's own copy of the data, or null
     u32 data_len;
     u8 data_owned;
     CMDQ_ELEM *next;
@@ -73,16 +76,16 @@ struct CMD_HDLR_ROW {
 // --- driver timers ----------------------------------------------------------------------------------------
 struct VSMP_TIMER {
     kern::Timer os_timer;
-    u8 Valid;        // 1 from init to release
-    u8 State;        // 1: cancelled
-    u8 PeriodicType; // fixed at init
-    u8 Repeat;       // re-arm after the handler
-    u8 Unlisted;     // 1: there was no memory for its TIMER_NODE. It gets one when it is armed
-    u32 TimerValue;  // ms of the last arm
+    u8 Valid;        // 1: initialised, and listed in the adapter's TimerList
+    u8 State;        // 1: the timer was cancelled
+    u8 PeriodicType; // 1: the timer is periodic. VSMPInitTimer() sets this.
+    u8 Repeat;       // 1: the timer is armed again after its handler
+    u8 Unlisted;     // 1: there was no memory for the timer's TIMER_NODE. Arming the timer tries again.
+    u32 TimerValue;  // ms, as the timer was last armed
     void *cookie;
     VSMP_ADAPTER *pAd;
-    SpinLock *timer_lock; // null: never initialised
-    const void *pCaller;  // address of the code that initialised it, for the list of timers
+    SpinLock *timer_lock; // null: the timer was never initialised
+    const void *pCaller;  // address of the code that initialised the timer, printed by VSMPShowTimerList()
 };
 
 struct TIMER_NODE {
@@ -95,8 +98,8 @@ struct TIMER_LIST {
     u32 count;
 };
 
-// --- the card as the OS knows it ----------------------------------------------------------------------
-struct TASKLET_SET { // high priority, each with the adapter as its data
+// --- the kernel objects of a card ---------------------------------------------------------------------
+struct TASKLET_SET { // The card's tasklets. All have high priority, and get the adapter as their argument.
     Tasklet rx_done_tasklet;
     Tasklet mgmt_dma_done_tasklet;
     Tasklet ac0_dma_done_tasklet;
@@ -123,11 +126,11 @@ struct TASKLET_SET { // high priority, each with the adapter as its data
 struct OS_HANDLE {
     kern::PciDev *pci_dev;
     u16 device_id;
-    kern::Device *pDev; // for DMA memory and image loading
+    kern::Device *pDev; // used to load firmware images
     VSMP_ADAPTER *pAd;
     TASKLET_SET tasklets;
-    u16 ioctl_if_type;      // IOCTL_IF_TYPE_* of the request being served
-    u8 ioctl_if;            // index of that interface
-    SEC_CONFIG *pSecConfig; // of that interface, or null
-    u32 IappPid, ApdPid;    // process ids, as the daemons told them
+    u16 ioctl_if_type;      // IOCTL_IF_TYPE_* of the interface that the current request addresses
+    u8 ioctl_if;            // index of the interface that the current request addresses
+    SEC_CONFIG *pSecConfig; // security settings of the addressed interface, or null
+    u32 IappPid, ApdPid;    // process ids of the IAPP and the authentication daemon, which report them by ioctl
 };

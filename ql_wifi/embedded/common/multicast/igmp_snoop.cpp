@@ -23,9 +23,11 @@ struct GroupAddr {
     bool is_link_local;
 };
 
-// Hosts and routers of a link speak to all in 224.0.0.x, and not everybody reports these groups. In the table such a
-// group would have members, and all others miss queries and announcements. Films in 239.0.0.x have the same addresses:
-// they are copied, but for those where all hosts hear something.
+// Returns the MAC address of an IPv4 group, and whether the group must stay out of the chip's table. This holds for
+// groups 224.0.0.x, by which hosts and routers of a link reach each other: not every host reports its membership, and
+// hosts that are not in the table would miss queries and announcements. Groups 239.0.0.x, used by multicast streams,
+// have the same MAC addresses. They may be in the table, except for the addresses of IGMP queries, mDNS and LLMNR,
+// which all hosts need.
 GroupAddr ipv4_group_to_mac(const u8 *ip)
 {
     constexpr u8 queries = 1, names = 251, other_names = 252;
@@ -33,14 +35,14 @@ GroupAddr ipv4_group_to_mac(const u8 *ip)
     const bool is_heard_by_all = ip[0] == 224 || ip[3] == queries || ip[3] == names || ip[3] == other_names;
     return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}, looks_local && is_heard_by_all};
 }
-GroupAddr ipv6_group_to_mac(const u8 *end) // the last four bytes
+GroupAddr ipv6_group_to_mac(const u8 *end) // end: the last four bytes of the IPv6 address
 {
     return {{0x33, 0x33, end[0], end[1], end[2], end[3]}, !(end[0] | end[1] | end[2]) && end[3] == 1};
 }
 
 bool is_multicast(const u8 *addr) { return addr[0] & 1 && addr[0] != 0xFF; }
 
-// --- what stations say ----------------------------------------------------------------------------------------------
+// --- membership reports from stations -------------------------------------------------------------------------------
 
 struct MembershipReport {
     VSMP_ADAPTER *pAd;
@@ -55,16 +57,17 @@ struct MembershipReport {
         LOG(LOG_RX, LOG_TRACE, group_text, g);
         if (group.is_link_local)
             return;
+        // Both commands may fail. A station repeats the report of a group that it joins. After leaving a group, it only
+        // receives more than it needs.
         if (joins)
-            ignore_failure(
-                AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again
+            ignore_failure(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid));
         else
-            ignore_failure(
-                AsicMcastEntryDelete(pAd, g, bss, member, wdev->if_dev, wcid)); // it hears more than it wants
+            ignore_failure(AsicMcastEntryDelete(pAd, g, bss, member, wdev->if_dev, wcid));
     }
 };
 
-// IGMPv3 and MLDv2 list groups in records that differ in the size of an address alone.
+// Applies the group records of an IGMPv3 or MLDv2 report. The records of both protocols differ only in the length of an
+// address.
 void apply_membership_records(const MembershipReport &report, FrameView message, u32 addr_len, const char *text)
 {
     enum : u8 { MODE_IS_INCLUDE = 1, MODE_IS_EXCLUDE, TO_INCLUDE, TO_EXCLUDE, ALLOW_NEW, BLOCK_OLD };
@@ -155,11 +158,12 @@ void MLDSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span<
         report.joins(ipv6_group_to_mac(&message.left[group_end_at]), type == MLD_REPORT);
 }
 
-// --- what commands say ----------------------------------------------------------------------------------------------
+// --- private commands -----------------------------------------------------------------------------------------------
 
 namespace {
 
-// Null also for a closed one: the numbers that it shows are another's.
+// Returns the interface that the command addresses. Null also if the interface is down, because its BSS and OMAC
+// indices may then belong to another interface.
 WDEV *find_requested_interface(VSMP_ADAPTER *pAd)
 {
     const OS_HANDLE &os = *pAd->OS_Handle;
@@ -195,7 +199,8 @@ bool parse_colon_separated_mac(const char *text, u8 *addr)
     return parse_mac(text, addr);
 }
 
-// "GROUP-MEMBER-MEMBER...": each is cut out before it is read, because reading one may cut it up further.
+// Splits "GROUP-MEMBER-MEMBER...". Each address is cut out before it is parsed, because the parser may split its text
+// further.
 struct GroupMemberList {
     char *rest;
 
@@ -219,7 +224,7 @@ struct GroupMemberList {
         return std::strlen(token) == MAC_TEXT_LEN ? parse_colon_separated_mac(token, group->byte)
                                                   : parse_ipv4_group(token, group);
     }
-    // FALSE: the end, or *malformed.
+    // Reads the next member's address. False: there are no more members, or *malformed is true.
     bool member(u8 *addr, bool *malformed)
     {
         while (const char *token = next_address_token()) {

@@ -1,5 +1,6 @@
-// Which stations listen to which multicast group: the chip keeps the table and turns group traffic into copies for the
-// members. The driver tells it of joins and leaves, by stations and by commands.
+// IGMP and MLD snooping. The chip has a table of multicast groups with their member stations, and sends the frames of a
+// group as unicast copies to its members. The driver adds and removes members when stations join or leave a group, and
+// on private commands.
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -9,18 +10,19 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Membership messages in frames from stations. "packet" begins with the Ethernet type; all else is left alone.
+// Handle IGMP and MLD membership messages from stations. `packet` begins with the EtherType. Other frames are ignored.
 bool isIgmpPkt(const u8 *dest, std::span<const u8> packet);
-bool isMldPkt(const u8 *dest, std::span<const u8> packet, u8 *type, std::span<const u8> *message); // out: may be null
+// The outputs `type` and `message` may be null.
+bool isMldPkt(const u8 *dest, std::span<const u8> packet, u8 *type, std::span<const u8> *message);
 void IGMPSnooping(VSMP_ADAPTER *, const u8 *dest, const u8 *member, std::span<const u8> packet, WDEV *, u8 wcid);
 void MLDSnooping(VSMP_ADAPTER *, const u8 *dest, const u8 *member, std::span<const u8> packet, WDEV *, u8 wcid);
 
 int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *, char *value);
-int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // GROUP-MEMBER-MEMBER...
+int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // value: "GROUP-MEMBER-MEMBER..."
 int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *, char *value);
 int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
 
-// Nothing to do: the chip keeps the table by itself.
+// These functions do nothing, because the chip maintains its table by itself.
 inline void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *, WDEV *, u8) {}
 inline void MulticastFilterTableInit(VSMP_ADAPTER *) {}
 inline void MultiCastFilterTableReset(VSMP_ADAPTER *) {}

@@ -23,7 +23,7 @@ void free_token_packet(VSMP_ADAPTER *pAd, CT_TOKEN &token)
 {
     if (!token.pkt)
         return;
-    // RX tokens have no mapping: their length is 0.
+    // Packets of RX tokens are not mapped: pkt_len is 0, and nothing is unmapped.
     linux_pci_unmap_single(pAd->OS_Handle->pci_dev, token.pkt_pa, token.pkt_len, OS_DMA_TO_DEVICE);
     VSMPFreeNdisPacket(pAd, token.pkt);
     token.pkt = nullptr;
@@ -117,7 +117,7 @@ u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
     return id;
 }
 
-// An RX token, or null.
+// Returns the RX token with this number, or null if there is none.
 static CT_TOKEN *find_rx_token(CT_CTRL_BLOCK *pCtCtrl, u32 id, const char *caller)
 {
     CT_TOKEN_LIST *list = token_list_of(pCtCtrl->RxTokenQue);
@@ -179,7 +179,8 @@ static int stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8
     pCtCtrl->tx_flow_state[ring] |= bits;
     for (const TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring]))
         if (stopped.dev == dev) {
-            queue_stop(dev); // an open, a radio or a test may have woken it
+            // Other code may have woken the queue, when an interface went up, a radio was switched on or a test ended.
+            queue_stop(dev);
             return 0;
         }
 
@@ -242,7 +243,7 @@ void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
         cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, CT_BOTH_RINGS);
 }
 
-// --- life ----------------------------------------------------------------------------------------------------
+// --- creation and removal ------------------------------------------------------------------------------------
 
 static bool cut_through_token_list_init(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue)
 {
@@ -298,7 +299,7 @@ static void destroy_fast_path_queues(VSMP_ADAPTER *pAd)
     for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
         while (NDIS_PACKET *pkt = packet_list_remove_head(queue))
             VSMPFreeNdisPacket(pAd, pkt);
-    pAd->FPTxElementFreeNum = 0; // nothing can wait until the next bring-up
+    pAd->FPTxElementFreeNum = 0; // no packet can be queued until the next bring-up
 }
 
 static void init_ct_control_block(CT_CTRL_BLOCK &ctrl)
@@ -340,7 +341,7 @@ void cut_through_deinit(CT_CTRL_BLOCK **ppCtCtrl)
     CT_CTRL_BLOCK *ctrl = *ppCtCtrl;
     VSMP_ADAPTER *pAd = ctrl->pAd;
     if (pAd->fp_tasklet_ready) {
-        pAd->fp_tasklet_ready = 0; // so that it does not schedule itself again
+        pAd->fp_tasklet_ready = 0; // so that the tasklet does not schedule itself again
         tasklet_kill(pAd->fp_tasklet);
     }
 
@@ -394,7 +395,7 @@ static void dump_token_queue(VSMP_ADAPTER *pAd, const CT_TOKEN_QUEUE &queue, con
         LOG(LOG_CFG, LOG_OFF, not_yet);
         return;
     }
-    // Prints a copy, because printing takes long and frames have to go on meanwhile.
+    // Prints a copy of the list. Printing takes long, and frames must be sent and received meanwhile.
     CT_TOKEN_LIST *copy = nullptr;
     if (os_alloc_mem(pAd, &copy, sizeof *copy)) {
         LOG(LOG_CFG, LOG_ERROR, "%s():alloc memory failed", "dump_ct_token_list");
@@ -424,7 +425,8 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!ctrl || !value)
         return FALSE;
 
-    // A stopped sender goes on when twice as many tokens are free. With a mark above half of all tokens it never would.
+    // Transmission stops when fewer tokens than the mark are free, and resumes when more than twice as many are free.
+    // With a mark above half of all tokens, transmission would never resume.
     const s32 asked = os_str_tol(value, nullptr, 10);
     const s32 mark = std::clamp(asked, 1, s32(CT_TOKEN_NUM / 2 - 1));
     if (mark != asked)
@@ -432,7 +434,8 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
 
     ctrl->TxTokenLowMark = ctrl->RxTokenLowMark = u32(mark);
     ctrl->TxTokenHighMark = 2 * u32(mark);
-    ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1); // each buffer holds one
+    // The mark must be reachable, although each buffer in RX ring 0 always holds a token.
+    ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1);
     LOG(LOG_CFG, LOG_OFF, "Set CtLowWaterMark: %d", mark);
     return TRUE;
 }

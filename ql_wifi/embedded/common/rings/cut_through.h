@@ -1,5 +1,6 @@
-// Tokens: the chip knows a frame by its token while the packet waits here. Also the flow control that stops the queues
-// of network devices when tokens or ring slots run short.
+// Tokens of the frames in the chip. The chip gets each frame with a token, and the driver keeps the packet until the
+// chip returns the token. Also flow control: while tokens or ring slots are short, the transmit queues of network
+// devices are stopped.
 #pragma once
 
 #include "ql_wifi/os/linux/dma.h"
@@ -9,39 +10,48 @@
 
 #include <array>
 
-// Makes the control block with its tokens, the fast path's queues and its tasklet. TRUE, or FALSE with nothing made.
+// Creates the control block with its tokens, and prepares the queues and the tasklet of the fast path. FALSE: no
+// memory, and nothing was allocated.
 int cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
-void cut_through_deinit(CT_CTRL_BLOCK **); // also frees every packet that a token holds
+void cut_through_deinit(CT_CTRL_BLOCK **); // also frees all packets that tokens own
 
 void cut_through_set_mode(u32 *CtMode, u32 mode); // CT_MODE_*
 u32 cut_through_get_mode(const u32 *CtMode);
 
-// A token owns its packet and what of it is mapped. CT_TOKEN_NONE: the packet stays the caller's.
+// Returns a token, which now owns the packet and its DMA mapping. CT_TOKEN_NONE: no token is free, and the caller keeps
+// the packet.
 u16 cut_through_tx_enq(CT_CTRL_BLOCK *, NDIS_PACKET *, u8 type, u32 pkt_pa, u32 pkt_len);
-// The packet, no longer mapped, and the kind of frame that it was. Null for a token that holds none.
+// Frees the token. Unmaps and returns its packet, and stores the packet's CT_TYPE_* in *type. Null: the token has no
+// packet.
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
 using WcidCounts = std::array<u16, 256>;
-WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *); // frames that the chip has for each
-// Its frames in the chip no longer count for this WCID, which gets a new owner.
+WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *); // returns the number of frames in the chip for each WCID
+// Frames of this WCID that are still in the chip now count for WCID 0, because another station may get the WCID.
 void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *, u8 wcid);
 
-// Received frames: a token is taken for a ring buffer, which stays the ring's, and owns the packet assigned later.
+// Tokens of received frames. cut_through_rx_enq() takes a token for a ring buffer, which still belongs to the ring. The
+// token owns the packet that cut_through_rx_pkt_assign() gives it later.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
 void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *, u32 token, NDIS_PACKET *);
-int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // TRUE: marked
+int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // FALSE: there is no such token
 u32 cut_through_rx_in_order(CT_CTRL_BLOCK *, u32 token);
 u32 cut_through_rx_drop(CT_CTRL_BLOCK *, u32 token);
 NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
-// Flow control of a TX ring, by CT_BLOCK_* bits. Devices that were stopped for it run again when the last bit goes.
-int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring); // TRUE: all are set; CT_BOTH_RINGS: on either one
-int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring); // -1: a block was not recorded
-void cut_through_tx_resume(CT_CTRL_BLOCK *);                                             // after tokens came back
-// The device is deleted, and must not be woken any more.
+// Flow control of a TX ring. The CT_BLOCK_* bits are the reasons for which the ring's network devices are stopped. When
+// the last bit is cleared, the devices' queues are woken.
+//
+// cut_through_tx_state() returns TRUE if all bits are set for the ring. With CT_BOTH_RINGS, they may be set for either
+// ring.
+int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring);
+// Sets the bits and stops the device's queue, or clears the bits (block 0). -1: the device was not stopped.
+int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring);
+void cut_through_tx_resume(CT_CTRL_BLOCK *); // wakes the stopped devices if enough tokens are free again
+// Removes a device from the lists of stopped devices when the device is deleted, so that its queue is not woken later.
 void cut_through_remove_stopped_device(CT_CTRL_BLOCK *, const NetDevice *);
 
-void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
+void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // type: 1 for TX tokens, 2 for RX tokens, 3 for both
 
 int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
 
@@ -50,16 +60,16 @@ inline bool is_tx_token_list_ready(const CT_CTRL_BLOCK *pCtCtrl)
     return pCtCtrl && pCtCtrl->TxTokenQue.inited && pCtCtrl->TxTokenQue.list;
 }
 
-// How many more frames find a token before sending stops.
+// Returns how many more frames get a token before transmission stops at TxTokenLowMark.
 inline u32 tx_tokens_above_low_mark(const CT_CTRL_BLOCK *pCtCtrl)
 {
     const u32 low = pCtCtrl->TxTokenLowMark, free = pCtCtrl->TxTokenQue.list->FreeTokenNum;
     return free < low ? 0 : free - low + 1;
 }
 
-// --- one frame's token: in line, since each frame passes here. Bottom halves are off, and the list is there ---
+// --- tokens of single frames, inline for speed. Bottom halves are disabled, and the list exists ---------------
 
-// Free identifiers are a ring with one position more than there are tokens.
+// FreeIdPool is a ring with one position more than there are tokens.
 inline u16 next_token_id_index(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
 
 inline u16 take_token_id(CT_TOKEN_LIST &list)
@@ -84,14 +94,14 @@ inline void return_token_id(CT_TOKEN_LIST &list, u16 id)
 
 void free_token_packet(VSMP_ADAPTER *, CT_TOKEN &);
 
-// Takes a token for a packet whose payload is mapped. CT_TOKEN_NONE: none is free.
+// Takes a token for a packet whose payload is mapped for DMA. CT_TOKEN_NONE: no token is free.
 inline u16 take_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len, u32 now)
 {
     const u16 id = take_token_id(list);
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list.PktToken[id];
-    if (token.pkt) // of a frame whose return was lost
+    if (token.pkt) // left by an earlier frame, whose return by the chip was lost
         free_token_packet(pAd, token);
     token.pkt = pkt;
     token.type = type;
@@ -102,7 +112,7 @@ inline u16 take_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pk
     return id;
 }
 
-// Frees a token that holds a packet. Returns the packet, no longer mapped. For a TX token the caller lowers
+// Frees a token that owns a packet. Unmaps and returns the packet. For a TX token, the caller then decrements
 // TxFramesByWcid.
 inline NDIS_PACKET *release_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
 {

@@ -18,7 +18,7 @@ static constexpr u32 RX_BUFFER_SIZE[RX_RING_NUM] = {RX_RING0_BUFFER_SIZE, RX_RIN
 
 static kern::PciDev *pci_dev(const VSMP_ADAPTER *pAd) { return pAd->OS_Handle->pci_dev; }
 
-// --- memory --------------------------------------------------------------------------------------------------
+// --- allocation ----------------------------------------------------------------------------------------------
 
 static bool alloc_dma_block(VSMP_ADAPTER *pAd, DMA_BLOCK *block, u32 index, u32 size, bool first_buffers = false)
 {
@@ -72,7 +72,7 @@ static bool alloc_rx_rings(VSMP_ADAPTER *pAd)
     return true;
 }
 
-// Makes the token lists, unless they exist. False: no memory.
+// Creates the token lists if they don't exist yet. False: no memory.
 static bool init_cut_through_once(VSMP_ADAPTER *pAd)
 {
     return pAd->PktTokenCtrl || cut_through_init(&pAd->PktTokenCtrl, pAd);
@@ -99,7 +99,7 @@ void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *pAd)
     LOG(LOG_HIF, LOG_TRACE, "<-- VSMPFreeTxRxRingMemory");
 }
 
-// --- filling -------------------------------------------------------------------------------------------------
+// --- initialising descriptors and buffers --------------------------------------------------------------------
 
 static PCI_DMA_DESC *init_ring_cell(RING_CELL *cell, const DMA_BLOCK &descriptors, u32 slot)
 {
@@ -138,7 +138,8 @@ static void init_command_ring(CTRL_RING *ring, const DMA_BLOCK &descriptors, con
     LOG(LOG_HIF, LOG_TRACE, "%s: total %d entry initialized", name, CTRL_RING_SIZE);
 }
 
-// With cut-through RX a buffer of ring 0 begins with room for its frame's RX_BLK.
+// Returns the size of the area for an RX_BLK in front of each buffer's data. Only a ring with cut-through RX has this
+// area.
 static u32 rx_blk_headroom(const RX_RING &ring) { return ring.CutThroughRx ? sizeof(RX_BLK) : 0; }
 
 static bool fill_rx_slot(VSMP_ADAPTER *pAd, u32 r, u32 slot, u32 buffer_size)
@@ -216,7 +217,7 @@ int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
     return whole ? STATUS_OK : STATUS_NO_RESOURCE;
 }
 
-// --- the chip's side of it -----------------------------------------------------------------------------------
+// --- ring registers ------------------------------------------------------------------------------------------
 
 static void program_ring_registers(VSMP_ADAPTER *pAd, RING_REGS *ring, u32 reg, u32 descriptors, u32 cpu_idx, u32 count)
 {
@@ -237,7 +238,7 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
 {
     constexpr u32 tx_regs[] = {0x4300, 0x4310}, rx_regs[] = {0x4400, 0x4410};
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
-    ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000)); // what is still busy is reset
+    ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000)); // an engine that is still busy is reset below
     reg_write(pAd, REG_DMA_DELAY, 0);
     reg_write(pAd, REG_DMA_RESET_IDX, 0xFFFFFFFF);
 
@@ -264,7 +265,7 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- emptying ------------------------------------------------------------------------------------------------
+// --- emptying the rings --------------------------------------------------------------------------------------
 
 static void free_command_ring_packets(VSMP_ADAPTER *pAd, CTRL_RING *ring)
 {
@@ -318,9 +319,10 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- after a reset of the DMA engine -------------------------------------------------------------------------
+// --- rings after a reset of the DMA engine -------------------------------------------------------------------
 
-// Drops the frames that the engine never fetched: the chip doesn't know them, and can't return their tokens.
+// Drops the frames that the DMA engine has not fetched. The chip never received them, and so it can't return their
+// tokens.
 static void drop_unsent_frames(VSMP_ADAPTER *pAd, TX_RING *ring, u32 dma_idx)
 {
     for (u32 slot = dma_idx; slot != ring->TxCpuIdx; slot = (slot + 1) % TX_RING_SIZE) {
@@ -371,7 +373,9 @@ static void reset_rx_ring_after_dma_reset(VSMP_ADAPTER *pAd, u8 r)
         return;
     drain_rx_ring(pAd, r);
     if (!ring.Cell[ring.RxSwReadIdx].DmaBuf.AllocPa)
-        return; // the reader still has to map this buffer again, and goes on from here
+        // This buffer could not be mapped again yet. The next read of the ring tries it again, and continues at this
+        // slot.
+        return;
     for (RING_CELL &cell : ring.Cell)
         cell.AllocVa->word1 = (cell.AllocVa->word1 & ~(DESC_SDLEN0 | DESC_DMADONE)) | u32(ring.BufferSize) << 16;
     ring.RxDmaIdx = ring.RxSwReadIdx = dma_idx;
@@ -399,7 +403,7 @@ void VSMPRingCleanUp(VSMP_ADAPTER *pAd, u8 ring)
     }
 }
 
-// --- packet memory -------------------------------------------------------------------------------------------
+// --- the chip's packet memory --------------------------------------------------------------------------------
 
 void DumpPseInfo(VSMP_ADAPTER *pAd)
 {

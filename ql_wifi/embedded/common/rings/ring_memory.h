@@ -1,16 +1,20 @@
-// The DMA rings' memory: made at probe, filled at every open, emptied at every close.
+// Memory of the DMA rings. The descriptors are allocated when the card is probed. The receive buffers are allocated
+// when the first interface goes up, and freed when the last interface goes down.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *); // 0, or a status. The next function frees what was made
-void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // some or all of it may be missing
-int VSMPInitTxRxRingMemory(VSMP_ADAPTER *);  // 0 or a status
+// Returns 0, or STATUS_NO_RESOURCE. After an error, too, VSMPFreeTxRxRingMemory() frees what was allocated.
+int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *);
+void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // also works if only some of the memory is allocated
+// Initialises all descriptors and allocates the receive buffers. Returns 0, or STATUS_NO_RESOURCE.
+int VSMPInitTxRxRingMemory(VSMP_ADAPTER *);
 void VSMPResetTxRxRingMemory(VSMP_ADAPTER *);
 
-void ql_asic_init_txrx_ring(VSMP_ADAPTER *); // tells the chip where the rings are
+void ql_asic_init_txrx_ring(VSMP_ADAPTER *); // writes the rings' addresses and sizes to the chip's registers
 
-// After the DMA engine was reset: the ring goes on where the engine stands. QID_RX means both RX rings.
+// Empties a ring after a reset of the DMA engine. The ring continues at the engine's current index. QID_RX: both RX
+// rings.
 void VSMPRingCleanUp(VSMP_ADAPTER *, u8 ring);
 
-void DumpPseInfo(VSMP_ADAPTER *); // links of frames and pages in the chip's packet memory
+void DumpPseInfo(VSMP_ADAPTER *); // logs how frames and pages are linked in the chip's packet memory

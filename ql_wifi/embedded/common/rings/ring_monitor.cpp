@@ -54,7 +54,7 @@ void VSMPHandlePreTBTTInterrupt(VSMP_ADAPTER *pAd)
         tasklet_schedule(pAd->OS_Handle->tasklets.tbtt_tasklet);
 }
 
-// --- stalls --------------------------------------------------------------------------------------------------
+// --- stalls of the DMA engine --------------------------------------------------------------------------------
 
 static constexpr u32 REG_DMA_DEBUG = 0x4244;
 static constexpr u32 DMA_DEBUG_STALLED = 1 << 8;
@@ -80,7 +80,7 @@ static int poll_dma_stall(VSMP_ADAPTER *pAd, u8 *seen, u32 busy, u32 view)
 int MonitorTxRing(VSMP_ADAPTER *pAd) { return poll_dma_stall(pAd, &pAd->TxDMACheckTimes, 1 << 1, 0x98000000); }
 int MonitorRxRing(VSMP_ADAPTER *pAd) { return poll_dma_stall(pAd, &pAd->RxDMACheckTimes, 1 << 3, 0x28000000); }
 
-// --- printers ------------------------------------------------------------------------------------------------
+// --- printing of descriptors ---------------------------------------------------------------------------------
 
 void dump_txd(VSMP_ADAPTER *, const PCI_DMA_DESC *desc)
 {

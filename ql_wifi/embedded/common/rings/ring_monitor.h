@@ -1,16 +1,16 @@
-// Small services beside the rings: beacons handed over by the host, the interrupt before a beacon, and whether the DMA
-// engine stands still.
+// Beacons that the driver sends through a TX ring, the pre-TBTT interrupt, detection of a stalled DMA engine, and
+// printing of DMA descriptors.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// The beacon update of interfaces whose beacons the firmware does not send.
+// Send the beacon of an interface whose beacons the firmware does not send.
 void VS54xx_UpdateBeaconToAsic(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos);
 void QlUpdateBeaconToAsic(VSMP_ADAPTER *, WDEV *, u32 frame_len);
 
 void VSMPHandlePreTBTTInterrupt(VSMP_ADAPTER *);
 
-// Polled by the watchdog. TRUE: stalled for ten polls in a row.
+// Called by PDMAWatchDog() every 100 ms. TRUE: the DMA engine was stalled in the last ten calls.
 int MonitorTxRing(VSMP_ADAPTER *);
 int MonitorRxRing(VSMP_ADAPTER *);
 

@@ -16,18 +16,18 @@
 namespace {
 
 constexpr u32 FRAME_LEN_MAX = 16383;
-constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32; // slots: in a long burst the chip gets them back in portions
+constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32; // in a long burst, the chip gets its slots back in portions of this size
 
-struct Buffer {  // mapped for the card
-    void *owner; // ring 0: a bare fragment; ring 1: a packet
+struct Buffer {  // a receive buffer, mapped for the card
+    void *owner; // ring 0: a page fragment. Ring 1: a packet.
     u8 *va;
     u32 pa;
 };
 
 struct RingFrame {
-    u32 segments; // 0: the chip has not finished it
+    u32 segments; // number of slots. 0: the chip has not finished the frame.
     u32 len;
-    u32 word1; // of the first slot: descriptors are slow to read
+    u32 word1; // from the first slot's descriptor, which is slow to read
     bool is_valid_frame;
     u32 first_len() const { return desc_len0(word1); }
 };
@@ -43,11 +43,14 @@ void copy_rx_descriptor_info(RX_BLK *pRxBlk, const PCI_DMA_DESC &desc)
 
 enum class RingContent { Frames, FramesWithTokens, Events };
 
-// Reads a ring. The compiler knows what the ring carries, because every frame passes here. Bottom halves are off.
+// Reads a ring. The content of the ring is a template parameter, because this code runs for each frame and has to be
+// fast. Bottom halves are disabled.
 template <RingContent What>
 struct RxRingReader {
-    static constexpr bool frames = What != RingContent::Events; // in bare fragments; events come in packets
-    static constexpr u32 room = What == RingContent::FramesWithTokens ? sizeof(RX_BLK) : 0; // in front of each DMA area
+    // Frames are in page fragments, events are in packets.
+    static constexpr bool frames = What != RingContent::Events;
+    // Size of the RX_BLK in front of each DMA area.
+    static constexpr u32 room = What == RingContent::FramesWithTokens ? sizeof(RX_BLK) : 0;
     static constexpr u32 data_size = frames ? RX_RING0_BUFFER_SIZE : RX_RING1_BUFFER_SIZE;
     static constexpr u32 buffer_size = room + data_size;
 
@@ -60,7 +63,7 @@ struct RxRingReader {
     RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
     static u32 word1(const RING_CELL &cell) { return __atomic_load_n(&cell.AllocVa->word1, __ATOMIC_ACQUIRE); }
 
-    // --- what is there -----------------------------------------------------------------------------------
+    // --- filled slots ----------------------------------------------------------------------------------------
 
     u32 read_done_slot_count()
     {
@@ -72,7 +75,7 @@ struct RxRingReader {
         return idx >= ring.RxSwReadIdx ? idx - ring.RxSwReadIdx : idx + ring.RingSize - ring.RxSwReadIdx;
     }
 
-    // Most frames have one slot.
+    // True: the frame has a single slot, as most frames have.
     bool is_single_slot(u32 word) const
     {
         return word & DESC_DMADONE && (word & DESC_LASTSEC0 || !pAd->chipCap.rx_ddone_check);
@@ -105,7 +108,7 @@ struct RxRingReader {
                 return frame;
         }
         frame.is_valid_frame = false;
-        const bool without_end = frame.segments + 1 == RX_RING_SIZE; // of a full ring
+        const bool without_end = frame.segments + 1 == RX_RING_SIZE; // true: no slot of the full ring ends the frame
         return without_end ? frame : RingFrame{};
     }
 
@@ -124,7 +127,7 @@ struct RxRingReader {
 
     // --- buffers -----------------------------------------------------------------------------------------
 
-    Buffer alloc_buffer() // no owner: memory is short
+    Buffer alloc_buffer() // owner is null: no memory
     {
         kern::PciDev *dev = pAd->OS_Handle->pci_dev;
         void *owner, *va;
@@ -146,7 +149,7 @@ struct RxRingReader {
             VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(owner));
     }
 
-    // Returns the old buffer, no longer mapped.
+    // Puts a fresh buffer into the slot. Unmaps and returns the old buffer.
     Buffer replace_slot_buffer(RING_CELL &cell, const Buffer &fresh)
     {
         const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
@@ -178,10 +181,11 @@ struct RxRingReader {
         return true;
     }
 
-    // --- one frame ---------------------------------------------------------------------------------------
+    // --- reading one frame -----------------------------------------------------------------------------------
 
-    // Handles an event in its ring buffer. The firmware sends each event only once, say of radar, so none may be
-    // dropped when memory is short. The handler may read this ring again: meanwhile the slot has no packet.
+    // Handles an event while its buffer stays in the ring, which needs no memory. The firmware sends each event only
+    // once, for example a radar report, so events are never dropped. The handler may read this ring again: until the
+    // handler returns, the slot has no packet.
     void handle_event_in_place(RING_CELL &cell, u32 len)
     {
         auto *pkt = static_cast<NDIS_PACKET *>(std::exchange(cell.pNdisPacket, nullptr));
@@ -194,8 +198,9 @@ struct RxRingReader {
     }
     bool is_event_being_handled() { return !frames && !head().pNdisPacket; }
 
-    // Frees a slot without taking its frame. Tokens that it returns are taken, and an event is handled. False: its
-    // buffer can't be mapped again yet. The address is 0 then, and the next call only tries to map it.
+    // Drops the frame of a slot, so that the slot can be used again. Frees the tokens that the buffer returns, or
+    // handles its event. False: the buffer can't be mapped again yet. Its address is then 0, and the next call only
+    // tries to map it.
     bool recycle_slot(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {
@@ -213,7 +218,8 @@ struct RxRingReader {
         return true;
     }
 
-    // The first slot's buffer as a packet, with room for the other segments. Null: the buffer is gone.
+    // Turns the first slot's buffer into a packet with room for the other slots of the frame. Null: no memory, and the
+    // buffer was freed.
     NDIS_PACKET *build_packet_from_slot(const Buffer &buffer, const RingFrame &frame)
     {
         return frames ? build_frame_packet(static_cast<u8 *>(buffer.owner), frame) : build_event_packet(buffer, frame);
@@ -253,7 +259,7 @@ struct RxRingReader {
         return pkt;
     }
 
-    // Appends the slot's bytes to the packet. False: memory is short, and the slot keeps its buffer.
+    // Appends the slot's bytes to the packet. False: no memory for a fresh buffer, and the slot keeps its old buffer.
     bool append_slot_to_packet(NDIS_PACKET *pkt, RING_CELL &cell)
     {
         const Buffer fresh = alloc_buffer();
@@ -267,7 +273,7 @@ struct RxRingReader {
         return true;
     }
 
-    // Null, and the packet is gone: one of the slots found no other buffer.
+    // Appends the frame's other slots to the packet. Null: no memory for a fresh buffer, and the packet was freed.
     NDIS_PACKET *append_remaining_slots(NDIS_PACKET *pkt, u32 segments)
     {
         u32 idx = ring.RxSwReadIdx;
@@ -298,7 +304,8 @@ struct RxRingReader {
         return pkt;
     }
 
-    // Gives the packet to the frame's token. The frame's block lies in front of the data, so that both stay together.
+    // Assigns the packet to the frame's token, and takes a new token for the slot. Returns the frame's RX_BLK, which is
+    // in the packet's buffer, in front of the data.
     RX_BLK *assign_and_renew_rx_token(RING_CELL &cell, NDIS_PACKET *pkt)
     {
         RX_BLK *pRxBlk = reinterpret_cast<RX_BLK *>(pkt->data - sizeof(RX_BLK));
@@ -321,7 +328,7 @@ struct RxRingReader {
         u32 last = first;
         for (u32 left = slots; left > 1; left--, last = next_rx_slot(last))
             reset_rx_descriptor(last, 0);
-        reset_rx_descriptor(last, DESC_LASTSEC0); // as the chip left it
+        reset_rx_descriptor(last, DESC_LASTSEC0); // the last slot keeps this bit, as the chip has set it
 
         const u32 following = next_rx_slot(last);
         ring.RxCpuIdx = last;
@@ -363,7 +370,8 @@ NDIS_PACKET *request_rx_reschedule(u8 *bReschedule, u32 *pRxPending)
     return nullptr;
 }
 
-// Gives slots back to the chip that hold no sound frame, or for which there is no other buffer.
+// Drops a frame and returns its slots to the chip. The frame is invalid, or must not be read during a DMA reset, or
+// there is no fresh buffer for its slot.
 template <RingContent What>
 [[gnu::noinline]] NDIS_PACKET *drop_frame_and_return_slots(VSMP_ADAPTER *pAd, const RingFrame frame, const Buffer fresh,
                                                            u8 *bReschedule, u32 *pRxPending)
@@ -393,7 +401,9 @@ template <RingContent What>
         return drop_frame_and_return_slots<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
     const Buffer fresh = reader.alloc_buffer();
-    const bool unread = pAd->bPdmaReset && reader.frames; // an event is read all the same: it comes only once
+    // During a reset of the DMA engine, received frames are dropped unread. Events are read even then, because the
+    // firmware sends each event only once.
+    const bool unread = pAd->bPdmaReset && reader.frames;
     if (!fresh.owner || unread || !cell.DmaBuf.AllocPa)
         return drop_frame_and_return_slots<What>(pAd, frame, fresh, bReschedule, pRxPending);
 
@@ -422,7 +432,8 @@ template <RingContent What>
     return take_frame<What>(pAd, frame, pRxBlk, bReschedule, pRxPending);
 }
 
-// The compiler makes two of take_frame(): that for frames of one slot pays for nothing that only others need.
+// take_frame() is compiled twice. So the variant for frames with a single slot contains no code that only longer frames
+// need.
 template <RingContent What>
 NDIS_PACKET *take_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
@@ -451,7 +462,7 @@ NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResched
     return take_next_frame<RingContent::Events>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 
-// Takes one frame of ring 0, whatever it is.
+// Reads one frame of any kind from ring 0.
 [[gnu::noinline]] static NDIS_PACKET *take_frame_for_slow_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
 {
     u8 reschedule;
@@ -482,7 +493,8 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
 
         const RingFrame frame = reader.describe_single_slot(word);
         reader.unmap_slot_buffer(cell);
-        if (is_token_report({cell.DmaBuf.AllocVa, frame.len})) { // it needs no packet: its buffer stays
+        // A token report needs no packet: its buffer stays in the ring.
+        if (is_token_report({cell.DmaBuf.AllocVa, frame.len})) {
             free_tokens_of_unread_buffer(pAd, {cell.DmaBuf.AllocVa, frame.len});
             LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", "header_packet_process");
             cell.DmaBuf.AllocPa = 0;

@@ -1,14 +1,16 @@
-// Received buffers out of the RX rings: frames and the MAC's reports on ring 0, firmware events on ring 1.
+// Reads the RX rings. Ring 0 contains received frames and reports of the MAC, and ring 1 contains firmware events.
 #pragma once
 
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-// The next packet, which is the caller's to free, or null. The block was zeroed by the caller; it comes filled, and
-// the pointer may lead to another one. What the chip reported is dealt with when the call returns: NoFrame is set.
-// pRxPending is the caller's: 0 when a run starts. Null with more pending: a buffer was dropped, go on.
-// bReschedule: come again even if no interrupt follows.
+// Return the next packet of a ring, which the caller frees, or null.
+// - *pRxBlk is a block that the caller has zeroed. The function fills the block, or changes the pointer to another
+//   block that is filled. RX_BLK::NoFrame is set for a report of the chip, which has already been handled.
+// - *pRxPending is the number of filled slots that are still to be read. The caller sets it to 0 before the first call.
+//   If the function returns null and *pRxPending is not 0, a buffer was dropped, and the caller continues.
+// - *bReschedule is 1 if the ring has to be read again even without another interrupt.
 NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
 NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
 inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending,
@@ -22,28 +24,32 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
     return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
-// Takes frames from ring 0 while is_rx_fast_path_on(), if the ring has no tokens. A usual frame goes up at once, and
-// lowers "left". The first frame of another kind is returned, its block filled. Null has four reasons. In the order in
-// which the caller checks them:
-// - "left" is 0: the run has had its share, and there may be more.
-// - is_rx_fast_path_on() no longer holds: GetPacketFromRxRing() takes the others.
-// - pRxPending is not 0: a buffer was dropped. Go on.
-// - pRxPending is 0: the ring is empty, or lacks memory for new buffers. rx_ring_has_frames() tells which.
+// Reads frames from ring 0 while is_rx_fast_path_on(). The ring must not use tokens. Handles each frame that
+// rx_try_fast_path() accepts, and decrements *left. Returns the first other frame, with its block filled. Null has four
+// reasons, which the caller checks in this order:
+// - *left is 0: the limit for one run is reached, and the ring may contain more frames.
+// - is_rx_fast_path_on() is false: the caller reads the other frames with GetPacketFromRxRing().
+// - *pRxPending is not 0: a buffer was dropped, and the caller continues.
+// - *pRxPending is 0: the ring is empty, or there is no memory for new buffers. In the second case,
+//   rx_ring_has_frames() is true.
 NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
-void free_received_frame(VSMP_ADAPTER *, const RX_BLK *,
-                         NDIS_PACKET *); // frees the packet, and its token if it has one
+// Frees the packet. If the ring uses tokens, also frees the token of the frame.
+void free_received_frame(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *);
 
-// After a run that returned null. True: frames are left, because there was no memory for new buffers.
+// To be called when a read has returned null and no slots are pending. True: the ring still contains frames, because
+// there was no memory for new buffers.
 inline bool rx_ring_has_frames(const VSMP_ADAPTER *pAd)
 {
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;
 }
 
-int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // TRUE: run again
+int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // Handles the events in ring 1. TRUE: the tasklet has to run again.
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);
 
-// Empties a ring before it starts anew. Frames are dropped, but returned tokens are taken, and events handled.
+// Empties a ring before it is restarted. Drops received frames, but handles events and frees the tokens that the chip
+// has returned.
 void drain_rx_ring(VSMP_ADAPTER *, u8 RxRingNo);
 
-// A longer buffer with the first part of a frame in it. The old one is gone in every case.
+// Copies the first part of a frame into a longer buffer and returns this buffer. Null: no memory. The old buffer is
+// freed in every case.
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len);

@@ -17,15 +17,17 @@
 
 static u32 next_tx_slot(u32 idx) { return (idx + 1) & (TX_RING_SIZE - 1); }
 
-// --- writers: each frame passes here, so what they share is inline -------------------------------------------
+// --- writing frames. This code runs for each frame, so its shared parts are inline ---------------------------
 
-// Where segment 0 ends in the block's build area; it begins behind what is reserved for the hardware.
+// Returns the end of segment 0 in first_buf. Segment 0 begins at hw_rsv_len, behind the bytes that are reserved for the
+// hardware.
 static u32 first_buf_end(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
 {
     return pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pAd->chipCap.tx_hw_hdr_len;
 }
 
-static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf, u32 end) // bytes copied
+// Copies segment 0 into the slot's first buffer. Returns the number of copied bytes.
+static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf, u32 end)
 {
     const u32 len = end - pTxBlk->hw_rsv_len;
     if (pTxBlk->blk_flags & TXBLK_F_PRINT_FIRST_BUF)
@@ -35,7 +37,8 @@ static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *f
     return u16(len);
 }
 
-// Packet and mapping become the slot's. False, and nothing has changed: the payload can't be mapped.
+// Maps the payload. The slot then owns the packet and the mapping. False: the payload can't be mapped, and nothing has
+// changed.
 static bool attach_packet_to_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, RING_CELL *cell)
 {
     const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk, 0, MAP_TX_BLK, OS_DMA_TO_DEVICE);
@@ -52,11 +55,11 @@ static bool attach_packet_to_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, RING_CELL *
 
 struct TxSlot {
     TX_RING *ring;
-    RING_CELL *cell; // null: none
+    RING_CELL *cell; // null: there is no slot
 };
 
-// Takes the next slot for what the block holds. None, and nothing has changed, when the block's build area is too small
-// for the end of segment 0, the ring is full or the payload can't be mapped.
+// Prepares the next slot for the block's packet. There is no slot, and nothing has changed, if segment 0 does not fit
+// into first_buf, the ring is full or the payload can't be mapped.
 static inline TxSlot prepare_next_tx_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
 {
     if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE)
@@ -68,7 +71,7 @@ static inline TxSlot prepare_next_tx_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32
     RING_CELL *cell = ring->Cell + ring->TxCpuIdx;
     if (!pTxBlk->has_token)
         return {ring, attach_packet_to_slot(pAd, pTxBlk, cell) ? cell : nullptr};
-    cell->TokenId = pTxBlk->ct_token; // packet and mapping stay the token's
+    cell->TokenId = pTxBlk->ct_token; // the token still owns the packet and its mapping
     cell->pNdisPacket = cell->pNextNdisPacket = nullptr;
     cell->PacketPa = pTxBlk->SrcBufPa;
     cell->PacketLen = 0;
@@ -91,7 +94,8 @@ u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast,
         return TX_SLOT_NONE;
 
     const u32 len0 = write_first_buf(pAd, pTxBlk, slot.cell->DmaBuf.AllocVa, end);
-    // With a token the TXP names the whole payload; the ring carries only its first bytes.
+    // With a token, the TXP contains the address of the whole payload. The ring's descriptor covers only the first
+    // bytes.
     const u32 len1 = pTxBlk->has_token ? std::min<u32>(pTxBlk->SrcBufLen, pAd->chipCap.tx_first_buf_max)
                                        : pTxBlk->SrcBufLen & DESC_SDLEN1;
     return submit_and_count_tx_slot(pAd, slot, len0, len1, bIsLast, free_num);
@@ -126,7 +130,7 @@ u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frag_num, 
     if (!slot.cell)
         return TX_SLOT_NONE;
 
-    if (frag_num != pTxBlk->TotalFragNum) { // the packet goes with the last fragment
+    if (frag_num != pTxBlk->TotalFragNum) { // all fragments share the packet, and the last fragment's slot owns it
         slot.cell->pNdisPacket = nullptr;
         slot.cell->TokenId = CT_TOKEN_NONE;
     }
@@ -174,7 +178,8 @@ void free_command_slot_packets(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *c
     free_unexpected_second_packet(pAd, cell, caller);
 }
 
-// A station that lost its place in the software queue's order while it still had packets gets one back.
+// Gives a station a place in the transmit order (tx_swq) if it has lost its place while packets were still queued for
+// it.
 static void requeue_station_if_packets_wait(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
 {
     if (que_idx > QID_VO || wcid < 0)
@@ -228,7 +233,8 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
         return FALSE;
     ring.TxDmaIdx = dma_idx;
 
-    if (!ring.OwnPackets && !IsStopingPdma(&pAd->SerCurStat)) { // tokens own all packets of the ring
+    // Tokens own all packets of the ring: there is nothing to free.
+    if (!ring.OwnPackets && !IsStopingPdma(&pAd->SerCurStat)) {
         if (que_idx <= QID_VO)
             pAd->TxDoneCount[que_idx] += (dma_idx - ring.TxSwFreeIdx) % TX_RING_SIZE;
         ring.TxSwFreeIdx = dma_idx;

@@ -27,7 +27,7 @@
 
 // --- handlers -------------------------------------------------------------------------------------------
 
-// The command's data as the record that its handler knows. Null, and logged, when it is shorter.
+// Returns the command's data as a record of type T. If the data is shorter than T, logs an error and returns null.
 template <class T>
 static T *command_data_as(const CMDQ_ELEM *cmd)
 {
@@ -50,20 +50,21 @@ static APCLI_ENTRY *find_link_of_command(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd
 
 static int reselect_channel_and_restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
-    constexpr u32 algorithm = 1; // whatever the profile chose for the start
+    constexpr u32 algorithm = 1; // used even if the profile selects another algorithm for the start
     constexpr u8 first_band = 0;
-    if (must_keep_link_channel(pAd, first_band)) { // its access point stays where it is
+    if (must_keep_link_channel(pAd, first_band)) { // a client link needs its root access point's channel
         QBSS_LoadAlarmResume(pAd);
         return 0;
     }
     const u8 mode = HcGetRadioPhyMode(pAd);
     const u8 rf = wmode_2_rfic(mode);
     u8 channel = APAutoSelectChannel(pAd, algorithm, rf & RF_CAP_5G ? TRUE : FALSE);
-    if (channel == 0) // nothing was chosen
+    if (channel == 0) // no channel was selected
         channel = HcGetRadioChannel(pAd);
     LOG(LOG_CFG, LOG_TRACE, "cmd> Re-scan channel! \n");
     if (const WDEV *wdev = first_open_bss(pAd, first_band))
-        end_scan_and_tune_back(pAd, wdev); // its stations hear there that they are left
+        // Returns to the stations' channel, on which APStopByRf() deauthenticates them.
+        end_scan_and_tune_back(pAd, wdev);
 
     N_ChannelCheck(pAd, mode, channel);
     clear_zero_wait_request(pAd);
@@ -89,10 +90,10 @@ static int restart_band_of_rf(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     if (!rf)
         return 0;
     LOG(LOG_CFG, LOG_TRACE, "cmd> ApSoftReStart: RfIC = %d\n", *rf);
-    for (const WDEV *wdev : pAd->wdev_list) // a link may have the radio for itself
+    for (const WDEV *wdev : pAd->wdev_list) // searches all interfaces: a client link may be the only one on this radio
         if (wdev && wmode_2_rfic(wdev->PhyMode) & *rf && !IsHcRadioCurStatOffByWdev(wdev))
             return restart_band_of(pAd, wdev) ? 0 : STATUS_FAIL;
-    return 0; // no interface of this radio is on
+    return 0; // all interfaces of this radio are off
 }
 
 static int restart_single_bss(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
@@ -112,7 +113,7 @@ static int run_queued_channel_switch(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
         return 0;
     }
     LOG(LOG_CFG, LOG_TRACE, "cmd> channel=%d CMDTHREAD_APCLI_PBC_TIMEOUT! \n", move->channel);
-    if (!HcIsRadioAcq(wdev)) // closed since, or always: its band moves all the same
+    if (!HcIsRadioAcq(wdev)) // The interface is down. The command then switches the band through a BSS that is up.
         wdev = first_open_bss(pAd, HcGetBandByWdev(wdev));
     vsmp_set_channel(pAd, wdev, move->channel || !wdev ? move->channel : wdev->channel);
     return 0;
@@ -127,7 +128,7 @@ static int reconnect_link_after_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     if (link->Enable != 1)
         return 0;
     const ScopedLinkDisconnect it_joins_again(pAd, *link);
-    if (link->WscControl.HasLinkHold) { // a search that is over by now
+    if (link->WscControl.HasLinkHold) { // WPS holds the link back during a search for a push button, which is over now
         link->WscControl.HasLinkHold = FALSE;
         link->Holds--;
     }
@@ -161,7 +162,8 @@ static int widen_2g_bandwidth(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
-// The access point's stop runs what is queued: nothing brings up again what it takes down.
+// Runs the handler unless the driver is stopping. APStop() runs all queued commands, and none of them may start again
+// what was just stopped.
 template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
 static int run_command_if_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
@@ -172,7 +174,7 @@ static int run_command_if_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     return is_up() ? Handler(pAd, cmd) : 0;
 }
 
-// Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.
+// The handlers of this file. kTables names the tables of other files. Each table ends with a row of CMDTHREAD_END.
 static constexpr CMD_HDLR_ROW kCommands[] = {
     {CMDTHREAD_CHAN_RESCAN, run_command_if_driver_is_up<reselect_channel_and_restart_ap>},
     {CMDTHREAD_COUNTER_MEASURE, run_tkip_countermeasures},
@@ -269,7 +271,7 @@ void CMDHandler(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- its thread -------------------------------------------------------------------------------------------
+// --- the command thread -----------------------------------------------------------------------------------
 
 static int VSPCICmdThread(void *task)
 {
@@ -299,6 +301,6 @@ void VsmpMgmtTaskExit(VSMP_ADAPTER *pAd)
     if (stop_task(&pAd->CmdQ.task) != STATUS_OK)
         LOG(LOG_HIF, LOG_ERROR, "Kill command task fail!\n");
     close_task_queue(pAd->CmdQ, CMDQ_STOPPED);
-    free_queued_commands(pAd->CmdQ); // a queue without a thread took commands too
+    free_queued_commands(pAd->CmdQ); // the queue accepts commands even if its thread could not be started
     WscThreadExit(pAd);
 }

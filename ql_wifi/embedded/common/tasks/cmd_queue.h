@@ -1,20 +1,23 @@
-// The internal command queue: work that may sleep or restart interfaces, asked for from any context and done by a
-// thread.
+// The internal command queue. Code in any context queues a command (CMDTHREAD_*). A thread runs the command's handler,
+// which may sleep and restart interfaces.
 #pragma once
 
 #include "ql_wifi/records/task.h"
 
-// Data of CMDTHREAD_APCLI_PBC_TIMEOUT, by which the band of any interface moves (queue_channel_switch).
+// Data of CMDTHREAD_APCLI_PBC_TIMEOUT, which switches the channel of the interface's band. queue_channel_switch()
+// queues this command for any interface.
 struct PBC_TIMEOUT_CMD {
     u8 wdev_idx, channel;
 };
 
-// Copies the data. 0: queued, or dropped by a queue that is stopping; 1: the card is gone; 3: no memory.
+// Queues a command with a copy of its data. Returns 0 (queued, or dropped because the queue is closed), 1 (the card is
+// gone) or 3 (no memory).
 int VSEnqueueInternalCmd(VSMP_ADAPTER *, u32 command, const void *data, u32 data_len);
-void CMDHandler(VSMP_ADAPTER *); // runs every queued command now; may sleep
+void CMDHandler(VSMP_ADAPTER *); // runs the handlers of all queued commands; may sleep
 
-int VsmpMgmtTaskInit(VSMP_ADAPTER *); // 0, or 1 when there is no thread
+int VsmpMgmtTaskInit(VSMP_ADAPTER *); // returns 0, or 1 if the command thread could not be started
 void VsmpMgmtTaskExit(VSMP_ADAPTER *);
 
 void VSInitializeCmdQ(CMD_QUEUE *);
-u32 VSThreadDequeueCmd(CMD_QUEUE *, CMDQ_ELEM **); // the caller holds the lock; returns how many are left
+// The caller holds the queue's lock. Returns the number of commands left.
+u32 VSThreadDequeueCmd(CMD_QUEUE *, CMDQ_ELEM **);

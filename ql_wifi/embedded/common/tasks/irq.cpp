@@ -18,7 +18,7 @@
 
 #include <utility>
 
-// --- masks: interrupts are off ----------------------------------------------------------------------------
+// --- interrupt masks. The callers have disabled interrupts ------------------------------------------------
 
 static u32 write_interrupt_mask(VSMP_ADAPTER *pAd)
 {
@@ -55,7 +55,7 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
         return;
     if (flags_any(&pAd->Flags, half.refusal.flags) || (half.refusal.recovery && IsStopingPdma(&pAd->SerCurStat))) {
         IrqOff off;
-        pAd->int_disable_mask &= ~half.source; // the chip learns it when REG_INT_MASK is next written
+        pAd->int_disable_mask &= ~half.source; // the chip's mask changes with the next write to REG_INT_MASK
         return;
     }
 
@@ -66,7 +66,8 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
     const int more = half.work ? half.work(pAd) : FALSE;
 
     IrqOff off;
-    if (more || (pAd->int_pending & half.source)) { // it fired again meanwhile, and stays masked
+    // Work is left, or the source has fired again: the source stays masked.
+    if (more || (pAd->int_pending & half.source)) {
         if (half.again.category)
             LOG(half.again.category, half.again.level, "<--%s():pAd->int_pending=0x%x, bReschedule=%d\n", half.name,
                 pAd->int_pending, more);
@@ -76,7 +77,8 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
     }
 }
 
-// The block-ack monitor schedules this tasklet too, to have frames released that waited too long.
+// Releases frames that have waited too long in reorder lists: ba_timeout_monitor() schedules this tasklet for them.
+// True: there is no receive interrupt to handle.
 static bool flush_reorder_timeouts(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
 {
     LOG(LOG_INT, LOG_LOUD, "-->%s():\n", half.name);
@@ -123,7 +125,8 @@ static int start_chip_recovery(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-// A notice that came through the MCU's status masked that source as well. A recovery that waits lets it in itself.
+// Unmasks INT_MCU after an ownership notice, for which handle_mcu_interrupt() has masked this source. If an error
+// recovery is pending, INT_MCU stays masked until ser_tasklet unmasks it.
 static int unmask_mcu_unless_recovering(VSMP_ADAPTER *pAd)
 {
     IrqLock guard{pAd->ser_status_lock};
@@ -172,7 +175,8 @@ static constexpr BOTTOM_HALF kBottomHalves[] = {
     {TASKLET(ql_mac_int_0_tasklet),  INT_MAC_0,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
     {TASKLET(ql_mac_int_1_tasklet),  INT_MAC_1,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
     {TASKLET(ql_mac_int_2_tasklet),  INT_MAC_2,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, ALWAYS},
-    {TASKLET(ql_mac_int_3_tasklet),  INT_MAC_3,   LEAVES_MASK, GONE,        update_beacons_and_schedule_tbtt, log_pre_tbtt_during_halt}, // unmasked already
+    // For INT_MAC_3, handle_pre_tbtt() has already unmasked the source.
+    {TASKLET(ql_mac_int_3_tasklet),  INT_MAC_3,   LEAVES_MASK, GONE,        update_beacons_and_schedule_tbtt, log_pre_tbtt_during_halt},
     {TASKLET(ql_mac_int_4_tasklet),  INT_MAC_4,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
     {TASKLET(ser_tasklet),           INT_MCU,     UNMASKS,     NEVER,       start_chip_recovery},
     {TASKLET(drv_own_tasklet),       INT_DRV_OWN, UNMASKS,     NEVER,       unmask_mcu_unless_recovering},
@@ -209,16 +213,17 @@ void VsmpNetTaskExit(VSMP_ADAPTER *pAd)
         kern::tasklet_kill(pAd->OS_Handle->tasklets.*half.tasklet);
 }
 
-// --- the hard handler: interrupts are off -------------------------------------------------------------------
+// --- the hard interrupt handler. Interrupts are disabled ----------------------------------------------------
 
 static constexpr char kHandler[] = "VSMPHandleInterrupt";
 
-// The MAC's interrupts come in five groups, each with a status and an enable register behind one source.
+// The MAC's interrupts come in five groups, one for each source INT_MAC_0 to INT_MAC_4. Each group has a status
+// register and an enable register.
 static constexpr u32 mac_status_reg(u32 group) { return 0x2463C + 8 * group; }
 static constexpr u32 mac_enable_reg(u32 group) { return 0x24640 + 8 * group; }
-static constexpr u32 PRE_TBTT = 0x80000000; // in group 3
+static constexpr u32 PRE_TBTT = 0x80000000; // a bit of group 3
 
-// For groups whose interrupts the driver does not use: logs those that fired, and switches them off.
+// Logs the interrupts of a group that have fired, and disables them. For groups that the driver does not use.
 static void disable_fired_mac_interrupts(VSMP_ADAPTER *pAd, u32 group, const char *text)
 {
     const u32 fired = reg_read(pAd, mac_status_reg(group));
@@ -229,7 +234,7 @@ static void disable_fired_mac_interrupts(VSMP_ADAPTER *pAd, u32 group, const cha
 struct RING_SOURCE {
     u32 source;
     Tasklet TASKLET_SET::*tasklet;
-    bool late; // masked together with others at the end, in one write
+    bool late; // true: the handler masks this source at the end, together with others in one register write
 };
 static constexpr RING_SOURCE kBeaconRings[] = {
     {INT_BCN, &TASKLET_SET::bcn_dma_done_tasklet},
@@ -242,7 +247,8 @@ static constexpr RING_SOURCE kRings[] = {
     {INT_TX_1, &TASKLET_SET::ac1_dma_done_tasklet},   {INT_TX_0, &TASKLET_SET::ac0_dma_done_tasklet, true},
 };
 
-// Returns the sources to mask late. The compiler makes a row of tests of the table.
+// Schedules the tasklet of each ring that has fired. Returns the sources that the caller masks together, in one
+// register write. The loop is unrolled.
 template <const auto &Rings>
 static inline u32 schedule_ring_tasklets(VSMP_ADAPTER *pAd, u32 status)
 {
@@ -296,13 +302,13 @@ static void handle_mcu_interrupt(VSMP_ADAPTER *pAd)
     }
 }
 
-// False: the driver has not started, the card is gone, or nothing is left to serve during a halt. The halt keeps only
-// the sources that its end still needs.
+// False: there is no interrupt to handle, since the driver has not started, the card is gone, or the driver is halting.
+// During a halt, *status keeps only the sources that the halt still needs.
 static bool filter_interrupt_status(VSMP_ADAPTER *pAd, u32 *status)
 {
     constexpr u32 during_halt = INT_MAC_3 | INT_RX_0 | INT_RX_1 | INT_CTRL_2;
-    // Even if the answer is false: while register access is blocked, the handler can't acknowledge a source, and the
-    // line would stay raised for good.
+    // Allows register access, even if this function returns false. While access is blocked, the handler can't
+    // acknowledge a source, and the interrupt line would stay raised for ever.
     pAd->bRegAccessBlocked = 0;
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return false;
@@ -311,7 +317,7 @@ static bool filter_interrupt_status(VSMP_ADAPTER *pAd, u32 *status)
         if (*status == 0)
             return false;
     }
-    if (*status == 0xFFFFFFFF) { // the card is gone
+    if (*status == 0xFFFFFFFF) { // a removed card reads as all ones
         flags_set(&pAd->Flags, fVSMP_ADAPTER_GONE);
         return false;
     }
@@ -336,7 +342,7 @@ static void handle_pre_tbtt(VSMP_ADAPTER *pAd, MAC_GROUP group)
     pAd->int_pending |= INT_MAC_3;
 }
 
-// Nothing is left to do but to say so: the source stays masked.
+// Logs a DMA coherence error. The driver can't repair the error, so the source stays masked.
 static void mask_coherent_error(VSMP_ADAPTER *pAd, u32 source, const char *text)
 {
     LOG(LOG_HIF, LOG_ERROR, text);
@@ -363,8 +369,8 @@ static void handle_interrupt_sources(VSMP_ADAPTER *pAd, u32 status, MAC_GROUP pr
     if (status & INT_RX_COHERENT)
         mask_coherent_error(pAd, INT_RX_COHERENT, ">>>RxCoherent<<<\n");
 
-    mask_interrupt_sources(
-        pAd, schedule_ring_tasklets<kRings>(pAd, status)); // also when none is late: the mask is written anew each time
+    // Writes REG_INT_MASK in any case, even if there is no source to mask.
+    mask_interrupt_sources(pAd, schedule_ring_tasklets<kRings>(pAd, status));
     if (status & INT_MCU)
         handle_mcu_interrupt(pAd);
     if (status & INT_DRV_OWN) {
@@ -382,10 +388,10 @@ void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
     const bool group_held = status & INT_MAC_3;
     if (group_held) {
         pre_tbtt = {reg_read(pAd, mac_status_reg(3)), reg_read(pAd, mac_enable_reg(3))};
-        reg_write(pAd, mac_enable_reg(3), ~(pre_tbtt.fired & pre_tbtt.enabled)); // the chip wants the complement
+        reg_write(pAd, mac_enable_reg(3), ~(pre_tbtt.fired & pre_tbtt.enabled)); // this register expects the complement
         reg_write(pAd, mac_status_reg(3), pre_tbtt.fired);
     }
-    reg_write(pAd, REG_INT_SOURCE, status); // acknowledged, whatever follows
+    reg_write(pAd, REG_INT_SOURCE, status); // acknowledges all sources, even if they are not handled below
 
     if (filter_interrupt_status(pAd, &status))
         handle_interrupt_sources(pAd, status, pre_tbtt);
@@ -399,9 +405,10 @@ int vs5460_interrupt(int, void *net_dev)
     return 1;
 }
 
-// --- what the chip says about an error ----------------------------------------------------------------------
+// --- registers that are logged after a chip error -----------------------------------------------------------
 
-// Registers by their addresses as they are printed, for each step of the firmware's recovery.
+// The registers for each step of the firmware's error recovery. The addresses are texts because the log shows them
+// exactly like this.
 static constexpr const char *kStep1[] = {"0x8206c064", "0x8206c068", "0x8206c06C", "0x82060244",
                                          "0x82060248", "0x82060258", "0x8206025C"};
 static constexpr const char *kStep16[] = {"0x8206c064", "0x8206c068", "0x8206c06C", "0x8206c070"};

@@ -24,11 +24,13 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
 
-// --- whose message it is ----------------------------------------------------------------------------------------
+// --- finding the state machine of a message ---------------------------------------------------------------------
 struct MACHINE_ROW {
     u32 number;
     STATE_MACHINE MLME_STRUCT::*machine;
-    u32 CLIENT_CONN::*state; // client links and repeater clients share a machine, and have states of their own
+    // Field with the machine's state, for client links and repeater clients: each of them has its own. Null: CurrState
+    // of the machine.
+    u32 CLIENT_CONN::*state;
 };
 static constexpr MACHINE_ROW kMachines[] = {
     {ACTION_STATE_MACHINE, &MLME_STRUCT::ActMachine},
@@ -45,7 +47,8 @@ static constexpr MACHINE_ROW kMachines[] = {
     {AUTO_CH_SEL_STATE_MACHINE, &MLME_STRUCT::AutoChSelMachine},
 };
 
-// The state that the message meets; null when there is no such link or client.
+// Returns the current state of the machine that handles the message. Null: `priv` names a client link or repeater
+// client that does not exist.
 static const u32 *find_machine_state(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, u32 priv)
 {
     if (!row.state)
@@ -60,7 +63,7 @@ static const u32 *find_machine_state(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, 
     return nullptr;
 }
 
-// Protected setup takes its time, on a task of its own.
+// Passes the message to the WPS task, because handling it takes long.
 static void forward_message_to_wps_task(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     {
@@ -87,7 +90,7 @@ static void dispatch_mlme_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     LOG(LOG_MGMT, LOG_TRACE, "%s(): Illegal SM %ld\n", "MlmeHandler", elem->Machine);
 }
 
-// --- the task ---------------------------------------------------------------------------------------------------
+// --- the management task ----------------------------------------------------------------------------------------
 static bool try_begin_mlme_handling(MLME_STRUCT &mlme)
 {
     BhLock guard{mlme.Queue.Lock};
@@ -195,7 +198,7 @@ static void release_timers_and_end_scan(VSMP_ADAPTER *pAd)
         for (VSMP_TIMER *timer : {&link.ProbeTimer, &link.AssocTimer, &link.AuthTimer})
             VSMPReleaseTimer(timer, nullptr);
     VSMPReleaseTimer(&pAd->ScanCtrl.ScanTimer, nullptr);
-    pAd->ApScanRunning = FALSE; // the timer that would end the survey is gone
+    pAd->ApScanRunning = FALSE; // the timer that would end the scan is released
 }
 
 void MlmeHalt(VSMP_ADAPTER *pAd)

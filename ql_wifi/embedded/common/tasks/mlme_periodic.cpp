@@ -32,7 +32,7 @@
 
 static constexpr u32 TICK_MS = 100, TICKS_PER_SECOND = 10;
 
-// --- due at a tick ------------------------------------------------------------------------------------------------
+// --- work that is due every 100 ms or 500 ms ----------------------------------------------------------------------
 static void check_beacon_transmission(VSMP_ADAPTER *pAd)
 {
     BcnCheck(pAd, 0);
@@ -78,7 +78,7 @@ static void adapt_rates_or_update_counters(VSMP_ADAPTER *pAd)
         APMlmeDynamicTxRateSwitching(pAd);
 }
 
-// --- due at a second ----------------------------------------------------------------------------------------------
+// --- work that is due every second --------------------------------------------------------------------------------
 static void update_mlme_clock(VSMP_ADAPTER *pAd)
 {
     pAd->Mlme.OneSecPeriodicRound++;
@@ -89,7 +89,7 @@ static void adjust_best_effort_bursts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 every_bss = 0x80FFFFFF, threshold = 50;
     if (pAd->chipCap.asic_feature_flags & ASIC_CAP_WMM_DETECT)
-        ignore_failure(QlCmdCr4QueryBssAcQPktNum(pAd, every_bss)); // the next second asks again
+        ignore_failure(QlCmdCr4QueryBssAcQPktNum(pAd, every_bss)); // repeated after a second
     else
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }
@@ -110,7 +110,7 @@ static void start_background_scan_if_noisy(VSMP_ADAPTER *pAd)
         ChannelQualityDetection(pAd);
 }
 
-// --- due at a tick again ------------------------------------------------------------------------------------------
+// --- scans and the WPS button, due every 100 ms -------------------------------------------------------------------
 static bool is_wps_window_open_on_link(const WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
@@ -135,7 +135,7 @@ static void poll_wps_button(VSMP_ADAPTER *pAd)
 }
 
 struct PERIODIC_ROW {
-    u32 ticks; // between two runs
+    u32 ticks; // number of 100 ms ticks between two runs
     void (*run)(VSMP_ADAPTER *);
 };
 static constexpr PERIODIC_ROW kPeriodicWork[] = {
@@ -158,14 +158,14 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
     {TICKS_PER_SECOND, CCI_ACI_scenario_maintain},
     {TICKS_PER_SECOND, Mumimo_scenario_maintain},
     {TICKS_PER_SECOND, MlmeResetVesnorCounters},
-    {TICKS_PER_SECOND, MlmeWakeUp}, // for messages that were queued without a wake-up
+    {TICKS_PER_SECOND, MlmeWakeUp}, // handles messages that were queued without a wake-up
     {1, continue_partial_scan},
     {1, poll_wps_button},
 };
 
 void MlmePeriodicExec(void *, VSMP_ADAPTER *pAd)
 {
-    ignore_failure(VSMP_SET_UPDATE_RSSI(pAd)); // the next round asks again
+    ignore_failure(VSMP_SET_UPDATE_RSSI(pAd)); // repeated at the next tick
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsHcAllSupportedBandsRadioOff(pAd) ||
         !flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return;
@@ -215,7 +215,7 @@ void AsicRxAntEvalTimeout(void *, void *context, void *, void *)
         APAsicRxAntEvalTimeout(pAd);
 }
 
-// --- signals ------------------------------------------------------------------------------------------------------
+// --- signal strength and channel quality --------------------------------------------------------------------------
 static u32 rx_paths(const VSMP_ADAPTER *pAd) { return pAd->Antenna & 0xF; }
 
 s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2)
@@ -282,7 +282,7 @@ void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         return percent_failed(failed, from->OneSecTxNoRetryOkCount + failed);
     };
     const s32 tx = s32(entry ? tx_failed(entry) : tx_failed(pAd));
-    const u32 errors = pAd->OneSecRxFcsErrCnt; // of the first band only
+    const u32 errors = pAd->OneSecRxFcsErrCnt; // counted on the first band only
     const bool counted = !entry || HcGetBandByWdev(entry->wdev) == 0;
     const s32 rx = counted ? s32(percent_failed(errors, errors + pAd->OneSecRxFrameCnt)) : 0;
     const s8 *rssi = (entry ? entry : &pAd->MacTab.Content[0])->LastRssi;
@@ -314,9 +314,9 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *en
     return FALSE;
 }
 
-// --- radio --------------------------------------------------------------------------------------------------------
-// Notes the radio's state in all interfaces of the band, and stops or wakes the queues of the open ones. The given
-// interface counts as open.
+// --- the radio's power states -------------------------------------------------------------------------------------
+// Sets radio_on in all interfaces of the band, and stops or wakes the network queues of those that are up. The
+// interface `of` counts as up in any case.
 template <void (*Do)(NetDevice *)>
 static void set_radio_state_and_tx_queues(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
 {

@@ -1,4 +1,5 @@
-// The driver's clock: a timer that ticks ten times a second, and what is due at each tick.
+// Periodic work of the driver: every 100 ms, a timer runs the functions that are due (see kPeriodicWork). Also signal
+// strength, and the radio's power states.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,10 +10,10 @@ struct WDEV;
 
 void MlmePeriodicStart(VSMP_ADAPTER *);
 void MlmePeriodicStop(VSMP_ADAPTER *);
-void MlmePeriodicExec(void *, VSMP_ADAPTER *); // one tick
-void MlmeResetVesnorCounters(VSMP_ADAPTER *);  // those of the last second
+void MlmePeriodicExec(void *, VSMP_ADAPTER *); // does the work of one 100 ms tick
+void MlmeResetVesnorCounters(VSMP_ADAPTER *);  // clears the counters of the last second
 
-// Handlers of timers.
+// Timer handlers.
 void MlmePeriodicExecTimer(void *, void *context, void *, void *timer);
 void AsicRxAntEvalTimeout(void *, void *context, void *, void *timer);
 constexpr u32 APSD_PERIOD_MS = 50;
@@ -20,18 +21,22 @@ void APSDPeriodicExec(void *, void *context, void *, void *timer);
 
 void AsicEvaluateRxAnt(VSMP_ADAPTER *);
 
-// One figure for several chains, dBm; 0: none heard anything.
+// Combine the values of several receive chains: RSSI in dBm, SNR in dB. 0: no chain has received a signal.
 s8 VSMPMaxRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2);
 s8 VSMPMinRssi(VSMP_ADAPTER *, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3);
-s8 VSMPAvgRssi(VSMP_ADAPTER *, const WDEV *, const s8 *rssi); // of four chains
+// Averages the receive paths of the interface's band. rssi has one value for each path.
+s8 VSMPAvgRssi(VSMP_ADAPTER *, const WDEV *, const s8 *rssi);
 s8 VSMPMinSnr(VSMP_ADAPTER *, s8 snr0, s8 snr1);
-void MlmeCalculateChannelQuality(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // 0 to 100, into the entry; null: the card's
+// Stores the station's ChannelQuality, 0 to 100. Null: only logs the value for the whole card.
+void MlmeCalculateChannelQuality(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
-int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *); // TRUE: some interface adapts its rates
+int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *); // TRUE: at least one interface uses automatic rate adaptation
 int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-// All may sleep.
-int MlmeRadioOff(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
+// These four functions may sleep. MlmeRadioOff() and MlmeRadioOn() switch the radio of the interface's band. They
+// return 0 if the firmware has done so.
+int MlmeRadioOff(VSMP_ADAPTER *, WDEV *);
 int MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
-void MlmeLpEnter(VSMP_ADAPTER *); // low power: the firmware owns the chip
-int MlmeLpExit(VSMP_ADAPTER *);   // FALSE: the card is still in low power, or a BSS did not start
+void MlmeLpEnter(VSMP_ADAPTER *); // enters low-power mode, in which the firmware owns the chip
+// Leaves low-power mode and starts the BSSs. FALSE: the card is still in low power, or a BSS did not start.
+int MlmeLpExit(VSMP_ADAPTER *);

@@ -12,10 +12,11 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
 
-static constexpr u32 MAX_RECEIVED_MESSAGES = MLME_QUEUE_DEPTH / 2; // the other half is for messages of our own
+// The other half is reserved for messages from the driver.
+static constexpr u32 MAX_RECEIVED_MESSAGES = MLME_QUEUE_DEPTH / 2;
 static constexpr u32 HEADER_LEN = 24;
 
-// --- the ring ---------------------------------------------------------------------------------------------------
+// --- the queue: a ring of elements ------------------------------------------------------------------------------
 int MlmeQueueInit(VSMP_ADAPTER *, MLME_QUEUE *queue)
 {
     BhLock guard{queue->Lock};
@@ -48,8 +49,8 @@ int MlmeDequeue(MLME_QUEUE *queue, MLME_QUEUE_ELEM **elem)
     return TRUE;
 }
 
-// Takes the next free element and puts the message into it. Null: the queue is full. The caller holds the lock until it
-// has filled in the other fields.
+// Copies a message into the next free element and returns the element. Null: the queue is full. The caller holds the
+// queue's lock until it has set the other fields.
 static MLME_QUEUE_ELEM *enqueue_mlme_message(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 len, const void *msg)
 {
     MLME_QUEUE_ELEM *elem = &queue.Entry[queue.Tail];
@@ -69,7 +70,7 @@ static MLME_QUEUE_ELEM *enqueue_mlme_message(MLME_QUEUE &queue, u32 machine, u32
 
 void MlmeWakeUp(VSMP_ADAPTER *pAd) { VsmpOsMlmeUp(&pAd->mlmeTask); }
 
-// --- messages of our own ----------------------------------------------------------------------------------------
+// --- messages from the driver -----------------------------------------------------------------------------------
 static bool fits_mlme_message(const char *caller, u32 len)
 {
     if (len <= MLME_MSG_MAX_LEN)
@@ -140,7 +141,8 @@ static bool is_for_our_bss(VSMP_ADAPTER *pAd, const u8 *addr1)
     return false;
 }
 
-// The client link that the frame belongs to: better by its own address than by its root access point's.
+// Finds the client link that a frame belongs to: the link with the frame's receiver address, else the first link whose
+// root access point has sent the frame.
 static APCLI_ENTRY *find_link_of_frame(VSMP_ADAPTER *pAd, const u8 *frame)
 {
     APCLI_ENTRY *by_root = nullptr;
@@ -209,7 +211,7 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
             return FALSE;
         constexpr u32 snr_at = 4, channel_at = 5;
         elem->IsReceived = TRUE;
-        elem->TimeStamp = 0; // the chip's own clock can't be read from here
+        elem->TimeStamp = 0; // this code can't read the chip's TSF timer
         os_move_mem(elem->RxSignal, signal, sizeof elem->RxSignal);
         elem->Signal = u8(signal[snr_at]);
         elem->Channel = signal[channel_at] ? u8(signal[channel_at]) : HcGetRadioChannel(pAd);

@@ -9,8 +9,9 @@
 
 static constexpr u8 ALL_CHAINS = 15;
 
-// True: an interface has paused already. Before a scan all interfaces of a band pause, one after the other, and each
-// changes the receiver's gain. So only the first one reads the gain that the receiver gets back after the scan.
+// True: transmission of another interface is already suspended. Before a scan, all interfaces of a band are suspended
+// one after the other, and each call changes the receiver's gain. So only the first call reads the gain that is
+// restored after the scan.
 static bool is_any_interface_tx_suspended(const VSMP_ADAPTER *pAd)
 {
     return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list),
@@ -28,7 +29,7 @@ void VSMPSuspendMsduTransmission(VSMP_ADAPTER *pAd, WDEV *wdev)
     flags_set(&wdev->ForbidTx, FORBID_TX_SUSPENDED);
 }
 
-// The bandwidth is that of the channel which the radio came to, not what it was before.
+// Restores the receiver's gain from before the scan, and lets the interface send data again.
 void VSMPResumeMsduTransmission(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     constexpr u8 usual_agc = 0x38;

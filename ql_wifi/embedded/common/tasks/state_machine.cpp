@@ -2,7 +2,7 @@
 
 static STATE_MACHINE_FUNC *find_message_handler(const STATE_MACHINE *machine, u32 state, u32 msg)
 {
-    const u32 column = msg - machine->Base; // a message below the first one wraps, far beyond the last
+    const u32 column = msg - machine->Base; // a message below Base wraps to a large number, which the next test rejects
     if (state >= machine->NrState || column >= machine->NrMsg)
         return nullptr;
     return &machine->TransFunc[state * machine->NrMsg + column];

@@ -1,24 +1,26 @@
-// Work that waits for a thread of its own: a thread that sleeps until it is woken, and a queue in front of it.
+// A thread that sleeps until it is woken, and a queue of work for this thread:
 //
 //     static int VSPCICmdThread(void *task) { run_task_until_stopped(task, CMDHandler); ... return 0; }
 //
 //     start_task(pAd, &queue.task, "VsmpCmdQTask", VSPCICmdThread);
 //     if (enqueue_element(queue, element)) VsmpOsCmdUp(&queue.task);     // from any context
-//     close_task_queue(queue, CMDQ_EXITING); stop_task(&queue.task); // then free what dequeue_element() still gives
+//     close_task_queue(queue, CMDQ_EXITING); stop_task(&queue.task); // then free the elements that are still queued
 //
-// A task with a queue of another kind, such as a ring, uses the three functions about tasks alone.
+// A task with another kind of queue, such as a ring, uses only start_task(), stop_task() and run_task_until_stopped().
 #pragma once
 
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/task.h"
 
-int start_task(VSMP_ADAPTER *, VSMP_OS_TASK *, const char *name, int (*body)(void *task)); // 0, or 1: no thread
-int stop_task(VSMP_OS_TASK *); // waits for its end. 0, also when none runs, or 1
+// Returns 0, or 1 if the thread could not be started.
+int start_task(VSMP_ADAPTER *, VSMP_OS_TASK *, const char *name, int (*body)(void *task));
+int stop_task(VSMP_OS_TASK *); // waits until the thread has ended. Returns 0, also if no thread was running
 
-// The thread's body: `serve` runs after each wake-up and does all that waits. Afterwards the adapter counts as halting.
+// The body of a task's thread. Calls serve() after each wake-up, to handle all waiting work. When the task is stopped,
+// sets fVSMP_ADAPTER_HALT_IN_PROGRESS and returns.
 void run_task_until_stopped(void *task, void (*serve)(VSMP_ADAPTER *));
 
-// --- the queue: elements linked by `next`, each owned by it from enqueue_element() to dequeue_element() ------------------------------
+// --- the queue. It owns an element from enqueue_element() until dequeue_element() ----------------------------------
 template <class Element>
 void open_task_queue(TASK_QUEUE<Element> &queue)
 {
@@ -28,7 +30,7 @@ void open_task_queue(TASK_QUEUE<Element> &queue)
     queue.state = CMDQ_INITIALIZED;
 }
 
-// From now on enqueue_element() refuses. Elements that wait stay until dequeue_element().
+// Closes the queue: enqueue_element() refuses further elements. Queued elements stay until dequeue_element().
 template <class Element>
 void close_task_queue(TASK_QUEUE<Element> &queue, u32 state)
 {
@@ -42,7 +44,8 @@ bool is_task_queue_open(const TASK_QUEUE<Element> &queue)
     return queue.state & (CMDQ_INITIALIZED | CMDQ_RUNNING);
 }
 
-// Called by the thread when it starts to run. A queue that was closed before that stays closed.
+// Sets the state to CMDQ_RUNNING. The thread calls this when it starts. If the queue was closed before, it stays
+// closed.
 template <class Element>
 void mark_queue_running_if_open(TASK_QUEUE<Element> &queue)
 {
@@ -51,7 +54,7 @@ void mark_queue_running_if_open(TASK_QUEUE<Element> &queue)
         queue.state = CMDQ_RUNNING;
 }
 
-// False: the queue is closed, and the element stays with the caller.
+// Appends an element. False: the queue is closed, and the caller keeps the element.
 template <class Element>
 bool enqueue_element(TASK_QUEUE<Element> &queue, Element *element)
 {
@@ -66,7 +69,7 @@ bool enqueue_element(TASK_QUEUE<Element> &queue, Element *element)
     return true;
 }
 
-// The oldest one, or null. The caller holds the lock.
+// Removes and returns the oldest element, or null. The caller holds the queue's lock.
 template <class Element>
 Element *dequeue_element_locked(TASK_QUEUE<Element> &queue)
 {

@@ -9,7 +9,7 @@ static constexpr u32 divide_rounding_up(u32 a, u32 b) { return (a + b - 1) / b; 
 u16 VSMPCalcDuration(VSMP_ADAPTER *pAd, u8 rate, u32 len)
 {
     constexpr u8 rate_1m = 0;
-    constexpr u32 ofdm_frame = 26; // preamble, signal field and extension
+    constexpr u32 ofdm_frame = 26; // us: preamble, SIGNAL field and signal extension
     if (rate >= RATE_IDX_NUM)
         return ofdm_frame;
     const u32 units = RateIdTo500Kbps[rate];

@@ -1,4 +1,5 @@
-// How a frame gets into a ring, for the fast path and for CutThroughPktTx: in line, since each frame passes here.
+// Puts a frame with a token on a TX ring, for the fast path and for CutThroughPktTx(). The code is inline, because it
+// runs for each frame.
 #pragma once
 
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -12,37 +13,39 @@
 
 #include <algorithm>
 
-// What the frames of one run share. Interface, ring and tokens are looked at once for "room" frames, not for each.
+// Data that the frames of one run share. Interface, ring and tokens are checked once for `room` frames, not for each
+// frame.
 struct Burst {
     u32 now;        // ticks
-    u32 rings_used; // that got a frame, a bit each
+    u32 rings_used; // bit N: ring N has got a frame
     bool is_mgmt;
-    u32 room; // frames of this interface that may follow without another prepare_ring_for_burst()
+    u32 room; // number of frames that the interface may send before the next prepare_ring_for_burst()
     u8 wdev_idx, ring_idx, ring_bit, bss_idx;
-    const WDEV *wdev; // null: nothing can be sent there
+    const WDEV *wdev; // null: the interface can't send
     TX_RING *ring;
     CT_TOKEN_LIST *tokens;
 };
 inline Burst make_tx_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
 
-enum TxResult : u8 { SENT, REFUSED, LOST }; // REFUSED: no room now. LOST: to be dropped. The caller keeps both
+// REFUSED: there is no room at present. LOST: the frame has to be dropped. The caller keeps the packet in both cases.
+enum TxResult : u8 { SENT, REFUSED, LOST };
 
-// Finds ring and tokens of an interface, and notes in the burst for how many frames there is room.
+// Prepares the burst for frames of an interface: finds its ring and tokens, and sets `room`.
 TxResult prepare_ring_for_burst(VSMP_ADAPTER *, Burst *, u8 wdev_idx);
 
 // A frame that is ready for submit_frame_with_token().
 struct OutgoingFrame {
-    MAC_TABLE_ENTRY *to; // null: the frame counts for no station
+    MAC_TABLE_ENTRY *to; // null: the frame is not counted for any station
     NDIS_PACKET *pkt;
     u8 *data; // the packet's bytes that are sent
     u32 len;
     u16 flags; // TXP_F_*
-    // Over a client link: the root access point's WCID, which the chip can't find by the frame's destination. In a
-    // network: WCID_NONE.
+    // On a client link: WCID of the root access point, which the chip can't find by the frame's destination address. In
+    // a BSS: WCID_NONE.
     u8 peer_wcid;
 };
 
-// What a slot's first buffer holds of each frame, on the fast path and from CutThroughPktTx.
+// The content of a slot's first buffer: the frame's descriptor and its TXP.
 struct FrameHead {
     TMAC_TXD txd;
     CT_TxP_Info txp;
@@ -60,8 +63,8 @@ inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const Outg
             .buf_len = {u16(frame.len)}};
 }
 
-// Puts a frame on the ring of the burst, which has room. The token owns packet and mapping until the chip has sent the
-// frame. In line, so that "write_txd" writes the descriptor straight into the slot.
+// Puts a frame on the burst's ring, which must have room. A token owns the packet and its mapping until the chip has
+// sent the frame. write_txd() writes the descriptor directly into the slot, so this function is inline.
 template <class WriteTxd>
 [[gnu::always_inline]] inline TxResult submit_frame_with_token(VSMP_ADAPTER *pAd, Burst *burst,
                                                                const OutgoingFrame &frame, WriteTxd write_txd)
@@ -84,7 +87,7 @@ template <class WriteTxd>
     write_txd(&head->txd);
     write_txp_info_data(&head->txp, *burst, frame, token, pa);
     LOG(LOG_TX, LOG_INFO, "%s(): Ring Idx = %d", "CutThroughPktTx", burst->ring_idx);
-    // The TXP names the whole payload; the ring carries only its first bytes.
+    // The TXP contains the address of the whole payload. The ring's descriptor covers only the first bytes.
     const u32 along = std::min<u32>(frame.len, pAd->chipCap.tx_first_buf_max);
     submit_tx_slot(pAd, ring, cell, sizeof(FrameHead), along, true);
     burst->room--;

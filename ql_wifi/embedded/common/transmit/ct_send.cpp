@@ -14,7 +14,7 @@
 
 #include <algorithm>
 
-// Stops the interface's queue until the ring or the tokens have room again. Returns REFUSED.
+// Stops the interface's transmit queue until slots or tokens are free again. Returns REFUSED.
 static TxResult stop_interface_queue(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
 {
     cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
@@ -22,7 +22,7 @@ static TxResult stop_interface_queue(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u
     return REFUSED;
 }
 
-// Reclaims sent slots if few are free. False: the ring is full all the same.
+// Reclaims sent slots if few slots are free. False: the ring is still full.
 static bool reclaim_tx_slots(VSMP_ADAPTER *pAd, u8 ring)
 {
     if (count_free_tx_slots(pAd, ring) > pAd->PktTokenCtrl->TxRingLowMark)
@@ -31,7 +31,8 @@ static bool reclaim_tx_slots(VSMP_ADAPTER *pAd, u8 ring)
     return count_free_tx_slots(pAd, ring);
 }
 
-// Handles waiting events if no token is free: they may return some. False: none is free all the same.
+// Handles waiting firmware events if no token is free, because events may return tokens. False: there is still no free
+// token.
 static bool reclaim_tx_tokens(VSMP_ADAPTER *pAd)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
@@ -41,7 +42,7 @@ static bool reclaim_tx_tokens(VSMP_ADAPTER *pAd)
     return tx_tokens_above_low_mark(ctrl);
 }
 
-static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send
+static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // returns null if the interface can't send
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     WDEV *wdev = wdev_at(pAd, wdev_idx);
@@ -52,8 +53,8 @@ static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it ca
     return nullptr;
 }
 
-// How many frames find a slot and a token while both are above their low marks. 0: each frame has to call
-// reclaim_tx_slots() and reclaim_tx_tokens().
+// Returns how many frames can be sent before the free slots or tokens fall to their low marks. 0: reclaim_tx_slots()
+// and reclaim_tx_tokens() have to be called for each frame.
 static u32 count_frames_until_low_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
@@ -74,8 +75,8 @@ TxResult prepare_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
     burst->tokens = pAd->PktTokenCtrl->TxTokenQue.list;
-    // Data for a band that leaves its channel is dropped before it asks for room: if it waited, the other band's frames
-    // would wait behind it.
+    // While a band switches its channel, its data frames are dropped here, before the check for room. If they waited
+    // for room, the other band's frames would wait behind them.
     if (!burst->is_mgmt && is_tx_paused_by_channel_switch(pAd, wdev))
         return LOST;
     burst->room = count_frames_until_low_marks(pAd, burst->ring_idx);
@@ -95,7 +96,7 @@ TxResult prepare_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
 }
 
 // --- one frame or fragment ------------------------------------------------------------------------------------
-// Frees the packet, unless more fragments of the frame follow: they share it.
+// Frees the packet, unless further fragments of the frame share it.
 static int free_packet_unless_shared(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     if (pTxBlk->frag_pos == FRAG_NONE || pTxBlk->frag_pos == FRAG_LAST)
@@ -108,8 +109,8 @@ static u8 root_ap_wcid_of(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
     return to && is_root_ap(to) ? packet_control_block(pkt).wcid : WCID_NONE;
 }
 
-// Puts the frame that the block describes on its ring. Its descriptor is in first_buf. CT_TX_REFUSED: the caller keeps
-// the packet.
+// Puts the block's frame on the ring of its interface. The descriptor is in first_buf. CT_TX_REFUSED: there is no room,
+// and the caller keeps the packet.
 static int submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     u16 flags = packet_control_block(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
@@ -149,7 +150,7 @@ static int send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return submit_frame(pAd, pTxBlk);
 }
 
-// Sends an 802.3 frame of the software queues, which the chip translates.
+// Sends an 802.3 frame from the software queues. The chip translates it to 802.11.
 static int send_802_3_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     LOG(LOG_TX, LOG_INFO, "%s():pSrcBufData=0x%p, pSrcBufHeader=0x%p, SrcBufLen=%d", "CutThroughPktTx",
@@ -162,8 +163,9 @@ static int send_802_3_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return submit_frame(pAd, pTxBlk) == CT_TX_REFUSED ? free_packet_unless_shared(pAd, pTxBlk) : 0;
 }
 
-// Sends a frame or fragment whose 802.11 header the driver built. Header and payload are copied into one packet,
-// because a token stands for one buffer. Works on a copy of the block: the next fragment needs it as it is.
+// Sends a frame or fragment whose 802.11 header was built by the driver. Copies header and payload into one packet,
+// because a token stands for one buffer. Works on a copy of the block, because the next fragment needs the block
+// unchanged.
 static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
@@ -172,7 +174,7 @@ static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         "CutThroughPktTx", pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len,
         header_len);
     NDIS_PACKET *whole = nullptr;
-    pTxBlk->has_token = 0; // may still be set for the fragment before
+    pTxBlk->has_token = 0; // may still be set from the previous fragment
     if (descriptor_len + header_len > sizeof pTxBlk->first_buf ||
         VSMPAllocateNdisPacket(pAd, &whole, pTxBlk->first_buf + descriptor_len, header_len, pTxBlk->pSrcBufData,
                                pTxBlk->SrcBufLen)) {
@@ -185,9 +187,10 @@ static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     free_packet_unless_shared(pAd, pTxBlk);
     built.cur_pkt = whole;
     built.blk_flags |= TXBLK_F_MGMT;
-    // The descriptor adds up header and payload: it is written before SrcBufLen includes the header.
+    // write_tmac_info_Data() adds the lengths of header and payload, so it is called before SrcBufLen includes the
+    // header.
     const bool described = write_tmac_info_Data(pAd, txd_at(built.first_buf), &built) == 0;
-    built.frag_pos = FRAG_NONE; // the new packet is this fragment's alone
+    built.frag_pos = FRAG_NONE; // no other fragment shares the new packet
     built.pSrcBufData = whole->data;
     built.SrcBufLen = whole->len;
     if (!described || submit_frame(pAd, &built) == CT_TX_REFUSED)

@@ -1,4 +1,5 @@
-// Puts one frame or fragment into its interface's ring: management, and data that the driver has cut or gathered.
+// Sends one frame or fragment through the TX ring of its interface. The frames are management frames, and data frames
+// from the software queues.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,7 +7,7 @@
 struct TX_BLK;
 struct VSMP_ADAPTER;
 
-// Bottom halves are off, and the caller writes the ring's CPU index afterwards. CT_TX_REFUSED: the caller keeps the
-// packet. 0: it was sent or dropped.
+// Sends the block's frame. Bottom halves are disabled. The caller writes the ring's CPU index afterwards. Returns 0 if
+// the frame was sent or dropped. CT_TX_REFUSED: there is no room, and the caller keeps the packet.
 constexpr int CT_TX_REFUSED = 16;
 int CutThroughPktTx(VSMP_ADAPTER *, TX_BLK *);

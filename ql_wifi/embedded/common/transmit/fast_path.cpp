@@ -17,7 +17,7 @@
 
 #include <algorithm>
 
-// --- what waits for the tasklet. Bottom halves are off --------------------------------------------------------
+// --- the tasklet's queues. Bottom halves are disabled ---------------------------------------------------------
 
 static void schedule(VSMP_ADAPTER *pAd)
 {
@@ -62,7 +62,7 @@ static void drop_matching_packets(VSMP_ADAPTER *pAd, PacketList *queue, Leaves l
     }
 }
 
-// --- the ways in ---------------------------------------------------------------------------------------------
+// --- queueing frames -----------------------------------------------------------------------------------------
 
 static FrameView linear_data_of(const NDIS_PACKET *pkt) { return {{pkt->data, pkt->len - pkt->data_len}}; }
 
@@ -82,7 +82,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
         return 0;
     }
     enqueue_on_fast_path(pAd, &pAd->FastPathTxQue, pPacket);
-    packet_orphan(pPacket); // the sending socket may go on before the frame is on the air
+    packet_orphan(pPacket); // the sending socket may continue before the chip has sent the frame
     return 0;
 }
 
@@ -145,7 +145,7 @@ NDIS_PACKET *translate_source_mac_for_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *p
         return nullptr;
     }
 
-    pkt = ExpandPacket(pAd, pkt, 0, 0); // a copy, if others use these bytes, too
+    pkt = ExpandPacket(pAd, pkt, 0, 0); // copies the packet if its data is shared
     if (!pkt)
         return nullptr;
     if (NDIS_PACKET *translated = MATEngineTxHandle(pAd, pkt, mat_idx)) {
@@ -157,13 +157,14 @@ NDIS_PACKET *translate_source_mac_for_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *p
     return pkt;
 }
 
-static NET_COUNTERS *net_counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev) // null: there are none
+// Returns null if there are no counters.
+static NET_COUNTERS *net_counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev)
 {
     if (to->EntryType == ENTRY_TYPE_STA_CLIENT)
         return to->pMbss ? &to->pMbss->counters : nullptr;
     if (is_root_ap(to))
         return to->pApCli ? &to->pApCli->counters : nullptr;
-    // All networks share the entry for groups: the interface tells whose frame it is.
+    // All BSSs share the station entry for group frames, so the interface determines the BSS.
     MBSS_ENTRY *bss = to->EntryType & ENTRY_CAT_MCAST && wdev ? bss_of(wdev) : nullptr;
     return bss ? &bss->counters : nullptr;
 }
@@ -181,8 +182,8 @@ static inline void update_net_counters(MAC_TABLE_ENTRY *to, NET_COUNTERS *counte
     }
 }
 
-// Reads the destination from the packet, which its token owns by now. It can't be freed yet: the chip learns of the
-// frame at the end of the burst.
+// Counts a group frame that was put on the ring. `dest` points into the frame's packet, which a token now owns. The
+// packet is still there, because the chip is notified of the frame only at the end of the burst.
 static void count_group_frame(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *dest)
 {
     pAd->MulticastTransmittedFrameCount++;
@@ -196,22 +197,24 @@ static void drop_packet_without_wcid(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     VSMPFreeNdisPacket(pAd, pkt);
 }
 
-// True: an IPv4 frame to a multicast group outside 224.0.0.x, in which hosts and routers of one link find each other.
-// Only the IPv4 address tells: groups 239.0.0.x have the same Ethernet addresses as 224.0.0.x.
+// True: the frame is an IPv4 frame to a multicast group outside 224.0.0.x. The groups 224.0.0.x are for protocols by
+// which hosts and routers of one link find each other. Checks the IPv4 address, because groups 239.0.0.x have the same
+// Ethernet addresses as 224.0.0.x.
 static bool is_multicast_stream(FrameView frame, u16 type)
 {
     const u32 group = frame.get_be32(ETH_HEADER_LEN + 16);
     return type == ETHER_IPV4 && group >> 28 == 0xE && group >> 8 != 0xE00000;
 }
 
-// True when a receiver that has more than 64 frames in the chip may get no more:
-// - A network's groups get no more frames of multicast streams, which bridges flood into the Wi-Fi. Other group frames,
-//   such as DHCP, mDNS and IPv6 neighbour searches, may fill up to 80 tokens together with the streams: a network that
-//   closes waits until the chip has sent them all. Group frames over a client link go to the root access point, whose
-//   station entry is not ENTRY_CAT_MCAST.
-// - A station or link may have half as many as there are tokens left, and four times that for IPv4 frames of priority 4
-//   and above: a call beside a download on the same phone would lose one frame in twenty.
-// - A station that is alone on the card has no limit, and ARP and EAPOL always pass.
+// Checks a frame whose receiver has more than 64 frames in the chip. True: the receiver gets no token for this frame.
+// - Group frames of a BSS: frames of multicast streams, which bridges flood into the Wi-Fi, get no token. Other group
+//   frames, such as DHCP, mDNS and IPv6 neighbour discovery, may use up to 80 tokens together with the streams, because
+//   a BSS that goes down waits until the chip has sent all of them.
+// - Frames to a station or root access point: the receiver may have half as many frames in the chip as there are tokens
+//   left. For IPv4 frames of priority 4 and above, the limit is four times as high. Otherwise a voice call would lose
+//   one frame in twenty during a download on the same phone. Group frames over a client link belong here, too, because
+//   they are sent to the root access point.
+// - ARP and EAPOL frames always get a token, and a station that is alone on the card has no limit.
 [[gnu::noinline]] static bool exceeds_receiver_token_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80;
@@ -255,7 +258,8 @@ static inline TxResult send_802_3_in_burst(VSMP_ADAPTER *pAd, Burst *burst, MAC_
                                    [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
 }
 
-// Sends one frame of data, with the rings locked. False: it found no room, and waits in front of its queue.
+// Sends one data frame. The caller holds fp_ring_lock. False: there is no room, and the frame is back at the head of
+// its queue.
 [[gnu::always_inline]] static inline bool send_queued_data_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = packet_receiver_of(pAd, pkt);
@@ -265,7 +269,7 @@ static inline TxResult send_802_3_in_burst(VSMP_ADAPTER *pAd, Burst *burst, MAC_
     }
     u8 peer_wcid = WCID_NONE;
     if (is_root_ap(to)) {
-        if (!packet_control_block(pkt).translated) // a refused frame comes here again
+        if (!packet_control_block(pkt).translated) // a frame that was refused before is already translated
             pkt = translate_source_mac_for_link(pAd, to, pkt);
         if (!pkt)
             return true;
@@ -287,7 +291,7 @@ static inline TxResult send_802_3_in_burst(VSMP_ADAPTER *pAd, Burst *burst, MAC_
     return true;
 }
 
-// False: there is no room for it now, and it is still the caller's.
+// Sends one management frame. False: there is no room at present, and the caller keeps the packet.
 static bool send_queued_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = packet_receiver_of(pAd, pkt);
@@ -303,7 +307,7 @@ static bool send_queued_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *b
     blk.TotalFrameBytes = u16(pkt->len);
     blk.cur_pkt = pkt;
     VSMP_OffloadFillTxBlkInfo(pAd, &blk);
-    burst->room = 0; // the frame takes a slot and a token: the next one of data looks anew
+    burst->room = 0; // the frame uses a slot and a token, so the next data frame has to check for room again
     if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED)
         return false;
     if (!(to->EntryType & ENTRY_CAT_MCAST))
@@ -313,7 +317,8 @@ static bool send_queued_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *b
     return true;
 }
 
-// Sends management, then data. A frame that finds no room stays in front of its queue, and all others wait behind it.
+// Sends all management frames, then all data frames. If there is no room for a frame, the frame stays at the head of
+// its queue, and all others wait.
 static void send_queued_frames(VSMP_ADAPTER *pAd, Burst *burst)
 {
     while (NDIS_PACKET *pkt = dequeue_from_fast_path(pAd, &pAd->FastPathTxMgmtQue))
@@ -334,19 +339,20 @@ void kick_tx_rings(VSMP_ADAPTER *pAd, u32 rings)
 void FastPathDequeBh(uptr data)
 {
     auto *pAd = reinterpret_cast<VSMP_ADAPTER *>(data);
-    // Frames that wait now are freed with the rings, or sent when the next frame comes.
+    // When the card is gone or recovers from an error, queued frames are freed together with the rings, or sent when
+    // the next frame is queued.
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsStopingPdma(&pAd->SerCurStat))
         return;
 
     {
-        BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
+        BhLock guard{pAd->fp_ring_lock}; // taken once for the whole burst
         Burst burst = make_tx_burst();
         if (pAd->fp_tasklet_ready && is_tx_token_list_ready(pAd->PktTokenCtrl))
             send_queued_frames(pAd, &burst);
         kick_tx_rings(pAd, burst.rings_used);
     }
-    // While frames wait, the tasklet runs again: nothing else tells when a slot of ring 0 comes free. It ends with the
-    // card, whose registers can't be read then.
+    // While frames are queued, the tasklet schedules itself again, because nothing else reports a free slot in ring 0.
+    // This ends when the card is gone, and its registers can't be read.
     if (fast_path_queue_length(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         schedule(pAd);
 }

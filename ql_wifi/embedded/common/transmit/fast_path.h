@@ -1,25 +1,27 @@
-// The fast transmit path: an interface's frames and all management frames queue for one tasklet, which writes them
-// into the rings and tells the chip once for each burst.
+// The fast transmit path. Data frames and all management frames are queued for one tasklet. The tasklet writes them
+// into the TX rings, and notifies the chip once for a whole burst.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Both take the packet, whatever becomes of it.
+// Queue a packet for the tasklet. The packet no longer belongs to the caller, even if it was dropped.
 int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
-int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // its descriptor in front
+int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // the packet begins with its descriptor
 
-void FastPathDequeBh(uptr pAd);                // the tasklet
-void kick_tx_rings(VSMP_ADAPTER *, u32 rings); // tells the chip of their new frames. Bit N: ring N
+void FastPathDequeBh(uptr pAd); // handler of the tasklet
+// Notifies the chip of new frames in the rings. Bit N of `rings`: ring N.
+void kick_tx_rings(VSMP_ADAPTER *, u32 rings);
 inline u32 fast_path_queue_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
-// True when the frame's receiver has so many frames in the chip that others would soon find no token. The frame is then
-// dropped, and TCP slows down: the chip keeps the frames of a station far away for long.
+// True: the frame has to be dropped, because its receiver already has so many frames in the chip that other stations
+// would soon get no tokens. The chip keeps frames for a distant station for a long time. TCP slows down when its frames
+// are dropped.
 bool exceeds_token_share(VSMP_ADAPTER *, NDIS_PACKET *);
-bool fast_path_has_packets_for(VSMP_ADAPTER *, u8 wcid); // data for this station
-// Frees the data that waits for a station: the next station with its WCID must not get it.
+bool fast_path_has_packets_for(VSMP_ADAPTER *, u8 wcid); // true: data frames for this station are queued
+// Frees the data frames that are queued for a station, because the next station with this WCID must not get them.
 void fast_path_drop_packets_of_wcid(VSMP_ADAPTER *, u8 wcid);
-// Frees the management frames of this PKT_KIND_* that wait for a slot in a ring.
+// Frees the queued management frames of a PKT_KIND_*.
 void fast_path_drop_mgmt_frames_of_kind(VSMP_ADAPTER *, u8 kind);
 
-// Gives a frame that leaves over a client link its source address: the link's, or that of the repeater client. Returns
-// the packet to send, which may be another one. Null: it was freed.
+// Writes the source address of a frame that is sent over a client link: the address of the link, or of the repeater
+// client. Returns the packet to send, which may be a new one. Null: the packet was freed.
 NDIS_PACKET *translate_source_mac_for_link(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);

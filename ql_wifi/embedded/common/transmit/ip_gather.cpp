@@ -10,10 +10,11 @@
 
 namespace {
 
-constexpr u32 RECORDS_MAX = 64;        // datagrams of one queue; above that the oldest is dropped
-constexpr u32 RECORD_TIMEOUT = 100000; // ticks; then the datagram is dropped
+// Highest number of datagrams in one queue. For a further datagram, the oldest is dropped.
+constexpr u32 RECORDS_MAX = 64;
+constexpr u32 RECORD_TIMEOUT = 100000; // ticks, after which an incomplete datagram is dropped
 
-struct Datagram { // what the fragments of one datagram have in common
+struct Datagram { // header fields that are equal in all fragments of a datagram
     u8 wcid, protocol;
     u8 addresses[8];
     u16 id;
@@ -24,15 +25,15 @@ struct IP_GATHER_RECORD {
     ListLink list;
     PacketList packets;
     Datagram of;
-    u32 len;     // payload of all fragments
+    u32 len;     // bytes: payload of all held fragments
     u32 created; // ticks
 };
 
 struct Fragment {
-    bool valid; // false: a whole datagram, or nothing of IPv4
+    bool valid; // false: the packet contains a whole datagram, or no IPv4
     bool more;
     u32 offset; // bytes
-    u32 len;    // payload
+    u32 len;    // payload, bytes
     Datagram of;
 };
 
@@ -66,7 +67,7 @@ Fragment parse_ip_fragment(const NDIS_PACKET *pkt, u8 wcid)
     return fragment;
 }
 
-// --- records. Bottom halves are off ---------------------------------------------------------------------------------
+// --- records of datagrams. Bottom halves are disabled ---------------------------------------------------------------
 
 void free_datagram_record(VSMP_ADAPTER *pAd, IP_GATHER_RECORD *record)
 {
@@ -102,7 +103,7 @@ IP_GATHER_RECORD *create_datagram_record(VSMP_ADAPTER *pAd, ListLink *head, cons
     for ([[maybe_unused]] IP_GATHER_RECORD &record : Records(head))
         num++;
     if (num >= RECORDS_MAX)
-        free_datagram_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest
+        free_datagram_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest record
     auto *record = os_alloc_zeroed<IP_GATHER_RECORD>(pAd);
     if (!record)
         return nullptr;
@@ -113,15 +114,14 @@ IP_GATHER_RECORD *create_datagram_record(VSMP_ADAPTER *pAd, ListLink *head, cons
     return record;
 }
 
-// At most TX_SWQ_SIZE (512) fragments wait in a queue for the rest of their datagram. Above that the oldest datagram is
-// dropped.
+// Drops the oldest datagram if more than TX_SWQ_SIZE (512) fragments in a queue wait for the rest of their datagrams.
 void drop_oldest_datagram_above_limit(VSMP_ADAPTER *pAd, ListLink *head)
 {
     u32 waiting = 0;
     for (const IP_GATHER_RECORD &record : Records(head))
         waiting += record.packets.Number;
     if (waiting > TX_SWQ_SIZE)
-        free_datagram_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest
+        free_datagram_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest record
 }
 
 } // namespace
@@ -141,8 +141,8 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
     IP_GATHER_RECORD *record = find_datagram_record(head, fragment.of);
     if (!record && !fragment.offset)
         record = create_datagram_record(pAd, head, fragment);
-    // The datagram's first fragment was not held: while no datagram waits, short fragments leave by the fast path. This
-    // one is short, too, and leaves alone.
+    // The datagram's first fragment was not held: while no datagram is held, short fragments are sent by the fast path.
+    // This fragment is short, too, and is also sent alone.
     if (!record && packet_control_block(pkt).fragments < 2)
         return IP_GATHER_NONE;
     if (!record) {
@@ -156,10 +156,10 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
         return IP_GATHER_TAKEN;
     }
 
-    // Judged by length, not by number: a router on the way may have cut some fragments once more.
+    // Compares lengths, not the number of fragments, because a router may have fragmented some of the fragments again.
     const bool whole = record->len == fragment.offset + fragment.len;
     const bool queued = whole && vsmp_enq_req(pAd, nullptr, que_idx, peer, FALSE, &record->packets);
-    free_datagram_record(pAd, record); // frees what was not queued, too
+    free_datagram_record(pAd, record); // also frees the fragments that were not queued
     return queued ? IP_GATHER_TAKEN : IP_GATHER_DROPPED;
 }
 

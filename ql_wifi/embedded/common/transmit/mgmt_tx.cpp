@@ -16,10 +16,10 @@
 namespace {
 
 constexpr u32 DESCRIPTOR_ROOM = 40;
-constexpr u32 MIN_MGMT_FRAME_LEN = 16; // up to Address 2
+constexpr u32 MIN_MGMT_FRAME_LEN = 16; // length up to the end of Address 2
 
 struct Sender {
-    WDEV *wdev; // null: the address is none of ours
+    WDEV *wdev; // null: no interface or repeater client has the address
     u8 client_idx;
 };
 

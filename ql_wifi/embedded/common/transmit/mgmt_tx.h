@@ -1,4 +1,4 @@
-// Management frames on their way to the chip.
+// Sends management and control frames that the driver has built.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,11 +6,13 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 MGMT_DMA_BUFFER_SIZE = 1600;
-constexpr u8 MM_QUEUE_DATA_RING = 0x80; // in order with the data of the same access category
+// Flag in `queue`: the frame is sent in order with data frames of the same access category.
+constexpr u8 MM_QUEUE_DATA_RING = 0x80;
 
-// Sends a copy of the frame from the interface or repeater client that its Address 2 names. 0: handed on. Bits 0-5 of
-// "queue" name the access category.
+// Sends a copy of the frame. The frame's Address 2 determines the interface or repeater client that sends it. queue:
+// the access category in bits 0 to 5, and MM_QUEUE_DATA_RING. Returns 0 if the frame was queued.
 int MiniportMMRequest(VSMP_ADAPTER *, u8 queue, const u8 *frame, u32 length);
 
-// The packet begins with room for the descriptor. 0: taken; 1: refused, and the caller frees it.
+// Sends a packet that begins with room for the descriptor. Returns 0, or 1 if the packet was refused and the caller has
+// to free it.
 int MlmeHardTransmit(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, bool use_data_ring);

@@ -7,7 +7,7 @@ static constexpr EDCA_SET kApEdca{
 static constexpr EDCA_SET kStaEdca{
     .bValid = TRUE, .Aifsn = {3, 7, 2, 2}, .Cwmin = {4, 4, 3, 2}, .Cwmax = {10, 10, 4, 3}, .Txop = {0, 0, 94, 47}};
 
-// Leaves the fields alone that tell which band and set the record belongs to, and how many interfaces use it.
+// Copies only the parameters. Leaves BandIdx, WmmSet and RfCnt unchanged: they describe the set itself and its users.
 static void set_edca_params(EDCA_SET *edca, const EDCA_SET &params)
 {
     edca->bValid = params.bValid;

@@ -1,4 +1,4 @@
-// Channel access parameters (EDCA): the set of an interface, and the defaults.
+// EDCA parameters for channel access: the defaults, and the set that an interface uses.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -6,7 +6,7 @@
 void set_default_ap_edca_param(EDCA_SET *);
 void set_default_sta_edca_param(EDCA_SET *);
 
-inline EDCA_SET *ap_edca_set_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // set 0 for an index that has none
+inline EDCA_SET *ap_edca_set_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // returns set 0 if EdcaIdx is out of range
 {
     return &pAd->CommonCfg.APEdcaParm[wdev->EdcaIdx < WMM_SET_NUM ? wdev->EdcaIdx : 0];
 }

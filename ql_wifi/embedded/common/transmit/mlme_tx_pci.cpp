@@ -27,11 +27,11 @@ struct PsPoll {
 };
 WIRE_SIZE(PsPoll, PS_POLL_LEN);
 
-// How frames on the data ring, in order with the data, differ from those on the management queue beside it.
+// Differences between frames that are sent in order with data frames, and frames on the management queue.
 struct MgmtTxPath {
-    bool is_on_data_ring; // a frame is refused while the ring is full, and its power-save bits stay unchanged
-    u16 ndpa_duration;    // 0: computed
-    u8 no_ack_fc0;        // a kind of frame that its receiver need not acknowledge
+    bool is_on_data_ring; // true: the frame is refused while the ring is full, and its power-save bits stay unchanged
+    u16 ndpa_duration;    // 0: the duration is computed
+    u8 no_ack_fc0;        // FC_* of the frames that need no acknowledgement
 };
 constexpr MgmtTxPath kDataRing{.is_on_data_ring = true, .no_ack_fc0 = FC_PROBE_RSP};
 constexpr MgmtTxPath kMgmtRing{.is_on_data_ring = false, .ndpa_duration = 100, .no_ack_fc0 = FC_PROBE_REQ};
@@ -43,8 +43,8 @@ u32 min_frame_len(const FrameHeader &header)
     return header.fc0 == FC_BAR ? HEADER_LEN_BAR : HEADER_LEN_CTRL;
 }
 
-// The entry to send with over a client link: the link's own, or the repeater client's. All have the root access point's
-// address, so a look-up by address finds any of them.
+// Returns the station entry for sending over a client link: the entry of the link, or of the repeater client. All these
+// entries have the root access point's address, so a look-up by address may have returned any of them.
 MAC_TABLE_ENTRY *select_sending_link_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
 {
     if (client_idx != CLI_IDX_NONE && pAd->pRepeaterCliPool) {
@@ -65,15 +65,17 @@ bool is_response_frame(const FrameHeader &header)
            header.fc0 == FC_AUTH;
 }
 
-// The interface that sends. An answer comes from the BSS that the station asked, even if another one has its entry.
+// Returns the interface that sends the frame. A response comes from the BSS that got the request, even if the station's
+// entry belongs to another BSS.
 WDEV *find_sender_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     WDEV *asked = !entry || is_response_frame(header) ? WdevSearchByAddress(pAd, header.addr2) : nullptr;
     return asked || !entry ? asked : entry->wdev;
 }
 
-// True: an answer or a farewell comes from another BSS than the one that has the station's entry. It is then sent as to
-// a stranger, because the station listens to the BSS that it spoke to. By its entry it may doze elsewhere.
+// True: a response, deauthentication or disassociation is sent by another BSS than the BSS that has the station's
+// entry. The frame is then sent as to an unassociated device: the station is listening to the BSS that it has
+// addressed, although its entry may say that it sleeps.
 bool is_sent_by_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool is_deauth_or_disassoc = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
@@ -94,9 +96,9 @@ bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return false;
 }
 
-// True while is_tx_paused_by_channel_switch(), but for probe requests, and on a silent band also for deauthentications
-// to known stations or to all. The chip keeps what a silent band sends: answers to strangers would fill it until the
-// other band found no room, either.
+// True: the frame must not be sent while is_tx_paused_by_channel_switch(). Probe requests are always allowed. During a
+// CAC, deauthentications to known stations or to a group address are allowed, too. The chip keeps the frames that are
+// sent during a CAC: responses to unassociated devices would fill it, until the other band had no room, either.
 bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header,
                                   const MAC_TABLE_ENTRY *entry, const MgmtTxPath &road)
 {
@@ -109,8 +111,9 @@ bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, con
     return forbids;
 }
 
-// True for an answer to a stranger while more than 64 frames that are for no station of ours wait, in the chip or in
-// front of it. Any device can provoke such answers without end, and all other frames would come too late behind them.
+// True: the frame is for an unassociated device, and more than 64 frames already wait: frames without a station in the
+// chip, and queued management frames. Any device can provoke such responses without end, and all other frames would be
+// delayed behind them.
 bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 unassociated_frames_max = 64;
@@ -121,7 +124,8 @@ bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, co
                unassociated_frames_max;
 }
 
-// Finds the receiver's WCID in the chip's table. False: there is none to send with.
+// Finds the WCID to send with: the receiver's, or that of the interface's group frames if the receiver has no entry.
+// False: there is no such WCID.
 bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, const MgmtTxPath &road,
                     u8 *wcid)
 {
@@ -138,7 +142,7 @@ bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const Frame
     return wdev->wdev_type & (WDEV_TYPE_STA | WDEV_TYPE_GC | WDEV_TYPE_APCLI);
 }
 
-// Replaces a CCK rate of an interface on 5 GHz, where there is no CCK, by the lowest OFDM rate.
+// If the interface is on 5 GHz, replaces a CCK rate by the lowest OFDM rate, because 5 GHz has no CCK.
 void replace_cck_mgmt_rate_on_5g(WDEV *wdev)
 {
     TX_RATE_WORD &rate = wdev->MgmtTxRate;
@@ -218,7 +222,9 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
-        packet_control_block(pPacket).wcid = wcid; // the firmware keeps the station's record until this frame is sent
+        // Counts the frame for the station's WCID. The firmware's record of the station is then kept until the frame is
+        // sent.
+        packet_control_block(pPacket).wcid = wcid;
 
     replace_cck_mgmt_rate_on_5g(wdev);
     set_duration(pAd, header, legacy_rate_index(wdev->MgmtTxRate), frame_len, road);
@@ -244,7 +250,8 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     info.tid = header->fc0 == FC_BAR ? header->bar_tid() : 0;
     info.preamble = 1;
     info.auto_rate = on_link && header->is_null_data_frame();
-    if (header->type() == FRAME_TYPE_MGMT && (entry || header->is_group_addressed())) // a stranger has no key
+    // Applies PMF. An unassociated device has no key, so its frames are sent unprotected.
+    if (header->type() == FRAME_TYPE_MGMT && (entry || header->is_group_addressed()))
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
         return 1;

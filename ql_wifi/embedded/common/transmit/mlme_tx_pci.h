@@ -1,11 +1,13 @@
-// Fills in the last fields of the driver's own management and control frames, and their descriptor.
+// Completes the driver's own management and control frames, writes their descriptors, and queues them for the fast
+// path's tasklet.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// The packet begins with room for the descriptor. 0: taken; 1: refused, and the caller frees it.
-int MlmeHardTransmitTxRing(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *); // in order with the data
-int MlmeHardTransmitMgmtRing(VSMP_ADAPTER *, NDIS_PACKET *);           // on the band's own queue for them
+// Send a packet that begins with room for the descriptor. Return 0, or 1 if the packet was refused and the caller has
+// to free it.
+int MlmeHardTransmitTxRing(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *); // sends the frame in order with data frames
+int MlmeHardTransmitMgmtRing(VSMP_ADAPTER *, NDIS_PACKET *);           // uses the band's management queue
 
 constexpr u32 PS_POLL_LEN = 16;
 void ComposePsPoll(VSMP_ADAPTER *, u8 *frame, u16 aid, const u8 *bssid, const u8 *ta);

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr u8 TX_CLASS_GROUP = 1;
-constexpr u32 RESERVED_SLOTS = 3; // slots of the ring that are left to other frames
+constexpr u32 RESERVED_SLOTS = 3; // slots of the ring that stay free for other frames
 
 u8 oldest_wcid(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
 
@@ -34,7 +34,8 @@ bool must_stop_dequeue(const VSMP_ADAPTER *pAd)
     return flags_any(&pAd->Flags, reasons) || IsStopingPdma(&pAd->SerCurStat);
 }
 
-// The type of frame. One that is too long is cut only without a block-ack agreement: with one, retries are cheap.
+// Returns the frame's type. A frame that is too long is fragmented only without a block-ack session, because a session
+// makes retransmissions cheap.
 u8 select_frame_type(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
 {
     const PacketControlBlock &marks = packet_control_block(pkt);
@@ -46,14 +47,14 @@ u8 select_frame_type(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
 
 u8 tx_ring_index_of(VSMP_ADAPTER *pAd, const WDEV *wdev) { return wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0); }
 
-// Reclaims what the chip has returned, if there seems to be no slot or no token for each fragment. Returns
-// CT_BLOCK_RING_FULL or CT_BLOCK_NO_TOKEN if that isn't enough, or 0.
+// Checks that there are a slot and a token for each fragment. If not, reclaims slots and tokens that the chip has
+// returned. Returns 0, or CT_BLOCK_RING_FULL or CT_BLOCK_NO_TOKEN if there are still too few.
 u8 reclaim_slots_and_tokens(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
     const u8 ring = tx_ring_index_of(pAd, wdev);
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!is_tx_token_list_ready(ctrl) || (wdev && is_tx_paused_by_channel_switch(pAd, wdev)))
-        return 0; // CutThroughPktTx() refuses the frame, and frees it
+        return 0; // CutThroughPktTx() then drops the frame
     const u32 slots = fragments + RESERVED_SLOTS;
     if (count_free_tx_slots(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
@@ -70,16 +71,17 @@ void stop_dequeue_of_queue(DEQ_INFO *deq)
     deq->closed |= u8(1 << deq->cur_qidx);
 }
 
-// Sends one packet. False: nothing more can be sent now. Bottom halves stay off from choice to report: a second dequeue
-// in between would take the same place in the order, and a later packet would have none.
+// Sends one packet. False: nothing more can be sent at present. Bottom halves stay disabled from vsmp_deq_req() to
+// vsmp_deq_report(). Otherwise a second dequeue in between would use the same place in the transmit order, and a later
+// packet would have no place.
 bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
 {
     BhOff guard;
     vsmp_deq_req(pAd, max, deq);
     if (deq->end)
         return false;
-    // Earlier frames of this station on the fast path go first. Without such frames the fast path doesn't run here: the
-    // frames of other stations might take the last tokens.
+    // Earlier frames for this station may still be queued on the fast path, and are sent first. If there are none, the
+    // fast path doesn't run here, because frames for other stations might use the last tokens.
     if (fast_path_has_packets_for(pAd, deq->cur_wcid)) {
         FastPathDequeBh(uptr(pAd));
         if (fast_path_has_packets_for(pAd, deq->cur_wcid)) {
@@ -109,7 +111,7 @@ bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used
 
 } // namespace
 
-// --- the three steps. Bottom halves are off -------------------------------------------------------------------------
+// --- the three steps: select, take and report a packet. Bottom halves are disabled ----------------------------------
 
 int vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
 {
@@ -142,7 +144,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     const u8 qidx = u8(deq->cur_qidx);
     PacketList &queue = peer.tx_queue[qidx];
     deq->deq_pkt_cnt = 1;
-    if (!queue.head) { // its packet was freed, and left its place in the order
+    if (!queue.head) { // the packet was freed, but its place in the transmit order is still there
         LOG(LOG_TX, LOG_INFO, "<--%s():Try deQ a empty Q. pTxBlk.TxPktList.Num=%d, deq_info.pkt_cnt=%d\n", __func__, 0,
             deq->q_max_cnt[qidx]);
         return FALSE;
@@ -151,7 +153,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     const u8 type = select_frame_type(pAd, peer, queue.head), fragments = packet_control_block(queue.head).fragments;
     if (const u8 lacks = reclaim_slots_and_tokens(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
         const u8 ring = tx_ring_index_of(pAd, peer.wdev);
-        if (peer.wdev) // until there is room again
+        if (peer.wdev) // stops the device's queue until there is room again
             cut_through_tx_flow_block(pAd->PktTokenCtrl, peer.wdev->if_dev, lacks, TRUE, ring);
         pAd->DeqNoTxDesc++;
         stop_dequeue_of_queue(deq);
@@ -162,7 +164,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
 
     BhLock guard{pAd->TxQueueLock};
     NDIS_PACKET *pkt = packet_list_remove_head(&queue);
-    if (!pkt) // an event that reclaim_slots_and_tokens() took may have freed the queue
+    if (!pkt) // reclaim_slots_and_tokens() handles firmware events, which may have emptied the queue
         return FALSE;
     peer.QueuedPktNum--;
     ASSERT(packet_control_block(pkt).wcid == deq->cur_wcid);
@@ -199,7 +201,7 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
 
 void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
 {
-    if (!pAd->TxSwqUsed) // this runs after every reclaim, and the queues are nearly always empty
+    if (!pAd->TxSwqUsed) // saves time: this function runs after every reclaim, and the queues are nearly always empty
         return;
     constexpr u32 passes_max = 1024;
     DEQ_INFO deq{};
@@ -212,8 +214,8 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
         BhLock ring{pAd->fp_ring_lock};
         kick_tx_rings(pAd, rings_used);
     }
-    // A queue that found no room is tried again: nothing tells when a slot or a token comes free. This ends with the
-    // card, whose registers can't be read then.
+    // Stopped queues are tried again, because nothing reports when a slot or token becomes free. This ends when the
+    // card is gone, and its registers can't be read.
     if (deq.closed && !must_stop_dequeue(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
 }

@@ -1,10 +1,11 @@
-// Empties the software transmit queues.
+// Sends the packets of the software transmit queues, which tx_swq.h fills.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Sends what the hardware has room for: voice first, then video, background and best effort. All callers ask for all
-// queues (4) of all stations (WCID_NONE). "max" holds for each queue.
+// Sends queued packets while slots and tokens are free: voice first, then video, background and best effort. `max`
+// limits the number of packets of each queue. The function ignores in_irq, queue and wcid: it always handles all queues
+// of all stations.
 void VSMPDeQueuePacket(VSMP_ADAPTER *, u8 in_irq, u8 queue, u8 wcid, u32 max);
 inline void dequeue_all_tx_queues(VSMP_ADAPTER *pAd)
 {
@@ -13,15 +14,17 @@ inline void dequeue_all_tx_queues(VSMP_ADAPTER *pAd)
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
 }
 
-struct DEQ_INFO { // of one call
+struct DEQ_INFO { // state of one call of VSMPDeQueuePacket()
     u8 inited;
-    u8 end;    // nothing more can be selected
-    u8 closed; // queues that found too little room in the hardware, a bit each
+    u8 end;    // 1: no queue has a packet that may be sent
+    u8 closed; // bit N: queue N is stopped, because the hardware has no room for its next packet
     s8 cur_qidx;
     u8 cur_wcid;
-    u16 q_max_cnt[WMM_QUE_NUM]; // how many packets each queue may still send
-    u16 deq_pkt_cnt;            // packets, and so places in the order, that the last gathering took
+    u16 q_max_cnt[WMM_QUE_NUM]; // number of packets that each queue may still send
+    u16 deq_pkt_cnt;            // number of places that vsmp_deq_report() removes from the transmit order
 };
-int vsmp_deq_req(VSMP_ADAPTER *, u32 max, DEQ_INFO *);       // chooses queue and station. Always TRUE
-int deq_packet_gatter(VSMP_ADAPTER *, DEQ_INFO *, TX_BLK *); // FALSE: nothing to send
-int vsmp_deq_report(VSMP_ADAPTER *, DEQ_INFO *);             // always TRUE
+int vsmp_deq_req(VSMP_ADAPTER *, u32 max, DEQ_INFO *); // Selects the next queue and station. Always returns TRUE.
+// Fills the block with the selected packet. FALSE: there is no packet to send.
+int deq_packet_gatter(VSMP_ADAPTER *, DEQ_INFO *, TX_BLK *);
+// Removes the packet's place from the transmit order. Always returns TRUE.
+int vsmp_deq_report(VSMP_ADAPTER *, DEQ_INFO *);

@@ -1,4 +1,5 @@
-// Cuts a frame that is too long into fragments. Each has the 802.11 header, and none is longer than the threshold.
+// Sends a data frame that is longer than the fragmentation threshold as several fragments. Each fragment has its own
+// 802.11 header.
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
@@ -24,10 +25,11 @@ u32 cipher_overhead(u32 cipher)
     return cipher & CIPHER_NONE ? 0 : cipher & CIPHER_WEP ? 8 : cipher & CIPHER_TKIP ? 12 : 16;
 }
 
-// Appends the TKIP MIC before the frame is cut: the chip makes it for whole frames only. False: the packet was freed.
+// Appends the TKIP MIC before the frame is fragmented, because the chip computes the MIC only for whole frames. False:
+// no memory, and the packet was freed.
 bool append_tkip_mic(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
-    constexpr u32 to_supplicant = 16, to_authenticator = 24; // in the temporal key
+    constexpr u32 to_supplicant = 16, to_authenticator = 24; // offsets of the MIC keys in the temporal key
     const u32 header_len = u32(pTxBlk->pSrcBufData - pTxBlk->pSrcBufHeader);
     NDIS_PACKET *pkt = duplicate_pkt_with_TKIP_MIC(pAd, pTxBlk->cur_pkt);
     if (!pkt)
@@ -42,13 +44,13 @@ bool append_tkip_mic(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return true;
 }
 
-// The Duration field: how long the air stays taken behind a fragment.
+// Computes the Duration field of a fragment: the time for which the channel stays reserved after the fragment.
 struct FragmentDurations {
     VSMP_ADAPTER *pAd;
     u8 rate;
     u32 sifs, ack, overhead, longest;
 
-    u16 of(u32 next_len) const // 0: it is the last one
+    u16 of(u32 next_len) const // next_len 0: the fragment is the last one
     {
         if (!next_len)
             return u16(ack + sifs);
@@ -79,14 +81,14 @@ void send_fragments(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         const u32 overhead = pTxBlk->MpduHeaderLen + FCS_LEN, len = std::min(left, longest - overhead);
         left -= len;
         const bool last = !left;
-        // Only the first one brings LLC/SNAP.
+        // Only the first fragment contains the LLC/SNAP header.
         const u32 next_overhead = pTxBlk->wifi_hdr_len + FCS_LEN;
         header->duration = duration.of(last ? 0 : left + next_overhead);
         header->fc1 = u8(last ? header->fc1 & ~FC1_MORE_FRAGMENTS : header->fc1 | FC1_MORE_FRAGMENTS);
         pTxBlk->frag_pos = !last ? place : place == FRAG_FIRST ? u8(FRAG_NONE) : u8(FRAG_LAST);
         pTxBlk->SrcBufLen = len;
-        CutThroughPktTx(pAd, pTxBlk); // with the last one it takes the packet
-        if (!pTxBlk->has_token) {     // without this fragment the others are useless
+        CutThroughPktTx(pAd, pTxBlk); // frees the packet after the last fragment
+        if (!pTxBlk->has_token) {     // this fragment was dropped, and without it the others are useless
             if (!last)
                 VSMPFreeNdisPacket(pAd, pTxBlk->cur_pkt);
             return;

@@ -21,7 +21,7 @@ void set_tx_blk_flag_if(TX_BLK *pTxBlk, u32 flag, bool on)
         pTxBlk->blk_flags |= flag;
 }
 
-// --- what the receiver wants ----------------------------------------------------------------------------------------
+// --- rate and flags for the receiver --------------------------------------------------------------------------------
 
 void fill_group_tx_info(TX_BLK *pTxBlk, const PacketControlBlock &marks)
 {
@@ -33,8 +33,8 @@ void fill_group_tx_info(TX_BLK *pTxBlk, const PacketControlBlock &marks)
     set_tx_blk_flag_if(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
 }
 
-// The rate of ARP, DHCP and EAPOL frames, which also have to reach a station far away: 1 Mbit/s where management frames
-// use CCK, else 24 Mbit/s, which all stations on 5 GHz have.
+// Returns the rate of ARP, DHCP and EAPOL frames, which also have to reach distant stations: 1 Mbit/s if management
+// frames use CCK, else 24 Mbit/s, which all stations on 5 GHz support.
 const TX_RATE_WORD *rate_for_arp_dhcp_eapol(const WDEV *wdev)
 {
     static constexpr TX_RATE_WORD cck_1m{.MODE = MODE_CCK}, ofdm_24m{.MCS = 4, .MODE = MODE_OFDM};
@@ -59,7 +59,7 @@ void fill_station_tx_info(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketControl
     set_tx_blk_flag_if(pTxBlk, TXBLK_F_EOSP, marks.eosp);
 }
 
-// --- the header -----------------------------------------------------------------------------------------------------
+// --- the 802.11 header ----------------------------------------------------------------------------------------------
 
 void write_addresses_and_ds_bits(const TX_BLK *pTxBlk, FrameHeader *header)
 {
@@ -67,8 +67,8 @@ void write_addresses_and_ds_bits(const TX_BLK *pTxBlk, FrameHeader *header)
     const bool to_root = pTxBlk->blk_flags & TXBLK_F_APCLI_PEER;
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
     os_move_mem(header->addr1, is_group_frame(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
-    // Toward the root access point the source is the link's own address already: translate_source_mac_for_link() wrote
-    // it.
+    // In a frame to the root access point, the source is already the link's own address, which
+    // translate_source_mac_for_link() has written.
     os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN);
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }
@@ -196,7 +196,7 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     os_zero_mem(behind, pTxBlk->HdrPadLen);
 
     const u8 *frame = pTxBlk->pSrcBufHeader;
-    const bool tagged = packet_control_block(pTxBlk->cur_pkt).kind & PKT_KIND_VLAN; // the chip takes the tag off
+    const bool tagged = packet_control_block(pTxBlk->cur_pkt).kind & PKT_KIND_VLAN; // the chip removes the VLAN tag
     const u32 frame_header_len = ETH_HEADER_LEN + (tagged ? VLAN_TAG_LEN : 0);
     const u16 type = u16(frame[frame_header_len - 2] << 8 | frame[frame_header_len - 1]);
     pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader + frame_header_len;
@@ -205,7 +205,7 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         append_llc_snap(pTxBlk, behind + pTxBlk->HdrPadLen, type);
 }
 
-// --- counted --------------------------------------------------------------------------------------------------------
+// --- counters -------------------------------------------------------------------------------------------------------
 
 void count_tx_frame_or_drop(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
 {

@@ -1,4 +1,4 @@
-// Data frames of the software queues that the driver finishes itself: their key, and their 802.11 header.
+// Completes data frames from the software queues: selects their key, and builds their 802.11 header.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -7,12 +7,14 @@
 int VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 void select_tx_key(TX_BLK *);
-// Builds header, QoS control, padding and LLC/SNAP in first_buf, behind the room for the descriptor. pSrcBufData then
-// points to the payload that follows them.
+// Builds the 802.11 header, padding and LLC/SNAP in first_buf, behind the room for the descriptor. pSrcBufData then
+// points to the payload in the packet.
 void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 
-// Count for the BSS: a frame that the card took, and one that was dropped. The packet may be gone; "dest" is a copy.
+// count_tx_frame_or_drop() counts a frame for its BSS, as sent or as dropped. The packet may already be freed, so
+// `dest` must be a copy of the destination address.
 void count_tx_frame_or_drop(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 
-int APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *); // tx_frag.cpp; 0. Takes the block's packet
+// Sends the block's packet as fragments (tx_frag.cpp). Returns 0. The packet no longer belongs to the caller.
+int APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *);

@@ -23,7 +23,7 @@ void vsmp_tx_swq_init(VSMP_ADAPTER *pAd)
     pAd->TxSwqUsed = 0;
 }
 
-// --- in -------------------------------------------------------------------------------------------------------------
+// --- queueing packets -----------------------------------------------------------------------------------------------
 
 static bool can_enqueue_packet(const TX_SWQ &ring, const TR_ENTRY *peer)
 {
@@ -67,7 +67,7 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
 {
     ASSERT(qidx < WMM_QUE_NUM);
     ASSERT_TEXT(peer->wcid != 0, "(tr_entry->wcid != 0)");
-    if (qidx >= WMM_QUE_NUM || !peer->wcid) // 0 marks a free slot
+    if (qidx >= WMM_QUE_NUM || !peer->wcid) // in the transmit order, WCID 0 marks a free slot
         return FALSE;
 
     std::optional<BhLock> guard;
@@ -83,11 +83,12 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
     return taken;
 }
 
-// --- out ------------------------------------------------------------------------------------------------------------
+// --- freeing packets ------------------------------------------------------------------------------------------------
 
 static void free_station_packets(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
 {
-    BhLock guard{pAd->TxQueueLock}; // the places in the order stay: the dequeue finds no packet for them, and goes on
+    // The packets' places stay in the transmit order. The dequeue skips a place without a packet.
+    BhLock guard{pAd->TxQueueLock};
     for (PacketList &queue : peer.tx_queue)
         while (NDIS_PACKET *pkt = packet_list_remove_head(&queue)) {
             peer.QueuedPktNum--;
@@ -111,7 +112,7 @@ int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
     return TRUE;
 }
 
-// --- seen -----------------------------------------------------------------------------------------------------------
+// --- log output -----------------------------------------------------------------------------------------------------
 
 static void dump_tx_order(const TX_SWQ &ring, u8 qidx)
 {

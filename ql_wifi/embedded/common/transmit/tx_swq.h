@@ -1,21 +1,24 @@
-// The software transmit queues: packets by station and access category, and the order in which they came.
+// The software transmit queues. Each station has one packet queue for each access category. For each access category,
+// the transmit order (tx_swq) contains the station of each packet, in the order in which the packets were queued.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 void vsmp_tx_swq_init(VSMP_ADAPTER *);
 
-// Takes a place for one more packet in the order of its access category. The caller holds TxQueueLock.
+// Appends a place for one packet of the station to the transmit order. The caller holds TxQueueLock.
 inline void append_station_to_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid)
 {
     order.swq[order.EnqIdx] = wcid;
     order.EnqIdx = (order.EnqIdx + 1) % TX_SWQ_SIZE;
     pAd->TxSwqUsed++;
 }
-int vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid); // frees what waits there; WCID_NONE: for all stations
+// Frees the packets that are queued for a station. WCID_NONE: for all stations.
+int vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid);
 
-// Queues a packet, a list of them, or both. TRUE: the last one was taken. Packets that were not taken stay the
-// caller's, and a list that finds too little room is left whole. locked: the caller holds TxQueueLock.
+// Queues a packet or a list of packets. TRUE: all of them were queued. Otherwise the caller keeps the packets that were
+// not queued. A list is not begun if the transmit order has no room for all its packets. locked: the caller holds
+// TxQueueLock.
 int vsmp_enq_req(VSMP_ADAPTER *, NDIS_PACKET *, u8 qidx, TR_ENTRY *, u8 locked, PacketList *);
 
 void vsmp_tx_swq_dump(VSMP_ADAPTER *, u8 qidx);

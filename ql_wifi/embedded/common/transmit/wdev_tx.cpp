@@ -10,7 +10,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
 
-static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // tx_pkt_checker() has to replace it
+static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // not a valid WCID: tx_pkt_checker() has to replace it
 
 static inline bool needs_fragmentation(const WDEV *wdev, const NDIS_PACKET *pkt)
 {
@@ -18,8 +18,9 @@ static inline bool needs_fragmentation(const WDEV *wdev, const NDIS_PACKET *pkt)
 }
 int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt) { return needs_fragmentation(wdev, pkt); }
 
-// True: the frame takes the software queues. There long frames are cut, and short ones wait behind others for the same
-// station. A fragment of an IP datagram has to find the others while some are held.
+// True: the frame has to use the software queues. There are three reasons: the frame has to be fragmented, other frames
+// for the same station are already queued there, or the frame is a fragment of an IP datagram and other such fragments
+// are held there.
 static inline bool must_use_software_queue(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt,
                                            const TR_ENTRY &receiver)
 {
@@ -30,9 +31,9 @@ bool needs_software_queue(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
     return must_use_software_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_control_block(pkt).wcid]);
 }
 
-// True: the frame may leave without classify_and_check_port(), as most do, for the chip finds priority and queue by
-// itself. Others are looked at: a closed port lets only EAPOL pass, a VLAN tag has to fit the interface, a length may
-// have no LLC header behind it, and a datagram may be too short.
+// True: the frame may be sent without classify_and_check_port(). This holds for most frames, because the chip finds
+// their priority and queue by itself. Other frames have to be checked: only EAPOL may pass a closed port, a VLAN tag
+// has to fit the interface, a frame with a length field may lack its LLC header, and a datagram may be too short.
 static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTRY &receiver)
 {
     constexpr u32 headers = ETH_HEADER_LEN + 20;
@@ -49,7 +50,8 @@ static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTR
            may_pass_port(receiver, packet_control_block(pkt).kind & PKT_KIND_EAPOL);
 }
 
-// In line: each frame passes here.
+// Sends a packet by the fast path, or passes it to the software queues and returns true. Inline, because this code runs
+// for each frame.
 [[gnu::always_inline]] static inline bool send_or_queue_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt,
                                                                PacketSource from)
 {
@@ -84,7 +86,7 @@ static inline bool find_receiver_if_tx_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, ND
            wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
 }
 
-// True: the caller has to run dequeue_all_tx_queues().
+// Sends or frees a packet from the network stack. True: the caller has to run dequeue_all_tx_queues().
 [[gnu::always_inline]] static inline bool send_or_free_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     u8 wcid = WCID_UNKNOWN;

@@ -16,10 +16,10 @@ namespace {
 
 struct Burst {
     u8 priority;
-    u16 txop; // units of 32 us; 0: none
+    u16 txop; // units of 32 us; 0: no bursts
 };
 constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHER_QUEUES_BUSY{8, 0};
-constexpr u8 BEST_EFFORT = 2; // as the requests count
+constexpr u8 BEST_EFFORT = 2; // number of the best-effort queue in burst requests
 
 void set_be_tx_burst_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
 {
@@ -32,10 +32,11 @@ void send_burst_request(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 t
     if (!wdev || pAd->chipCap.hif_type != HIF_QL)
         return;
     LOG(LOG_SEC, LOG_TRACE, "%s, prio=%d, level=0x%x, <caller: %pS>\n", name, priority, txop, caller);
-    ignore_failure(HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable)); // without a burst it is slower
+    // A failure is ignored, because transmission is only slower without bursts.
+    ignore_failure(HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable));
 }
 
-// Asks for the client links and the main network that best effort sends no bursts, or withdraws that.
+// Adds or withdraws requests that forbid bursts of the best-effort queue, for the client links and the main BSS.
 void set_be_burst_suppression_enabled(VSMP_ADAPTER *pAd, bool enable)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -46,7 +47,8 @@ void set_be_burst_suppression_enabled(VSMP_ADAPTER *pAd, bool enable)
 
 // --- interference ---------------------------------------------------------------------------------------------------
 
-// True: other devices fill the channel while this band mostly sends. Long bursts keep its share of the air.
+// True: other devices use much of the channel's time, and this band mostly sends. Long bursts then keep the band's
+// share of the airtime.
 bool needs_interference_burst(u32 others, u32 own, u32 tx_share)
 {
     return others >= 41 && others + own >= 91 && tx_share > 90 && own >= 16;
@@ -102,7 +104,7 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     if (others_wait != allowed)
         return;
     set_be_burst_suppression_enabled(pAd, others_wait);
-    ignore_failure(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
+    ignore_failure(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // packet budgets only smooth the traffic
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     else

@@ -1,4 +1,5 @@
-// Bursts of the best-effort queue. Several features ask for a length, each with a priority; the highest one holds.
+// TX bursts (TXOP) of the best-effort queue. Several features request bursts of different length, each with a priority.
+// The request with the highest priority applies.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,19 +7,21 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Add a request and withdraw it. Without an interface nothing happens.
+// Add or withdraw a request for bursts. txop: units of 32 us. For a null interface, both functions do nothing.
 void enable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 void disable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
-u8 query_tx_burst_prio(VSMP_ADAPTER *, const WDEV *); // the highest that the interface asks with, 0 also for none
+// Returns the highest priority of the interface's requests, or 0 if there are none.
+u8 query_tx_burst_prio(VSMP_ADAPTER *, const WDEV *);
 
-// Ends the bursts of best effort if more packets than "threshold" have waited on the other queues since the last call,
-// and else allows them again.
+// Forbids bursts of the best-effort queue if more than `threshold` packets have waited in the other queues since the
+// last call. Otherwise allows bursts again.
 void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *, u32 threshold);
 
-// Once a second: bursts by what disturbs, and by how many stations share a transmission.
+// Called once a second. They request bursts while other transmitters disturb the channel, and while at least two
+// stations support MU-MIMO.
 void CCI_ACI_scenario_maintain(VSMP_ADAPTER *);
 void Mumimo_scenario_maintain(VSMP_ADAPTER *);
 
 constexpr u32 NULL_FRAME_LEN = 24;
-void ComposeNullFrame(VSMP_ADAPTER *, u8 *frame, const u8 *addr1, const u8 *addr2,
-                      const u8 *addr3); // to an access point
+// Builds a null data frame to an access point.
+void ComposeNullFrame(VSMP_ADAPTER *, u8 *frame, const u8 *addr1, const u8 *addr2, const u8 *addr3);
