@@ -205,7 +205,7 @@ void join_pbc_network(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const
     wsc.WscSsid = bss.ssid;
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
-    // No channel switch, which would disturb the band's stations.
+    // True: the band needs no channel switch, which would disturb its stations.
     const bool is_there = bss.channel == link.wdev.channel;
     const int moves = is_there ? 0 : switch_to_wps_channel(pAd, link, bss.channel);
     LOG(LOG_CFG, LOG_TRACE,
