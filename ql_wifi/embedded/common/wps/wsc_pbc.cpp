@@ -278,7 +278,7 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 // --- push button of the card -----------------------------------------------------------------------------------------
 void WSC_HDR_BTN_Init(VSMP_ADAPTER *pAd) { pAd->WscHdrPshBtnCnt = 0; }
 
-void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *pAd) // the chip has no input for a push button
+void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *pAd) // a push button of the card is not supported with this chip
 {
     LOG(LOG_CFG, LOG_ERROR, "%s(%d): Not support for HIF_QL yet!\n", __func__, __LINE__);
     pAd->WscHdrPshBtnCnt = 0;

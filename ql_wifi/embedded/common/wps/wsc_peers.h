@@ -23,9 +23,9 @@ void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // removes stations whose 
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
 bool is_uuid_set(const u8 *uuid); // false: the UUID is all zeros
-// Adds a station whose push button was pressed to WscPBCStations, or renews its time. A device may send probe requests
-// from another address than the one with which it associates. The UUID identifies it in both cases. uuid: null or all
-// zeros if unknown.
+// Adds a station to WscPBCStations when its push button was pressed, or renews its time. A device may send probe
+// requests from another address than the one with which it associates. The UUID identifies it in both cases. uuid: null
+// or all zeros if unknown.
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
 // True: the push button of another station was pressed in the last two minutes.
 bool has_other_pbc_station(VSMP_ADAPTER *, const u8 *mac);

@@ -183,7 +183,7 @@ void abort_exchange_as_registrar(const EXCHANGE &x, u32 error)
 // received, 1 s later.
 void finish_wps_as_registrar(const EXCHANGE &x)
 {
-    constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
+    constexpr u32 own_credential = 0x8000; // flag in ApplyProfileIdx: the BSS adopts the credential that it has sent
     WSC_CTRL &wsc = *x.wsc;
     WscSendEapFail(x.pAd, &wsc, FALSE); // every WPS exchange ends with an EAP-Fail, also a successful one
     clear_wps_exchange(&wsc);

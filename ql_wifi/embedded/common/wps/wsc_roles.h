@@ -13,5 +13,5 @@ struct MLME_QUEUE_ELEM;
 WSC_EVENT make_response_event_for_daemon(const VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
 void WscEapRegistrarAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
-// Without an entry, the peer is the daemon's registrar.
+// Without a MAC_TABLE_ENTRY, the peer is the daemon's registrar.
 void WscEapEnrolleeAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
