@@ -259,7 +259,8 @@ static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, 
     os_move_mem(entry->Addr, addr, ADDR_LEN);
     entry->AssocTimeout = seconds_to_associate;
     entry->PMKIDCacheIdx = no_pmkid;
-    pAd->BgndScanCtrl.BfState[wcid] = 0; // clears a mark of the peer that had this WCID before
+    // clears the beamforming mode that was saved for the peer that had this WCID before
+    pAd->BgndScanCtrl.BfState[wcid] = 0;
     for (const EntryTimer &row : timers_of(entry))
         VSMPInitTimer(pAd, row.timer, row.run, entry, FALSE);
 }
