@@ -1,4 +1,5 @@
-// Stations, by WCID.
+// The station table. Each WCID has a MAC_TABLE_ENTRY with the properties of a station or root access point, and a
+// TR_ENTRY with its transmit queues and the state of its port.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -20,7 +21,8 @@ enum : u32 { // EntryType
     ENTRY_TYPE_APCLI_ROOT = 0x4001,
     ENTRY_TYPE_REPEATER_CLI = 0x40001,
 };
-// True: entries of this type associate. They are stations, root access points and repeater clients.
+// True: a peer of this type associates. These are stations, and the root access points of client links and repeater
+// clients.
 constexpr bool can_associate(u32 type)
 {
     return type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI;
@@ -29,42 +31,44 @@ enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
 
 constexpr u32 CLI_IDX_NONE = 255;
 
-struct VENDOR_CAP { // from a peer's vendor elements
+struct VENDOR_CAP { // capabilities in a peer's vendor elements
     u32 vn_cap, qlm_cap, ext_vendor_cap;
     u8 vn_ie_seen, qlm_ie_seen;
 };
 
-// Fields are grouped by topic. A new one goes into the block of its topic.
+// Fields are grouped by topic. A new field belongs to the group of its topic.
 struct MAC_TABLE_ENTRY {
-    // First cache line: what the data path reads for each frame.
+    // First cache line: fields that the data path reads for each frame.
     u32 EntryType;
     u32 Sst;
     WDEV *wdev;
     MBSS_ENTRY *pMbss;
-    MAC_TABLE_ENTRY *pNext; // same hash chain
+    MAC_TABLE_ENTRY *pNext; // next entry in the hash chain
     u8 Addr[ADDR_LEN];
     u8 wcid, tr_tb_idx, func_tb_idx;
-    u8 ReptCliIdx; // CLI_IDX_NONE: no repeater client
+    u8 ReptCliIdx; // index of the repeater client that the entry is for, or CLI_IDX_NONE
     u32 IdleSeconds;
-    u16 BARecWcidArray[8]; // block ack: index of each TID's session, 0 none
-    // Second cache line: the counters that it writes.
+    u16 BARecWcidArray[8]; // block-ack sessions in which we receive: index in BARecEntry for each TID, or 0
+    // Second cache line: counters that the data path writes for each frame.
     u64 TxPackets, TxBytes, RxPackets, RxBytes;
-    u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
-    u32 LastRxRateWords[2]; // of the last receive vector; decoded when a command asks for the rate
+    u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // counters of the current second
+    u32 LastRxRateWords[2];                          // rate in the last receive vector; rx_vector_rate() decodes it
     u32 TxDropped;
     u32 CapFlags;               // STA_CAP_*
-    u16 TXBAbitmap, RXBAbitmap; // a bit for each TID with an agreement
+    u16 TXBAbitmap, RXBAbitmap; // bit n: a block-ack session exists for TID n
 
     VSMP_ADAPTER *pAd;
-    u32 InUse; // 1: the firmware may still have a record of it
+    u32 InUse; // 1: the firmware may still have a record of the peer
     u32 AuthState;
-    u8 Challenge[128]; // shared-key authentication: the text that it has to send back encrypted
+    u8 Challenge[128]; // shared-key authentication: text that the station has to send back encrypted
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
-    u64 AirTxCount, AirTxFailCount;         // frames that the chip reports as sent, and those of them that failed
-    u32 McsTxCount[16], McsTxFailCount[16]; // the same, by MCS
-    // Sent at rates that the firmware chose. Added to the counts by MCS when the firmware tells the rate.
+    u64 AirTxCount, AirTxFailCount;         // frames that the chip has sent, and how many of them failed
+    u32 McsTxCount[16], McsTxFailCount[16]; // frames sent and failed for each MCS
+    // Frames whose rate is not known yet, because the firmware chose it. They are added to McsTxCount and
+    // McsTxFailCount when the firmware reports the rate.
     u32 UnratedTxCount, UnratedTxFailCount;
-    u64 SeenTxPackets, SeenRxPackets; // at the last "stacountinfo", which marks the stations with new packets
+    // Values at the last command "stacountinfo", which marks stations with new packets.
+    u64 SeenTxPackets, SeenRxPackets;
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     s8 AvgRssi[4], LastRssi[4];
 
@@ -73,41 +77,50 @@ struct MAC_TABLE_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 Aid;
     u32 ConnectionType; // CONN_TYPE_*
-    u8 Leaving;         // out of its hash chain and not counted. EntryType stays until its agreements have ended
+    // 1: the entry is being deleted. It is in no hash chain and not counted, but keeps its EntryType until its
+    // block-ack sessions have ended.
+    u8 Leaving;
 
     // Security.
     SEC_CONFIG SecConfig;
-    u32 PMKIDCacheIdx; // PMKID_CACHE_NONE
+    u32 PMKIDCacheIdx; // index in PMKIDCache, or PMKID_CACHE_NONE
     u32 PrivacyFilter;
     u8 MicFailFlag;
-    u8 EnqueueEapolStartTimerRunning; // Start4WayTimer is armed. 1: its PMK was cached, 2: it has to log in with 802.1X
+    // Not 0: Start4WayTimer is running. 1: the PMK was cached. 2: the station needs 802.1X authentication.
+    u8 EnqueueEapolStartTimerRunning;
     u32 HandshakeRunning;
-    u8 RsnIe[255], RsnIeLen; // the whole element of its association request; 0: none
+    u8 RsnIe[255], RsnIeLen; // complete RSN or WPA element of the peer; RsnIeLen is 0 if there is none
 
-    // How long it may stay.
+    // Fields that decide how long the peer may stay connected.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
-    u32 LifeCheckCount; // frames that failed since the last one that it acknowledged
-    u8 HasAcked;        // 1: it has acknowledged a frame since the upkeep cleared this
+    u32 LifeCheckCount; // frames that failed since the station last acknowledged a frame
+    u8 HasAcked; // 1: the station has acknowledged a frame since update_idle_and_connect_time() cleared this flag
     u16 KeepAliveCount;
-    u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
-    // The chip may fail to decrypt frames with an HT control field: some peers include that field in the frame's check
-    // value, others leave it out. After HTC_ICV_Err_TH failures the other way is tried. Force: the chip leaves it out.
-    // Freeze: a frame was decrypted, and the way stays.
+    u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // moving averages of the counts per second
+    // Peers differ in what the MIC covers (AAD) if a frame has an HT control field. With the wrong variant, the chip
+    // can't decrypt such frames, so after HTC_ICV_Err_TH failures the driver switches to the other variant.
+    // HTC_AAD_OM_Force: the variant that the driver has set in the chip. HTC_AAD_OM_Freeze 1: a frame was decrypted,
+    // and the variant stays.
     u32 HTC_ICVErrCnt;
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze;
-    u8 HTC_AAD_OM_CountDown; // seconds until failures count again
-    u16 RefusedAmsdu;        // 1 + the sequence number of a refused A-MSDU, whose later parts are refused, too. 0: none
-    u32 Activity;            // seconds since a repeater client sent. One for a host on the wire ends after 480
-    // Seconds in which nothing came from it. Frames that are sent to it reset IdleSeconds, but not this.
+    u8 HTC_AAD_OM_CountDown; // seconds until decryption failures are counted again
+    // 1 + sequence number of a refused A-MSDU, whose later subframes are refused, too. 0: no A-MSDU was refused.
+    u16 RefusedAmsdu;
+    // Repeater client: seconds since it last sent a frame. Above 480 s, the client of a host on the wire is removed,
+    // unless the host is the bridge itself.
+    u32 Activity;
+    // Seconds without a frame from the peer. Frames to the peer reset IdleSeconds, but not this field.
     u32 SilentSeconds;
-    u8 IsBehindNeighbourAp; // 1: its frames came from another card or access point. The bridge gets the frames for it,
-                            // too
+    // 1: frames from the station have arrived through another card or access point. The bridge also receives the frames
+    // for the station.
+    u8 IsBehindNeighbourAp;
 
-    // Of a repeater client. OnWire: its host is no station of ours. IsBridge: its host is the bridge itself.
+    // For repeater clients. ReptCliOnWire: the client's host is on the wire, and not a station of our BSSs.
+    // ReptCliIsBridge: the host is the bridge itself.
     u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge;
-    u8 ProxyAddr[ADDR_LEN]; // the address that the root access point knows
+    u8 ProxyAddr[ADDR_LEN]; // MAC address that the repeater client uses at the root access point
 
-    // Protected setup.
+    // WPS.
     u8 WscPeer, WscCapable;
 
     // Capabilities that the peer announced.
@@ -118,31 +131,32 @@ struct MAC_TABLE_ENTRY {
     u8 IsReassocSta;
     u8 Is4x4Peer, Support256QamOn24G;
     VENDOR_CAP VendorCap;
-    u8 MmpsMode; // 0 static, 1 dynamic, 3 off
+    u8 MmpsMode; // spatial multiplexing power save: 0 static, 1 dynamic, 3 off
     u8 MpduDensity, MaxRAmpduFactor;
-    u8 AMsduSize;  // 1: A-MSDUs up to 7935 bytes
-    u8 MaxMpduLen; // VHT: 0 up to 3895 bytes, 1 to 7991, 2 to 11454
+    u8 AMsduSize;  // 1: the peer receives A-MSDUs of up to 7935 bytes
+    u8 MaxMpduLen; // longest MPDU that a VHT peer receives: 0: 3895 bytes, 1: 7991 bytes, 2: 11454 bytes
     u16 HtCapInfo;
     u8 HtMcsSet[16];
     u32 HtTxBfCap;
     u32 VhtCapInfo;
     u16 VhtRxMcsMap, VhtTxMcsMap;
     u8 AmsduEnable;
-    u8 NdpaToken;        // of the next announcement that sounding begins with
-    u8 LinkModeFlags[4]; // of an AP-client link
+    u8 NdpaToken;        // dialog token of the next NDP announcement, which begins a beamforming sounding
+    u8 LinkModeFlags[4]; // client link: mode flags for the firmware's station record
 
     // Beamforming.
     TXBF_STAREC rStaRecBf;
     TXBF_STATE TxBf;
 
-    // Block ack: index of each TID's session, 0 none.
-    u16 BAOriWcidArray[8]; // agreements in which we send. BARecWcidArray above: those in which we receive
-    u16 BADeclineBitmap;   // a bit for each TID for which the peer declined an agreement
+    // Block ack. BAOriWcidArray: sessions in which we send, as index in BAOriEntry for each TID, or 0. The sessions in
+    // which we receive are in BARecWcidArray above.
+    u16 BAOriWcidArray[8];
+    u16 BADeclineBitmap; // bit n: the peer has declined a block-ack session for TID n
 
     // U-APSD.
     u8 ApsdTrigger[4], ApsdDelivery[4], MaxSPLength, ApsdAllAC;
     PacketList UapsdQueue[4];
-    NDIS_PACKET *UapsdHeld; // the packet that ends a service period
+    NDIS_PACKET *UapsdHeld; // the packet that ends the current service period
     u16 UapsdSpCount, UapsdTxCount;
 
     // Rate adaptation.
@@ -150,22 +164,25 @@ struct MAC_TABLE_ENTRY {
     u32 SupportHTMCS;
     u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
     u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
-    u8 MaxRxWidth; // widest channel on which it receives, BW_* + 1, from its latest notice or beacon. 0: not told
+    // 1 + the widest channel width (BW_*) that the peer receives, from its last action frame or beacon. 0: no limit.
+    u8 MaxRxWidth;
     u8 fgAutoTxRateSwitch, SupRateNum;
-    RA_PARAM FixedRate; // Type 0: none
-    u8 RateRefused;     // 1: the firmware did not take its width or fixed rate. It is told again with the next beacon
+    RA_PARAM FixedRate; // Type 0: the rate is not fixed
+    // 1: the firmware has refused the peer's channel width or fixed rate. The command is sent again with the next
+    // beacon.
+    u8 RateRefused;
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
     u32 TxRateAlg;
-    u32 LastTxRate; // a TX_RATE_WORD
+    u32 LastTxRate; // rate as a TX_RATE_WORD
     u8 QuickResponse;
     u8 ChannelQuality; // 0 to 100
     u8 NonErpCounted;
 };
 static_assert(offsetof(MAC_TABLE_ENTRY, TxPackets) == 64 && offsetof(MAC_TABLE_ENTRY, pAd) == 128);
 
-// True for a root access point: the peer of a client link or of a repeater client. Each of the two types has a bit that
-// no other type has.
+// True: the entry is a root access point, the peer of a client link or of a repeater client. Both entry types have a
+// bit that no other type has.
 inline bool is_root_ap(const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 link_bits = (ENTRY_TYPE_APCLI_ROOT | ENTRY_TYPE_REPEATER_CLI) & ~1u;
@@ -174,41 +191,43 @@ inline bool is_root_ap(const MAC_TABLE_ENTRY *entry)
 }
 
 struct TR_ENTRY {
-    // What the data path reads for each frame.
+    // Fields that the data path reads for each frame.
     u32 EntryType;
     WDEV *wdev;
     u8 wcid, func_tb_idx;
     u8 PortSecured; // PORT_*
-    u8 PsMode;      // 0: awake
+    u8 PsMode;      // 0: the station is awake
     u8 LockEntryTx, CurrTxRate;
     u8 OmacIdx;
     u8 enq_cap, deq_cap;
-    u32 QueuedPktNum;                 // in tx_queue
-    s32 cacheSn[17], previous_sn[17]; // by TID; the last one is that of frames without one
-    u8 previous_amsdu_state[17];      // place in its A-MSDU of the frame heard last
+    u32 QueuedPktNum; // packets in tx_queue
+    // Sequence numbers of the last frames received, by TID. The last element is for frames without a TID. -1: no frame
+    // yet.
+    s32 cacheSn[17], previous_sn[17];
+    u8 previous_amsdu_state[17]; // position of the last subframe in its A-MSDU: SUBFRAME_*
 
     u8 Addr[ADDR_LEN];
     u8 bssid[ADDR_LEN];
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
-    u32 TokenCount[4]; // places in tx_swq that it lost while it still had packets
+    u32 TokenCount[4]; // how often the station lost its place in tx_swq although it had packets, by access category
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
-    u8 PsQueueState, PsQueueSeconds; // Seconds: how long its packets have waited because it sleeps
+    u8 PsQueueState, PsQueueSeconds; // PsQueueSeconds: how long packets have waited for the sleeping station
     WIFISYS_STA_REC StaRec;
 };
 
-// False: the frame is dropped. A station that has not logged in sends and gets EAPOL frames only, whether the other end
-// is the access point, a host behind it or another station.
+// False: the frame must be dropped. A station whose port is closed may only send and receive EAPOL frames. This is also
+// true for frames that it exchanges with another station or with a host behind the access point.
 inline bool may_pass_port(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
-struct MAC_TABLE_COUNTS { // all cleared when the table is reset
+struct MAC_TABLE_COUNTS { // MacTableReset() clears all these fields
     u16 Size;
     u8 MGroupNum;
 
-    // What the stations have in common; computed every second.
+    // Common properties of the stations, updated every second.
     u8 fAnyStationInPsm;
-    u8 fAllStationRdg[HDEV_BAND_NUM]; // RDG
+    u8 fAllStationRdg[HDEV_BAND_NUM]; // 1: all stations support RDG (reverse direction grant)
     u8 fAnyStationIsLegacy[HDEV_BAND_NUM], fAnyStation20Only[HDEV_BAND_NUM], fAnyStationNonGF[HDEV_BAND_NUM];
     u8 fAnyStaFortyIntolerant, fAllStationGainGoodMCS;
 };

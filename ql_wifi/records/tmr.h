@@ -1,4 +1,4 @@
-// Timing measurement between two devices.
+// Timing measurement of IEEE 802.11: the chip reports when a frame left one device and arrived at the other.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -12,5 +12,5 @@ struct TMR_CTRL {
 };
 
 struct TimingMeasurement {
-    TMR_CTRL *pTmrCtrlStruct; // null while it is off
+    TMR_CTRL *pTmrCtrlStruct; // null while timing measurement is off
 };

@@ -1,22 +1,24 @@
-// What makes the driver ask for bursts of the best-effort queue, or forbid them.
+// Transmit bursts of the best-effort queue: which features of the driver have requested bursts, and for which
+// interface.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
 
-// What the access point has changed on one band because of its stations' traffic. Interfaces: slot + 1, or 0 for none.
+// Transmit settings that the driver has adapted on one band to the traffic of its stations (ap_tx_tuning.cpp). A field
+// with the name ...Wdev is the index of an interface in wdev_list + 1, or 0 for none.
 struct AP_TX_TUNING {
-    u8 ManyReceiversBurstWdev;                 // the interface that got bursts because many stations receive a lot
-    u8 AmpduWdev;                              // the interface that got fuller aggregates
-    u8 TxopWdev;                               // the interface that got longer bursts because of one fast station
-    u16 Txop;                                  // length of these bursts, units of 32 us
-    u32 LastAmpduSuccessNum, LastAmpduFailNum; // frames of aggregates at the last look
-    u8 RtsOff;                                 // there were no errors
+    u8 ManyReceiversBurstWdev;                 // interface with bursts because many stations receive heavy traffic
+    u8 AmpduWdev;                              // interface with larger A-MPDUs
+    u8 TxopWdev;                               // interface with longer bursts because of one fast station
+    u16 Txop;                                  // burst length of TxopWdev, in units of 32 us
+    u32 LastAmpduSuccessNum, LastAmpduFailNum; // counters of A-MPDU subframes at the last check
+    u8 RtsOff;                                 // 1: RTS is off, because few frames fail
 };
 
 struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
-    u8 SingleReceiverBurstWdev;          // the interface whose only busy station gets bursts
-    u8 AmsduLevel;                       // 0: not chosen yet
-    u16 InterferenceTxop[HDEV_BAND_NUM]; // asked for while other transmitters disturb the band; 0: not asked for
-    u16 MuMimoTxop;                      // asked for while two or more stations can do MU-MIMO; 0: not asked for
+    u8 SingleReceiverBurstWdev;          // interface with bursts for its only busy station
+    u8 AmsduLevel;                       // A-MSDU setting that suits the traffic, AMSDU_*; 0: not chosen yet
+    u16 InterferenceTxop[HDEV_BAND_NUM]; // burst length requested because of interference on the band; 0: no request
+    u16 MuMimoTxop; // burst length requested while two or more stations support MU-MIMO; 0: no request
 };

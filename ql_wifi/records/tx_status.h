@@ -1,4 +1,5 @@
-// TX status: which code asked whether a frame was sent, and the packet ids that match the chip's reports to frames.
+// TX status reports, in which the chip tells whether a frame was sent. This file has the records of the handlers that
+// receive reports, and of the packet ids that assign a report to its frame.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -8,21 +9,21 @@ struct TXS_ENTRY;
 
 using TxsHandler = int (*)(VSMP_ADAPTER *, const TXS_ENTRY *, u32 priv);
 
-enum : u8 { TXS_PER_PKT = 0, TXS_PER_PKT_TYPE = 1 }; // asked for by packet id, or by frame type
+enum : u8 { TXS_PER_PKT = 0, TXS_PER_PKT_TYPE = 1 }; // a handler is registered for a packet id, or for a frame type
 
-struct TXS_TYPE { // one registration
+struct TXS_TYPE { // a registered handler
     ListLink list;
     u8 kind; // TXS_PER_*
     u8 PktPID;
     u8 PktType, PktSubType;
-    u8 Format; // 0 time stamps, 1 noise and signal
+    u8 Format; // format of the report: 0 time stamps, 1 noise and signal
     TxsHandler handler;
     u32 dump;
-    s32 dump_count; // -1: without end
+    s32 dump_count; // number of reports to log; -1: no limit
 };
 
 struct TXS_STATUS {
-    u8 pid; // the record's own index
+    u8 pid; // index of this record in TxSStatus
     u8 in_use;
     u8 kind;
     u8 PktPID, PktType, PktSubType;
@@ -30,25 +31,25 @@ struct TXS_STATUS {
     u32 priv;
 };
 
-struct TXS_CTL { // bits by packet id, or by subtype
+struct TXS_CTL { // bit n stands for packet id n, or for frame subtype n
     u32 to_mcu, to_host, format1;
 };
 
 constexpr u32 TXS_STATUS_NUM = 128;
-constexpr u8 TXS_PID_DEFAULT = 127; // when every record is in use
+constexpr u8 TXS_PID_DEFAULT = 127; // packet id of a frame if all records are in use
 constexpr u32 TXS_PID_LISTS = 16, TXS_SUBTYPE_LISTS = 8;
-constexpr u32 TXS_CTL_PIDS = 32;   // packet ids that a control bit exists for
-constexpr u32 TXS_FRAME_TYPES = 3; // management, control, data
+constexpr u32 TXS_CTL_PIDS = 32;   // number of packet ids that have a bit in TXS_CTL
+constexpr u32 TXS_FRAME_TYPES = 3; // management, control and data frames
 
 struct TxStatusTables {
     ListLink TxSTypePerPkt[TXS_PID_LISTS];
-    SpinLock TxSTypePerPktLock; // bottom halves
+    SpinLock TxSTypePerPktLock; // taken with BhLock
     ListLink TxSTypePerPktType[TXS_FRAME_TYPES][TXS_SUBTYPE_LISTS];
-    SpinLock TxSTypePerPktTypeLock; // bottom halves
+    SpinLock TxSTypePerPktTypeLock; // taken with BhLock
     TXS_CTL TxSCtlPerPkt;
     TXS_CTL TxSCtlPerPktType[TXS_FRAME_TYPES];
-    u32 TxSCtlPerWcid[4]; // stations whose frames are reported by type
+    u32 TxSCtlPerWcid[4]; // bit for each WCID: the chip reports frames to this station by frame type
     TXS_STATUS TxSStatus[TXS_STATUS_NUM];
     u8 TxSLastPid;
-    u32 TxSNoPidCnt; // requests that found no free record
+    u32 TxSNoPidCnt; // frames for which no record was free
 };

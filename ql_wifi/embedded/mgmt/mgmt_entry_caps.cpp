@@ -16,11 +16,12 @@ void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry)
     }
 }
 
-// --- vendor elements -------------------------------------------------------------------------------------------------
+// --- capabilities in vendor elements ---------------------------------------------------------------------------------
 enum : u32 { CAP_AGGREGATION = 0x1, CAP_PIGGYBACK = 0x2, CAP_RDG = 0x4, CAP_256QAM = 0x8 };
 enum : u32 { THIRD_VENDOR_256QAM = 0x01, THIRD_VENDOR_4X4 = 0x10 };
 
-// Such a peer hears four streams at 2.4 GHz only with these values of the receiver.
+// Work-around for some peers with four antennas at 2.4 GHz: the values of four registers while such a peer is
+// connected, and their normal values.
 static constexpr struct {
     u32 reg, with_4x4, usual;
 } k4x4Registers[] = {

@@ -48,7 +48,8 @@ MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
     return nullptr;
 }
 
-static void add_to_hash_chain(MAC_TABLE &table, MAC_TABLE_ENTRY *entry) // the oldest of an address is found first
+// Appends an entry to its hash chain. If an address has several entries, look-ups find the oldest.
+static void add_to_hash_chain(MAC_TABLE &table, MAC_TABLE_ENTRY *entry)
 {
     MAC_TABLE_ENTRY **at = &table.Hash[address_hash(entry->Addr)];
     while (*at)
@@ -64,11 +65,11 @@ static void remove_entry_from_hash_chain(MAC_TABLE &table, MAC_TABLE_ENTRY *entr
         at = &(*at)->pNext;
     ASSERT_TEXT(*at, "pProbeEntry != NULL");
     if (*at)
-        *at = entry->pNext; // the entry keeps its own link: a look-up may stand on it
+        *at = entry->pNext; // pNext of the entry stays as it is, because a look-up may be reading the entry
 }
 
-// MGroupNum counts the groups of addresses whose first four bytes are the same: the chip may take one station of such a
-// group for the other.
+// Updates MGroupNum, the number of groups of peers whose addresses have the same first four bytes. The chip may mistake
+// the peers of such a group for each other.
 static void oui_mgroup_update(MAC_TABLE &table, const u8 *addr, bool insert)
 {
     constexpr u32 common_bytes = 4, enough = 3;
@@ -110,10 +111,11 @@ static void release_station_timers(MAC_TABLE_ENTRY *entry)
         VSMPReleaseTimer(row.timer, nullptr);
 }
 
-// --- joining ---------------------------------------------------------------------------------------------------------
+// --- adding a peer ---------------------------------------------------------------------------------------------------
 static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_PENDING = WPA_STATE_HS_TIMEOUT;
 
-static MBSS_ENTRY *find_usable_bss(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
+// Returns the BSS of the interface, or null if the BSS is not in use.
+static MBSS_ENTRY *find_usable_bss(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 idx = wdev->func_idx;
     const bool exists = idx < pAd->ApCfg.BssidNum && idx < pAd->chipCap.bcn_slot_num && idx < MAX_MBSSID_NUM;
@@ -141,8 +143,8 @@ static bool may_add_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return wdev == &bss->wdev;
 }
 
-static const MAC_TABLE_ENTRY *find_root_entry(const VSMP_ADAPTER *pAd,
-                                              const APCLI_ENTRY &link) // null: the link is down
+// Returns the entry of the link's root access point, or null if the link is down.
+static const MAC_TABLE_ENTRY *find_root_entry(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
     return root && root->EntryType == ENTRY_TYPE_APCLI_ROOT ? root : nullptr;
@@ -170,8 +172,8 @@ static void copy_auth_mode_and_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
     sec->GroupCipher = from.GroupCipher;
 }
 
-// Takes the ciphers that the link has agreed on with its root access point, and the root's security element, which the
-// handshake has to repeat.
+// Copies the authentication mode and the ciphers that the link has negotiated with its root access point. Also copies
+// the RSN or WPA element of the root access point, which must send the same element again in the handshake.
 static void copy_negotiated_security(MAC_TABLE_ENTRY *entry, const JOIN_RECORD &aux)
 {
     SEC_CONFIG &sec = entry->SecConfig;
@@ -239,13 +241,14 @@ void MacTableSetAirtimeShare(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
         return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
-    ignore_failure(VSMP_SET_STA_DWRR(pAd, entry)); // refused: it gets no share of its own
+    // If the request is refused, the peer has no airtime share of its own.
+    ignore_failure(VSMP_SET_STA_DWRR(pAd, entry));
 }
 
 static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
 {
     constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
-    release_station_timers(entry); // of the peer that had the WCID before
+    release_station_timers(entry); // timers of the peer that had this WCID before
     os_zero_mem(entry, sizeof *entry);
     entry->InUse = TRUE;
     entry->wdev = wdev;
@@ -256,12 +259,13 @@ static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, 
     os_move_mem(entry->Addr, addr, ADDR_LEN);
     entry->AssocTimeout = seconds_to_associate;
     entry->PMKIDCacheIdx = no_pmkid;
-    pAd->BgndScanCtrl.BfState[wcid] = 0; // a mark of the peer that had the WCID before
+    // clears the beamforming mode that was saved for the peer that had this WCID before
+    pAd->BgndScanCtrl.BfState[wcid] = 0;
     for (const EntryTimer &row : timers_of(entry))
         VSMPInitTimer(pAd, row.timer, row.run, entry, FALSE);
 }
 
-// False: memory was short, and without its timers no handshake would ever begin.
+// False: there was no memory for one of the timers. Without them, the peer could never begin a handshake.
 static bool has_valid_timers(MAC_TABLE_ENTRY *entry)
 {
     return std::ranges::all_of(timers_of(entry), [](const EntryTimer &row) { return row.timer->Valid; });
@@ -317,7 +321,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
 {
     bool no_wcid = false;
     MAC_TABLE_ENTRY *entry = insert_peer_entry(pAd, addr, wdev, type, cli_idx, &no_wcid);
-    if (!entry) { // makes room, which the peer finds when it asks again
+    if (!entry) { // if all WCIDs are in use, frees one for the peer's next attempt
         if (no_wcid && !finish_oldest_keyless_removal(pAd))
             disconnect_idle_unauthorized_station(pAd);
         return nullptr;
@@ -327,7 +331,8 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
         return nullptr;
     }
     MacTableSetAirtimeShare(pAd, entry);
-    const bool keeps_key = entry->SecConfig.KeysSent; // the last stay's, while the chip still has frames of that
+    // True: the chip still has frames from the peer's last association, and keeps the key for these frames.
+    const bool keeps_key = entry->SecConfig.KeysSent;
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
     if ((!keeps_key && HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK) ||
@@ -353,8 +358,9 @@ void MacTableChangeAddress(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *
     }
 }
 
-// --- leaving ---------------------------------------------------------------------------------------------------------
-// Takes the entry off its hash chain and out of the counts. False: it is not this peer's, or it is leaving already.
+// --- deleting a peer -------------------------------------------------------------------------------------------------
+// Removes an entry from its hash chain and from the station counts. False: the entry is free, belongs to a peer with
+// another address, or is already being deleted.
 static bool detach_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};
@@ -397,7 +403,7 @@ static void wipe_keys_and_mark_entry_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *en
     if (entry->wdev)
         nonerp_sta_num(entry, TRUE);
     os_zero_mem(entry->Addr, ADDR_LEN);
-    SEC_CONFIG &sec = entry->SecConfig; // no key stays in memory
+    SEC_CONFIG &sec = entry->SecConfig; // no key of the peer stays in memory
     os_zero_mem(sec.PMK, sizeof sec.PMK);
     os_zero_mem(sec.PTK, sizeof sec.PTK);
     os_zero_mem(sec.CandidatePTK, sizeof sec.CandidatePTK);
@@ -430,7 +436,9 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
                 DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
             detach_wps_peer(bss->WscControl, entry->Addr);
-            if (was_in) // else a device may have used the address of a host on the wire
+            // Only for an authorized station: any other device may have used the address of a host on the wire, whose
+            // repeater client has to stay.
+            if (was_in)
                 disconnect_repeater_clients_of_station(pAd, entry->Addr);
         }
         entry->WscPeer = FALSE;
@@ -440,7 +448,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
     if (bss)
         ApUpdateCapabilityAndErpIe(pAd, bss);
     if (detached) {
-        BASessionTearDownALL(pAd, entry->wcid); // its address is still needed
+        BASessionTearDownALL(pAd, entry->wcid); // needs the peer's address, which is cleared below
         WifiSysPeerLinkDown(pAd, entry);
         WDEV *wdev = entry->wdev;
         wipe_keys_and_mark_entry_free(pAd, entry);
@@ -467,7 +475,7 @@ static void deauth_and_delete_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *en
     });
 }
 
-static void deauth_and_delete_peers(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
+static void deauth_and_delete_peers(VSMP_ADAPTER *pAd, const WDEV *of) // of: the interface, or null for all interfaces
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -491,7 +499,8 @@ void MacTableReset(VSMP_ADAPTER *pAd)
         clear_wps_peer_and_station_count(bss);
 
     BhLock guard{pAd->MacTabLock};
-    // Scripts look for these lines. The numbers are always 0: the firmware holds the frames for sleeping stations.
+    // Scripts search the log for these lines. The numbers are always 0, because the firmware buffers the frames for
+    // sleeping stations.
     LOG(LOG_MGMT, LOG_TRACE, "McastPsQueue.Number %d...\n", 0);
     LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", 0);
     os_zero_mem(static_cast<MAC_TABLE_COUNTS *>(&table), sizeof(MAC_TABLE_COUNTS));

@@ -1,35 +1,41 @@
-// The table of stations (MAC_TABLE_ENTRY) and, at the same WCIDs, the table of receivers (TR_ENTRY): packets that wait
-// for a station or group, and the state of its port.
+// Adds, finds and deletes peers in the station table (MAC_TABLE_ENTRY). A second table (TR_ENTRY) has the same WCIDs.
+// It contains the packets that wait for a station or group, and the state of the station's port.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// --- look-ups. Null when there is none -------------------------------------------------------------------------------
+// --- look-ups. They return null if there is no entry -----------------------------------------------------------------
 MAC_TABLE_ENTRY *MacTableLookup(VSMP_ADAPTER *, const u8 *addr);
-MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *, const u8 *addr, WDEV *); // of that interface; null: of any
+// Finds only peers of the interface. If the interface is null, finds peers of all interfaces.
+MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *, const u8 *addr, WDEV *);
 inline WDEV *get_default_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].wdev; }
 
-// --- peers: stations of a BSS, a link's root access point, or that of a repeater client ------------------------------
-// For threads: waits until the chip knows the address. Null: the peer is refused, was deleted meanwhile, or there is no
-// room yet, since the table is full or the peer is still leaving. Then it may ask again. "cli_idx" is the repeater
-// client that the entry is for.
+// --- peers: stations of a BSS, and the root access points of client links and repeater clients -----------------------
+// Adds a peer, and waits until the chip has stored its address. May only be called by threads. Returns null if the peer
+// is refused or was deleted meanwhile. Also returns null if there is no free entry yet, because the table is full or
+// the peer's old entry is still in use. A later attempt may then succeed. cli_idx: index of the repeater client that
+// the entry is for.
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32 type, u8 cli_idx = CLI_IDX_NONE);
-// For every context. If the WCID has another address by now, that peer stays. FALSE: there is no such WCID.
+// Deletes a peer. May be called in any context. If the WCID now belongs to a peer with another address, that peer is
+// not deleted. FALSE: the WCID is out of range.
 int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
-void MacTableChangeAddress(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // the same peer under another address
-void MacTableReset(VSMP_ADAPTER *);                                            // sends all peers away
+void MacTableChangeAddress(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // changes the address of a peer
+void MacTableReset(VSMP_ADAPTER *);                                            // disconnects and deletes all peers
 void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
 
-void MacTableSetAirtimeShare(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // sets its share of the air, when it joins
-void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);        // by its highest legacy rate
+void MacTableSetAirtimeShare(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // sets the peer's share of airtime when it joins
+// Sets the transmit rates by the peer's highest legacy rate.
+void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
-void reset_receiver_if_no_4x4_peer(VSMP_ADAPTER *); // resets the receiver when the last of them is gone
+// Restores the normal register values if no peer with four antennas is left.
+void reset_receiver_if_no_4x4_peer(VSMP_ADAPTER *);
 
-// --- the table of receivers ------------------------------------------------------------------------------------------
+// --- TR_ENTRY table --------------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
-void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees the frames that wait there
-void reset_duplicate_detection(TR_ENTRY *);      // the numbers of the peer's last frames, when it joins anew
+void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees the entry and the frames that wait in it
+// Clears the sequence numbers of the peer's last frames. Called when the peer associates again.
+void reset_duplicate_detection(TR_ENTRY *);
 void TRTableEntryDump(VSMP_ADAPTER *, u32 idx, const char *caller, u32 line);
-// The entry under which an interface sends its group frames.
+// These two functions set up the entries with which an interface sends its group frames.
 void TRTableInsertMcastEntry(VSMP_ADAPTER *, u8 wcid, WDEV *);
 void MgmtTableSetMcastEntry(VSMP_ADAPTER *, u8 wcid);

@@ -7,19 +7,20 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// A station that joins anew also numbers its frames anew: they must not look like repetitions of the last ones.
+// Clears the sequence numbers of the peer's last frames. A station that associates again restarts its numbering, and
+// its new frames must not be dropped as duplicates.
 void reset_duplicate_detection(TR_ENTRY *entry)
 {
     BhOff guard;
     os_zero_mem(entry->previous_amsdu_state, sizeof entry->previous_amsdu_state);
-    os_fill_mem(entry->previous_sn, sizeof entry->previous_sn, 0xFF); // -1: none
+    os_fill_mem(entry->previous_sn, sizeof entry->previous_sn, 0xFF); // -1: no frame was received
     os_fill_mem(entry->cacheSn, sizeof entry->cacheSn, 0xFF);
 }
 
 static void init_tx_queues(VSMP_ADAPTER *pAd, TR_ENTRY *entry, u8 wcid)
 {
     if (entry->QueuedPktNum)
-        vsmp_tx_swq_exit(pAd, wcid); // frames for the peer that had the WCID before
+        vsmp_tx_swq_exit(pAd, wcid); // drops the frames for the peer that had this WCID before
     for (PacketList &queue : entry->tx_queue)
         packet_list_init(&queue);
     os_zero_mem(entry->TokenCount, sizeof entry->TokenCount);

@@ -28,12 +28,12 @@ namespace {
 #define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
 constexpr u32 FILTER_AP = 2, FILTER_ALL = 0;
-constexpr u32 REG_PAUSED_STATIONS = 0x8360; // four words
+constexpr u32 REG_PAUSED_STATIONS = 0x8360; // four registers, with one bit for each WCID
 constexpr char HIGHLIGHT[] = "\033[1;31m", HIGHLIGHT_END[] = "\033[0m";
 
 // --- rates ----------------------------------------------------------------------------------------------------------
-// Asks the firmware for the last rate of each station. After one question without an answer, which takes seconds, it
-// asks no more.
+// Requests the last transmit rate of stations from the firmware. A request without a response takes seconds, so after
+// the first of them no more requests are sent.
 struct LastTxRates {
     VSMP_ADAPTER *pAd;
     bool has_no_response = false;
@@ -42,7 +42,9 @@ struct LastTxRates {
     {
         TX_STATISTIC reply;
         os_zero_mem(&reply, sizeof reply);
-        if (entry.EntryType & ENTRY_CAT_MCAST) // its WCID means the sum of all stations, which has other readers
+        // For the WCID of a group entry, the firmware reports what was sent to all stations since the last request.
+        // Only update_tx_totals() may request that, since its totals would miss these frames otherwise.
+        if (entry.EntryType & ENTRY_CAT_MCAST)
             return entry.HTPhyMode;
         has_no_response = has_no_response || query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE,
                                                                         entry.wcid, &reply) != STATUS_OK;
@@ -61,7 +63,7 @@ TX_RATE_WORD last_rx_rate(const MAC_TABLE_ENTRY &entry)
     return rate;
 }
 
-// --- who is listed --------------------------------------------------------------------------------------------------
+// --- filter for entries ---------------------------------------------------------------------------------------------
 bool matches_entry_filter(const MAC_TABLE_ENTRY &entry, u32 filter)
 {
     if (filter == FILTER_ALL)
@@ -69,8 +71,8 @@ bool matches_entry_filter(const MAC_TABLE_ENTRY &entry, u32 filter)
     return entry.EntryType == filter && (filter != ENTRY_TYPE_STA_CLIENT || entry.Sst == SST_ASSOC);
 }
 
-// Calls "show" with each entry and the rate of the last frame to it. If another station gets the entry while the
-// firmware is asked, it is left out.
+// Calls "show" with each wanted entry and the rate of the last frame sent to it, until "show" returns false. An entry
+// is left out if it passes to another station during the request to the firmware.
 template <class Wanted, class Show>
 void for_each_entry_and_tx_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
 {
@@ -93,7 +95,7 @@ u32 tx_success_percent(const MAC_TABLE_ENTRY &entry)
     return sent ? u32((sent - failed) * 100 / sent) : 0;
 }
 
-// --- the table that tools read --------------------------------------------------------------------------------------
+// --- station table for user programs --------------------------------------------------------------------------------
 constexpr u32 MAC_TABLE_REPORT_MAX = 75;
 
 struct MAC_TABLE_REPORT_ENTRY {
@@ -123,7 +125,7 @@ void fill_station_table_for_user(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bo
         out.BssIndex = entry.func_tb_idx;
         os_move_mem(out.Addr, entry.Addr, ADDR_LEN);
         out.Aid = u8(entry.Aid);
-        out.MimoPowerSave = entry.MmpsMode; // the chip does power save: that of the station itself stays 0
+        out.MimoPowerSave = entry.MmpsMode; // PowerSave stays 0, because the chip handles power save
         os_move_mem(out.Rssi, entry.AvgRssi, sizeof out.Rssi);
         out.ConnectSeconds = entry.ConnectSeconds;
         out.TxRate = rate_bits(rate);
@@ -134,7 +136,8 @@ void fill_station_table_for_user(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bo
     report->Num = num;
 }
 
-// Copies the whole report, whatever length the caller declares: existing tools declare the length of their own text.
+// Copies the whole report, and ignores the length that the caller declares: existing tools declare the length of their
+// own text.
 int copy_station_table_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with_rx, const char *caller)
 {
     auto *report = os_alloc_zeroed<MAC_TABLE_REPORT>(pAd);
@@ -183,10 +186,10 @@ int VSMPIoctlGetMacTableStaInfo(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return copy_station_table_to_user(pAd, call.req, true, __func__);
 }
 
-// --- "stainfo" ------------------------------------------------------------------------------------------------------
-struct Listing { // what the lines below the stations need
+// --- command "stainfo" ----------------------------------------------------------------------------------------------
+struct Listing { // counts and WCIDs for the summary below the list of stations
     u32 stations, links, repeater_clients;
-    u32 of_bss[MAX_MBSSID_NUM][4], of_link[MAX_APCLI_NUM][4]; // WCIDs
+    u32 of_bss[MAX_MBSSID_NUM][4], of_link[MAX_APCLI_NUM][4]; // bit n: WCID n belongs to this BSS or link
 };
 
 void count_listed_peer(Listing &all, const MAC_TABLE_ENTRY &entry)
@@ -307,7 +310,7 @@ int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
     return TRUE;
 }
 
-// --- "peerinfo" -----------------------------------------------------------------------------------------------------
+// --- command "peerinfo" ---------------------------------------------------------------------------------------------
 void print_peer_details(const MAC_TABLE_ENTRY &entry)
 {
     const TX_RATE_WORD max = entry.MaxHTPhyMode, own = entry.HTPhyMode;
@@ -336,7 +339,7 @@ void print_tx_queues(const TR_ENTRY &peer)
         const void *head, *tail;
     } queue[4];
     {
-        BhOff together; // reads all queues at one moment, and prints them afterwards
+        BhOff together; // disables softirqs, so that all queues are read at one moment. They are printed afterwards
         for (u32 i = 0; i < std::size(queue); i++)
             queue[i] = {peer.tx_queue[i].Number, peer.tx_queue[i].head, peer.tx_queue[i].tail};
     }
@@ -348,7 +351,7 @@ void print_tx_queues(const TR_ENTRY &peer)
     PRINT("\n");
 }
 
-// Prints each piece of the address that it reads.
+// Reads a MAC address, and prints each part of it. False: the text is not a MAC address.
 bool parse_and_print_peer_address(char *text, u8 (&address)[ADDR_LEN], const char *caller)
 {
     char *pieces[ADDR_LEN + 1];
@@ -373,7 +376,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
     PRINT("\nAddr %pM\n", a);
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (entry) {
-        LastTxRates{pAd}.query_rate(*entry); // updates its counters
+        LastTxRates{pAd}.query_rate(*entry); // this request updates the station's transmit counters
         entry = MacTableLookup(pAd, a);
     }
     if (!entry)
@@ -396,15 +399,15 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
     return TRUE;
 }
 
-// --- the links ------------------------------------------------------------------------------------------------------
-bool is_highlighted_repeater_client(const VSMP_ADAPTER *pAd,
-                                    u8 wcid) // true: a repeater client's, whose station is highlighted
+// --- command "connStatus" -------------------------------------------------------------------------------------------
+// True: the entry belongs to a repeater client, and the host of that client is highlighted (MonitorAddr).
+bool is_highlighted_repeater_client(const VSMP_ADAPTER *pAd, u8 wcid)
 {
     const REPT_CLI_ENTRY *client = find_repeater_client_by_wcid(pAd, wcid);
     return client && os_equal_mem(client->RealMac, pAd->MonitorAddr, ADDR_LEN);
 }
 
-// FALSE: nothing to print.
+// Prints the root access points to which a link and its repeater clients are connected. FALSE: there are none.
 bool print_connected_root_aps(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     bool printed = false;

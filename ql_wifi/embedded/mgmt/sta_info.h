@@ -1,12 +1,15 @@
-// Tables of stations, for tools and for the log.
+// Lists of stations: for user programs by ioctl, and in the log by the commands "stainfo", "peerinfo" and "connStatus".
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// The rate of the last frame that was sent to the station, as rate_bits(). Asks the firmware, and sleeps: the entry may
-// belong to another station afterwards. Without an answer it is the configured rate.
+// Returns the rate of the last frame that was sent to the station, in the form of rate_bits(). Requests the rate from
+// the firmware and sleeps, so the entry may belong to another station afterwards. If the firmware doesn't respond,
+// returns the rate in HTPhyMode.
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-u32 parse_entry_filter(const char *arg); // what a table's argument selects: "sta" or nothing, "ap", 0 for all
-void read_sleeping_stations(VSMP_ADAPTER *,
-                            u32 (&bitmap)[4]); // a bit for each WCID that the chip holds frames back for
+// Returns the EntryType that a command lists, by its argument: stations for "sta" or no argument, 2 for "ap" (which
+// matches no entry), and 0 (all types) for anything else.
+u32 parse_entry_filter(const char *arg);
+// Reads a bit for each WCID. 1: the station sleeps, and the chip holds back its frames.
+void read_sleeping_stations(VSMP_ADAPTER *, u32 (&bitmap)[4]);

@@ -18,17 +18,19 @@
 
 namespace {
 
-constexpr u32 IV_LEN = AES_BLOCK_SIZE, MAC_LEN = 8, AUTHENTICATOR_LEN = 4 + MAC_LEN; // a code and its attribute's head
+// AUTHENTICATOR_LEN: the whole attribute, with 4 bytes for type and length.
+constexpr u32 IV_LEN = AES_BLOCK_SIZE, MAC_LEN = 8, AUTHENTICATOR_LEN = 4 + MAC_LEN;
 
-// --- what they carry -------------------------------------------------------------------------------------------------
-// Both the builder and the parser of a message go by this list. An authenticator is written behind all other
-// attributes.
+// --- contents of the messages ----------------------------------------------------------------------------------------
+// A message and its attributes, in their order. build_wps_message() writes these attributes, and
+// parse_and_store_wps_message() expects them. The authenticator is always written last, also behind attributes that are
+// not in the list.
 struct MESSAGE {
     u8 type;
     const char *name;
     bool by_enrollee;
-    bool is_strict;   // is refused if an attribute is missing, or there twice
-    u16 settings_max; // bytes of the encrypted ones
+    bool is_strict;   // true: the message is refused if an attribute of the list is missing, invalid or present twice
+    u16 settings_max; // largest WSC_ID_ENCR_SETTINGS that is accepted, in bytes
     std::span<const u16> attributes;
 };
 
@@ -77,7 +79,7 @@ constexpr MESSAGE DONE{WSC_MSG_WSC_DONE, "DONE", true, false, 0, kAckAttributes}
 constexpr MESSAGE ACK{WSC_MSG_WSC_ACK, "ACK", true, false, 0, kAckAttributes};
 constexpr MESSAGE NACK{WSC_MSG_WSC_NACK, "NACK", true, false, 0, kNackAttributes};
 
-// --- where the registration data keeps it ----------------------------------------------------------------------------
+// --- where RegData stores each attribute -----------------------------------------------------------------------------
 struct FIELD {
     u16 id;
     u16 at, len;
@@ -117,7 +119,7 @@ constexpr FIELD kKeyOfEnrollee{WSC_ID_PUBLIC_KEY, offsetof(WSC_REG_DATA, Pke), W
 constexpr FIELD kKeyOfRegistrar{WSC_ID_PUBLIC_KEY, offsetof(WSC_REG_DATA, Pkr), WSC_PUBLIC_KEY_LEN};
 
 struct FIELD_STORAGE {
-    const FIELD *field; // null: it has none
+    const FIELD *field; // null: RegData has no field for the attribute
     u8 *bytes;
 };
 FIELD_STORAGE find_attribute_storage(WSC_REG_DATA *data, WSC_DEV_INFO *sender, const MESSAGE &message, u16 id)
@@ -136,7 +138,7 @@ FIELD_STORAGE find_attribute_storage(WSC_REG_DATA *data, WSC_DEV_INFO *sender, c
     return {};
 }
 
-// --- codes -----------------------------------------------------------------------------------------------------------
+// --- authenticators and hashes ---------------------------------------------------------------------------------------
 void compute_auth_key_hmac(const WSC_REG_DATA &data, std::initializer_list<std::span<const u8>> parts,
                            u8 (&code)[SHA256_DIGEST_SIZE])
 {
@@ -156,7 +158,8 @@ void store_wps_message(WSC_MSG_BUF *buffer, std::span<const u8> message)
     os_move_mem(buffer->Data, message.data(), buffer->Length);
 }
 
-// Computes the hash that proves half the PIN. The other side can check it as soon as it gets the nonce.
+// Computes the hash by which a peer proves that it knows one half of the PIN. The receiver can check the hash as soon
+// as it has the secret nonce, which follows in a later message.
 void hash_pin_half(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
 {
     compute_auth_key_hmac(data, {nonce, psk, data.Pke, data.Pkr}, code);
@@ -168,14 +171,15 @@ void fill_random(VSMP_ADAPTER *pAd, std::span<u8> bytes)
         byte = RandomByte(pAd);
 }
 
-// Makes our nonce for this exchange. The peer's messages have to name it.
+// Generates our nonce for this WPS exchange. The peer repeats the nonce in its messages, and WscCheckNonce() compares
+// it.
 void make_own_nonce(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&nonce)[WSC_NONCE_LEN])
 {
     fill_random(pAd, nonce);
     os_move_mem(data->SelfNonce, nonce, sizeof nonce);
 }
 
-// --- building --------------------------------------------------------------------------------------------------------
+// --- building messages -----------------------------------------------------------------------------------------------
 using SETTINGS = void (*)(VSMP_ADAPTER *, WSC_CTRL *, WSC_WRITER *);
 
 void append_encrypted_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, SETTINGS settings, WSC_WRITER *out)
@@ -203,7 +207,8 @@ void append_message_attribute(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_M1) {
         append_number_attribute(out, id, 0);
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_WSC_NACK) {
-        append_number_attribute(out, id, self.ConfigError); // M2 and M2D have it in host order: peers expect that
+        // A NACK has the error in network order. M2 and M2D have it in host order, because peers expect that.
+        append_number_attribute(out, id, self.ConfigError);
     } else {
         const auto [field, bytes] = find_attribute_storage(&wsc->RegData, &self, message, id);
         if (field->is_text)
@@ -229,7 +234,7 @@ u32 build_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, 
     if (wsc->bEnableWpsV2) {
         WscGenV2Msg(wsc, nullptr, &out);
         append_user_defined_attribute(wsc, &out);
-        if (message.type == WSC_MSG_M1) // M1 has it twice: older registrars expect that
+        if (message.type == WSC_MSG_M1) // M1 contains this attribute twice, because older registrars expect that
             append_user_defined_attribute(wsc, &out);
     }
     if (is_sealed) {
@@ -258,7 +263,7 @@ void append_secret_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
 // --- credentials -----------------------------------------------------------------------------------------------------
 enum : u16 { WPA2PSK = 0x20, WPAPSK_WPA2PSK = 0x22, AES = 0x08, TKIP_AES = 0x0C };
 
-// Replaces mixed modes by WPA2-PSK and AES, for peers that know no mixed ones.
+// Replaces a mixed WPA/WPA2 mode by WPA2-PSK, and mixed TKIP/AES by AES, for peers that don't support mixed modes.
 void replace_mixed_security_modes(WSC_CREDENTIAL *credential)
 {
     if (credential->AuthType == WPAPSK_WPA2PSK)
@@ -275,7 +280,8 @@ void append_credential_security(const WSC_CREDENTIAL &credential, WSC_WRITER *ou
     AppendWSCTLV(out, WSC_ID_NETWORK_KEY, credential.Key, credential.KeyLength);
 }
 
-// What message 7 brings a registrar: the second nonce, and the settings of a BSS.
+// Appends the settings that M7 sends to a registrar: the enrollee's second secret nonce, and the network settings if
+// the interface is a BSS.
 void append_m7_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
 {
     append_secret_nonce<WSC_ID_E_SNONCE2, &WSC_REG_DATA::Es2>(pAd, wsc, out);
@@ -305,10 +311,10 @@ void append_m8_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
     os_zero_mem(bytes, sizeof bytes);
 }
 
-// --- reading ---------------------------------------------------------------------------------------------------------
+// --- reading messages ------------------------------------------------------------------------------------------------
 struct READ_RESULT {
-    u32 missing;                  // a bit for each attribute that is not there, or twice
-    std::span<const u8> settings; // deciphered; null: there were none
+    u32 missing;                  // bit n: attribute n of the message's list is missing, invalid or present twice
+    std::span<const u8> settings; // decrypted settings. data() is null: the message had none, or they were invalid
     u8 code[MAC_LEN];
 };
 
@@ -319,13 +325,14 @@ std::span<const u8> decrypt_settings(WSC_REG_DATA *data, const MESSAGE &message,
         return {};
     }
     constexpr u32 room = sizeof data->ApEncrSettings;
-    u32 len = room; // stays so if it can't be deciphered
+    u32 len = room; // AES_CBC_Decrypt() leaves this value unchanged if it fails
     AES_CBC_Decrypt(value.data() + IV_LEN, u32(value.size()) - IV_LEN, data->KeyWrapKey, sizeof data->KeyWrapKey,
                     value.data(), IV_LEN, data->ApEncrSettings, &len);
     return {len == room ? nullptr : data->ApEncrSettings, len == room ? 0 : len};
 }
 
-// Cuts a text that is too long. False: any other value whose length is wrong.
+// Stores the value of an attribute in its field, and cuts a text that is too long. False: the value is not a text and
+// has the wrong length. Nothing is stored then.
 bool store_attribute_value(const FIELD_STORAGE &place, std::span<const u8> value)
 {
     const u32 len = std::min<u32>(u32(value.size()), place.field->len);
@@ -336,7 +343,8 @@ bool store_attribute_value(const FIELD_STORAGE &place, std::span<const u8> value
     return true;
 }
 
-// Logs a type, version or nonce that differs from ours. The message isn't refused for it: its authenticator decides.
+// Logs a message type, version or nonce that differs from the expected one. The message is not refused because of this:
+// its authenticator decides.
 void log_attribute_difference(const MESSAGE &message, const char *what, std::span<const u8> value,
                               std::span<const u8> own)
 {
@@ -344,7 +352,7 @@ void log_attribute_difference(const MESSAGE &message, const char *what, std::spa
         LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> another %s\n", message.name, what);
 }
 
-// Stores an attribute. False: it is not valid, and counts as missing.
+// Stores an attribute in RegData or in "read". False: the attribute is invalid, and counts as missing.
 bool read_message_attribute(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute, READ_RESULT *read)
 {
     const std::span<const u8> value = attribute.value;
@@ -404,7 +412,8 @@ READ_RESULT parse_and_store_wps_message(WSC_CTRL *wsc, const MESSAGE &message, s
     return read;
 }
 
-// 0: the authenticator is right, so the sender knows the session's key, and answers our last message.
+// Returns 0 if the authenticator is valid: the sender has the session's AuthKey, and the message is the response to our
+// last one. Otherwise returns WSC_ERR_*.
 u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes,
                         const READ_RESULT &read)
 {
@@ -423,7 +432,7 @@ u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::s
     return WSC_ERR_AUTHENTICATOR;
 }
 
-struct PIN_HALF { // where the proof for one half of the PIN is kept
+struct PIN_HALF { // the fields of RegData that check whether the peer knows one half of the PIN
     u8 (WSC_REG_DATA::*nonce)[WSC_NONCE_LEN];
     u8 (WSC_REG_DATA::*psk)[16];
     u8 (WSC_REG_DATA::*hash)[32];
@@ -450,7 +459,7 @@ u32 process_message_with_pin_half(WSC_CTRL *wsc, const MESSAGE &message, std::sp
     return WSC_ERR_EHASH;
 }
 
-void store_peer_info(WSC_CTRL *wsc) // for queries
+void store_peer_info(WSC_CTRL *wsc) // copies the peer's device information to WscPeerInfo, which an ioctl reads
 {
     const WSC_DEV_INFO &peer = wsc->RegData.PeerInfo;
     WSC_PEER_INFO &info = wsc->WscPeerInfo;
@@ -462,7 +471,8 @@ void store_peer_info(WSC_CTRL *wsc) // for queries
     os_move_mem(info.MacAddr, peer.MacAddr, sizeof info.MacAddr);
 }
 
-// Answers by the method that the peer has named, button or PIN. Any other one is ignored.
+// Copies the device password ID of the peer's M1 to our response if it is that of a PIN or of the push button. Any
+// other ID is ignored.
 void adopt_peer_password_id(WSC_REG_DATA *data)
 {
     const be16 own = std::bit_cast<be16>(data->SelfInfo.DevPwdId), asked = std::bit_cast<be16>(data->PeerInfo.DevPwdId);
@@ -478,7 +488,7 @@ void adopt_peer_password_id(WSC_REG_DATA *data)
 
 } // namespace
 
-// --- enrollee to registrar, and back ---------------------------------------------------------------------------------
+// --- M1, M2 and M2D: device information and public keys --------------------------------------------------------------
 u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;
@@ -502,7 +512,7 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 {
     WSC_REG_DATA &data = wsc->RegData;
     data.PeerInfo.Version2 = 0;
-    data.ReComputePke = TRUE; // Pke holds the enrollee's key from now on
+    data.ReComputePke = TRUE; // Pke contains the peer's public key from now on. Our next M1 needs a new key pair
     if (parse_and_store_wps_message(wsc, M1, message).missing)
         return WSC_ERR_MISSING_ATTR;
     store_peer_info(wsc);
@@ -550,7 +560,7 @@ u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message
     return 0;
 }
 
-// --- each proves half the PIN, and then the other --------------------------------------------------------------------
+// --- M3 to M6: each peer proves that it knows the PIN, one half at a time --------------------------------------------
 u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;
@@ -607,7 +617,7 @@ u32 ProcessMessageM6(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
     return process_message_with_pin_half(wsc, M6, message, second);
 }
 
-// --- the settings ----------------------------------------------------------------------------------------------------
+// --- M7 and M8: the network settings ---------------------------------------------------------------------------------
 u32 BuildMessageM7(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     return build_and_store_wps_message(pAd, wsc, M7, room, append_m7_settings);
@@ -625,8 +635,8 @@ u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     return build_and_store_wps_message(pAd, wsc, M8, room, append_m8_credential);
 }
 
-// Reads the credentials after the authenticator was checked: those of a stranger would replace the ones that a link is
-// trying.
+// Checks the authenticator before it stores the credentials. Otherwise a forged M8 could replace the credentials that a
+// client link is trying.
 u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
 {
     const READ_RESULT read = parse_and_store_wps_message(wsc, M8, message);
@@ -637,7 +647,7 @@ u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     return WscProcessCredential(pAd, read.settings, wsc) ? 0u : WSC_ERR_NO_CREDENTIAL;
 }
 
-// --- answers ---------------------------------------------------------------------------------------------------------
+// --- acknowledgements ------------------------------------------------------------------------------------------------
 u32 BuildMessageDONE(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     return build_wps_message(pAd, wsc, DONE, room);

@@ -1,5 +1,6 @@
-// Builds and reads the messages of an exchange. The last one sent and the last one received are kept, since the
-// authenticator of the next message covers them, too.
+// Builds and reads the messages of a WPS exchange: M1 to M8, DONE, ACK and NACK. The authenticator of a message also
+// covers the message before it, so RegData keeps the last message sent and the last one received. wsc_roles.cpp decides
+// which message is the response to which.
 #pragma once
 
 #include "ql_wifi/os/linux/memory.h"
@@ -9,7 +10,9 @@
 
 struct VSMP_ADAPTER;
 
-enum : u8 { // message types, and other events of an exchange
+// Message types of WPS (values of WSC_ID_MSG_TYPE, up to 0x0F), and the driver's own numbers for other events of a WPS
+// exchange.
+enum : u8 {
     WSC_MSG_M1 = 0x04,
     WSC_MSG_M2 = 0x05,
     WSC_MSG_M2D = 0x06,
@@ -22,7 +25,7 @@ enum : u8 { // message types, and other events of an exchange
     WSC_MSG_WSC_ACK = 0x0D,
     WSC_MSG_WSC_NACK = 0x0E,
     WSC_MSG_WSC_DONE = 0x0F,
-    WSC_MSG_EAP_RSP_ID = 0x21, // a registrar's identity: the interface is the enrollee
+    WSC_MSG_EAP_RSP_ID = 0x21, // the peer has sent a registrar's identity, so the interface is the enrollee
     WSC_MSG_EAP_RSP_ID_REGISTRAR = 0x22,
     WSC_MSG_EAP_RSP_ID_ENROLLEE = 0x23,
     WSC_MSG_EAP_REQ_ID = 0x25,
@@ -32,7 +35,9 @@ enum : u8 { // message types, and other events of an exchange
     WSC_MSG_UNKNOWN = 0xFF,
 };
 
-enum : u32 { // results of the parsers beside 0; those up to 18 are configuration errors of the standard
+// Errors of a WPS exchange. Values up to 18 are configuration errors of the WPS standard. The others are the driver's
+// own.
+enum : u32 {
     WSC_ERR_DECRYPTION = 2,
     WSC_ERR_TWO_BUTTONS = 12,
     WSC_ERR_NO_CREDENTIAL = 15,
@@ -43,12 +48,14 @@ enum : u32 { // results of the parsers beside 0; those up to 18 are configuratio
     WSC_ERR_AUTHENTICATOR = 255,
 };
 
-constexpr u32 WSC_MSG_ROOM = 1024 + 4 + 247; // for a builder: 1024 bytes, and the owner's attribute
+// Buffer size for a WSC_BUILDER: 1024 bytes, and the user-defined attribute (ExtraTag) with 4 + 247 bytes.
+constexpr u32 WSC_MSG_ROOM = 1024 + 4 + 247;
 
-// Each returns the length; 0: it could not be built.
+// Writes a message into "room" and returns its length. 0: the message could not be built.
 using WSC_BUILDER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 
-// Builds a message and passes it to "send", which gets a length of 0 too. False: there was no memory for it.
+// Builds a message and passes it to "send". If the message could not be built, "send" receives an empty one. False:
+// there was no memory for the buffer, and "send" was not called.
 template <class Send>
 bool build_and_send_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_BUILDER build, Send send)
 {
@@ -73,10 +80,10 @@ u32 BuildMessageDONE(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 u32 BuildMessageACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 u32 BuildMessageNACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 
-// Each returns 0 or an error.
+// Stores the values of a received message in RegData, and checks the message. Returns 0 or WSC_ERR_*.
 using WSC_PARSER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
-// True: the peer's message 1 named a PIN of any kind, and not a pushed button.
+// True: the device password ID in the peer's M1 is not that of the push button, so the peer uses a PIN.
 bool peer_uses_pin(const WSC_CTRL &);
 u32 ProcessMessageM2(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);

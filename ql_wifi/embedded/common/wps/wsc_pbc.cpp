@@ -22,7 +22,8 @@
 #include <algorithm>
 
 static constexpr u32 SCAN_TIMEOUT_MS = 10000, PARTIAL_SCAN_TIMEOUT_MS = 60000, RETRY_MS = 1000;
-// Pause between two surveys. The band serves its stations in it, and there is time to set one of them up.
+// Pause between two scans. During the pause, the band serves its own stations, and there is time for a WPS exchange
+// with one of them.
 static constexpr u32 SCAN_PAUSE_MS = 8000;
 
 static APCLI_ENTRY *find_link_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
@@ -31,14 +32,15 @@ static APCLI_ENTRY *find_link_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
                                                                     : nullptr;
 }
 
-// --- where the band is meanwhile -------------------------------------------------------------------------------------
+// --- channel switches for WPS ----------------------------------------------------------------------------------------
 int switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     WSC_CTRL &wsc = link.WscControl;
     const int status = queue_channel_switch(pAd, &link.wdev, channel);
     if (status != 0)
         return status;
-    // A second move of the same run keeps the channel from which the first one began.
+    // If the band is still on the channel of an earlier WPS network, HomeChannel stays: it is the channel before the
+    // first switch.
     if (!wsc.HomeChannel || link.wdev.channel != wsc.WpsChannel)
         wsc.HomeChannel = link.wdev.channel;
     wsc.WpsChannel = channel;
@@ -48,17 +50,19 @@ int switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 void restore_channel_if_wps_ended(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WSC_CTRL &wsc = link.WscControl;
-    const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also between two attempts
+    const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also true between two attempts to join
     const bool has_radio = HcIsRadioAcq(&link.wdev) || first_open_bss(pAd, HcGetBandByWdev(&link.wdev));
     if (!wsc.HomeChannel || lasts || link.Holds || !has_radio)
         return;
     const bool is_away = link.wdev.channel == wsc.WpsChannel && link.wdev.channel != wsc.HomeChannel;
-    if (!is_away || queue_channel_switch(pAd, &link.wdev, wsc.HomeChannel) == 0) // without memory: next time
+    // If the switch can't be queued, the next call tries again.
+    if (!is_away || queue_channel_switch(pAd, &link.wdev, wsc.HomeChannel) == 0)
         wsc.HomeChannel = 0;
 }
 
-// --- looking around --------------------------------------------------------------------------------------------------
-// Begins a survey for networks with a pushed button. A refused survey is asked for again after a second.
+// --- scans -----------------------------------------------------------------------------------------------------------
+// Starts a scan for access points whose push button was pressed. If the scan is refused, the next attempt follows after
+// 1 s.
 static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 {
     APCLI_ENTRY *link = find_link_of_wsc(pAd, wsc);
@@ -67,14 +71,14 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     LOG(LOG_CFG, LOG_TRACE, "!!! WscScanExec !!!\n");
     wsc.WscStatus = WSC_STATUS_PBC_SCAN;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    // A scan that runs stays as it is. While the radio is off, a partial scan would never end.
+    // A running scan is not changed into a partial one. While the radio is off, a partial scan would never end.
     if (wsc.WscApCliScanMode && !partial.bScanning && !ScanRunning(pAd) && !IsHcRadioCurStatOffByWdev(&link->wdev)) {
         partial.bScanning = TRUE;
         partial.pwdev = &link->wdev;
     }
     if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS);
-    else // the end of the survey is sooner, unless it is cut off
+    else // the end of the scan triggers this timer earlier. The timeout only matters if the scan is aborted
         arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning,
                   wsc.WscApCliScanMode ? PARTIAL_SCAN_TIMEOUT_MS : SCAN_TIMEOUT_MS);
 }
@@ -101,13 +105,13 @@ void WscScanTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     MlmeWakeUp(pAd);
 }
 
-// --- whose button was pushed -----------------------------------------------------------------------------------------
+// --- access points whose push button was pressed ---------------------------------------------------------------------
 namespace {
 
 struct PBC_BSS {
     u8 uuid[16], bssid[ADDR_LEN];
     u8 channel, is_5g;
-    u8 in_reach; // on a channel of the link's band
+    u8 in_reach; // 1: the link's band can switch to the channel of the BSS
     NDIS_802_11_SSID ssid;
 };
 struct PBC_BSS_LIST {
@@ -115,8 +119,8 @@ struct PBC_BSS_LIST {
     PBC_BSS bss[8];
 };
 
-// True: both are BSSs of one device. They have the same UUID. Without UUIDs, they are on different bands, and their
-// addresses differ in the last byte only.
+// True: both BSSs belong to one device, because they have the same UUID. If one has no UUID, they must be on different
+// bands, and their BSSIDs may differ only in the last byte.
 bool is_same_device(const PBC_BSS &a, const PBC_BSS &b)
 {
     if (is_uuid_set(a.uuid) && is_uuid_set(b.uuid))
@@ -142,7 +146,7 @@ void add_or_replace_pbc_bss(PBC_BSS_LIST &list, const PBC_BSS &found, u8 prefere
     list.num = u8(list.num + is_new);
 }
 
-// FALSE: its button was not pushed.
+// Reads the WPS element of a scanned BSS into "found". TRUE: the push button of the access point was pressed.
 int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS *found)
 {
     constexpr u32 pbc_mode = 2, other_pbc_mode = 3, other_pbc_id = 6;
@@ -194,20 +198,22 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
     LOG(LOG_CFG, LOG_TRACE, "WscPBCBssTableSort : Total %d PBC Registrar Found\n", list.num);
 }
 
-// Moves the band to the network's channel, and lets the link join the network.
+// Switches the band to the channel of the network, and lets the link join the network.
 void join_pbc_network(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bss)
 {
     const u8 idx = wsc_interface_index(wsc);
     wsc.WscSsid = bss.ssid;
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
-    const bool is_there = bss.channel == link.wdev.channel; // the band's stations notice nothing
+    // True: the band needs no channel switch, which would disturb its stations.
+    const bool is_there = bss.channel == link.wdev.channel;
     const int moves = is_there ? 0 : switch_to_wps_channel(pAd, link, bss.channel);
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
     if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS); // no memory for it: tried again after 1 s
+        // No memory for a command: the link scans again after 1 s.
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS);
 }
 
 void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
@@ -244,7 +250,7 @@ void WscPBCTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     MlmeWakeUp(pAd);
 }
 
-// --- more than one network was handed out ----------------------------------------------------------------------------
+// --- several credentials from one access point -----------------------------------------------------------------------
 static bool is_link_authorized(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE &&
@@ -259,20 +265,20 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscProfileRetryTimerRunning = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry timeout index: %d\n", profile.ApplyProfileIdx);
     if (!link || is_link_authorized(pAd, *link) || profile.ProfileCnt == 0 ||
-        is_wps_window_open(*wsc)) // a new run brings new ones
+        is_wps_window_open(*wsc)) // a new WPS window will bring new credentials
         return;
     const u32 num = std::min<u32>(profile.ProfileCnt, std::size(profile.Profile));
     profile.ApplyProfileIdx = profile.ApplyProfileIdx + 1 < num ? profile.ApplyProfileIdx + 1 : 0;
     WscWriteConfToApCliCfg(pAd, wsc, &profile.Profile[profile.ApplyProfileIdx]);
-    // May fail without memory: the next credential is tried in ten seconds anyway.
+    // This may fail for lack of memory. The next credential is tried after 10 s anyway.
     VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx);
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry index: %d\n", profile.ApplyProfileIdx);
 }
 
-// --- the card's own button -------------------------------------------------------------------------------------------
+// --- push button of the card -----------------------------------------------------------------------------------------
 void WSC_HDR_BTN_Init(VSMP_ADAPTER *pAd) { pAd->WscHdrPshBtnCnt = 0; }
 
-void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *pAd) // this chip has no button
+void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *pAd) // a push button of the card is not supported with this chip
 {
     LOG(LOG_CFG, LOG_ERROR, "%s(%d): Not support for HIF_QL yet!\n", __func__, __LINE__);
     pAd->WscHdrPshBtnCnt = 0;

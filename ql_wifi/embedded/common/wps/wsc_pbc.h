@@ -1,4 +1,5 @@
-// A client link looks for the one network whose button was pushed.
+// WPS by push button on a client link. The link scans for the one access point whose push button was pressed, switches
+// the band to its channel, and joins it. If the access point has sent several credentials, the link tries them in turn.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -6,15 +7,16 @@
 struct VSMP_ADAPTER;
 struct APCLI_ENTRY;
 
-// Begins the search. The caller has raised the link's "Holds", so that it joins no network meanwhile.
+// Opens the link's WPS window, and starts the scan for an access point whose push button was pressed. The caller has
+// incremented the link's "Holds", so that the link joins no other network meanwhile.
 void WscPushPBCAction(VSMP_ADAPTER *, WSC_CTRL *);
 
-// Called when the link's timers run out.
+// Handlers of the link's timers: WscPBCTimer, WscScanTimer and WscProfileRetryTimer.
 void WscPBCTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscScanTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscProfileRetryTimeout(VSMP_ADAPTER *, WSC_CTRL *);
 
-// Moves the link's band to the channel of the network that a run has found. 0: the move is queued.
+// Switches the link's band to the channel of the network that a WPS scan has found. Returns 0 if the switch is queued.
 int switch_to_wps_channel(VSMP_ADAPTER *, APCLI_ENTRY &, u8 channel);
-// Called every two seconds. Moves the band back to its old channel after a run that brought no network.
+// Called every two seconds. Switches the band back to its old channel if the WPS window has ended without a network.
 void restore_channel_if_wps_ended(VSMP_ADAPTER *, APCLI_ENTRY &);

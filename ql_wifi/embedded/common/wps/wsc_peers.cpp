@@ -16,7 +16,7 @@
 
 static constexpr u32 PEER_EXPIRY_TICKS = 30 * OS_HZ, PBC_EXPIRY_TICKS = 120 * OS_HZ, PBC_STATIONS_MAX = 4;
 
-// --- whose turn it is ------------------------------------------------------------------------------------------------
+// --- which station may begin a WPS exchange --------------------------------------------------------------------------
 bool is_wps_exchange_running(const WSC_CTRL &wsc)
 {
     return (wsc.EapolTimerRunning || wsc.M2DTimerRunning) && !is_zero_addr(wsc.EntryAddr);
@@ -26,7 +26,7 @@ bool may_begin_wps_exchange(const WSC_CTRL &wsc, const u8 *addr)
 {
     if (is_wps_exchange_running(wsc))
         return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    const bool waits = !awaits_enrollee(wsc) && // the owner's run is for any station
+    const bool waits = !awaits_enrollee(wsc) && // a WPS window that the user has opened is for any station
                        !is_zero_addr(wsc.ReservedStation.MacAddr) &&
                        VSMP_GetCurrentSystemTime(nullptr) - wsc.ReservedStation.Time <= PEER_EXPIRY_TICKS;
     return !waits || os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
@@ -34,15 +34,16 @@ bool may_begin_wps_exchange(const WSC_CTRL &wsc, const u8 *addr)
 
 void reserve_wps_for_station(WSC_CTRL &wsc, const u8 *addr)
 {
-    if (os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN)) // a second call gives it no more time
+    if (os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN)) // a second call doesn't extend the 30 s
         return;
     os_move_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
     wsc.ReservedStation.Time = VSMP_GetCurrentSystemTime(nullptr);
-    if (!is_wps_exchange_running(wsc)) // while an exchange runs, the station waits for its end
+    // EntryAddr is the peer of a running WPS exchange. The reserved station waits until that exchange ends.
+    if (!is_wps_exchange_running(wsc))
         os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
-// --- for both lists. The caller has softirqs off: received frames change the lists, too ------------------------------
+// --- helpers for both lists. The caller has disabled softirqs, since received frames change the lists, too -----------
 static WSC_PEER_ENTRY *end_of(WSC_PEER_LIST &list) { return list.Entry + list.Num; }
 
 static WSC_PEER_ENTRY *find_peer_entry_or_end(WSC_PEER_LIST &list, const u8 *mac)
@@ -77,7 +78,7 @@ static void insert_or_renew_wps_peer(WSC_PEER_LIST &list, const u8 *mac, u32 tic
     entry->Time = VSMP_GetCurrentSystemTime(nullptr);
 }
 
-// --- who asks --------------------------------------------------------------------------------------------------------
+// --- stations that use a PIN -----------------------------------------------------------------------------------------
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
 {
     const BhOff off;
@@ -103,7 +104,7 @@ void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *wsc)
     remove_expired_peers(wsc->WscPeerList, PEER_EXPIRY_TICKS);
 }
 
-// --- who pushed a button ---------------------------------------------------------------------------------------------
+// --- stations whose push button was pressed --------------------------------------------------------------------------
 bool is_uuid_set(const u8 *uuid)
 {
     return std::any_of(uuid, uuid + sizeof(WSC_PEER_ENTRY::Uuid), [](u8 byte) { return byte != 0; });
@@ -139,7 +140,7 @@ void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
     LOG(LOG_CFG, LOG_TRACE, "WscPBCSessionOverlapCheck : WscPBCStaProbeCount = %d\n", pAd->WscPBCStations.Num);
 }
 
-// --- what probe requests tell ----------------------------------------------------------------------------------------
+// --- WPS elements in probe requests ----------------------------------------------------------------------------------
 static void add_probing_wps_station(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {
@@ -152,7 +153,7 @@ static void add_probing_wps_station(VSMP_ADAPTER *pAd, const u8 *bssid, const u8
     }
 }
 
-static const u8 *find_uuid(std::span<const u8> attributes) // or null
+static const u8 *find_uuid(std::span<const u8> attributes) // returns the UUID of a WPS element, or null
 {
     for (ATTRIBUTE attribute; next_wsc_attribute(attributes, &attribute);)
         if (attribute.type == WSC_ID_UUID_E && attribute.value.size() == sizeof(WSC_PEER_ENTRY::Uuid))
@@ -162,8 +163,10 @@ static const u8 *find_uuid(std::span<const u8> attributes) // or null
 
 void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> element)
 {
-    constexpr u32 vendor = 4, to = 4, from = 10; // in the element, and in the frame
-    // A request of one of our own links doesn't count: the owner's push was for the link, too.
+    // vendor: length of OUI and type in the element. to, from: offsets of addresses 1 and 2 in the frame.
+    constexpr u32 vendor = 4, to = 4, from = 10;
+    // Ignores the requests of our own client links. The user has pressed one button for the links and the BSSs, so a
+    // link does not count as a second device.
     if (element.size() <= vendor || is_local_netdev_address(frame + from))
         return;
     element = element.subspan(vendor);
@@ -183,7 +186,7 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
     }
 }
 
-// --- shown -----------------------------------------------------------------------------------------------------------
+// --- command "WscPeerList" -------------------------------------------------------------------------------------------
 int WscApShowPeerList(VSMP_ADAPTER *pAd, char *)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {

@@ -1,32 +1,38 @@
-// Stations that want to be set up: those that ask, and those with a pushed button.
+// Stations that request WPS: those that use a PIN, and those whose push button was pressed. Also decides which station
+// may begin a WPS exchange.
 #pragma once
 
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
-// --- whose turn it is (EntryAddr) ---
-bool is_wps_exchange_running(const WSC_CTRL &);                // a station has begun, and its exchange goes on
-bool may_begin_wps_exchange(const WSC_CTRL &, const u8 *addr); // to begin an exchange, or to join for one
-// Notes the one station that the daemon's registrar waits for. For 30 s no other station gets a turn, unless it has
-// begun already, or the owner begins a run.
+// --- which station may begin a WPS exchange ---
+bool is_wps_exchange_running(const WSC_CTRL &); // true: a WPS exchange with the peer EntryAddr is running
+// True: the station may begin a WPS exchange, or associate for one.
+bool may_begin_wps_exchange(const WSC_CTRL &, const u8 *addr);
+// Reserves WPS for the one station that the daemon's registrar waits for. For 30 s, no other station may begin a WPS
+// exchange. An exchange that is already running continues. While the user has opened a WPS window, any station may
+// begin.
 void reserve_wps_for_station(WSC_CTRL &, const u8 *addr);
 
-// --- stations that ask, as the command "WscPeerList" shows them. These functions lock the list themselves ---
-void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); // or renews its time
+// --- stations that use a PIN, as "WscPeerList" shows them. These functions lock the list themselves ---
+void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); // adds the station, or renews its time
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac);
 void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
-void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // removes those that were silent for 30 s
+void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // removes stations whose last request is older than 30 s
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
-bool is_uuid_set(const u8 *uuid); // false: all zeros
-// Notes a station whose button was pushed. A device may search under another address than it joins with: the UUID tells
-// that it is the same one. Null or zeros: unknown.
+bool is_uuid_set(const u8 *uuid); // false: the UUID is all zeros
+// Adds a station to WscPBCStations when its push button was pressed, or renews its time. A device may send probe
+// requests from another address than the one with which it associates. The UUID identifies it in both cases. uuid: null
+// or all zeros if unknown.
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
-bool has_other_pbc_station(VSMP_ADAPTER *, const u8 *mac); // in the last two minutes
-void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);            // sets WscPBCOverlap
+// True: the push button of another station was pressed in the last two minutes.
+bool has_other_pbc_station(VSMP_ADAPTER *, const u8 *mac);
+// Sets WscPBCOverlap if the push buttons of two or more stations were pressed, else clears it.
+void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);
 
-// --- all BSSs of all cards: the owner pushes one button, or types a PIN once, for all of them ---
+// --- all BSSs of all cards: one press of the button, or one PIN, counts for all of them ---
 template <class Action>
 void for_each_wsc_bss(Action action)
 {

@@ -12,7 +12,8 @@
 
 constexpr u32 SEVEN_DIGITS = 10'000'000, FOUR_DIGITS = 10'000;
 
-static u32 sum_weighted_pin_digits(u32 pin) // 1 and 3 in turn, from the right
+// Returns the sum of the digits, with the weights 1 and 3 in turn from the last digit to the first.
+static u32 sum_weighted_pin_digits(u32 pin)
 {
     u32 sum = 0;
     for (u32 weight = 1; pin; pin /= 10, weight ^= 2)
@@ -52,7 +53,7 @@ void generate_own_pin(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscEnrolleePinCodeLen = is_short ? 4 : 8;
     do
         wsc->WscEnrolleePinCode = is_short ? WscRandomGen4digitPinCode(pAd) : WscRandomGeneratePinCode(pAd);
-    while (!wsc->WscEnrolleePinCode); // 0 would stand for a pushed button
+    while (!wsc->WscEnrolleePinCode); // PIN 0 stands for the push button
 }
 
 static void set_pin_digits(WSC_REG_DATA &data, u32 pin, u8 len)
@@ -90,7 +91,7 @@ bool is_pin_disclosed(u32 pin)
     return is_told;
 }
 
-// --- a new network's key ---------------------------------------------------------------------------------------------
+// --- passphrase of a new network -------------------------------------------------------------------------------------
 static u8 random_passphrase_length(VSMP_ADAPTER *pAd)
 {
     constexpr u32 draws = 21;
@@ -101,7 +102,7 @@ static u8 random_passphrase_length(VSMP_ADAPTER *pAd)
     return PASSPHRASE_LEN_MIN;
 }
 
-// A character from "!" to "~", but not ";", which separates values in a profile.
+// Returns a character from "!" to "~", but not ";", which separates values in a profile.
 static u8 random_passphrase_character(VSMP_ADAPTER *pAd)
 {
     const u8 character = u8('!' + RandomByte(pAd) % ('~' - '!'));

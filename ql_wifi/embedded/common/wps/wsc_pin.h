@@ -1,4 +1,5 @@
-// The PINs of protected setup: how they are made and checked, and which one an exchange uses.
+// PINs of WPS: generates and checks them, and sets the PIN of a WPS exchange. Also generates the passphrase of a new
+// network.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,25 +8,28 @@ struct VSMP_ADAPTER;
 struct WSC_CTRL;
 
 int ValidateChecksum(u32 pin);   // TRUE: the last of eight digits is the check digit of the others
-u32 ComputeChecksum(u32 digits); // the check digit of seven digits
+u32 ComputeChecksum(u32 digits); // returns the check digit for seven digits
 
-u32 GenerateWpsPinCode(VSMP_ADAPTER *, u8 is_apcli, u8 idx); // eight digits, from the address of the BSS or link
+// Returns eight digits, made from the MAC address of the BSS or client link.
+u32 GenerateWpsPinCode(VSMP_ADAPTER *, u8 is_apcli, u8 idx);
 u32 WscRandomGeneratePinCode(VSMP_ADAPTER *);
 u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *);
-void generate_own_pin(VSMP_ADAPTER *, WSC_CTRL *); // a new one for the interface
+void generate_own_pin(VSMP_ADAPTER *, WSC_CTRL *); // generates a new PIN of the interface (WscEnrolleePinCode)
 
-// Sets the PIN that this exchange is proved with, 4 or 8 digits long. In a run by button it is eight zeros. WscPinCode
-// stays as it is.
+// Sets the PIN of the current WPS exchange (RegData.PIN), with 4 or 8 digits. With a push button, the PIN is eight
+// zeros. WscPinCode, the PIN that the user has entered for a station, does not change.
 void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
 
-// True: a registrar may prove itself by a pushed button, without the interface's own PIN. Never on a configured BSS: a
-// registrar may read and change all settings, and there a button only lets stations in.
+// True: a registrar may configure the interface without the interface's PIN, because the push button was pressed. This
+// is never true for a configured BSS. A registrar may read and change all settings of a BSS, and the push button of a
+// configured BSS is only meant to admit stations.
 bool accepts_pbc_registrar(const WSC_CTRL &);
-// Sets the PIN that a registrar has to know: the interface's own, or zeros where a button is enough.
+// Sets the PIN that a registrar has to know: the PIN of the interface, or zeros if the push button is enough.
 void set_required_registrar_pin(WSC_CTRL *);
 
-// True: messages 4 and 6 of any BSS have told this PIN to a station that hasn't proved that it knows it. The PIN is
+// True: a BSS has disclosed this PIN in M4 and M6 to a station that has not proved that it knows the PIN. The PIN is
 // refused from then on.
 bool is_pin_disclosed(u32 pin);
 
-void WscGenRandomKey(VSMP_ADAPTER *, const WSC_CTRL *, u8 (&key)[64], u16 *len); // of a new network
+// Generates the passphrase or PSK of a new network.
+void WscGenRandomKey(VSMP_ADAPTER *, const WSC_CTRL *, u8 (&key)[64], u16 *len);

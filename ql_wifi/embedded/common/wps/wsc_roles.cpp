@@ -30,12 +30,12 @@ WSC_EVENT make_response_event_for_daemon(const VSMP_ADAPTER *pAd, const MLME_QUE
 
 namespace {
 
-// What a role does with a message: reads it, answers it, and enters the next state.
+// How a role handles one type of message: it reads the message, sends a response, and enters the next state.
 struct STEP {
     u8 msg_type;
     const char *line;
-    u32 state, or_state; // in any other one the message is ignored
-    u32 reading;         // the status while it is read
+    u32 state, or_state; // the message is ignored in any other WscState
+    u32 reading;         // WscStatus while the message is handled
     WSC_PARSER read;
     WSC_BUILDER answer;
     u8 op_code;
@@ -45,7 +45,7 @@ struct STEP {
 struct EXCHANGE {
     VSMP_ADAPTER *pAd;
     MLME_QUEUE_ELEM *elem;
-    MAC_TABLE_ENTRY *entry; // null: the daemon
+    MAC_TABLE_ENTRY *entry; // null: the peer is the daemon's registrar
     WSC_CTRL *wsc;
     std::span<const u8> message() const { return {elem->Msg, elem->MsgLen}; }
     bool has_root_ap_peer() const { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
@@ -58,7 +58,7 @@ const STEP *find_step(std::span<const STEP> steps, u8 msg_type)
     return step == steps.end() ? nullptr : &*step;
 }
 
-// 0, or why there is no answer.
+// Builds a response and sends it to the peer. Returns 0, or WSC_ERR_* if nothing was sent.
 u32 send_wps_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
 {
     bool is_built = false;
@@ -73,7 +73,7 @@ u32 send_wps_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
         LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
         return WSC_ERR_NO_MEMORY;
     }
-    return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is not valid
+    return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is invalid
 }
 
 void set_wsc_status_and_state(WSC_CTRL *wsc, u32 status, u32 state)
@@ -82,7 +82,7 @@ void set_wsc_status_and_state(WSC_CTRL *wsc, u32 status, u32 state)
     wsc->WscState = state;
 }
 
-// --- who hands out the settings --------------------------------------------------------------------------------------
+// --- registrar -------------------------------------------------------------------------------------------------------
 constexpr STEP kRegistrar[] = {
     {WSC_MSG_M1, "WscEapRegistrarAction : Rx M1\n", WSC_STATE_WAIT_M1, WSC_STATE_WAIT_M1, WSC_STATUS_PROC_M1,
      ProcessMessageM1, BuildMessageM2, WSC_OPCODE_MSG, WSC_STATUS_SENT_M2, WSC_STATE_SENT_M2},
@@ -96,14 +96,16 @@ constexpr STEP kRegistrar[] = {
      nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
 
-// True: the owner's run waits for a station, by button, or with a PIN that was not given away.
+// True: the user has opened the WPS window for a station, either by push button or with a PIN that no BSS has
+// disclosed.
 bool may_admit_enrollee(const WSC_CTRL &wsc)
 {
     return awaits_enrollee(wsc) &&
            (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !is_pin_disclosed(wsc.WscPinCode)));
 }
 
-// Answers with M2D: we don't know the station's PIN, but another registrar may. It has 15 s to answer.
+// Sends M2D: we don't have the station's PIN, but another registrar may have it. That registrar then has 15 s to
+// respond.
 u32 send_m2d_and_arm_timer(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
@@ -121,7 +123,7 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
     WSC_CTRL &wsc = *x.wsc;
     if (const u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0)
         return error;
-    // Checked again before message 4 tells half of the PIN: another network may have given it away since message 1.
+    // Checks the PIN again before M4 discloses half of it. Since M1, another BSS may have disclosed the same PIN.
     if (step.msg_type == WSC_MSG_M3 && !may_admit_enrollee(wsc))
         return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
@@ -131,15 +133,16 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
             return send_m2d_and_arm_timer(x);
         if (wsc.WscMode == WSC_PBC_MODE && has_other_pbc_station(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
-        if (wsc.WscMode == WSC_PIN_MODE && !peer_uses_pin(wsc)) // message 4 would tell it half of the PIN
+        // Refuses a station that uses a push button, because M4 would disclose half of the PIN to it.
+        if (wsc.WscMode == WSC_PIN_MODE && !peer_uses_pin(wsc))
             return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
     if (const u32 error = step.answer ? send_wps_response(x, step.answer, step.op_code) : 0)
         return error;
     set_wsc_status_and_state(&wsc, step.status, step.next);
-    // Messages 4 and 6 tell the PIN to a station that may be guessing. After message 6 the PIN counts as given away,
-    // until message 7 proves that the station knows it.
+    // M4 and M6 disclose the PIN to a station that may only be guessing it. After M6, the PIN counts as disclosed,
+    // until M7 proves that the station knows it.
     if (wsc.WscMode == WSC_PIN_MODE && step.msg_type >= WSC_MSG_M5)
         wsc.WscPinFailed = step.msg_type == WSC_MSG_M5;
     if (step.msg_type == WSC_MSG_M7) {
@@ -150,7 +153,8 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
     return 0;
 }
 
-// What the next NACK tells the peer, which knows the errors of the standard only.
+// Stores the error that the next NACK reports to the peer. Peers only know the configuration errors of the WPS
+// standard.
 void store_standard_config_error(WSC_CTRL &wsc, u32 error)
 {
     constexpr u32 last_of_standard = 18;
@@ -175,12 +179,13 @@ void abort_exchange_as_registrar(const EXCHANGE &x, u32 error)
     wsc.WscState = WSC_STATE_OFF;
 }
 
-// Ends exchange and run. A BSS without settings takes those that the station got, a second later.
+// Ends the WPS exchange and closes the WPS window. An unconfigured BSS adopts the settings that the station has
+// received, 1 s later.
 void finish_wps_as_registrar(const EXCHANGE &x)
 {
-    constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
+    constexpr u32 own_credential = 0x8000; // flag in ApplyProfileIdx: the BSS adopts the credential that it has sent
     WSC_CTRL &wsc = *x.wsc;
-    WscSendEapFail(x.pAd, &wsc, FALSE); // so each exchange ends
+    WscSendEapFail(x.pAd, &wsc, FALSE); // every WPS exchange ends with an EAP-Fail, also a successful one
     clear_wps_exchange(&wsc);
     if (wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED) {
         wsc.WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
@@ -213,7 +218,7 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
         finish_wps_as_registrar(x);
 }
 
-// --- who gets them ---------------------------------------------------------------------------------------------------
+// --- enrollee --------------------------------------------------------------------------------------------------------
 namespace {
 
 constexpr STEP kEnrollee[] = {
@@ -231,8 +236,8 @@ constexpr STEP kEnrollee[] = {
      nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
 
-// Refuses an exchange that the owner has not begun, where WscAutoTriggerDisable forbids it. A station also gets an
-// EAP-Fail.
+// Refuses a WPS exchange, because WscAutoTriggerDisable is set and the user has not opened the WPS window. A station
+// also receives an EAP-Fail.
 void refuse_enrollee_exchange(const EXCHANGE &x)
 {
     LOG(LOG_CFG, LOG_TRACE,
@@ -250,18 +255,19 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (wsc.bWscAutoTriggerDisable && !wsc.bWscTrigger)
         return refuse_enrollee_exchange(x);
-    if (!x.entry && wsc.bUPnPExchangeActive) // it begins anew, and M1 gets new nonces
+    if (!x.entry && wsc.bUPnPExchangeActive) // the daemon's registrar begins again, and the new M1 gets new nonces
         end_daemon_exchange(&wsc);
     if (data.ReComputePke && !make_dh_key_pair(x.pAd, &data, data.Pke))
-        return; // the peer will ask again
+        return; // the peer will repeat its request
     data.ReComputePke = FALSE;
     if (x.has_station_peer())
         wsc.EapMsgRunning = TRUE;
     if (send_wps_response(x, BuildMessageM1, WSC_OPCODE_MSG))
         return;
-    if (x.entry || !wsc.bWscTrigger) // the daemon's request doesn't change the status of a run
+    if (x.entry || !wsc.bWscTrigger) // a request of the daemon doesn't change WscStatus while the WPS window is open
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
-    // A station's exchange goes on, or the station has left with its key and the timer is still to end the run.
+    // True: a WPS exchange with a station is running. Or the station has left after M8, and EapolTimer still has to
+    // close the WPS window.
     const bool has_guest = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1;
     if (x.entry || !has_guest)
         wsc.WscState = WSC_STATE_SENT_M1;
@@ -277,8 +283,8 @@ bool may_begin_daemon_exchange(const EXCHANGE &x, u8 msg_type)
     return !station || !(station->WscPeer & WSC_PEER_SENT_IDENTITY);
 }
 
-// True: a registrar may read the BSS's settings, but not change them. The BSS is configured, and is locked or of
-// version 1.
+// True: a registrar may read the settings of the BSS, but not change them. This is so if the BSS is configured, and
+// either locked (bSetupLock) or limited to WPS version 1.
 bool refuses_new_settings(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);
@@ -293,7 +299,7 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
     if (error && (step.msg_type == WSC_MSG_M4 || step.msg_type == WSC_MSG_M6))
         WscCheckPinAttackCount(x.pAd, &wsc);
     if ((step.msg_type == WSC_MSG_M2 && wsc.bSetupLock) || (step.msg_type == WSC_MSG_M8 && refuses_new_settings(wsc)))
-        error = WSC_ERR_NO_CREDENTIAL; // its number, 15, also means "locked"
+        error = WSC_ERR_NO_CREDENTIAL; // error 15 also means that the setup is locked
     if (error)
         return error;
     // A station that sends M2D is a registrar without our PIN: it can't configure the BSS.
@@ -303,7 +309,8 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
                         : send_wps_response(x, step.answer, step.op_code);
     if (error)
         return error;
-    const bool waits = step.msg_type == WSC_MSG_M8 && x.has_root_ap_peer(); // for the access point's EAP-Fail
+    // True: the root access point still has to send its EAP-Fail.
+    const bool waits = step.msg_type == WSC_MSG_M8 && x.has_root_ap_peer();
     set_wsc_status_and_state(&wsc, step.status, waits ? u32(WSC_STATE_WAIT_EAPFAIL) : step.next);
     if (step.msg_type == WSC_MSG_M6 && x.entry)
         WscDelListEntryByMAC(x.pAd, &wsc.WscPeerList, x.entry->Addr);
@@ -328,16 +335,16 @@ void abort_exchange_as_enrollee(const EXCHANGE &x, u32 error)
         WscSendNACK(x.pAd, &wsc);
     else
         end_daemon_exchange(&wsc);
-    wsc.WscStatus = awaits_enrollee(wsc)     ? WSC_STATUS_TRIGGERED // the owner's run goes on
+    wsc.WscStatus = awaits_enrollee(wsc)     ? WSC_STATUS_TRIGGERED // the user's WPS window stays open
                     : error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH
                                              : WSC_STATUS_FAIL;
-    if (x.has_root_ap_peer()) // its EAP-Fail may get lost
+    if (x.has_root_ap_peer()) // the root access point's EAP-Fail may get lost
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
     wsc.WscState = WSC_STATE_OFF;
 }
 
-// Ends the run, and applies the settings that the interface got. A root access point has a second to end the exchange,
-// a station five.
+// Closes the WPS window, and applies the settings that the interface has received. If the exchange has not ended yet, a
+// root access point has 1 s to end it, and a station 5 s.
 void finish_wps_as_enrollee(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;

@@ -1,4 +1,5 @@
-// The two roles in an exchange: the registrar hands out the settings, the enrollee gets them.
+// The two roles in a WPS exchange. The registrar sends the network settings, and the enrollee receives them. Both
+// functions handle a received message and send the response.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -8,8 +9,9 @@ struct WSC_EVENT;
 struct MAC_TABLE_ENTRY;
 struct MLME_QUEUE_ELEM;
 
-WSC_EVENT make_response_event_for_daemon(const VSMP_ADAPTER *, const MLME_QUEUE_ELEM *); // the daemon's message
+// Returns the event that carries our response to a message of the daemon.
+WSC_EVENT make_response_event_for_daemon(const VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
 void WscEapRegistrarAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
-// Without an entry, the peer is the daemon's registrar.
+// Without a MAC_TABLE_ENTRY, the peer is the daemon's registrar.
 void WscEapEnrolleeAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);

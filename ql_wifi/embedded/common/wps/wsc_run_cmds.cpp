@@ -1,4 +1,5 @@
-// Private commands that switch protected setup on and off, and that begin and end a run.
+// Private commands that switch WPS on and off ("WscConfMode", "WscV2Support"), and that open and close a WPS window
+// ("WscGetConf", "WscStop"). "WscPin" shows the PIN of an interface.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -20,8 +21,8 @@
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
 
-// --- on and off ------------------------------------------------------------------------------------------------------
-// The link leaves its setup association and joins its own network again.
+// --- WPS on and off --------------------------------------------------------------------------------------------------
+// Stops WPS on a client link. If its WPS window was open, the link disconnects, and then joins its own network again.
 static void stop_wps_and_reconnect_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const bool ran = is_wps_window_open(*wsc) || wsc->WscState == WSC_STATE_WAIT_EAPFAIL;
@@ -89,14 +90,14 @@ static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
         update_wps_availability(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
-        WscOnOff(pAd, apidx, FALSE); // version 1 can't switch it off
+        WscOnOff(pAd, apidx, FALSE); // WPS can't be switched off in version 1, so this switches it on
         WscInit(pAd, FALSE, apidx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscV2Support_Proc::(bEnableWpsV2=%d)\n", wsc.bEnableWpsV2);
     return TRUE;
 }
 
-// --- a run -----------------------------------------------------------------------------------------------------------
+// --- WPS window ------------------------------------------------------------------------------------------------------
 static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
@@ -127,15 +128,15 @@ static void open_wps_window_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
     open_wps_window(wsc);
     if (!is_pbc_window_open(*wsc))
         WscUpdateBeacon(pAd, wsc);
-    for_each_pbc_window(WscUpdateBeacon); // all of them announce the same UUID
+    for_each_pbc_window(WscUpdateBeacon); // all BSSs with an open push-button window announce the same UUID
     if (wsc->WscMode == WSC_PIN_MODE)
         WscSendUPnPConfReqMsg(pAd, apidx);
     else
         WscClearPeerList(pAd, &wsc->WscPeerList);
 }
 
-// Gives all links in a run by button the same UUID: an access point that hears two devices with a pushed button lets
-// neither in.
+// Copies the UUID of another client link whose push-button window is open. With different UUIDs, an access point would
+// see two devices whose push button was pressed, and would refuse both.
 static void copy_uuid_of_pbc_links(WSC_CTRL *wsc)
 {
     for_each_card([wsc](const VSMP_ADAPTER *card) {
@@ -145,13 +146,14 @@ static void copy_uuid_of_pbc_links(WSC_CTRL *wsc)
     });
 }
 
-// Takes the link off its network, and begins its run. During the search for a pushed button the link joins no network.
+// Disconnects the link from its network, and opens its WPS window. With a push button, the link joins no network until
+// the scan has found an access point.
 static void disconnect_link_and_begin_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
 {
     link->Holds++;
     ApCliIfDown(pAd);
     if (wsc->WscMode == WSC_PIN_MODE) {
-        if (!is_zero_addr(wsc->WscBssid)) { // SSID and BSSID are from an earlier search for a button
+        if (!is_zero_addr(wsc->WscBssid)) { // SSID and BSSID are from an earlier push-button scan
             os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
             os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
         }
@@ -201,7 +203,7 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- shown -----------------------------------------------------------------------------------------------------------
+// --- command "WscPin" ------------------------------------------------------------------------------------------------
 template <class... Args>
 static void print_wps_line(const char *line, const Args &...args)
 {
@@ -225,7 +227,7 @@ static int WscApShowPin(VSMP_ADAPTER *pAd, char *)
 {
     const WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 idx = pAd->OS_Handle->ioctl_if;
-    if (!wsc || !capable_net_admin()) // with the PIN a user gets the passphrase, too
+    if (!wsc || !capable_net_admin()) // the PIN also gives access to the passphrase
         return FALSE;
     const bool is_short = wsc->WscEnrolleePinCodeLen == 4, of_link = link_of_request(pAd);
     print_wps_line(of_link ? "IF(apcli%d) WPS Information:\n" : "IF(vn%d) WPS Information:\n", idx);

@@ -20,10 +20,10 @@ struct TIMEOUT_ROW {
     u8 retries_max;
     u32 wait;
     RESEND resend;
-    u32 as_role; // that repeats it
-    u32 end;     // for WscTimeOutProcess
+    u32 as_role; // role in which RESEND::MESSAGE is sent again
+    u32 end;     // parameter "end" of WscTimeOutProcess()
 };
-constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // values of "end" that are no WscState
+constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // values of "end" that are not a WscState
 constexpr TIMEOUT_ROW kTimeouts[] = {
     {WSC_STATE_SENT_EAPOL_START, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::EAPOL_START, 0, WSC_STATE_SENT_EAPOL_START},
     {WSC_STATE_WAIT_START, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::NOTHING, 0, WSC_STATE_WAIT_START},
@@ -71,18 +71,18 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         wsc->EapolRetryCount = 0;
         return;
     }
-    if (wsc->EapolTimerPending) { // its message is being handled
+    if (wsc->EapolTimerPending) { // a message of the peer is being handled
         VSMPModTimer(&wsc->EapolTimer, WPS_RESPONSE_TIMEOUT_MS);
         LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
         return;
     }
     const bool with_daemon = wsc->WscUseUPnP && wsc->WscActionMode == WSC_ENROLLEE;
-    if (with_daemon || wsc->bUPnPExchangeActive) { // the state is that of the daemon's exchange
+    if (with_daemon || wsc->bUPnPExchangeActive) { // WscState belongs to the exchange with the daemon's registrar
         WscSendEapFail(pAd, wsc, TRUE);
         clear_wps_exchange(wsc);
         return;
     }
-    if (wsc->M2DTimerRunning) { // that one ends the exchange if no registrar answers
+    if (wsc->M2DTimerRunning) { // M2DTimer ends the exchange if no other registrar responds
         wsc->EapolTimerRunning = FALSE;
         return;
     }
@@ -103,7 +103,8 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_CTRL *wsc)
 {
     const bool has_network = end == WSC_STATE_SENT_M8 || end == WSC_STATE_SENT_DONE;
-    if (is_root_ap_entry(entry) && !WscApCliLinkDown(pAd, *wsc)) { // without memory: again in a second
+    // If there is no memory to queue the disconnect, the timer tries again after 1 s.
+    if (is_root_ap_entry(entry) && !WscApCliLinkDown(pAd, *wsc)) {
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_FINAL_TIMEOUT_MS);
         return;
     }
@@ -116,7 +117,8 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
         wsc->bWscTrigger = FALSE;
         WscUpdateBeacon(pAd, wsc);
     }
-    if (has_network && !is_wps_state_configured(*wsc)) { // the peer may have the new settings: so the BSS takes them
+    // The peer may already have the new settings, so the BSS applies them, too.
+    if (has_network && !is_wps_state_configured(*wsc)) {
         wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         close_wps_windows_after_success(pAd, wsc);

@@ -1,4 +1,5 @@
-// A peer that doesn't answer gets the last message again, twice at most. Then the exchange ends.
+// Timeouts of a WPS exchange. If the peer doesn't respond, WscEAPOLTimeOutAction() sends the last message again, at
+// most twice. Then WscTimeOutProcess() ends the exchange.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"

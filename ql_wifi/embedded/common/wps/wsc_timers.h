@@ -1,14 +1,15 @@
-// The timers of protected setup, each with the flag that says whether it runs, and the times that several files use.
+// Timers of WPS. arm_timer() and stop_timer() also set the flag that tells whether the timer is running. The timeouts
+// here are those that several files use.
 #pragma once
 
 #include "ql_wifi/os/linux/timer.h"
 
-constexpr u32 WPS_WINDOW_MS = 120'000;        // ms: a run ends after it
-constexpr u32 WPS_RESPONSE_TIMEOUT_MS = 5000; // ms: how long each side of an exchange waits for the next message
-constexpr u32 WPS_DAEMON_TIMEOUT_MS = 15000;  // ms: the same for the daemon's registrar
-constexpr u32 WPS_FINAL_TIMEOUT_MS = 1000;    // ms: the same for a message that only ends the exchange
+constexpr u32 WPS_WINDOW_MS = 120'000;        // ms; a WPS window closes after this time
+constexpr u32 WPS_RESPONSE_TIMEOUT_MS = 5000; // ms; how long a WPS exchange waits for the next message of the peer
+constexpr u32 WPS_DAEMON_TIMEOUT_MS = 15000;  // ms; how long a WPS exchange waits for the daemon's registrar
+constexpr u32 WPS_FINAL_TIMEOUT_MS = 1000;    // ms; how long a WPS exchange waits for a last message, such as EAP-Fail
 
-inline void arm_timer(VSMP_TIMER &timer, u8 *running, u32 ms) // restarts one that runs
+inline void arm_timer(VSMP_TIMER &timer, u8 *running, u32 ms) // restarts a timer that is already running
 {
     VSMPModTimer(&timer, ms);
     *running = 1;

@@ -16,7 +16,7 @@ constexpr u8 WFA_VENDOR_ID[] = {0x00, 0x37, 0x2A};
 constexpr u32 HEAD_LEN = 4;
 
 struct FIXED_LENGTH {
-    u8 id; // the type less 0x1000
+    u8 id; // low byte of the attribute type
     u16 len;
 };
 constexpr FIXED_LENGTH kFixedLengths[] = {
@@ -42,7 +42,7 @@ u32 fixed_attribute_length(u16 type) { return u8(type) < FIXED_LENGTH_NUM ? kLen
 
 } // namespace
 
-// --- reading ---------------------------------------------------------------------------------------------------------
+// --- reading attributes ----------------------------------------------------------------------------------------------
 u32 ATTRIBUTE::number() const
 {
     u32 number = 0;
@@ -76,7 +76,7 @@ std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension)
     return {};
 }
 
-// --- writing ---------------------------------------------------------------------------------------------------------
+// --- writing attributes ----------------------------------------------------------------------------------------------
 u32 AppendWSCTLV(WSC_WRITER *out, u16 type, const void *value, u32 len)
 {
     if (len == 0)
@@ -116,7 +116,7 @@ u32 append_bytes(WSC_WRITER *out, std::span<const u8> bytes)
     return u32(bytes.size());
 }
 
-// --- version 2 -------------------------------------------------------------------------------------------------------
+// --- vendor extension of version 2 -----------------------------------------------------------------------------------
 static u32 WscAppendV2SubItem(u8 id, const void *value, u32 len, u8 *out)
 {
     out[0] = id;
@@ -145,7 +145,7 @@ void append_user_defined_attribute(const WSC_CTRL *wsc, WSC_WRITER *out)
         AppendWSCTLV(out, wsc->ExtraTag, wsc->ExtraData, wsc->ExtraLen);
 }
 
-// --- settings under the key wrap key ---------------------------------------------------------------------------------
+// --- encrypted settings ----------------------------------------------------------------------------------------------
 void log_mic_mismatch(const char *line, const u8 *received, const u8 *calculated)
 {
     const auto word = [](const u8 *bytes) { return u32(bytes[0] << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3]); };
@@ -180,7 +180,8 @@ void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *wsc)
     }
     VS_HMAC_SHA256(data.AuthKey, sizeof data.AuthKey, plain.data(),
                    u32(plain.size()) - std::min<u32>(u32(plain.size()), code_attribute_len), calculated, code_len);
-    if (!os_equal_mem(received, calculated, code_len)) // the message has a code of its own, and that one decides
+    // Only logs the mismatch: the authenticator of the whole message decides whether the message is accepted.
+    if (!os_equal_mem(received, calculated, code_len))
         log_mic_mismatch("WscParseEncrSettings --> HMAC not match\n", received, calculated);
 }
 
@@ -206,8 +207,9 @@ bool store_text_attribute(const WSC_CTRL &wsc, std::span<const u8> text, std::sp
     return true;
 }
 
-bool store_credential_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute,
-                              WSC_CREDENTIAL *credential) // false: invalid
+// Stores one attribute of a credential. False: the SSID or the key is too long, or contains characters that are not
+// allowed.
+bool store_credential_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute, WSC_CREDENTIAL *credential)
 {
     const std::span<const u8> value = attribute.value;
     switch (attribute.type) {
@@ -219,7 +221,7 @@ bool store_credential_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute,
         credential->SsidLength = u32(std::find(value.begin(), value.end(), 0) - value.begin());
         return store_text_attribute(wsc, value.first(credential->SsidLength),
                                     {reinterpret_cast<u8 *>(credential->Ssid), sizeof credential->Ssid});
-    case WSC_ID_NETWORK_KEY: { // some count the 0 behind the text, too
+    case WSC_ID_NETWORK_KEY: { // some peers send the key with a terminating 0
         const std::span<const u8> key = value.first(value.size() - (!value.empty() && value.back() == 0));
         if (!key.empty())
             credential->KeyLength = u16(key.size());
@@ -245,7 +247,8 @@ bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFIL
 {
     u32 current = 0;
     for (ATTRIBUTE attribute; next_wsc_attribute(plain, &attribute);) {
-        if (attribute.type == WSC_ID_CREDENTIAL) { // its own attributes come next, then those behind it
+        // Reads the attributes inside a credential next, and then those behind it.
+        if (attribute.type == WSC_ID_CREDENTIAL) {
             plain = {attribute.value.data(), plain.data() + plain.size()};
         } else if (attribute.type == WSC_ID_NETWORK_INDEX) {
             if (profile->ProfileCnt == std::size(profile->Profile))

@@ -1,4 +1,5 @@
-// Attributes: type and length in network order, then the value. All of protected setup is made of them.
+// Reads and writes attributes, the building blocks of all WPS messages and elements. An attribute consists of type and
+// length in network order, and the value.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -62,37 +63,43 @@ enum : u16 {
 struct ATTRIBUTE {
     u16 type;
     std::span<const u8> value;
-    u32 number() const; // 1 to 4 bytes in network order
+    u32 number() const; // returns the value of 1 to 4 bytes, which are in network order
 };
-// Takes the next attribute off the message. False: no whole one is left. An empty attribute at the very end is ignored.
+// Removes the first attribute from "message", and returns it in the second parameter. False: no complete attribute is
+// left. An attribute without a value at the end of the message is ignored.
 bool next_wsc_attribute(std::span<const u8> &message, ATTRIBUTE *);
 
-// A message that grows in the caller's buffer.
+// Writes attributes one after the other into the caller's buffer.
 struct WSC_WRITER {
     std::span<u8> room;
     u32 len;
-    bool overflow; // something did not fit, and was left out whole
+    bool overflow; // true: at least one attribute did not fit, and was left out completely
     std::span<const u8> written() const { return room.first(len); }
 };
-// Length 0 stands for the fixed length of the attribute, if it has one. Returns the bytes written; 0: no room.
+// Appends an attribute. If len is 0, the fixed length of the attribute is used, if it has one. Returns the number of
+// bytes written, or 0 if they don't fit.
 u32 AppendWSCTLV(WSC_WRITER *, u16 type, const void *value, u32 len);
-u32 append_number_attribute(WSC_WRITER *, u16 type, u32 value); // in network order, as long as the attribute is
-u32 append_bytes(WSC_WRITER *, std::span<const u8> attributes); // as they are
-// Writes the text up to its first 0. An empty text is written as zeros, as many as the attribute is long: the field
-// that "text" shows has to be as wide.
+// Writes the number in network order, with the fixed length of the attribute.
+u32 append_number_attribute(WSC_WRITER *, u16 type, u32 value);
+u32 append_bytes(WSC_WRITER *, std::span<const u8> attributes); // appends complete attributes unchanged
+// Appends the text up to its first 0. An empty text is written as zeros, with the fixed length of the attribute: "text"
+// must cover a field of at least that length.
 u32 append_text_attribute(WSC_WRITER *, u16 type, std::span<const char> text);
 
 // --- version 2 -------------------------------------------------------------------------------------------------------
-// Writes the vendor extension. With "selected" it lists the stations that the registrar waits for, or the broadcast
-// address if it waits for any.
+// Appends the vendor extension. With "selected", the extension lists the stations that the registrar waits for, or the
+// broadcast address if the registrar accepts any station.
 void WscGenV2Msg(const WSC_CTRL *, const WSC_SELECTED *selected, WSC_WRITER *);
-void append_user_defined_attribute(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
+// Appends the attribute that the user has defined (ExtraTag), if any.
+void append_user_defined_attribute(const WSC_CTRL *, WSC_WRITER *);
 enum : u8 { WSC_V2_VERSION2 = 0, WSC_V2_AUTHORIZED_MACS = 1 };
-// The item's value. Empty: there is none. "extension" begins with the number of the vendor.
+// Returns the value of the item "id", or an empty span if the extension has no such item. "extension" begins with the
+// vendor ID.
 std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);
 
-// --- settings under the key wrap key ---------------------------------------------------------------------------------
-void log_mic_mismatch(const char *line, const u8 *received,
-                      const u8 *calculated);                                     // eight bytes that should be the same
-void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *);                // reads the secret nonces
-int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *); // FALSE: refused, WscProfile is empty
+// --- encrypted settings ----------------------------------------------------------------------------------------------
+// Logs "line" and both MICs, of 8 bytes each.
+void log_mic_mismatch(const char *line, const u8 *received, const u8 *calculated);
+void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *); // stores the secret nonces in RegData
+// Stores the credentials in WscProfile. FALSE: the credentials are invalid, and WscProfile is empty.
+int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *);

@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <utility>
 
-// --- the lock --------------------------------------------------------------------------------------------------------
+// --- lock against PIN guessing ---------------------------------------------------------------------------------------
 int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     constexpr u32 minute = 60000, longest = ~0u / minute;
@@ -41,10 +41,10 @@ void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
     LOG(LOG_CFG, LOG_TRACE, "WscSetupLockTimeout!\n");
 }
 
-// --- who was let in --------------------------------------------------------------------------------------------------
+// --- access control list ---------------------------------------------------------------------------------------------
 u32 WscAddEntryToAclList(VSMP_ADAPTER *pAd, u32 apidx, const u8 *mac)
 {
-    constexpr u32 MOST = MAX_NUM_OF_ACL_LIST - 1; // one place stays for the owner
+    constexpr u32 MOST = MAX_NUM_OF_ACL_LIST - 1; // the last place in the list is reserved for the user
     ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[apidx].AccessControlList;
     if (list.Policy != ACL_POLICY_ONLY_LISTED || is_on_access_list(list, mac))
         return 0;
@@ -56,7 +56,7 @@ u32 WscAddEntryToAclList(VSMP_ADAPTER *pAd, u32 apidx, const u8 *mac)
     return ++list.Num;
 }
 
-// --- the switch ------------------------------------------------------------------------------------------------------
+// --- WPS on and off --------------------------------------------------------------------------------------------------
 void WscOnOff(VSMP_ADAPTER *pAd, u32 apidx, u8 off)
 {
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;

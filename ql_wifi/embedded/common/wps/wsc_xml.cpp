@@ -35,7 +35,7 @@ constexpr std::string_view kTemplate = R"(<?xml version="1.0"?>
 </wirelessProfile>
 )";
 constexpr std::string_view kKeyLine = "\t\t<networkKey xml:space=\"preserve\">CFG_KEY</networkKey>\n";
-constexpr u32 FILE_MAX = PROFILE_TEXT_SIZE; // bytes of a file that is read
+constexpr u32 FILE_MAX = PROFILE_TEXT_SIZE; // bytes; a file is only read if it is smaller
 
 struct TYPE_TEXT {
     std::string_view text;
@@ -53,8 +53,8 @@ struct ENTITY {
 };
 constexpr ENTITY kEntities[] = {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}, {'\'', "&apos;"}};
 
-// --- writing ---------------------------------------------------------------------------------------------------------
-constexpr u32 MOST_OF_ONE = 6; // characters that stand for one
+// --- writing the file ------------------------------------------------------------------------------------------------
+constexpr u32 MOST_OF_ONE = 6; // length of the longest XML entity, such as "&quot;" for one character
 constexpr u32 WRITTEN_MAX = u32(kTemplate.size()) + MOST_OF_ONE * (SSID_LEN_MAX + 64) + 2 * 36 + 2 * 8;
 
 char *append_xml_text(char *to, std::string_view text) { return std::copy(text.begin(), text.end(), to); }
@@ -89,8 +89,9 @@ int write_xml_file(const char *path, const char *text, u32 len)
     return os_file_close(&file) == 0 && written == s32(len);
 }
 
-// --- reading ---------------------------------------------------------------------------------------------------------
-// The text between an opening tag, with any attributes, and its closing one. Empty: there is none, which is logged.
+// --- reading the file ------------------------------------------------------------------------------------------------
+// Returns the text between an opening and a closing tag. The opening tag may have attributes. If one of the tags is
+// missing, logs this and returns an empty text.
 std::string_view find_xml_element_text(const char *who, const char *text, const char *open, const char *close)
 {
     const char *begin = std::strstr(text, open);
@@ -103,7 +104,7 @@ std::string_view find_xml_element_text(const char *who, const char *text, const 
     return {begin + 1, std::size_t(end - begin - 1)};
 }
 
-// Returns the length. 0: the text doesn't fit.
+// Replaces the XML entities in a text by their characters. Returns the length of the result, or 0 if it does not fit.
 template <class Char, std::size_t Room>
 u32 unescape_xml(std::string_view text, Char (&out)[Room])
 {
@@ -140,7 +141,7 @@ int read_xml_credential(const char *text, WSC_CREDENTIAL *credential)
     if (!WscPassXmlDeclare(&text) || !WscGetXmlSSID(text, credential) || !WscGetXmlAuth(text, &credential->AuthType) ||
         !WscGetXmlEncr(text, &credential->EncrType) || !WscGetXmlKey(text, credential->Key, &credential->KeyLength))
         return 0;
-    WscGetXmlKeyIndex(text, &credential->KeyIndex); // it may be missing
+    WscGetXmlKeyIndex(text, &credential->KeyIndex); // the key index is optional
     return 1;
 }
 
@@ -271,7 +272,7 @@ int WscGetXmlEncr(const char *text, u16 *encry_type)
     return found;
 }
 
-int WscGetXmlKey(const char *text, u8 (&key)[64], u16 *len) // never logged
+int WscGetXmlKey(const char *text, u8 (&key)[64], u16 *len) // the key is never logged
 {
     *len = u16(unescape_xml(find_xml_element_text(__func__, text, "<networkKey", "</networkKey>"), key));
     return *len >= PASSPHRASE_LEN_MIN;

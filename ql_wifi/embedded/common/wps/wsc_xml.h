@@ -1,15 +1,18 @@
-// A network's settings as a file that is carried from one device to the next. All may sleep.
+// WPS by USB stick: writes the settings of a BSS to an XML file, and reads them on another device. The two functions
+// with a path may sleep.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
 
 struct VSMP_ADAPTER;
 
-// 1: done. 0: failed, and the BSS keeps its settings.
+// Write the settings of a BSS to a file, and read them from a file. Both return 1, or 0 if they failed. The BSS then
+// keeps its settings.
 int WscWriteProfileToUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path);
-int WscReadProfileFromUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path); // the BSS takes it up when it starts anew
+// The BSS uses the new settings after its next start.
+int WscReadProfileFromUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path);
 
-// Read its elements. 1: the element is there, and valid.
+// Each reads one element of the XML text. Returns 1 if the element exists and is valid.
 int WscPassXmlDeclare(const char **text);
 int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *);
 int WscGetXmlAuth(const char *text, u16 *auth_type);
