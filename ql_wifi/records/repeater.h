@@ -69,7 +69,7 @@ struct Repeater {
     u8 ReptExiting;                  // 1: the repeater function is being switched off, and no host gets a new client
     u32 ReptScanTime[MAX_APCLI_NUM]; // by link, in ticks: last scan for a lost network; 0: no scan yet
     HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // only the first card's table is used, for the links of all cards
-    u8 BridgeAddr[ADDR_LEN];                   // MAC address of the host's bridge device
+    u8 BridgeAddr[ADDR_LEN];                   // MAC address of the kernel's bridge device
     // Valid: repeater client CliIdx is the only one that the root access point may sound for beamforming.
     u8 ClonedStaBfValid, ClonedStaBfCliIdx;
 };

@@ -13,7 +13,7 @@ void VS54xx_ApCli_Init(VSMP_ADAPTER *);
 void VS54xx_ApCli_Remove(VSMP_ADAPTER *);
 void APCli_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void ApCli_Remove(VSMP_ADAPTER *);
-// returns the link that has this network device, or null
+// Returns the link that has this network device, or null.
 APCLI_ENTRY *link_of_device(VSMP_ADAPTER *, const NetDevice *);
 int ApCli_Open(VSMP_ADAPTER *, NetDevice *); // returns FALSE if no configured link has this network device
 // Disconnects the link's repeater clients and then the link, waits for each, and releases the radio. FALSE: no link has

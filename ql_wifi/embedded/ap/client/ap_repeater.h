@@ -60,5 +60,5 @@ void refill_repeater_ignore_table(VSMP_ADAPTER *); // called when a link joins; 
 void clear_repeater_ignore_table(VSMP_ADAPTER *);
 void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
 void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);
-// returns null if the host is not in the table
+// Returns the table entry of the host, or null.
 REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr);

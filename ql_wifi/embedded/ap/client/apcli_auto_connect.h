@@ -17,7 +17,7 @@ inline bool is_disabled_by_scan(const APCLI_ENTRY &link) { return link.ScanPendi
 // Called every 2 s. After the link's scan, the link tries the networks that were found. The scan may also have been cut
 // short, by a channel switch or because a BSS was closed.
 void continue_auto_connect_after_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
-// called when the link's network device closes: ends the scan
+// Ends the scan. Called when the link's network device closes.
 void cancel_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 
 CANDIDATE make_root_ap_candidate(const BSS_ENTRY &);

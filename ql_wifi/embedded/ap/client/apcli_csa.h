@@ -9,9 +9,9 @@
 // there is still time. Each beacon repeats the announcement, and the access point still uses its old channel.
 inline bool is_csa_due_soon(u8 mode, u8 beacons) { return mode == 1 || beacons <= 10; }
 
-void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);     // handles the announcement in a beacon
-void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // handles an announced channel
-// called when radar moves our band: root access points may stay
+void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);     // follows the announcement in a beacon
+void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // switches the link's band
+// Called when radar moves our band: root access points may stay on the old channel.
 void record_radar_channel_switch(VSMP_ADAPTER *, u8 from, u8 to);
 void confirm_switch_if_root_ap_heard(APCLI_ENTRY &, const BCN_IE_LIST &); // called for each beacon
 void revert_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &);         // called every 2 s
