@@ -295,7 +295,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     handle_close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
-    link->Holds++; // keeps the link from joining anew during the wait
+    link->Holds++; // keeps the link from joining again during the wait
     cancel_auto_connect_scan(pAd, *link);
     end_scan_and_tune_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {

@@ -403,7 +403,7 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
         return;
     if (!init_repeater_client_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
         return free_repeater_client(pAd, client);
-    // without this entry the client would receive nothing
+    // Without this entry, the client would receive nothing.
     if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) {
         HcDelRepeaterEntry(link, client->CliIdx);
         return free_repeater_client(pAd, client);

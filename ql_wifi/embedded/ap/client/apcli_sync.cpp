@@ -1,8 +1,7 @@
 // The sync machine searches for the network that a client link is to join. It sends a probe request, receives beacons
 // and probe responses for one second (the probe window), and remembers the best access point.
 //
-// Why does a link not join? Most reasons leave no log line at the default level. In the order in which they are
-// checked:
+// Why does a link not join? Most reasons leave no log line at the default level. In the order in which they show:
 // - ApCliIfUp (ap_apcli_inf.cpp): the link's network device is down, its radio is off, or its channel is being checked
 //   for radar (CAC). Or the link is disabled: by the user, or for a moment by a command or by WPS (Holds).
 // - ApCliCtrlJoinReqAction (apcli_ctrl.cpp): a scan is running, on any band. Or WPS by PIN is searching other channels.
@@ -15,11 +14,12 @@
 // - is_best_root_ap: the access point is on another channel than the link. Only automatic connect searches other
 //   channels, and chooses by is_root_ap_candidate (apcli_auto_connect.cpp).
 // - The access point refuses the authentication or association, or does not answer (apcli_auth.cpp, apcli_assoc.cpp).
-// - The passphrase is wrong. This is the most frequent reason, and it shows only after the association: the access
-//   point rejects message 2 of the 4-way handshake, and deauthenticates the link. The log then has a line "APCLI LINK
-//   DOWN" with "Reason=recv deassociate req" and the access point's reason code, usually 15 (handshake timeout). The
-//   link joins again, and the line is repeated. If the access point sends no deauthentication, the link disconnects
-//   after 30 s, and the line has "sub=apcli connect too long" (apcli_monitor.cpp).
+// - The passphrase is wrong: the most frequent reason. The link is associated, but the access point rejects message 2
+//   of the 4-way handshake, and then deauthenticates the link. The log has a line "APCLI LINK DOWN" with "Reason=recv
+//   deassociate req" and the access point's reason code, usually 15 (handshake timeout). The link joins again, and the
+//   line is repeated. If the access point does not deauthenticate the link, the link disconnects after 30 s. The line
+//   then has "sub=apcli connect too long", and the log also reports missing beacons, although beacons arrive
+//   (apcli_monitor.cpp).
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 
@@ -64,8 +64,8 @@ constexpr u8 BW_CHANGES_MAX = 3;
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 STATION_CAPABILITIES = 0x0533; // capabilities of the access point that the association request may repeat
 
-// Returns the link that the message is for. The result is empty for a repeater client: it joins the root access point of
-// its link, and never searches.
+// Returns the link that the message is for. The result is empty for a repeater client: it joins the root access point
+// of its link, and never searches.
 LinkOrClient link_of_message(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
