@@ -33,8 +33,8 @@ struct CLIENT_CONN {
     u32 CtrlState; // APCLI_LINK_*
     u32 SyncState, AuthState, AssocState;
     u8 bValid; // 1: associated with the root access point
-    // Index of the root access point's entry in the station table. Without an entry it is 0 for a link (check bValid),
-    // and 255 for a repeater client.
+    // Index of the root access point's entry in the station table. Repeater client: 255 without an entry. Link: valid
+    // only while bValid or pre_entry_alloc is 1.
     u8 RootWcid;
     u8 pre_entry_alloc; // 1: the entry RootWcid is reserved, and the association is not complete
     u16 AuthRetryCnt, AssocRetryCnt;

@@ -51,7 +51,7 @@ inline u32 priv_of_root_ap_entry(const MAC_TABLE_ENTRY *root)
     return root->ReptCliIdx == CLI_IDX_NONE ? u32(root->func_tb_idx) : REPT_PRIV_BASE + root->ReptCliIdx;
 }
 
-// The network that a link searches for. During WPS it is the network that WPS has selected.
+// The network that a link searches for: the configured network or, once WPS has selected a network, that network.
 struct WANTED_NETWORK {
     const char *ssid;
     u8 ssid_len;

@@ -603,7 +603,7 @@ void queue_link_ctrl_message(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 msg
     MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, sizeof result, &result, who.Priv);
 }
 
-// Also sets all links to idle. The card may have been closed while a link was joining.
+// Initializes the control machine, and sets all links to idle: the card may have been closed while a link was joining.
 void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
     init_state_machine(machine, table, APCLI_LINK_STATE_NUM, APCLI_CTRL_MSG_NUM, kRows);

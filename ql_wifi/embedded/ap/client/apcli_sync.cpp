@@ -15,10 +15,10 @@
 //   channels, and chooses by is_root_ap_candidate (apcli_auto_connect.cpp).
 // - The access point refuses the authentication or association, or does not answer (apcli_auth.cpp, apcli_assoc.cpp).
 // - The passphrase is wrong: the most frequent reason. The link is associated, but the access point rejects message 2
-//   of the 4-way handshake, and then deauthenticates the link. The log has a line "APCLI LINK DOWN" with "Reason=recv
-//   deassociate req" and the access point's reason code, usually 15 (handshake timeout). The link joins again, and the
-//   line is repeated. If the access point does not deauthenticate the link, the link disconnects after 30 s. The line
-//   then has "sub=apcli connect too long", and the log also reports missing beacons, although beacons arrive
+//   of the 4-way handshake, and then deauthenticates the link. The log has a line "APCLI LINK DOWN" with the access
+//   point's reason code, usually "Reason code=15" (handshake timeout). The link joins again, and the line is repeated.
+//   If the access point does not deauthenticate the link, the link disconnects after 30 s. The line then has
+//   "sub=apcli connect too long", and the log also reports missing beacons, although beacons arrive
 //   (apcli_monitor.cpp).
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
