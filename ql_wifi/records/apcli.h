@@ -1,4 +1,4 @@
-// Client links: our card as a station of other access points.
+// Client links: the card as a station of other access points. Holds the settings and the state of each link.
 #pragma once
 
 #include "ql_wifi/records/bss_table.h"
@@ -6,15 +6,15 @@
 #include "ql_wifi/records/wdev.h"
 #include "ql_wifi/records/wsc.h"
 
-enum : u32 { // DownReason
+enum : u32 { // CLIENT_CONN::DownReason
     APCLI_LINKDOWN_NONE = 0,
     APCLI_LINKDOWN_SEND_DEAUTH = 1,
     APCLI_LINKDOWN_SEND_DEASSOC = 2,
-    APCLI_LINKDOWN_RECV_DEASSOC = 3, // DownSubReason is then the 802.11 reason
+    APCLI_LINKDOWN_RECV_DEASSOC = 3, // DownSubReason then contains the 802.11 reason code
     APCLI_LINKDOWN_GOT_DISCONNECT = 4,
     APCLI_LINKDOWN_RECV_DEASSOC_RSP = 5,
 };
-enum : u32 { // DownSubReason
+enum : u32 { // CLIENT_CONN::DownSubReason
     APCLI_DISCONNECT_SUB_NONE = 0,
     APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG = 1,
     APCLI_DISCONNECT_SUB_IDLE_TOO_LONG = 2,
@@ -28,24 +28,28 @@ enum : u32 { // DownSubReason
     APCLI_DISCONNECT_SUB_APCLI_CONNECT_TOO_LONG = 10,
 };
 
-struct CLIENT_CONN { // with a root access point: that of a link, or of a repeater client over one
-    u32 CtrlState;   // APCLI_LINK_*
+// The connection of a client link or of a repeater client with the root access point.
+struct CLIENT_CONN {
+    u32 CtrlState; // APCLI_LINK_*
     u32 SyncState, AuthState, AssocState;
-    u8 bValid;   // connected
-    u8 RootWcid; // the root access point's station entry. None: 0 for a link (ask bValid), 255 for a repeater client
-    u8 pre_entry_alloc; // 1: RootWcid is reserved, and the association is not complete
+    u8 bValid; // 1: associated with the root access point
+    // Index of the root access point's entry in the station table. Repeater client: 255 without an entry. Link: valid
+    // only while bValid or pre_entry_alloc is 1.
+    u8 RootWcid;
+    u8 pre_entry_alloc; // 1: the entry RootWcid is reserved, and the association is not complete
     u16 AuthRetryCnt, AssocRetryCnt;
     u32 DownReason, DownSubReason; // APCLI_LINKDOWN_*, APCLI_DISCONNECT_SUB_*
     VSMP_TIMER AuthTimer, AssocTimer;
 };
 
-struct JOIN_RECORD { // the root access point that was chosen, and what both sides can
+// The root access point that a link has chosen, and the capabilities and security that both support.
+struct JOIN_RECORD {
     char Ssid[SSID_LEN_MAX];
     u8 SsidLen;
-    u8 Bssid[ADDR_LEN]; // zeros: none yet
+    u8 Bssid[ADDR_LEN]; // zeros: no access point is chosen yet
     u8 Channel, BssType;
     u16 CapabilityInfo, BeaconPeriod, Aid, AtimWin;
-    u16 Alg; // of the last authentication: 0 open, 1 shared key
+    u16 Alg; // algorithm of the last authentication request: 0 open system, 1 shared key
     CF_PARM CfParm;
     u8 ExtCap[16];
     u8 SupRate[MAX_LEN_OF_SUPPORTED_RATES], SupRateLen;
@@ -60,12 +64,14 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     VENDOR_CAP VendorCap;
     u16 RsnCap;
     u8 OffersSha256;
-    u32 AKMMap, PairwiseCipher, GroupCipher; // what both sides speak; no AKM: the link's configured sets
+    // Security that the link and the access point have in common. AKMMap 0: they negotiated none, and the link's
+    // configured modes and ciphers apply.
+    u32 AKMMap, PairwiseCipher, GroupCipher;
     u8 RsnIe[MAX_VIE_LEN];
     u16 RsnIeLen;
-    s32 Rssi;          // the best one of this search
-    u8 CellPowerLimit; // dBm; 255: none
-    u8 ForWps;         // 1: joined for protected setup only, without a login
+    s32 Rssi;          // dBm: signal of the chosen access point. Not set if the link looks for a fixed BSSID
+    u8 CellPowerLimit; // dBm: power limit that the access point announces; 255: no limit
+    u8 ForWps;         // 1: the link joins only for WPS, without the network's security
 };
 
 struct CANDIDATE { // a network that automatic connect may try
@@ -80,59 +86,69 @@ struct CANDIDATE { // a network that automatic connect may try
 
 struct CANDIDATE_TABLE {
     u8 Nr;
-    CANDIDATE Entry[MAX_LEN_OF_BSS_TABLE]; // the strongest one last
+    CANDIDATE Entry[MAX_LEN_OF_BSS_TABLE]; // sorted by signal: the strongest network is last, and is tried first
 };
 
-struct UNCONFIRMED_SWITCH { // the band moved after its root access point, which it has not heard there yet
-    u8 From, To;            // To 0: there is none
-    u8 Root[ADDR_LEN];      // the last access point that the link has joined
-    u8 FailedChecks;        // checks in vain, one every 2 s. After 5 the band goes back
+// A channel switch of the band that is not confirmed yet: the link has not received its root access point on the new
+// channel. The band followed the root access point, or left its channel because of radar.
+struct UNCONFIRMED_SWITCH {
+    u8 From, To;       // To: the new channel; 0: no switch waits for confirmation
+    u8 Root[ADDR_LEN]; // BSSID of the last root access point that the link has joined
+    // Checks that have not found the root access point, one every 2 s. After 5 the band returns to the channel "From".
+    u8 FailedChecks;
 };
 
-// The settings of a link, and the state of its search for an access point. Each open of the card clears the whole
-// record before it reads the profile.
+// The settings of a link, and the state of its search for an access point. Each time the card opens, the whole record
+// is cleared before the profile is read.
 struct LINK_CONFIG {
     JOIN_RECORD MlmeAux;
-    u32 AutoConnectMode; // 1: automatic connect may start by itself when a join fails
+    u32 AutoConnectMode; // 1: if no access point answers, the link starts a scan by itself
     u8 Enable, UapsdCapable;
     char WantedSsid[SSID_LEN_MAX];
     u8 WantedSsidLen;
-    u8 WantedBssid[ADDR_LEN];     // zeros: any
-    u8 LastFailedBssid[ADDR_LEN]; // the last access point that did not let the link in
-    u8 HasPowerLimit;             // 1: its root access point announced a power limit, which holds for the band
-    u8 PeerExist;                 // 1: its network was heard on its channel
-    u8 CsaChannel;                // the channel that the root access point announced and the band moves to
+    u8 WantedBssid[ADDR_LEN];     // zeros: any access point with the wanted SSID
+    u8 LastFailedBssid[ADDR_LEN]; // BSSID of the last access point with which a join failed
+    u8 HasPowerLimit;             // 1: the root access point limits the band's transmit power
+    u8 PeerExist;                 // 1: the wanted network was received on the link's channel
+    u8 CsaChannel;                // channel to which the band follows the root access point; 0: none
 
-    // Automatic connect: a scan, then one network after the other.
-    u8 AutoConnectFlag; // 1: asked for
+    // Automatic connect: the link scans, then tries the networks that the scan found, one after the other.
+    u8 AutoConnectFlag; // 1: the command ApCliAutoConnect has switched automatic connect on
     u8 ApCliAutoConnectRunning;
-    u8 ScanPending; // a scan was started for this link and has not ended
-    u8 ScanAgain;   // 1: that scan was cancelled. The next join that fails begins another
-    u8 BwAdjustCnt; // bandwidths changed during this run
+    u8 ScanPending; // 1: a scan for this link has started and has not ended
+    // 1: the last scan was cancelled and found no network. After the next failed search the link scans again
+    u8 ScanAgain;
+    u8 BwAdjustCnt; // how often automatic connect has changed the band's width or channel since its scan
     CANDIDATE_TABLE CandidateTab;
 };
 
 struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     WDEV wdev;
     u8 DevCreated;
-    u8 Holds; // parts of the driver that keep the link down. Above 0 it counts as disabled; Enable stays as configured
+    // Number of reasons to keep the link disconnected (ScopedLinkDisconnect, WPS). Above 0 the link counts as disabled,
+    // and Enable stays as configured.
+    u8 Holds;
     u8 ifIndex;
     u16 ProbeReqCnt;
     VSMP_ADAPTER *pAd;
     VSMP_TIMER ProbeTimer;
-    char Ssid[SSID_LEN_MAX + 1]; // of the network that it is connected to
+    char Ssid[SSID_LEN_MAX + 1]; // SSID of the network that the link joined last
     u8 SsidLen;
-    u8 SharesRootNetwork; // 1: this link and another one lead to the same network, since one heard what the other sent
+    // 1: another link leads to the same network: one of the two has received a frame that the other sent
+    u8 SharesRootNetwork;
     WSC_CTRL WscControl;
-    u8 UapsdSpOpen; // 1: the root access point is sending the packets that it held back
+    // 1: a U-APSD service period is open, in which the root access point sends buffered packets. Always 0 today: a link
+    // never sleeps.
+    u8 UapsdSpOpen;
     DESIRED_TX_SETTING DesiredTxSetting;
     NET_COUNTERS counters;
-    u32 BeaconRxTime;            // ticks: a beacon or data of the root access point
-    u32 BeaconTick, BeaconNow32; // its last beacon as it was received: ticks, and the clock's second
-    u32 LinkUpTime;              // ticks
+    u32 BeaconRxTime; // ticks: last beacon or data frame from the root access point
+    // Last beacon from the root access point, for the log: its time in ticks, and Mlme.Now32 at that time.
+    u32 BeaconTick, BeaconNow32;
+    u32 LinkUpTime; // ticks: when the link was associated
     UNCONFIRMED_SWITCH UnconfirmedSwitch;
-    u8 ReplayCounter[8]; // of its reports of MIC failures
+    u8 ReplayCounter[8]; // replay counter of the link's reports of TKIP MIC failures
     Completion IfDownDone, LinkDownDone;
     u8 TxopCnt[5];
-    u32 ReptInsertDrop; // packets dropped while too many repeater clients were on their way
+    u32 ReptInsertDrop; // packets dropped because too many requests for repeater clients were queued
 };

@@ -1,12 +1,13 @@
-// Repeater clients: each joins the root access point in the name of one host, under an address of its own.
+// Repeater clients. For each host behind the card, a repeater client joins the root access point as a station with a
+// MAC address of its own.
 #pragma once
 
 #include "ql_wifi/records/apcli.h"
 
 constexpr u32 MAX_REPT_CLI_NUM = 32;
-constexpr u32 REPT_HASH_SIZE = 256; // by the XOR of the six bytes
+constexpr u32 REPT_HASH_SIZE = 256; // size of hash tables whose key is the XOR of an address's six bytes
 
-enum : u8 { // ConnectState
+enum : u8 { // REPT_CLI_ENTRY::ConnectState
     REPT_CONNECT_NONE = 0,
     REPT_CONNECTING = 1,
     REPT_CONNECTED = 2,
@@ -14,45 +15,50 @@ enum : u8 { // ConnectState
 
 struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 Block;
-    u8 CliInUse; // allocated
-    u8 bEth;     // 1: the host is on the wire, and no station of our BSSs
+    u8 CliInUse; // 1: the slot is in use
+    u8 bEth;     // 1: the host is connected by cable, and is no station of our BSSs
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
-    u8 RemovalQueued;     // its removal is queued. A new client begins with 0
-    u8 FakeMac[ADDR_LEN]; // its address toward the root access point
-    u8 RealMac[ADDR_LEN]; // the host's own address
-    // The address that the host gives as its DHCP client identifier. FakeMac replaces it on the way up.
+    u8 RemovalQueued;     // 1: a request to remove the client is queued
+    u8 FakeMac[ADDR_LEN]; // MAC address of the client as a station of the root access point
+    u8 RealMac[ADDR_LEN]; // MAC address of the host
+    // 1: a request to remove the client is queued; 0 again when the slot is allocated
     u8 DhcpId[ADDR_LEN];
-    WDEV *wdev; // the link over which it joins
+    WDEV *wdev; // the client link over which the repeater client joins
     VSMP_ADAPTER *pAd;
-    REPT_CLI_ENTRY *pNext; // same bucket, by FakeMac
-    u32 CliTriggerTime;    // ticks: when it was made
-    Completion Done;       // signalled when the client is gone
+    REPT_CLI_ENTRY *pNext; // next client in the same chain of ReptCliHash
+    u32 CliTriggerTime;    // ticks: when the slot was allocated
+    Completion Done;       // completed when the slot is free again
 };
 
-struct REPT_MAP_ENTRY { // the chain by RealMac
+struct REPT_MAP_ENTRY { // element of a ReptMapHash chain, which finds a client by RealMac
     REPT_CLI_ENTRY *pReptCliEntry;
     REPT_MAP_ENTRY *pNext;
 };
 
-struct REPT_IGNORE_ENTRY { // a host that never gets a repeater client
+struct REPT_IGNORE_ENTRY { // a host that gets no repeater client
     u8 MacAddr[ADDR_LEN];
     u8 Idx, Valid;
     REPT_IGNORE_ENTRY *pNext;
 };
 
-struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
+// The client link over which the stations of a BSS get their repeater clients.
+struct CLI_LINK_MAP {
     WDEV *pMbssWdev, *pCliWdev;
 };
 
-struct HOST_BEHIND_ROOT_AP { // a host behind the root access point that a link heard while two links were up
+// A host behind the root access point: a link has received a frame from it. Hosts are recorded only while at least two
+// links are connected.
+struct HOST_BEHIND_ROOT_AP {
     u8 Addr[ADDR_LEN];
-    u32 At; // ticks
+    u32 At; // ticks: when the frame was received
 };
 
 struct Repeater {
-    SpinLock ReptLock;                // bottom halves: all of this
-    REPT_CLI_ENTRY *pRepeaterCliPool; // by client index; null while there is no repeater
+    // Taken with BhLock. Protects the pools, hash tables, ignore table and CliLinkMap. The transmit path only reads
+    // them, with bottom halves disabled.
+    SpinLock ReptLock;
+    REPT_CLI_ENTRY *pRepeaterCliPool; // indexed by CliIdx; null while the repeater function is off
     REPT_MAP_ENTRY *pRepeaterCliMapPool;
     REPT_CLI_ENTRY *ReptCliHash[REPT_HASH_SIZE];
     REPT_MAP_ENTRY *ReptMapHash[REPT_HASH_SIZE];
@@ -60,9 +66,10 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
-    u8 ReptExiting;                            // the function is being switched off: no new clients
-    u32 ReptScanTime[MAX_APCLI_NUM];           // ticks: the last scan for the network of a lost link
-    HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // in the first card's record, for all cards
-    u8 BridgeAddr[ADDR_LEN];                   // of the bridge that the links belong to
-    u8 ClonedStaBfValid, ClonedStaBfCliIdx;    // the repeater client that gets beamforming in its station's place
+    u8 ReptExiting;                  // 1: the repeater function is being switched off, and no host gets a new client
+    u32 ReptScanTime[MAX_APCLI_NUM]; // by link, in ticks: last scan for a lost network; 0: no scan yet
+    HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // only the first card's table is used, for the links of all cards
+    u8 BridgeAddr[ADDR_LEN];                   // MAC address of the kernel's bridge device
+    // Valid: repeater client CliIdx is the only one that the root access point may sound for beamforming.
+    u8 ClonedStaBfValid, ClonedStaBfCliIdx;
 };

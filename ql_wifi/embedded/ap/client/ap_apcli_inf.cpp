@@ -33,7 +33,7 @@
 
 static constexpr u32 LINK_DOWN_WAIT_MS = 300;
 
-// --- devices come ---------------------------------------------------------------------------------------------------
+// --- creating network devices ---------------------------------------------------------------------------------------
 static NetDevice *create_link_net_device(VSMP_ADAPTER *pAd, u8 idx)
 {
     const char *prefix = get_dev_name_prefix(pAd, IOCTL_IF_TYPE_APCLI);
@@ -51,7 +51,7 @@ static NetDevice *create_link_net_device(VSMP_ADAPTER *pAd, u8 idx)
     return net_dev;
 }
 
-// Takes over channel and width of the networks on the band of the link. With one radio those of the first network.
+// Copies channel and width from the BSSs on the link's band. On a card with one radio, copies them from the first BSS.
 static void copy_phy_settings_from_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const AP_CFG &ap = pAd->ApCfg;
@@ -85,8 +85,8 @@ static bool register_link_net_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDe
     return VsmpOSNetDevAttach(pAd->OpMode, net_dev, &hook) == STATUS_OK;
 }
 
-// For a card that opens again: its profile and its address may have changed. The link's address follows the card's,
-// since another card's link may have the old one now.
+// Called when the card opens again: its profile and its MAC address may have changed. The link's address is derived
+// from the card's address, since another card's link may have the old address now.
 static void update_link_address_and_phy_settings(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     copy_phy_settings_from_bss(pAd, wdev);
@@ -105,7 +105,7 @@ static void create_link(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
     link.pAd = pAd;
     completion_init(link.IfDownDone);
     completion_init(link.LinkDownDone);
-    complete(link.IfDownDone); // no close is under way that an open would have to wait for
+    complete(link.IfDownDone); // the first open has no earlier close to wait for
     if (wdev_init(pAd, &link.wdev, WDEV_TYPE_APCLI, net_dev, idx, &link, pAd)) {
         if (register_link_net_device(pAd, link, net_dev, hook)) {
             link.DevCreated = TRUE;
@@ -131,13 +131,14 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
             update_link_address_and_phy_settings(pAd, &link.wdev);
-        else if (!ap.ApCliInfInit && are_there) // a device after a missing one would get the name of that
+        else if (!ap.ApCliInfInit && are_there) // if a device is missing, the next device would get its name
             create_link(pAd, idx, *hook);
         are_there &= link.DevCreated;
     }
-    ap.ApCliInfInit |= are_there; // false: the next open of the card tries again
+    ap.ApCliInfInit |= are_there; // if a device is missing, the next open of the card tries again
     CliLinkMapInit(pAd);
-    while (ap.ApCliNum && !ap.ApCliTab[ap.ApCliNum - 1].DevCreated) // a profile that was read later may ask for more
+    // Reduces ApCliNum to the devices that exist: a profile that was read later may configure more links.
+    while (ap.ApCliNum && !ap.ApCliTab[ap.ApCliNum - 1].DevCreated)
         ap.ApCliNum--;
 }
 
@@ -151,7 +152,7 @@ void VS54xx_ApCli_Init(VSMP_ADAPTER *pAd)
     VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_INIT, 0, &hook, 0);
 }
 
-// --- and go ---------------------------------------------------------------------------------------------------------
+// --- removing network devices ---------------------------------------------------------------------------------------
 void ApCli_Remove(VSMP_ADAPTER *pAd)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
@@ -168,7 +169,7 @@ void VS54xx_ApCli_Remove(VSMP_ADAPTER *pAd)
     VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_REMOVE, 0, nullptr, 0);
 }
 
-// --- one link -------------------------------------------------------------------------------------------------------
+// --- opening and closing a link -------------------------------------------------------------------------------------
 APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -184,14 +185,14 @@ static void apply_link_security_config(SEC_CONFIG &sec)
     apply_next_auth_mode_and_cipher(&sec);
 }
 
-// A link that opens sets width and RTS thresholds for its whole radio. It takes over those of the widest open network
-// there, since they may have changed while the link was closed.
+// A link that opens sets the width and the RTS thresholds of its whole radio. So the link first copies them from the
+// widest open BSS on its band: they may have changed while the link was closed.
 static void copy_width_and_rts_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {
         return wlan_config_get_configured_ht_bw(&bss) == HT_BW_40M ? 1 + wlan_config_get_vht_bw(&bss) : 0;
     };
-    const WDEV *model = nullptr; // the widest one
+    const WDEV *model = nullptr; // the widest open BSS
     for (const MBSS_ENTRY &bss : bss_list(pAd)) {
         const WDEV &other = bss.wdev;
         const bool is_here = HcIsRadioAcq(&other) && HcGetBandByWdev(&other) == HcGetBandByWdev(wdev);
@@ -208,7 +209,7 @@ static void copy_width_and_rts_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
     wlan_config_set_rts_len_thld(wdev, wlan_config_get_rts_len_thld(model));
 }
 
-// Starts the link's radio if no other interface uses it, or if it isn't tuned to its channel.
+// Starts the link's radio if no other open interface uses it, or if the radio isn't tuned to its channel.
 static void start_link_radio_if_needed(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool alone = !HcBandHasOtherOpenWdev(pAd, wdev);
@@ -246,12 +247,12 @@ void start_link_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
-    if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a profile that was read later may have fewer links
+    if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a profile that was read later may configure fewer links
         return FALSE;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
-    ignore_failure(end_low_power_and_start_bsses(pAd)); // the caller asks afterwards whether the interface came up
-    MATEngineInit(pAd);                                 // there may have been no memory for it when the card opened
+    ignore_failure(end_low_power_and_start_bsses(pAd)); // the caller checks whether the interface is up
+    MATEngineInit(pAd); // MAC address translation may have found no memory when the card opened
     start_link_interface(pAd, *link);
     ApCliIfUp(pAd);
     return TRUE;
@@ -266,7 +267,7 @@ static void wait_for_link_down(APCLI_ENTRY &link)
 // Disconnects the repeater clients over the link one by one, then the link, and waits for each.
 static void disconnect_link_and_wait(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
 {
-    const RestartLock turn(pAd); // a completion serves one waiting thread at a time
+    const RestartLock turn(pAd); // only one thread at a time can wait for a completion
     for_each_repeater_client_of_link(pAd, link, [pAd, sub_reason](const LinkOrClient &client) {
         completion_init(client.client->Done);
         if (request_link_or_client_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
@@ -294,7 +295,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     handle_close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
-    link->Holds++; // keeps the link from joining anew during the wait
+    link->Holds++; // keeps the link from joining again during the wait
     cancel_auto_connect_scan(pAd, *link);
     end_scan_and_tune_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
@@ -315,7 +316,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     return TRUE;
 }
 
-// --- its device -----------------------------------------------------------------------------------------------------
+// --- network device handlers ----------------------------------------------------------------------------------------
 int ApCli_VirtualIF_Open(NetDevice *net_dev)
 {
     const VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
@@ -344,8 +345,8 @@ static bool is_channel_in_cac(VSMP_ADAPTER *pAd, u8 channel)
            pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
 }
 
-// Ends the radar check early if the wanted access point was heard on the link's channel (PeerExist): the channel is
-// free.
+// Ends the radar check (CAC) early if the wanted access point was received on the link's channel (PeerExist): an access
+// point may send only on a channel without radar.
 static void end_cac_if_root_ap_heard(DOT11_H &dot11h, const APCLI_ENTRY &link)
 {
     if (link.PeerExist == 1) {

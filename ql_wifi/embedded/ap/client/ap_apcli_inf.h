@@ -1,4 +1,5 @@
-// Client links: their devices, and how they start and end.
+// Client links: creates and removes their network devices, opens and closes them, and connects and disconnects the
+// links.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -7,29 +8,33 @@ struct APCLI_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// --- devices: made at the card's first open, and there until it goes ---------------------------------------------
+// --- network devices: created when the card first opens, removed with the card -----------------------------------
 void VS54xx_ApCli_Init(VSMP_ADAPTER *);
 void VS54xx_ApCli_Remove(VSMP_ADAPTER *);
 void APCli_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void ApCli_Remove(VSMP_ADAPTER *);
-APCLI_ENTRY *link_of_device(VSMP_ADAPTER *, const NetDevice *); // null: it belongs to no link
-int ApCli_Open(VSMP_ADAPTER *, NetDevice *);                    // FALSE: no link in use has this device
-// Disconnects the link and its repeater clients, waits for that, and gives the radio back. FALSE: the device is no
-// link.
+// Returns the link that has this network device, or null.
+APCLI_ENTRY *link_of_device(VSMP_ADAPTER *, const NetDevice *);
+int ApCli_Open(VSMP_ADAPTER *, NetDevice *); // returns FALSE if no configured link has this network device
+// Disconnects the link's repeater clients and then the link, waits for each, and releases the radio. FALSE: no link has
+// this network device.
 int ApCli_Close(VSMP_ADAPTER *, NetDevice *);
 void start_link_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
-// Sets the modes of open links anew, after their band has started with others.
+// Sets the PHY modes of the open links again, after their band has started with other modes.
 void update_phy_modes_of_links(VSMP_ADAPTER *);
-int ApCli_VirtualIF_Open(NetDevice *); // what the kernel calls
+// The kernel calls these two functions to open and close the network device of a link.
+int ApCli_VirtualIF_Open(NetDevice *);
 int ApCli_VirtualIF_Close(NetDevice *);
 
 // --- connecting --------------------------------------------------------------------------------------------------
-void ApCliIfUp(VSMP_ADAPTER *); // every open link that is enabled and not connected begins to join
-// Disconnects the links that are disabled or held (ScopedLinkDisconnect), and waits until they are down. Never on the
-// management task, which disconnects them.
+// Queues a join request for each enabled link that is up and not connected.
+void ApCliIfUp(VSMP_ADAPTER *);
+// Disconnects the links that are disabled or held (ScopedLinkDisconnect), and waits until they are down. Never call it
+// on the management task: that task disconnects them.
 void ApCliIfDown(VSMP_ADAPTER *);
 
-class ScopedLinkDisconnect { // disconnects a link, and keeps it from joining until the hold ends
+// Disconnects a link, and keeps it from joining until this object is destroyed.
+class ScopedLinkDisconnect {
   public:
     ScopedLinkDisconnect(VSMP_ADAPTER *, APCLI_ENTRY &);
     ~ScopedLinkDisconnect();

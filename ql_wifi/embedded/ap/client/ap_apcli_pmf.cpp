@@ -6,7 +6,8 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
-// Null for an empty text, and for a request that came from no link.
+// Returns the security settings of the link that a command was sent to. Null: the text is empty, or the command was not
+// sent to a link.
 static SEC_CONFIG *link_security_of_request(VSMP_ADAPTER *pAd, const char *text)
 {
     APCLI_ENTRY *link = text && text[0] ? link_of_request(pAd) : nullptr;
@@ -25,7 +26,8 @@ bool apply_pmf_settings(SEC_CONFIG &sec)
     return possible || !pmf.Desired_MFPC;
 }
 
-// "text" switches the wish on or off, "line" logs it, and "handler" is the command's name in the log.
+// Switches one PMF setting on or off. text: the new value, 0 for off. line: the log text for it. handler: the command's
+// name in the log.
 static int set_pmf_setting(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, const char *line,
                            const char *handler)
 {

@@ -1,15 +1,16 @@
-// Protected management frames (PMF) on a client link: what its owner wants, and what its security allows.
+// Protected management frames (PMF) on a client link: commands that configure PMF, and the function that applies the
+// configuration as far as the link's security allows.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
 
 struct SEC_CONFIG;
 
-// Sets what the link will request, from its owner's wishes and its present security. False: PMF is wanted, but works
-// only with WPA2 and AES.
+// Sets which PMF capabilities the link announces, from its configured PMF settings and its present security. False: PMF
+// is configured, but works only with WPA2 and AES.
 bool apply_pmf_settings(SEC_CONFIG &);
 
-// For the link that the command came from. FALSE for an empty text.
-int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *, char *text); // capable
-int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *, char *text); // required
+// Commands for the link whose interface they were sent to. An empty text returns FALSE.
+int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *, char *text); // management frame protection capable
+int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *, char *text); // management frame protection required
 int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *, char *text);

@@ -1,4 +1,4 @@
-// Commands for the links, and what the OS layer asks of them.
+// Private commands for client links, and the ioctl codes by which the OS layer opens, closes and connects links.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
@@ -37,8 +37,9 @@ static void set_link_enabled(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
 
-// True: the link is connected with another login or cipher than its owner has typed since. It would go on in clear
-// after the owner has typed a key. Scripts type the same settings again and again: with these the link stays.
+// True: the user has changed the authentication mode or the cipher since the link was connected. Such a link has to
+// disconnect: otherwise it would stay unencrypted after the user has configured a key. Scripts often set the same
+// values again, and then the link stays connected.
 static bool has_security_changed_since_join(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
@@ -53,7 +54,7 @@ static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
     APCLI_ENTRY &link = *link_of_request(pAd);
     const bool enable = os_str_tol(text, nullptr, 16) != 0;
     if (!enable)
-        link.ApCliAutoConnectRunning = FALSE; // its end would enable the link again
+        link.ApCliAutoConnectRunning = FALSE; // the end of automatic connect would enable the link again
     set_link_enabled(pAd, link, enable);
     if (!enable)
         restore_bss_widths(pAd, link);
@@ -69,7 +70,7 @@ static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
     if (len > SSID_LEN_MAX)
         return FALSE;
     const ScopedLinkDisconnect hold(pAd, link);
-    WSC_CTRL &wsc = link.WscControl; // which may still try the networks that a setup brought
+    WSC_CTRL &wsc = link.WscControl; // WPS may still be trying the networks that it has received
     stop_timer(wsc.WscProfileRetryTimer, &wsc.WscProfileRetryTimerRunning);
     link.PeerExist = FALSE;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
@@ -80,11 +81,10 @@ static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// A text of another length than 17 characters clears the address: the link then joins any access point with the wanted
-// name.
+// A text that is not 17 characters long clears the BSSID: the link then joins any access point with the wanted SSID.
 static int Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u32 text_len = 17; // of an address
+    constexpr u32 text_len = 17; // length of a MAC address as text
     APCLI_ENTRY &link = *link_of_request(pAd);
     u8 b[ADDR_LEN] = {};
     if (std::strlen(text) == text_len) {
@@ -120,7 +120,7 @@ static int Set_ApCli_TxMcs_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// Switches the whole band: its networks move to the channel, too.
+// Switches the channel of the whole band: its BSSs switch, too.
 static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
@@ -135,8 +135,8 @@ static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// The network whose mode, channel and width the link takes over: the first one with this mode or, with one radio, the
-// first of all. Null: none has the mode.
+// Returns the BSS from which the link copies mode, channel and width: the first BSS with this mode or, on a card with
+// one radio, the first BSS. Null: no BSS has the mode.
 static const MBSS_ENTRY *find_bss_for_link_mode(VSMP_ADAPTER *pAd, u8 mode)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
@@ -150,19 +150,19 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     APCLI_ENTRY &link = *link_of_request(pAd);
     WDEV *wdev = &link.wdev;
     u8 mode = cfgmode_2_wmode(u8(parse_number(text)));
-    if (mode) // 0 stands for an unknown number, and would become all modes
+    if (mode) // 0 stands for an unknown number, and would be replaced by all modes
         wmode_valid_and_correct(pAd, &mode);
     const MBSS_ENTRY *model = find_bss_for_link_mode(pAd, mode);
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
         return FALSE;
     const ScopedLinkDisconnect hold(pAd, link);
-    ignore_failure(WifiSysClose(pAd, wdev)); // gives its radio back
+    ignore_failure(WifiSysClose(pAd, wdev)); // releases the old radio
     wdev->PhyMode = pAd->CommonCfg.dbdc_mode ? mode : model->wdev.PhyMode;
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     if (model)
         update_att_from_wdev(wdev, const_cast<WDEV *>(&model->wdev));
     start_link_interface(pAd, link);
-    if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd)) // the old radio may be off, and have stopped the queue
+    if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd)) // the queue may be stopped, because the old radio was off
         queue_wake(wdev->if_dev);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_WirelessMode_Proc = %d\n", link.ifIndex, wdev->PhyMode);
     LOG(LOG_CLIENT, LOG_OFF, "SupRate[0]=%x\n", wdev->SupRate[0]);
@@ -192,7 +192,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     if (kind == OFF)
         return stop_automatic_connect(pAd, link);
 
-    const u8 enable = link.Enable; // put back if no scan can begin. Otherwise the end of the scan enables the link
+    const u8 enable = link.Enable; // restored if no scan can begin; otherwise the end of the scan enables the link
     set_link_enabled(pAd, link, false);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
     link.CandidateTab.Nr = link.BwAdjustCnt = 0;
@@ -214,7 +214,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     return FALSE;
 }
 
-// --- the repeater's map ---------------------------------------------------------------------------------------------
+// --- the client link of each BSS (CliLinkMap) -----------------------------------------------------------------------
 static int Set_Cli_Link_Map_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     const s32 bss = parse_number(text);
@@ -244,7 +244,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"CliLinkMAP", Set_Cli_Link_Map_Proc, CMD_FOR_LINK},
 };
 
-// --- codes ----------------------------------------------------------------------------------------------------------
+// --- ioctl codes ----------------------------------------------------------------------------------------------------
 static int connect_links(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     ApCliIfUp(pAd);

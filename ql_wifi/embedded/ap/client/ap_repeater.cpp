@@ -24,13 +24,14 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
-// With CLIENT_ADDR_WITH_VENDOR_OUI a client's address begins like this: locally administered, and no group address.
+// With CLIENT_ADDR_WITH_VENDOR_OUI, a client's address begins with one of these prefixes. They stand for locally
+// administered unicast addresses.
 static constexpr u8 VENDOR_DEFINED_OUI_ADDR[][3] = {{0x02, 0x51, 0x4C}, {0x06, 0x52, 0x90}, {0x0A, 0x45, 0x58}};
 static constexpr u32 OUI_LEN = 3;
 
 static u8 hash_of(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3] ^ addr[4] ^ addr[5]; }
 
-// --- chains. The caller holds the lock -----------------------------------------------------------------------------
+// --- hash chains; callers that change them hold ReptLock -----------------------------------------------------------
 template <class Entry>
 static void append_to_hash_chain(Entry **head, Entry *entry)
 {
@@ -90,7 +91,7 @@ const REPT_CLI_ENTRY *find_repeater_client_by_wcid(const VSMP_ADAPTER *pAd, u8 w
     return nullptr;
 }
 
-// --- hosts that get no client --------------------------------------------------------------------------------------
+// --- the ignore table ----------------------------------------------------------------------------------------------
 REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     for (REPT_IGNORE_ENTRY *entry = pAd->ReptIgnoreHash[hash_of(addr)]; entry; entry = entry->pNext)
@@ -138,7 +139,9 @@ void clear_repeater_ignore_table(VSMP_ADAPTER *pAd)
 
 void refill_repeater_ignore_table(VSMP_ADAPTER *pAd)
 {
-    BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
+    // Keeps the list of network devices unchanged. The network lock can't be used here: a command may hold it while it
+    // waits for this task.
+    BhOff guard;
     clear_repeater_ignore_table(pAd);
     for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev)) {
         if (is_bridge(dev)) {
@@ -151,16 +154,16 @@ void refill_repeater_ignore_table(VSMP_ADAPTER *pAd)
         RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
 }
 
-// True: a host with this address may get a repeater client. With 32 addresses in the ignore table no new host gets one:
-// a client that the root access point refuses could not be noted there, and would begin again and again.
+// True: a host with this address may get a repeater client. If the ignore table is full, no new host gets a client: a
+// client that the root access point refuses could not be recorded there, and would be created again and again.
 static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return pAd->ApCfg.ReptCliCount < pAd->chipCap.max_rept_num && !(addr[0] & 1) && !pAd->ReptExiting &&
            pAd->ReptIgnoreCount < std::size(pAd->ReptIgnore) && !RepeaterInvaildMacLookup(pAd, addr);
 }
 
-// --- addresses -----------------------------------------------------------------------------------------------------
-// True: a repeater client, a network or a link of this card has the address.
+// --- MAC addresses of repeater clients -----------------------------------------------------------------------------
+// True: a repeater client, a BSS or a link of this card has the address.
 static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     bool taken = search_repeater_client_hash_tables(pAd, false, addr);
@@ -171,7 +174,7 @@ static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
     return taken;
 }
 
-// Chooses the address under which the client joins the root access point. False: all possible ones are taken.
+// Chooses the MAC address with which the client joins the root access point. False: all possible addresses are in use.
 static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
 {
     os_move_mem(addr, station, ADDR_LEN);
@@ -189,10 +192,10 @@ static bool choose_repeater_client_address(VSMP_ADAPTER *pAd, const WDEV *link, 
     return false;
 }
 
-// --- who sends a packet --------------------------------------------------------------------------------------------
+// --- transmit path: does the link or a repeater client send the packet? --------------------------------------------
 static int request_repeater_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
-    ignore_failure(HW_ADD_REPT_ENTRY(pAd, link, station)); // the host's next packet asks again
+    ignore_failure(HW_ADD_REPT_ENTRY(pAd, link, station)); // the host's next packet repeats the request
     return REPT_TX_DROP;
 }
 
@@ -200,16 +203,17 @@ static int use_link_or_request_client(VSMP_ADAPTER *pAd, WDEV *link, const MAC_T
 {
     const u8 bss = station.func_tb_idx;
     const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
-    // The link that serves the station's network makes the client. If that link carries no group frames, since another
-    // one to the same network does, the client is made over the one that carries them.
+    // The link that CliLinkMap assigns to the station's BSS creates the client. That link may carry no group frames,
+    // because another link to the same network does. Then the client is created over that other link.
     if (!of_bss || (of_bss != link && !another_link_forwards_group_frames(of_bss)))
         return REPT_TX_LINK;
     LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
     return request_repeater_client(pAd, link, station.Addr);
 }
 
-// True: another card has a repeater client for this host. A second one might have the same address, and a router with
-// two radios knows a station at one of them only: the two would end each other. So this card's link sends for the host.
+// True: another card has a repeater client for this host. This card's link then sends the host's packets itself. A
+// second client might have the same address, and a router with two radios accepts a station on only one of them: the
+// two clients would disconnect each other.
 static bool has_repeater_client_on_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
 {
     bool has = false;
@@ -222,7 +226,7 @@ static bool has_repeater_client_on_another_card(const VSMP_ADAPTER *pAd, const u
     return has;
 }
 
-// Runs for every packet. Bottom halves are off, so the chains can be read without the lock.
+// Runs for every packet. Bottom halves are disabled, so the hash chains can be read without the lock.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
 {
     if (!pAd) {
@@ -231,10 +235,10 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     }
     const u8 *station = pkt->data + ADDR_LEN;
     if (const REPT_CLI_ENTRY *client = search_repeater_client_hash_tables(pAd, true, station)) {
-        if (client->wdev != link) // a bridge sends over both links, and only one has the client
+        if (client->wdev != link) // a bridge sends the packet over both links, and only one link has the client
             return REPT_TX_LINK;
         if (!client->bValid)
-            return REPT_TX_DROP; // it is still connecting
+            return REPT_TX_DROP; // the client is still connecting
         *wcid = client->RootWcid;
         return REPT_TX_CLIENT;
     }
@@ -249,7 +253,8 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         return REPT_TX_DROP;
     }
     const MAC_TABLE_ENTRY *of_bss = MacTableLookup(pAd, station);
-    // A station whose port is closed has sent nothing. The packet came by wire, from a host with the same address.
+    // A station whose port is closed can't have sent the packet. The packet came by cable, from a host with the same
+    // address.
     if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
         pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
         return use_link_or_request_client(pAd, link, *of_bss);
@@ -317,7 +322,7 @@ static void init_repeater_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client,
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pReptCliEntry->pre_entry_alloc=%d)",
             "VSMPInsertRepeaterEntry", client->pre_entry_alloc);
     const u8 cli_idx = client->CliIdx;
-    const Completion done = client->Done; // a thread may still wait for the end of the slot's last client
+    const Completion done = client->Done; // a thread may still wait for the removal of the slot's last client
     os_zero_mem(client, sizeof *client);
     client->CliIdx = cli_idx;
     client->Done = done;
@@ -358,8 +363,8 @@ static SlotResult allocate_repeater_client_slot(VSMP_ADAPTER *pAd, WDEV *link, c
 {
     BhLock guard{pAd->ReptLock};
     const AP_CFG &ap = pAd->ApCfg;
-    // Since the request was queued, the repeater or the link may have ended, or another link may have taken over the
-    // group frames. The host's next packet asks for a client over that one.
+    // Since the request was queued, the repeater function or the link may have ended. Or another link now carries the
+    // group frames: the host's next packet then requests a client over that other link.
     if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid ||
         another_link_forwards_group_frames(link))
         return SlotResult::None;
@@ -367,7 +372,7 @@ static SlotResult allocate_repeater_client_slot(VSMP_ADAPTER *pAd, WDEV *link, c
         LOG(LOG_CLIENT, LOG_ERROR, " Repeater Client Full !!!");
         return SlotResult::None;
     }
-    // A bridge sends the first packet of a host over the links of all cards, and each has asked for a client.
+    // A bridge sends the first packet of a host over the links of all cards, and each link has requested a client.
     *client =
         has_repeater_client_on_another_card(pAd, station) ? nullptr : find_free_repeater_client_slot(pAd, station);
     if (!*client)
@@ -391,13 +396,15 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
     LOG(LOG_CLIENT, LOG_TRACE, "%s.", __func__);
     REPT_CLI_ENTRY *client = nullptr;
     const SlotResult slot = allocate_repeater_client_slot(pAd, link, station, &client);
-    if (slot == SlotResult::NoAddress) // the link sends for the host
+    // No address is free: the link itself sends the host's packets.
+    if (slot == SlotResult::NoAddress)
         InsertIgnoreAsRepeaterEntryTable(pAd, station);
     if (slot != SlotResult::Taken)
         return;
     if (!init_repeater_client_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
         return free_repeater_client(pAd, client);
-    if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) { // it would receive nothing
+    // Without this entry, the client would receive nothing.
+    if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) {
         HcDelRepeaterEntry(link, client->CliIdx);
         return free_repeater_client(pAd, client);
     }
@@ -409,7 +416,7 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
     MlmeWakeUp(pAd);
 }
 
-// --- a client goes -------------------------------------------------------------------------------------------------
+// --- removing a repeater client ------------------------------------------------------------------------------------
 void queue_repeater_client_removal(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     if (client->RemovalQueued) // a second request could remove the slot's next client
@@ -430,7 +437,7 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
     }
     LOG(LOG_CLIENT, LOG_TRACE, " %s.CliIdx=%d,orig addr = %pMU,fake addr = %pMU, bandIdx = %d", __func__, cli_idx,
         client->RealMac, client->FakeMac, client->BandIdx);
-    ignore_failure(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client of this slot replaces it
+    ignore_failure(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the slot's next client overwrites the chip's entry
     HcDelRepeaterEntry(client->wdev, cli_idx);
     free_repeater_client(pAd, client);
 }
@@ -448,7 +455,7 @@ void disconnect_repeater_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_re
     if (!client)
         return;
     LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
-    // If this fails, the client of a wired host ends after 480 s of silence.
+    // If the request fails, the client of a host on a cable is removed after the host has sent nothing for 480 s.
     ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
 }
 
@@ -456,7 +463,7 @@ void disconnect_repeater_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station
 {
     for_each_card([&](VSMP_ADAPTER *card) {
         const REPT_CLI_ENTRY *client = find_repeater_client(card, TRUE, station);
-        if (client && (card == pAd || client->bEth)) // false: the station has joined that card
+        if (client && (card == pAd || client->bEth)) // bEth 0: the host is a station of that card
             disconnect_repeater_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
     });
 }
@@ -468,7 +475,7 @@ void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *pAd, const u8 *station
         disconnect_repeater_client(pAd, client->RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
 }
 
-// --- the function itself -------------------------------------------------------------------------------------------
+// --- switching the repeater function on and off --------------------------------------------------------------------
 static void create_pools_and_enable_repeater(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReptLock};
@@ -505,9 +512,9 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong State", __func__);
         return;
     }
-    BhOff guard; // no packet passes in between
+    BhOff guard; // no packet is handled before the ignore table is filled
     create_pools_and_enable_repeater(pAd);
-    if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // false: the first link that comes up does it
+    if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // without a link, the next link-up fills the table
         refill_repeater_ignore_table(pAd);
 }
 
@@ -522,7 +529,7 @@ static void disconnect_all_repeater_clients(VSMP_ADAPTER *pAd)
         if (request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
             ReptWaitLinkDown(&client);
     }
-    // The management task may still be at work on the last client.
+    // The management task may still be removing the last client.
     for (u32 tick = 0; (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning) && tick < 1000; tick++) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wait entry to be deleted", "RepeaterCtrlExit");
         may_sleep() ? msleep(1000 / OS_HZ) : VsmpOsMsDelay(10);
@@ -536,7 +543,7 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
         return;
     }
     const bool tasks_run = flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
-    pAd->ReptExiting = TRUE; // or the next packet of a host would make a new client
+    pAd->ReptExiting = TRUE; // otherwise the next packet of a host would create a new client
     if (tasks_run)
         disconnect_all_repeater_clients(pAd);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && !tasks_run; i++)
@@ -544,7 +551,7 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
 
     BhLock guard{pAd->ReptLock};
     pAd->ReptExiting = FALSE;
-    // A client or the management task still uses the pools: they stay.
+    // Keeps the pools if a client or the management task still uses them.
     if (tasks_run && (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning))
         return;
     pAd->ApCfg.RepeaterEnable = pAd->ApCfg.ReptCliCount = 0;
@@ -556,7 +563,7 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->ReptMapHash, sizeof pAd->ReptMapHash);
 }
 
-// --- upkeep --------------------------------------------------------------------------------------------------------
+// --- maintenance, every 2 s ----------------------------------------------------------------------------------------
 static bool is_repeater_client_port_open(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 {
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.tr_entry[client.RootWcid].PortSecured == PORT_SECURED;
@@ -570,14 +577,14 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
         if (!client.CliInUse)
             continue;
-        // If a request fails here, the next look asks again, 2 s later.
+        // If a request fails, the next call repeats it 2 s later.
         const auto disconnect = [&](u32 why) {
             ignore_failure(request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, why));
         };
         const bool is_late =
             !is_repeater_client_port_open(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
         if (another_link_forwards_group_frames(
-                client.wdev)) // else its host's broadcasts would leave under the other link's address
+                client.wdev)) // otherwise its host's broadcasts would be sent with the other link's address
             disconnect(APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
         else if (is_late && client.CtrlState == APCLI_LINK_IDLE)
             queue_repeater_client_removal(pAd, &client);
@@ -606,18 +613,18 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): i=%d,%d,%d,%d,%d,%d", __func__, i, ScanRunning(pAd),
             link.ApCliAutoConnectRunning, link.AutoConnectMode, link.ScanPending,
             pAd->Mlme.OneSecPeriodicRound % pause_s);
-        const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: never
+        const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: no scan yet
         if (ScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
             !is_outside_wanted_network(link) || (last && now - last <= pause_s * OS_HZ))
             continue;
         pAd->ReptScanTime[i] = now;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
             SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
-        ignore_failure(start_auto_connect_scan(pAd, link)); // again after the pause
+        ignore_failure(start_auto_connect_scan(pAd, link)); // if this fails, the next attempt follows after the pause
     }
 }
 
-// --- which link takes a BSS's traffic ------------------------------------------------------------------------------
+// --- over which link the stations of a BSS get repeater clients ----------------------------------------------------
 void CliLinkMapInit(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReptLock};

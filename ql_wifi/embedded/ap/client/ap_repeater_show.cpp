@@ -1,4 +1,4 @@
-// "reptinfo" and "rept_table".
+// Private commands that show the repeater clients: "reptinfo" shows their connections, "rept_table" their slots.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -12,13 +12,13 @@
 
 #define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
-// --- the clients ---------------------------------------------------------------------------------------------------
+// --- "rept_table" --------------------------------------------------------------------------------------------------
 struct ADDRESS {
     u8 byte[ADDR_LEN];
 };
 
-// Reads from the chip under which address a repeater client receives or, with root, from which access point. Zeros: the
-// chip has not answered within 1 ms.
+// Reads a MAC address of a repeater client from the chip: its own address or, with root, that of its root access point.
+// Returns zeros if the chip does not answer within 1 ms.
 static ADDRESS read_client_muar_address(VSMP_ADAPTER *pAd, u32 cli_idx, bool root)
 {
     constexpr u32 low_word = 0x2145C, access = 0x21460, busy = 0x10000, of_root = 0x01000000, answer_wait_us = 1000;
@@ -70,7 +70,7 @@ static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- their connections ---------------------------------------------------------------------------------------------
+// --- "reptinfo" ----------------------------------------------------------------------------------------------------
 static void print_repeater_client_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const TX_RATE_WORD rate = entry.HTPhyMode;

@@ -1,4 +1,5 @@
-// The association machine. The root access point's station entry is reserved before it is asked.
+// The association machine: sends the association request of a client link or repeater client, and handles the response.
+// Before the request, it reserves a station table entry for the root access point.
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
@@ -32,9 +33,10 @@ void finish_association_attempt(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 
     queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_ASSOC_RSP, status);
 }
 
-// --- the root access point's entry -------------------------------------------------------------------------------
-// Sets whether management frames are protected, by what both sides support, and builds the link's security element. The
-// element goes into the request, and again into message 2 of the handshake.
+// --- the root access point's station table entry -----------------------------------------------------------------
+// Decides whether management frames are protected (PMF), and builds the link's RSN element. PMF is used if the link and
+// the access point both support it. The element is sent in the association request, and again in message 2 of the
+// handshake.
 void set_pmf_and_build_rsne(const LinkOrClient &who, MAC_TABLE_ENTRY *root)
 {
     const JOIN_RECORD &aux = who.link->MlmeAux;
@@ -47,8 +49,8 @@ void set_pmf_and_build_rsne(const LinkOrClient &who, MAC_TABLE_ENTRY *root)
     WPAMakeRSNIE(WDEV_TYPE_APCLI, &root->SecConfig);
 }
 
-// Deletes a station of ours that has the root access point's address: messages of the root access point's handshake
-// would be taken for the station's.
+// Deletes a station of ours whose MAC address is the root access point's BSSID. Otherwise, handshake messages from the
+// root access point would be handled as messages from the station.
 void delete_station_with_bssid(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     const MAC_TABLE_ENTRY *namesake = MacTableLookup(pAd, bssid);
@@ -72,9 +74,10 @@ MAC_TABLE_ENTRY *reserve_root_ap_entry(VSMP_ADAPTER *pAd, const LinkOrClient &wh
     return root;
 }
 
-// --- the request -------------------------------------------------------------------------------------------------
-// Returns what the request says about beamforming. Only one repeater client of the card may be sounded by the root
-// access point, in the place of the station behind it: the first one that can is noted in ClonedStaBfCliIdx.
+// --- the association request -------------------------------------------------------------------------------------
+// Returns the beamforming role that the request announces, as a value of ETxBfEnCond. The root access point may sound
+// only one repeater client of the card, in place of the client's host. The first client whose host is a station of a
+// BSS with beamforming gets this role. ClonedStaBfCliIdx stores the client, but not in legacy modes without 802.11ac.
 u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;
@@ -120,7 +123,7 @@ void add_ht_and_vht_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, ClientF
         ql_WrapSetETxBFCap(pAd, wdev, condition, &cap.TxBFCap);
     frame.add_element(IE_HT_CAP, &cap, sizeof cap);
 
-    BhOff guard; // no beacon is built with the client's value
+    BhOff guard; // no beacon may be built with the client's value
     const u32 of_card = pAd->CommonCfg.ETxBfEnCond;
     pAd->CommonCfg.ETxBfEnCond = condition;
     frame.advance_length(build_vht_ies({pAd, wdev, FrameKind::AssocReq, wdev->channel, nullptr}, frame.room()));
@@ -137,7 +140,7 @@ void add_security_elements(const SEC_CONFIG &sec, ClientFrame &frame)
 void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, const MAC_TABLE_ENTRY *root,
                                 ClientFrame &frame)
 {
-    constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // no power save: a link is always awake
+    constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // no U-APSD: a client link never sleeps
     constexpr u32 vendor_len_max = 44;
     const APCLI_ENTRY &link = *who.link;
     JOIN_RECORD &aux = who.link->MlmeAux;
@@ -146,7 +149,7 @@ void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, cons
     if (aux.ExtRateLen)
         frame.add_element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
     if (must_disable_ht(pAd, aux))
-        aux.HtCapLen = 0; // so the HT elements of the response are ignored, too
+        aux.HtCapLen = 0; // the HT elements of the response are then ignored, too
     if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
         add_ht_and_vht_elements(pAd, who, frame);
     if (frame.room().size() >= vendor_len_max)
@@ -189,7 +192,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     who.conn->AssocState = APCLI_ASSOC_ST_WAIT_RSP;
 }
 
-// --- the response ------------------------------------------------------------------------------------------------
+// --- the association response ------------------------------------------------------------------------------------
 struct AssocResponse {
     u8 sender[ADDR_LEN];
     u16 capability, status, aid;
@@ -201,7 +204,7 @@ struct AssocResponse {
 
 void parse_assoc_response_element(AssocResponse *rsp, const FrameElement &element)
 {
-    constexpr u8 any = 0; // length
+    constexpr u8 any = 0; // any length is valid
     const struct {
         u8 id, other_id, length;
         u8 *to, *to_len;
@@ -243,7 +246,8 @@ void parse_assoc_response_element(AssocResponse *rsp, const FrameElement &elemen
     }
 }
 
-// False: the response is too short, or lists no valid rates. A refusal needs nothing behind its status.
+// False: the response is too short, or contains no valid rates. A response that refuses the association may end after
+// its status code.
 bool ApCliPeerAssocRspSanity(const MLME_QUEUE_ELEM *Elem, AssocResponse *rsp)
 {
     constexpr u32 sender_at = 10, body_at = 24, status_end = 28, rates_at = 30;
@@ -284,7 +288,8 @@ void apply_assoc_response_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const AssocRe
         os_move_mem(operates, &in_force, sizeof *operates);
 }
 
-// Notes in the link's join record what the response says. Responses to repeater clients change nothing there.
+// Stores the contents of the response in the link's join record. Call it only for the link itself: responses to
+// repeater clients don't change the record.
 void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const AssocResponse &rsp)
 {
     constexpr u8 infrastructure = 1;
@@ -340,7 +345,7 @@ void ApCliPeerAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     finish_association_attempt(pAd, who, rsp.status);
 }
 
-// --- timeouts and leaving ----------------------------------------------------------------------------------------
+// --- timeouts and disassociation ---------------------------------------------------------------------------------
 void ApCliAssocTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);

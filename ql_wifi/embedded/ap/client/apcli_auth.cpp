@@ -1,4 +1,5 @@
-// The authentication machine: open system, or a shared WEP key.
+// The authentication machine: authenticates a client link or repeater client at the root access point, by open system
+// or with a shared WEP key.
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -25,7 +26,7 @@ void enter_auth_wait_state(const LinkOrClient &who, u32 state)
     who.conn->AuthState = state;
 }
 
-// --- the first message -------------------------------------------------------------------------------------------
+// --- the authentication request ----------------------------------------------------------------------------------
 void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
@@ -46,19 +47,20 @@ void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH - Send AUTH request seq#1 (Alg=%d)...\n", request.Alg);
-    for (const u16 number : {request.Alg, u16(1), u16(0)}) // algorithm, sequence, status
+    for (const u16 number : {request.Alg, u16(1), u16(0)}) // algorithm, transaction sequence number, status code
         frame.add(le16(number));
     frame.send();
     enter_auth_wait_state(who, APCLI_AUTH_ST_WAIT_SEQ2);
 }
 
-// --- answers -----------------------------------------------------------------------------------------------------
+// --- responses of the root access point --------------------------------------------------------------------------
 bool is_from_root_ap(const LinkOrClient &who, const u8 *sender)
 {
     return os_equal_mem(sender, who.link->MlmeAux.Bssid, ADDR_LEN);
 }
 
-// The challenge, encrypted with the link's key. False: there is no key.
+// Builds the third message of a shared-key authentication: the challenge, encrypted with the link's WEP key. False: the
+// link has no key.
 bool build_challenge_response(const LinkOrClient &who, const PEER_AUTH &auth, ClientFrame &frame)
 {
     struct {
@@ -70,7 +72,7 @@ bool build_challenge_response(const LinkOrClient &who, const PEER_AUTH &auth, Cl
 
     SEC_CONFIG &sec = who.link->wdev.SecConfig;
     const u8 key_id = sec.DefaultKeyId & 3;
-    u8 *iv = sec.WepIv[key_id]; // counts up for each frame: a repeated one would reveal the key stream
+    u8 *iv = sec.WepIv[key_id]; // incremented for each frame: a repeated IV would reveal the key stream
     for (u32 i = 0; i < WEP_IV_LEN && ++iv[i] == 0; i++)
         continue;
     u8 iv_header[WEP_IV_HDR_LEN];
@@ -159,11 +161,11 @@ void ApCliInvalidStateWhenAuth(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     finish_authentication_attempt(pAd, who, MLME_STATUS_REJECTED);
 }
 
-// --- farewells ---------------------------------------------------------------------------------------------------
+// --- deauthentication --------------------------------------------------------------------------------------------
 void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
-    MLME_DISASSOC_REQ request; // a deauthentication has the same form
+    MLME_DISASSOC_REQ request; // a deauthentication request has the same format
     if (!who || Elem->MsgLen < sizeof request)
         return;
     os_move_mem(&request, Elem->Msg, sizeof request);

@@ -16,7 +16,7 @@
 
 #include <algorithm>
 
-// --- the networks to try --------------------------------------------------------------------------------------------
+// --- candidates: the networks that the link may try -----------------------------------------------------------------
 CANDIDATE make_root_ap_candidate(const BSS_ENTRY &bss)
 {
     CANDIDATE c;
@@ -73,7 +73,7 @@ static void fill_root_ap_candidate_table(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
               [](const CANDIDATE &a, const CANDIDATE &b) { return a.Rssi < b.Rssi; });
 }
 
-// --- one after the other --------------------------------------------------------------------------------------------
+// --- trying one candidate after the other ---------------------------------------------------------------------------
 static APCLI_ENTRY *link_with_auto_connect(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM) {
@@ -95,8 +95,8 @@ static void switch_to_last_candidate_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &lin
         LOG(LOG_CLIENT, LOG_ERROR, "go_to_last: no way to channel %d\n", next.Channel);
 }
 
-// Enables the link, which joins within 2 s. Its command isn't called: that needs the network lock, which another
-// command may hold while it waits for this task.
+// Enables the link, which then joins within 2 s. The command ApCliEnable can't be used here: it needs the network lock,
+// which another command may hold while it waits for this task.
 static void enable_link(APCLI_ENTRY &link)
 {
     link.Enable = 1;
@@ -176,7 +176,7 @@ void cancel_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.Enable = 1;
 }
 
-// --- widths ---------------------------------------------------------------------------------------------------------
+// --- channel widths of the band -------------------------------------------------------------------------------------
 template <class Action>
 static void for_each_bss_on_same_band(VSMP_ADAPTER *pAd, const WDEV *link, Action action)
 {
@@ -194,9 +194,9 @@ void restore_bss_widths(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
         wlan_config_set_narrow_for_link(bss, FALSE);
         widens |= HcIsRadioAcq(bss) != 0;
     });
-    // The channel in use when the request is served: the owner may type another one before.
+    // 0 stands for the channel that the band uses when the request runs. The user may set another channel before that.
     constexpr u8 where_it_is = 0;
-    if (widens) // the wider channel may have to be checked for radar first
+    if (widens) // a switch, because the wider channel may need a radar check (CAC)
         queue_channel_switch(pAd, &link.wdev, where_it_is);
 }
 
@@ -257,7 +257,7 @@ static bool adopt_vht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root
         return false;
     const auto &op = reinterpret_cast<const VHT_OPERATION &>(root.VhtOp);
     const u8 wanted = check_vht_op_bw(&op), now = wlan_operate_get_vht_bw(wdev), most = wlan_config_get_vht_bw(wdev);
-    const bool fits = wanted <= now; // a narrower width is set when the link joins
+    const bool fits = wanted <= now; // a narrower width is set later, when the link joins
     if ((rest_is_same && fits) || !may_use_vht_width(most, wanted) ||
         !channel_allows_vht_width(pAd, root.Channel, wanted))
         return false;

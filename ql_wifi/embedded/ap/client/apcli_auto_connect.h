@@ -1,24 +1,28 @@
-// Automatic connect: a scan finds the networks of the wanted name, and the link tries one after the other.
+// Automatic connect: a scan finds the networks with the wanted SSID, and the link tries them one after the other,
+// beginning with the strongest.
 #pragma once
 
 #include "ql_wifi/records/apcli.h"
 
-// A scan for this link has ended: the link tries the strongest network that fits. FALSE: it has no automatic connect.
+// Called when a scan for this link has ended. The link tries the strongest suitable network. FALSE: automatic connect
+// is off for this link.
 int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);
-// The network that the link tried has failed: the link tries the next one.
+// Called when the link could not join a network. The link tries the next network that the scan has found.
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *, WDEV *);
-int start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // FALSE: no scan can begin
+int start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // returns FALSE if no scan can begin
 
-// True: the link is disabled while a scan looks for its network. Code that ends the scan early has to enable it.
+// True: automatic connect is scanning for this link, which may be disabled meanwhile. Code that ends the scan early has
+// to enable the link.
 inline bool is_disabled_by_scan(const APCLI_ENTRY &link) { return link.ScanPending && link.ApCliAutoConnectRunning; }
-// Called every other second. Lets the link try the networks found once its scan has ended, also if a new channel or a
-// network that closed has cut the scan short.
+// Called every 2 s. After the link's scan, the link tries the networks that were found. The scan may also have been cut
+// short, by a channel switch or because a BSS was closed.
 void continue_auto_connect_after_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
-void cancel_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // the link's device closes, and the scan ends
+// Ends the scan. Called when the link's network device closes.
+void cancel_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 
 CANDIDATE make_root_ap_candidate(const BSS_ENTRY &);
-// Adapts the width of the link, and of the networks on its band, to a network that it wants to join. TRUE: the width or
-// the channel differs, and the caller has to move the band to the network's channel.
+// Adapts the channel width of the link, and of the BSSs on its band, to a network that the link is to join. TRUE: the
+// width or the channel differs, and the caller has to switch the band to the network's channel.
 int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *, WDEV *, const CANDIDATE *);
-// Widens the networks of the band that were narrowed for this link.
+// Gives the BSSs of the band their configured width again, after they were narrowed for this link.
 void restore_bss_widths(VSMP_ADAPTER *, const APCLI_ENTRY &);

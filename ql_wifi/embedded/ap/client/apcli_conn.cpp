@@ -40,13 +40,13 @@ void delete_root_ap_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 {
     if (conn.RootWcid >= MAX_LEN_OF_MAC_TABLE)
         return;
-    u8 addr[ADDR_LEN]; // a copy: the entry's own is cleared with the entry
+    u8 addr[ADDR_LEN]; // copy of the address: the original is cleared with the entry
     os_move_mem(addr, pAd->MacTab.Content[conn.RootWcid].Addr, ADDR_LEN);
     MacTableDeleteEntry(pAd, conn.RootWcid, addr);
 }
 
 // True: the link has lost its root access point less than 10 min ago. A router that restarts is back by then, and the
-// link looks for it on this channel only.
+// link searches for it only on this channel.
 static bool has_recently_heard_root_ap(const APCLI_ENTRY &link)
 {
     constexpr s32 restart_ticks = 10 * 60 * OS_HZ;
@@ -78,7 +78,9 @@ bool has_wanted_ssid(const BCN_IE_LIST &list, const WANTED_NETWORK &wanted)
 
 bool is_local_netdev_address(const u8 *bssid)
 {
-    BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
+    // Keeps the list of network devices unchanged. The network lock can't be used here: a command may hold it while it
+    // waits for this task.
+    BhOff guard;
     NetDevice *dev = netdev_next(nullptr);
     while (dev && !os_equal_mem(dev->dev_addr, bssid, ADDR_LEN))
         dev = netdev_next(dev);

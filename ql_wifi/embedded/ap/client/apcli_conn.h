@@ -1,17 +1,19 @@
-// The party that a message of the client machines is for: a link, or a repeater client over one.
+// Connections of client links and repeater clients. Each message of their state machines has a Priv, which names the
+// link or the repeater client that the message is for.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 inline bool is_rept_priv(u32 Priv) { return Priv >= REPT_PRIV_BASE; }
 
-// Of link 0 or 1, or of repeater client Priv - 64. Null: there is none, or its slot is not in use.
+// Returns the connection of link 0 or 1, or of repeater client Priv - REPT_PRIV_BASE. Null: no such link exists, or the
+// client's slot is not in use.
 CLIENT_CONN *find_connection_by_priv(VSMP_ADAPTER *, u32 Priv);
 
 struct LinkOrClient {
-    CLIENT_CONN *conn; // null: there is none
+    CLIENT_CONN *conn; // null: the Priv names no link and no repeater client in use
     APCLI_ENTRY *link;
-    REPT_CLI_ENTRY *client; // null: it is the link itself
+    REPT_CLI_ENTRY *client; // null: the connection is that of the link itself
     u32 Priv;
 
     explicit operator bool() const { return conn; }
@@ -20,7 +22,8 @@ struct LinkOrClient {
 };
 LinkOrClient find_link_or_client(VSMP_ADAPTER *, u32 Priv);
 
-template <class Action> // of each repeater client in use over the link
+// Calls "action" with the LinkOrClient of each repeater client over the link.
+template <class Action>
 void for_each_repeater_client_of_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, Action action)
 {
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable && pAd->pRepeaterCliPool; i++)
@@ -30,41 +33,43 @@ void for_each_repeater_client_of_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link
 
 inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !link.Holds; }
 
-// The station entry of the root access point that the link is connected to. Null: it is not.
+// Returns the station table entry of the root access point that the link is connected to. Null: the link is not
+// connected.
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
 
 // Deletes the station entry of the connection's root access point.
 void delete_root_ap_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
 
-// True: a link of this band is connected, or has lost its root access point less than 10 min ago. The band stays on
-// that access point's channel.
+// True: the band must stay on its channel. A link of the band is connected there, or has lost its root access point
+// less than 10 min ago.
 bool must_keep_link_channel(const VSMP_ADAPTER *, u8 band);
 
-// The Priv of the link or repeater client that this station entry of a root access point belongs to. Only for entries
-// that is_root_ap is true for.
+// Returns the Priv of the link or repeater client to which a root access point's station table entry belongs. Call it
+// only for entries for which is_root_ap() is true.
 inline u32 priv_of_root_ap_entry(const MAC_TABLE_ENTRY *root)
 {
     return root->ReptCliIdx == CLI_IDX_NONE ? u32(root->func_tb_idx) : REPT_PRIV_BASE + root->ReptCliIdx;
 }
 
-// The network that the link looks for. During a protected setup it is the one that the setup names.
+// The network that a link searches for: the configured network or, once WPS has selected a network, that network.
 struct WANTED_NETWORK {
     const char *ssid;
     u8 ssid_len;
-    const u8 *bssid; // null: any
+    const u8 *bssid; // null: any access point with this SSID
 };
 WANTED_NETWORK wanted_network(const APCLI_ENTRY &);
-bool has_wanted_ssid(const BCN_IE_LIST &, const WANTED_NETWORK &); // false also if no SSID is wanted
+bool has_wanted_ssid(const BCN_IE_LIST &, const WANTED_NETWORK &); // returns false also if no SSID is wanted
 
-// True: a device of this host has the address, say another card's network, which often has the same name. By name alone
-// a link doesn't join it, or the repeater would join itself. The owner can still type the address.
+// True: a network device of this system has the address. It may be a BSS of another card, which often has the same
+// SSID. A link joins such an access point only if the user has configured its BSSID: otherwise the repeater would join
+// itself.
 bool is_local_netdev_address(const u8 *bssid);
 
-struct SSID_TEXT { // for the log
+struct SSID_TEXT { // copy of an SSID for the log, with a null at its end
     char text[SSID_LEN_MAX + 1];
     SSID_TEXT(const char *ssid, u32 len);
 };
 
-// Asks the management task to end this connection. A repeater client's slot is free some time later. From any context;
-// 0: queued.
+// Requests the management task to disconnect a link or repeater client. The slot of a repeater client is freed some
+// time later. May be called in any context. Returns 0 if the request is queued.
 int request_link_or_client_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);

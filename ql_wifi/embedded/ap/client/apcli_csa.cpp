@@ -26,8 +26,9 @@ static APCLI_ENTRY &link_of_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
 }
 
-// False: the band is on this channel, follows there already (each beacon repeats the announcement), or can't use it. A
-// move of our own that is under way changes nothing: the band goes where the root access point goes.
+// True: the band has to follow the root access point to this channel. False: the band is on this channel, already
+// switches to it (each beacon repeats the announcement), or can't use it. It does not matter whether the band has begun
+// another channel switch: the root access point decides.
 static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of_wdev(pAd, wdev).CsaChannel &&
@@ -62,7 +63,7 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     switch_to_root_ap_channel(pAd, wdev, list->NewChannel);
 }
 
-// Also for links that are not connected: the access point may be about to start on the old channel.
+// Includes links that are not connected: their access point may be about to start on the old channel.
 void record_radar_channel_switch(VSMP_ADAPTER *pAd, u8 from, u8 to)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -78,8 +79,8 @@ void confirm_switch_if_root_ap_heard(APCLI_ENTRY &link, const BCN_IE_LIST &list)
         link.UnconfirmedSwitch.To = 0;
 }
 
-// True: the band is being checked for radar, or moves. The root access point checks its channel, too, so its silence
-// means nothing yet.
+// True: the band is in a radar check (CAC), or switches its channel. The root access point also has to check its
+// channel, so its silence means nothing yet.
 static bool is_in_cac_or_switch(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -92,21 +93,22 @@ static bool is_channel_in_nop(VSMP_ADAPTER *pAd, u8 channel)
     return is_5g_channel(channel) && is_block_in_non_occupancy(pAd, channel, max_bandwidth_on_5g(pAd));
 }
 
-// Takes the band back if the link has not found its root access point 10 s after a move. The announcement was forged or
-// withdrawn, or the band left because of radar that the root access point did not hear.
+// Switches the band back if the link has not found its root access point within 10 s after a channel switch. Either the
+// announcement was forged or withdrawn, or the band left because of radar that the root access point did not detect.
 void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    constexpr u8 looks_max = 5; // 10 s
+    constexpr u8 looks_max = 5; // 10 s, with one call every 2 s
     UNCONFIRMED_SWITCH &move = link.UnconfirmedSwitch;
     if (!move.To)
         return;
-    if (!link.bValid && is_channel_in_nop(pAd, move.From)) { // closed after radar: the way back waits until it is free
+    // After radar, the old channel is in its non-occupancy period. The switch back waits until this period ends.
+    if (!link.bValid && is_channel_in_nop(pAd, move.From)) {
         move.To = link.wdev.channel;
         move.FailedChecks = 0;
         return;
     }
-    const bool is_off = !link.Enable || !link.wdev.if_up_down_state;       // a link that is off finds no access point
-    if (is_off || is_in_cac_or_switch(pAd, link) || pAd->ChannelSetBusy) { // a change of the channel is still under way
+    const bool is_off = !link.Enable || !link.wdev.if_up_down_state;       // a disabled link finds no access point
+    if (is_off || is_in_cac_or_switch(pAd, link) || pAd->ChannelSetBusy) { // a channel switch is still in progress
         move.FailedChecks = 0;
         return;
     }
@@ -115,7 +117,8 @@ void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     if (is_there && !link.bValid) {
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
-        if (queue_channel_switch(pAd, &link.wdev, move.From) != 0) // no memory, or the card stops: again after 2 s
+        // If this fails (no memory, or the card is stopping), the next call tries again.
+        if (queue_channel_switch(pAd, &link.wdev, move.From) != 0)
             return;
     }
     move.To = 0;

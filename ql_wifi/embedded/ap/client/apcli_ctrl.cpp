@@ -1,4 +1,5 @@
-// The control machine leads a connection through its stages: join, authentication, association.
+// The control machine takes a client link or repeater client through the stages of a join: search, authentication,
+// association. It also ends the connections.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
@@ -30,7 +31,7 @@ constexpr u16 LISTEN_INTERVAL = 5;
 
 void clear_chosen_root_ap(const LinkOrClient &who)
 {
-    if (who.client) // a repeater client uses its link's choice, and must not clear it
+    if (who.client) // a repeater client uses the access point that its link has chosen
         return;
     JOIN_RECORD &aux = who.link->MlmeAux;
     os_zero_mem(aux.Bssid, sizeof aux.Bssid);
@@ -39,7 +40,7 @@ void clear_chosen_root_ap(const LinkOrClient &who)
     aux.Rssi = 0;
 }
 
-// Ends an attempt that has failed. Automatic connect goes on with the next network.
+// Ends a join attempt that has failed. While automatic connect runs, the link then tries the next network.
 void end_join_and_try_next_candidate(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     who.conn->CtrlState = APCLI_LINK_IDLE;
@@ -47,15 +48,16 @@ void end_join_and_try_next_candidate(VSMP_ADAPTER *pAd, const LinkOrClient &who)
         ApCliSwitchCandidateAP(pAd, &who.link->wdev);
 }
 
-// Notes the access point that the link has chosen, since it didn't let the link in: the next search prefers any other
-// one of the wanted name.
+// Remembers the chosen access point, since the link could not join it. The next search prefers any other access point
+// of the wanted network.
 void note_failed_root_ap(APCLI_ENTRY &link)
 {
     if (!is_zero_addr(link.MlmeAux.Bssid))
         os_move_mem(link.LastFailedBssid, link.MlmeAux.Bssid, ADDR_LEN);
 }
 
-// Asks another machine for the next stage. If the message is refused, the connection is idle again.
+// Sends the request for the next stage to another state machine. If the message can't be queued, the connection becomes
+// idle.
 template <class Request>
 void request_join_stage(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 state, u32 machine, u32 msg,
                         const Request &request)
@@ -72,7 +74,7 @@ APCLI_RESULT join_result_of_message(const MLME_QUEUE_ELEM *Elem)
     return result;
 }
 
-// --- requests ----------------------------------------------------------------------------------------------------
+// --- requests to the other state machines ------------------------------------------------------------------------
 void request_probe(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const WANTED_NETWORK wanted = wanted_network(*who.link);
@@ -104,10 +106,10 @@ void request_association(VSMP_ADAPTER *pAd, const LinkOrClient &who)
                        request);
 }
 
-// --- ending ------------------------------------------------------------------------------------------------------
-// True: the host has left us, and its client uses the host's own address. The host may have joined the root access
-// point itself, and a goodbye would disconnect it there. With protected management frames the root access point can
-// tell the two apart.
+// --- ending a connection -----------------------------------------------------------------------------------------
+// True: a deauthentication from this repeater client could disconnect its host. The client uses the host's own address,
+// and the host has left us: it may have joined the root access point itself. With PMF there is no such danger, since
+// the root access point can tell the two apart.
 bool would_deauth_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
@@ -115,7 +117,8 @@ bool would_deauth_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
            !(who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_pmf_active(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
 }
 
-// Call it while the key is still there: without it the root access point would not believe the goodbye.
+// Sends a deauthentication or disassociation, unless it could disconnect the client's host. Call it while the key is
+// still installed: with PMF, the root access point ignores an unprotected frame.
 void send_deauth_or_disassoc_to_root_ap(VSMP_ADAPTER *pAd, const LinkOrClient &who, FrameKind kind, u16 reason)
 {
     if (would_deauth_host(pAd, who))
@@ -130,8 +133,8 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
            pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// True: this repeater client was associated, but its login did not succeed, perhaps since the root access point has a
-// passphrase for each station.
+// True: this repeater client was associated, but its handshake has failed. The root access point may have a passphrase
+// for each station.
 bool has_failed_handshake(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
@@ -139,7 +142,7 @@ bool has_failed_handshake(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason
     return who.conn->bValid && !has_open_port(pAd, *who.conn) && (is_sent_away || took_too_long);
 }
 
-// Ends a repeater client in whatever state it is, and gives its slot back.
+// Ends a repeater client in any state, and queues a request that frees its slot.
 void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     CLIENT_CONN &conn = *who.conn;
@@ -156,16 +159,17 @@ void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
 }
 
-// The root access point refuses a repeater client: it may have no room for another station, or not know this one. The
-// client ends, and the link sends for its host until it joins anew.
+// Ends a repeater client that the root access point has refused. The access point may be full, or may not accept this
+// station. The client's host gets no new client before the link joins again. Until then, the link sends the host's
+// packets.
 void replace_repeater_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
     end_repeater_client(pAd, who, reason);
 }
 
-// The root access point has refused the link or a repeater client, or has not answered. The link's next attempt begins
-// with a search.
+// Called when the root access point has refused the link or a repeater client, or has not answered. The link's next
+// attempt begins with a search.
 void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     if (who.client)
@@ -179,11 +183,10 @@ void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 void end_link_and_repeater_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForWps;
-    if (had_log_in && !has_open_port(pAd, *who.link)) // the login did not succeed
+    if (had_log_in && !has_open_port(pAd, *who.link)) // the link was not authorized: its join has failed
         note_failed_root_ap(*who.link);
     for_each_repeater_client_of_link(pAd, *who.link, [&](const LinkOrClient &client) {
-        // Without a goodbye, a root access point with protected management frames would refuse the next association at
-        // first.
+        // Without a deauthentication, a root access point with PMF would at first refuse the client's next association.
         if (client.conn->bValid)
             send_deauth_or_disassoc_to_root_ap(pAd, client, FrameKind::Deauth, REASON_LEAVING);
         end_repeater_client(pAd, client, reason);
@@ -208,7 +211,7 @@ void end_connection(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
-// True: the result is of an earlier search. A new one runs, and has cleared what the earlier one found.
+// True: the result is from an earlier search. A new search is running, and has cleared the earlier result.
 bool is_probe_result_outdated(const LinkOrClient &who)
 {
     return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE;
@@ -223,8 +226,8 @@ const BSS_ENTRY *find_wps_pin_network(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link
     return index == BSS_NOT_FOUND ? nullptr : &pAd->ScanTab.BssEntry[index];
 }
 
-// Starts a scan for the network of WPS by PIN. No link can join during a scan, so 5 join requests pass between two
-// scans.
+// Starts a scan for the network of WPS by PIN. Between two scans, 5 join requests pass without a scan: no link can join
+// during a scan, so other links get time to join.
 void scan_for_wps_pin_network_after_pause(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 skipped_joins = 5;
@@ -241,7 +244,7 @@ void scan_for_wps_pin_network_after_pause(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 // tries again.
 void switch_to_wps_pin_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
-    constexpr u32 pin_join_after_switch = 39; // WscStatus
+    constexpr u32 pin_join_after_switch = 39; // value of WscStatus
     if (switch_to_wps_channel(pAd, link, channel) != 0)
         return;
     WSC_CTRL &wsc = link.WscControl;
@@ -258,7 +261,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     APCLI_ENTRY &link = *who.link;
     const WSC_CTRL &wsc = link.WscControl;
     if (is_wps_window_open(wsc) && wsc.WscMode == WSC_PIN_MODE &&
-        wsc.WscSsid.SsidLength) { // its network may be on any channel
+        wsc.WscSsid.SsidLength) { // the network of WPS by PIN may be on any channel
         if (wsc.WscApCliScanMode && link.ScanPending)
             return;
         const BSS_ENTRY *network = find_wps_pin_network(pAd, link);
@@ -274,7 +277,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const APCLI_RESULT result = join_result_of_message(Elem);
-    const bool for_client = result.CliIdx != CLI_IDX_NONE; // APCLI_CTRL_MSG_REPT_CONNECT_REQ, over a connected link
+    const bool for_client = result.CliIdx != CLI_IDX_NONE; // true: a connected link has requested a new repeater client
     const LinkOrClient who = find_link_or_client(pAd, for_client ? REPT_PRIV_BASE + result.CliIdx : Elem->Priv);
     if (!who) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong ifIndex:%d\n", __func__, Elem->Priv);
@@ -364,7 +367,7 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // Authentication and association requests are sent again up to 5 times if the root access point doesn't answer.
 constexpr u16 RETRIES_MAX = 5;
 
-// Ends an attempt after RETRIES_MAX retries: the link begins anew with a search, and a repeater client ends.
+// Ends a join attempt after RETRIES_MAX retries. A link starts again with a search, and a repeater client is removed.
 void end_join_after_retries(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 &count, const char *text,
                             const char *caller)
 {
@@ -374,7 +377,8 @@ void end_join_after_retries(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 &cou
     handle_root_ap_refusal(pAd, who);
 }
 
-// Sends the request once more with the same algorithm, and stays in its state: AUTHENTICATING, or AUTH_RETRY.
+// Sends the authentication request again with the same algorithm. The state stays the same: AUTHENTICATING, or
+// AUTH_RETRY.
 void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
@@ -408,7 +412,8 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     who.conn->bValid = FALSE;
     delete_reserved_root_ap_entry(pAd, who);
-    // The root access point still checks whether the client's old connection lives.
+    // With STATUS_TRY_LATER, the root access point is still checking whether the client's old association is in use. So
+    // the client is not treated as refused.
     if (who.client && join_result_of_message(Elem).Status == STATUS_TRY_LATER)
         end_join_and_try_next_candidate(pAd, who);
     else
@@ -429,7 +434,7 @@ void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     request_association(pAd, who);
 }
 
-// --- we leave ----------------------------------------------------------------------------------------------------
+// --- disconnecting the link or a repeater client -----------------------------------------------------------------
 void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
@@ -445,7 +450,8 @@ void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     end_connection(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
 }
 
-// An idle link has nothing to end; an idle repeater client still has its slot.
+// Handles a disconnect request in the idle state. An idle link has nothing to end, but an idle repeater client still
+// has its slot.
 void end_unconnected_repeater_client(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     if (const LinkOrClient who = find_link_or_client(pAd, Elem->Priv); who && who.client)
@@ -458,7 +464,8 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
-    // The association machine isn't asked: the client would be gone before it had answered.
+    // Sends the disassociation of a repeater client here. The association machine would be too late: the client would
+    // be gone before that machine handled the request.
     if (who.client) {
         send_deauth_or_disassoc_to_root_ap(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
         end_repeater_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
@@ -473,8 +480,8 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.conn->CtrlState = APCLI_LINK_DISASSOCIATING;
 }
 
-// Ends the connection: the farewell has been sent. One is also sent when the root access point leaves an SA query
-// unanswered.
+// Ends the connection after the association machine has sent a disassociation. That machine also sends a disassociation
+// if the root access point leaves an SA query unanswered.
 void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
@@ -497,7 +504,7 @@ void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     end_connection(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
 }
 
-// --- the root access point ends it -------------------------------------------------------------------------------
+// --- the root access point disconnects ---------------------------------------------------------------------------
 void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
@@ -510,7 +517,7 @@ void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         end_join_and_try_next_candidate(pAd, who);
 }
 
-// --- TKIP: reports of frames with a wrong checksum (MIC) ---------------------------------------------------------
+// --- TKIP: reports of MIC failures -------------------------------------------------------------------------------
 void increment_replay_counter(u8 (&counter)[8])
 {
     for (u32 i = sizeof counter; i > 0 && ++counter[i - 1] == 0; i--)
@@ -596,7 +603,7 @@ void queue_link_ctrl_message(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 msg
     MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, sizeof result, &result, who.Priv);
 }
 
-// A card that opens again begins with idle links, whatever was under way when it closed.
+// Initializes the control machine, and sets all links to idle: the card may have been closed while a link was joining.
 void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
     init_state_machine(machine, table, APCLI_LINK_STATE_NUM, APCLI_CTRL_MSG_NUM, kRows);

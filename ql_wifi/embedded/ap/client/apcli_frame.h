@@ -1,4 +1,5 @@
-// A management frame of a link, or of a repeater client over it, toward its root access point.
+// Builds and sends a management frame from a client link, or from a repeater client over the link, to the root access
+// point.
 #pragma once
 
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
@@ -25,11 +26,11 @@ class ClientFrame {
             os_free_mem(bytes);
     }
     ClientFrame(const ClientFrame &) = delete;
-    explicit operator bool() const { return bytes; } // false: there was no memory
+    explicit operator bool() const { return bytes; } // false: no memory for the frame
 
     FrameHeader *header() { return reinterpret_cast<FrameHeader *>(bytes); }
     std::span<u8> room() { return {bytes + len, SIZE - len}; }
-    void advance_length(u32 more) { len += more; } // the caller has put more bytes into room()
+    void advance_length(u32 more) { len += more; } // the caller has written this many bytes into room()
     void add(const void *data, u32 size)
     {
         if (size > SIZE - len)

@@ -51,8 +51,8 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     return TRUE;
 }
 
-// True: the repeater client has sent within the last 2 s. The root access point repeats a group frame at once, so a
-// later frame with this address comes from another device.
+// True: the repeater client has sent within the last 2 s. A group frame with its address is then its own frame,
+// repeated by the root access point. Otherwise another device has sent the frame.
 static bool has_sent_recently(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 {
     constexpr u32 lately_s = 2;
@@ -64,8 +64,8 @@ bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *pAd)
     return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST;
 }
 
-// Ends the repeater clients that use the address of a host which is now at the root access point. The chip would go on
-// acknowledging frames for that host, and the host would miss them.
+// Disconnects the repeater clients that use the address of a host which is now behind the root access point. Otherwise
+// the chip would continue to acknowledge frames for that host, and the host would miss them.
 static void disconnect_repeater_clients_with_host_address(VSMP_ADAPTER *pAd, const u8 *host)
 {
     if (repeater_clients_use_host_addresses(pAd))
@@ -82,8 +82,8 @@ static const WDEV *find_sending_link_of_card(VSMP_ADAPTER *card, const u8 *sourc
     return client && has_sent_recently(card, *client) ? client->wdev : nullptr;
 }
 
-// The link that sent under this address, for itself or for a repeater client. Null: none did. If clients of two cards
-// have the address, this card's counts.
+// Returns the link that has sent with this address, for itself or for a repeater client. Null: no link has. If repeater
+// clients of two cards have the address, the client of this card counts.
 static const WDEV *find_sending_link(VSMP_ADAPTER *pAd, const u8 *source)
 {
     const WDEV *sender = find_sending_link_of_card(pAd, source);
@@ -102,8 +102,9 @@ bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
         disconnect_repeater_clients_with_host_address(pAd, source);
     if (!link || !sender || sender == &link->wdev)
         return sender;
-    // The frame came over another link than that of the client with this address. Unless both links lead to one
-    // network, the sender may be a host there that has the address itself.
+    // The frame was received over another link than the one that sends with this address. If repeater clients use their
+    // hosts' addresses, the sender may be a host with this address, and not the client. This can't be if both links
+    // lead to the same network.
     const bool may_be_host = repeater_clients_use_host_addresses(pAd) &&
                              !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
                              !are_links_to_same_network(&link->wdev, sender);

@@ -1,4 +1,5 @@
-// The frames that pass over client links.
+// Frames on client links. Decides whether a packet may be sent over a link, and detects received frames that this
+// driver has sent itself.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -10,18 +11,20 @@ struct VSMP_ADAPTER;
 struct WDEV;
 enum class FrameKind : u8;
 
-s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // the link with this address of its own, or -1
+s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // returns the link with this MAC address, or -1
 inline bool isValidApCliIf(u16 idx) { return idx < 2; }
 void ApCliMgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *da, const u8 *bssid, u16 link);
 u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
-// FALSE: the frame is dropped. This driver has sent it, and the root access point repeats it.
+// Returns FALSE if a link or repeater client of this driver has sent the frame, and the root access point has repeated
+// it. The caller then drops the frame.
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
-// Judges the source address of a group frame that came over a link. True: a link or repeater client of this driver has
-// sent the frame, and the root access point repeats it. Also notes links that lead to one network, and ends repeater
-// clients that use the address of a host at the root access point.
+// Checks the source address of a frame that a link received. True: a link or repeater client of this driver has sent
+// the frame, and the root access point has repeated it. This function also marks links that lead to the same network,
+// and disconnects repeater clients that use the address of a host behind the root access point.
 bool detect_own_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
 // True: repeater clients use their hosts' own addresses (MACRepeaterOuiMode=1).
 bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *);
-// The host with this address is at the root access point: its frame came over a link. If it was a station of ours, it
-// has left without a farewell. Its entry is marked (IsBehindNeighbourAp), and its repeater client ends.
+// Handles the source address of a frame that a link received: its host is behind the root access point. If the host was
+// a station of ours, it has left without a deauthentication. Then its entry is marked (IsBehindNeighbourAp), and a
+// repeater client that uses the host's address is disconnected.
 void handle_host_behind_root_ap(VSMP_ADAPTER *, const u8 *source);

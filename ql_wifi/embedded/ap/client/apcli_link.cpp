@@ -62,12 +62,12 @@ void prepare_wpa_handshake(const JoinContext &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
     const SEC_CONFIG &own = j.wdev->SecConfig;
-    if (j.who.client) { // the same key as the link has: deriving it takes 16,384 hashes
+    if (j.who.client) { // copies the link's PMK, since deriving it takes 16,384 hashes
         os_move_mem(sec.PMK, j.pAd->MacTab.Content[j.who.link->RootWcid].SecConfig.PMK, sizeof sec.PMK);
     } else if (!(sec.AuthMode & AKM_KIND_PSK) ||
                !SetWPAPSKKey(j.pAd, own.PSK, u32(std::strlen(own.PSK)), reinterpret_cast<const u8 *>(j.aux->Ssid),
                              j.aux->SsidLen, sec.PMK)) {
-        os_random_bytes(sec.PMK, sizeof sec.PMK); // no passphrase: an unknown key lets no handshake succeed
+        os_random_bytes(sec.PMK, sizeof sec.PMK); // without a passphrase, a random key makes every handshake fail
         if (sec.AuthMode & AKM_KIND_PSK)
             LOG(LOG_CLIENT, LOG_ERROR, "%s: (apcli%d) has no passphrase\n", "ApCliLinkUp", j.who.link->ifIndex);
     }
@@ -82,7 +82,8 @@ void prepare_wpa_handshake(const JoinContext &j)
 void set_root_ap_security(const JoinContext &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
-    sec.PmfCfg.MFPC = (j.aux->RsnCap & RSN_CAP_MFPC) != 0; // from now on these say what the root access point supports
+    // From now on, MFPC and MFPR contain the root access point's capabilities.
+    sec.PmfCfg.MFPC = (j.aux->RsnCap & RSN_CAP_MFPC) != 0;
     sec.PmfCfg.MFPR = (j.aux->RsnCap & RSN_CAP_MFPR) != 0;
     if (sec.PairwiseCipher & CIPHER_WEP)
         copy_wep_keys(j);
@@ -97,8 +98,8 @@ void set_root_ap_security(const JoinContext &j)
     j.root->Sst = SST_ASSOC;
 }
 
-// Ends the link or repeater client if an entry or a key for it was refused: it would receive nothing. It then joins
-// anew.
+// Disconnects the link or repeater client if the firmware has refused an entry or a key for it: it would receive
+// nothing. A link then joins again.
 void disconnect_if_refused(const JoinContext &j, int answer)
 {
     if (answer != STATUS_OK)
@@ -125,10 +126,10 @@ void install_wep_keys_and_open_port(const JoinContext &j)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
                 sec.GroupKeyId);
     install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
-    open_port_unless_key_pending(j.pAd, j.root); // after the keys, or data would leave unencrypted
+    open_port_unless_key_pending(j.pAd, j.root); // only after the keys are installed: data would be sent unencrypted
 }
 
-// --- identity ----------------------------------------------------------------------------------------------------
+// --- the network, its power limit, and the port ------------------------------------------------------------------
 void store_network_and_apply_power_limit(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
@@ -157,10 +158,10 @@ void mark_repeater_client_entry(const JoinContext &j)
 void record_link_up_and_port_state(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
-    // During a protected setup the access point has proved nothing yet: the port lets only the messages of the setup
+    // During WPS the root access point is not authenticated yet. The port stays closed, and lets only WPS messages
     // pass.
     const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForWps;
-    // Data would leave unencrypted until install_wep_keys_and_open_port() opens the port.
+    // With WEP, install_wep_keys_and_open_port() opens the port later: until then, data would be sent unencrypted.
     const bool awaits_key = j.root->SecConfig.PairwiseCipher & CIPHER_WEP;
     j.tr->PortSecured = open && !awaits_key ? PORT_SECURED : PORT_NOT_SECURED;
     if (j.who.client) {
@@ -176,7 +177,7 @@ void record_link_up_and_port_state(const JoinContext &j)
     }
 }
 
-// --- what both can do --------------------------------------------------------------------------------------------
+// --- capabilities that the link and the access point share -------------------------------------------------------
 void set_root_ap_rates(const JoinContext &j)
 {
     u8 rates[12], highest = 0;
@@ -221,7 +222,8 @@ void set_root_ap_ht(const JoinContext &j)
     assoc_ht_info_debugshow(j.pAd, root, j.aux->HtCapLen, &cap);
 }
 
-void set_link_width(const JoinContext &j) // of a link: a repeater client has its link's
+// Sets the link's channel width. Not called for repeater clients, which use the width of their link.
+void set_link_width(const JoinContext &j)
 {
     const u8 bw = u8(j.root->MaxHTPhyMode.BW);
     if (bw >= BW_80)
@@ -260,7 +262,7 @@ void set_root_ap_capabilities(const JoinContext &j)
     os_move_mem(root->ExtCapInfo, j.aux->ExtCap, sizeof root->ExtCapInfo);
 }
 
-// --- the chip ----------------------------------------------------------------------------------------------------
+// --- settings in the chip ----------------------------------------------------------------------------------------
 void configure_chip_for_root_ap(const JoinContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
@@ -302,7 +304,7 @@ void start_or_stop_wps_exchange(const JoinContext &j)
     WscSendEapolStart(j.pAd, j.root);
 }
 
-// --- reasons -----------------------------------------------------------------------------------------------------
+// --- reasons of a disconnection, for the log ---------------------------------------------------------------------
 constexpr const char *kReasons[] = {
     "none",
     "send deauth req",
@@ -347,7 +349,8 @@ void log_link_down_reason(const LinkOrClient &who)
 
 } // namespace
 
-// The power that the owner typed stays as it is, unless there is a limit or one has just ended.
+// Changes the transmit power only if there is a limit, or if a limit has just ended. Otherwise the power that the user
+// has configured stays.
 void apply_root_ap_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
 {
     const bool is_limited = dbm != TX_POWER_UNLIMITED;
@@ -357,7 +360,7 @@ void apply_root_ap_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
     if (is_limited || link.HasPowerLimit)
         ChangeToCellPowerLimit(pAd, band, dbm);
     if (percentage != before && !apply_tx_power_by_channel_switch(pAd, &link.wdev)) {
-        percentage = before; // the next beacon tries again
+        percentage = before; // the next beacon repeats the attempt
         return;
     }
     link.HasPowerLimit = is_limited;
@@ -367,11 +370,12 @@ void restore_configured_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 tuned = HcGetTunedExtCha(pAd, wdev->channel);
     u8 side = EXT_CHA_NONE;
-    if (wlan_config_get_ht_bw(wdev) == HT_BW_40M) // the second channel stays on the side that the radio uses
+    // The secondary channel stays on the side that the radio uses.
+    if (wlan_config_get_ht_bw(wdev) == HT_BW_40M)
         side = choose_secondary_channel_offset(pAd, wdev->channel,
                                                tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : tuned);
     wlan_operate_set_ht_bw(wdev, side == EXT_CHA_NONE ? HT_BW_20M : HT_BW_40M);
-    if (side != wlan_operate_get_ext_cha(wdev)) // the other interfaces of the channel take it over
+    if (side != wlan_operate_get_ext_cha(wdev)) // the other interfaces of the channel adopt the new side
         wlan_operate_set_ext_cha(wdev, side);
     wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M));
 }
@@ -407,7 +411,7 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
                         &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
     set_root_ap_security(j);
     who.conn->bValid = TRUE;
-    pAd->ApCfg.ApCliUpCount++; // before configure_chip_for_root_ap(): frames arrive while that runs
+    pAd->ApCfg.ApCliUpCount++; // counted before configure_chip_for_root_ap(): frames arrive while that function runs
     if (who.client)
         mark_repeater_client_entry(j);
     else
@@ -444,7 +448,8 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         apply_next_wep_keys(&wdev->SecConfig);
-        ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next link-up resets it
+        // If this fails, the next link-up resets the entry.
+        ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx));
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }
     if (!who.client)

@@ -1,5 +1,5 @@
-// What happens when a link or repeater client has been associated, and when its connection ends. On the management
-// task.
+// Sets up a link or repeater client after its association, and cleans up when the connection ends. All functions run on
+// the management task.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,8 +9,10 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 struct WDEV;
 
-int ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // FALSE: nothing has changed
+int ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // FALSE: the connection could not be set up, and nothing has changed
 void ApCliLinkDown(VSMP_ADAPTER *, u32 Priv);
-// The band sends with at most the power that the link's root access point allows. TX_POWER_UNLIMITED: no limit.
+// Limits the band's transmit power to the value that the link's root access point allows. dbm: TX_POWER_UNLIMITED
+// removes the limit.
 void apply_root_ap_power_limit(VSMP_ADAPTER *, APCLI_ENTRY &, u8 dbm);
-void restore_configured_width(VSMP_ADAPTER *, WDEV *); // to the configured one, after a narrower access point
+// Gives the link its configured channel width again, after a root access point with a narrower channel.
+void restore_configured_width(VSMP_ADAPTER *, WDEV *);

@@ -20,7 +20,8 @@ bool are_links_to_same_network(const WDEV *link, const WDEV *other)
     return link == other || have_one_name || (one.SharesRootNetwork && two.SharesRootNetwork);
 }
 
-// From now on one of the two carries the group frames. RepeaterLinkMonitor ends the hosts' clients over the other one.
+// From now on, only one of the two links carries the group frames. RepeaterLinkMonitor disconnects the repeater clients
+// over the other link.
 void mark_links_to_same_network(const WDEV *link, const WDEV *other)
 {
     if (!are_links_to_same_network(link, other))
@@ -47,7 +48,7 @@ bool another_link_forwards_group_frames(const WDEV *link)
     return longest_up && &longest_up->wdev != link;
 }
 
-// --- hosts at the router ---------------------------------------------------------------------------------------------
+// --- hosts behind the root access point ------------------------------------------------------------------------------
 static bool are_two_links_connected()
 {
     s64 links = 0;
@@ -57,8 +58,8 @@ static bool are_two_links_connected()
     return links > 1;
 }
 
-// The links of all cards note hosts in the record of the first card. Where two hosts share a place, the later one has
-// it.
+// Returns the table element for a host. The links of all cards use the table of the first card. If two hosts have the
+// same element, the later host overwrites the earlier one.
 static HOST_BEHIND_ROOT_AP &slot_of_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 {
     VSMP_ADAPTER *first = nullptr;
@@ -84,9 +85,9 @@ bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
     return same_address(heard.Addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
 }
 
-// --- two repeaters of one name ---------------------------------------------------------------------------------------
-// Compares the cards that two addresses belong to. 0: one card. Bits in which the networks and links of one card differ
-// do not count.
+// --- two repeaters that join each other ------------------------------------------------------------------------------
+// Compares the cards to which two MAC addresses belong. 0: both belong to the same card. Bits in which the BSSs and
+// links of one card differ are ignored.
 static s32 compare_card_addresses(const u8 *a, const u8 *b)
 {
     constexpr u8 of_card[ADDR_LEN] = {0, 0xEF, 0xFF, 0x0F, 0xFF, 0xFF};
@@ -107,8 +108,8 @@ static bool has_station_from_ap_card(const VSMP_ADAPTER *pAd, const u8 *bssid, b
     });
 }
 
-// True: a link of the access point's card is a station of the given card. A station without a key may have a forged
-// address, so it counts only for a link without one.
+// True: a client link of the access point's card is a station of the given card. by_key: our own link uses WPA. A
+// station without WPA may have a forged address, so it counts only if our link has no WPA either.
 static bool has_trusted_station_from_ap_card(const VSMP_ADAPTER *card, const u8 *bssid, bool by_key)
 {
     return has_station_from_ap_card(card, bssid, true) || (!by_key && has_station_from_ap_card(card, bssid, false));
@@ -129,9 +130,9 @@ bool has_ap_card_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *
            another_card_has_station_from_ap_card(pAd, bssid, by_key);
 }
 
-// Both cards apply this rule, and only one link leaves: the one without a key, or else the one with the smaller
-// address. If the root access point's card has joined another of our cards, this link leaves: the other side doesn't
-// see the circle.
+// Both cards apply this rule, and only one link disconnects: a link without WPA if the other link uses WPA, or else the
+// link with the smaller address. If the root access point's card has joined another of our cards, this link disconnects
+// in any case: the other side can't detect the loop.
 bool must_disconnect_looped_link(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
 {
     const bool by_key = is_wpa_secured(root->SecConfig);

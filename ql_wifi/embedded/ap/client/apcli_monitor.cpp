@@ -28,7 +28,7 @@
 #include <algorithm>
 #include <iterator>
 
-// --- once in two seconds --------------------------------------------------------------------------------------------
+// --- maintenance, every 2 s -----------------------------------------------------------------------------------------
 static void log_reconnect_to_root_ap(const APCLI_ENTRY &link, u32 now, bool is_silent)
 {
     const u32 idx = link.ifIndex;
@@ -58,7 +58,8 @@ static void keep_link_alive_or_disconnect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd))
         return;
-    const u32 now = pAd->Mlme.Now32; // taken earlier: the times below may be later, so the differences are signed
+    // Now32 was read earlier. The times below may be later, so the differences are signed.
+    const u32 now = pAd->Mlme.Now32;
     const TR_ENTRY &tr = pAd->MacTab.tr_entry[root->wcid];
     const bool is_stuck = tr.PortSecured != PORT_SECURED && !is_wps_window_open(link.WscControl) &&
                           s32(now - link.LinkUpTime) > handshake_ticks;
@@ -95,7 +96,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- beacons --------------------------------------------------------------------------------------------------------
+// --- received beacons -----------------------------------------------------------------------------------------------
 static bool is_wanted_by_link(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
@@ -113,13 +114,14 @@ static bool uses_at_least_width(const BCN_IE_LIST &list, u8 width)
     if (width != BW_160)
         return width_in_beacon(list) >= width;
     const auto *op = reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie);
-    return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M; // of 80+80 MHz the second half is elsewhere
+    // 80+80 MHz is not enough: its second half is not next to the first.
+    return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M;
 }
 
-// Notes that the access point a link looks for sends on the link's channel. If the radio is checking that channel for
-// radar, the check then ends early (is_channel_in_cac). The access point counts only if it uses the whole width that we
-// would use: the width of our open networks, and the width that the radio is tuned to. The radio may be wider than the
-// open networks, since it keeps its width when a network closes.
+// Sets PeerExist of each link whose wanted access point sends on the link's channel. If the radio is checking that
+// channel for radar, the check then ends early (end_cac_if_root_ap_heard). The access point counts only if it uses the
+// whole width that we would use: the width of our open BSSs, and the width that the radio is tuned to. The radio may be
+// wider than the open BSSs, since it keeps its width when a BSS closes.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     const bool is_wide_enough = uses_at_least_width(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
@@ -129,8 +131,9 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
             link.PeerExist = TRUE;
 }
 
-// True: the last root access point of a link that isn't connected announces a move, and the band should follow. The
-// access point is known by its address, since its beacons may hide the name.
+// True: the beacon is from the last root access point of a link that is not connected, and the link still searches for
+// that network. If the access point announces a channel switch, the band then follows. The access point is recognized
+// by its BSSID, since its beacons may hide the SSID.
 static bool should_switch_with_last_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
@@ -140,7 +143,8 @@ static bool should_switch_with_last_root_ap(const APCLI_ENTRY &link, const BCN_I
            os_equal_mem(list.Bssid, link.UnconfirmedSwitch.Root, ADDR_LEN);
 }
 
-// Sends to the root access point no wider than its last beacon says: it may narrow its channel, and widen it again.
+// Sends to the root access point with at most the channel width in its last beacon: the access point may narrow its
+// channel, and widen it again.
 static void apply_root_ap_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root, const BCN_IE_LIST &list)
 {
     if (!list.AddHtInfoLen)
@@ -163,7 +167,8 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
         confirm_switch_if_root_ap_heard(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
-            // A beacon that leaks over from another channel does not count: the access point has moved there.
+            // Ignores a beacon that is received from a neighbouring channel: the access point has switched to that
+            // channel.
             if (list.Channel == channel_on_air(pAd, link.wdev.channel))
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
             apply_root_ap_width(pAd, link, root, list);
@@ -179,7 +184,7 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
     }
 }
 
-// --- bursts ---------------------------------------------------------------------------------------------------------
+// --- transmit bursts (TXOP) -----------------------------------------------------------------------------------------
 void apcli_dync_txop_alg(VSMP_ADAPTER *pAd, WDEV *wdev, u32 tx_mbit, u32 rx_mbit)
 {
     constexpr u8 best_effort = 2, priority = 6;

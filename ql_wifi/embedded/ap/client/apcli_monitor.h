@@ -1,17 +1,20 @@
-// A connected link is kept alive, and follows its root access point.
+// Keeps connected client links alive, and adapts them to the beacons of their root access points.
 #pragma once
 
 #include "ql_wifi/records/apcli.h"
 
 #include <span>
 
-void ApCliIfMonitor(VSMP_ADAPTER *); // every other second
-void disconnect_from_root_ap(VSMP_ADAPTER *, const APCLI_ENTRY &,
-                             u32 reason); // ends the link and its clients. It joins anew
-void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32 tx_mbit, u32 rx_mbit); // bursts for a busy link, once a second
+void ApCliIfMonitor(VSMP_ADAPTER *); // called every 2 s
+// Disconnects the link's repeater clients and the link, which then joins again. reason: APCLI_DISCONNECT_SUB_*
+void disconnect_from_root_ap(VSMP_ADAPTER *, const APCLI_ENTRY &, u32 reason);
+// Sets the transmit bursts (TXOP) of a link by its traffic in Mbit/s. Called every second.
+void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32 tx_mbit, u32 rx_mbit);
 
-// --- what beacons bring ------------------------------------------------------------------------------------------
+// --- received beacons --------------------------------------------------------------------------------------------
 struct MLME_QUEUE_ELEM;
-// Each beacon while no survey runs, parsed, with the elements that the table of networks keeps.
+// Handles a beacon for all links. Called for each beacon while no scan runs. elements: the beacon's elements as the
+// scan table stores them.
 void handle_beacon_for_links(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, const BCN_IE_LIST &, std::span<const u8> elements);
-void ApCliCheckPeerExistence(VSMP_ADAPTER *, const BCN_IE_LIST &); // a link's wanted network is on its channel
+// Sets PeerExist of each link whose wanted network sends on the link's channel.
+void ApCliCheckPeerExistence(VSMP_ADAPTER *, const BCN_IE_LIST &);

@@ -1,19 +1,25 @@
-// The sync machine looks for the wanted network for a second (a "window"), and remembers its best access point.
+// The sync machine searches for the network that a client link is to join. It sends a probe request, receives beacons
+// and probe responses for one second (the probe window), and remembers the best access point.
 //
-// Why does a link not join? Most reasons leave no log line at the usual level. In the order of their checks:
-// - ApCliIfUp (ap_apcli_inf.cpp): its device is closed, its radio is off, or its channel is being checked for radar. Or
-//   it is disabled: by its owner, or for a moment by a command or a setup (Holds).
-// - ApCliCtrlJoinReqAction (apcli_ctrl.cpp): a survey runs, on any band. Or a setup by PIN looks on other channels.
-// - is_wanted_root_ap: the access point has another name or address than the owner has typed. Automatic connect tries
-// another
-//   one first. The access point belongs to this router (is_local_netdev_address), and its address wasn't typed. Or its
-//   card has joined one of our networks: frames would go in circles (has_ap_card_joined_us, apcli_loop.cpp).
-// - fits: the two have no login or no cipher in common. Or the link requires protection of management frames, which the
-//   access point lacks.
-// - is_best_root_ap: the access point is on another channel. Only automatic connect looks there, and chooses by
-// is_candidate
-//   (apcli_auto_connect.cpp).
-// - The access point refuses the authentication or association, or doesn't answer (apcli_auth.cpp, apcli_assoc.cpp).
+// Why does a link not join? Most reasons leave no log line at the default level. In the order in which they show:
+// - ApCliIfUp (ap_apcli_inf.cpp): the link's network device is down, its radio is off, or its channel is being checked
+//   for radar (CAC). Or the link is disabled: by the user, or for a moment by a command or by WPS (Holds).
+// - ApCliCtrlJoinReqAction (apcli_ctrl.cpp): a scan is running, on any band. Or WPS by PIN is searching other channels.
+// - is_wanted_root_ap: the access point has another SSID or BSSID than the user has configured. Or automatic connect
+//   tries another access point first. Or the access point belongs to this system (is_local_netdev_address), and its
+//   BSSID is not configured. Or its card has joined one of our BSSs, and frames would loop (has_ap_card_joined_us,
+//   apcli_loop.cpp).
+// - find_common_security: the link and the access point have no authentication mode or no cipher in common. Or the link
+//   requires protected management frames, which the access point does not support.
+// - is_best_root_ap: the access point is on another channel than the link. Only automatic connect searches other
+//   channels, and chooses by is_root_ap_candidate (apcli_auto_connect.cpp).
+// - The access point refuses the authentication or association, or does not answer (apcli_auth.cpp, apcli_assoc.cpp).
+// - The passphrase is wrong: the most frequent reason. The link is associated, but the access point rejects message 2
+//   of the 4-way handshake, and then deauthenticates the link. The log has a line "APCLI LINK DOWN" with the access
+//   point's reason code, usually "Reason code=15" (handshake timeout). The link joins again, and the line is repeated.
+//   If the access point does not deauthenticate the link, the link disconnects after 30 s. The line then has
+//   "sub=apcli connect too long", and the log also reports missing beacons, although beacons arrive
+//   (apcli_monitor.cpp).
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 
@@ -56,16 +62,17 @@ constexpr u32 PROBE_WINDOW_MS = 1000;
 constexpr s32 NO_RSSI_YET = -9999;
 constexpr u8 BW_CHANGES_MAX = 3;
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
-constexpr u16 STATION_CAPABILITIES = 0x0533; // capabilities that a station may repeat
+constexpr u16 STATION_CAPABILITIES = 0x0533; // capabilities of the access point that the association request may repeat
 
-LinkOrClient link_of_message(VSMP_ADAPTER *pAd,
-                             const MLME_QUEUE_ELEM *Elem) // none for a repeater client: it joins where its link is
+// Returns the link that the message is for. The result is empty for a repeater client: it joins the root access point
+// of its link, and never searches.
+LinkOrClient link_of_message(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     return who.client ? LinkOrClient{} : who;
 }
 
-// --- a window opens ----------------------------------------------------------------------------------------------
+// --- a probe window begins ---------------------------------------------------------------------------------------
 void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const APCLI_PROBE_REQ &wanted)
 {
     constexpr u8 ROLE_CLIENT = 2;
@@ -88,7 +95,7 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const 
     frame.send();
 }
 
-// Clears the join record: what the last window found does not count for this one.
+// Clears the join record, so that the results of the last probe window do not count in the next one.
 void reset_join_record(APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -105,7 +112,7 @@ void reset_join_record(APCLI_ENTRY &link)
 void apply_security_and_pmf_settings(SEC_CONFIG &sec)
 {
     apply_next_auth_mode_and_cipher(&sec);
-    apply_pmf_settings(sec); // they depend on the login, which may have changed
+    apply_pmf_settings(sec); // the PMF settings depend on the authentication mode, which may have changed
 }
 
 void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -113,7 +120,7 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const LinkOrClient who = link_of_message(pAd, Elem);
     if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
         return;
-    if (who.link->CtrlState != APCLI_LINK_PROBING) // the link has gone on since, and needs the record
+    if (who.link->CtrlState != APCLI_LINK_PROBING) // the link has left this state, and may need its join record
         return;
     const auto &wanted = *reinterpret_cast<const APCLI_PROBE_REQ *>(Elem->Msg);
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
@@ -121,7 +128,7 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     APCLI_ENTRY &link = *who.link;
     apply_security_and_pmf_settings(link.wdev.SecConfig);
     reset_join_record(link);
-    // HT depends on the cipher, which may have changed.
+    // Sets the link's HT settings again: they depend on the cipher, which may have changed.
     VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel);
     VSMPModTimer(&link.ProbeTimer, PROBE_WINDOW_MS);
     ApCliEnqueueProbeRequest(pAd, who, wanted);
@@ -140,7 +147,7 @@ void ApCliInvalidStateWhenJoin(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, MLME_STATUS_REJECTED);
 }
 
-// --- whether it fits ---------------------------------------------------------------------------------------------
+// --- does the access point suit the link? ------------------------------------------------------------------------
 bool is_wanted_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
@@ -148,7 +155,7 @@ bool is_wanted_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
         LOG(LOG_CLIENT, LOG_TRACE, "ERROR: AP BSSID not equal\n");
         return false;
     }
-    // Automatic connect tries one candidate after the other. It is the turn of the last one in the table.
+    // Automatic connect tries one network after the other. The last network in its table is the one to try now.
     const CANDIDATE_TABLE &candidates = link.CandidateTab;
     if (link.ApCliAutoConnectRunning && candidates.Nr &&
         !os_equal_mem(candidates.Entry[candidates.Nr - 1].Bssid, list.Bssid, ADDR_LEN))
@@ -174,8 +181,9 @@ void store_suites(JOIN_RECORD &aux, const SECURITY_SUITES &both)
 
 bool uses_no_security(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.PairwiseCipher & CIPHER_NONE; }
 
-// Login and cipher of a network without security elements: open or, with privacy, WEP. Empty: the link's settings don't
-// fit. The link may still try to join with them.
+// Returns the authentication mode and cipher for a network without security elements: open or, if the network has the
+// privacy bit set, WEP. The result is empty if the link's settings do not fit. The caller may still let the link try to
+// join with these settings.
 SECURITY_SUITES suites_without_rsn(const SEC_CONFIG &own, bool privacy)
 {
     if (!privacy)
@@ -198,10 +206,11 @@ void drop_older_suite(u32 *set, u32 newer, u32 older)
 
 bool pmf_fits(const PMF_CONFIG &own, const BSS_ENTRY &bss) { return !own.MFPR || bss.RsnCapability & RSN_CAP_MFPC; }
 
-// Finds the login and cipher that both sides support, the newer of two. False: there is none.
+// Finds the authentication mode and cipher that the link and the access point both support, and prefers the newer of
+// two. False: they have none in common, or the link requires PMF and the access point does not support it.
 bool ApCliValidateRSNIE(const SEC_CONFIG &own, const BSS_ENTRY &bss, SECURITY_SUITES *both)
 {
-    if (uses_no_security(own) == (bss.Privacy != 0)) // one side wants security, the other offers none
+    if (uses_no_security(own) == (bss.Privacy != 0)) // only one of the two uses security
         return false;
     if (uses_no_security(own)) {
         *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
@@ -227,12 +236,12 @@ void log_suites(const char *who, const SECURITY_SUITES &s)
         GetAuthModeStr(s.AKMMap), GetEncryModeStr(s.PairwiseCipher), GetEncryModeStr(s.GroupCipher));
 }
 
-// True: the link and the access point have a login and a cipher in common, or the link comes for its key.
+// True: the link and the access point have an authentication mode and a cipher in common, or the link joins for WPS.
 bool find_common_security(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SECURITY_SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
     *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
-    if (is_wps_window_open(link.WscControl)) // the setup brings new settings: the present ones are of another network
+    if (is_wps_window_open(link.WscControl)) // WPS brings new settings, and the present ones are for another network
         return true;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {
@@ -251,7 +260,8 @@ bool find_common_security(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SECURIT
     return true;
 }
 
-// Renews the network's entry in the scan table from this frame: its security may have changed. Null: no room.
+// Updates the network's entry in the scan table from this frame, since its security may have changed. Null: the table
+// has no room.
 const BSS_ENTRY *update_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
                                    std::span<const u8> elements)
 {
@@ -271,8 +281,8 @@ const BSS_ENTRY *update_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Ele
     return &entry;
 }
 
-// --- the record --------------------------------------------------------------------------------------------------
-// Returns on which side of the primary channel the access point has its second one (EXT_CHA_*). op may be null.
+// --- the join record ---------------------------------------------------------------------------------------------
+// Returns on which side of the primary channel the access point has its secondary channel (EXT_CHA_*). op may be null.
 u8 secondary_channel_offset(const HT_OPERATION *op) { return op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE); }
 
 void store_peer_rates(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const BCN_IE_LIST &list, u8 phy_mode)
@@ -319,10 +329,10 @@ void store_peer_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool uses_ht)
 
 // --- the rate of management frames -------------------------------------------------------------------------------
 struct MGMT_RATE_ROW {
-    u8 modes[9]; // 0: end
-    u8 proper;   // rate index
-    u8 with_11b; // rate index if the root access point offers four rates in all, as 802.11b access points do
-    bool legacy; // on 2.4 GHz the lowest rate is 1 Mbit/s
+    u8 modes[9]; // PhyMode values to which the row applies; unused elements are 0
+    u8 proper;   // RATE_IDX_*
+    u8 with_11b; // RATE_IDX_* if the root access point offers only four rates, as 802.11b access points do
+    bool legacy; // true: the lowest rate on 2.4 GHz is 1 Mbit/s, and not 6 Mbit/s
 };
 constexpr u8 ALL_PHY_MODES = WMODE_2G | WMODE_5G;
 constexpr MGMT_RATE_ROW kMgmtRates[] = {
@@ -343,7 +353,7 @@ bool supports_rate(const JOIN_RECORD &aux, u8 rate_idx)
            std::any_of(aux.ExtRate, aux.ExtRate + aux.ExtRateLen, is_it);
 }
 
-// Sets the rate of the link's own management frames. The networks of the band keep theirs.
+// Sets the rate of the management frames that the link sends. The BSSs of the band keep their own rate.
 void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
@@ -365,16 +375,16 @@ void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
         link.wdev.MgmtTxRate.MODE, least, proper);
 }
 
-// --- the width of its radio ---------------------------------------------------------------------------------------
-// False: the wider channel would have to be checked for radar first. During an announced move that doesn't matter: the
-// radio is set to the full width at its end.
+// --- the channel width of the radio -------------------------------------------------------------------------------
+// True: the radio may be widened now. False: the wider channel would first need a radar check (CAC). During an
+// announced channel switch no check is needed here, since the switch ends by setting the radio to its full width.
 bool may_widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     return !is_5g_channel(wdev.channel) || is_channel_switch_announced(pAd) || !DfsRadarChannelCheck(pAd);
 }
 
-// Sets the link to its configured width. If the radio is narrower and can't be widened, the link goes down to 40 or 20
-// MHz: it must not promise to receive more than the radio does.
+// Sets the link to its configured width. If the radio is narrower and can't be widened, the link uses 40 or 20 MHz
+// instead: it must not announce a width that the radio can't receive.
 void restore_width_within_radio(VSMP_ADAPTER *pAd, WDEV &wdev)
 {
     restore_configured_width(pAd, &wdev);
@@ -386,7 +396,7 @@ void restore_width_within_radio(VSMP_ADAPTER *pAd, WDEV &wdev)
         wlan_operate_set_ht_bw(&wdev, HT_BW_20M);
 }
 
-// Widens a radio that is narrower than the link: it would not receive what the link promises.
+// Widens a radio that is narrower than the link. Otherwise it would not receive the width that the link announces.
 void widen_radio_to_link_width(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
@@ -394,11 +404,11 @@ void widen_radio_to_link_width(VSMP_ADAPTER *pAd, const WDEV &wdev)
         ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
 }
 
-// --- a window ends -----------------------------------------------------------------------------------------------
-// Lets automatic connect change the width of the band for this access point. True: the join has to begin anew.
+// --- a probe window ends -----------------------------------------------------------------------------------------
+// Lets automatic connect adapt the band's width to the chosen access point. True: the join has to start again.
 bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
-    constexpr const char *name = "adjusts_band"; // in the log
+    constexpr const char *name = "adjusts_band"; // function name in the log
     APCLI_ENTRY &link = *who.link;
     if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= BW_CHANGES_MAX || !link.MlmeAux.HtCapLen)
         return false;
@@ -416,7 +426,8 @@ bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
         return false;
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", entry.Channel);
-    queue_channel_switch(pAd, &link.wdev, entry.Channel); // queued: the band stops for it, and needs this task
+    // Queues the switch: it stops the band, and needs the management task for that.
+    queue_channel_switch(pAd, &link.wdev, entry.Channel);
     return true;
 }
 
@@ -430,8 +441,8 @@ void end_probe_window(VSMP_ADAPTER *pAd, const LinkOrClient &who)
         queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
-// Chooses login and cipher again for the access point that the link has chosen: the owner may have typed others since
-// the link heard it. False: the access point no longer suits the link.
+// Chooses the authentication mode and cipher again for the access point that the link has chosen, since the user may
+// have changed the settings meanwhile. False: the access point no longer suits the link.
 bool refresh_security_suites(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -460,9 +471,9 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     queue_link_ctrl_message(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
 }
 
-// --- what is heard meanwhile -------------------------------------------------------------------------------------
-// True: the link prefers this access point to the one that it has chosen so far. The access point that failed last
-// comes after any other one. Of two others the louder one is better.
+// --- beacons and probe responses during the window ---------------------------------------------------------------
+// True: the link prefers this access point to its choice so far. The access point with which the last join failed comes
+// after all others. Of two others, the stronger one is better. level: signal in dBm.
 bool is_best_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list, s32 level)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
@@ -502,7 +513,8 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
     os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
     aux.VendorCap = list.vendor_ie;
     store_peer_rates(pAd, aux, list, link.wdev.PhyMode);
-    restore_width_within_radio(pAd, link.wdev); // an access point that answered before may have narrowed it
+    // An access point that was chosen earlier in this window may have narrowed the link.
+    restore_width_within_radio(pAd, link.wdev);
     store_peer_ht(pAd, link, list);
     ApCliUpdateMlmeRate(link);
     store_peer_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
@@ -511,7 +523,8 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
     aux.CellPowerLimit = list.AironetCellPowerLimit;
 }
 
-// True: the link joins for WPS, which takes any access point, and this one has its second channel on the other side.
+// True: the link joins for WPS, which accepts any access point, and this access point has its secondary channel on the
+// other side.
 bool needs_other_secondary_channel(const APCLI_ENTRY &link, const HT_OPERATION *op)
 {
     const u8 side = secondary_channel_offset(op);
@@ -521,9 +534,9 @@ bool needs_other_secondary_channel(const APCLI_ENTRY &link, const HT_OPERATION *
 
 void change_secondary_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 side)
 {
-    wlan_operate_set_ht_bw(wdev, HT_BW_40M); // with a link at 20 MHz the networks would not follow
+    wlan_operate_set_ht_bw(wdev, HT_BW_40M); // with a link at 20 MHz, the BSSs would not adopt the new side
     set_extcha_for_wdev(pAd, wdev, side == EXT_CHA_ABOVE);
-    if (!is_5g_channel(wdev->channel)) // where both sides are possible
+    if (!is_5g_channel(wdev->channel)) // only 2.4 GHz channels can have the secondary channel on either side
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
 }
 
@@ -572,7 +585,8 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
 {
     if (!is_wanted_root_ap(link, list))
         return;
-    apply_security_and_pmf_settings(link.wdev.SecConfig); // the owner may have typed others since the window opened
+    // The user may have changed the settings during the probe window.
+    apply_security_and_pmf_settings(link.wdev.SecConfig);
     const BSS_ENTRY *entry = update_scan_entry(pAd, Elem, list, elements);
     SECURITY_SUITES both;
     if (!entry || !find_common_security(link, *entry, &both))
@@ -588,7 +602,8 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
     store_chosen_root_ap(pAd, link, list, *entry, both);
     const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
     if (needs_other_secondary_channel(link, op)) {
-        change_secondary_channel(pAd, &link.wdev, secondary_channel_offset(op)); // the next frame joins
+        // The search goes on: the access point's next frame is checked with the new side.
+        change_secondary_channel(pAd, &link.wdev, secondary_channel_offset(op));
         return;
     }
     if (!is_the_one)
@@ -631,7 +646,7 @@ void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &pee
         {own.ShortGI20 && theirs & HT_CAP_SGI20, HT_CAP_SGI20},
         {own.ShortGI40 && theirs & HT_CAP_SGI40, HT_CAP_SGI40},
         {own.TxSTBC && theirs & HT_CAP_RX_STBC, HT_CAP_TX_STBC},
-        {own.RxSTBC && theirs & HT_CAP_TX_STBC, 0x0100}, // of one stream
+        {own.RxSTBC && theirs & HT_CAP_TX_STBC, 0x0100}, // receives STBC with one spatial stream
         {wide && theirs & HT_CAP_DSSS_40, HT_CAP_DSSS_40},
         {theirs & HT_CAP_LDPC && wlan_config_get_ht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC,
          HT_CAP_LDPC},

@@ -1,4 +1,5 @@
-// How a link chooses its root access point.
+// Chooses the root access point of a client link. The head of apcli_sync.cpp lists the reasons why a link does not
+// join.
 #pragma once
 
 #include "ql_wifi/records/apcli.h"
@@ -7,10 +8,12 @@
 
 struct MLME_QUEUE_ELEM;
 
-// Handles a beacon or probe response while the link looks for its network. If the access point fits and is the best so
-// far, it becomes the link's choice. One with the wanted BSSID is chosen at once, which ends the search.
+// Handles a beacon or probe response while the link searches for its network. The access point becomes the link's
+// choice if it suits the link and is better than the choice so far. An access point with the wanted BSSID is chosen at
+// once, which ends the search.
 void consider_root_ap(VSMP_ADAPTER *, APCLI_ENTRY &, const MLME_QUEUE_ELEM *, const BCN_IE_LIST &,
                       std::span<const u8> elements);
 
-// Notes in the join record which HT features both sides have. The operation element may be null.
+// Stores in the link's join record which HT features both the link and the access point support. The HT operation
+// element may be null.
 void ApCliCheckHt(VSMP_ADAPTER *, APCLI_ENTRY &, const HT_CAPABILITY &, const HT_OPERATION *);
