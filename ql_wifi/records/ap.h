@@ -47,7 +47,7 @@ struct MBSS_ENTRY { // wdev comes first: a pointer to the WDEV is also a pointer
     s8 RssiLowForStaKickOut, AssocReqRssiThres;
     u16 MaxStaNum, StaCount;
     u32 PMKCachePeriod; // ticks
-    u8 VLAN_Tag;        // 1: fragmented frames keep their VLAN tag, as all others do
+    u8 VLAN_Tag;        // 1: fragmented frames to stations keep their VLAN tag. Other frames always keep it
     NET_COUNTERS counters;
     GROUP_FRAME_COUNTERS cast;
     u8 SecRandom[192], SecRandomTail[16];
@@ -84,12 +84,13 @@ struct AP_CFG {
     u8 AutoChannelAtBootup;
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
-    // Check time: seconds between two automatic channel selections, 0: never. Check count: seconds since the last one.
+    // ACSCheckTime: seconds between two automatic channel selections, 0: never. ACSCheckCount: seconds since the last
+    // one.
     u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM];
     u8 ErpIeContent;
-    // Ticks when a neighbouring network with 802.11b devices was last received on 2.4 GHz. 0: never.
+    // Time in ticks at which a neighbouring network with 802.11b devices was last received on 2.4 GHz. 0: never.
     u32 LegacyBssSeenTime;
-    // Ticks when a strong beacon of a non-HT network was last received on the band. 0: never.
+    // Time in ticks at which a strong beacon of a non-HT network was last received on the band. 0: never.
     u32 NonHtBssSeenTime[HDEV_BAND_NUM];
 
     PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE];      // shared by all BSSs
@@ -108,10 +109,10 @@ struct AP_CFG {
     u8 RepeaterEnable, MACRepeaterOuiMode;
     u8 ReptCliCount;  // repeater clients in use
     u8 ApCliUpCount;  // number of connected client links and repeater clients
-    u8 ApCliUapsdSet; // 1: the profile has a U-APSD setting for client links. 0: they use that of a BSS
+    u8 ApCliUapsdSet; // 1: the profile has a U-APSD setting for client links. 0: they use the setting of a BSS
 };
 
-struct BCN_WATCH { // Beacon watch of one band: checks that its beacons are sent and that the firmware serves its BSSs.
+struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent, and that the firmware serves the BSSs
     u32 MissCount; // checks in a row that found no sent beacon
     u32 SentCount;
     u8 UnservedSeconds; // seconds in a row in which the firmware did not serve one of the band's BSSs

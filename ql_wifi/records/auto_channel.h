@@ -26,7 +26,7 @@ struct CHANNELINFO { // one channel of the band
     u8 BwCap; // 1: all channels of this block can be used
     // 1: the channel must not be selected. It is on the skip list, or it needs a CAC while SelectsForZeroWait is set.
     u8 SkipList;
-    u8 SkipChannel; // 1: SkipList is 1 for a channel of the block
+    u8 SkipChannel; // 1: SkipList is set for this channel, or for another one of its block
     u8 Measured;
     u32 Dirty, ApCnt, FalseCCA, chanbusytime;
 };

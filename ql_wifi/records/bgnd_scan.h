@@ -12,7 +12,7 @@ enum : u32 { // states of BGND_SCAN_STATE_MACHINE
     BGND_SCAN_STATE_RUNNING = 1,
     BGND_SCAN_STATE_ZERO_WAIT = 2,
     BGND_SCAN_STATE_SWITCH_CHANNEL = 3,
-    BGND_SCAN_STATE_PARTIAL = 4, // between two steps of a partial scan
+    BGND_SCAN_STATE_PARTIAL = 4, // a partial scan waits for its next step
     BGND_SCAN_STATE_NUM = 5,
 };
 enum : u32 {
@@ -36,7 +36,7 @@ enum : u8 { // types of a background scan, also in BGND_SCAN_MSG_START
 struct BGND_SCAN_CHANNEL {
     u8 PrimCh, CentCh;
     u8 DFS, Skip;
-    // Values of the last scan: times in us, and Mdrdy as a number of frames.
+    // Values of the last scan of this channel: times in us, and Mdrdy as a number of frames.
     u32 PCCA_TIME, SCCA_TIME, EDCCA_TIME, Band0TxTime, Mdrdy;
 };
 
@@ -73,8 +73,8 @@ struct BGND_SCAN_CTRL {
 
     // Channel whose CAC runs on the second receive path, while the BSSs use another channel. 0: none.
     u8 ZeroWaitCh;
-    // 1: the running channel selection searches for a channel without CAC, which the BSSs use during the CAC of
-    // ZeroWaitCh.
+    // 1: the running channel selection searches for a channel that needs no CAC. The BSSs use this channel during the
+    // CAC of ZeroWaitCh.
     u8 SelectsForZeroWait;
     u8 RadarDetected;
     u32 BgnCacTime; // ms

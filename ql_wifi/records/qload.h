@@ -7,7 +7,7 @@ constexpr u32 QLOAD_BUCKET_NUM = 20; // each bucket of a histogram covers 1/20 o
 
 struct QLOAD_CTRL {
     u8 LoadEnabled;
-    u32 LastUpdateTick; // 0: not known
+    u32 LastUpdateTick; // time of the last update in ticks; 0: not known
     u8 ChannelUtilization;
     u32 PriBusySum; // us
     u8 SampleCount, SamplesPerUtilization;
@@ -19,7 +19,7 @@ struct QLOAD_CTRL {
     u8 AlarmTimeThreshold; // busy time that is too much, in percent of a period; 0: no alarm
     u8 AlarmNumThreshold;  // busy updates in a row that raise the alarm
     u8 OverThresholdCount;
-    // Counts the updates after an alarm, in which no other is raised. After 100 it is 0 again.
+    // Counts the updates after an alarm. After 100 updates, the count returns to 0, and another alarm is possible.
     u8 AlarmHoldOff;
     u32 AlarmTotal;
     u8 AlarmIssued;        // 1: a BSS was narrowed after the last periodic beacon update

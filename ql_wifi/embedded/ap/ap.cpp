@@ -132,7 +132,7 @@ static void start_radar_detection_or_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 zero_wait_channel = pAd->BgndScanCtrl.ZeroWaitCh;
-    // ends an earlier CAC: the firmware may still keep the band silent for it
+    // If no CAC is needed, ends an earlier CAC in the firmware, which may still keep the band silent.
     if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
         DfsCacNormalStart(pAd);
     if (dfs.DfsZeroWaitSupport == 1 && zero_wait_channel && dfs.ZeroWaitState == CAC) {
@@ -164,7 +164,7 @@ void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g) {
         leave_channel_if_in_nop(pAd);
-        update_5g_bandwidths(pAd); // first, since the CAC has to cover the whole channel width
+        update_5g_bandwidths(pAd); // before RadarStateCheck(): the CAC has to cover the whole channel width
     }
     if (!is_5g || !is_covered_by_detectors(pAd, wdev))
         RadarStateCheck(pAd, wdev);
@@ -242,7 +242,7 @@ static void log_main_bssid(const VSMP_ADAPTER *pAd, const char *caller)
 static void reset_wcid_table(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset WCID Table\n");
-    ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // no harm: each entry is reset again when a station gets it
+    ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // if this fails: each entry is reset again for its station
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset Sec Table\n");
 }
 
@@ -259,7 +259,7 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
     set_link_up_and_ps_lifetime(pAd);
-    // Not reset when a single band restarts: the other band uses these counters, too.
+    // These counters are not reset when a single band restarts, since the other band uses them, too.
     pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0;
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     APStartRekeyTimer(pAd, &mbss->wdev);
@@ -310,8 +310,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     if (ate_running(pAd)) // the end of the factory test starts all bands
         return;
     if (pAd->CommonCfg.dbdc_mode && rf == (RF_CAP_2G | RF_CAP_5G)) {
-        // 5 GHz starts first. Otherwise its client links would search for their root access points while the start on
-        // 2.4 GHz scans for neighbouring networks, and no radar detector would be on.
+        // 5 GHz starts first. Otherwise its client links would search for their root access points during the scan for
+        // neighbouring networks on 2.4 GHz, when no radar detector is on yet.
         APStartUpByRf(pAd, RF_CAP_5G);
         return APStartUpByRf(pAd, RF_CAP_2G);
     }
@@ -327,7 +327,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
             is_about_to_switch_channel(pAd, &mbss.wdev))
             continue;
         clear_dfs_stop_on_5g(pAd, mbss.wdev);
-        // fails if the BSS is open already. If the firmware refuses the BSS, the beacon watch restarts the band
+        // WifiSysOpen() fails if the BSS is open already. If the firmware refuses the BSS, the beacon watch restarts
+        // the band.
         ignore_failure(WifiSysOpen(pAd, &mbss.wdev));
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);

@@ -19,7 +19,7 @@ void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf);
 void APStopByRf(VSMP_ADAPTER *, u8 rf);
-// Returns FALSE if the firmware refused a part of the last start for one of these bands' BSSs. May sleep.
+// Returns FALSE if the firmware has not accepted all BSSs of these bands. May sleep.
 int are_bsses_accepted_by_fw(VSMP_ADAPTER *, u8 rf);
 
 void APStartUpForMain(VSMP_ADAPTER *);
@@ -27,12 +27,12 @@ int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // returns 1 if there is no 
 // Sets up the radio for an interface that starts: a CAC if the channel needs one, power limits, channel width, channel,
 // and radar detectors.
 void set_up_radio_and_dfs(VSMP_ADAPTER *, const WDEV *);
-// Disables WPS for a hidden BSS, and for a BSS with no other ciphers than WEP or TKIP. Enables WPS for any other BSS.
-// Does nothing without WPS 2.0 (bEnableWpsV2).
+// Disables WPS for a hidden BSS, and for a BSS whose only ciphers are WEP or TKIP. Enables WPS for any other BSS. Does
+// nothing without WPS 2.0 (bEnableWpsV2).
 void update_wps_availability(VSMP_ADAPTER *, MBSS_ENTRY *);
 // True: the radio of the interface's band is off, or radar has left no usable 5 GHz channel. The interface then starts
 // later, together with its band.
 bool is_band_unavailable(VSMP_ADAPTER *, const WDEV &);
 
-// returns the index of the BSS, or BssidNum if no BSS has this BSSID
+// Returns the index of the BSS with this BSSID, or BssidNum if there is no such BSS.
 u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid);

@@ -24,7 +24,7 @@ constexpr u8 TX_CLASS_GROUP = 1, TX_CLASS_SINGLE = 2; // TX_CLASS_SINGLE: ARP, D
 
 constexpr u8 WMM_UP2AC_MAP[8] = {QID_BE, QID_BK, QID_BK, QID_BE, QID_VI, QID_VI, QID_VO, QID_VO};
 
-// A frame whose headers are read one after the other: the EtherType found last, and the bytes behind it.
+// State while a frame's headers are parsed: the last EtherType that was found, and the bytes behind it.
 struct ParsedFrame {
     u16 type;
     FrameView payload;
@@ -160,7 +160,7 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
     if (!wdev->bWmmCapable)
         return TRUE;
     const u8 queue = WMM_UP2AC_MAP[priority];
-    if (ap_edca_set_of(pAd, wdev)->Acm[queue]) // needs admission control, and no stream is ever admitted: best effort
+    if (ap_edca_set_of(pAd, wdev)->Acm[queue]) // admission control is required, but not supported: uses best effort
         return TRUE;
     *user_priority = priority;
     *que_idx = queue;

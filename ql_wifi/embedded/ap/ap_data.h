@@ -20,7 +20,7 @@ int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
 // Stores the packet's protocol in its control block, and returns its priority and transmit queue in the last two
 // arguments. FALSE: the packet must be dropped.
 int VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
-// fills the block from cur_pkt; returns 0 without a cur_pkt, else 1
+// Fills the block with the data of its packet cur_pkt. Returns 0 if cur_pkt is null, else 1.
 int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 // --- receive path (ap_receive.cpp) ----------------------------------------------------------------------------------
@@ -28,8 +28,7 @@ int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *); // returns the length of the 802.11 
 int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *); // always returns TRUE
 // Forwards the frame to stations. Returns TRUE if the network stack has to get the frame, too.
 int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
-// True: the entry is a station of one of our BSSs, but not of the BSS "bssid", to which a frame with its address was
-// sent.
+// True: the entry belongs to a station of another BSS than "bssid".
 bool is_on_other_bss(const MAC_TABLE_ENTRY *, const u8 *bssid);
 // True: the frame's sender is not associated with the BSS to which the frame was sent.
 bool is_unassociated_sender(VSMP_ADAPTER *, const RX_BLK *);

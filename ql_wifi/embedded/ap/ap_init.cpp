@@ -63,7 +63,7 @@ static void select_and_set_auto_channels(VSMP_ADAPTER *pAd)
     for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
         if (!(pAd->ApCfg.AutoChannelMask >> (&mbss - pAd->ApCfg.MBSSID) & 1))
             continue;
-        // a BSS with modes of both bands starts a selection on one of them only
+        // A BSS with modes of both bands selects a channel on only one of them.
         for (u8 is_5g = FALSE; is_5g <= TRUE; is_5g++) {
             if (done[is_5g] || !(mbss.wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G)))
                 continue;

@@ -35,7 +35,7 @@ static NetDevice *create_bss_net_device(VSMP_ADAPTER *pAd, u8 idx)
     }
     char name[32];
     os_format(name, "%s", prefix);
-    // BSSs of the second profile get that band's name prefix, and are counted from 0
+    // BSSs of the second profile get the name prefix of its band, and an index that is counted from 0.
     multi_profile_devname_req(pAd, name, &idx);
     return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
 }
@@ -128,7 +128,7 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
         return;
-    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // the profile may have become shorter: removes all devices
+    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // includes devices of BSSs that the present profile lacks
         WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
         if (wdev->if_dev)
             remove_additional_net_device(pAd, wdev); // closes the device first if it is up
@@ -172,7 +172,7 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     mbss->mbss_idx = idx;
     if (ate_running(pAd) || is_band_unavailable(pAd, *wdev)) // the BSS starts later, with the whole band
         return;
-    // radar had stopped the whole band: starts all its BSSs
+    // After radar has stopped the whole band, all its BSSs start together.
     if (pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev->channel)) {
         APStartUpByRf(pAd, RF_CAP_5G);
         return;
@@ -184,7 +184,8 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
         set_band_channel_for_zero_wait(pAd);
     const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
-    // The start has changed the channel of the whole band, for example because a new region lacks the old one.
+    // If the start has changed the channel of the whole band, all BSSs need new beacons. This happens, for example,
+    // when a new region lacks the old channel.
     if (wdev->channel != channel)
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);

@@ -81,7 +81,7 @@ static void advance_or_end_cac(VSMP_ADAPTER *pAd)
     dot11h.SecondsCount++;
     if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
         return;
-    const bool is_test = pAd->DfsParameter.DetRateMode; // its radar reports are no reason to leave the channel
+    const bool is_test = pAd->DfsParameter.DetRateMode; // radar reports of a detector test don't block the channel
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     if (!is_test && is_block_in_non_occupancy(pAd, channel, BW_20) && RadarChannelCheck(pAd, channel)) {
         dot11h.RDCount = 0;

@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 
 void APMlmePeriodicExec(VSMP_ADAPTER *); // called once a second
-// Timer callback. Ends the fallback to 20 MHz, unless a station still can't tolerate 40 MHz.
+// Timer callback. Ends the fallback to 20 MHz, unless an associated station still forbids 40 MHz.
 void Bss2040CoexistTimeOut(void *, void *context, void *, void *timer);
 
 // Switches on all configured receive paths. After 20 ms, or 300 ms if at most 50 frames were sent in the last second,

@@ -27,8 +27,8 @@ struct LEGACY_STATIONS {
     bool non_erp, long_slot, long_preamble;
 };
 
-// Returns which restrictions the associated stations on 2.4 GHz need. The stations of all BSSs count, since they share
-// the medium.
+// Returns which limits the associated stations on 2.4 GHz have: no OFDM rates, only the long slot time, or only the
+// long preamble. The stations of all BSSs count, since they share the medium.
 static LEGACY_STATIONS summarize_legacy_stations(VSMP_ADAPTER *pAd)
 {
     constexpr u8 first_ofdm_rate = 4;
@@ -104,7 +104,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
                                                    !is_2g && pAd->CommonCfg.IEEE80211H);
     slot_in_use = short_slot;
     if (short_slot != uses_short_slot_time(pAd, wdev->channel))
-        // if refused, the next second tries again
+        // If this fails, it is tried again in the next second.
         ignore_failure(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr));
     if (erp_changed)
         renew_beacons_of_2g(pAd);

@@ -1,5 +1,5 @@
 // Protection of older stations and neighbouring networks: 802.11b devices on 2.4 GHz (ERP element, slot time and
-// preamble), and non-HT and 20 MHz devices (HT Operation element). Each BSS calls both functions once a second.
+// preamble), and non-HT and 20 MHz devices (HT Operation element). Both functions run once a second for each BSS.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -39,8 +39,9 @@ static u8 max_available_bandwidth(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &
     return bw;
 }
 
-// True: the second segment of 80+80 MHz can be used. This is not certain, since a setting or a root access point has
-// chosen it: the segment may equal the first one, be in a non-occupancy period, or be outside the region's channels.
+// True: the second segment of 80+80 MHz can be used. A setting or a root access point has chosen this segment, so it is
+// checked here: it must differ from the first segment, belong to the region's channels, and not be in a non-occupancy
+// period.
 static bool may_use_second_segment(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
@@ -131,8 +132,8 @@ static void adjust_bandwidths_to_channel(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
         update_centre_channels(pAd, channel);
 }
 
-// Selects the secondary channel for 40 MHz, once for the modes of each interface: a BSS may use fewer modes than its
-// band.
+// Selects the secondary channels for 40 MHz. N_ChannelCheck() is called with the modes of each interface, since a BSS
+// may use fewer modes than its band.
 static void update_ht_bw_and_secondary_channels(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     for (const WDEV *wdev : pAd->wdev_list)

@@ -10,6 +10,7 @@ struct VSMP_ADAPTER;
 // band has no channel. rf: RF_CAP_*
 int ap_phy_rrm_init_byRf(VSMP_ADAPTER *, u8 rf);
 void update_5g_bandwidths(VSMP_ADAPTER *); // sets the channel widths without tuning the radio
-// Selects the secondary channel of each interface with 40 MHz. Without a possible one, the interface uses 20 MHz.
+// Selects the secondary channel of each interface that uses 40 MHz. If no secondary channel is possible, the interface
+// uses 20 MHz.
 void ap_rf_channel_check(VSMP_ADAPTER *, u8 rf);
 void enable_interrupts(VSMP_ADAPTER *);

@@ -42,7 +42,8 @@ void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
         return;
-    packet_control_block(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // replaces the received frame's data
+    // Overwrites the copied control block, which still describes the received frame.
+    packet_control_block(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)};
     if (send_packet_to_known_wcid(pAd, wdev, copy, PacketSource::Station))
         dequeue_all_tx_queues(pAd);
 }
@@ -103,9 +104,9 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 
 // --- checking the sender --------------------------------------------------------------------------------------------
 
-// True: the station is now associated with another BSS than "bssid", to which a frame with its address was sent. Either
-// the station has moved, or another device has joined the other BSS with this address. The sender is deauthenticated,
-// so that it joins again. Otherwise it would get no data any more.
+// True: the entry belongs to a station of another BSS than "bssid", to which a frame with the station's address was
+// sent. Either the station has moved to the other BSS, or another device has joined there with its address. The sender
+// is then deauthenticated, so that it joins again. Otherwise it would get no data any more.
 bool is_on_other_bss(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->wdev && !same_address(entry->wdev->bssid, bssid);

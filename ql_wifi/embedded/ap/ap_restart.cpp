@@ -42,15 +42,15 @@ void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     msleep(time_to_send_ms);
 }
 
-// Values of IsRestarting: who is running a restart. Private commands run one at a time, and so do the commands of the
-// queue. So at most one restart of each kind can meet.
+// Values of IsRestarting: which kind of thread runs a restart. Private commands run one at a time, and so do the
+// commands of the queue. So at most two restarts can meet, one of each kind.
 enum : u8 { NO_RESTART, RESTART_BY_QUEUE, RESTART_BY_COMMAND };
 
 RestartLock::RestartLock(VSMP_ADAPTER *pAd)
     : whose(pAd->ApCfg.IsRestarting), mine(is_current(pAd->CmdQ.task) ? RESTART_BY_QUEUE : RESTART_BY_COMMAND)
 {
     constexpr u32 step_ms = 10;
-    // the queue also handles radar, which must not wait longer
+    // The command queue also handles radar, which must not wait longer than 3 s.
     const u32 longest_ms = mine == RESTART_BY_QUEUE ? 3000 : 10'000;
     for (u32 ms = 0; whose != NO_RESTART && whose != mine && ms < longest_ms; ms += step_ms)
         msleep(step_ms);

@@ -6,9 +6,9 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Held during a restart. The thread of the command queue and threads that run private commands wait for each other's
-// restart to end: 10 s at most, and 3 s in the command queue, which also handles radar. A restart within a restart does
-// not wait.
+// Held during a restart. If a private command and the thread of the command queue begin restarts at the same time, the
+// second one waits for the first: for 10 s at most, or for 3 s in the command queue, which also handles radar. A
+// restart within a restart does not wait.
 class RestartLock {
   public:
     explicit RestartLock(VSMP_ADAPTER *);
@@ -27,5 +27,5 @@ int restart_band_of(VSMP_ADAPTER *, const WDEV *);
 int restart_bss(VSMP_ADAPTER *, u32 idx);
 // Ends a scan of the interface's band, and returns the radio to the operating channel.
 void end_scan_and_tune_back(VSMP_ADAPTER *, const WDEV *);
-// If a channel switch is being announced on the interface's band, switches at once.
+// Ends the announcement of a channel switch on the interface's band, if there is one, and switches at once.
 void finish_announced_channel_switch(VSMP_ADAPTER *, const WDEV *);

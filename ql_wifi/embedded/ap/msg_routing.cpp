@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr u32 EAPOL_TYPE_AT = 33, EAP_CODE_AT = 36; // offsets in an EAPOL frame with 802.11 and LLC/SNAP header
+constexpr u32 EAPOL_TYPE_AT = 33, EAP_CODE_AT = 36; // byte offsets from the 802.11 header of an EAPOL frame
 enum : u8 { TYPE_MGMT = 0, TYPE_DATA = 2 };
 
 u8 type_of(const FrameView &frame) { return frame.byte(0) >> 2 & 3; }
@@ -75,7 +75,7 @@ int route_auth_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
 // requests of the driver itself, and invalid in a received frame.
 int route_action_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
 {
-    // this bit marks an action frame of ours that the peer returned, since it does not support the category
+    // The peer sets this bit when it returns an action frame of ours whose category it does not support.
     constexpr u8 returned = 0x80;
     if (!frame.has(BODY_AT + 1))
         return FALSE;

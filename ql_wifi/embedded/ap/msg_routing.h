@@ -8,8 +8,9 @@
 
 struct VSMP_ADAPTER;
 
-int APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type); // frames to a BSS
-// Beacons and probe responses that are not addressed to one of our BSSs.
+// Handles frames to a BSS.
+int APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
+// Handles beacons and probe responses that are not addressed to one of our BSSs.
 int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
-// frames to a client link
+// Handles frames to a client link.
 int ApCliMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);

@@ -134,7 +134,7 @@ void log_candidate_channel_count(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
 
 // --- measurement of busy time ---------------------------------------------------------------------------------------
 // Stores the band's total busy time when a measurement begins. The result is the growth of this total, and not a
-// register value: reading clears the registers, and other code reads them, too. Channel 0: no measurement runs.
+// register value: reading clears the registers, and other code reads them, too. Channel 0: ends the measurement.
 void begin_busy_time_measurement(VSMP_ADAPTER *pAd, u8 channel)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -261,7 +261,7 @@ void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
         info->chanbusytime = u32(u64(busy) * 100 / listened_ms);
         info->Measured = TRUE;
     }
-    // during a scan, ScanCtrl.Channel is the next channel already
+    // During a scan, ScanCtrl.Channel is already the next channel.
     begin_busy_time_measurement(pAd, pAd->ScanCtrl.Channel);
 }
 
@@ -556,7 +556,7 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     if (due < 0)
         return;
     WDEV *wdev = first_active_bss_on_band(pAd, u32(due));
-    // the selection starts later, when the band is on its new channel
+    // During a channel switch, the selection waits until the band is on its new channel.
     if (wdev && is_about_to_switch_channel(pAd, wdev))
         return;
     ap.ACSCheckCount[due] = 0;

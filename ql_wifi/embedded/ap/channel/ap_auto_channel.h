@@ -21,7 +21,7 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *, const CHANNELINFO &, u8 scan);
 
 // --- selection during a normal scan (ap_scan.cpp) -------------------------------------------------------------------
 void APAutoChannelInit(VSMP_ADAPTER *, WDEV *); // clears the results of the last selection
-// Stores the measurement of this channel, and begins that of the next one.
+// Stores the measurement of this channel, and begins the measurement of the next channel.
 void UpdateChannelInfo(VSMP_ADAPTER *, u8 channel, u32 algorithm, WDEV *);
 // Adds the BSS of a received beacon to the results. Each BSS counts once for its channel.
 void store_bss_heard_on_channel(VSMP_ADAPTER *, const BCN_IE_LIST *, s8 rssi);

@@ -132,7 +132,7 @@ static void BackgroundScanStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, elem->Priv);
-    // a normal scan or a factory test uses the radio, or the radio is off
+    // No scan begins while a normal scan or a factory test uses the radio, or while the radio is off.
     if (pAd->ApScanRunning || !may_move_rx_path(pAd)) {
         scan.ScanType = BGND_SCAN_NONE;
         return;
@@ -201,8 +201,8 @@ static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
 
-// Queues the channel switch for the command thread. The switch stops the BSSs, and the management task can't wait for
-// that.
+// Queues the channel switch for the command thread. The switch has to wait until the BSSs have stopped, which the
+// management task must not do.
 static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
@@ -345,7 +345,7 @@ void BackgroundScanInit(VSMP_ADAPTER *pAd)
     scan.ScanDuration = 200;
     scan.BgnCacTime = 63000;
     semaphore_init(scan.RxPathSemaphore, 1);
-    // a state machine of zeros ignores all messages
+    // An empty state machine ignores all messages.
     os_zero_mem(&pAd->Mlme.BgndScanMachine, sizeof pAd->Mlme.BgndScanMachine);
     if (!scan.BgndScanSupport) {
         LOG(LOG_SEC, LOG_TRACE, "Background scan doesn't support in current settings....\n");

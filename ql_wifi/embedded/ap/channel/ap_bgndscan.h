@@ -8,15 +8,16 @@ struct VSMP_ADAPTER;
 
 void BackgroundScanInit(VSMP_ADAPTER *);
 void BackgroundScanDeInit(VSMP_ADAPTER *);
-// type: BGND_SCAN_*. BGND_SCAN_NONE ends a running scan.
+// Starts a scan of this type (BGND_SCAN_*). BGND_SCAN_NONE ends a running scan.
 void BackgroundScanStart(VSMP_ADAPTER *, u32 type);
 // Queues a message (BGND_SCAN_MSG_*) for the state machine of the background scan. type: BGND_SCAN_*, for a start
 // message. Returns false if the queue is full.
 bool post_bgnd_scan_message(VSMP_ADAPTER *, u32 message, u32 type = 0);
 int BackgroundScanTest(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
-// Ends the beamforming of all stations for a scan, or restores it.
+// Switches beamforming off for all stations during a scan, and on again after it.
 void BfSwitch(VSMP_ADAPTER *, u8 on);
-// Called once a second. Measures the noise, and starts a scan if there is too much.
+// Called once a second. Measures the noise on the channel: strong noise starts a scan if DriverTriggerSupport is set.
+// Also continues a partial scan.
 void ChannelQualityDetection(VSMP_ADAPTER *);
 
 void BuildBgndScanChList(VSMP_ADAPTER *);

@@ -14,7 +14,9 @@ void QBSS_LoadStatusClear(VSMP_ADAPTER *, u8 channel);
 u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *out, const QLOAD_CTRL *);
 
 // --- alarm, on the first band only ----------------------------------------------------------------------------------
-void QBSS_LoadAlarmReset(VSMP_ADAPTER *); // call it also when the beacon period has changed
+// Resets the alarm and its threshold. Also called when the beacon period has changed.
+void QBSS_LoadAlarmReset(VSMP_ADAPTER *);
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
-u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *); // returns AlarmIssued, and clears it
+// Returns TRUE if an alarm has narrowed a BSS since the last call.
+u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *);
 int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *, u32 busy_time);

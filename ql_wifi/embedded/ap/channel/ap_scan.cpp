@@ -37,8 +37,8 @@ u8 next_scan_channel_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
     return channel;
 }
 
-// Returns the first channel to scan. A partial scan has one channel for each request. Channels of the other band are
-// skipped.
+// Returns the first channel to scan. A partial scan covers only one channel for each request. Channels of the other
+// band are skipped.
 u8 first_scan_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
@@ -115,8 +115,8 @@ bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;
     if (by_parts && HcGetBandByWdev(by_parts) == HcGetBandByWdev(wdev)) {
-        // Ends a partial scan. Its next step would return the radio to the old channel, or take the band's new channel
-        // for the old one.
+        // Ends a partial scan: the band is about to switch its channel or to stop, and the next step of the scan could
+        // tune the radio back to the old channel.
         PartialScanInit(pAd);
         pAd->ScanCtrl.IsCancelled = TRUE;
     }

@@ -1,5 +1,5 @@
-// Zero wait: the second receive path runs the CAC for a channel, while the BSSs use another channel. After the CAC they
-// switch, and need not be silent meanwhile.
+// Zero wait: the second receive path listens for radar on a channel (CAC), while the BSSs use another channel. After
+// the CAC, the BSSs switch to the checked channel. They need not be silent for it.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -35,7 +35,7 @@ static int start_channel_selection(VSMP_ADAPTER *pAd, u32 algorithm)
         return link || !wdev || start_selection_by_busy_time(pAd, wdev);
     if (link && !wdev)
         return FALSE;
-    // probe requests contain the algorithm's number as SSID
+    // The scan's probe requests contain the algorithm's number as SSID.
     const SURVEY_SSID ssid{.Length = 1, .Ssid = {char('0' + algorithm)}};
     return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
 }
@@ -81,7 +81,7 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
     // A partial scan would never end on an interface that is closed, or whose radio is off.
     if (wanted && (others_scan || IsHcRadioCurStatOffByWdev(wdev)))
         return FALSE;
-    if (is_other_partial_scan_running(pAd, wdev)) // another interface's partial scan goes on
+    if (is_other_partial_scan_running(pAd, wdev)) // the partial scan of another interface continues
         return !wanted;
     partial.bScanning = wanted;
     if (wanted)
@@ -110,7 +110,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->CoexScanChannel = 0;
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
-    // Not for 5 GHz, where the width could grow without a CAC.
+    // Tunes the radio only on 2.4 GHz: on 5 GHz, the width could grow without a CAC.
     if (wmode_2_rfic(wdev->PhyMode) & RF_CAP_2G && HcIsRfRun(pAd, RF_CAP_2G))
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
     LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");

@@ -27,5 +27,5 @@ struct BUSY_TIME_CHOICE {
 };
 BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &, bool is_split);
 
-// True: the channel may be selected, and is measured for this.
+// True: the channel can be selected. Only such channels are measured.
 inline bool is_candidate(const CHANNELINFO &info) { return !info.SkipChannel && info.BwCap; }

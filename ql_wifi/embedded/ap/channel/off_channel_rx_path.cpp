@@ -133,8 +133,8 @@ static u8 active_beamforming_mode(VSMP_ADAPTER *pAd, u8 wcid)
     return word & explicit_ ? BF_EXPLICIT : word & implicit ? BF_IMPLICIT : BF_NONE;
 }
 
-// Off: stores how each station is beamformed (BfState), and ends its beamforming. This call is repeated when a station
-// joins during a scan, and keeps the values that are stored already. On: restores the beamforming of these stations.
+// Switches beamforming of all stations off or on. Off: stores each station's mode in BfState, and ends its beamforming.
+// This is repeated when a station joins during a scan, and keeps the stored modes. On: restores the stored modes.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {

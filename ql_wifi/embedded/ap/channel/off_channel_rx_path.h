@@ -1,5 +1,5 @@
 // The chip's second receive path: it can receive on another channel while the BSSs use half of the antennas. The
-// background scan and the CAC for zero wait use it.
+// background scan and the CAC for zero wait use this path.
 #pragma once
 
 #include "ql_wifi/os/linux/lock.h"
