@@ -16,7 +16,7 @@ struct QLOAD_CTRL {
 
     // 1: the alarm is raised. Load updates pause until a BSS is narrowed to 20 MHz, or another channel is selected.
     u8 FlgQloadAlarm;
-    u8 AlarmTimeThreshold; // busy time that is too much, in percent of a period; 0: no alarm
+    u8 AlarmTimeThreshold; // busy time from which an update counts as busy, in percent of a period; 0: no alarm
     u8 AlarmNumThreshold;  // busy updates in a row that raise the alarm
     u8 OverThresholdCount;
     // Counts the updates after an alarm. After 100 updates, the count returns to 0, and another alarm is possible.

@@ -242,7 +242,8 @@ static void log_main_bssid(const VSMP_ADAPTER *pAd, const char *caller)
 static void reset_wcid_table(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset WCID Table\n");
-    ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // if this fails: each entry is reset again for its station
+    // If this fails, nothing is lost: each entry is reset again when a station gets it.
+    ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE));
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset Sec Table\n");
 }
 

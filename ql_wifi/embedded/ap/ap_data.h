@@ -26,7 +26,7 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 // --- receive path (ap_receive.cpp) ----------------------------------------------------------------------------------
 int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *); // returns the length of the 802.11 header; 0: drop the frame
 int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *); // always returns TRUE
-// Forwards the frame to stations. Returns TRUE if the network stack has to get the frame, too.
+// Forwards a station's frame to other stations. Returns TRUE if the network stack has to get the frame, too.
 int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 // True: the entry belongs to a station of another BSS than "bssid".
 bool is_on_other_bss(const MAC_TABLE_ENTRY *, const u8 *bssid);

@@ -189,7 +189,7 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     if (wdev->channel != channel)
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);
-    finish_announced_channel_switch(pAd, wdev); // radar may have caused a channel switch during the start
+    finish_announced_channel_switch(pAd, wdev); // switches at once if radar was detected during the start
 }
 
 void open_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)

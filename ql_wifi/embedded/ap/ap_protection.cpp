@@ -95,7 +95,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
         set_erp_protection_flag(pAd, erp);
         erp_changed = erp != pAd->ApCfg.ErpIeContent;
         pAd->ApCfg.ErpIeContent = erp;
-        // Once switched off, short slots return only with a new setting.
+        // Once the short slot time is off, only a new setting switches it on again.
         short_slot = slot_in_use && !slow.non_erp && !slow.long_slot;
     }
 

@@ -29,8 +29,8 @@ static u8 max_allowed_bandwidth(const CHANNEL_ENTRY &entry)
     return entry.Flags & CHANNEL_40M_CAP ? BW_40 : BW_20;
 }
 
-// Returns the greatest width (BW_*) that the region allows around this channel, and at which no channel is in its
-// non-occupancy period.
+// Returns the greatest width (BW_*) at which the region allows the block around this channel, and no channel of the
+// block is in its non-occupancy period.
 static u8 max_available_bandwidth(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
 {
     u8 bw = max_allowed_bandwidth(entry);

@@ -61,7 +61,7 @@ int forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt
     if (to->wdev != wdev) {
         const MBSS_ENTRY *other = bss_of(to->wdev);
         const bool reachable = !pAd->ApCfg.NoForwardingBTNBSSID && other && other->VLAN_VID == bss_of(wdev)->VLAN_VID;
-        return reachable; // the bridge forwards the frame to the other BSS
+        return reachable; // TRUE: the bridge forwards the frame to the other BSS
     }
     if (bss_of(wdev)->NoForwarding)
         return FALSE;

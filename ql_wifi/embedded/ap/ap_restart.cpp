@@ -75,7 +75,7 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     end_scan_and_tune_back(pAd, wdev);
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
-    finish_announced_channel_switch(pAd, wdev); // radar may have caused a channel switch during the restart
+    finish_announced_channel_switch(pAd, wdev); // switches at once if radar was detected during the restart
     return are_bsses_accepted_by_fw(pAd, rf);
 }
 
