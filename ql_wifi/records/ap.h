@@ -1,4 +1,4 @@
-// The access point's BSSs, and what they share with its links as a client.
+// Settings and state of the access point: its BSSs, its client links, and what they share.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -16,27 +16,28 @@ struct ACL_ENTRY {
     u16 reserved;
 };
 
-struct ACCESS_CONTROL_LIST { // a query copies it to the caller: the layout is fixed
-    u32 Policy;              // 0 off, 1 only these, 2 all but these
+// The layout is fixed: a query copies this record to a user program.
+struct ACCESS_CONTROL_LIST {
+    u32 Policy; // 0: off, 1: only listed stations may join, 2: only unlisted stations may join
     u32 Num;
     ACL_ENTRY Entry[MAX_NUM_OF_ACL_LIST];
 };
 static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
 
-struct GROUP_FRAME_COUNTERS { // frames for groups; NET_COUNTERS has all
+struct GROUP_FRAME_COUNTERS { // group frames only; NET_COUNTERS counts all frames
     u64 MulticastTx, BroadcastTx, MulticastRx, BroadcastRx;
     u32 TxDropped, RxDropped;
 };
 
-struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer to the other
+struct MBSS_ENTRY { // wdev comes first: a pointer to the WDEV is also a pointer to the BSS
     WDEV wdev;
     u32 mbss_idx;
     char Ssid[SSID_LEN_MAX + 1];
     u8 SsidLen;
     u8 HideSSID;
-    u32 NoForwarding; // 1: its stations can't reach each other
+    u32 NoForwarding; // 1: stations of this BSS can't reach each other
     u8 bDLSCapable, UapsdCapable;
-    u8 bWmmCapableSaved; // as configured, for when the wireless mode allows it again
+    u8 bWmmCapableSaved; // configured bWmmCapable, for when the wireless mode allows WMM again
     DESIRED_TX_SETTING DesiredTxSetting;
     u16 CapabilityInfo;
     ACCESS_CONTROL_LIST AccessControlList;
@@ -46,23 +47,24 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     s8 RssiLowForStaKickOut, AssocReqRssiThres;
     u16 MaxStaNum, StaCount;
     u32 PMKCachePeriod; // ticks
-    u8 VLAN_Tag;        // delivered frames carry the tag
+    u8 VLAN_Tag;        // 1: fragmented frames to stations keep their VLAN tag. Other frames always keep it
     NET_COUNTERS counters;
     GROUP_FRAME_COUNTERS cast;
     u8 SecRandom[192], SecRandomTail[16];
 };
 
-enum : u32 { GREENAP_REASON_BGND_SCAN = 1 }; // suspend
+enum : u32 { GREENAP_REASON_BGND_SCAN = 1 }; // bits of GREENAP_CTRL::suspend
 
-struct GREENAP_CTRL { // fewer receive chains while no station needs more
+struct GREENAP_CTRL { // Green AP: fewer receive chains while no station needs more
     u8 greenap_cap, greenap_allow;
-    u32 suspend; // reasons, one bit each
+    u32 suspend; // GREENAP_REASON_*: Green AP is off while a bit is set
     SpinLock lock;
 };
 
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
-// A station with protected management frames that was told to associate again later. It need not authenticate again.
+// A station with protected management frames whose association request was refused with STATUS_TRY_LATER. When the
+// station comes back, it need not authenticate again.
 struct ASSOC_COMEBACK {
     u8 BssIndex;
     u8 Addr[ADDR_LEN];
@@ -74,22 +76,28 @@ struct AP_CFG {
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
-    // InitDone: the networks' devices exist. IfOf5G: networks that the 5 GHz profile had when they were made.
+    // MbssIfInitDone: 1 if all BSSs have network devices. MbssIfOf5G: number of BSSs in the 5 GHz profile when the
+    // devices were created.
     u8 MbssIfInitDone, MbssIfOf5G;
     u32 NoForwardingBTNBSSID; // 1: stations of different BSSs can't reach each other
-    u32 AutoChannelMask;      // a bit for each BSS that was given no channel
+    u32 AutoChannelMask;      // bit n: BSS n has no configured channel
     u8 AutoChannelAtBootup;
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
-    u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM]; // seconds between choices, and those passed
+    // ACSCheckTime: seconds between two automatic channel selections, 0: never. ACSCheckCount: seconds since the last
+    // one.
+    u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM];
     u8 ErpIeContent;
-    u32 LegacyBssSeenTime;               // ticks; 0: never. On 2.4 GHz
-    u32 NonHtBssSeenTime[HDEV_BAND_NUM]; // the same
+    // Time in ticks at which a neighbouring network with 802.11b devices was last received on 2.4 GHz. 0: never.
+    u32 LegacyBssSeenTime;
+    // Time in ticks at which a strong beacon of a non-HT network was last received on the band. 0: never.
+    u32 NonHtBssSeenTime[HDEV_BAND_NUM];
 
-    PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE];      // of all BSSs
-    ASSOC_COMEBACK AssocComeback[MAX_LEN_OF_MAC_TABLE]; // by the WCID that the station had
+    PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE];      // shared by all BSSs
+    ASSOC_COMEBACK AssocComeback[MAX_LEN_OF_MAC_TABLE]; // the index is the WCID that the station had
 
-    // TKIP counter-measures.
+    // TKIP countermeasures: the timer starts with each MIC failure. After a second failure while it runs, no station
+    // may join until it expires (CmAssocBlocked).
     VSMP_TIMER CMTimer;
     u8 CMTimerRunning, CmAssocBlocked;
     u64 MicFailTime, PrevMicFailTime;
@@ -97,18 +105,18 @@ struct AP_CFG {
     u8 DtimCount, DtimPeriod;
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;
-    u16 PsQueueLifeTime; // s for which packets wait for a sleeping station
+    u16 PsQueueLifeTime; // seconds for which packets wait for a sleeping station
     u8 RepeaterEnable, MACRepeaterOuiMode;
     u8 ReptCliCount;  // repeater clients in use
-    u8 ApCliUpCount;  // links and repeater clients that are connected
-    u8 ApCliUapsdSet; // 1: the links have a U-APSD setting of their own
+    u8 ApCliUpCount;  // number of connected client links and repeater clients
+    u8 ApCliUapsdSet; // 1: the profile has a U-APSD setting for client links. 0: they use the setting of a BSS
 };
 
-struct BCN_WATCH { // of a band: whether its beacons are sent and the firmware serves its BSSs
-    u32 MissCount; // checks in a row that saw none
+struct BCN_WATCH { // beacon watch of one band: checks that beacons are sent, and that the firmware serves the BSSs
+    u32 MissCount; // checks in a row that found no sent beacon
     u32 SentCount;
-    u8 UnservedSeconds; // seconds in a row in which the firmware did not serve one of its BSSs
-    u8 Restarts;        // restarts of the band for this reason, 3 at most
+    u8 UnservedSeconds; // seconds in a row in which the firmware did not serve one of the band's BSSs
+    u8 Restarts;        // restarts of the band because of UnservedSeconds, 3 at most
 };
 
 struct AccessPoint {
@@ -117,13 +125,14 @@ struct AccessPoint {
     GREENAP_CTRL GreenAp;
 };
 
-inline std::span<MBSS_ENTRY> bss_list(AccessPoint *card) // all BSSs that the card is configured for, open or not
+// Returns all configured BSSs of the card, whether their interfaces are up or down.
+inline std::span<MBSS_ENTRY> bss_list(AccessPoint *card)
 {
     AP_CFG &ap = card->ApCfg;
     return {ap.MBSSID, ap.BssidNum < MAX_MBSSID_NUM ? ap.BssidNum : MAX_MBSSID_NUM};
 }
 
-// The network that an interface is. Null: it is a client link.
+// Returns the BSS of an interface. Null: the interface is a client link.
 inline MBSS_ENTRY *bss_of(const WDEV *wdev)
 {
     return wdev->wdev_type == WDEV_TYPE_AP ? static_cast<MBSS_ENTRY *>(wdev->func_dev) : nullptr;

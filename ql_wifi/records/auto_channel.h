@@ -1,4 +1,4 @@
-// The choice of a channel: what was measured on each, and which BSSs were heard there.
+// Results of the automatic channel selection: measurements of each channel, and the BSSs that were received there.
 #pragma once
 
 #include "ql_wifi/records/channel.h"
@@ -6,13 +6,13 @@
 #include "ql_wifi/records/state_machine.h"
 #include "ql_wifi/records/task.h"
 
-enum : u32 { // AutoChannelAlg; higher values: by busy time, too
+enum : u32 { // AutoChannelAlg: algorithm of the selection. Values above 3 select by busy time, too
     CHOOSE_ANY = 0,
     CHOOSE_BY_AP_COUNT = 1,
     CHOOSE_BY_FALSE_CCA = 2,
     CHOOSE_BY_BUSY_TIME = 3,
 };
-enum : u32 { // of AUTO_CH_SEL_STATE_MACHINE
+enum : u32 { // messages to AUTO_CH_SEL_STATE_MACHINE
     AUTO_CH_SEL_MSG_SCAN_REQ = 0,
     AUTO_CH_SEL_MSG_SCAN_TIMEOUT = 1,
     AUTO_CH_SEL_MSG_SCAN_CNCL = 2,
@@ -20,12 +20,13 @@ enum : u32 { // of AUTO_CH_SEL_STATE_MACHINE
 };
 enum : u32 { AUTO_CH_SEL_ST_IDLE = 0, AUTO_CH_SEL_ST_SCANNING = 1, AUTO_CH_SEL_ST_NUM = 2 };
 
-struct CHANNELINFO { // a channel of the band, in the order of the channel list
+struct CHANNELINFO { // one channel of the band
     u8 PrimChannel, CenChannel;
-    u8 BW;          // BW_*: of the block around CenChannel
-    u8 BwCap;       // all of that block may be used
-    u8 SkipList;    // 1: not to be chosen, by configuration or because radar was heard
-    u8 SkipChannel; // the same for any channel of its block
+    u8 BW;    // BW_*: width of the block around CenChannel
+    u8 BwCap; // 1: all channels of this block can be used
+    // 1: the channel must not be selected. It is on the skip list, or it needs a CAC while SelectsForZeroWait is set.
+    u8 SkipList;
+    u8 SkipChannel; // 1: SkipList is set for this channel, or for another one of its block
     u8 Measured;
     u32 Dirty, ApCnt, FalseCCA, chanbusytime;
 };
@@ -35,7 +36,8 @@ constexpr u32 AUTO_CH_BSS_NUM = 256;
 struct BSSINFO {
     u8 Bssid[6], SsidLen;
     char Ssid[32];
-    u8 Channel, ExtChOffset; // 1: its secondary channel is above, 3: below, 255: it has none
+    // ExtChOffset: side of the secondary channel. 1: above, 3: below, 255: none.
+    u8 Channel, ExtChOffset;
     s8 Rssi;
 };
 
@@ -45,15 +47,15 @@ struct AUTO_CH_CTRL {
     u8 IsABand;
     u16 BssNr;
     BSSINFO BssInfoTab[AUTO_CH_BSS_NUM];
-    u8 MeasuredCh;   // 0: none
-    u32 BusyAtStart; // the band's busy total when its measurement began
+    u8 MeasuredCh;   // channel that is being measured; 0: none
+    u32 BusyAtStart; // total busy time of the band when the measurement began
     u32 FalseCcaTotal;
 
-    // The machine that goes from channel to channel.
+    // State of AUTO_CH_SEL_STATE_MACHINE, which measures one channel after the other.
     u8 ScanChIdx;
-    s8 ScanWdevIdx;     // the interface for which the scan was asked
-    u8 NextChannel;     // chosen, and not moved to yet; 0: none
-    u8 ScanInterrupted; // 1: a restart of the BSSs has interrupted the scan, which begins again
+    s8 ScanWdevIdx;     // index of the interface that requested the scan
+    u8 NextChannel;     // selected channel, until the switch to it is queued; 0: none
+    u8 ScanInterrupted; // 1: the scan was cancelled, e.g. by a restart, and will start again
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];
 };

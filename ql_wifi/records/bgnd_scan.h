@@ -1,4 +1,4 @@
-// Background scan: the second receive path listens on other channels while the BSSs serve.
+// Background scan: the second receive path measures other channels, while the BSSs stay on theirs.
 #pragma once
 
 #include "ql_wifi/records/chip.h"
@@ -7,12 +7,12 @@
 
 constexpr u32 BGND_SCAN_CHANNEL_NUM = 59, BGND_SCAN_SKIP_NUM = 25;
 
-enum : u32 { // of BGND_SCAN_STATE_MACHINE
+enum : u32 { // states of BGND_SCAN_STATE_MACHINE
     BGND_SCAN_STATE_IDLE = 0,
     BGND_SCAN_STATE_RUNNING = 1,
     BGND_SCAN_STATE_ZERO_WAIT = 2,
     BGND_SCAN_STATE_SWITCH_CHANNEL = 3,
-    BGND_SCAN_STATE_PARTIAL = 4, // between two steps of a partial scan
+    BGND_SCAN_STATE_PARTIAL = 4, // a partial scan waits for its next step
     BGND_SCAN_STATE_NUM = 5,
 };
 enum : u32 {
@@ -26,20 +26,21 @@ enum : u32 {
     BGND_SCAN_MSG_WAIT_RUNNING = 9,
     BGND_SCAN_MSG_NUM = 10,
 };
-enum : u8 { // types of a scan, also in the start message
+enum : u8 { // types of a background scan, also in BGND_SCAN_MSG_START
     BGND_SCAN_NONE = 0,
-    BGND_SCAN_PARTIAL = 1, // a channel at a time, in quiet seconds
+    BGND_SCAN_PARTIAL = 1, // one channel at a time, in seconds with little traffic
     BGND_SCAN_FULL = 2,
-    BGND_SCAN_AND_SWITCH = 3, // to the best channel
+    BGND_SCAN_AND_SWITCH = 3, // a full scan, then a switch to the best channel
 };
 
 struct BGND_SCAN_CHANNEL {
     u8 PrimCh, CentCh;
     u8 DFS, Skip;
-    u32 PCCA_TIME, SCCA_TIME, EDCCA_TIME, Band0TxTime, Mdrdy; // of the last visit: us, and Mdrdy a number of frames
+    // Values of the last scan of this channel: times in us, and Mdrdy as a number of frames.
+    u32 PCCA_TIME, SCCA_TIME, EDCCA_TIME, Band0TxTime, Mdrdy;
 };
 
-struct BGND_SCAN_GROUP { // channels of one operating block
+struct BGND_SCAN_GROUP { // channels with the same centre, which form one wide block
     u8 BestCtrlChannel, CenChannel;
     u32 Max_PCCA_TIME, Min_PCCA_TIME, Band0_Tx_Time;
     u8 SkipGroup;
@@ -47,35 +48,39 @@ struct BGND_SCAN_GROUP { // channels of one operating block
 
 struct BGND_SCAN_CTRL {
     u8 BgndScanSupport;
-    u8 IsABand, ScanBW; // BW_*
+    u8 IsABand, ScanBW; // ScanBW: BW_*
     u8 ChannelListNum;
     BGND_SCAN_CHANNEL ScanCh[BGND_SCAN_CHANNEL_NUM];
-    u8 ScanChannel, ScanCentChannel; // visited now or next; 0: none is left
+    u8 ScanChannel, ScanCentChannel; // channel that is scanned now or next; 0: no channel is left
     u8 FirstChannel, ChannelIdx;
     u8 GroupNum, BestChannel;
     BGND_SCAN_GROUP Group[BGND_SCAN_CHANNEL_NUM];
     u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
 
-    u8 IsRxPathAway;           // 1: the second path is on another channel
-    Semaphore RxPathSemaphore; // held while the path is sent away or taken back
+    u8 IsRxPathAway;           // 1: the second receive path is on another channel
+    Semaphore RxPathSemaphore; // held while a thread uses the second receive path
     VSMP_TIMER DwellTimer, ZeroWaitTimer;
     STATE_MACHINE_FUNC Func[u32(BGND_SCAN_STATE_NUM) * u32(BGND_SCAN_MSG_NUM)];
 
     u8 ScanType;                             // BGND_SCAN_*
-    u8 IsSwitchChannel;                      // 1: the BSSs move to the best channel when this scan ends
+    u8 IsSwitchChannel;                      // 1: the BSSs switch to the best channel when this scan ends
     u16 ScanDuration;                        // ms on each channel
     u32 PartialScanInterval, PartialCounter; // seconds
     u8 DriverTriggerSupport;                 // 1: noise on the channel starts a scan
     u8 Noisy, NoisyThreshold;                // percent
     u32 BusyTimeThreshold;
-    u32 IPIIdleTime, IPIIdleThreshold; // 8 us
+    u32 IPIIdleTime, IPIIdleThreshold; // units of 8 us
 
-    u8 ZeroWaitCh;         // the channel that is checked for radar while the BSSs serve on another one
-    u8 SelectsForZeroWait; // 1: the running choice must find a channel without a radar check, to serve on meanwhile
+    // Channel whose CAC runs on the second receive path, while the BSSs use another channel. 0: none.
+    u8 ZeroWaitCh;
+    // 1: the running channel selection searches for a channel that needs no CAC. The BSSs use this channel during the
+    // CAC of ZeroWaitCh.
+    u8 SelectsForZeroWait;
     u8 RadarDetected;
     u32 BgnCacTime; // ms
 
-    u8 BfState[MAX_LEN_OF_MAC_TABLE]; // of each station before the path left: 1 implicit, 2 explicit beamforming
+    // Beamforming of each station (by WCID) before the receive path was moved. 1: implicit, 2: explicit.
+    u8 BfState[MAX_LEN_OF_MAC_TABLE];
 };
 
 struct BackgroundScan {

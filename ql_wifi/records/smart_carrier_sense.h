@@ -1,12 +1,12 @@
-// Smart carrier sense: how strong a signal must be before the receiver takes it for a packet.
+// Smart carrier sense: adapts how strong a signal must be before the receiver treats it as a packet.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
 
-struct SMART_CARRIER_SENSE_CTRL { // a band's
-    u8 SCSEnable;                 // 0, 1; anything else freezes the thresholds
+struct SMART_CARRIER_SENSE_CTRL { // settings and state of one band
+    u8 SCSEnable;                 // 0: off, 1: on, other values: the thresholds stay as they are
     u8 SCSStatus;
-    s8 SCSMinRssi; // the weakest station, 0: none
+    s8 SCSMinRssi; // RSSI of the weakest station in dBm; 0: no station
     u32 TrafficThreshold;
     u32 OneSecTxCount, OneSecRxCount;
     s32 CckPdBlkTh;  // dBm + 256
@@ -14,7 +14,8 @@ struct SMART_CARRIER_SENSE_CTRL { // a band's
     s32 MinRssiTolerance;
     u32 ThTolerance;
     u8 OfdmSupport;
-    u32 RtsCount, RtsRtyCount, CckFalseCcaCount, OfdmFalseCcaCount; // as read by the last pass
+    // Counters from the last adjustment of the thresholds.
+    u32 RtsCount, RtsRtyCount, CckFalseCcaCount, OfdmFalseCcaCount;
     u16 CckUpBoundary, CckLowBoundary, OfdmUpBoundary, OfdmLowBoundary;
     s32 FixedCckBoundary, FixedOfdmBoundary;
 };

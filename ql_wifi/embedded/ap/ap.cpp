@@ -50,7 +50,7 @@ u8 get_apidx_by_addr(const VSMP_ADAPTER *pAd, const u8 *bssid)
     return apidx;
 }
 
-// --- one BSS --------------------------------------------------------------------------------------------------------
+// --- start of one BSS -----------------------------------------------------------------------------------------------
 static void ensure_valid_ssid(MBSS_ENTRY *mbss)
 {
     if (mbss->SsidLen != 0 && mbss->SsidLen <= SSID_LEN_MAX)
@@ -132,7 +132,8 @@ static void start_radar_detection_or_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 zero_wait_channel = pAd->BgndScanCtrl.ZeroWaitCh;
-    if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) // the firmware may still keep the band silent
+    // If no CAC is needed, ends an earlier CAC in the firmware, which may still keep the band silent.
+    if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
         DfsCacNormalStart(pAd);
     if (dfs.DfsZeroWaitSupport == 1 && zero_wait_channel && dfs.ZeroWaitState == CAC) {
         DfsZeroWaitStart(pAd, TRUE);
@@ -158,12 +159,12 @@ static void update_greenap(VSMP_ADAPTER *pAd)
 
 void set_up_radio_and_dfs(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    if (is_about_to_switch_channel(pAd, wdev)) // radar was heard meanwhile: the end of the switch starts the radio
+    if (is_about_to_switch_channel(pAd, wdev)) // when the channel switch ends, the band restarts and sets up its radio
         return;
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g) {
         leave_channel_if_in_nop(pAd);
-        update_5g_bandwidths(pAd); // before the radar check, which has to cover the whole width
+        update_5g_bandwidths(pAd); // before RadarStateCheck(): the CAC has to cover the whole channel width
     }
     if (!is_5g || !is_covered_by_detectors(pAd, wdev))
         RadarStateCheck(pAd, wdev);
@@ -191,12 +192,12 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     update_wps_availability(pAd, mbss);
     ensure_valid_edca(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    run_coex_scan_if_enabled(pAd, wdev); // leaves the radio on another channel
+    run_coex_scan_if_enabled(pAd, wdev); // this scan leaves the radio on another channel
     set_rdg_and_tx_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
     ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel);
-    set_up_radio_and_dfs(pAd, wdev); // tunes it back
+    set_up_radio_and_dfs(pAd, wdev); // tunes the radio back to the BSS's channel
     pAd->DfsParameter.MbssOpening = FALSE;
 
     vow_mbss_init(pAd, wdev);
@@ -204,7 +205,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     return wdev->allow_beacon ? LeadTimeForBcn(pAd, wdev) : 0;
 }
 
-// --- what all BSSs share ---------------------------------------------------------------------------------------------
+// --- settings that all BSSs share ------------------------------------------------------------------------------------
 static void apply_common_mac_settings(VSMP_ADAPTER *pAd)
 {
     AsicSetVesnorBurstMode(pAd, pAd->CommonCfg.RaBurstMode);
@@ -237,11 +238,12 @@ static void log_main_bssid(const VSMP_ADAPTER *pAd, const char *caller)
     LOG(LOG_SEC, LOG_TRACE, "<=== %s()\n", caller);
 }
 
-// --- the main BSS ---------------------------------------------------------------------------------------------------
+// --- start of the main BSS ------------------------------------------------------------------------------------------
 static void reset_wcid_table(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset WCID Table\n");
-    ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // each entry is reset again when a station gets it
+    // If this fails, nothing is lost: each entry is reset again when a station gets it.
+    ignore_failure(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE));
     LOG(LOG_SEC, LOG_TRACE, "ap_hw_tb_init():Reset Sec Table\n");
 }
 
@@ -258,7 +260,8 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
     set_link_up_and_ps_lifetime(pAd);
-    pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0; // not at a band's restart: the other band uses them
+    // These counters are not reset when a single band restarts, since the other band uses them, too.
+    pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0;
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     APStartRekeyTimer(pAd, &mbss->wdev);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
@@ -267,7 +270,7 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     log_main_bssid(pAd, __func__);
 }
 
-// --- a band ---------------------------------------------------------------------------------------------------------
+// --- start and stop of one band -------------------------------------------------------------------------------------
 static bool has_phy_mode_on_band(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
 bool is_band_unavailable(VSMP_ADAPTER *pAd, const WDEV &wdev)
@@ -277,18 +280,18 @@ bool is_band_unavailable(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return silenced || HcIsRadioOff(pAd, &wdev);
 }
 
-// Clears DfsStopWifi when a 5 GHz interface starts: radar had closed every channel, and now one is open. Else the next
-// restart would leave the band closed.
+// Clears DfsStopWifi when an interface starts on 5 GHz. Radar had made all channels unusable, and now one is usable
+// again. With the old value, the next restart could leave the band off.
 static void clear_dfs_stop_on_5g(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     if (is_5g_channel(wdev.channel))
         pAd->DfsParameter.DfsStopWifi = FALSE;
 }
 
-// Starts the radio of a band on which only client links are open: no BSS has started it.
+// Sets up the radio of a band on which only client links are up. On other bands, the start of a BSS has done this.
 static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
 {
-    u32 started = 0; // a bit for each band
+    u32 started = 0; // bit n: the radio of band n is set up
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
         if (mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE)
             started |= 1u << HcGetBandByWdev(&mbss.wdev);
@@ -308,7 +311,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     if (ate_running(pAd)) // the end of the factory test starts all bands
         return;
     if (pAd->CommonCfg.dbdc_mode && rf == (RF_CAP_2G | RF_CAP_5G)) {
-        // 5 GHz comes first: else its links would search while 2.4 GHz scans for neighbours, with no radar detector on.
+        // 5 GHz starts first. Otherwise its client links would search for their root access points during the scan for
+        // neighbouring networks on 2.4 GHz, when no radar detector is on yet.
         APStartUpByRf(pAd, RF_CAP_5G);
         return APStartUpByRf(pAd, RF_CAP_2G);
     }
@@ -324,7 +328,9 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
             is_about_to_switch_channel(pAd, &mbss.wdev))
             continue;
         clear_dfs_stop_on_5g(pAd, mbss.wdev);
-        ignore_failure(WifiSysOpen(pAd, &mbss.wdev)); // it is open already, or the beacon watch starts it anew
+        // WifiSysOpen() fails if the BSS is open already. If the firmware refuses the BSS, the beacon watch restarts
+        // the band.
+        ignore_failure(WifiSysOpen(pAd, &mbss.wdev));
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
         APStartUpForMbss(pAd, &mbss);
@@ -358,7 +364,7 @@ static void disconnect_client_links(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-// From here on no station can join the band's BSSs, and their beacons don't change.
+// Ends scans on the band. From here on, no station can join the band's BSSs, and their beacons don't change.
 static void end_scan_and_block_assoc(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
@@ -402,9 +408,10 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (has_phy_mode_on_band(mbss.wdev, rf))
             disconnect_stations_and_exit_greenap(pAd, &mbss.wdev);
-    wait_for_tx_of_closing_wdevs(
-        pAd, interface_mask_of_band(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
-    if (!is_current(pAd->CmdQ.task))           // a command of that queue may stop a band: later ones wait for it
+    // Beacons are still sent during this wait: they wake sleeping stations, which then fetch their frames.
+    wait_for_tx_of_closing_wdevs(pAd, interface_mask_of_band(pAd, rf));
+    // Runs all queued commands now. If this stop is itself a command of the queue, the others wait for its end.
+    if (!is_current(pAd->CmdQ.task))
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
     AsicSetPiggyBack(pAd, FALSE);
@@ -416,7 +423,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (!has_phy_mode_on_band(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
-        ignore_failure(WifiSysApLinkDown(pAd, &mbss.wdev)); // refused: it counts as closed, too
+        ignore_failure(WifiSysApLinkDown(pAd, &mbss.wdev)); // if the firmware refuses, the BSS counts as closed, too
         ignore_failure(WifiSysClose(pAd, &mbss.wdev));
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
@@ -429,7 +436,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
     vow_reset(pAd);
 }
 
-// --- all of them ----------------------------------------------------------------------------------------------------
+// --- start and stop of all bands ------------------------------------------------------------------------------------
 void APStartUp(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipCap.phy_feature_flags & PHY_CAP_5G)
@@ -440,8 +447,8 @@ void APStartUp(VSMP_ADAPTER *pAd)
     log_main_bssid(pAd, __func__);
 }
 
-// Waits until a restart that a command began has ended, 10 s at most: it would start again what is stopped here, and it
-// sets the flag at its end.
+// Waits until a running restart has ended, 10 s at most, and clears fVSMP_ADAPTER_MLME_INITIALIZED. Without the wait,
+// the restart would start the BSSs again that are stopped here, and set the flag again at its end.
 static void wait_for_and_block_restarts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 10'000, step_ms = 10;

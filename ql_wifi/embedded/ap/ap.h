@@ -1,4 +1,5 @@
-// The access point's start and stop.
+// Starts and stops the BSSs of the access point: all, those of one band, or a single one. Each start of a BSS passes
+// through APStartUpForMbss().
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,26 +8,31 @@ struct VSMP_ADAPTER;
 struct MBSS_ENTRY;
 struct WDEV;
 
-int vsmp_ap_init(VSMP_ADAPTER *); // at the card's first open: sets up what all BSSs share, and starts the main one
+// Called when the card opens: initializes what all BSSs share, and starts the main BSS. Always returns 0.
+int vsmp_ap_init(VSMP_ADAPTER *);
 void vsmp_ap_exit(VSMP_ADAPTER *);
 void APShutdown(VSMP_ADAPTER *);
 
-// Start and stop all BSSs, or those of one band. Never called from the management task: a stop waits for client links,
-// which that task takes down.
+// Start and stop all BSSs, or those of some bands (rf: RF_CAP_*). Don't call them from the management task: a stop
+// waits until that task has disconnected the client links.
 void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
-void APStartUpByRf(VSMP_ADAPTER *, u8 rf); // RF_CAP_* of the bands
+void APStartUpByRf(VSMP_ADAPTER *, u8 rf);
 void APStopByRf(VSMP_ADAPTER *, u8 rf);
-int are_bsses_accepted_by_fw(VSMP_ADAPTER *,
-                             u8 rf); // FALSE: the firmware did not take all that a start asked for. May sleep
+// Returns FALSE if the firmware has not accepted all BSSs of these bands. May sleep.
+int are_bsses_accepted_by_fw(VSMP_ADAPTER *, u8 rf);
 
 void APStartUpForMain(VSMP_ADAPTER *);
-int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
-// Sets up the radio for an interface that starts: a radar check where needed, power limits, width, channel, detectors.
+int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // returns 1 if there is no memory for the beacon, else 0
+// Sets up the radio for an interface that starts: a CAC if the channel needs one, power limits, channel width, channel,
+// and radar detectors.
 void set_up_radio_and_dfs(VSMP_ADAPTER *, const WDEV *);
-// Switches protected setup off with WEP or TKIP alone, and for a hidden network.
+// Disables WPS for a hidden BSS, and for a BSS whose only ciphers are WEP or TKIP. Enables WPS for any other BSS. Does
+// nothing without WPS 2.0 (bEnableWpsV2).
 void update_wps_availability(VSMP_ADAPTER *, MBSS_ENTRY *);
-// True: its band is off or has no free channel, and the BSS starts later with the band.
+// True: the radio of the interface's band is off, or radar has left no usable 5 GHz channel. The interface then starts
+// later, together with its band.
 bool is_band_unavailable(VSMP_ADAPTER *, const WDEV &);
 
-u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid); // BssidNum: none
+// Returns the index of the BSS with this BSSID, or BssidNum if there is no such BSS.
+u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid);

@@ -20,11 +20,11 @@
 namespace {
 
 constexpr u32 IP_HEADER_LEN = 20;
-constexpr u8 TX_CLASS_GROUP = 1, TX_CLASS_SINGLE = 2; // the second: ARP, DHCP and EAPOL
+constexpr u8 TX_CLASS_GROUP = 1, TX_CLASS_SINGLE = 2; // TX_CLASS_SINGLE: ARP, DHCP and EAPOL packets
 
 constexpr u8 WMM_UP2AC_MAP[8] = {QID_BE, QID_BK, QID_BK, QID_BE, QID_VI, QID_VI, QID_VO, QID_VO};
 
-// How far a frame was read: its type, and what lies behind it.
+// State while a frame's headers are parsed: the last EtherType that was found, and the bytes behind it.
 struct ParsedFrame {
     u16 type;
     FrameView payload;
@@ -102,8 +102,8 @@ void mark_protocol(const ParsedFrame &frame, u32 len, PacketControlBlock &marks)
 
 } // namespace
 
-// Marks a station whose group frame comes from the bridge: it has left without a word, and is now at another card or
-// access point of the house.
+// Marks a station of this interface if the bridge sends a group frame with the station's address. The station has moved
+// to another card or access point of the network without a deauthentication.
 static void mark_roamed_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
@@ -160,7 +160,7 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
     if (!wdev->bWmmCapable)
         return TRUE;
     const u8 queue = WMM_UP2AC_MAP[priority];
-    if (ap_edca_set_of(pAd, wdev)->Acm[queue]) // only for admitted streams, and there are none
+    if (ap_edca_set_of(pAd, wdev)->Acm[queue]) // admission control is required, but not supported: uses best effort
         return TRUE;
     *user_priority = priority;
     *que_idx = queue;
@@ -183,11 +183,11 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *pTxBlk)
     return 1;
 }
 
-// --- into the software queues ---------------------------------------------------------------------------------------
+// --- from the interface to the software queues ----------------------------------------------------------------------
 
 namespace {
 
-enum : u8 { // why a packet is dropped: the log shows this number
+enum : u8 { // reasons to drop a packet: the log shows these numbers as drop_reason
     DROP_INCOMPLETE_DATAGRAM = 0,
     DROP_TOO_SHORT = 1,
     DROP_NO_RECEIVER = 2,
@@ -257,7 +257,7 @@ int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return 1;
 }
 
-// --- and out of them ------------------------------------------------------------------------------------------------
+// --- from the software queues to the chip ---------------------------------------------------------------------------
 
 static int drop_tx_packets(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
@@ -274,7 +274,7 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         return;
     }
     select_tx_key(pTxBlk);
-    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS) // the chip builds the header
+    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS) // the chip builds the 802.11 header
         pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader;
     else
         build_tx_header(pAd, pTxBlk);
@@ -289,8 +289,8 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     const WDEV *wdev = pTxBlk->wdev;
     if (!wdev || is_tx_paused_by_channel_switch(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
         return drop_tx_packets(pAd, pTxBlk);
-    // Without this mark the frame keeps its VLAN tag: over a client link, for a BSS with tags, and if it isn't
-    // fragmented, as in the fast path.
+    // PKT_KIND_VLAN makes the chip remove the VLAN tag. Only fragmented frames of a BSS without VLAN_Tag keep this
+    // mark. All others are sent with their tag, as in the fast path.
     PacketControlBlock &marks = packet_control_block(pTxBlk->cur_pkt);
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (marks.fragments < 2 || !bss || bss->VLAN_Tag)

@@ -1,4 +1,5 @@
-// The access point's share of the data path.
+// Data path of the access point. Transmit: finds a packet's receiver, its priority and its queue, and passes the frame
+// to the chip. Receive: checks the sender, and forwards frames from station to station.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -10,24 +11,31 @@ struct TR_ENTRY;
 struct TX_BLK;
 struct WDEV;
 
-u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE: it may be sent. "wcid" is its receiver
-int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);                         // takes the packet
+// Returns TRUE if the packet may be sent, and sets "wcid" to its receiver.
+u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+// Queues the packet and returns 0, or frees the packet and returns 1.
+int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);
 int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
 
-// Reads a packet's protocol into its marks, and its priority and queue into the last two arguments. FALSE: drop it.
+// Stores the packet's protocol in its control block, and returns its priority and transmit queue in the last two
+// arguments. FALSE: the packet must be dropped.
 int VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
-int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *); // 1: the block describes cur_pkt
+// Fills the block with the data of its packet cur_pkt. Returns 0 if cur_pkt is null, else 1.
+int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
-// --- up (ap_receive.cpp) --------------------------------------------------------------------------------------------
-int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *);                  // the 802.11 header's length, or 0 to drop
-int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);                  // TRUE
-int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // TRUE: the frame goes up as well
-// True: a station of another BSS than "bssid", to which it sends.
+// --- receive path (ap_receive.cpp) ----------------------------------------------------------------------------------
+int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *); // returns the length of the 802.11 header; 0: drop the frame
+int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *); // always returns TRUE
+// Forwards a station's frame to other stations. Returns TRUE if the network stack has to get the frame, too.
+int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
+// True: the entry belongs to a station of another BSS than "bssid".
 bool is_on_other_bss(const MAC_TABLE_ENTRY *, const u8 *bssid);
-bool is_unassociated_sender(VSMP_ADAPTER *,
-                            const RX_BLK *);    // true: the sender is no station of the BSS to which it sends
-int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *); // TRUE: its sender may not send data yet, and was told so
-void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *); // a frame that was not deciphered
-// Power save is the firmware's: these tell it nothing new.
-u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // what the station did before
+// True: the frame's sender is not associated with the BSS to which the frame was sent.
+bool is_unassociated_sender(VSMP_ADAPTER *, const RX_BLK *);
+// Returns TRUE if the sender is not associated. The sender then gets a deauthentication or disassociation frame.
+int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);
+// Counts a frame that could not be decrypted. A wrong TKIP MIC can start countermeasures.
+void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);
+// The firmware handles power save. These functions do nothing.
+u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // always returns 0
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 wakes);

@@ -25,7 +25,9 @@
 #include "ql_wifi/txbf/mura.h"
 
 // --- bands and their channels ---------------------------------------------------------------------------------------
-static u8 first_bss_phy_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such modes
+// Returns the PhyMode of the first BSS that has a mode of "with" (0: any) and no mode of "without". 0: there is no such
+// BSS.
+static u8 first_bss_phy_mode(VSMP_ADAPTER *pAd, u8 with, u8 without)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
         if ((!with || mbss.wdev.PhyMode & with) && !(mbss.wdev.PhyMode & without))
@@ -54,14 +56,15 @@ static void select_and_set_channel(VSMP_ADAPTER *pAd, u8 is_5g)
     HcUpdateChannel(pAd, channel);
 }
 
-// Chooses one channel for each band that has a BSS with an automatic channel.
+// Selects a channel for each band that has a BSS without a configured channel.
 static void select_and_set_auto_channels(VSMP_ADAPTER *pAd)
 {
     bool done[2]{};
     for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
         if (!(pAd->ApCfg.AutoChannelMask >> (&mbss - pAd->ApCfg.MBSSID) & 1))
             continue;
-        for (u8 is_5g = FALSE; is_5g <= TRUE; is_5g++) { // a BSS counts for one band only
+        // A BSS with modes of both bands selects a channel on only one of them.
+        for (u8 is_5g = FALSE; is_5g <= TRUE; is_5g++) {
             if (done[is_5g] || !(mbss.wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G)))
                 continue;
             select_and_set_channel(pAd, is_5g);
@@ -88,7 +91,7 @@ static void ApAutoChannelAtBootUp(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "%s<-----------------\n", __func__);
 }
 
-// --- radar checks beside the traffic: meanwhile the BSSs use another channel ----------------------------------------
+// --- zero wait: the CAC runs on the second receive path, and the BSSs use another channel meanwhile -----------------
 static void update_off_channel_and_zero_wait_support(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -108,7 +111,7 @@ static void leave_dfs_channel_for_zero_wait(VSMP_ADAPTER *pAd, u8 channel)
     scan.SelectsForZeroWait = FALSE;
     if (!meanwhile || RadarChannelCheck(pAd, meanwhile))
         meanwhile = WrapDfsRandomSelectChannel(pAd, TRUE);
-    if (!meanwhile) { // every channel may have radar: the BSSs wait for the usual check
+    if (!meanwhile) { // every channel needs a CAC: the BSSs stay on theirs, and are silent until its CAC ends
         scan.ZeroWaitCh = pAd->DfsParameter.DfsZeroWaitSupport = 0;
         return;
     }
@@ -129,7 +132,7 @@ static void init_zero_wait(VSMP_ADAPTER *pAd)
         clear_zero_wait_request(pAd);
 }
 
-// --- what all BSSs share --------------------------------------------------------------------------------------------
+// --- start of the access point --------------------------------------------------------------------------------------
 static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
 {
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
@@ -138,7 +141,7 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer_callback<CMTimerExec>, pAd, FALSE);
     MulticastFilterTableInit(pAd);
     BuildChannelList(pAd);
-    ignore_failure(WifiSysOpen(pAd, wdev)); // the card's open asks check_wdev_accepted_by_fw
+    ignore_failure(WifiSysOpen(pAd, wdev)); // the card's open checks the result later, with check_wdev_accepted_by_fw()
     ApAutoChannelAtBootUp(pAd);
     leave_channel_if_in_nop(pAd);
     update_off_channel_and_zero_wait_support(pAd);

@@ -25,7 +25,7 @@
 
 #include <algorithm>
 
-// --- devices come ---------------------------------------------------------------------------------------------------
+// --- creation of network devices ------------------------------------------------------------------------------------
 static NetDevice *create_bss_net_device(VSMP_ADAPTER *pAd, u8 idx)
 {
     const char *prefix = get_dev_name_prefix(pAd, IOCTL_IF_TYPE_MBSS);
@@ -35,7 +35,8 @@ static NetDevice *create_bss_net_device(VSMP_ADAPTER *pAd, u8 idx)
     }
     char name[32];
     os_format(name, "%s", prefix);
-    multi_profile_devname_req(pAd, name, &idx); // the other band's profile may have its own
+    // BSSs of the second profile get the name prefix of its band, and an index that is counted from 0.
+    multi_profile_devname_req(pAd, name, &idx);
     return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
 }
 
@@ -75,7 +76,8 @@ static bool add_bss_net_device(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &ho
     return false;
 }
 
-// Lowers the number of BSSs to that of their devices: a later profile may name more.
+// Limits the number of BSSs to those with a network device. The profile may contain more BSSs than at the first open,
+// when the devices were created.
 static void limit_bss_count_to_devices(AP_CFG &ap)
 {
     u8 idx = 1;
@@ -96,7 +98,7 @@ void MBSS_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         ap.MbssIfInitDone = TRUE;
         for (u8 idx = 1; ap.MbssIfInitDone && idx < ap.BssidNum && idx < MAX_MBSSID_NUM; idx++)
             if (!ap.MBSSID[idx].wdev.if_dev && !add_bss_net_device(pAd, idx, *hook))
-                ap.MbssIfInitDone = FALSE; // the next open of the card tries again
+                ap.MbssIfInitDone = FALSE; // the next open of the card creates the missing devices
     }
     limit_bss_count_to_devices(ap);
 }
@@ -111,7 +113,7 @@ void VS54xx_MBSS_Init(VSMP_ADAPTER *pAd)
     VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_INIT, 0, &hook, 0);
 }
 
-// --- and go ---------------------------------------------------------------------------------------------------------
+// --- removal of network devices -------------------------------------------------------------------------------------
 void remove_additional_net_device(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     VsmpOSNetDevProtect(1);
@@ -126,10 +128,10 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
         return;
-    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // also those that the last profile didn't name
+    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // includes devices of BSSs that the present profile lacks
         WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
         if (wdev->if_dev)
-            remove_additional_net_device(pAd, wdev); // closes it first if it is up
+            remove_additional_net_device(pAd, wdev); // closes the device first if it is up
         bcn_buf_deinit(pAd, &wdev->bcn_buf);
     }
 }
@@ -139,9 +141,10 @@ void VS54xx_MBSS_Remove(VSMP_ADAPTER *pAd)
     VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_REMOVE, 0, nullptr, 0);
 }
 
-// --- one BSS --------------------------------------------------------------------------------------------------------
-// True: the device would serve another network than before, since the profile of 5 GHz has more or fewer networks now,
-// and all behind them have moved. A device keeps its bridge: it could bring guests into the home network.
+// --- start and stop of one BSS --------------------------------------------------------------------------------------
+// True: the device would now belong to another BSS than before. The 5 GHz profile has more or fewer BSSs than when the
+// devices were created, so the index of every BSS behind them has changed. Such a device must not be used: it is still
+// in its old bridge, and could connect a guest network to the home network.
 static bool is_mapped_to_other_bss(const VSMP_ADAPTER *pAd, s32 idx)
 {
     const u8 before = pAd->ApCfg.MbssIfOf5G, now = multi_profile_get_pf1_num(pAd);
@@ -162,32 +165,36 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
-    ignore_failure(end_low_power_and_start_bsses(pAd)); // the caller asks check_wdev_accepted_by_fw
-    finish_announced_channel_switch(pAd, wdev); // before the start, which tunes the radio to the band's new channel
+    ignore_failure(end_low_power_and_start_bsses(pAd)); // the caller checks the result with check_wdev_accepted_by_fw()
+    // Ends an announced channel switch before the start, which tunes the radio to the band's new channel.
+    finish_announced_channel_switch(pAd, wdev);
     wdev->allow_beacon = TRUE;
     mbss->mbss_idx = idx;
-    if (ate_running(pAd) || is_band_unavailable(pAd, *wdev)) // it starts with the whole band, later
+    if (ate_running(pAd) || is_band_unavailable(pAd, *wdev)) // the BSS starts later, with the whole band
         return;
-    if (pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev->channel)) { // after radar the band starts as a whole
+    // After radar has stopped the whole band, all its BSSs start together.
+    if (pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev->channel)) {
         APStartUpByRf(pAd, RF_CAP_5G);
         return;
     }
     const bool joins = HcBandHasOtherOpenWdev(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
-    ignore_failure(WifiSysOpen(pAd, wdev)); // the caller asks check_wdev_accepted_by_fw
+    ignore_failure(WifiSysOpen(pAd, wdev)); // the caller checks the result with check_wdev_accepted_by_fw()
     if (!joins)
         set_band_channel_for_zero_wait(pAd);
     const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
-    if (wdev->channel != channel) // a new region lacks the old channel, and the whole band has moved
+    // If the start has changed the channel of the whole band, all BSSs need new beacons. This happens, for example,
+    // when a new region lacks the old channel.
+    if (wdev->channel != channel)
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);
-    finish_announced_channel_switch(pAd, wdev); // if radar was heard meanwhile
+    finish_announced_channel_switch(pAd, wdev); // switches at once if radar was detected during the start
 }
 
 void open_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
-    const RestartLock turn(pAd); // the card may be starting the band anew by itself
+    const RestartLock turn(pAd); // waits if the driver is restarting the band
     pAd->ApCfg.MBSSID[idx].wdev.IgmpSnoopByCommand = IGMP_SNOOP_AS_PROFILE;
     start_bss_on_running_card(pAd, idx);
 }
@@ -221,12 +228,12 @@ int MBSS_Close(NetDevice *net_dev)
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // if the firmware refuses, the BSS counts as closed, too
     ignore_failure(WifiSysClose(pAd, wdev));
     return 0;
 }
 
-// --- its device -----------------------------------------------------------------------------------------------------
+// --- network devices of BSSs and client links -----------------------------------------------------------------------
 static int run_virtual_interface_ioctl(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
 {
     VIRTUAL_INF_HOOK inf{ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
@@ -281,7 +288,7 @@ int MBSS_VirtualIF_Close(NetDevice *net_dev)
     return close_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_CLOSE);
 }
 
-// --- its timing in the MAC ------------------------------------------------------------------------------------------
+// --- beacon timing of additional BSSs in the MAC --------------------------------------------------------------------
 int ext_mbss_hw_cr_enable(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);

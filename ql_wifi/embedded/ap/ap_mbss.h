@@ -1,31 +1,33 @@
-// The additional BSSs as network devices. They are made at the card's first open, and stay until the card is removed.
+// Network devices of the additional BSSs, which are all but the main one. The devices are created when the card is
+// first opened, and exist until the card is removed. A BSS starts and stops with its device.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
 
 void VS54xx_MBSS_Init(VSMP_ADAPTER *);
 void VS54xx_MBSS_Remove(VSMP_ADAPTER *);
-s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *, const NetDevice *); // of its BSS, -1: none
+s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *, const NetDevice *); // returns the index of the device's BSS, or -1
 
 void MBSS_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void MBSS_Remove(VSMP_ADAPTER *);
-void open_bss_on_running_card(VSMP_ADAPTER *, u32 idx); // also for the main BSS, unless it brings the card up
-void start_bss_on_running_card(VSMP_ADAPTER *,
-                               u32 idx); // the same for a BSS that was up: settings made by commands stay
-int MBSS_Open(NetDevice *);              // 0, or -1: no BSS of ours
-int MBSS_Close(NetDevice *);             // the same
+// Starts a BSS whose device was opened. Not for the main BSS when the card itself opens: vsmp_ap_init() starts it.
+void open_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
+// Starts a BSS again in a restart. Unlike the function above, keeps the IGMP snooping state that a command has set.
+void start_bss_on_running_card(VSMP_ADAPTER *, u32 idx);
+int MBSS_Open(NetDevice *);  // returns 0, or -1 if the device has no BSS
+int MBSS_Close(NetDevice *); // returns 0, or -1 if the device has no BSS
 
-// A device beside the main one, a BSS's or a client link's: the first one up brings the chip up, the last one takes it
-// down. 0, or -1, for example when the firmware did not take the interface. "open" and "close" are codes of
-// VSMP_AP_IoctlHandle.
+// Open and close the network device of an additional BSS or of a client link. The first device that opens also starts
+// the chip, and the last one that closes stops it. Both return 0, or -1 if they fail, for example because the firmware
+// refused the interface. open, close: command codes for VSMP_AP_IoctlHandle().
 int open_additional_net_device(NetDevice *, u32 open, u32 close, const char *caller);
 int close_additional_net_device(NetDevice *, u32 close);
 void remove_additional_net_device(VSMP_ADAPTER *, WDEV *);
 
-// What the kernel calls.
+// The kernel calls these functions when the device of an additional BSS goes up or down.
 int MBSS_VirtualIF_Open(NetDevice *);
 int MBSS_VirtualIF_Close(NetDevice *);
 
-// The MAC's share of an additional BSS. 0, or -1: no BSS of ours.
+// Enable and disable an additional BSS in the MAC's registers. Both return 0, or -1 if the device has no BSS.
 int ext_mbss_hw_cr_enable(NetDevice *);
 int ext_mbss_hw_cr_disable(NetDevice *);

@@ -54,7 +54,7 @@ static void update_erp_and_ht_protection(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- the check of a channel for radar, before the BSS may send on it ----------------------------------------------
+// --- CAC: listens for radar before the BSSs may send on a channel -------------------------------------------------
 static void end_cac(VSMP_ADAPTER *pAd)
 {
     constexpr u8 main_bssid = 0;
@@ -71,8 +71,8 @@ static bool has_passed_zero_wait_cac(const DFS_PARAMETERS &dfs)
     return dfs.DfsZeroWaitSupport == 1 && (state == DFS_OFF_CHNL_CAC_TIMEOUT || state == DFS_ZW_RDD_RESTART);
 }
 
-// Counts the seconds of a radar check, and ends it. Only seconds in which the radio listens on the channel count. On a
-// channel that radar has closed, the count begins anew.
+// Counts the seconds of a CAC, and ends the CAC after its full time. Seconds in which a scan uses the radio don't
+// count. While radar keeps the channel in its non-occupancy period, the count stays 0.
 static void advance_or_end_cac(VSMP_ADAPTER *pAd)
 {
     DOT11_H &dot11h = pAd->Dot11_H;
@@ -81,7 +81,7 @@ static void advance_or_end_cac(VSMP_ADAPTER *pAd)
     dot11h.SecondsCount++;
     if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
         return;
-    const bool is_test = pAd->DfsParameter.DetRateMode; // reports of a detector test close no channel
+    const bool is_test = pAd->DfsParameter.DetRateMode; // radar reports of a detector test don't block the channel
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     if (!is_test && is_block_in_non_occupancy(pAd, channel, BW_20) && RadarChannelCheck(pAd, channel)) {
         dot11h.RDCount = 0;

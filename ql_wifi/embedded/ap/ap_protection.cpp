@@ -13,9 +13,9 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 
-static bool was_seen_recently(u32 tick, u32 now) // 0: never
+static bool was_seen_recently(u32 tick, u32 now) // tick 0: never seen
 {
-    constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be a little older than "tick"
+    constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be up to 1 s older than "tick"
     return tick != 0 && now - tick + ahead < lately + ahead;
 }
 
@@ -27,7 +27,8 @@ struct LEGACY_STATIONS {
     bool non_erp, long_slot, long_preamble;
 };
 
-// The band is one medium: the stations of all its BSSs count.
+// Returns which limits the associated stations on 2.4 GHz have: no OFDM rates, only the long slot time, or only the
+// long preamble. The stations of all BSSs count, since they share the medium.
 static LEGACY_STATIONS summarize_legacy_stations(VSMP_ADAPTER *pAd)
 {
     constexpr u8 first_ofdm_rate = 4;
@@ -64,7 +65,7 @@ static void set_erp_protection_flag(VSMP_ADAPTER *pAd, u8 erp)
     (wanted ? flags_set : flags_clear)(&pAd->OpStatusFlags, OP_STATUS_BG_PROTECTION);
 }
 
-// Gives the firmware new beacons for the BSSs on 2.4 GHz: it repeats the last one that it got.
+// Sends new beacons of the 2.4 GHz BSSs to the firmware, which repeats the last beacon that it got for each BSS.
 static void renew_beacons_of_2g(VSMP_ADAPTER *pAd)
 {
     for (WDEV *wdev : pAd->wdev_list)
@@ -86,7 +87,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
         return;
     const bool is_2g = !is_5g_channel(wdev->channel);
     u8 &slot_in_use = pAd->CommonCfg.bUseShortSlotTime[HcGetBandByWdev(wdev)];
-    u8 short_slot = TRUE; // always so on 5 GHz
+    u8 short_slot = TRUE; // 5 GHz always uses the short slot time
     bool erp_changed = false;
     if (is_2g) {
         const LEGACY_STATIONS slow = summarize_legacy_stations(pAd);
@@ -94,7 +95,8 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
         set_erp_protection_flag(pAd, erp);
         erp_changed = erp != pAd->ApCfg.ErpIeContent;
         pAd->ApCfg.ErpIeContent = erp;
-        short_slot = slot_in_use && !slow.non_erp && !slow.long_slot; // once off, only a new setting brings them back
+        // Once the short slot time is off, only a new setting switches it on again.
+        short_slot = slot_in_use && !slow.non_erp && !slow.long_slot;
     }
 
     const u16 old = mbss->CapabilityInfo;
@@ -102,18 +104,19 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
                                                    !is_2g && pAd->CommonCfg.IEEE80211H);
     slot_in_use = short_slot;
     if (short_slot != uses_short_slot_time(pAd, wdev->channel))
-        ignore_failure(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr)); // the next second tries again
+        // If this fails, it is tried again in the next second.
+        ignore_failure(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr));
     if (erp_changed)
         renew_beacons_of_2g(pAd);
     else if (mbss->CapabilityInfo != old)
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-// --- legacy beside HT -----------------------------------------------------------------------------------------------
+// --- HT protection: non-HT and 20 MHz devices beside HT -------------------------------------------------------------
 enum : u8 { HT_MODE_PURE = 0, HT_MODE_NON_MEMBER = 1, HT_MODE_20M = 2, HT_MODE_MIXED = 3 };
 
 struct HT_PROTECTION {
-    u8 mode;   // HT_MODE_*: of the HT Operation element
+    u8 mode;   // HT_MODE_*, for the HT Operation element
     u32 asked; // PROTECT_*
     bool neighbours;
 };

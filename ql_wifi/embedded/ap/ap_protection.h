@@ -1,4 +1,5 @@
-// What a BSS does for its slower stations and neighbours.
+// Protection of older stations and neighbouring networks: 802.11b devices on 2.4 GHz (ERP element, slot time and
+// preamble), and non-HT and 20 MHz devices (HT Operation element). Both functions run once a second for each BSS.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -19,7 +19,7 @@
 
 #include <algorithm>
 
-// --- widths ---------------------------------------------------------------------------------------------------------
+// --- channel widths -------------------------------------------------------------------------------------------------
 static u8 max_allowed_bandwidth(const CHANNEL_ENTRY &entry)
 {
     if (entry.Flags & CHANNEL_160M_CAP)
@@ -29,7 +29,8 @@ static u8 max_allowed_bandwidth(const CHANNEL_ENTRY &entry)
     return entry.Flags & CHANNEL_40M_CAP ? BW_40 : BW_20;
 }
 
-// The widest block with this channel that the region allows, and in which radar has closed no channel.
+// Returns the greatest width (BW_*) at which the region allows the block around this channel, and no channel of the
+// block is in its non-occupancy period.
 static u8 max_available_bandwidth(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
 {
     u8 bw = max_allowed_bandwidth(entry);
@@ -38,8 +39,9 @@ static u8 max_available_bandwidth(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &
     return bw;
 }
 
-// True: the second segment of 80+80 MHz can be used. A setting or a root access point has chosen it: it may be the
-// first segment, closed by radar, or outside this region's channels.
+// True: the second segment of 80+80 MHz can be used. A setting or a root access point has chosen this segment, so it is
+// checked here: it must differ from the first segment, belong to the region's channels, and not be in a non-occupancy
+// period.
 static bool may_use_second_segment(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
@@ -95,8 +97,8 @@ static void update_centre_channels(VSMP_ADAPTER *pAd, u8 channel)
     cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_bandwidth_of(bw));
 }
 
-// True: one of the interfaces uses 80+80 MHz. Then the others can't have 160 MHz, but the first 80 MHz, which all
-// share.
+// True: a 5 GHz interface uses 80+80 MHz. The other interfaces then can't use 160 MHz, but only the first 80 MHz
+// segment, which all interfaces share.
 static bool any_wdev_uses_8080(const VSMP_ADAPTER *pAd, u8 limit)
 {
     return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), [=](const WDEV *wdev) {
@@ -123,14 +125,15 @@ static void adjust_bandwidths_to_channel(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
         LOG(LOG_CFG, LOG_OFF, "channel_adjust_bw_by_region: channel(%d) wdev(%d) change bw from %d to %d\n", channel,
             wdev->wdev_idx, old_bw, bw);
         set_operating_bandwidth(wdev, bw, old_bw);
-        SetCommonHtVht(pAd, wdev); // the elements in our frames depend on the width
+        SetCommonHtVht(pAd, wdev); // the HT and VHT elements of our frames depend on the width
         changed = true;
     }
     if (changed)
         update_centre_channels(pAd, channel);
 }
 
-// Finds the side of the second 20 MHz for the modes of each interface: a BSS may use fewer modes than its band.
+// Selects the secondary channels for 40 MHz. N_ChannelCheck() is called with the modes of each interface, since a BSS
+// may use fewer modes than its band.
 static void update_ht_bw_and_secondary_channels(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     for (const WDEV *wdev : pAd->wdev_list)
@@ -138,14 +141,14 @@ static void update_ht_bw_and_secondary_channels(VSMP_ADAPTER *pAd, u8 rf, u8 cha
             N_ChannelCheck(pAd, wdev->PhyMode, channel);
 }
 
-// --- the radio ------------------------------------------------------------------------------------------------------
+// --- tuning the radio -----------------------------------------------------------------------------------------------
 void update_5g_bandwidths(VSMP_ADAPTER *pAd)
 {
     adjust_bandwidths_to_channel(pAd, RF_CAP_5G, HcGetChannelByRf(pAd, RF_CAP_5G));
 }
 
-// Tells the firmware the new width of networks that already serve. An announced move needs no update: it ends with a
-// new start.
+// Sends the firmware the new channel width of interfaces that are already active. This is not needed while a channel
+// switch is announced, since the switch ends with a restart of the band.
 static void send_new_bandwidths_to_fw(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (WDEV *wdev : pAd->wdev_list) {
@@ -174,7 +177,7 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 
     const u8 bw = decide_phy_bw_by_channel(pAd, channel);
     const bool is_wide = bw == BW_80 || bw == BW_160 || bw == BW_8080;
-    if (is_wide) // the last interface that was set up may be narrower
+    if (is_wide) // the last interface that was set up may have stored the centre of a narrower block
         cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_bandwidth_of(bw));
     const u8 centre = is_wide ? cfg.vht_cent_ch : cfg.CentralChannel;
     LOG(LOG_SEC, LOG_TRACE, "pAd->CommonCfg.CentralChannel=%d\n", cfg.CentralChannel);
@@ -190,12 +193,13 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
     const u8 channel = HcGetChannelByRf(pAd, rf);
-    if (HcIsRfSupport(pAd, rf) && find_channel_entry(pAd, channel)) // the band soon leaves one that the region lacks
+    // A channel that the region lacks is skipped: the band soon leaves it.
+    if (HcIsRfSupport(pAd, rf) && find_channel_entry(pAd, channel))
         update_ht_bw_and_secondary_channels(pAd, rf, channel);
 }
 
-// Switches the chip's interrupts on. If they are on already, as after the firmware's start, those that wait must not be
-// cleared: one may announce a firmware answer.
+// Clears pending interrupts of the chip and enables its interrupts. Does nothing if they are enabled already, as after
+// the firmware's start: a pending interrupt may then announce an answer of the firmware, and must not be cleared.
 void enable_interrupts(VSMP_ADAPTER *pAd)
 {
     IrqOff off;

@@ -29,11 +29,11 @@ void count_received_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const
     entry->pMbss->counters.mcPktsRx += to_multicast;
 }
 
-// --- from station to station ----------------------------------------------------------------------------------------
+// --- forwarding from station to station -----------------------------------------------------------------------------
 
-// Sends a copy of a station's frame to another station, or to a group. Above 1,000 frames in the fast path the copy is
-// dropped: nothing else slows stations that send each other more than the air carries, and a station that logs in would
-// wait too long behind them.
+// Sends a copy of a station's frame to another station, or to all stations. While more than 1,000 frames wait in the
+// fast path, the copy is dropped. Nothing else slows down stations that send each other more than the channel can
+// carry, and the 802.1X authentication of another station would wait too long behind their frames.
 void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 max_waiting = 1000;
@@ -42,8 +42,8 @@ void forward_frame_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
         return;
-    packet_control_block(copy) = {.wcid = wcid,
-                                  .wdev_idx = u8(wdev->wdev_idx)}; // in place of the received frame's marks
+    // Overwrites the copied control block, which still describes the received frame.
+    packet_control_block(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)};
     if (send_packet_to_known_wcid(pAd, wdev, copy, PacketSource::Station))
         dequeue_all_tx_queues(pAd);
 }
@@ -61,12 +61,12 @@ int forward_to_station_or_bridge(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt
     if (to->wdev != wdev) {
         const MBSS_ENTRY *other = bss_of(to->wdev);
         const bool reachable = !pAd->ApCfg.NoForwardingBTNBSSID && other && other->VLAN_VID == bss_of(wdev)->VLAN_VID;
-        return reachable; // the bridge brings it there
+        return reachable; // TRUE: the bridge forwards the frame to the other BSS
     }
     if (bss_of(wdev)->NoForwarding)
         return FALSE;
     forward_frame_copy(pAd, wdev, pkt, to->wcid);
-    return to->IsBehindNeighbourAp; // then the bridge brings it there as well
+    return to->IsBehindNeighbourAp; // TRUE: the bridge also forwards the frame to the neighbouring access point
 }
 
 bool is_sender_authorized(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
@@ -75,8 +75,8 @@ bool is_sender_authorized(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return wcid < MAX_LEN_OF_TR_TABLE && may_pass_port(pAd->MacTab.tr_entry[wcid], false);
 }
 
-// Null: no station that has logged in has this address. Any device can associate under any address: before the log-in
-// it gets no frames of other stations.
+// Returns the associated station with this address if its port is open, else null. Before its authentication a station
+// gets no frames of other stations, since any device can associate with any address.
 const MAC_TABLE_ENTRY *find_authorized_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
@@ -102,10 +102,11 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
     return to ? forward_to_station_or_bridge(pAd, wdev, pkt, to) : TRUE;
 }
 
-// --- who may send data ----------------------------------------------------------------------------------------------
+// --- checking the sender --------------------------------------------------------------------------------------------
 
-// True: the station has moved to the other BSS, or another device has joined there in its name. The sender is told to
-// join again: else it would get no data any more.
+// True: the entry belongs to a station of another BSS than "bssid", to which a frame with the station's address was
+// sent. Either the station has moved to the other BSS, or another device has joined there with its address. The sender
+// is then deauthenticated, so that it joins again. Otherwise it would get no data any more.
 bool is_on_other_bss(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->wdev && !same_address(entry->wdev->bssid, bssid);
@@ -173,7 +174,7 @@ void APRxErrorHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         pRxBlk->wcid, info.CipherErr);
 }
 
-// --- power save: the firmware's work --------------------------------------------------------------------------------
+// --- power save, which the firmware handles -------------------------------------------------------------------------
 
 u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *, u8, u8) { return 0; }
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *, u8, u8) {}

@@ -20,7 +20,8 @@ void finish_announced_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev)
         Dot11HCntDownTimeoutAction(pAd);
 }
 
-// True: the band is off, or moves to another channel. The start that ends this also takes up all new settings.
+// True: the band is off, or is switching its channel. Both end with a start of the band, which also applies all new
+// settings.
 static bool is_band_off_or_switching(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool moves =
@@ -28,8 +29,8 @@ static bool is_band_off_or_switching(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return moves || IsHcRadioCurStatOffByWdev(wdev);
 }
 
-// Ends a survey. If the radio has not come back from it, tunes it back, and gives the chip 10 ms to send the frames
-// that wait for the band's channel: after the stop their stations' keys are gone.
+// Ends a scan. If the radio has not returned to the operating channel, tunes it back, and gives the chip 10 ms to send
+// the frames that wait for this channel. The caller then stops BSSs, and the keys of their stations are deleted.
 void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 time_to_send_ms = 10;
@@ -41,15 +42,16 @@ void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     msleep(time_to_send_ms);
 }
 
-// Whose restart is going on. Typed commands come one by one, and so do those of the queue's thread: only one of each
-// can meet.
+// Values of IsRestarting: which kind of thread runs a restart. Private commands run one at a time, and so do the
+// commands of the queue. So at most two restarts can meet, one of each kind.
 enum : u8 { NO_RESTART, RESTART_BY_QUEUE, RESTART_BY_COMMAND };
 
 RestartLock::RestartLock(VSMP_ADAPTER *pAd)
     : whose(pAd->ApCfg.IsRestarting), mine(is_current(pAd->CmdQ.task) ? RESTART_BY_QUEUE : RESTART_BY_COMMAND)
 {
     constexpr u32 step_ms = 10;
-    const u32 longest_ms = mine == RESTART_BY_QUEUE ? 3000 : 10'000; // radar does not wait any longer
+    // The command queue also handles radar, which must not wait longer than 3 s.
+    const u32 longest_ms = mine == RESTART_BY_QUEUE ? 3000 : 10'000;
     for (u32 ms = 0; whose != NO_RESTART && whose != mine && ms < longest_ms; ms += step_ms)
         msleep(step_ms);
     outermost = whose != mine;
@@ -68,11 +70,12 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (is_band_off_or_switching(pAd, wdev))
         return TRUE;
-    end_scan_and_tune_back(pAd,
-                           wdev); // not in APStopByRf: a band that moves has its new channel there, maybe unchecked
+    // Not done in APStopByRf(): during a channel switch, the band already has its new channel there, which may still
+    // need a CAC.
+    end_scan_and_tune_back(pAd, wdev);
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
-    finish_announced_channel_switch(pAd, wdev); // if radar was heard meanwhile
+    finish_announced_channel_switch(pAd, wdev); // switches at once if radar was detected during the restart
     return are_bsses_accepted_by_fw(pAd, rf);
 }
 
@@ -83,7 +86,7 @@ int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
     if (is_band_off_or_switching(pAd, wdev))
         return TRUE;
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // if the firmware refuses, the BSS counts as closed, too
     ignore_failure(WifiSysClose(pAd, wdev));
     start_bss_on_running_card(pAd, idx);
     return check_wdev_accepted_by_fw(pAd, wdev) == STATUS_OK;

@@ -1,4 +1,4 @@
-// Restarts of a network, or of all networks of a band: they take up their settings anew. Everything here may sleep.
+// Restarts one BSS, or all BSSs of a band, so that new settings take effect. All functions here may sleep.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,8 +6,9 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Held while a restart goes on. One that another thread begins meanwhile waits, 10 s at most, and 3 s in the thread of
-// the command queue: radar is handled there. A restart within a restart is part of it.
+// Held during a restart. If a private command and the thread of the command queue begin restarts at the same time, the
+// second one waits for the first: for 10 s at most, or for 3 s in the command queue, which also handles radar. A
+// restart within a restart does not wait.
 class RestartLock {
   public:
     explicit RestartLock(VSMP_ADAPTER *);
@@ -19,9 +20,12 @@ class RestartLock {
     bool outermost;
 };
 
-// All networks of the interface's band. Does nothing while the band is off or moves: its next start takes everything
-// up. FALSE: the firmware has refused one of them.
+// Restarts all BSSs of the interface's band. Does nothing while the band is off or switches its channel: the next start
+// then applies all settings. Returns FALSE if the firmware refused one of the BSSs.
 int restart_band_of(VSMP_ADAPTER *, const WDEV *);
-int restart_bss(VSMP_ADAPTER *, u32 idx);                           // this network alone
-void end_scan_and_tune_back(VSMP_ADAPTER *, const WDEV *);          // from a survey
-void finish_announced_channel_switch(VSMP_ADAPTER *, const WDEV *); // at once: the band goes to its new channel
+// Restarts only this BSS. Returns FALSE if the firmware refused it.
+int restart_bss(VSMP_ADAPTER *, u32 idx);
+// Ends a scan of the interface's band, and returns the radio to the operating channel.
+void end_scan_and_tune_back(VSMP_ADAPTER *, const WDEV *);
+// Ends the announcement of a channel switch on the interface's band, if there is one, and switches at once.
+void finish_announced_channel_switch(VSMP_ADAPTER *, const WDEV *);

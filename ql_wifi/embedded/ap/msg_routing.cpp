@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr u32 EAPOL_TYPE_AT = 33, EAP_CODE_AT = 36; // behind the LLC/SNAP header
+constexpr u32 EAPOL_TYPE_AT = 33, EAP_CODE_AT = 36; // byte offsets from the 802.11 header of an EAPOL frame
 enum : u8 { TYPE_MGMT = 0, TYPE_DATA = 2 };
 
 u8 type_of(const FrameView &frame) { return frame.byte(0) >> 2 & 3; }
@@ -71,10 +71,12 @@ int route_auth_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
     return TRUE;
 }
 
-// A received frame's category is its message; those from ACT_MSG_MLME_ADDBA on are requests of our own.
+// Routes an action frame. Its category is also the number of the message. Numbers from ACT_MSG_MLME_ADDBA on are
+// requests of the driver itself, and invalid in a received frame.
 int route_action_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
 {
-    constexpr u8 returned = 0x80; // a frame of ours that the peer did not understand
+    // The peer sets this bit when it returns an action frame of ours whose category it does not support.
+    constexpr u8 returned = 0x80;
     if (!frame.has(BODY_AT + 1))
         return FALSE;
     const u8 category = frame.byte(BODY_AT) & u8(~returned);
@@ -83,7 +85,7 @@ int route_action_frame(const FrameView &frame, u32 *machine, u32 *msg_type)
     return TRUE;
 }
 
-// True: the station may run WPS, and the BSS has it on.
+// True: the sender may run WPS with its BSS, and the BSS has WPS configured.
 bool is_for_bss_wps(VSMP_ADAPTER *pAd, const FrameView &frame)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
@@ -95,7 +97,7 @@ bool is_for_bss_wps(VSMP_ADAPTER *pAd, const FrameView &frame)
     return asks && may_begin_wps_exchange(wsc, entry->Addr) && wsc.WscConfMode;
 }
 
-// True: the frame is a root access point's, and its link runs a protected setup.
+// True: the sender is the root access point of a client link that is a WPS enrollee.
 bool is_for_client_link_wps(VSMP_ADAPTER *pAd, const FrameView &frame)
 {
     const MAC_TABLE_ENTRY *root = MacTableLookup(pAd, &frame.left[ADDR2_AT]);

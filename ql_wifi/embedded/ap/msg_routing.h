@@ -1,5 +1,5 @@
-// Which state machine takes a received management or EAPOL frame. The frame counts from its 802.11 header on and is at
-// least 24 bytes long. FALSE: none does.
+// Selects the state machine, and its message, for a received management or EAPOL frame. "frame" begins with the 802.11
+// header and has at least 24 bytes. All functions return FALSE if no state machine handles the frame.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,7 +8,9 @@
 
 struct VSMP_ADAPTER;
 
-int APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type); // for a BSS
-// Before the interface is known.
+// Handles frames to a BSS.
+int APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
+// Handles beacons and probe responses that are not addressed to one of our BSSs.
 int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
-int ApCliMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type); // for a client link
+// Handles frames to a client link.
+int ApCliMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);

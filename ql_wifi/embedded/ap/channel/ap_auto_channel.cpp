@@ -54,7 +54,7 @@ u8 vht_bw_of(const WDEV *wdev)
     return wdev->PhyMode & WMODE_AC && is_40mhz_configured(wdev) ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
 }
 
-// --- the channels to choose from ------------------------------------------------------------------------------------
+// --- candidate channels ---------------------------------------------------------------------------------------------
 bool is_excluded_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     return is_on_channel_skip_list(pAd, channel) ||
@@ -82,7 +82,7 @@ WIDE_CHANNEL channel_block_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     return {channel, BW_20, false};
 }
 
-// A block is as good as its parts: all of them have to be there, and none may be barred.
+// Marks a channel as unusable if its wide block is incomplete, or if any channel of the block is excluded.
 void mark_unusable_blocks(std::span<CHANNELINFO> channels)
 {
     for (CHANNELINFO &info : channels) {
@@ -132,8 +132,9 @@ void log_candidate_channel_count(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
         u32(std::ranges::count_if(channels_of(ctrl), is_candidate)));
 }
 
-// --- measuring ------------------------------------------------------------------------------------------------------
-// Notes the total of the channel's busy time: a measurement is its growth. The registers have other readers, too.
+// --- measurement of busy time ---------------------------------------------------------------------------------------
+// Stores the band's total busy time when a measurement begins. The result is the growth of this total, and not a
+// register value: reading clears the registers, and other code reads them, too. Channel 0: ends the measurement.
 void begin_busy_time_measurement(VSMP_ADAPTER *pAd, u8 channel)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -152,7 +153,7 @@ void dwell_on_channel(u32 ms)
         may_sleep() ? msleep(step) : os_msec_delay(step);
 }
 
-// --- any channel ----------------------------------------------------------------------------------------------------
+// --- random channel -------------------------------------------------------------------------------------------------
 u8 random_5g_channel(VSMP_ADAPTER *pAd)
 {
     const std::span<const CHANNEL_ENTRY> list = channels_of_band(pAd, TRUE);
@@ -184,7 +185,8 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
     cfg.CentralChannel = info.CenChannel;
     cfg.Bw = info.BW;
     cfg.ControlChannel2 =
-        info.BW == BW_8080 ? channel_cfg_of_5g_radio(pAd).ControlChannel2 : 0; // the second segment stays
+        // The second segment of 80+80 MHz stays as it is.
+        info.BW == BW_8080 ? channel_cfg_of_5g_radio(pAd).ControlChannel2 : 0;
     cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
     cfg.RxStream = rx_path_num_of_band(pAd, cfg.BandIdx);
     cfg.TxStream = tx_path_num_of_band(pAd, cfg.BandIdx);
@@ -237,7 +239,7 @@ void AutoChSelUpdateChannel(VSMP_ADAPTER *pAd, u8 channel, u8 is_5g)
     }
 }
 
-// --- what a survey brings -------------------------------------------------------------------------------------------
+// --- results of a scan ----------------------------------------------------------------------------------------------
 void APAutoChannelInit(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     init_channel_selection(pAd, wdev, is_5g_channel(wdev->channel));
@@ -259,7 +261,8 @@ void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
         info->chanbusytime = u32(u64(busy) * 100 / listened_ms);
         info->Measured = TRUE;
     }
-    begin_busy_time_measurement(pAd, pAd->ScanCtrl.Channel); // a survey is on its next channel already
+    // During a scan, ScanCtrl.Channel is already the next channel.
+    begin_busy_time_measurement(pAd, pAd->ScanCtrl.Channel);
 }
 
 static bool is_hidden_ssid(const char *ssid, u32 len)
@@ -346,10 +349,10 @@ u8 SelectBestChannel(VSMP_ADAPTER *pAd, u32 algorithm, WDEV *wdev)
     return channel || avoids_radar ? channel : GetFirstChByPhyMode(pAd, ctrl.IsABand ? WMODE_5G : WMODE_2G);
 }
 
-// --- the machine ----------------------------------------------------------------------------------------------------
+// --- state machine of the selection by busy time --------------------------------------------------------------------
 static WDEV *requesting_wdev(VSMP_ADAPTER *pAd)
 {
-    return wdev_at(pAd, u8(pAd->AutoChCtrl.ScanWdevIdx)); // -1: none
+    return wdev_at(pAd, u8(pAd->AutoChCtrl.ScanWdevIdx)); // null if the index is -1
 }
 
 static void queue_switch_to_chosen_channel(VSMP_ADAPTER *pAd)
@@ -358,7 +361,7 @@ static void queue_switch_to_chosen_channel(VSMP_ADAPTER *pAd)
     const WDEV *wdev = requesting_wdev(pAd);
     if (ctrl.NextChannel && wdev && queue_channel_switch(pAd, wdev, ctrl.NextChannel) != 0) {
         LOG(LOG_SEC, LOG_ERROR, "move_to_choice : Fail to set channel !! \n");
-        return; // again in the next second
+        return; // AutoChannelSelCheck() tries again in the next second
     }
     ctrl.NextChannel = 0;
 }
@@ -366,19 +369,19 @@ static void queue_switch_to_chosen_channel(VSMP_ADAPTER *pAd)
 static void end_channel_selection_scan(VSMP_ADAPTER *pAd)
 {
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
-    pAd->ApCfg.AutoChannelAtBootup = 0; // else scan_ch_restore would choose a channel
+    pAd->ApCfg.AutoChannelAtBootup = 0; // otherwise scan_ch_restore() would select a channel
     pAd->AutoChCtrl.MeasuredCh = 0;
     scan_ch_restore(pAd, OPMODE_AP, requesting_wdev(pAd));
 }
 
-// Moves the band if another channel is better. The radio comes back first: the choice may change the second segment of
-// 80+80 MHz, which has not been checked for radar.
+// Switches the band if another channel is better. Before the selection, the radio returns to its operating channel: the
+// selection may change the second segment of 80+80 MHz (vht_cent_ch2), and no CAC has run on the new segment.
 static void finish_channel_selection(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     WDEV *wdev = requesting_wdev(pAd);
     end_channel_selection_scan(pAd);
-    if (!wdev) // it was closed meanwhile
+    if (!wdev) // the interface was closed during the scan
         return;
     u8 &centre2 = pAd->CommonCfg.vht_cent_ch2;
     const u8 before = centre2, channel = SelectBestChannel(pAd, CHOOSE_BY_BUSY_TIME, wdev);
@@ -413,7 +416,8 @@ static void AutoChSelScanNextChannel(VSMP_ADAPTER *pAd)
     VSMPSetTimer(&ctrl.AutoChSelScanTimer, dwell_ms(pAd));
 }
 
-// Beacons rest while the radio is elsewhere; scan_ch_restore brings them back.
+// Begins the scan. The BSSs send no beacons while the radio is on other channels. At the end, scan_ch_restore()
+// switches the beacons on again.
 static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -429,7 +433,8 @@ static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         pAd, wdev, supports_band(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !supports_band(*wdev, FALSE)));
     log_candidate_channel_count(ctrl, "AutoChSelScanStart", LOG_ERROR);
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    ignore_failure(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
+    // If this fails, the radio still sends no beacons while it is on another channel.
+    ignore_failure(AsicDisableBcnSntReq(pAd, wdev));
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, -1);
     AutoChSelScanNextChannel(pAd);
 }
@@ -484,7 +489,7 @@ int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev) ||
         !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
         return FALSE;
-    PartialScanInit(pAd); // ends a partial scan: one scan at a time
+    PartialScanInit(pAd); // only one scan may run: ends a partial scan
     pAd->AutoChCtrl.ScanWdevIdx = wdev->wdev_idx;
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE;
@@ -494,7 +499,7 @@ int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int AutoChSelScanRunning(VSMP_ADAPTER *pAd) { return pAd->Mlme.AutoChSelMachine.CurrState == AUTO_CH_SEL_ST_SCANNING; }
 
-// --- now and then ---------------------------------------------------------------------------------------------------
+// --- periodic selection ---------------------------------------------------------------------------------------------
 static bool has_stations_on_band(const VSMP_ADAPTER *pAd, u32 band)
 {
     return std::ranges::any_of(pAd->MacTab.Content, [band](const MAC_TABLE_ENTRY &entry) {
@@ -551,7 +556,8 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     if (due < 0)
         return;
     WDEV *wdev = first_active_bss_on_band(pAd, u32(due));
-    if (wdev && is_about_to_switch_channel(pAd, wdev)) // channels are measured later, when the band is on the new one
+    // During a channel switch, the selection waits until the band is on its new channel.
+    if (wdev && is_about_to_switch_channel(pAd, wdev))
         return;
     ap.ACSCheckCount[due] = 0;
     if (has_stations_on_band(pAd, u32(due)) || must_keep_link_channel(pAd, u8(due))) {

@@ -1,4 +1,5 @@
-// The choice of a channel by measurement.
+// Automatic channel selection: measures the channels of a band, counts the access points on them, and selects the best
+// channel by the rules in auto_channel_rules.h.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,22 +9,28 @@ struct CHANNELINFO;
 struct VSMP_ADAPTER;
 struct WDEV;
 
-u8 APAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g);   // listens to each channel; 0: none
-u8 QLAPAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g); // this chip's way
-void AutoChSelUpdateChannel(VSMP_ADAPTER *, u8 channel, u8 is_5g); // all BSSs of the band take it
+// Measures all channels of the band, and returns the best one. 0: no channel can be selected. algorithm: CHOOSE_*
+u8 APAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g);
+// Implements APAutoSelectChannel() for this chip.
+u8 QLAPAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g);
+void AutoChSelUpdateChannel(VSMP_ADAPTER *, u8 channel, u8 is_5g); // sets the channel of all BSSs of the band
 
-// Tunes the radio to this channel and its width: for a visit ("scan"), or to stay.
+// Tunes the radio to a channel, with the width in CHANNELINFO. scan: TRUE to measure the channel, FALSE to operate on
+// it.
 void AutoChSelSwitchChannel(VSMP_ADAPTER *, const CHANNELINFO &, u8 scan);
 
-// --- a survey that measures the channels on its way -----------------------------------------------------------------
-void APAutoChannelInit(VSMP_ADAPTER *, WDEV *);                            // nothing is measured yet
-void UpdateChannelInfo(VSMP_ADAPTER *, u8 channel, u32 algorithm, WDEV *); // notes what was measured on this channel
-void store_bss_heard_on_channel(VSMP_ADAPTER *, const BCN_IE_LIST *, s8 rssi); // counts each BSS of the channel once
+// --- selection during a normal scan (ap_scan.cpp) -------------------------------------------------------------------
+void APAutoChannelInit(VSMP_ADAPTER *, WDEV *); // clears the results of the last selection
+// Stores the measurement of this channel, and begins the measurement of the next channel.
+void UpdateChannelInfo(VSMP_ADAPTER *, u8 channel, u32 algorithm, WDEV *);
+// Adds the BSS of a received beacon to the results. Each BSS counts once for its channel.
+void store_bss_heard_on_channel(VSMP_ADAPTER *, const BCN_IE_LIST *, s8 rssi);
 u8 SelectBestChannel(VSMP_ADAPTER *, u32 algorithm, WDEV *);
 
-// --- a machine that goes from channel to channel by itself, and moves the band to the quietest ----------------------
+// --- selection by busy time: a state machine measures each channel, then switches the band to the best one ----------
 void AutoChSelInit(VSMP_ADAPTER *);
 void AutoChSelRelease(VSMP_ADAPTER *);
-int AutoChSelScanStart(VSMP_ADAPTER *, WDEV *); // FALSE: it can't begin
+int AutoChSelScanStart(VSMP_ADAPTER *, WDEV *); // returns FALSE if no scan can begin now
 int AutoChSelScanRunning(VSMP_ADAPTER *);
-void AutoChannelSelCheck(VSMP_ADAPTER *); // once a second: begins another choice when its time has come
+// Called once a second. Starts a channel selection each time ACSCheckTime has passed.
+void AutoChannelSelCheck(VSMP_ADAPTER *);

@@ -26,7 +26,7 @@ bool post_bgnd_scan_message(VSMP_ADAPTER *pAd, u32 message, u32 type)
     return queued;
 }
 
-// --- which channel --------------------------------------------------------------------------------------------------
+// --- channels to scan -----------------------------------------------------------------------------------------------
 static void select_scan_channel(BGND_SCAN_CTRL &scan, u32 idx)
 {
     scan.ChannelIdx = u8(idx);
@@ -34,7 +34,8 @@ static void select_scan_channel(BGND_SCAN_CTRL &scan, u32 idx)
     scan.ScanCentChannel = scan.ScanCh[idx].CentCh;
 }
 
-static void FirstBgndScanChannel(VSMP_ADAPTER *pAd) // never the last one
+// Selects the first channel to scan. The last channel of the list is never selected here.
+static void FirstBgndScanChannel(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     BuildBgndScanChList(pAd);
@@ -53,7 +54,7 @@ static void NextBgndScanChannel(BGND_SCAN_CTRL &scan)
             select_scan_channel(scan, i);
 }
 
-// --- how busy it is -------------------------------------------------------------------------------------------------
+// --- busy time of a channel -----------------------------------------------------------------------------------------
 struct SCAN_COUNTER {
     u32 address;
     u32 BGND_SCAN_CHANNEL::*field;
@@ -64,7 +65,8 @@ static constexpr SCAN_COUNTER kCounters[] = {
     {0x820FD258, &BGND_SCAN_CHANNEL::Mdrdy},
 };
 
-// Reading restarts them: the last reading of a visit tells of that visit alone.
+// Reads the busy times of a channel. Reading also resets the counters, so each value covers the time since the last
+// reading. With a null "channel", the counters are only reset.
 static void read_and_reset_busy_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *channel)
 {
     REG_ACCESS list[std::size(kCounters)]{};
@@ -109,7 +111,8 @@ static void BackgroundScanNextChannel(VSMP_ADAPTER *pAd, u8 type)
     }
     const bool leaves = type == BGND_SCAN_PARTIAL || scan.ScanChannel == scan.FirstChannel;
     const auto go = leaves ? move_rx_path_off_channel : move_rx_path_to_next_channel;
-    if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != 0) { // what was heard so far counts
+    // If the firmware refuses, the scan ends with the channels that were measured so far.
+    if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != 0) {
         finish_scan_and_request_switch(pAd);
         return;
     }
@@ -129,7 +132,8 @@ static void BackgroundScanStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, elem->Priv);
-    if (pAd->ApScanRunning || !may_move_rx_path(pAd)) { // the radio visits other channels itself, or none
+    // No scan begins while a normal scan or a factory test uses the radio, or while the radio is off.
+    if (pAd->ApScanRunning || !may_move_rx_path(pAd)) {
         scan.ScanType = BGND_SCAN_NONE;
         return;
     }
@@ -159,7 +163,7 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     LOG(LOG_SEC, LOG_TRACE, "%s channel index=%d====ScanTyep=%d ==========>\n", __func__, scan.ChannelIdx,
         scan.ScanType);
     const RxPathLock guard(scan);
-    if (!scan.IsRxPathAway) // another thread took the path back meanwhile
+    if (!scan.IsRxPathAway) // another thread has ended the scan
         return;
     if (pAd->ApScanRunning) {
         VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
@@ -197,7 +201,8 @@ static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
 
-// Leaves the move to the command thread: it stops the BSSs, for which the management task can't wait.
+// Queues the channel switch for the command thread. The switch has to wait until the BSSs have stopped, which the
+// management task must not do.
 static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     bgnd_scan_state(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
@@ -214,7 +219,8 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
     LOG(LOG_SEC, LOG_TRACE, "%s BgndscanType=%d ===============>\n", __func__, type);
     if (type > BGND_SCAN_AND_SWITCH)
         type = BGND_SCAN_NONE;
-    const bool busy = scan.ScanType || bgnd_scan_state(pAd) != BGND_SCAN_STATE_IDLE; // or a channel is being checked
+    // The state machine is also busy during a CAC for zero wait.
+    const bool busy = scan.ScanType || bgnd_scan_state(pAd) != BGND_SCAN_STATE_IDLE;
     if (type != BGND_SCAN_NONE && busy) {
         LOG(LOG_SEC, LOG_TRACE, "%s Ap Background scan is running ===============>\n", __func__);
         return;
@@ -226,7 +232,7 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
     }
     scan.ScanType = u8(type);
     if (!post_bgnd_scan_message(pAd, type == BGND_SCAN_PARTIAL ? BGND_SCAN_MSG_WAIT : BGND_SCAN_MSG_START, type))
-        scan.ScanType = BGND_SCAN_NONE; // or it would count as running for good
+        scan.ScanType = BGND_SCAN_NONE; // otherwise the scan would count as running forever
 }
 
 int BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
@@ -245,8 +251,8 @@ static void BackgroundScanTimeout(void *, void *context, void *, void *)
 }
 
 // --- once a second --------------------------------------------------------------------------------------------------
-// The share of loud noise in the idle time, in percent. The last two counters of the histogram hold what is loud
-// without being a frame.
+// Measures how much of the idle time has strong noise, in percent. The last two counters of the histogram contain the
+// time with a strong signal that is no frame.
 static void measure_noise(VSMP_ADAPTER *pAd)
 {
     constexpr u32 first = 0x12250, count = 11, control = 0x12230, restart = 0x20000000;
@@ -300,7 +306,7 @@ void ChannelQualityDetection(VSMP_ADAPTER *pAd)
         start_partial_scan_if_due(pAd);
 }
 
-// --- its machine ----------------------------------------------------------------------------------------------------
+// --- state machine --------------------------------------------------------------------------------------------------
 static constexpr StateMachineRow kRows[] = {
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_START, BackgroundScanStartAction},
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_WAIT, BackgroundScanWaitAction},
@@ -311,7 +317,8 @@ static constexpr StateMachineRow kRows[] = {
     {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_WAIT_RUNNING, BackgroundScanWaitAction},
     {BGND_SCAN_STATE_PARTIAL, BGND_SCAN_MSG_START, BackgroundScanPartialAction},
     {BGND_SCAN_STATE_PARTIAL, BGND_SCAN_MSG_CANCEL, BackgroundScanCancelAction},
-    {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_START, DfsZeroWaitStartAction}, // after the detector's pause
+    // Another BSS has started during the CAC: the CAC begins again.
+    {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_START, DfsZeroWaitStartAction},
     {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_STOP, DfsZeroWaitStopAction},
 };
 
@@ -338,7 +345,8 @@ void BackgroundScanInit(VSMP_ADAPTER *pAd)
     scan.ScanDuration = 200;
     scan.BgnCacTime = 63000;
     semaphore_init(scan.RxPathSemaphore, 1);
-    os_zero_mem(&pAd->Mlme.BgndScanMachine, sizeof pAd->Mlme.BgndScanMachine); // takes no messages
+    // An empty state machine ignores all messages.
+    os_zero_mem(&pAd->Mlme.BgndScanMachine, sizeof pAd->Mlme.BgndScanMachine);
     if (!scan.BgndScanSupport) {
         LOG(LOG_SEC, LOG_TRACE, "Background scan doesn't support in current settings....\n");
         return;

@@ -1,4 +1,5 @@
-// Scans beside the traffic: how busy the other channels are, and whether another one would be better.
+// Background scan: the second receive path measures how busy other channels are, while the BSSs stay on theirs. The
+// BSSs can then switch to the best channel.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,13 +8,18 @@ struct VSMP_ADAPTER;
 
 void BackgroundScanInit(VSMP_ADAPTER *);
 void BackgroundScanDeInit(VSMP_ADAPTER *);
-void BackgroundScanStart(VSMP_ADAPTER *, u32 type); // BGND_SCAN_*; BGND_SCAN_NONE ends a running scan
-// Sends BGND_SCAN_MSG_* to the scan's state machine, with BGND_SCAN_* as the type of a scan. False: the queue is full.
+// Starts a scan of this type (BGND_SCAN_*). BGND_SCAN_NONE ends a running scan.
+void BackgroundScanStart(VSMP_ADAPTER *, u32 type);
+// Queues a message (BGND_SCAN_MSG_*) for the state machine of the background scan. type: BGND_SCAN_*, for a start
+// message. Returns false if the queue is full.
 bool post_bgnd_scan_message(VSMP_ADAPTER *, u32 message, u32 type = 0);
 int BackgroundScanTest(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
-void BfSwitch(VSMP_ADAPTER *, u8 on);         // beamforming, which is off during a scan
-void ChannelQualityDetection(VSMP_ADAPTER *); // once a second
+// Switches beamforming off for all stations during a scan, and on again after it.
+void BfSwitch(VSMP_ADAPTER *, u8 on);
+// Called once a second. Measures the noise on the channel: strong noise starts a scan if DriverTriggerSupport is set.
+// Also continues a partial scan.
+void ChannelQualityDetection(VSMP_ADAPTER *);
 
 void BuildBgndScanChList(VSMP_ADAPTER *);
-u8 BgndSelectBestChannel(VSMP_ADAPTER *); // the quietest one. 0: all are skipped
+u8 BgndSelectBestChannel(VSMP_ADAPTER *); // returns the quietest channel, or 0 if all are skipped
 void GenerateGroupChannelList(VSMP_ADAPTER *);

@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr u32 DWELL_MS = 300;               // on each channel
-constexpr u32 SCAN_VALID_TICKS = 5 * OS_HZ; // BSSs that start together listen once
+constexpr u32 DWELL_MS = 300;               // scan time of each channel
+constexpr u32 SCAN_VALID_TICKS = 5 * OS_HZ; // BSSs that start within this time share one scan
 
 s32 channel_list_index(const VSMP_ADAPTER *pAd, u8 channel, u32 count)
 {
@@ -30,7 +30,8 @@ struct ScanRange {
     s32 secondary, first, last;
 };
 
-// The centre and five entries to each side.
+// Returns the channels to scan, as indexes into the channel list: the centre of the 40 MHz block, and five channels on
+// each side. p: index of the primary channel, n: number of channels, above: side of the secondary channel.
 ScanRange coex_scan_range(s32 p, s32 n, bool above)
 {
     ScanRange r;
@@ -93,7 +94,8 @@ void fall_back_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
     HcBbpSetBwByChannel(pAd, BW_20, wdev->channel);
 }
 
-// Opens the rings, which else stay closed until the start is complete: beacons of other networks come through them.
+// Enables the DMA rings, which are otherwise off until the start is complete. The scan needs them to receive the
+// beacons of other networks.
 void enable_rx_and_tx_for_scan(VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) {
@@ -110,7 +112,7 @@ void scan_for_overlapping_networks(VSMP_ADAPTER *pAd, const ScanRange &range)
         pAd->ChannelList[i].bEffectedChannel = 0;
     pAd->BssCoexApCnt = 0;
     const bool may_have_requests = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
-    if (!may_have_requests) // else an old request for 20 MHz would never end
+    if (!may_have_requests) // otherwise an old request for 20 MHz would never end
         pAd->BSSCoexist2040 = 0;
     enable_rx_and_tx_for_scan(pAd);
     scan_channels_passively(pAd, range);
@@ -161,7 +163,7 @@ int GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, 
         return FALSE;
     }
     range->control = u8(i);
-    const s32 step = is_5g ? 1 : 4; // entries from a channel to its other half
+    const s32 step = is_5g ? 1 : 4; // distance of the secondary channel in the channel list
     const s32 secondary = above ? i + step : i - step;
     if (secondary < 0 || secondary >= n)
         return TRUE;

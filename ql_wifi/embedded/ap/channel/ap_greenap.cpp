@@ -33,9 +33,9 @@ void update_greenap_on_all_bands(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl)
         greenap_check_peer_connection_status(pAd, band, IsHcGreenAPActiveByBand(pAd, band), ctrl->greenap_allow);
 }
 
-// --- stations that do well with fewer receive chains ----------------------------------------------------------------
+// --- stations that need only one receive chain ----------------------------------------------------------------------
 struct BEAMFORMING {
-    bool by_explicit, by_implicit; // as configured
+    bool by_explicit, by_implicit; // configured explicit and implicit beamforming
 };
 
 bool is_legacy_greenap_station(u8 mode, const BEAMFORMING &bf)
@@ -136,7 +136,7 @@ void greenap_exit(VSMP_ADAPTER *pAd, WDEV *wdev, GREENAP_CTRL *ctrl)
     greenap_on_off_by_band(pAd, HcGetBandByWdev(wdev), IsHcGreenAPActiveByWdev(wdev), false);
 }
 
-// While power saving is suspended, the new setting is only noted: greenap_resume applies it.
+// Switches Green AP on or off. While it is suspended, the setting is only stored, and greenap_resume() applies it.
 void greenap_proc(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8 on)
 {
     BhLock guard{ctrl->lock};
@@ -149,7 +149,7 @@ void greenap_proc(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8 on)
         disable_greenap_on_all_bands(pAd);
 }
 
-// --- suspended while all chains are needed --------------------------------------------------------------------------
+// --- suspension while all receive chains are needed -----------------------------------------------------------------
 void greenap_suspend(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u32 reason)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s, reason(0x%x)\n", __func__, reason);
@@ -169,7 +169,7 @@ void greenap_resume(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u32 reason)
     LOG(LOG_SEC, LOG_TRACE, "%s, greenap->suspend(0x%x)\n", __func__, ctrl->suspend);
 }
 
-// --- the chip -------------------------------------------------------------------------------------------------------
+// --- commands to the chip -------------------------------------------------------------------------------------------
 void enable_greenap(VSMP_ADAPTER *pAd, u8 band)
 {
     LOG(LOG_SEC, LOG_TRACE, "band_idx(%d), enable_greenap\n", band);

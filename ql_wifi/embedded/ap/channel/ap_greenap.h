@@ -1,4 +1,4 @@
-// Power saved while no station needs every receive chain.
+// Green AP: saves power with fewer receive chains, while each station of a band needs only one.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -10,7 +10,8 @@ struct WDEV;
 void greenap_init(GREENAP_CTRL *);
 void greenap_set_capability(GREENAP_CTRL *, u8 on);
 u8 greenap_get_capability(const GREENAP_CTRL *);
-void greenap_proc(VSMP_ADAPTER *, GREENAP_CTRL *, u8 on);         // switched by a command
+// Switches Green AP on or off, for the private command "GreenAP".
+void greenap_proc(VSMP_ADAPTER *, GREENAP_CTRL *, u8 on);
 void greenap_suspend(VSMP_ADAPTER *, GREENAP_CTRL *, u32 reason); // GREENAP_REASON_*
 void greenap_resume(VSMP_ADAPTER *, GREENAP_CTRL *, u32 reason);
 void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8 up);
@@ -21,6 +22,7 @@ void enable_greenap(VSMP_ADAPTER *, u8 band);
 void disable_greenap(VSMP_ADAPTER *, u8 band);
 void greenap_show(VSMP_ADAPTER *, const GREENAP_CTRL *);
 
-void greenap_check_allow_status(VSMP_ADAPTER *, GREENAP_CTRL *); // allowed while access points are up, and no links
+// Allows Green AP while BSSs are up and no client link is up.
+void greenap_check_allow_status(VSMP_ADAPTER *, GREENAP_CTRL *);
 void greenap_check_peer_connection_status(VSMP_ADAPTER *, u8 band, u8 was_active, u8 allowed);
 void greenap_exit(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *);

@@ -38,8 +38,8 @@ void set_busy_threshold(QLOAD_CTRL *load, u32 period_ms)
     load->BusyTimeThreshold = u32(u64(period_ms) * load->AlarmTimeThreshold / 100) << 10;
 }
 
-// --- when it is too busy --------------------------------------------------------------------------------------------
-// Disconnects the first band's stations that support 20/40 MHz coexistence: another network may serve them with 40 MHz.
+// --- alarm: the channel is too busy ---------------------------------------------------------------------------------
+// Deauthenticates the first band's stations that support 20/40 MHz coexistence: another network may offer them 40 MHz.
 void deauth_coexistence_stations(VSMP_ADAPTER *pAd)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -68,8 +68,8 @@ void deauth_and_narrow_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-// Narrows the first band's BSSs to 20 MHz. If one was narrow already, the command thread looks for another channel. The
-// load is not measured until a BSS was narrowed, or that thread is done.
+// Narrows the first band's BSSs to 20 MHz. If a BSS already uses 20 MHz, the command thread selects another channel.
+// The load is not measured until a BSS was narrowed, or until the command thread has finished.
 void narrow_bsses_or_rescan(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
 {
     load->FlgQloadAlarm = TRUE;
@@ -115,9 +115,9 @@ void trigger_load_alarm_if_busy(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_bus
         narrow_bsses_or_rescan(pAd, load);
 }
 
-// --- one band -------------------------------------------------------------------------------------------------------
-// Starts a period, and returns the length of the last one in ms. If it differs from those before, the alarm's threshold
-// changes with it.
+// --- measurement on one band ----------------------------------------------------------------------------------------
+// Begins a measurement period, and returns the length of the last one in ms. If this length has changed, the threshold
+// of the alarm changes with it.
 u32 begin_load_period(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
 {
     constexpr u32 tick_ms = 10;
@@ -168,7 +168,7 @@ void update_channel_load(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_w
         add_to_busy_histogram(load->SecBusyHistogram, since, period);
         is_busy = is_over_busy_threshold(*load, since);
     }
-    load->LastPriBusyTime = pAd->OneSecMibBucket.ChannelBusyTime[band]; // of a whole second
+    load->LastPriBusyTime = pAd->OneSecMibBucket.ChannelBusyTime[band]; // this value covers a whole second
     const u32 primary = u32(u64(load->LastPriBusyTime) * period / 1000);
     add_to_busy_histogram(load->PriBusyHistogram, primary, period);
     update_channel_utilization(load);
@@ -197,7 +197,7 @@ void QBSS_LoadInit(VSMP_ADAPTER *pAd)
 
 void QBSS_LoadUpdate(VSMP_ADAPTER *pAd, u32 now)
 {
-    BhOff guard; // asked by the beacon's tasklet, and by a thread
+    BhOff guard; // the beacon tasklet and a thread call this function
     QLOAD_CTRL *first = HcGetQloadCtrl(pAd);
     if (!pAd->CommonCfg.dbdc_mode) {
         update_channel_load(pAd, first, FIRST_BAND, HcGetBwByRf(pAd, HcGetRadioRfIC(pAd)) > BW_20, now);
@@ -237,7 +237,7 @@ u32 QBSS_LoadElementAppend(VSMP_ADAPTER *pAd, u8 *out, const QLOAD_CTRL *load)
     return sizeof element;
 }
 
-// --- the alarm ------------------------------------------------------------------------------------------------------
+// --- alarm ----------------------------------------------------------------------------------------------------------
 void QBSS_LoadAlarmReset(VSMP_ADAPTER *pAd)
 {
     QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
@@ -262,7 +262,7 @@ int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *pAd, u32 busy_time)
     return !load->AlarmTimeThreshold || busy_time < load->BusyTimeThreshold;
 }
 
-// --- commands -------------------------------------------------------------------------------------------------------
+// --- private commands -----------------------------------------------------------------------------------------------
 
 static int Set_QloadClr_Proc(VSMP_ADAPTER *pAd, char *)
 {

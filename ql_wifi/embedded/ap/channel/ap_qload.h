@@ -1,4 +1,5 @@
-// How busy the channel is, and the alarm when it is too busy.
+// Channel load: measures how busy the channel is, for the BSS Load element of beacons. If the channel is too busy for
+// some time, an alarm narrows the BSSs to 20 MHz, or selects another channel.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,12 +8,15 @@ struct VSMP_ADAPTER;
 struct QLOAD_CTRL;
 
 void QBSS_LoadInit(VSMP_ADAPTER *);
-void QBSS_LoadUpdate(VSMP_ADAPTER *, u32 now); // with each beacon; ticks, or 0
+void QBSS_LoadUpdate(VSMP_ADAPTER *, u32 now); // called for each beacon; now: ticks, or 0 if not known
 void QBSS_LoadStatusClear(VSMP_ADAPTER *, u8 channel);
-u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *out, const QLOAD_CTRL *); // 7 bytes, or 0 while it is off
+// Writes the BSS Load element. Returns its length of 7 bytes, or 0 while the measurement is off.
+u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *out, const QLOAD_CTRL *);
 
-// --- the alarm: the first band's alone ------------------------------------------------------------------------------
-void QBSS_LoadAlarmReset(VSMP_ADAPTER *); // also after another beacon period
+// --- alarm, on the first band only ----------------------------------------------------------------------------------
+// Resets the alarm and its threshold. Also called when the beacon period has changed.
+void QBSS_LoadAlarmReset(VSMP_ADAPTER *);
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
-u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *); // clears the flag, too
+// Returns TRUE if an alarm has narrowed a BSS since the last call.
+u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *);
 int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *, u32 busy_time);

@@ -22,7 +22,8 @@ constexpr u8 BSS_ANY = 2;
 WDEV *main_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].wdev; }
 WDEV *scanning_wdev(VSMP_ADAPTER *pAd) { return pAd->ScanWdev ? pAd->ScanWdev : main_wdev(pAd); }
 
-// With two radios only the interface's own one may leave its channel.
+// True: the channel belongs to the interface's band. On a card with two radios, a scan may take only this band's radio
+// off its channel.
 bool is_channel_on_wdev_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return HcGetBandByChannel(pAd, channel) == HcGetBandByWdev(wdev);
@@ -36,7 +37,8 @@ u8 next_scan_channel_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
     return channel;
 }
 
-// A partial scan visits one channel for each request. Channels of the other band are left out.
+// Returns the first channel to scan. A partial scan covers only one channel for each request. Channels of the other
+// band are skipped.
 u8 first_scan_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
@@ -69,7 +71,7 @@ int ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 ch
 
 int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
 {
-    // One survey at a time, not during a factory test, and only with a radio that is on.
+    // Only one scan may run, none during a factory test, and none while the radio is off.
     if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
         return FALSE;
     if (!choose_channel && is_other_partial_scan_running(pAd, wdev))
@@ -82,16 +84,17 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
         request.SsidLen = u8(ssid->Length);
         os_move_mem(request.Ssid, ssid->Ssid, request.SsidLen);
     }
-    if (choose_channel) // which needs all channels, not a part of them
+    if (choose_channel) // the selection needs all channels: ends a partial scan
         PartialScanInit(pAd);
-    // The beacons stop only after the request is queued: the end of the survey brings them back.
+    // Beacons are switched off only after the request is queued, since the end of the scan switches them on again.
     if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_MLME_SCAN_REQ, sizeof request, &request,
                      u32(wdev->wdev_idx)))
         return FALSE;
     pAd->ScanWdev = wdev;
-    pAd->ApScanRunning = TRUE; // from here on the sync machine has to end it
+    pAd->ApScanRunning = TRUE; // from here on, the state machine has to end the scan
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    ignore_failure(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
+    // If this fails, the radio still sends no beacons while it is on another channel.
+    ignore_failure(AsicDisableBcnSntReq(pAd, wdev));
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning || !partial.LastScanChannel)
         BssTableInit(&pAd->ScanTab);
@@ -106,18 +109,21 @@ bool is_scanning_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->ApScanRunning && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
 }
 
-// Both machines get the message, since a request may still wait in the queue. One without a survey drops it.
+// Both state machines that scan get the message, since the request for a scan may still be in the queue. A state
+// machine that is not scanning ignores the message.
 bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;
     if (by_parts && HcGetBandByWdev(by_parts) == HcGetBandByWdev(wdev)) {
-        PartialScanInit(pAd); // its next part would find another channel, or bring the radio back to the old one
+        // Ends a partial scan: the band is about to switch its channel or to stop, and the next step of the scan could
+        // tune the radio back to the old channel.
+        PartialScanInit(pAd);
         pAd->ScanCtrl.IsCancelled = TRUE;
     }
     if (!is_scanning_band_of(pAd, wdev))
         return false;
     pAd->AutoChCtrl.ScanInterrupted = pAd->ApCfg.AutoChannelAtBootup == 1 || AutoChSelScanRunning(pAd);
-    pAd->ApCfg.AutoChannelAtBootup = 0; // what it measured so far is no choice
+    pAd->ApCfg.AutoChannelAtBootup = 0; // an incomplete measurement must not select a channel
     MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_SCAN_CNCL, 0, nullptr, 0);
     MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_CNCL, 0, nullptr, 0);
     MlmeWakeUp(pAd);

@@ -1,26 +1,30 @@
-// Surveys that the access point makes: they leave its channel, so its beacons rest meanwhile.
+// Scans by the access point. The radio leaves its operating channel for a scan, so the band's BSSs send no beacons
+// meanwhile.
 #pragma once
 
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/scan.h"
 
 struct SURVEY_SSID {
-    u32 Length; // 1 to 32: that network; else all
+    // 1 to 32: the scan searches for the network with this SSID. Other values: for all networks.
+    u32 Length;
     char Ssid[SSID_LEN_MAX];
 };
 
-// With choose_channel 1 the survey also measures the channels, and the access point moves to the best one.
-// FALSE: it can't begin.
+// Start a scan, and return FALSE if none can begin now. With choose_channel 1, the scan also measures the channels, and
+// the access point then switches to the best one. scan_type: SCAN_*
 int ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
 int ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
 bool is_scanning_band_of(VSMP_ADAPTER *, const WDEV *);
-// Before the access point moves or stops: brings the radio back, so that its stations hear of it. May sleep.
-// A survey of another radio than the interface's goes on.
+// Cancels a scan of the interface's band, and waits until the radio is back on the operating channel, 1 s at most.
+// Called before the band switches its channel or stops, so that its stations receive the announcement. Scans of the
+// other band continue. May sleep.
 void ApCancelScanAndWait(VSMP_ADAPTER *, const WDEV *);
-// The same, but queued, and for any context. false: no survey of this radio runs.
+// Requests the end of a scan of the interface's band, and does not wait. May be called in any context. Returns false if
+// no scan of this band runs.
 bool ApCancelScan(VSMP_ADAPTER *, const WDEV *);
 
-// Actions of the sync machine.
+// Handlers of AP_SYNC_STATE_MACHINE.
 void APMlmeScanReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void APScanTimeoutAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void APScanCnclAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

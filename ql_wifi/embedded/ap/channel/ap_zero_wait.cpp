@@ -25,7 +25,7 @@ void clear_zero_wait_request(VSMP_ADAPTER *pAd)
     pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
 }
 
-// True if a client link uses the 5 GHz radio: on another channel it would lose its access point.
+// True: a client link uses the 5 GHz radio. On another channel it would lose its root access point.
 static bool has_client_link_on_5g(VSMP_ADAPTER *pAd)
 {
     return std::any_of(std::begin(pAd->ApCfg.ApCliTab), std::end(pAd->ApCfg.ApCliTab), [](const APCLI_ENTRY &link) {
@@ -33,12 +33,12 @@ static bool has_client_link_on_5g(VSMP_ADAPTER *pAd)
     });
 }
 
-// --- the check begins -----------------------------------------------------------------------------------------------
+// --- start of the CAC -----------------------------------------------------------------------------------------------
 void DfsZeroWaitStart(VSMP_ADAPTER *pAd, u8 start)
 {
     if (!start)
         return;
-    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_CANCEL); // a scan may be using the path
+    post_bgnd_scan_message(pAd, BGND_SCAN_MSG_CANCEL); // a background scan may be using the receive path
     post_bgnd_scan_message(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
 }
 
@@ -74,11 +74,11 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const RxPathLock guard(scan);
     const bool is_wanted = pAd->DfsParameter.ZeroWaitState == CAC && scan.ZeroWaitCh;
-    if (!is_wanted || !may_move_rx_path(pAd)) // another event has made the request obsolete
+    if (!is_wanted || !may_move_rx_path(pAd)) // another event has cancelled the CAC, or the radio is off
         return;
     if (scan.IsRxPathAway)
         end_off_channel_cac(pAd, __func__);
-    else if (pAd->DfsParameter.RddStarted) // or the path would get no detector
+    else if (pAd->DfsParameter.RddStarted) // otherwise the second receive path would get no radar detector
         WrapDfsRadarDetectStop(pAd);
     scan.RadarDetected = FALSE;
     BuildBgndScanChList(pAd);
@@ -96,14 +96,14 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 void DfsZeroWaitTimeout(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
-    if (pAd->DfsParameter.ZeroWaitState != CAC) // radar came a moment before
+    if (pAd->DfsParameter.ZeroWaitState != CAC) // radar has just ended the CAC
         return;
     pAd->DfsParameter.ZeroWaitState = DFS_OFF_CHNL_CAC_TIMEOUT;
     LOG(LOG_SEC, LOG_TRACE, "%s: Status=%d", __func__, DFS_OFF_CHNL_CAC_TIMEOUT);
     post_bgnd_scan_message(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
 }
 
-// --- and ends -------------------------------------------------------------------------------------------------------
+// --- end of the CAC -------------------------------------------------------------------------------------------------
 static void handle_zero_wait_radar(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -139,8 +139,8 @@ void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     }
 }
 
-// --- the band starts ------------------------------------------------------------------------------------------------
-// True if the second receive path can check the channel for radar. It hears 80 MHz at most.
+// --- start of the band ----------------------------------------------------------------------------------------------
+// True: the channel needs a CAC, and the second receive path can run it. This path receives 80 MHz at most.
 static bool can_run_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 width = max_bandwidth_on_5g(pAd);
@@ -154,7 +154,7 @@ u8 prepare_zero_wait(VSMP_ADAPTER *pAd, u8 wanted)
     if (!can_run_zero_wait_cac(pAd, wanted) || has_client_link_on_5g(pAd))
         return 0;
     DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
-    dfs.Bw = max_bandwidth_on_5g(pAd); // also of networks that are closed while their band restarts
+    dfs.Bw = max_bandwidth_on_5g(pAd); // includes the width of BSSs that are closed while their band restarts
     const u8 other = pAd->ApCfg.RepeaterEnable ? u8(0) : DfsRandomSelectChannel(pAd, &dfs, TRUE);
     if (!other) {
         dfs.DfsZeroWaitSupport = FALSE;
@@ -177,11 +177,11 @@ void set_band_channel_for_zero_wait(VSMP_ADAPTER *pAd)
     const bool serves_elsewhere = is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && state >= INIT_CAC &&
                                   state <= DFS_OFF_CHNL_CAC_TIMEOUT;
     if (serves_elsewhere && can_run_zero_wait_cac(pAd, scan.ZeroWaitCh)) {
-        dfs.ZeroWaitState = CAC; // the check begins anew
+        dfs.ZeroWaitState = CAC; // the CAC begins again
         return;
     }
     if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && max_bandwidth_on_5g(pAd) <= scan.ScanBW)
-        return; // the channel has passed its check, and the band starts on it
+        return; // the channel has passed its CAC, and the band starts on it
     const u8 other = prepare_zero_wait(pAd, channel);
     if (!other)
         return;
@@ -190,7 +190,8 @@ void set_band_channel_for_zero_wait(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
 }
 
-// What was heard until now doesn't count any more: the next start of the band may check the channel again.
+// Ends a CAC or background scan on the second receive path. Its results are discarded: the next start of the band may
+// run the CAC again.
 void stop_off_channel_rx(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -203,7 +204,7 @@ void stop_off_channel_rx(VSMP_ADAPTER *pAd)
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
 
-// --- a BSS joins others ---------------------------------------------------------------------------------------------
+// --- start of another BSS on a running band -------------------------------------------------------------------------
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -219,7 +220,8 @@ u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const bool has_passed = dfs.ZeroWaitState == DFS_ZW_RDD_RESTART; // as wide as the radio is
+    // True: the channel has passed a CAC, at the present width of the radio.
+    const bool has_passed = dfs.ZeroWaitState == DFS_ZW_RDD_RESTART;
     if (!dfs.DfsZeroWaitSupport || !dfs.MbssOpening ||
         (has_passed && decide_phy_bw_by_channel(pAd, channel) <= HcGetBwByRf(pAd, RF_CAP_5G)))
         return;

@@ -1,4 +1,5 @@
-// A channel is checked for radar with the second receive path, while the BSSs serve on another one.
+// Zero wait: the second receive path listens for radar on a channel (CAC), while the BSSs use another channel. After
+// the CAC, the BSSs switch to the checked channel. They need not be silent for it.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,21 +8,25 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct MLME_QUEUE_ELEM;
 
-void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // queued for the management task; FALSE: does nothing
+void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // start TRUE: queues the CAC for the management task
 
-// Called when the 5 GHz band starts, before its radio is tuned: if the channel has to be checked for radar, the band
-// takes another one to serve on meanwhile.
+// Called when the 5 GHz band starts, before its radio is tuned. If the band's channel needs a CAC, the band gets
+// another channel to use meanwhile.
 void set_band_channel_for_zero_wait(VSMP_ADAPTER *);
-// The channel to serve on while the second receive path checks "wanted" for radar. 0: there is no such check.
+// Prepares a CAC for "wanted" on the second receive path, in place of an earlier one. Returns the channel that the band
+// uses meanwhile. 0: "wanted" needs no CAC, or this path can't run it.
 u8 prepare_zero_wait(VSMP_ADAPTER *, u8 wanted);
-void stop_off_channel_rx(VSMP_ADAPTER *);     // ends a check or a scan, and gives the band all antennas. May sleep
-void clear_zero_wait_request(VSMP_ADAPTER *); // another one was chosen
+// Ends a CAC or background scan on the second receive path, and gives the band all antennas. May sleep.
+void stop_off_channel_rx(VSMP_ADAPTER *);
+// Cancels the request for a CAC, for example because another channel was selected.
+void clear_zero_wait_request(VSMP_ADAPTER *);
 
-// Before and after the start of a further BSS on a running band: the check pauses meanwhile.
-u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: a check was running, and has been stopped
+// Called before and after another BSS starts on a running band. The CAC stops before the start, and begins again after
+// it.
+u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // returns 1 if a CAC was running
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel);
 
-// --- for the background scan, which shares the path -----------------------------------------------------------------
+// --- called by the background scan, which uses the same receive path ------------------------------------------------
 void DfsZeroWaitTimeout(void *, void *context, void *, void *timer);
 void DfsZeroWaitStartAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void DfsZeroWaitStopAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

@@ -1,4 +1,4 @@
-// Private commands that look for a better channel, and that shape scans.
+// Private commands for automatic channel selection, partial scans, and 20/40 MHz coexistence.
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
@@ -21,12 +21,12 @@
 
 static int start_selection_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    finish_announced_channel_switch(pAd, wdev); // else it would be announced until all channels are measured
+    finish_announced_channel_switch(pAd, wdev); // otherwise the switch would stay announced during the whole scan
     return AutoChSelScanStart(pAd, wdev);
 }
 
-// Starts the choice of a channel. A client link shares that of its band's networks: typed there, algorithms 1 and 2
-// choose for the networks, and algorithm 3 (by busy time) does nothing.
+// Starts an automatic channel selection. A client link shares the channel of its band's BSSs. A command for a link
+// therefore selects a channel for the BSSs with algorithms 1 and 2, and does nothing with algorithm 3 (by busy time).
 static int start_channel_selection(VSMP_ADAPTER *pAd, u32 algorithm)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
@@ -35,7 +35,8 @@ static int start_channel_selection(VSMP_ADAPTER *pAd, u32 algorithm)
         return link || !wdev || start_selection_by_busy_time(pAd, wdev);
     if (link && !wdev)
         return FALSE;
-    const SURVEY_SSID ssid{.Length = 1, .Ssid = {char('0' + algorithm)}}; // it asks for a network of that name
+    // The scan's probe requests contain the algorithm's number as SSID.
+    const SURVEY_SSID ssid{.Length = 1, .Ssid = {char('0' + algorithm)}};
     return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
 }
 
@@ -49,7 +50,7 @@ static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
     if (start_channel_selection(pAd, algorithm))
         return TRUE;
-    pAd->ApCfg.AutoChannelAlg = before; // a running choice keeps its algorithm
+    pAd->ApCfg.AutoChannelAlg = before; // a running selection keeps its algorithm
     return FALSE;
 }
 
@@ -72,7 +73,7 @@ static int Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
-    if (!wdev || ate_running(pAd)) // not during a factory test
+    if (!wdev || ate_running(pAd)) // a factory test allows no scan
         return FALSE;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const bool wanted = u8(os_str_tol(value, nullptr, 10)) != 0;
@@ -80,7 +81,7 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
     // A partial scan would never end on an interface that is closed, or whose radio is off.
     if (wanted && (others_scan || IsHcRadioCurStatOffByWdev(wdev)))
         return FALSE;
-    if (is_other_partial_scan_running(pAd, wdev)) // another interface's partial scan goes on
+    if (is_other_partial_scan_running(pAd, wdev)) // the partial scan of another interface continues
         return !wanted;
     partial.bScanning = wanted;
     if (wanted)
@@ -100,7 +101,7 @@ static int Set_OBSSScanParam_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    if (!bss || ate_running(pAd)) // a factory test has set the channel
+    if (!bss || ate_running(pAd)) // a factory test has set the channel itself
         return FALSE;
     WDEV *wdev = &bss->wdev;
     finish_announced_channel_switch(pAd, wdev);
@@ -109,15 +110,17 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->CoexScanChannel = 0;
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
-    if (wmode_2_rfic(wdev->PhyMode) & RF_CAP_2G && HcIsRfRun(pAd, RF_CAP_2G)) // 5 GHz could widen without a radar check
+    // Tunes the radio only on 2.4 GHz: on 5 GHz, the width could grow without a CAC.
+    if (wmode_2_rfic(wdev->PhyMode) & RF_CAP_2G && HcIsRfRun(pAd, RF_CAP_2G))
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
     LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");
     if (IsHcRadioCurStatOffByWdev(wdev) || HcIsBandTuned(pAd, wdev))
         return TRUE;
-    wlan_operate_set_ht_bw(wdev, ht_bw); // the radio has kept its old width
+    wlan_operate_set_ht_bw(wdev, ht_bw); // the radio has kept its old width: restores the old settings
     wlan_operate_set_ext_cha(wdev, ext_cha);
     pAd->CoexFallbackTo20 = old_fallback;
-    if (!(old_requests & COEX_20M_REQUEST)) // a new request would narrow the networks at the next DTIM beacon
+    // Removes a new request for 20 MHz, which would narrow the BSSs at the next DTIM beacon.
+    if (!(old_requests & COEX_20M_REQUEST))
         pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST);
     SetCommonHtVht(pAd, wdev);
     return FALSE;

@@ -11,12 +11,12 @@ namespace {
 
 const char *bool_text(bool is_so) { return is_so ? "TRUE" : "FALSE"; }
 
-bool has_40mhz_partner_on_5g(u8 channel) // of 5 GHz
+bool has_40mhz_partner_on_5g(u8 channel)
 {
     return (channel >= 36 && channel <= 64) || (channel >= 100 && channel <= 136) || (channel >= 149 && channel <= 161);
 }
 
-// True: the channel may be chosen. One that was not measured would look clean: it may not.
+// True: the channel may be selected. A channel that was not measured must not be selected, since it would look unused.
 bool is_selectable_channel(const CHANNEL_CHOICE &choice, u32 at)
 {
     return choice.channels[at].Measured && !choice.channels[at].SkipList && !(choice.too_busy >> at & 1);
@@ -36,7 +36,8 @@ void add_interference(const CHANNEL_CHOICE &choice, s32 at, u32 dirt)
         choice.channels[u32(at)].Dirty += dirt;
 }
 
-// The first one that is not barred; when all are, the last that was tried.
+// Returns the first channel that is not on the skip list, from a random position on. If all are on the list, returns
+// the last one that was tried.
 u8 random_fallback_channel(const CHANNEL_CHOICE &choice, const char *line)
 {
     const u32 num = u32(choice.channels.size());
@@ -51,7 +52,7 @@ u8 random_fallback_channel(const CHANNEL_CHOICE &choice, const char *line)
     return channel;
 }
 
-// --- by the number of access points ---------------------------------------------------------------------------------
+// --- selection by number of access points ---------------------------------------------------------------------------
 void add_interference_to_adjacent(const CHANNEL_CHOICE &choice, s32 at)
 {
     const u8 channel = choice.channels[u32(at)].PrimChannel;
@@ -88,7 +89,7 @@ u8 channel_with_fewest_aps(const CHANNEL_CHOICE &choice, u32 dirt)
     return channel;
 }
 
-// --- by the access points that were heard, and by false alarms of the receiver (false CCA) --------------------------
+// --- selection by received beacons, and by false alarms of the receiver (false CCA) ---------------------------------
 void add_interference_of_bss(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
 {
     constexpr u32 by_distance[] = {32, 28, 24, 20, 16, 12, 8, 4}, itself = 40;
@@ -112,9 +113,9 @@ void add_interference_of_bss(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
             add_interference(choice, at - i, by_distance[i - 1]);
 }
 
-constexpr u32 FALSE_CCA_LIMIT = 100; // above it, a channel is chosen only if no other one is left
+constexpr u32 FALSE_CCA_LIMIT = 100; // channels above this limit are selected only if no other is left
 
-struct SECONDARY_CHANNELS { // where the other half of 40 MHz would be
+struct SECONDARY_CHANNELS { // possible secondary channels for 40 MHz
     const CHANNELINFO *at[2];
     bool is_possible;
 };
@@ -184,8 +185,8 @@ u8 channel_with_least_false_cca(const CHANNEL_CHOICE &choice)
     return channel;
 }
 
-// --- by busy time ---------------------------------------------------------------------------------------------------
-struct CHANNEL_GROUP { // channels that would be used together
+// --- selection by busy time -----------------------------------------------------------------------------------------
+struct CHANNEL_GROUP { // busiest and quietest channel of a wide block
     const CHANNELINFO *busiest, *quietest;
 };
 using CHANNEL_GROUPS = std::array<CHANNEL_GROUP, MAX_CHANNEL_ENTRIES>;
@@ -209,7 +210,7 @@ u32 group_by_centre_channel(const CHANNEL_CHOICE &choice, CHANNEL_GROUPS *groups
     return num;
 }
 
-u8 random_candidate_channel(const CHANNEL_CHOICE &choice) // if no channel was measured
+u8 random_candidate_channel(const CHANNEL_CHOICE &choice) // used if no channel was measured
 {
     const u32 num = u32(choice.channels.size());
     for (u32 i = 0; i < num; i++) {

@@ -1,4 +1,5 @@
-// The rules that pick a channel out of what was measured. They touch no card.
+// Rules of the automatic channel selection: they select a channel from the results of a scan. They don't access the
+// card, so tests can call them with any results.
 #pragma once
 
 #include "ql_wifi/records/auto_channel.h"
@@ -6,22 +7,25 @@
 #include <span>
 
 struct CHANNEL_CHOICE {
-    std::span<CHANNELINFO> channels; // of the band, in the order of the channel list; the rules write Dirty
+    // Channels of the band, in the order of the channel list. The rules change only Dirty.
+    std::span<CHANNELINFO> channels;
     std::span<const BSSINFO> heard;
-    u64 too_busy; // a bit for each channel
+    u64 too_busy; // bit n: channels[n] is too busy to be selected
     u8 is_5g, random;
-    u8 is_40mhz_configured;                   // as configured
-    u8 is_40mhz_operating, operating_ext_cha; // as the BSS works at this moment: EXT_CHA_*
+    u8 is_40mhz_configured; // 1: the BSS is configured for 40 MHz
+    // Current width of the BSS, and side of its secondary channel (EXT_CHA_*).
+    u8 is_40mhz_operating, operating_ext_cha;
 };
 
-// Each answers 0 when nothing may be chosen.
+// Both return the selected channel. 0: no channel can be selected.
 u8 choose_channel_by_ap_count(const CHANNEL_CHOICE &);
 u8 choose_channel_by_false_cca(const CHANNEL_CHOICE &);
 
 struct BUSY_TIME_CHOICE {
     u8 channel;
-    u8 second_centre; // of the upper 80 MHz; 0: there is none
+    u8 second_centre; // centre of the second 80 MHz segment, for 80+80 MHz; 0: no such segment
 };
 BUSY_TIME_CHOICE choose_channel_by_busy_time(const CHANNEL_CHOICE &, bool is_split);
 
-inline bool is_candidate(const CHANNELINFO &info) { return !info.SkipChannel && info.BwCap; } // is measured
+// True: the channel can be selected. Only such channels are measured.
+inline bool is_candidate(const CHANNELINFO &info) { return !info.SkipChannel && info.BwCap; }

@@ -1,4 +1,4 @@
-// The channels that a background scan visits, and what it makes of them.
+// Channels of the background scan: builds the list of channels to scan, and selects the best channel from the results.
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
@@ -9,15 +9,15 @@
 
 #include <algorithm>
 
-// --- the list -------------------------------------------------------------------------------------------------------
+// --- channels to scan -----------------------------------------------------------------------------------------------
 static bool is_on_bgnd_scan_skip_list(const BGND_SCAN_CTRL &scan, u8 channel)
 {
     const u8 *end = scan.SkipChannel + std::min<u32>(scan.SkipChannelNum, BGND_SCAN_SKIP_NUM);
     return std::find(scan.SkipChannel, end, channel) != end;
 }
 
-// Made anew for each scan, since region, radar and settings change the list. The path listens with the greatest width
-// of our interfaces, at most 80 MHz.
+// Builds the list anew for each scan, since region, radar and settings change it. On 5 GHz, the scan uses the greatest
+// width of our interfaces, 80 MHz at most.
 void BuildBgndScanChList(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -38,7 +38,7 @@ void BuildBgndScanChList(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- operating blocks -----------------------------------------------------------------------------------------------
+// --- results by wide block ------------------------------------------------------------------------------------------
 static BGND_SCAN_GROUP *GroupChListSearch(BGND_SCAN_CTRL &scan, u8 centre)
 {
     BGND_SCAN_GROUP *end = scan.Group + scan.GroupNum;
@@ -91,8 +91,8 @@ void GenerateGroupChannelList(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- the quietest one -----------------------------------------------------------------------------------------------
-// The busy part of the time in which we were not sending ourselves.
+// --- selection of the quietest block --------------------------------------------------------------------------------
+// Returns how busy the block's busiest channel was, in percent of the time in which we were not sending ourselves.
 static u32 percent_busy(const BGND_SCAN_CTRL &scan, const BGND_SCAN_GROUP &group)
 {
     constexpr u64 all = 100;

@@ -1,4 +1,4 @@
-// Private commands for the scans beside the traffic.
+// Private commands for the background scan, in which the second receive path measures other channels.
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -34,7 +34,8 @@ static int set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// Items with a ":" between them, as bytes; those that are missing are 0.
+// Reads numbers that are separated by ":". Missing numbers become 0. The number with the index hexadecimal_item is
+// hexadecimal.
 static void parse_byte_list(const char *text, std::span<u8> bytes, u32 hexadecimal_item)
 {
     for (u32 i = 0; i < bytes.size(); i++) {

@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-enum : u8 { PATH_START = 6, PATH_NEXT = 7, PATH_STOP = 8 }; // reasons
+enum : u8 { PATH_START = 6, PATH_NEXT = 7, PATH_STOP = 8 }; // values of RX_PATH_RECORD::reason
 static constexpr u8 NOTIFY_AWAY = 0x4F, FIRST_RX_PATHS = 0x3, SECOND_RX_PATHS = 0xC;
 
 int send_rx_path_command(VSMP_ADAPTER *pAd, const RX_PATH_RECORD &path)
@@ -72,7 +72,8 @@ int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, lines.notice, NOTIFY_AWAY, 1);
     scan.IsRxPathAway = TRUE;
-    ignore_failure(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY)); // a notice: the paths go all the same
+    // Only a notification: the receive path moves even if this fails.
+    ignore_failure(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY));
     BfSwitch(pAd, FALSE);
     set_configured_mu_mimo_enabled(pAd, false);
     int status = log_and_send_rx_path(pAd, lines, make_off_channel_rx_path(scan, channel, centre, PATH_START));
@@ -110,7 +111,8 @@ void restore_rx_path(VSMP_ADAPTER *pAd, const char *who)
     const CHANNEL_SWITCH_CFG &radio = pAd->Operating[0];
     const u8 notice = u8(radio.TxStream * 32 + 15);
     const RX_PATH_RECORD back = make_operating_rx_path(radio, radio.TxStream, full_rx_path_mask(radio), PATH_STOP);
-    if (log_and_send_rx_path(pAd, lines, back) != 0) // once more: else the band would keep only half of its antennas
+    // One retry: without this command, the band would keep only half of its antennas.
+    if (log_and_send_rx_path(pAd, lines, back) != 0)
         ignore_failure(send_rx_path_command(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
     ignore_failure(QlCmdBgndScanNotify(pAd, notice));
@@ -131,8 +133,8 @@ static u8 active_beamforming_mode(VSMP_ADAPTER *pAd, u8 wcid)
     return word & explicit_ ? BF_EXPLICIT : word & implicit ? BF_IMPLICIT : BF_NONE;
 }
 
-// Off: marks the stations that are beamformed, and ends that. It is called again when a station joins meanwhile, and
-// keeps the older marks. On: marked stations get their beamforming back.
+// Switches beamforming of all stations off or on. Off: stores each station's mode in BfState, and ends its beamforming.
+// This is repeated when a station joins during a scan, and keeps the stored modes. On: restores the stored modes.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {
@@ -144,12 +146,12 @@ void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
             LOG(LOG_SEC, LOG_TRACE, mark == BF_IMPLICIT ? "%s():Enable wcid %d iBF!\n" : "%s():Enable wcid %d eBF!\n",
                 __func__, wcid);
             if (CmdTxBfTxApplyCtrl(pAd, wcid, mark == BF_EXPLICIT, mark == BF_IMPLICIT, FALSE, FALSE) == STATUS_OK)
-                mark = BF_NONE; // else it gets its beam back the next time
+                mark = BF_NONE; // if refused, the next call with "on" tries again
         } else if (const u8 now = on ? u8(BF_NONE) : active_beamforming_mode(pAd, wcid)) {
             mark = now;
             LOG(LOG_SEC, LOG_TRACE, "%s():Disable wcid %d BF!\n", __func__, wcid);
-            ignore_failure(
-                CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // refused: its beam lacks one path
+            // If the firmware refuses, the station is still beamformed, but one path is missing.
+            ignore_failure(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE));
         }
     }
 }

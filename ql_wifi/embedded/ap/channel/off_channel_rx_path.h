@@ -1,4 +1,5 @@
-// The chip's second receive path: it listens to another channel while the BSSs serve with half of the antennas.
+// The chip's second receive path: it can receive on another channel while the BSSs use half of the antennas. The
+// background scan and the CAC for zero wait use this path.
 #pragma once
 
 #include "ql_wifi/os/linux/lock.h"
@@ -6,7 +7,8 @@
 
 struct VSMP_ADAPTER;
 
-// Held while a thread uses the path: the management task, which sends it away, or a thread that takes it back.
+// Held while a thread uses the second receive path: the management task, which tunes it to other channels, or a thread
+// that returns it to the operating channel.
 class RxPathLock {
   public:
     explicit RxPathLock(BGND_SCAN_CTRL &its_scan) : scan(its_scan) { down(scan.RxPathSemaphore); }
@@ -17,23 +19,26 @@ class RxPathLock {
     BGND_SCAN_CTRL &scan;
 };
 
-// As the firmware takes it.
+// Payload of the firmware command that tunes a receive path.
 struct RX_PATH_RECORD {
     u8 control_channel, central_channel, bw, tx_streams;
     u8 rx_path, reason, band, reserved;
 };
 int send_rx_path_command(VSMP_ADAPTER *, const RX_PATH_RECORD &);
 
-// True: the card can receive on another channel while its BSSs serve. This takes a third receive antenna, and a single
-// band of at most 80 MHz.
+// True: the card can receive on another channel while its BSSs are in use. This needs at least three receive antennas,
+// and a single band with at most 80 MHz.
 bool can_receive_off_channel(const VSMP_ADAPTER *);
 
-// Each move_rx_path_off_channel needs a restore_rx_path. In between there is no beamforming and no MU-MIMO.
-struct RX_PATH_LOG_LINES { // for the log: one for the notice, one for each record
+// Log lines for a move of the receive path. who: function name, notice: format for the notification to the firmware,
+// record: format for each RX_PATH_RECORD.
+struct RX_PATH_LOG_LINES {
     const char *who, *notice, *record;
 };
-bool may_move_rx_path(VSMP_ADAPTER *); // not in a factory test, nor from a radio that is off
-// 0. Else it was refused, and the path is back already.
+bool may_move_rx_path(VSMP_ADAPTER *); // false: a factory test runs, or the radio is off
+// Tunes the second receive path to another channel. Beamforming and MU-MIMO are off until restore_rx_path(), which must
+// follow. Returns 0, or an error if the firmware refused: the path is then restored already.
 int move_rx_path_off_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
 int move_rx_path_to_next_channel(VSMP_ADAPTER *, u8 channel, u8 centre, const RX_PATH_LOG_LINES &);
-void restore_rx_path(VSMP_ADAPTER *, const char *who); // also when it is not away
+// Returns the receive path to the operating channel. Does nothing if the path is there already.
+void restore_rx_path(VSMP_ADAPTER *, const char *who);
