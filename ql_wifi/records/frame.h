@@ -14,7 +14,8 @@ constexpr u32 BSS_INFO_IDX_FIRST_MAP = 32;
 struct AdapterFrame {
     OS_HANDLE *OS_Handle;
     NetDevice *net_dev; // network device of the main interface
-    // fVSMP_ADAPTER_*. Only flags_set(), flags_clear() and flags_any() may access them, since they are atomic
+    // fVSMP_ADAPTER_*. Change these bits only with flags_set() and flags_clear(), since the interrupt handler changes
+    // them, too
     u32 Flags;
     u32 Flags2;
     u32 OpStatusFlags; // OP_STATUS_*

@@ -14,7 +14,7 @@ struct POWER_ROW { // channels that have the same limits
     u8 band; // 0: 2.4 GHz, 1: 5 GHz
 };
 
-// Power limits in units of 0.5 dB. 0: no limit.
+// Power limits in half dBm, and power differences in half dB. 0: no limit.
 struct SINGLE_SKU_CH_POWER : POWER_ROW {
     struct Limits {
         u8 CCK[2];

@@ -38,7 +38,7 @@ inline bool is_zero(std::span<const u8> bytes)
 }
 inline bool is_valid_unicast_address(const u8 *addr) { return !(addr[0] & 1) && !is_zero({addr, ADDR_LEN}); }
 
-// bucket: index of the only slot to print, or -1 for all. The same holds for the next three functions
+// These four functions print a table. bucket: index of the only slot to print, or -1 for all slots.
 void dumpIPMacTb(const MAT_CFG *, int bucket);
 void dumpSesMacTb(const MAT_CFG *, int bucket);
 void dumpUidMacTb(const MAT_CFG *, int bucket);
