@@ -15,7 +15,7 @@ struct AdapterFrame {
     OS_HANDLE *OS_Handle;
     NetDevice *net_dev; // network device of the main interface
     // fVSMP_ADAPTER_*. Change these bits only with flags_set() and flags_clear(), since the interrupt handler changes
-    // them, too
+    // them, too.
     u32 Flags;
     u32 Flags2;
     u32 OpStatusFlags; // OP_STATUS_*

@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 MAT_BUCKET_NUM = 64;
-// slot of the entry for unknown IP addresses, whose MAC address is the broadcast address
+// Slot of the entry for unknown IP addresses, whose MAC address is the broadcast address.
 constexpr u32 MAT_DEFAULT_SLOT = MAT_BUCKET_NUM;
 constexpr u32 MAT_SLOT_NUM = MAT_BUCKET_NUM + 1;
 constexpr u32 MAT_BUCKET_ENTRY_MAX = 64;
@@ -30,7 +30,7 @@ constexpr u32 UID_LEN = 6;
 
 // A host in the discovery stage of PPPoE. The Host-Uniq or AC-Cookie tag of its frames identifies it.
 struct UIDMAC_ENTRY {
-    // isSrv: the host is a PPPoE server; uIDAddbyUs: the driver added the tag to the host's frames
+    // isSrv: the host is a PPPoE server. uIDAddbyUs: the driver has added the tag to the host's frames.
     u8 isSrv, uIDAddbyUs;
     u8 uIDStr[UID_LEN]; // first bytes of the tag's value, padded with zeros
     u8 macAddr[ADDR_LEN];
@@ -49,8 +49,8 @@ template <class Entry>
 struct MAT_TABLE {
     u8 valid;
     Entry *slot[MAT_SLOT_NUM];
-    // entry that was learned or confirmed last. New frames are compared with this entry first, since a burst comes from
-    // one host
+    // Entry that was learned or confirmed last. New frames are compared with this entry first, because a burst comes
+    // from one host.
     Entry *last;
     u8 group_addr[ADDR_LEN]; // multicast MAC address for the IP group that was looked up last
 };

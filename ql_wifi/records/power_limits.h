@@ -46,11 +46,12 @@ struct PowerLimits {
     ListLink BfGainList; // always empty: no file contains beamforming gains yet
     u8 SkuTableIdx;
     s8 SkuRateDiffTable[18];
-    // power offsets that the firmware reported; last index: number of streams - 1
+    // Power offsets that the firmware reported. Last index: number of streams - 1.
     s8 TxPowerCompTable[HDEV_BAND_NUM][TX_POWER_COMP_NUM][4];
     u8 TestSkuOn[HDEV_BAND_NUM];   // 1: test mode applies the power limits
     u8 BfBackOffOn[HDEV_BAND_NUM]; // 1: beamforming has lower power limits (profile key BFBACKOFFenable)
     u8 BFBackOffMode;              // number of transmit paths for which the beamforming limits were last sent
-    // 4 bits for each rate; indexes: 40 MHz, 5 GHz. All zeros, since the EEPROM of this chip has no such values
+    // Power of each rate, in 4 bits. The indexes stand for 40 MHz and 5 GHz. All values are 0, since the EEPROM of this
+    // chip has none.
     u32 RatePower[2][2][RATE_POWER_WORDS];
 };

@@ -41,7 +41,7 @@ enum : u32 { // blk_flags
 enum : u8 { FRAG_NONE = 0, FRAG_FIRST = 1, FRAG_MIDDLE = 2, FRAG_LAST = 3 };
 
 struct TX_BLK {
-    u8 QueIdx; // WMM queue. When the frame is written to a transmit ring: number of the ring
+    u8 QueIdx; // WMM queue. Once the frame is on a transmit ring: number of this ring
     u8 TxFrameType;
     u8 TotalFrameNum;
     u8 frag_pos; // FRAG_*

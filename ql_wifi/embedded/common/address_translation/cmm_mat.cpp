@@ -132,7 +132,7 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (frame.byte(0) & 1)
         return 0;
     const REPT_CLI_ENTRY *client = find_receiving_repeater_client(pAd, pkt);
-    // the client uses its host's address, so the frame is addressed to the host already
+    // The client uses its host's address, so the frame already has the right destination.
     if (client && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
         return 0;
 

@@ -22,7 +22,7 @@ void MATEngineExit(VSMP_ADAPTER *);
 // replaces. Returns a copy to send instead of the packet; the caller then frees the packet. Null: the packet itself is
 // sent, perhaps with changes.
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
-// Allocates the tables. If memory is short, frames stay untranslated until a later call succeeds
+// Allocates the tables. If memory is short, frames stay untranslated until a later call succeeds.
 void MATEngineInit(VSMP_ADAPTER *);
 
 bool uses_repeater_client_addresses(const AP_CFG &); // true: repeater clients have other MAC addresses than their hosts

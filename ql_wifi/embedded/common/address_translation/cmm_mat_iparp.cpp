@@ -23,7 +23,7 @@ u32 read_ipv4_address(FrameView view, u32 at)
 }
 
 u32 hash_bucket_of_ipv4(u32 addr) { return (addr ^ addr >> 8 ^ addr >> 16 ^ addr >> 24) % MAT_BUCKET_NUM; }
-// the first byte of the address, which is the lowest of "addr", is 224 to 239
+// True: the first byte of the address, which is the lowest byte of "addr", is 224 to 239.
 bool is_ipv4_multicast(u32 addr) { return (addr & 0xF0) == 0xE0; }
 
 int IPMacTable_init(MAT_CFG *pMatCfg)

@@ -82,8 +82,8 @@ FrameView find_icmpv6_message(FrameView ip)
             at += (header.byte(1) + 1) * 8;
             break;
         case FRAGMENT:
-            // a fragment, by its offset or its flag "more fragments": the checksum covers the whole message, so it
-            // can't be updated here
+            // The packet is a fragment: it has an offset, or more fragments follow. The checksum covers the whole
+            // message, so it can't be updated here.
             if (header.get_be16(2) & 0xFFF9)
                 return {};
             at += 8;
@@ -126,7 +126,7 @@ u32 find_sender_mac_in_nd_message(FrameView message, const u8 *source)
         LOG(LOG_CLIENT, LOG_TRACE, "Un-supported ICMPv6 msg type(0x%x)! Ignore it\n", type);
         return 0;
     }
-    // the sender checks whether its new address is free, and the message has no MAC address
+    // Duplicate address detection: the sender has no IP address yet, and the message contains no MAC address.
     if (is_zero({source, ADDRESS_LEN}))
         return 0;
 
@@ -146,7 +146,7 @@ void update_icmpv6_checksum(std::span<u8> message, const u8 *addresses)
     message[checksum_at] = message[checksum_at + 1] = 0;
     if (message.size() % 4)
         return;
-    // message length and protocol of the pseudo header. A message is below 64 KB, so the upper half of its length is 0
+    // Length and protocol of the pseudo header. A message is below 64 KB, so the upper half of its length is 0.
     const u32 start = u32(message.size()) + ICMPV6;
     const u32 sum = ones_complement_sum16(message, ones_complement_sum16({addresses, 2 * ADDRESS_LEN}, start));
     const be16 checksum = u16(~sum);

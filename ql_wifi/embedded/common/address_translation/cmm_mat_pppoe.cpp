@@ -205,7 +205,7 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
         pMatCfg->UidMacTable, key.bucket(), [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known); });
     if (!entry)
         return nullptr;
-    // a longer tag is the host's own, and only begins like the driver's tag
+    // A longer tag belongs to the host itself, even if it begins like the tag of the driver.
     if (entry->uIDAddbyUs && tag.size() == UID_LEN)
         remove_pppoe_tag(pkt, pppoe_at, tag.data());
     if (code == PADS)

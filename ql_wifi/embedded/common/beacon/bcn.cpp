@@ -207,8 +207,8 @@ static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
     return length;
 }
 
-// True: the band must be silent during a CAC, but the firmware has refused the command to start the CAC. It would send
-// the beacon.
+// True: the band must be silent during a CAC, but the firmware has refused the command that starts the CAC. Without
+// this command, the firmware would send the beacon.
 static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
@@ -273,14 +273,14 @@ void retry_refused_beacon_updates(VSMP_ADAPTER *pAd, u8 band)
         if (!wdev || !wdev->bcn_buf.ResendPending || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
         wdev->bcn_buf.ResendPending = FALSE;
-        // the BSS has closed, but the firmware still sends its beacon
+        // The BSS has closed, but the firmware refused to stop its beacon. The command is repeated.
         if (wdev->bcn_buf.BeaconStopRefused && !HcIsRadioAcq(wdev))
             wdev->bcn_buf.ResendPending |=
                 HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0) != HWCTRL_STATUS_OK;
-        // the update is queued for another thread, because a timer can't wait for the firmware
+        // The update is queued for another thread, because a timer can't wait for the firmware.
         else if (wdev->bcn_buf.BeaconPkt || wdev->wdev_type == WDEV_TYPE_APCLI)
             wdev->bcn_buf.ResendPending |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
-        // there was no memory for the beacon before
+        // LeadTimeForBcn() had no memory for the beacon, and tries again.
         else if (wdev->allow_beacon && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE)
             LeadTimeForBcn(pAd, wdev);
     }

@@ -60,7 +60,7 @@ static void handle_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32
 static bool is_bss_confirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    // two adjacent segments of 80 MHz (BW_8080) are tuned as one channel of 160 MHz
+    // Two adjacent segments of 80 MHz (BW_8080) are tuned as one channel of 160 MHz.
     const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); };
     const bool tuned = !radio.ControlChannel || (radio.ControlChannel == channel_on_air(pAd, wdev->channel) &&
                                                  width(radio.Bw) == width(HcGetBw(pAd, wdev)));

@@ -13,7 +13,7 @@ struct WDEV;
 
 // Sets or clears the bit of a station in the bitmap of its BSS. An AID outside the bitmap is ignored.
 void set_tim_bit(MBSS_ENTRY *, u16 aid, bool on);
-// writes the TIM element and returns its length; 0: no room
+// Writes the TIM element and returns its length. 0: no room.
 u32 BcnTimUpdate(VSMP_ADAPTER *, const WDEV *, std::span<u8> room);
 
 int wdev_tim_buf_init(VSMP_ADAPTER *, TIM_BUF *); // returns FALSE if there is no memory

@@ -32,11 +32,11 @@ constexpr u32 ADDBA_RETRY_MS = 2000, DELAY_AFTER_DECLINE_MS = 3000;
 enum : u8 { ADDBA_REQUEST = 0, ADDBA_RESPONSE = 1, DELBA = 2 };
 enum : u16 { ACCEPTED = 0, FAILED = 1, DECLINED = 37, INVALID_PARAMETERS = 38 };
 
-// Block Ack Parameter Set: A-MSDU support, immediate policy, TID and window size.
+// The field Block Ack Parameter Set contains A-MSDU support, immediate policy, TID and window size.
 enum : u16 { BA_PARAM_AMSDU = 0x1, BA_PARAM_IMMEDIATE = 0x2 };
 u16 ba_parameters(bool amsdu, u8 tid, u8 window) { return u16(amsdu | BA_PARAM_IMMEDIATE | tid << 2 | window << 6); }
 u8 tid_of_ba_parameters(u16 ba_params) { return ba_params >> 2 & 0xF; }
-// the field has ten bits, but the chip's windows fit into eight
+// Returns the window size. The field has ten bits, but the chip supports only eight.
 u8 window_of_ba_parameters(u16 ba_params) { return u8(ba_params >> 6); }
 
 // Bodies of the block-ack action frames, from the byte after the action on.
@@ -289,7 +289,7 @@ static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
             HWCTRL_STATUS_OK)
             return true;
     }
-    // the chip has no record of the session, but the peer relies on it
+    // The chip has no record of the session, but the peer relies on it: a DELBA ends the session.
     BAOriSessionTearDown(pAd, pEntry->wcid, tid, FALSE, FALSE);
     return false;
 }

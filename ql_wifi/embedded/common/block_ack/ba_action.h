@@ -21,8 +21,10 @@ void BAOriSessionSetUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 tid, u16 timeout, u
 void SendRefreshBAR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // --- end of sessions, callable from every context -------------------------------------------------------------------
+// Ends a session for frames that we send. passive: the peer has ended the session, so it gets no DELBA. force_send: the
+// peer gets a DELBA even if there is no session.
 void BAOriSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive, u8 force_send);
-// also delivers the frames that wait for missing ones
+// Ends a session for received frames, and delivers the frames that still wait in it.
 void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive);
 void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid); // called when a station leaves
 

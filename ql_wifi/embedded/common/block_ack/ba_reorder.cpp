@@ -103,7 +103,7 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 {
     REORDERING_MPDU **at = &ba->list.next;
     if (ba->list.tail &&
-        // frames behind a gap often arrive in order, so the end of the list is tried first
+        // Frames behind a gap often arrive in order, so the end of the list is tried first.
         precedes_in_sequence(ba->list.tail->Sequence, block->Sequence))
         at = &ba->list.tail->next;
     while (*at && precedes_in_sequence((*at)->Sequence, block->Sequence))
@@ -126,8 +126,8 @@ void restart_gap_timeout(BARecEntry *ba, u32 now)
     ba->LastIndTime = ba->list.next ? ba->list.next->HeldSinceTick : now;
 }
 
-// Moves the window behind "seq": all frames up to this number have been delivered, or are no longer expected. Delivers
-// the frames that waited for them.
+// Moves the start of the window to the number after "seq": all frames up to "seq" have been delivered, or are no longer
+// expected. Delivers the frames that waited for them.
 void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
 {
     ba->LastIndSeq = seq;
@@ -140,8 +140,8 @@ void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
     restart_gap_timeout(ba, now);
 }
 
-// Ends an A-MSDU whose last subframe is missing, or that had only one subframe. Only the next frame shows this. The
-// window then moves behind the A-MSDU.
+// Ends an A-MSDU whose last subframe is missing, or that had only one subframe. The driver notices this only when the
+// next frame arrives. The window then moves past the A-MSDU.
 void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now)
 {
     if (ba->PrevAmsduState < SUBFRAME_MIDDLE || (seq == ba->PrevSN && part != SUBFRAME_FIRST))
@@ -160,7 +160,7 @@ void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 no
     if (waited > FLUSH_ALL_TIMEOUT) {
         LOG(LOG_MGMT, LOG_TRACE, "timeout[%d] (%08lx-%08lx = %d > %d): %x, flush all!\n ", ba->list.qlen, now,
             ba->LastIndTime, waited, FLUSH_ALL_TIMEOUT, ba->LastIndSeq);
-        do // frames that have waited for a short time only stay in the list
+        do // stops at the first frame that has waited for GAP_TIMEOUT or less
             advance_reorder_window(pAd, ba, u16(ba->list.next->Sequence), now);
         while (ba->list.next && now - ba->list.next->HeldSinceTick > GAP_TIMEOUT);
         return;
@@ -231,7 +231,7 @@ struct ReceivedMpdu {
     bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // no more subframes have this sequence number
 };
 
-// Delivers a frame at once, after the waiting frames with lower sequence numbers.
+// Delivers a frame that can't wait, after the waiting frames with lower sequence numbers.
 void deliver_frames_up_to(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     {
@@ -306,8 +306,8 @@ void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
                            frame.now);
 }
 
-// Moves the window to the start that a BlockAckReq announced, if this next frame confirms it: its sequence number must
-// not precede the announced start.
+// Moves the window to the start that an earlier BlockAckReq announced, if this frame confirms it: its sequence number
+// must not precede that start.
 void apply_pending_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const u16 start = ba->AnnouncedStart;
@@ -363,11 +363,11 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 
 // Returns the sequence number that counts as the last received one when a session starts: the number before the
 // announced start, or that of a later frame that the peer has sent since. If the first frame is outside the window
-// behind this number, the session starts with this frame.
+// after this number, the session starts with this frame.
 u16 initial_last_sequence_number(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
-    // the frame was received before, but its acknowledgement was lost
+    // The frame was received before the session, but its acknowledgement was lost: this is a retransmission.
     if (heard == frame.seq && frame.pRxBlk->pHeader[1] & FC1_RETRY)
         return frame.seq;
     const u16 last =
@@ -421,8 +421,8 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     }
 }
 
-// Stores the last sequence number in cacheSn, so that later frames continue behind it, in a new session or without a
-// session.
+// Delivers all waiting frames, and stores the last sequence number in cacheSn: later frames continue after this number,
+// in a new session or without a session.
 void ba_flush_session(VSMP_ADAPTER *pAd, BARecEntry *ba)
 {
     ba_indicate_all(pAd, ba);
@@ -461,8 +461,8 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 }
 
 // Moves the window to the start that a BlockAckReq announces, but only as far as received frames confirm it. The
-// request is not encrypted, so any device can forge it, and frames behind the window are dropped as too old. If no
-// waiting frame confirms the start, the next received frame is checked (apply_pending_bar_start).
+// request is not encrypted, so any device can forge it. A window that is too far ahead would drop valid frames as too
+// old. If no waiting frame confirms the start, the next received frame may do so (apply_pending_bar_start).
 static void handle_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
 {
     u16 last = ba->LastIndSeq;

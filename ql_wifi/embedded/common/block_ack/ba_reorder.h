@@ -7,7 +7,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rx_blk.h"
 
-// blocks: number of frames that can wait; returns FALSE if there is no memory
+// Allocates the blocks in which frames wait. FALSE: no memory.
 int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks);
 void ba_reordering_resource_release(VSMP_ADAPTER *); // frees the pool and all waiting frames
 
@@ -19,7 +19,8 @@ enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 };
 
 constexpr u16 wrap_sequence_number(u32 n) { return n & 0xFFF; } // sequence numbers have 12 bits
 
-inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid) // null: no session
+// returns null if there is no session
+inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid)
 {
     const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
@@ -40,17 +41,18 @@ inline void record_in_order_sequence_number(BARecEntry *ba, u16 seq)
     ba->MissCheck = TRUE;
 }
 
-// --------------------------------------------------------------------------------------------------------------------
+// --- delivery of frames ---------------------------------------------------------------------------------------------
 
-// Deliver or store a received frame of a TID with a block-ack session. Both functions take over the packet of the
-// RX_BLK.
+// Each of the two functions delivers a received frame, or stores it until the frames before it arrive. It takes over
+// the packet of the RX_BLK.
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
-void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx); // for a frame that the chip has translated to 802.3
+// called directly for frames that the chip has translated to 802.3
+void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 
-// handles a BlockAckReq; returns FALSE if it was ignored
+// Handles a received BlockAckReq. FALSE: the request was ignored.
 int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame);
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *); // delivers all waiting frames
-// delivers all waiting frames before the session ends or starts again
+// Delivers all waiting frames. Called before the session ends or starts again.
 void ba_flush_session(VSMP_ADAPTER *, BARecEntry *);
 
 // Called every 100 ms. Schedules ba_timeout_flush() if a frame has waited too long.

@@ -124,7 +124,7 @@ std::span<const u8> find_intolerant_channels(FrameView frame)
 {
     constexpr u32 report_at = 29;
     constexpr u8 intolerant_channels = 73;
-    // length of the operating class (one byte) and of the channels behind it
+    // Length of the operating class (one byte) and of the channels that follow it.
     const u8 length = frame.byte(report_at + 1);
     if (frame.byte(report_at) != intolerant_channels || length < 2)
         return {};
@@ -206,7 +206,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC)
         return;
-    // 40 MHz disturbs other networks only on 2.4 GHz, and the frame may be forged
+    // On 5 GHz, 40 MHz disturbs no other network, so the frame is ignored: it may be forged.
     if (is_5g_channel(entry->wdev->channel))
         return;
     const u8 reason = find_20mhz_reason(pAd, entry->wdev, frame);

@@ -89,7 +89,8 @@ bool needs_country_element(const FrameContext &frame)
 u32 write_ssid_element(const FrameContext &frame, std::span<u8> room)
 {
     const MBSS_ENTRY &bss = *bss_of(frame.wdev);
-    // a probe response contains the SSID, which the station has sent in its request
+    // Only beacons hide the SSID. A probe response contains it, because a hidden BSS only responds to requests with its
+    // SSID.
     const bool hidden = frame.kind == FrameKind::Beacon && bss.HideSSID;
     const u32 length = hidden ? 0 : std::min<u32>(bss.SsidLen, SSID_LEN_MAX);
     return append_information_element(room, IE_SSID, {reinterpret_cast<const u8 *>(bss.Ssid), length});
@@ -176,8 +177,8 @@ u32 write_bss_wps_element(const FrameContext &frame, std::span<u8> room)
     return copy_information_element(room, {element.Value, std::min<u32>(element.ValueLen, sizeof element.Value)});
 }
 
-// Writes a vendor element for a BSS that uses WEP. It announces that the BSS supports WPS, which some stations would
-// otherwise not expect with WEP.
+// Writes a vendor element for a BSS that uses WEP and supports WPS. Without this element, some stations would not try
+// WPS with such a BSS.
 u32 write_wep_with_wps_element(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 element[] = {IE_VENDOR, 5, 0x00, 0x50, 0xF2, 5, 0};

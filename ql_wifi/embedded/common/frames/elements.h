@@ -29,7 +29,8 @@ struct FrameContext {
     VSMP_ADAPTER *pAd;
     WDEV *wdev;
     FrameKind kind;
-    // channel of the interface: during a channel switch, the new one. A probe request may be sent on another channel
+    // wdev->channel, which during a channel switch is already the new channel. For a probe request: the channel on
+    // which it is sent.
     u8 channel;
     const ASSOC_REQ_INFO *request; // association request that this frame responds to, or null
     u16 status = 0;                // status code of an association response
@@ -62,11 +63,11 @@ u32 write_information_elements(const FrameContext &, std::span<const ElementRow>
 // --- conditions -----------------------------------------------------------------------------------------------------
 bool uses_ht(const FrameContext &);
 bool has_ext_rates(const FrameContext &);
-bool uses_spectrum_management(const FrameContext &);         // true: 802.11h on 5 GHz
-bool uses_vht_and_spectrum_management(const FrameContext &); // true: 802.11h on 5 GHz, and the BSS uses VHT
-// true: a channel switch is announced, and wdev->channel is already the new channel
+bool uses_spectrum_management(const FrameContext &);         // true: the BSS is on 5 GHz and uses 802.11h
+bool uses_vht_and_spectrum_management(const FrameContext &); // true: the BSS is on 5 GHz and uses 802.11h and VHT
+// True: a channel switch is announced. wdev->channel is then already the new channel.
 bool announces_channel_switch(const FrameContext &);
-// true: a channel switch is announced, also with the new operating class
+// True: a channel switch is announced together with the new operating class.
 bool announces_ext_channel_switch(const FrameContext &);
 bool needs_country_element(const FrameContext &);
 
@@ -86,7 +87,7 @@ u32 write_obss_scan_element(const FrameContext &, std::span<u8> room);          
 u32 write_ext_capabilities_element(const FrameContext &, std::span<u8> room);       // element ID 127
 u32 write_power_envelope_element(const FrameContext &, std::span<u8> room);         // element ID 195
 u32 write_channel_switch_wrapper_element(const FrameContext &, std::span<u8> room); // element ID 196
-// writes the WPA element, the RSN element or both, as the BSS uses them
+// Writes the WPA element, the RSN element or both, depending on the security settings of the BSS.
 u32 write_security_elements(const FrameContext &, std::span<u8> room);
 u32 write_wmm_element(const FrameContext &, std::span<u8> room); // element ID 221, also for the next three functions
 u32 write_bss_wps_element(const FrameContext &, std::span<u8> room);

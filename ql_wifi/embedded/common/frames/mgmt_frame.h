@@ -34,7 +34,7 @@ FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *, const MAC_TABLE_EN
 // filled in when the frame is sent: stations drop a frame without a valid MMIE. Otherwise the piece is empty.
 FramePiece empty_mmie_if_protected(const WDEV &bss);
 
-// --- send functions. queue: as for MiniportMMRequest(). Return 0, STATUS_NO_RESOURCE (no memory) or an error ---------
+// --- the send functions return 0, STATUS_NO_RESOURCE (no memory) or an error. queue: see MiniportMMRequest() ---------
 int build_and_send_mgmt_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
 
 struct DeauthOrDisassoc {
@@ -60,8 +60,8 @@ int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category,
     return send_action_frame(pAd, to, {category, action, &body, sizeof body});
 }
 
-// Send a null frame: the first function to a station of a BSS, the second one to the root access point of a client
-// link.
+// VsmpEnqueueNullFrame() sends a null frame to a station of a BSS, ApCliVSMPSendNullFrame() to the root access point of
+// a client link.
 void VsmpEnqueueNullFrame(VSMP_ADAPTER *, const u8 *addr, u8 rate, u8 aid, u8 apidx, u8 qos, u8 eosp, u8 user_priority);
 int ApCliVSMPSendNullFrame(VSMP_ADAPTER *, u8 rate, u8 qos, const MAC_TABLE_ENTRY *, u8 power_mgmt);
 

@@ -19,7 +19,8 @@ constexpr u32 FIXED_AT = 24, ELEMENTS_AT = 36, WSC_IE_SUM_MAX = 512;
 enum : u8 { SEEN_SSID = 0x1, SEEN_RATES = 0x2, SEEN_CHANNEL = 0x4, SEEN_ALL = 0x7 };
 constexpr u8 OUI_CISCO[3] = {0x00, 0x40, 0x96};
 
-// End: parsing stops, and the elements found so far are checked. Refuse: the frame is dropped
+// Result for one element. Element: parsing continues. End: parsing stops, and the elements found so far are checked.
+// Refuse: the frame is dropped.
 enum class ParseStatus : u8 { Element, End, Refuse };
 
 using Body = std::span<const u8>;
@@ -121,7 +122,7 @@ ParseStatus parse_bss_load(BeaconParser &b, Body body)
     return ParseStatus::Element;
 }
 
-// the element announces whether the access point reports beacons
+// Stores the element RM Enabled Capabilities, which shows whether the access point can report beacons.
 ParseStatus store_radio_capability(BeaconParser &b, Body body)
 {
     store_beacon_element(b, element_of(body));

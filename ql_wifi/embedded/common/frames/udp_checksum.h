@@ -5,7 +5,7 @@
 
 #include <span>
 
-// adds big-endian 16-bit words to "start"; an odd last byte is the high byte of a word
+// Adds big-endian 16-bit words to "start" and returns the sum. An odd last byte is the high byte of a word.
 u32 ones_complement_sum16(std::span<const u8>, u32 start);
 // Returns the UDP checksum of an Ethernet frame, in network byte order. The frame may have a VLAN tag. Its IP header
 // must have no options, and its checksum field must be 0. Returns 0 if the frame is shorter than its UDP length.

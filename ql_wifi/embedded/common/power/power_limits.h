@@ -5,10 +5,11 @@
 
 struct VSMP_ADAPTER;
 
-// returns 0 if the file can't be read or there is no memory. Without a file there are no limits, and it returns 1
+// Loads the regulatory power limits. Returns 0 if the file can't be read, or if there is no memory. Returns 1 also
+// without a file: there are no limits then.
 int VSMPSetSingleSKUParameters(VSMP_ADAPTER *);
-int VSMPSetBfBackOffParameters(VSMP_ADAPTER *); // the same for the beamforming limits
+int VSMPSetBfBackOffParameters(VSMP_ADAPTER *); // loads the beamforming limits; returns 0 or 1 as above
 int VSMPResetSingleSKUParameters(VSMP_ADAPTER *);
 int VSMPResetBfBackOffTable(VSMP_ADAPTER *);
-// reads from the EEPROM how far the power of each rate is from the reference power
+// Reads from the EEPROM how far the power of each rate is from the reference power.
 void InitSkuRateDiffTable(VSMP_ADAPTER *);

@@ -42,7 +42,7 @@ static int print_protection_usage()
     return FALSE;
 }
 
-// text: "1-erp+gf", the interface's index in wdev_list and then modes from kModes
+// Sets the protection of an interface. text: "1-erp+gf", the interface's index in wdev_list and then modes from kModes.
 static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
 {
     if (!text || !*text)
@@ -77,7 +77,7 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     return FALSE;
 }
 
-// text: "band-width", two hexadecimal numbers
+// Makes a band detect a busy secondary channel of this width. text: "band-width", two hexadecimal numbers.
 static int set_cca_en(VSMP_ADAPTER *pAd, char *text)
 {
     static constexpr u32 kBusyBits[] = {0x00020002, 0x00040004}; // index: width of the secondary channel

@@ -49,7 +49,7 @@ static int Set_SCSCfg_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// value: "CCK-OFDM", two thresholds in dBm without their minus signs
+// Sets the thresholds of packet detection. value: "CCK-OFDM", two numbers in dBm without their minus signs.
 static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const WDEV *wdev = wdev_of_request(pAd);

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstring>
 
-// --- features that are on or off ------------------------------------------------------------------------------------
+// --- Reads a switch, which is 0 or 1. value: one character; a letter counts as 0. -----------------------------------
 // value: one character; a letter counts as 0
 static bool parse_on_off_argument(const char *value, const char *caller, u8 *on)
 {
@@ -105,7 +105,7 @@ static int ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- several numbers, separated by colons ---------------------------------------------------------------------------
+// --- Reads the numbers of a command. Missing numbers are 0. Surplus numbers are ignored, and an error is logged for each.
 // Missing numbers are 0. Surplus numbers are ignored, and an error is logged for each.
 static bool parse_colon_separated_numbers(const char *value, const char *caller, std::span<s32> fields)
 {

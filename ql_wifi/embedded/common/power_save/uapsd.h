@@ -8,7 +8,7 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
 void UAPSD_Init(VSMP_ADAPTER *);
-// qos_info: from an association request
+// Stores the access categories for which a station uses U-APSD. qos_info: from its association request.
 void UAPSD_AssocParse(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *qos_info, u8 capable);
 
 // These functions are called where a service period might end. They do nothing, because the firmware handles all
