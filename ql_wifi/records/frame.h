@@ -1,4 +1,4 @@
-// The core of the adapter: its devices and interfaces, flags, threads and timers.
+// Core fields of the adapter: its network devices and interfaces, flags, threads and timers.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -13,38 +13,41 @@ constexpr u32 BSS_INFO_IDX_FIRST_MAP = 32;
 
 struct AdapterFrame {
     OS_HANDLE *OS_Handle;
-    NetDevice *net_dev; // the main interface's
-    u32 Flags;          // fVSMP_ADAPTER_*: through the atomic functions only
+    NetDevice *net_dev; // network device of the main interface
+    // fVSMP_ADAPTER_*. Change these bits only with flags_set() and flags_clear(), since the interrupt handler changes
+    // them, too.
+    u32 Flags;
     u32 Flags2;
     u32 OpStatusFlags; // OP_STATUS_*
     u32 infType;       // INF_TYPE_*
     u32 HifType;       // HIF_*
     u8 OpMode;         // OPMODE_*
-    u32 dev_idx;       // the card: 0 to 2, 3 when it is not listed
+    u32 dev_idx;       // index of the card, 0 to 2. 3: the card is not in the list of cards
 
-    u32 OpenStepsDone; // OPEN_*: steps of the open that have begun, and that the close undoes
+    u32 OpenStepsDone; // OPEN_*: steps that have begun since the card was opened. The close undoes these steps
 
-    s32 VirtualIfCnt; // network devices that are open
+    s32 VirtualIfCnt; // number of open network devices
     SpinLock VirtualIfLock;
 
     Semaphore AutoRateLock;
     kern::NetStats *stats;
     iw_statistics *iw_stats;
-    ListLink IpAssembleHead[WMM_QUE_NUM]; // IP_GATHER_RECORDs: datagrams whose fragments leave together
-    u32 IpAssembleNum;                    // records on all lists
+    // IP_GATHER_RECORDs: IP datagrams whose fragments are held until all can be queued together
+    ListLink IpAssembleHead[WMM_QUE_NUM];
+    u32 IpAssembleNum; // number of records on all lists of IpAssembleHead
     u8 QueueBusy[2];
     RLM_CAL_CACHE *rlmCalCache;
 
     WDEV *wdev_list[WDEV_NUM_MAX];
-    SpinLock WdevListLock; // bottom halves
+    SpinLock WdevListLock; // taken with bottom halves disabled (BhLock)
     u32 BssInfoIdxBitMap[2];
-    SpinLock BssInfoIdxBitMapLock; // bottom halves
+    SpinLock BssInfoIdxBitMapLock; // taken with bottom halves disabled (BhLock)
 
     CMD_QUEUE CmdQ;
     VSMP_OS_TASK wscTask, mlmeTask;
 
     TIMER_LIST TimerList;
-    SpinLock TimerLock; // bottom halves
+    SpinLock TimerLock; // taken with bottom halves disabled (BhLock)
 
     u8 TxAggAdjsut;
     u8 LanNatSpeedUpEn, LanNatSpeedUpNext;
@@ -52,5 +55,5 @@ struct AdapterFrame {
     u8 ba_flush_pending;
 };
 
-// The interface with this wdev_idx. Null: there is none.
+// Returns the interface with this wdev_idx, or null if there is none.
 inline WDEV *wdev_at(const AdapterFrame *card, u32 idx) { return idx < WDEV_NUM_MAX ? card->wdev_list[idx] : nullptr; }

@@ -1,4 +1,5 @@
-// Address translation of the client links: which MAC address belongs to which IP address or PPPoE session.
+// Tables of the MAC address translation for client links. They map IP addresses and PPPoE sessions to the MAC addresses
+// of hosts.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,12 +7,13 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 MAT_BUCKET_NUM = 64;
-constexpr u32 MAT_DEFAULT_SLOT = MAT_BUCKET_NUM; // the entry for unknown addresses, with the broadcast address
+// Slot of the entry for unknown IP addresses, whose MAC address is the broadcast address.
+constexpr u32 MAT_DEFAULT_SLOT = MAT_BUCKET_NUM;
 constexpr u32 MAT_SLOT_NUM = MAT_BUCKET_NUM + 1;
 constexpr u32 MAT_BUCKET_ENTRY_MAX = 64;
 
 struct IPMAC_ENTRY {
-    u32 ipAddr; // as it stands in the packet
+    u32 ipAddr; // network byte order
     u8 macAddr[ADDR_LEN];
     u32 lastTime; // ticks
     IPMAC_ENTRY *next;
@@ -26,17 +28,19 @@ struct IPV6MAC_ENTRY {
 
 constexpr u32 UID_LEN = 6;
 
-struct UIDMAC_ENTRY {     // a host in the discovery stage of PPPoE
-    u8 isSrv, uIDAddbyUs; // it is a server; the driver put the tag into its frames
-    u8 uIDStr[UID_LEN];   // how its tag begins, and zeros
+// A host in the discovery stage of PPPoE. The Host-Uniq or AC-Cookie tag of its frames identifies it.
+struct UIDMAC_ENTRY {
+    // isSrv: the host is a PPPoE server. uIDAddbyUs: the driver has added the tag to the host's frames.
+    u8 isSrv, uIDAddbyUs;
+    u8 uIDStr[UID_LEN]; // first bytes of the tag's value, padded with zeros
     u8 macAddr[ADDR_LEN];
     u32 lastTime;
     UIDMAC_ENTRY *next;
 };
 
-struct SESMAC_ENTRY { // a session of PPPoE
+struct SESMAC_ENTRY { // PPPoE session between a host on our side and a peer behind the root access point
     u16 sesID;
-    u8 outMac[ADDR_LEN], inMac[ADDR_LEN]; // beyond the root access point, and on our side
+    u8 outMac[ADDR_LEN], inMac[ADDR_LEN]; // outMac: the peer behind the root access point; inMac: the host on our side
     u32 lastTime;
     SESMAC_ENTRY *next;
 };
@@ -45,8 +49,10 @@ template <class Entry>
 struct MAT_TABLE {
     u8 valid;
     Entry *slot[MAT_SLOT_NUM];
-    Entry *last;             // learned or confirmed last. It is tried first: a burst comes from one host
-    u8 group_addr[ADDR_LEN]; // MAC address of the IP group that was looked up last
+    // Entry that was learned or confirmed last. New frames are compared with this entry first, because a burst comes
+    // from one host.
+    Entry *last;
+    u8 group_addr[ADDR_LEN]; // multicast MAC address for the IP group that was looked up last
 };
 
 enum : u32 { MAT_ENGINE_STAT_INITED = 1, MAT_ENGINE_STAT_EXITED = 2 };

@@ -1,11 +1,12 @@
-// Transmit power: what the board maker's files allow for each channel, and what the firmware makes of it.
+// Transmit power limits of each channel, from the files of the board maker (see power_tables.cpp), and the power
+// offsets that the firmware reports.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
 
 constexpr u32 POWER_ROW_CHANNEL_NUM = 64;
 
-struct POWER_ROW { // channels that share their values
+struct POWER_ROW { // channels that have the same limits
     ListLink list;
     u8 StartChannel;
     u8 num;
@@ -13,7 +14,7 @@ struct POWER_ROW { // channels that share their values
     u8 band; // 0: 2.4 GHz, 1: 5 GHz
 };
 
-// Half dB; 0: no limit.
+// Power limits in half dBm, and power differences in half dB. 0: no limit.
 struct SINGLE_SKU_CH_POWER : POWER_ROW {
     struct Limits {
         u8 CCK[2];
@@ -29,7 +30,7 @@ struct BF_BACKOFF_CH_POWER : POWER_ROW {
     } limits;
 };
 
-struct BF_GAIN { // of some numbers of streams
+struct BF_GAIN { // beamforming gains for the stream counts in Nss
     ListLink list;
     u8 StartNss, num;
     u8 Nss[4];
@@ -42,12 +43,15 @@ constexpr u32 RATE_POWER_WORDS = 5;
 
 struct PowerLimits {
     ListLink SingleSkuPwrList, BfBackOffPwrList;
-    ListLink BfGainList; // always empty: no file has these values yet
+    ListLink BfGainList; // always empty: no file contains beamforming gains yet
     u8 SkuTableIdx;
     s8 SkuRateDiffTable[18];
-    s8 TxPowerCompTable[HDEV_BAND_NUM][TX_POWER_COMP_NUM][4]; // reported by the firmware, by stream count
-    u8 TestSkuOn[HDEV_BAND_NUM];                              // the test mode applies the limits
-    u8 BfBackOffOn[HDEV_BAND_NUM];                            // "BFBACKOFFenable"
-    u8 BFBackOffMode;                                         // transmit paths that the last back-off was for
-    u32 RatePower[2][2][RATE_POWER_WORDS]; // 4 bits a rate; [40 MHz][5 GHz]. This chip's EEPROM has none: zeros
+    // Power offsets that the firmware reported. Last index: number of streams - 1.
+    s8 TxPowerCompTable[HDEV_BAND_NUM][TX_POWER_COMP_NUM][4];
+    u8 TestSkuOn[HDEV_BAND_NUM];   // 1: test mode applies the power limits
+    u8 BfBackOffOn[HDEV_BAND_NUM]; // 1: beamforming has lower power limits (profile key BFBACKOFFenable)
+    u8 BFBackOffMode;              // number of transmit paths for which the beamforming limits were last sent
+    // Power of each rate, in 4 bits. The indexes stand for 40 MHz and 5 GHz. All values are 0, since the EEPROM of this
+    // chip has none.
+    u32 RatePower[2][2][RATE_POWER_WORDS];
 };

@@ -1,4 +1,5 @@
-// One transmit block: lives on the stack of the loop that sends it.
+// TX_BLK describes one frame while the transmit path builds and sends it. The block is on the stack of the function
+// that takes the frame from its queue.
 #pragma once
 
 #include "ql_wifi/records/host_interface.h"
@@ -32,7 +33,7 @@ enum : u32 { // blk_flags
     TXBLK_F_APCLI_PEER = 0x200,
     TXBLK_F_EOSP = 0x800,
     TXBLK_F_FIXED_RATE = 0x80000,
-    TXBLK_F_MGMT = 0x100000, // the buffer holds a complete 802.11 frame
+    TXBLK_F_MGMT = 0x100000, // the payload buffer contains a complete 802.11 frame, not always a management frame
     TXBLK_F_PRINT_FIRST_BUF = 0x400000,
     TXBLK_F_HDR_TRANS = 0x800000,
 };
@@ -40,12 +41,12 @@ enum : u32 { // blk_flags
 enum : u8 { FRAG_NONE = 0, FRAG_FIRST = 1, FRAG_MIDDLE = 2, FRAG_LAST = 3 };
 
 struct TX_BLK {
-    u8 QueIdx; // the ring's number once a ring writer runs
+    u8 QueIdx; // WMM queue. Once the frame is on a transmit ring: number of this ring
     u8 TxFrameType;
     u8 TotalFrameNum;
     u8 frag_pos; // FRAG_*
     u8 WMM_Set;
-    u8 frame_type, frame_subtype; // of the 802.11 header
+    u8 frame_type, frame_subtype; // type and subtype in the frame's 802.11 header
     u16 TotalFragNum;
     u16 TotalFrameBytes;
     PacketList TxPacketList;
@@ -56,13 +57,13 @@ struct TX_BLK {
     u8 *pSrcBufHeader;
     u8 *pSrcBufData;
     u32 SrcBufLen;
-    u32 SrcBufPa; // the payload's mapping, while bSrcBufMapped
+    u32 SrcBufPa; // DMA address of the payload; valid while bSrcBufMapped is 1
     u8 bSrcBufMapped;
     const u8 *pLlcSnap;
     u32 hw_rsv_len;
-    u8 first_buf[TX_FIRST_BUF_SIZE]; // descriptor and 802.11 header (or TXP) are built here
-    u8 *txd;                         // start of first_buf
-    u8 *wifi_hdr;                    // the 802.11 header inside it
+    u8 first_buf[TX_FIRST_BUF_SIZE]; // buffer in which the descriptor and the 802.11 header are built
+    u8 *txd;                         // descriptor, at the start of first_buf
+    u8 *wifi_hdr;                    // 802.11 header within first_buf
     u8 MpduHeaderLen;
     u8 wifi_hdr_len;
     u8 HdrPadLen;
@@ -74,9 +75,9 @@ struct TX_BLK {
     u8 OpMode;
     u8 WCID;
     u8 wdev_idx;
-    u8 txs_pid;   // TX-status packet id, 0: none
-    u32 txs_priv; // kept with it
-    u8 has_token; // ct_token owns cur_pkt and its mapping
+    u8 txs_pid;   // packet id for the TX status report; 0: none
+    u32 txs_priv; // stored with the request for a TX status report
+    u8 has_token; // 1: a token owns cur_pkt and its DMA mapping
     u16 ct_token;
     APCLI_ENTRY *pApCliEntry;
     MBSS_ENTRY *pMbss;

@@ -32,7 +32,7 @@ static const MAT_PROTO_HANDLE *find_protocol_handle(u16 ether_type)
     return nullptr;
 }
 
-// --- the engine's life ---------------------------------------------------------------------------------------------
+// --- start and stop ------------------------------------------------------------------------------------------------
 static void release_protocol_tables(MAT_CFG *pMatCfg)
 {
     for (const MAT_PROTO_TABLE_ROW &row : MATProtoTable)
@@ -64,16 +64,16 @@ void MATEngineInit(VSMP_ADAPTER *pAd)
 
 void MATEngineExit(VSMP_ADAPTER *pAd)
 {
-    BhOff guard; // no tasklet translates a frame meanwhile
+    BhOff guard; // no tasklet may translate a frame while the tables are freed
     if (pAd->MatCfg.status == MAT_ENGINE_STAT_EXITED)
         return;
     pAd->MatCfg.status = MAT_ENGINE_STAT_EXITED;
     release_protocol_tables(&pAd->MatCfg);
 }
 
-// --- frames --------------------------------------------------------------------------------------------------------
+// --- translation of frames -----------------------------------------------------------------------------------------
 
-// The address that the frame will come from. Null: it needs no translation.
+// Returns the MAC address that replaces the frame's source address. Null: the frame needs no translation.
 static const u8 *find_new_source_address(VSMP_ADAPTER *pAd, u32 if_index)
 {
     if (if_index < MAX_APCLI_NUM)
@@ -100,7 +100,7 @@ NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 if_index
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
-    if (!pAd->ApCfg.ApCliUpCount) // the quickest answer first: every received frame asks
+    if (!pAd->ApCfg.ApCliUpCount) // the fastest test comes first, since this function runs for every received packet
         return FALSE;
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.if_dev == net_dev)
@@ -132,13 +132,14 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (frame.byte(0) & 1)
         return 0;
     const REPT_CLI_ENTRY *client = find_receiving_repeater_client(pAd, pkt);
-    if (client && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST) // the frame has its host's address already
+    // The client uses its host's address, so the frame already has the right destination.
+    if (client && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
         return 0;
 
     const MAT_PROTO_HANDLE *handle = find_protocol_handle(frame.get_be16(12));
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
-    // Some access points send each station a copy of its own in place of a group frame. A host that heard its own
-    // question whether an IP address is free would take it for another host's, and give up the address.
+    // Some access points send a group frame as unicast copies, one for each station. A host that received its own ARP
+    // probe in this way would take the probe for another host's, and give up its IP address.
     if (host && host[0] & 1 &&
         (detect_own_echo(pAd, pkt->dev, source_address_of(pkt)) || ignores_group_frames_on_link(pkt->dev)))
         return TRUE;
@@ -149,7 +150,7 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return 0;
 }
 
-// --- "matinfo" -----------------------------------------------------------------------------------------------------
+// --- command "show matinfo" ----------------------------------------------------------------------------------------
 static int Show_MATTable_Proc(VSMP_ADAPTER *pAd, char *)
 {
     BhOff guard;

@@ -1,4 +1,4 @@
-// IPv4 and ARP, which share a table.
+// Address translation for IPv4 and ARP, which share a table. Also replaces the hosts' MAC addresses in DHCP messages.
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
@@ -13,7 +13,7 @@ namespace {
 constexpr u32 IP_HEADER_LEN = 20, IP_SOURCE_AT = 12, IP_DEST_AT = 16, IP_LEN = 4;
 constexpr u32 AGE_LIMIT = 30000; // ticks
 
-// --- the table -----------------------------------------------------------------------------------------------------
+// --- table of IPv4 addresses ---------------------------------------------------------------------------------------
 u32 read_ipv4_address(FrameView view, u32 at)
 {
     u32 addr = 0;
@@ -23,7 +23,8 @@ u32 read_ipv4_address(FrameView view, u32 at)
 }
 
 u32 hash_bucket_of_ipv4(u32 addr) { return (addr ^ addr >> 8 ^ addr >> 16 ^ addr >> 24) % MAT_BUCKET_NUM; }
-bool is_ipv4_multicast(u32 addr) { return (addr & 0xF0) == 0xE0; } // 224 to 239 in the first byte
+// True: the first byte of the address, which is the lowest byte of "addr", is 224 to 239.
+bool is_ipv4_multicast(u32 addr) { return (addr & 0xF0) == 0xE0; }
 
 int IPMacTable_init(MAT_CFG *pMatCfg)
 {
@@ -78,11 +79,12 @@ constexpr u32 MAGIC = 0x63825363;
 constexpr u16 DHCP_BROADCAST_FLAG = 0x8000;
 constexpr u8 OPTION_PAD = 0, OPTION_CLIENT_ID = 61, OPTION_END = 255;
 
-// The datagram with its UDP header: whole, behind an IP header without options. Else empty.
+// Returns a packet's UDP datagram from port "from" to port "to", with its UDP header. Empty: the packet has no such
+// datagram, is a fragment, is too short for DHCP, or has options in its IP header.
 std::span<u8> find_dhcp_datagram(const NDIS_PACKET *pkt, u32 ip_at, u16 from, u16 to)
 {
     const FrameView ip = view_of(pkt).from(ip_at), udp = ip.from(IP_HEADER_LEN);
-    const bool whole = (ip.get_be16(6) & 0x3FFF) == 0; // neither an offset nor more of it
+    const bool whole = (ip.get_be16(6) & 0x3FFF) == 0; // a fragment has an offset, or the flag "more fragments"
     const u32 len = udp.get_be16(4);
     if (ip.byte(9) != UDP || ip.byte(0) != NO_OPTIONS || !whole || udp.get_be16(0) != from || udp.get_be16(2) != to ||
         len < MAGIC_AT || !udp.has(len))
@@ -97,8 +99,8 @@ void update_udp_checksum(NDIS_PACKET *pkt, std::span<u8> udp)
     os_move_mem(&udp[UDP_CHECKSUM_OFFSET], &checksum, sizeof checksum);
 }
 
-// Asks the DHCP server to broadcast its answer. The root access point may have no station with the hardware address in
-// the request, and a unicast answer would be lost. False: nothing has changed.
+// Sets the flag that requests a broadcast reply from the DHCP server. The root access point may have no station with
+// the MAC address in the request, and a unicast reply would be lost. False: the request is unchanged.
 bool set_dhcp_broadcast_flag(std::span<u8> udp)
 {
     const FrameView view{udp};
@@ -114,7 +116,7 @@ bool set_dhcp_broadcast_flag(std::span<u8> udp)
     return true;
 }
 
-// Where the option with the client identifier begins. 0: there is none.
+// Returns the offset of the client identifier option, or 0 if there is none.
 u32 find_dhcp_client_id_option(FrameView udp)
 {
     if (udp.get_be32(MAGIC_AT) != MAGIC)
@@ -127,7 +129,7 @@ u32 find_dhcp_client_id_option(FrameView udp)
     return 0;
 }
 
-// The hardware address in the client identifier, behind its type. Empty: there is none.
+// Returns the MAC address in the client identifier option, where it follows a type byte. Empty: there is none.
 std::span<u8> find_mac_in_dhcp_client_id(std::span<u8> udp)
 {
     constexpr u32 header_len = 2, type_len = 1;
@@ -149,8 +151,9 @@ void save_and_replace_dhcp_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
     os_move_mem(addr.data(), own, ADDR_LEN);
 }
 
-// Finds a repeater client of any card, by its host's address or its own. A bridge sends a host's request over any link
-// that leads to the server, and the answer may come over another card's.
+// Finds a repeater client of any card, by its host's MAC address (by_host) or by its own. All cards are searched
+// because a bridge may send a host's request over the link of one card, and receive the reply over the link of another
+// card.
 REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
 {
     REPT_CLI_ENTRY *client = nullptr;
@@ -163,8 +166,8 @@ REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, 
     return client;
 }
 
-// The connected repeater client of a host. Null: none. All DHCP requests of the host name it, over whichever link they
-// go: a server refuses to renew a lease for another hardware address.
+// Returns the connected repeater client of a host, or null. All DHCP requests of the host contain this client's MAC
+// address, whichever link sends them: a server refuses to renew a lease for another MAC address.
 REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client =
@@ -172,7 +175,7 @@ REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host
     return client && client->bValid ? client : nullptr;
 }
 
-// --- both ways -----------------------------------------------------------------------------------------------------
+// --- transmit and receive ------------------------------------------------------------------------------------------
 NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const u8 *own)
 {
     const u32 source = read_ipv4_address(view_of(pkt).from(ip_at), IP_SOURCE_AT);
@@ -281,7 +284,8 @@ bool restore_host_mac_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
         return false;
     ASSERT_TEXT(client->bValid, "pReptEntry->CliValid == TRUE");
     os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
-    // Servers repeat the client identifier, and hosts refuse an answer with another one than theirs: RFC 6842.
+    // A DHCP server copies the client identifier into its reply. The host refuses a reply that contains another
+    // identifier than its own (RFC 6842).
     const std::span<u8> addr = find_mac_in_dhcp_client_id(udp);
     if (!addr.empty() && same_address(addr.data(), client->FakeMac) && !is_zero(client->DhcpId))
         os_move_mem(addr.data(), client->DhcpId, ADDR_LEN);

@@ -1,4 +1,4 @@
-// IPv6 and its neighbour discovery.
+// Address translation for IPv6. Also replaces the hosts' MAC addresses in neighbour discovery messages.
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/address_translation/mat_table.h"
 #include "ql_wifi/embedded/common/frames/udp_checksum.h"
@@ -10,7 +10,7 @@ constexpr u32 IPV6_HEADER_LEN = 40, SOURCE_AT = 8, DEST_AT = 24, ADDRESS_LEN = 1
 constexpr u32 AGE_LIMIT = 30000; // ticks
 constexpr u8 IPV6_LOOPBACKADDR[ADDRESS_LEN] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
 
-// --- the table -----------------------------------------------------------------------------------------------------
+// --- table of IPv6 addresses ---------------------------------------------------------------------------------------
 u32 hash_bucket_of_ipv6(const u8 *addr) { return (addr[10] ^ addr[13] ^ addr[14] ^ addr[15]) % MAT_BUCKET_NUM; }
 
 int IPv6MacTable_init(MAT_CFG *pMatCfg)
@@ -64,13 +64,13 @@ enum : u8 {
     DEST_OPTIONS = 60
 };
 
-// The ICMPv6 message of a packet, whole. Else empty.
+// Returns the ICMPv6 message of a packet. Empty: the packet has none, or contains only a fragment of the message.
 FrameView find_icmpv6_message(FrameView ip)
 {
     const u32 end = IPV6_HEADER_LEN + ip.get_be16(4);
     if (!ip.has(end))
         return {};
-    ip.left = ip.left.first(end); // an Ethernet frame may be longer
+    ip.left = ip.left.first(end); // removes padding at the end of the Ethernet frame
 
     u32 at = IPV6_HEADER_LEN;
     for (u8 next = ip.byte(6); at < end;) {
@@ -82,7 +82,9 @@ FrameView find_icmpv6_message(FrameView ip)
             at += (header.byte(1) + 1) * 8;
             break;
         case FRAGMENT:
-            if (header.get_be16(2) & 0xFFF9) // an offset, or more to come: a part has neither header nor checksum
+            // The packet is a fragment: it has an offset, or more fragments follow. The checksum covers the whole
+            // message, so it can't be updated here.
+            if (header.get_be16(2) & 0xFFF9)
                 return {};
             at += 8;
             break;
@@ -103,7 +105,7 @@ FrameView find_icmpv6_message(FrameView ip)
 
 struct ND_MESSAGE {
     u8 type, options_at;
-    u8 option; // that holds the sender's own address
+    u8 option; // option that contains the MAC address to replace
 };
 constexpr u8 SOURCE_ADDR = 1, TARGET_ADDR = 2;
 constexpr ND_MESSAGE kNdMessages[] = {
@@ -114,7 +116,8 @@ constexpr ND_MESSAGE kNdMessages[] = {
     {137, 40, TARGET_ADDR}, // redirect
 };
 
-// Where the message names its sender's hardware address, which has to become ours. 0: nowhere.
+// Returns the offset of the sender's MAC address in the message, which the caller replaces by our own. 0: the message
+// has no such address.
 u32 find_sender_mac_in_nd_message(FrameView message, const u8 *source)
 {
     const u8 type = message.byte(0);
@@ -123,7 +126,8 @@ u32 find_sender_mac_in_nd_message(FrameView message, const u8 *source)
         LOG(LOG_CLIENT, LOG_TRACE, "Un-supported ICMPv6 msg type(0x%x)! Ignore it\n", type);
         return 0;
     }
-    if (is_zero({source, ADDRESS_LEN})) // asks whether its address is free, and names no hardware address
+    // Duplicate address detection: the sender has no IP address yet, and the message contains no MAC address.
+    if (is_zero({source, ADDRESS_LEN}))
         return 0;
 
     constexpr u32 header_len = 2;
@@ -142,13 +146,14 @@ void update_icmpv6_checksum(std::span<u8> message, const u8 *addresses)
     message[checksum_at] = message[checksum_at + 1] = 0;
     if (message.size() % 4)
         return;
-    const u32 start = u32(message.size()) + ICMPV6; // below 64 KB: the length's upper half is 0
+    // Length and protocol of the pseudo header. A message is below 64 KB, so the upper half of its length is 0.
+    const u32 start = u32(message.size()) + ICMPV6;
     const u32 sum = ones_complement_sum16(message, ones_complement_sum16({addresses, 2 * ADDRESS_LEN}, start));
     const be16 checksum = u16(~sum);
     os_move_mem(&message[checksum_at], &checksum, sizeof checksum);
 }
 
-// --- both ways -----------------------------------------------------------------------------------------------------
+// --- transmit and receive ------------------------------------------------------------------------------------------
 NDIS_PACKET *MATProto_IPv6_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const u8 *own)
 {
     const FrameView ip = view_of(pkt).from(ip_at);

@@ -1,4 +1,5 @@
-// PPPoE (RFC 2516): a host is known by the tag that its peer sends back, from the confirmation on by the session.
+// Address translation for PPPoE (RFC 2516). In the discovery stage, a host is identified by a tag that its peer sends
+// back. After the session confirmation (PADS), it is identified by the session ID.
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/address_translation/mat_table.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -13,7 +14,7 @@ constexpr u8 VERSION_AND_TYPE = 0x11;
 enum : u8 { PADO = 0x07, PADI = 0x09, PADR = 0x19, PADS = 0x65, PADT = 0xA7 };
 enum : u16 { HOST_UNIQ = 0x0103, AC_COOKIE = 0x0104 };
 
-// --- the tables ----------------------------------------------------------------------------------------------------
+// --- tables of hosts and sessions ----------------------------------------------------------------------------------
 int MATProto_PPPoEDis_Init(MAT_CFG *pMatCfg)
 {
     if (!mat_alloc_table(pMatCfg, &pMatCfg->UidMacTable,
@@ -38,7 +39,8 @@ int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *
 {
     if (!mat_table_is_valid(pMatCfg->SesMacTable))
         return FALSE;
-    // A session number of one server belongs to one host: the latest one.
+    // Session ID and outer address identify a session. If another host on our side uses the same session later, this
+    // host replaces the earlier one.
     SESMAC_ENTRY *entry = mat_find_or_add_entry(
         pMatCfg, pMatCfg->SesMacTable, session % MAT_BUCKET_NUM, SESSION_AGE_LIMIT,
         [=](const SESMAC_ENTRY &known) { return known.sesID == session && same_address(known.outMac, outer); });
@@ -65,9 +67,9 @@ const u8 *getInMacByOutMacFromSesMacTb(MAT_TABLE<SESMAC_ENTRY> *table, const u8 
     return mac;
 }
 
-// --- tags ----------------------------------------------------------------------------------------------------------
+// --- tags of the discovery stage -----------------------------------------------------------------------------------
 
-// The first UID_LEN bytes of a tag's value, filled up with zeros. The table finds a host by them.
+// Key by which the table finds a host: the first UID_LEN bytes of a tag's value, padded with zeros.
 struct Key {
     u8 uid[UID_LEN];
 
@@ -85,14 +87,15 @@ struct Key {
     bool matches_entry(const UIDMAC_ENTRY &entry) const { return os_equal_mem(entry.uIDStr, uid, UID_LEN); }
 };
 
-// Behind the header, and no longer than the frame.
+// Returns the payload behind the PPPoE header. If the header announces more bytes than the frame has, the payload ends
+// with the frame.
 std::span<const u8> pppoe_payload_of(FrameView pppoe)
 {
     const FrameView payload = pppoe.from(HEADER_LEN);
     return payload.left.first(std::min<u32>(pppoe.get_be16(PAYLOAD_LEN_AT), payload.size()));
 }
 
-// The value of the first such tag that has one. Else empty.
+// Returns the value of the first tag of this type whose value is not empty. Empty: there is no such tag.
 std::span<const u8> find_pppoe_tag_value(std::span<const u8> payload, u16 type)
 {
     FrameView left{payload};
@@ -112,7 +115,8 @@ void change_pppoe_payload_len(std::span<u8> pppoe, s32 by)
     os_move_mem(&pppoe[PAYLOAD_LEN_AT], &len, sizeof len);
 }
 
-// Adds our tag behind the others. Returns the packet, or a copy that has room for the tag. Null: no memory.
+// Adds a tag with the entry's uIDStr behind the existing tags. Returns the packet, or a copy that has room for the tag.
+// Null: no memory.
 NDIS_PACKET *add_pppoe_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTRY &entry)
 {
     const u32 tag_at = pppoe_at + HEADER_LEN + u32(pppoe_payload_of(view_of(pkt).from(pppoe_at)).size());
@@ -121,7 +125,7 @@ NDIS_PACKET *add_pppoe_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMA
         return nullptr;
     packet_put(work, OUR_TAG_LEN);
     const std::span<u8> frame = bytes_of(work);
-    const u32 behind = tag_at + OUR_TAG_LEN; // an Ethernet frame's padding
+    const u32 behind = tag_at + OUR_TAG_LEN; // new offset of the padding at the end of the Ethernet frame
     os_move_mem(frame.data() + behind, &frame[tag_at], u32(frame.size()) - behind);
     const be16 header[] = {type, u16(UID_LEN)};
     os_move_mem(&frame[tag_at], header, sizeof header);
@@ -139,7 +143,7 @@ void remove_pppoe_tag(NDIS_PACKET *pkt, u32 pppoe_at, const u8 *value)
     packet_trim(pkt, pkt->len - OUR_TAG_LEN);
 }
 
-// --- the discovery stage -------------------------------------------------------------------------------------------
+// --- discovery stage -----------------------------------------------------------------------------------------------
 u16 pppoe_session_id_of(FrameView pppoe) { return pppoe.get_be16(SESSION_AT); }
 
 UIDMAC_ENTRY *learn_pppoe_host(MAT_CFG *pMatCfg, const u8 *mac, const Key &key)
@@ -201,14 +205,15 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
         pMatCfg->UidMacTable, key.bucket(), [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known); });
     if (!entry)
         return nullptr;
-    if (entry->uIDAddbyUs && tag.size() == UID_LEN) // a longer one only begins like ours
+    // A longer tag belongs to the host itself, even if it begins like the tag of the driver.
+    if (entry->uIDAddbyUs && tag.size() == UID_LEN)
         remove_pppoe_tag(pkt, pppoe_at, tag.data());
     if (code == PADS)
         SesMacTableUpdate(pMatCfg, entry->macAddr, session, source_address_of(pkt));
     return entry->macAddr;
 }
 
-// --- the session stage ---------------------------------------------------------------------------------------------
+// --- session stage -------------------------------------------------------------------------------------------------
 int skip_table_init_and_exit(MAT_CFG *) { return TRUE; }
 NDIS_PACKET *MATProto_PPPoESes_Tx(MAT_CFG *, NDIS_PACKET *, u32, const u8 *) { return nullptr; }
 

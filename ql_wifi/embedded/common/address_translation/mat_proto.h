@@ -1,4 +1,5 @@
-// What the engine asks of a protocol, and what protocols share.
+// The interface between address translation (cmm_mat.cpp) and the protocols that it supports: IPv4, ARP, PPPoE and
+// IPv6. Also contains functions that these protocols share.
 #pragma once
 
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -9,10 +10,13 @@ struct REPT_CLI_ENTRY;
 
 struct MAT_PROTO_HANDLE {
     int (*init)(MAT_CFG *);
-    // Learns and rewrites a frame toward the root access point, which will come from "own". Null: it goes as it stands
-    // now. Else a copy to send instead; the caller frees what it passed in.
+    // Translates a frame to the root access point. Learns which host sent the frame, and writes "own", the frame's new
+    // source address, over the host's MAC address in the payload. l3_at: offset of the layer 3 header. Returns a copy
+    // to send instead of the frame; the caller then frees the frame. Null: the frame itself is sent, perhaps with
+    // changes.
     NDIS_PACKET *(*tx)(MAT_CFG *, NDIS_PACKET *, u32 l3_at, const u8 *own);
-    // The address of the host that gets a frame which came to the link. Null: the frame stays as it is.
+    // Returns the MAC address of the host that a frame from the root access point is for. Null: the frame keeps its
+    // destination address.
     const u8 *(*rx)(MAT_CFG *, NDIS_PACKET *, u32 l3_at);
     int (*exit)(MAT_CFG *);
 };
@@ -20,8 +24,8 @@ struct MAT_PROTO_HANDLE {
 extern const MAT_PROTO_HANDLE MATProtoIPHandle, MATProtoARPHandle, MATProtoPPPoEDisHandle, MATProtoPPPoESesHandle,
     MATProtoIPv6Handle;
 
-// The repeater client to whose address a frame came. The frame is then for its host, whatever the tables say. Null: it
-// came to the link's own address.
+// Returns the repeater client whose address the frame was sent to. The frame is then for this client's host, whatever
+// the tables contain. Null: the frame was sent to the link's own address.
 const REPT_CLI_ENTRY *find_receiving_repeater_client(VSMP_ADAPTER *, NDIS_PACKET *);
 
 inline std::span<u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->len - pkt->data_len}; }
@@ -34,7 +38,8 @@ inline bool is_zero(std::span<const u8> bytes)
 }
 inline bool is_valid_unicast_address(const u8 *addr) { return !(addr[0] & 1) && !is_zero({addr, ADDR_LEN}); }
 
-void dumpIPMacTb(const MAT_CFG *, int bucket); // -1: all
+// These four functions print a table. bucket: index of the only slot to print, or -1 for all slots.
+void dumpIPMacTb(const MAT_CFG *, int bucket);
 void dumpSesMacTb(const MAT_CFG *, int bucket);
 void dumpUidMacTb(const MAT_CFG *, int bucket);
 void dumpIPv6MacTb(const MAT_CFG *, int bucket);

@@ -1,5 +1,6 @@
-// The table by which each protocol finds a host's hardware address. When a bucket learns an entry, those that are too
-// old leave it, or the oldest one if it is full (MAT_BUCKET_ENTRY_MAX). The caller has bottom halves off.
+// Hash table in which each protocol finds the MAC address of a host. Before a bucket gets a new entry, its outdated
+// entries are deleted. If the bucket is still full (MAT_BUCKET_ENTRY_MAX), its oldest entry is deleted. Bottom halves
+// must be disabled while entries are read or changed.
 #pragma once
 
 #include "ql_wifi/os/linux/log.h"
@@ -8,7 +9,7 @@
 #include "ql_wifi/records/mat.h"
 
 template <class Entry>
-Entry *MATDBEntryAlloc(const MAT_CFG *pMatCfg) // zeroed
+Entry *MATDBEntryAlloc(const MAT_CFG *pMatCfg)
 {
     return os_alloc_zeroed<Entry>(pMatCfg->pPriv);
 }
@@ -20,7 +21,7 @@ bool mat_table_is_valid(const MAT_TABLE<Entry> *table)
     return table && table->valid;
 }
 
-// Takes the entry that a link points to out of its chain.
+// Removes the entry `*link` from its chain, and frees it.
 template <class Entry>
 void mat_delete_entry(MAT_TABLE<Entry> *table, Entry **link)
 {
@@ -31,7 +32,7 @@ void mat_delete_entry(MAT_TABLE<Entry> *table, Entry **link)
     MATDBEntryFree(entry);
 }
 
-// The first entry of the bucket for which "is" holds; null: none. Its age begins again at 0.
+// Returns the first entry of the bucket for which is() is true, or null. Its age starts again at 0.
 template <class Entry, class Is>
 Entry *mat_find_and_refresh_entry(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 {
@@ -43,8 +44,8 @@ Entry *mat_find_and_refresh_entry(MAT_TABLE<Entry> *table, u32 bucket, Is is)
     return entry;
 }
 
-// The entry that is() is true for, or a new one, which the caller fills in. It becomes the first of its bucket. Null:
-// no memory.
+// Returns the entry for which is() is true, or else a new entry, which the caller fills in. The entry becomes the first
+// of its bucket. age_limit: ticks. Null: no memory.
 template <class Entry, class Is>
 Entry *mat_find_or_add_entry(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
 {
@@ -85,7 +86,7 @@ Entry *mat_find_or_add_entry(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u3
     return entry;
 }
 
-// False: there is no memory, and "failure" is logged. A table that exists stays as it is.
+// Allocates an empty table, unless `*table` exists already. May sleep. False: no memory, and "failure" is logged.
 template <class Entry>
 bool mat_alloc_table(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 {
@@ -99,7 +100,7 @@ bool mat_alloc_table(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *fai
     return true;
 }
 
-// Adds the entry for unknown addresses, which makes the table valid.
+// Adds the entry for unknown addresses, and marks the table as valid. FALSE: no memory.
 template <class Entry>
 int mat_add_default_entry_and_enable(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {
@@ -127,7 +128,7 @@ void mat_free_table(MAT_TABLE<Entry> **table)
     *table = nullptr;
 }
 
-// For every entry, or those of one slot: print(slot, entry).
+// Calls print(slot, entry) for each entry of one slot, or of all slots if "slot" is negative.
 template <class Entry, class Print>
 void mat_dump_table(const MAT_TABLE<Entry> *table, int slot, Print print)
 {

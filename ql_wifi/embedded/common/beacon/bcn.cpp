@@ -30,7 +30,7 @@
 
 static constexpr u32 BCN_PKT_SIZE = 636;
 
-// --- its buffer -----------------------------------------------------------------------------------------------------
+// --- beacon buffer --------------------------------------------------------------------------------------------------
 static bool can_send_beacons(const WDEV *wdev)
 {
     return wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_MESH || wdev->wdev_type == WDEV_TYPE_GO;
@@ -96,9 +96,9 @@ int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *wdev)
     return wdev->bcn_buf.bBcnSntReq == TRUE;
 }
 
-// --- the frame ------------------------------------------------------------------------------------------------------
+// --- beacon frame ---------------------------------------------------------------------------------------------------
 struct BeaconFields {
-    u8 timestamp[8]; // the chip's business
+    u8 timestamp[8]; // written by the chip
     le16 interval, capability;
 };
 WIRE_SIZE(BeaconFields, 12);
@@ -113,7 +113,7 @@ static bool needs_obss_scan_element(const FrameContext &frame)
     return uses_ht(frame) && !is_5g_channel(frame.channel) && frame.wdev->HtCapability.Info & HT_CAP_WIDTH_40;
 }
 
-// The channels of the two classes that 40 MHz BSSs of the band belong to.
+// Writes two AP channel reports: the channels of operating classes 32 and 33, which 40 MHz BSSs on 2.4 GHz use.
 static u32 write_ap_channel_reports(const FrameContext &, std::span<u8> room)
 {
     constexpr u8 reports[] = {51, 8, 32, 1, 2, 3, 4, 5, 6, 7, 51, 8, 33, 5, 6, 7, 8, 9, 10, 11};
@@ -123,7 +123,8 @@ static u32 write_ap_channel_reports(const FrameContext &, std::span<u8> room)
     return sizeof reports;
 }
 
-// The longest element, and one that a beacon can do without: those behind it go first.
+// Writes the WPS element only if enough room remains for all elements behind it. The WPS element is the longest one,
+// and a beacon can do without it.
 static u32 write_wps_if_later_elements_fit(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u32 behind = 183;
@@ -200,23 +201,26 @@ static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
     length += BcnTimUpdate(pAd, wdev, room.subspan(length));
     length += ComposeBcnPktTail(frame, room, length);
 
-    const TX_RATE_WORD rate{.MODE = is_5g_channel(wdev->channel) ? MODE_OFDM : MODE_CCK}; // the lowest one
+    const TX_RATE_WORD rate{.MODE = is_5g_channel(wdev->channel) ? MODE_OFDM : MODE_CCK}; // lowest rate of the band
     ql_write_tmac_info_beacon(pAd, wdev, txd_at(buf.BeaconPkt->data), rate, length);
     buf.BeaconLen = u16(pAd->chipCap.tx_hw_hdr_len + length);
     return length;
 }
 
-// The firmware has not been told yet to keep silent while the channel is checked for radar.
+// True: the band must be silent during a CAC, but the firmware has refused the command that starts the CAC. Without
+// this command, the firmware would send the beacon.
 static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
 }
 
-// Whatever narrows or widens a BSS ends in a new beacon. Who hears it gets nothing wider from now on.
+// Sends the firmware the new width of the BSS, for its stations and for the BSS record. Called after each new beacon,
+// because every change of the width ends in a new beacon. From then on, stations receive no frames that are wider than
+// the beacon announces.
 static void update_stations_and_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     update_station_operating_modes(pAd, wdev);
-    ignore_failure(send_bss_record_if_changed(pAd, wdev)); // it is told again
+    ignore_failure(send_bss_record_if_changed(pAd, wdev)); // a refused record is sent again later
 }
 
 void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
@@ -227,20 +231,20 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     }
     BCN_BUF &buf = wdev->bcn_buf;
     const bool by_firmware = buf.BcnUpdateMethod == BCN_UPDATE_BY_FW;
-    if (by_firmware && is_periodic) // it counts by itself
+    if (by_firmware && is_periodic) // the firmware updates the DTIM count itself
         return;
     const bool required = BeaconTransmitRequired(pAd, wdev);
     if (!required)
         LOG(LOG_TX, LOG_INFO, "%s(): BeaconTransmitRequired wdev->OmacIdx = %x\n", __func__, wdev->OmacIdx);
     if (!required && !by_firmware)
         return;
-    if (by_firmware && wdev->bss_info_argument.State == BSS_INFO_STATE_NONE) { // it knows no such BSS
+    if (by_firmware && wdev->bss_info_argument.State == BSS_INFO_STATE_NONE) { // the firmware has no record of this BSS
         LOG(LOG_TX, LOG_TRACE, "%s(): BSS_STATE (%d) not initialized!!!\n", __func__, BSS_INFO_STATE_NONE);
         return;
     }
 
-    // A network that closes keeps its last beacon until it has disconnected its stations: the beacon wakes those that
-    // sleep. A new one could name the channel that the band goes to next.
+    // A BSS that closes keeps its last beacon until its stations are disconnected, because the beacon wakes sleeping
+    // stations. A new beacon could announce the channel that the band switches to next.
     if (required && (waits_for_cac_command(pAd, wdev) || !wdev->bss_ready))
         return;
 
@@ -248,8 +252,8 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     if (required)
         length = compose_beacon(pAd, wdev);
     else
-        buf.bBcnSntReq = FALSE;       // the template goes without its frame, and ends the beacon
-    if (!by_firmware && !is_periodic) // the host sends it when its time has come
+        buf.bBcnSntReq = FALSE;       // an update without a frame makes the firmware stop the beacon
+    if (!by_firmware && !is_periodic) // a beacon that the host sends must wait for the next beacon time
         return;
     if (!buf.archUpdateBeaconToAsic) {
         LOG(LOG_TX, LOG_ERROR, "%s(): no archUpdateBeaconToAsic\n", __func__);
@@ -261,25 +265,28 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         update_stations_and_bss_record(pAd, wdev);
 }
 
-// Without its template a BSS would stay mute, or announce what is no longer true. One that counts down to a move would
-// begin anew.
+// Repeats beacon updates that the firmware refused. Without them, a BSS would send no beacons, or outdated ones. A BSS
+// that announces a channel switch is left out, because a new beacon would restart its countdown.
 void retry_refused_beacon_updates(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !wdev->bcn_buf.ResendPending || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
         wdev->bcn_buf.ResendPending = FALSE;
-        if (wdev->bcn_buf.BeaconStopRefused && !HcIsRadioAcq(wdev)) // it has closed while the chip was away
+        // The BSS has closed, but the firmware refused to stop its beacon. The command is repeated.
+        if (wdev->bcn_buf.BeaconStopRefused && !HcIsRadioAcq(wdev))
             wdev->bcn_buf.ResendPending |=
                 HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0) != HWCTRL_STATUS_OK;
-        else if (wdev->bcn_buf.BeaconPkt || wdev->wdev_type == WDEV_TYPE_APCLI) // a timer can't wait for the firmware
+        // The update is queued for another thread, because a timer can't wait for the firmware.
+        else if (wdev->bcn_buf.BeaconPkt || wdev->wdev_type == WDEV_TYPE_APCLI)
             wdev->bcn_buf.ResendPending |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
-        else if (wdev->allow_beacon && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE) // it had no memory
+        // LeadTimeForBcn() had no memory for the beacon, and tries again.
+        else if (wdev->allow_beacon && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE)
             LeadTimeForBcn(pAd, wdev);
     }
 }
 
-// --- when it is rebuilt ---------------------------------------------------------------------------------------------
+// --- beacon updates -------------------------------------------------------------------------------------------------
 static void rebuild_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     AsicDisableBeacon(pAd);
@@ -297,7 +304,7 @@ bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *pAd)
            std::ranges::any_of(pAd->MacTab.Content, suffers);
 }
 
-// Other BSSs may suffer from 40 MHz, or the channel is too busy for it.
+// True: a neighbouring BSS or a station does not tolerate 40 MHz, or the channel is too busy for 40 MHz.
 static bool must_use_20mhz(const VSMP_ADAPTER *pAd, bool is_busy)
 {
     return is_busy || pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST) ||
@@ -324,21 +331,22 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *pAd)
     if (ate_running(pAd) || must_use_20mhz(pAd, false))
         return;
     restore_40_mhz(pAd);
-    pAd->CoexFlags |= COEX_WIDTH_SETTLED; // their stations are told
+    pAd->CoexFlags |= COEX_WIDTH_SETTLED; // the next maintenance pass reports the new width to the stations
 }
 
-// Narrows the networks, or gives them their width back. On 2.4 GHz the command thread widens: the radio first, then the
-// beacons.
+// Narrows all BSSs to 20 MHz, or restores their width. On 2.4 GHz, the command thread restores the width, because the
+// radio has to change before the beacons.
 static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_use_20mhz(pAd, is_busy);
     if (!narrow && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_RESTORE_40MHZ, nullptr, 0) != STATUS_OK))
-        return; // the next DTIM tries again
+        return; // the next DTIM beacon tries again
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
-    // On 5 GHz this only widens, and only if no request for 20 MHz is in force, the channel is not busy, and the radio
-    // has more than 20 MHz. It has no more after radar has closed the other half of the channel.
+    // On 5 GHz, this function only restores the width. It does so if no request for 20 MHz is in force, the channel is
+    // not busy, and the radio uses more than 20 MHz. The radio uses only 20 MHz after radar was detected in the other
+    // half of the channel.
     const bool is_asked_for = pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST);
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)

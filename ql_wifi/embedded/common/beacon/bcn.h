@@ -1,4 +1,4 @@
-// Beacons: their frames and how they reach the chip.
+// Composes the beacons of each BSS and passes them to the chip. When a BSS sends no beacons, BcnCheck() logs an error.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,27 +7,30 @@ struct VSMP_ADAPTER;
 struct BCN_BUF;
 struct WDEV;
 
-int LeadTimeForBcn(VSMP_ADAPTER *, WDEV *); // a BSS starts to send beacons; 1: there is no memory for one
-int bcn_buf_init(VSMP_ADAPTER *, WDEV *);   // 0, or 1 without memory
+int LeadTimeForBcn(VSMP_ADAPTER *, WDEV *); // starts to send a BSS's beacons; returns 0, or 1 if there is no memory
+int bcn_buf_init(VSMP_ADAPTER *, WDEV *);   // returns 0, or 1 if there is no memory
 void bcn_buf_deinit(VSMP_ADAPTER *, BCN_BUF *);
 
-enum : u32 { // why a beacon is rebuilt
+enum : u32 { // reasons to rebuild a beacon
     BCN_REASON_STATE_CHANGE = 0,
-    BCN_REASON_IE_CHANGE = 1, // later, by the thread that programs the chip
+    BCN_REASON_IE_CHANGE = 1, // an element has changed: the thread that programs the chip rebuilds the beacon later
     BCN_REASON_RENEW_ALL = 2,
     BCN_REASON_PERIODIC = 3,
 };
 void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
 void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);
-void retry_refused_beacon_updates(VSMP_ADAPTER *, u8 band); // once a second: those that the firmware did not take
-// Narrows a network to 20 MHz, or gives it back the HT width and the secondary channel that it is configured for. The
-// caller updates the beacon.
+// Called once a second. Repeats beacon updates that the firmware refused.
+void retry_refused_beacon_updates(VSMP_ADAPTER *, u8 band);
+// Narrows a BSS to 20 MHz, or restores its configured HT width and secondary channel. The caller updates the beacon.
 void narrow_or_restore_ht_width(WDEV *, bool narrow);
-// In the command thread: gives 2.4 GHz its 40 MHz back, unless these disturb another network again.
+// Restores 40 MHz on 2.4 GHz, unless a neighbouring BSS or a station still does not tolerate 40 MHz. Called in the
+// command thread.
 void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *);
-// True: a station on 2.4 GHz does not tolerate 40 MHz, and CommonCfg.bBssCoexEnable says that this counts.
+// True: a station on 2.4 GHz does not tolerate 40 MHz, and CommonCfg.bBssCoexEnable requires the BSSs to respect this.
 bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *);
 int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
 
-void BcnCheck(VSMP_ADAPTER *, u8 band); // every 100 ms: checks that beacons are sent
+// Called every 100 ms. Logs an error if the band sends no beacons, and restarts the band if the firmware does not serve
+// one of its BSSs.
+void BcnCheck(VSMP_ADAPTER *, u8 band);
 void dump_bcn_debug_info(VSMP_ADAPTER *, u32 band);

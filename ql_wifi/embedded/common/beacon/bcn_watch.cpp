@@ -20,10 +20,10 @@
 static constexpr u8 TO_N9 = 0, TO_CR4 = 2;
 static constexpr u32 LOG_TO_HOST = 2;
 
-// --- the watch ------------------------------------------------------------------------------------------------------
+// --- missing beacons ------------------------------------------------------------------------------------------------
 static bool is_beacon_check_due(const VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u32 ticks = 25; // of 100 ms
+    constexpr u32 ticks = 25; // periods of 100 ms
     return pAd->Mlme.PeriodicRound % ticks == 0 && band < HDEV_BAND_NUM && IsErrRecoveryInIdleStat(pAd) &&
            !pAd->bBssCoexScanning && !ate_running(pAd) && pAd->Dot11_H.RDMode != RD_SILENCE_MODE &&
            flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
@@ -49,24 +49,25 @@ static void handle_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32
         LOG(LOG_ANY, LOG_ERROR, "%s: no bcn still occur within %d sec for band %d(%s)!!\n", "BcnCheck", seconds, band,
             name);
     if (misses == ask_firmware_at)
-        ignore_failure(QlCmdFwLog2Host(pAd, TO_N9, 0)); // its log only helps
+        ignore_failure(QlCmdFwLog2Host(pAd, TO_N9, 0)); // the firmware's log only helps to find the cause
 }
 
-// --- a BSS that no station can join ---------------------------------------------------------------------------------
+// --- BSSs that the firmware does not serve --------------------------------------------------------------------------
 // True: the firmware has confirmed the interface, no BSS record waits for a confirmation, and the radio has the channel
-// and the width that the beacons announce. If the firmware refuses any of this, an open fails. A restart may have no
-// caller to tell, so restart_band_if_bss_stays_unconfirmed repeats it.
+// and the width that the beacons announce. If the firmware refuses any of this while an interface opens, the open
+// fails. A restart may have no caller that could handle the failure, so restart_band_if_bss_stays_unconfirmed()
+// restarts the band again.
 static bool is_bss_confirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); }; // of which 80+80 MHz side by side are one
-    const bool tuned =
-        !radio.ControlChannel || (radio.ControlChannel == channel_on_air(pAd, wdev->channel) &&
-                                  width(radio.Bw) == width(HcGetBw(pAd, wdev))); // as its beacons promise
+    // Two adjacent segments of 80 MHz (BW_8080) are tuned as one channel of 160 MHz.
+    const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); };
+    const bool tuned = !radio.ControlChannel || (radio.ControlChannel == channel_on_air(pAd, wdev->channel) &&
+                                                 width(radio.Bw) == width(HcGetBw(pAd, wdev)));
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }
 
-// True for a network that is up and that the firmware does not serve.
+// True: the BSS is up, but the firmware does not serve it.
 static bool is_ready_bss_unconfirmed(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_bss_confirmed_by_firmware(pAd, wdev);
@@ -86,8 +87,8 @@ static const WDEV *find_unconfirmed_ready_bss(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-// Restarts a band if the firmware does not serve one of its networks for 4 seconds: an answer may be lost. After three
-// restarts in vain the watch only reports.
+// Restarts a band if the firmware does not serve one of its BSSs for 4 seconds, because a response of the firmware may
+// have been lost. After three restarts without success, the band is not restarted again until all its BSSs are served.
 static void restart_band_if_bss_stays_unconfirmed(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u8 dead_s_max = 4, restarts_max = 3;
@@ -111,7 +112,7 @@ static void restart_band_if_bss_stays_unconfirmed(VSMP_ADAPTER *pAd, u8 band)
         watch.Restarts++;
 }
 
-// --- all of it ------------------------------------------------------------------------------------------------------
+// --- periodic check -------------------------------------------------------------------------------------------------
 void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 second = 10;
@@ -127,7 +128,7 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
         return;
 
     const char *name = VsmpOsGetNetDevName(wdev->if_dev);
-    const u16 sent = u16(reg_read(pAd, 0x24810 + 0x200 * band)); // since it was read last
+    const u16 sent = u16(reg_read(pAd, 0x24810 + 0x200 * band)); // number of beacons sent since the last read
     BCN_WATCH &watch = pAd->BcnWatch[band];
     watch.SentCount += sent;
     if (sent == 0) {
@@ -140,7 +141,7 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
     watch.MissCount = 0;
 }
 
-// --- all that can tell why ------------------------------------------------------------------------------------------
+// --- debug output for missing beacons -------------------------------------------------------------------------------
 struct WATCHED_REGISTER {
     const char *text;
     u32 address;

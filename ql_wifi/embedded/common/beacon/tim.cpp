@@ -14,7 +14,7 @@
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 
-// --- in a beacon ----------------------------------------------------------------------------------------------------
+// --- TIM element of beacons -----------------------------------------------------------------------------------------
 static constexpr u8 GROUP_TRAFFIC = 0x01;
 
 void set_tim_bit(MBSS_ENTRY *bss, u16 aid, bool on)
@@ -54,7 +54,7 @@ u32 BcnTimUpdate(VSMP_ADAPTER *pAd, const WDEV *wdev, std::span<u8> room)
     return 5 + bitmap;
 }
 
-// --- a frame of its own ---------------------------------------------------------------------------------------------
+// --- separate TIM frames --------------------------------------------------------------------------------------------
 static constexpr u32 TIM_PKT_SIZE = 256;
 static constexpr u8 ACTION_TIM = 0;
 
@@ -62,7 +62,7 @@ struct TimFrame {
     FrameHeader header;
     u8 category, action, check_beacon, timestamp[8];
     u8 id, length, dtim_count, dtim_period;
-    u8 bitmap[12]; // the firmware writes it
+    u8 bitmap[12]; // written by the firmware
 };
 WIRE_SIZE(TimFrame, 51);
 
@@ -102,7 +102,8 @@ static void compose_tim_frame(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
 
     BhOff no_readers;
     os_move_mem(data + pAd->chipCap.tx_hw_hdr_len, &frame, sizeof frame);
-    const TX_RATE_WORD rate{.MCS = is_5g_channel(wdev->channel), .MODE = MODE_OFDM}; // 9 or 6 Mbit/s
+    // 9 Mbit/s on 5 GHz, 6 Mbit/s on 2.4 GHz
+    const TX_RATE_WORD rate{.MCS = is_5g_channel(wdev->channel), .MODE = MODE_OFDM};
     write_tmac_info_tim(pAd, wdev, txd_at(data), rate, sizeof frame);
 }
 
@@ -116,7 +117,7 @@ int APMakeBssTimFrame(VSMP_ADAPTER *pAd, u32 apidx)
         LOG(LOG_TX, LOG_ERROR, "%s():Invalid TimPkt for MBSS[%d]\n", __func__, apidx);
         return 0;
     }
-    if (!WdevSearchByAddress(pAd, wdev->if_addr)) // it would leave without a descriptor
+    if (!WdevSearchByAddress(pAd, wdev->if_addr)) // the interface is not registered, so it can't send
         return 0;
     buf.TimIELocation = offsetof(TimFrame, id);
     compose_tim_frame(pAd, wdev, buf.TimPkt->data);

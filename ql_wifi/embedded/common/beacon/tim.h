@@ -1,4 +1,5 @@
-// The traffic indication map: which stations have packets to fetch. It stands in beacons, and in frames of its own.
+// The traffic indication map (TIM) shows sleeping stations that the access point has packets for them. It is an element
+// of beacons and of separate TIM frames.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -12,8 +13,9 @@ struct WDEV;
 
 // Sets or clears the bit of a station in the bitmap of its BSS. An AID outside the bitmap is ignored.
 void set_tim_bit(MBSS_ENTRY *, u16 aid, bool on);
-u32 BcnTimUpdate(VSMP_ADAPTER *, const WDEV *, std::span<u8> room); // the element's length; 0: no room
+// Writes the TIM element and returns its length. 0: no room.
+u32 BcnTimUpdate(VSMP_ADAPTER *, const WDEV *, std::span<u8> room);
 
-int wdev_tim_buf_init(VSMP_ADAPTER *, TIM_BUF *); // FALSE: no memory
-int APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx); // 0
+int wdev_tim_buf_init(VSMP_ADAPTER *, TIM_BUF *); // returns FALSE if there is no memory
+int APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx); // passes a new TIM frame to the firmware; always 0
 void APMakeAllTimFrame(VSMP_ADAPTER *);

@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr u32 TID_NUM = 8; // a frame can name 16
+constexpr u32 TID_NUM = 8; // TIDs that can have a session; the field in the frames has room for 16
 constexpr u32 MAX_SESSIONS = BA_ENTRY_NUM - 1;
 constexpr u8 MAX_ADDBA_REQUESTS = 7;
 constexpr u32 ADDBA_RETRY_MS = 2000, DELAY_AFTER_DECLINE_MS = 3000;
@@ -32,13 +32,14 @@ constexpr u32 ADDBA_RETRY_MS = 2000, DELAY_AFTER_DECLINE_MS = 3000;
 enum : u8 { ADDBA_REQUEST = 0, ADDBA_RESPONSE = 1, DELBA = 2 };
 enum : u16 { ACCEPTED = 0, FAILED = 1, DECLINED = 37, INVALID_PARAMETERS = 38 };
 
-// Terms of an agreement: A-MSDUs, immediate policy, TID, window.
+// The field Block Ack Parameter Set contains A-MSDU support, immediate policy, TID and window size.
 enum : u16 { BA_PARAM_AMSDU = 0x1, BA_PARAM_IMMEDIATE = 0x2 };
 u16 ba_parameters(bool amsdu, u8 tid, u8 window) { return u16(amsdu | BA_PARAM_IMMEDIATE | tid << 2 | window << 6); }
 u8 tid_of_ba_parameters(u16 ba_params) { return ba_params >> 2 & 0xF; }
-u8 window_of_ba_parameters(u16 ba_params) { return u8(ba_params >> 6); } // of its ten bits the chip can use eight
+// Returns the window size. The field has ten bits, but the chip supports only eight.
+u8 window_of_ba_parameters(u16 ba_params) { return u8(ba_params >> 6); }
 
-// What follows the action byte.
+// Bodies of the block-ack action frames, from the byte after the action on.
 struct AddbaRequest {
     u8 token;
     le16 ba_params, timeout, start;
@@ -50,7 +51,7 @@ struct AddbaResponse {
 };
 WIRE_SIZE(AddbaResponse, 7);
 struct Delba {
-    le16 tid_and_initiator; // bit 11: the sender was the originator; then the TID
+    le16 tid_and_initiator; // bit 11: the sender was the originator; bits 12 to 15: TID
     le16 reason;
 };
 WIRE_SIZE(Delba, 4);
@@ -63,7 +64,7 @@ struct BlockAckRequest {
 };
 WIRE_SIZE(BlockAckRequest, 20);
 
-// Bytes that the frame does not have read as 0.
+// Returns the body of a block-ack action frame. Bytes that the frame lacks are 0.
 template <Wire Body>
 Body read_ba_action_body(const MLME_QUEUE_ELEM *elem)
 {
@@ -97,7 +98,7 @@ void send_delba(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 tid, bool as
 }
 constexpr const char *NO_MEMORY = "%s():alloc memory failed!";
 
-// --- the table: its lock is held ------------------------------------------------------------------------------------
+// --- session table; the caller holds BATableLock --------------------------------------------------------------------
 BAOriEntry *BATableAllocOriEntry(VSMP_ADAPTER *pAd, u16 *idx)
 {
     BA_TABLE &table = pAd->BATable;
@@ -134,7 +135,7 @@ BARecEntry *BATableAllocRecEntry(VSMP_ADAPTER *pAd, u16 *idx)
     return nullptr;
 }
 
-// Its timer may be the caller.
+// Deletes a session. The session's own SetupTimer may be the caller.
 void BATableFreeOriEntry(VSMP_ADAPTER *pAd, u16 idx)
 {
     if (idx == 0 || idx >= BA_ENTRY_NUM)
@@ -183,14 +184,14 @@ void BATableInit(VSMP_ADAPTER *pAd)
     pAd->ba_flush_pending = FALSE;
 }
 
-// --- what we send: proposals ----------------------------------------------------------------------------------------
+// --- ADDBA requests that we send ------------------------------------------------------------------------------------
 static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
 {
     BAOriEntry &ba = *static_cast<BAOriEntry *>(context);
     VSMP_ADAPTER *pAd = ba.pAdapter;
     if (ate_running(pAd))
         return;
-    BhLock guard{pAd->BATableLock}; // an ADDBA response must not start the session between the test and its end
+    BhLock guard{pAd->BATableLock}; // an ADDBA response must not start the session between this check and its deletion
     if (ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
         return;
     if (ba.Token > MAX_ADDBA_REQUESTS) {
@@ -218,7 +219,7 @@ void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 t
 
     BhLock guard{pAd->BATableLock};
     u16 &idx = pEntry->BAOriWcidArray[tid];
-    if (!is_active_peer(pEntry) || idx) // one that there is waits for its answer or is in force
+    if (!is_active_peer(pEntry) || idx) // the TID has a session, which is active or waits for the ADDBA response
         return;
     BAOriEntry *ba = BATableAllocOriEntry(pAd, &idx);
     if (!ba) {
@@ -234,7 +235,7 @@ void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 t
     ba->Token = 1;
     ba->AMSDUCap = FALSE;
     VSMPInitTimer(pAd, &ba->SetupTimer, vsmp_timer_callback<BAOriSessionSetupTimeout>, ba, FALSE);
-    if (!ba->SetupTimer.Valid) { // nothing would ever move it on
+    if (!ba->SetupTimer.Valid) { // without the timer, no ADDBA request would be sent
         BATableFreeOriEntry(pAd, idx);
         return;
     }
@@ -288,7 +289,8 @@ static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
             HWCTRL_STATUS_OK)
             return true;
     }
-    BAOriSessionTearDown(pAd, pEntry->wcid, tid, FALSE, FALSE); // the chip was not told, and the peer relies on it
+    // The chip has no record of the session, but the peer relies on it: a DELBA ends the session.
+    BAOriSessionTearDown(pAd, pEntry->wcid, tid, FALSE, FALSE);
     return false;
 }
 
@@ -345,7 +347,7 @@ void ORIBATimerTimeout(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- what they send: their proposals --------------------------------------------------------------------------------
+// --- ADDBA requests of peers ----------------------------------------------------------------------------------------
 static bool may_request_ba_session(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT)
@@ -360,7 +362,7 @@ static bool may_request_ba_session(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTR
     return false;
 }
 
-// True: the station protects its management frames, but not this one, which any device may have sent.
+// True: the station uses PMF, but this frame is not protected, so any device may have sent it.
 static bool lacks_required_frame_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->SecConfig.PmfCfg.PmfInUse &&
@@ -383,8 +385,8 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     }
     ba_flush_session(pAd, ba);
     ba->REC_BA_Status = REC_BA_ACCEPTED;
-    // A repeated request never makes the window smaller: another device may have forged it, and frames that come late
-    // would be dropped as too old.
+    // A repeated request never makes the window smaller. Another device may have forged the request, and frames that
+    // arrive late would be dropped as too old.
     ba->BAWinSize = std::max(wanted && wanted < most ? wanted : most, renews ? ba->BAWinSize : u8(0));
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;
@@ -441,7 +443,7 @@ void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         LOG(LOG_MGMT, LOG_ERROR, "ACTION - PeerBAAction() allocate memory failed ");
 }
 
-// --- ends -----------------------------------------------------------------------------------------------------------
+// --- end of sessions ------------------------------------------------------------------------------------------------
 void PeerDelBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
@@ -484,7 +486,8 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
         if (was_there)
             ignore_failure(
-                HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR)); // the next one replaces it
+                // if the firmware refuses this, the next session replaces the record
+                HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR));
         BATableFreeOriEntry(pAd, idx);
     }
     if (peer_knows && !passive)
@@ -506,7 +509,8 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
             return;
         ba_flush_session(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
-        ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT)); // as above
+        // if the firmware refuses this, the next session replaces the record
+        ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT));
         BATableFreeRecEntry(pAd, idx);
     }
     if (!passive)

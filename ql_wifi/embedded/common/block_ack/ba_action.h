@@ -1,5 +1,5 @@
-// Block-ack agreements: who has one, for which TID and direction, and the frames that make and end them. Their frames
-// are put back in order in ba_reorder.
+// Starts and ends block-ack sessions, of which each station can have one for each TID and direction. Handles the ADDBA
+// and DELBA frames. ba_reorder.h restores the order of the frames that are received in a session.
 #pragma once
 
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
@@ -9,24 +9,28 @@ struct MAC_TABLE_ENTRY;
 struct MLME_QUEUE_ELEM;
 struct TR_ENTRY;
 
-void BATableInit(VSMP_ADAPTER *);       // no agreements
-void ORIBATimerTimeout(VSMP_ADAPTER *); // once a second
+void BATableInit(VSMP_ADAPTER *);       // clears all sessions
+void ORIBATimerTimeout(VSMP_ADAPTER *); // called once a second; only checks the session table for errors
 
-// --- what we send ---------------------------------------------------------------------------------------------------
-void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority); // if the station may have one
-// Proposes it after the delay, and again every two seconds until the peer answers or seven proposals are lost.
+// --- sessions for frames that we send -------------------------------------------------------------------------------
+void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority); // requests a session if settings and station allow it
+// Sends an ADDBA request after the delay, and repeats it every two seconds until the peer responds. After seven
+// requests without a response, the session is deleted. forced: also if automatic sessions are off.
 void BAOriSessionSetUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 tid, u16 timeout, u32 delay_ms, u8 forced);
-// Moves the peer's receive windows to the number that we send next.
+// Sends a BlockAckReq for each session, which moves the peer's receive window to our next sequence number.
 void SendRefreshBAR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-// --- ends, from every context. passive: the peer ended it; force_send: tells it even without agreement --------------
+// --- end of sessions, callable from every context -------------------------------------------------------------------
+// Ends a session for frames that we send. passive: the peer has ended the session, so it gets no DELBA. force_send: the
+// peer gets a DELBA even if there is no session.
 void BAOriSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive, u8 force_send);
-void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive); // what waits for its turn goes up
-void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid);                     // of a station that goes
+// Ends a session for received frames, and delivers the frames that still wait in it.
+void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive);
+void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid); // called when a station leaves
 
-// --- actions of the management task ---------------------------------------------------------------------------------
+// --- handlers of the management task --------------------------------------------------------------------------------
 void PeerAddBAReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void PeerAddBARspAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void PeerDelBAAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
-void MlmeADDBAAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // an ADDBA_REQ_MSG
-void MlmeDELBAAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // a DELBA_REQ_MSG
+void MlmeADDBAAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // sends the ADDBA request of an ADDBA_REQ_MSG
+void MlmeDELBAAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // sends the DELBA frame of a DELBA_REQ_MSG

@@ -1,4 +1,4 @@
-// Private commands that make and end block-ack agreements with a station.
+// Private commands that start and end block-ack sessions with a station.
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -11,11 +11,11 @@
 constexpr s32 TID_MAX = 7, SMPS_MODE_MAX = 3;
 
 struct PEER_ARG {
-    MAC_TABLE_ENTRY *entry; // null: the text is wrong, or the station table lacks the address
+    MAC_TABLE_ENTRY *entry; // null: the text is malformed, or the station table does not contain the address
     u8 number;
 };
 
-static PEER_ARG parse_station_and_number(VSMP_ADAPTER *pAd, const char *text, s32 most) // "aa:bb:cc:dd:ee:ff-5"
+static PEER_ARG parse_station_and_number(VSMP_ADAPTER *pAd, const char *text, s32 most) // text: "aa:bb:cc:dd:ee:ff-5"
 {
     u8 addr[ADDR_LEN];
     const char *rest = parse_colon_mac(text, addr);
@@ -50,7 +50,7 @@ static int Set_SendSMPSAction_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- ends -----------------------------------------------------------------------------------------------------------
+// --- end of sessions ------------------------------------------------------------------------------------------------
 struct DIRECTION {
     const char *by_address, *by_wcid;
     void (*tear_down_ba_session)(VSMP_ADAPTER *, u8 wcid, u8 tid);

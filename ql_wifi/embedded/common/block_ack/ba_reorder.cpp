@@ -22,7 +22,7 @@ constexpr u16 NONE_DELIVERED = 0xFFFF;
 
 bool precedes_in_sequence(u32 a, u32 b) { return (a - b) & 0x800; }
 
-// --- the pool -------------------------------------------------------------------------------------------------------
+// --- pool of blocks for waiting frames ------------------------------------------------------------------------------
 REORDERING_MPDU *alloc_reorder_block(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReorderPoolLock};
@@ -45,7 +45,7 @@ void free_reorder_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
     free.count++;
 }
 
-// --- what waits: the list's lock is held ----------------------------------------------------------------------------
+// --- waiting frames; the caller holds ReorderListLock ---------------------------------------------------------------
 template <class Take>
 void free_reorder_block_and_pass_packets(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
 {
@@ -76,7 +76,7 @@ REORDERING_MPDU *remove_first_reorder_block(BARecEntry *ba)
     if (!ba->list.next)
         ba->list.tail = nullptr;
     ba->list.qlen--;
-    if (ba->AmsduBlock == block) // the rest of that A-MSDU finds it gone
+    if (ba->AmsduBlock == block) // later subframes of this A-MSDU can't be added to the removed block
         ba->AmsduBlock = nullptr;
     return block;
 }
@@ -97,12 +97,14 @@ void ba_indicate_until(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
         deliver_reorder_block(pAd, remove_first_reorder_block(ba));
 }
 
-// 0: there is one with this number.
+// Inserts the block into the list of waiting frames, which is sorted by sequence number. 0: the list already contains a
+// frame with this number.
 int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 {
     REORDERING_MPDU **at = &ba->list.next;
     if (ba->list.tail &&
-        precedes_in_sequence(ba->list.tail->Sequence, block->Sequence)) // behind one gap many come in order
+        // Frames behind a gap often arrive in order, so the end of the list is tried first.
+        precedes_in_sequence(ba->list.tail->Sequence, block->Sequence))
         at = &ba->list.tail->next;
     while (*at && precedes_in_sequence((*at)->Sequence, block->Sequence))
         at = &(*at)->next;
@@ -116,15 +118,16 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
     return 1;
 }
 
-// --- the window ----------------------------------------------------------------------------------------------------
-// Starts the time of the next gap. It counts from the arrival of the frame right behind that gap, so a frame behind
-// several gaps does not wait for each of them in turn.
+// --- receive window ------------------------------------------------------------------------------------------------
+// Restarts the timeout for the next gap. The timeout counts from the arrival of the first frame behind this gap. So a
+// frame behind several gaps does not wait for a full timeout at each of them.
 void restart_gap_timeout(BARecEntry *ba, u32 now)
 {
     ba->LastIndTime = ba->list.next ? ba->list.next->HeldSinceTick : now;
 }
 
-// All up to this number has gone up or never will; what waited for that goes up.
+// Moves the start of the window to the number after "seq": all frames up to "seq" have been delivered, or are no longer
+// expected. Delivers the frames that waited for them.
 void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
 {
     ba->LastIndSeq = seq;
@@ -137,7 +140,8 @@ void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
     restart_gap_timeout(ba, now);
 }
 
-// An A-MSDU that lacks its end, or had one part only: with the next frame its number is through.
+// Ends an A-MSDU whose last subframe is missing, or that had only one subframe. The driver notices this only when the
+// next frame arrives. The window then moves past the A-MSDU.
 void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now)
 {
     if (ba->PrevAmsduState < SUBFRAME_MIDDLE || (seq == ba->PrevSN && part != SUBFRAME_FIRST))
@@ -156,7 +160,7 @@ void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 no
     if (waited > FLUSH_ALL_TIMEOUT) {
         LOG(LOG_MGMT, LOG_TRACE, "timeout[%d] (%08lx-%08lx = %d > %d): %x, flush all!\n ", ba->list.qlen, now,
             ba->LastIndTime, waited, FLUSH_ALL_TIMEOUT, ba->LastIndSeq);
-        do // but for those whose gap is young
+        do // stops at the first frame that has waited for GAP_TIMEOUT or less
             advance_reorder_window(pAd, ba, u16(ba->list.next->Sequence), now);
         while (ba->list.next && now - ba->list.next->HeldSinceTick > GAP_TIMEOUT);
         return;
@@ -165,7 +169,7 @@ void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 no
     LOG(LOG_MGMT, LOG_TRACE, "%x, flush one!", ba->LastIndSeq);
 }
 
-// --- one frame ------------------------------------------------------------------------------------------------------
+// --- received frame -------------------------------------------------------------------------------------------------
 void drop_received_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
 inline void deliver_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -182,13 +186,14 @@ inline void deliver_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 
 bool is_whole_amsdu(const RX_BLK *pRxBlk) { return (pRxBlk->Flags & (fRX_AMSDU | fRX_HDR_TRANS)) == fRX_AMSDU; }
 
-// The receive block will be gone when the packet goes up: it becomes an Ethernet frame now. An A-MSDU stays one.
+// Converts the packet to an Ethernet frame before it waits, because its RX_BLK no longer exists when the packet is
+// delivered. An A-MSDU that the chip has not split remains an A-MSDU.
 void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     constexpr u8 tpid[2] = {0x81, 0x00};
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
     const WDEV *wdev = wdev_at(pAd, wdev_idx);
-    if (!wdev) { // the packet is dropped when its turn comes to go up
+    if (!wdev) { // the packet is dropped later, when it would be delivered
         LOG(LOG_MGMT, LOG_ERROR, "%s(): invalid wdev_idx(%d)", __func__, wdev_idx);
         return;
     }
@@ -223,14 +228,14 @@ struct ReceivedMpdu {
     u16 seq;
     u8 part;
     u32 now;
-    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // no more will come with this number
+    bool completes_mpdu() const { return part < SUBFRAME_MIDDLE; } // no more subframes have this sequence number
 };
 
-// A frame that does not wait takes along what waits before it.
+// Delivers a frame that can't wait, after the waiting frames with lower sequence numbers.
 void deliver_frames_up_to(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     {
-        BhLock guard{pAd->ReorderListLock}; // the first parts of its A-MSDU may be among them
+        BhLock guard{pAd->ReorderListLock}; // the waiting frames may include earlier subframes of the same A-MSDU
         ba_indicate_until(pAd, ba, frame.seq);
         ba->LastIndSeq = frame.seq;
         restart_gap_timeout(ba, frame.now);
@@ -274,7 +279,7 @@ void store_or_deliver_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpd
         parts.count++;
         return;
     }
-    if (!ba->list.qlen) // the wait begins now, however long ago the last frame came
+    if (!ba->list.qlen) // no other frame waited, so the timeout starts now
         ba->LastIndTime = frame.now;
     if (!ba_reordering_mpdu_insertsorted(ba, block)) {
         ba->LastCheck = DUPLICATE;
@@ -287,7 +292,7 @@ void store_or_deliver_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpd
     ASSERT_TEXT(ba->list.qlen <= ba->BAWinSize, "(pBAEntry->list.qlen >= 0) && (pBAEntry->list.qlen <= BAWinSize)");
 }
 
-// The parts of an A-MSDU share the fate of its first.
+// Handles a later subframe of an A-MSDU like the first one: stores, delivers or drops it.
 void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     if (ba->AmsduBlock)
@@ -301,7 +306,8 @@ void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
                            frame.now);
 }
 
-// The next frame to come proves whether the peer goes on where it is said to.
+// Moves the window to the start that an earlier BlockAckReq announced, if this frame confirms it: its sequence number
+// must not precede that start.
 void apply_pending_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const u16 start = ba->AnnouncedStart;
@@ -350,17 +356,19 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
     if (!frame.completes_mpdu())
         return;
     ba->AmsduBlock = nullptr;
-    // Not before the frame has its place: it may be the one that the others wait for.
+    // Timeouts are checked after the frame was stored or delivered, because it may close the gap that other frames wait
+    // for.
     ba_flush_reordering_timeout_mpdus(pAd, ba, frame.now);
 }
 
-// The number that counts as the last one received when an agreement begins: the one before the start that the peer
-// announced, or a later one that the peer has sent since. If the first frame lies outside the window behind that
-// number, the agreement begins with this frame.
+// Returns the sequence number that counts as the last received one when a session starts: the number before the
+// announced start, or that of a later frame that the peer has sent since. If the first frame is outside the window
+// after this number, the session starts with this frame.
 u16 initial_last_sequence_number(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
-    if (heard == frame.seq && frame.pRxBlk->pHeader[1] & FC1_RETRY) // its acknowledgement was lost
+    // The frame was received before the session, but its acknowledgement was lost: this is a retransmission.
+    if (heard == frame.seq && frame.pRxBlk->pHeader[1] & FC1_RETRY)
         return frame.seq;
     const u16 last =
         heard >= 0 && precedes_in_sequence(ba->PrevSN, u32(heard)) ? wrap_sequence_number(u32(heard)) : ba->PrevSN;
@@ -394,7 +402,8 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     ba->AmsduBlock = nullptr;
 }
 
-// All others: apart, so that most frames need not pay for it.
+// Handles all frames that can't be delivered at once. The function is not inlined, to keep the path of most frames
+// short.
 [[gnu::noinline]] static void reorder_on_slow_path(VSMP_ADAPTER *pAd, BARecEntry *ba, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     const ReceivedMpdu frame{.pRxBlk = pRxBlk,
@@ -412,7 +421,8 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     }
 }
 
-// What follows, under a new agreement or none, goes on behind what came.
+// Delivers all waiting frames, and stores the last sequence number in cacheSn: later frames continue after this number,
+// in a new session or without a session.
 void ba_flush_session(VSMP_ADAPTER *pAd, BARecEntry *ba)
 {
     ba_indicate_all(pAd, ba);
@@ -450,8 +460,9 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     drop_received_frame(pAd, pRxBlk);
 }
 
-// No cipher guards what the peer says here, and whatever lies behind the window is dropped as too old. So it moves no
-// further than frames prove: those that wait, or the next to come.
+// Moves the window to the start that a BlockAckReq announces, but only as far as received frames confirm it. The
+// request is not encrypted, so any device can forge it. A window that is too far ahead would drop valid frames as too
+// old. If no waiting frame confirms the start, the next received frame may do so (apply_pending_bar_start).
 static void handle_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
 {
     u16 last = ba->LastIndSeq;
@@ -492,7 +503,7 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     return TRUE;
 }
 
-// --- time is up -----------------------------------------------------------------------------------------------------
+// --- timeouts -------------------------------------------------------------------------------------------------------
 void ba_timeout_monitor(VSMP_ADAPTER *pAd)
 {
     if (pAd->ba_flush_pending || pAd->ReorderPool.freelist.count == pAd->ReorderPool.total)
@@ -526,7 +537,7 @@ void ba_timeout_flush(VSMP_ADAPTER *pAd)
     pAd->ba_flush_pending = FALSE;
 }
 
-// --- the pool's life ------------------------------------------------------------------------------------------------
+// --- allocation of the pool -----------------------------------------------------------------------------------------
 int ba_reordering_resource_init(VSMP_ADAPTER *pAd, u32 blocks)
 {
     REORDER_POOL &pool = pAd->ReorderPool;

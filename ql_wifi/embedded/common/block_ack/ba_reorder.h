@@ -1,29 +1,33 @@
-// Received frames of an agreement, back in order.
+// Restores the order of frames that are received in a block-ack session.
 //
-// A frame that is next in line goes up at once. One behind a gap waits in a block of the pool, by its number, until
-// the gap closes, the peer says that it won't, or the time is up.
+// A frame with the next sequence number is delivered at once. A frame behind a gap is stored in a block of the pool
+// until the missing frames arrive, the peer announces by a BlockAckReq that they will not arrive, or a timeout ends.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rx_blk.h"
 
-int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks); // TRUE or FALSE
-void ba_reordering_resource_release(VSMP_ADAPTER *);         // frees what still waits
+// Allocates the blocks in which frames wait. FALSE: no memory.
+int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks);
+void ba_reordering_resource_release(VSMP_ADAPTER *); // frees the pool and all waiting frames
 
-// --- what every frame asks ------------------------------------------------------------------------------------------
+// --- check of each received frame -----------------------------------------------------------------------------------
 
-// The chip splits A-MSDUs: their parts come one by one, with one number. A first part may be the only one.
-enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 }; // LastCheck
+// BARecEntry::LastCheck: result for the last frame. The chip splits an A-MSDU into subframes, which arrive one by one
+// with the same sequence number. The first subframe may be the only one.
+enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 };
 
-constexpr u16 wrap_sequence_number(u32 n) { return n & 0xFFF; } // they have 12 bits and wrap
+constexpr u16 wrap_sequence_number(u32 n) { return n & 0xFFF; } // sequence numbers have 12 bits
 
-inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid) // null: none
+// returns null if there is no session
+inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid)
 {
     const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
 }
 
-// True for most frames: a whole one, the next in line, and no other frame waits. LastIndTime then needs no update.
+// True for most frames: the last A-MSDU is complete, no other frame waits, and this frame has the next sequence number.
+// LastIndTime then needs no update. The caller checks that the frame is no subframe of an A-MSDU.
 inline bool can_deliver_without_reordering(const BARecEntry &ba, u16 seq)
 {
     return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < SUBFRAME_MIDDLE && !ba.list.qlen &&
@@ -37,15 +41,21 @@ inline void record_in_order_sequence_number(BARecEntry *ba, u16 seq)
     ba->MissCheck = TRUE;
 }
 
-// --------------------------------------------------------------------------------------------------------------------
+// --- delivery of frames ---------------------------------------------------------------------------------------------
 
-// Frames of a TID with an agreement. Each takes the block's packet.
+// Each of the two functions delivers a received frame, or stores it until the frames before it arrive. It takes over
+// the packet of the RX_BLK.
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
-void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx); // one that the chip has translated
+// called directly for frames that the chip has translated to 802.3
+void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 
-int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame); // a BlockAckReq; TRUE: it was heeded
-void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *);                        // all that waits goes up
-void ba_flush_session(VSMP_ADAPTER *, BARecEntry *);                       // the same, before it ends or begins anew
+// Handles a received BlockAckReq. FALSE: the request was ignored.
+int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame);
+void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *); // delivers all waiting frames
+// Delivers all waiting frames. Called before the session ends or starts again.
+void ba_flush_session(VSMP_ADAPTER *, BARecEntry *);
 
-void ba_timeout_monitor(VSMP_ADAPTER *); // every 100 ms: looks for frames that have waited too long
-void ba_timeout_flush(VSMP_ADAPTER *);   // passes these up, in the receive tasklet; clears ba_flush_pending
+// Called every 100 ms. Schedules ba_timeout_flush() if a frame has waited too long.
+void ba_timeout_monitor(VSMP_ADAPTER *);
+// Delivers frames that have waited too long, and clears ba_flush_pending. Runs in the receive tasklet.
+void ba_timeout_flush(VSMP_ADAPTER *);

@@ -1,10 +1,11 @@
-// Whether a station gets an agreement for what is sent to it.
+// Decides whether a station gets a block-ack session for the frames that we send to it.
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/adapter.h"
 
-// The slow ciphers don't keep up.
+// True: the station uses no encryption, or a fast cipher. WEP and TKIP are too slow for block-ack sessions, except for
+// stations with STA_CAP_VENDOR_CHIP.
 static bool cipher_allows_ba_session(const MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 fast = CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;

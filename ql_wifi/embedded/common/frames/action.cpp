@@ -115,15 +115,17 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     update_peer_operating_mode(pAd, entry);
 }
 
-// --- 40 MHz on 2.4 GHz beside others --------------------------------------------------------------------------------
+// --- 20/40 MHz coexistence on 2.4 GHz -------------------------------------------------------------------------------
 constexpr u8 COEX_NARROW = COEX_40M_INTOLERANT | COEX_20M_REQUEST;
 
-// The report's channels; it may end before the frame, or the frame before it.
+// Returns the channels in the 20/40 BSS Intolerant Channel Report. The list ends with the report or with the frame,
+// whichever is shorter.
 std::span<const u8> find_intolerant_channels(FrameView frame)
 {
     constexpr u32 report_at = 29;
     constexpr u8 intolerant_channels = 73;
-    const u8 length = frame.byte(report_at + 1); // with the class, in front of the channels
+    // Length of the operating class (one byte) and of the channels that follow it.
+    const u8 length = frame.byte(report_at + 1);
     if (frame.byte(report_at) != intolerant_channels || length < 2)
         return {};
     const std::span<const u8> channels = frame.from(report_at + 3).left;
@@ -148,7 +150,7 @@ bool overlaps_intolerant_channels(VSMP_ADAPTER *pAd, WDEV *wdev, std::span<const
     return false;
 }
 
-// What makes us give up 40 MHz, as coexistence bits; 0: nothing.
+// Returns the coexistence bits (COEX_*) of a frame that requires 20 MHz. 0: the frame does not require 20 MHz.
 u8 find_20mhz_reason(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
 {
     constexpr u32 information_at = 28;
@@ -204,7 +206,8 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC)
         return;
-    if (is_5g_channel(entry->wdev->channel)) // 40 MHz disturbs neighbours only on 2.4 GHz, and the frame may be forged
+    // On 5 GHz, 40 MHz disturbs no other network, so the frame is ignored: it may be forged.
+    if (is_5g_channel(entry->wdev->channel))
         return;
     const u8 reason = find_20mhz_reason(pAd, entry->wdev, frame);
     if (!reason)
@@ -218,7 +221,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     apply_coexistence_width(pAd, entry->wdev);
 }
 
-// --- the rest -------------------------------------------------------------------------------------------------------
+// --- other categories -----------------------------------------------------------------------------------------------
 void PeerReservedAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 {
     LOG(LOG_MGMT, LOG_TRACE, "Rcv reserved category(%d) Action Frame", elem->Msg[CATEGORY_AT]);
@@ -233,8 +236,8 @@ void PeerBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         kByAction[action](pAd, elem);
 }
 
-// Handles a received action frame, unless the highest bit of its category is set: then it is a frame of ours that the
-// peer did not understand and has returned.
+// Handles a received action frame, unless the highest bit of its category is set. This bit marks one of our own frames,
+// which the peer did not understand and has returned.
 template <STATE_MACHINE_FUNC Handle>
 void handle_action_unless_returned(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
@@ -257,7 +260,8 @@ constexpr StateMachineRow kActions[] = {
     {0, ACT_MSG_MLME_DELBA_2, MlmeDELBAAction},
 };
 
-// From a BSS, to one of its stations or to everybody. The text is for the log when there is no memory.
+// Sends an action frame from a BSS to one of its stations, or to all stations if wcid is 0. no_memory: log message for
+// the case that there is no memory.
 template <Wire Body>
 void send_bss_action_frame(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 category, u8 action, const Body &body,
                            const char *no_memory)
@@ -288,7 +292,7 @@ MAC_TABLE_ENTRY *find_action_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *el
     return is_active_peer(entry) && os_equal_mem(entry->Addr, elem->Msg + ADDR2_AT, ADDR_LEN) ? entry : nullptr;
 }
 
-// --- senders --------------------------------------------------------------------------------------------------------
+// --- send functions -------------------------------------------------------------------------------------------------
 void SendNotifyBWActionFrame(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx)
 {
     if (bss_idx >= MAX_MBSSID_NUM)
@@ -345,8 +349,8 @@ void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
         u8 id, length, measurement_token, mode, type;
         u8 operating_class, channel;
         le16 randomisation, duration;
-        u8 how;             // 1: the station asks, rather than listens
-        u8 bssid[ADDR_LEN]; // all ones: any
+        u8 how;             // 1: active measurement, for which the station sends probe requests
+        u8 bssid[ADDR_LEN]; // all ones: the request is for all BSSIDs
         u8 more[4];
     };
     WIRE_SIZE(Body, 25);

@@ -1,4 +1,5 @@
-// Action frames: what stations ask of each other once they are joined.
+// Sends action frames and handles received ones: channel width, power save, 20/40 MHz coexistence and block-ack
+// sessions.
 #pragma once
 
 #include "ql_wifi/records/mac_table.h"
@@ -11,18 +12,20 @@ inline bool is_active_peer(const MAC_TABLE_ENTRY *entry)
 {
     return entry->EntryType != ENTRY_TYPE_FREE && entry->EntryType != ENTRY_CAT_MCAST && !entry->Leaving;
 }
-// The entry of the frame's sender. Null: the sender has left since, and the entry is free or another peer's.
+// Returns the station table entry of the frame's sender. Null: the sender has left since the frame was received, and
+// the entry is free or belongs to another peer.
 MAC_TABLE_ENTRY *find_action_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
-// Notes the channel width and the number of streams that a peer can receive. "mode" is the Operating Mode field of
-// 802.11, with the bit "Rx NSS Type" clear.
+// Stores the channel width and the number of streams that a peer can receive. mode: the Operating Mode field of 802.11,
+// whose bit "Rx NSS Type" must be 0.
 void store_operating_mode(MAC_TABLE_ENTRY *, u8 mode);
 
-// 40 MHz disturbs another network: until the timer ends the 2.4 GHz networks use 20 MHz.
+// Starts or extends the timer until which the BSSs on 2.4 GHz use 20 MHz. Called when 40 MHz disturbs another network.
 void start_20mhz_fallback_timer(VSMP_ADAPTER *);
 
-// --- senders. WCID 0: all stations ----------------------------------------------------------------------------------
-void SendNotifyBWActionFrame(VSMP_ADAPTER *, u8 wcid, u8 bss_idx); // the width of our channel
-void SendSMPSAction(VSMP_ADAPTER *, u8 wcid, u8 mode);             // MmpsMode: how many of our receivers are awake
+// --- send functions. In those with a bss_idx, wcid 0 stands for all stations of the BSS -----------------------------
+void SendNotifyBWActionFrame(VSMP_ADAPTER *, u8 wcid, u8 bss_idx); // announces the channel width of the BSS
+// Announces our mode of spatial multiplexing power save: how many of our receivers are awake. mode: as MmpsMode.
+void SendSMPSAction(VSMP_ADAPTER *, u8 wcid, u8 mode);
 void SendBSS2040CoexistMgmtAction(VSMP_ADAPTER *, u8 wcid, u8 bss_idx, u8 info_request);
-void SendBeaconRequest(VSMP_ADAPTER *, u8 wcid); // which access points does the station hear?
+void SendBeaconRequest(VSMP_ADAPTER *, u8 wcid); // requests a list of the access points that the station receives

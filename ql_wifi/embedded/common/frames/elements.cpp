@@ -25,7 +25,7 @@ static u32 append_information_element(std::span<u8> room, u8 id, std::span<const
     return u32(2 + body.size());
 }
 
-static u32 copy_information_element(std::span<u8> room, std::span<const u8> element) // ready with its header
+static u32 copy_information_element(std::span<u8> room, std::span<const u8> element) // element: with its ID and length
 {
     if (room.size() < element.size())
         return 0;
@@ -33,11 +33,12 @@ static u32 copy_information_element(std::span<u8> room, std::span<const u8> elem
     return u32(element.size());
 }
 
-// --- a list ---------------------------------------------------------------------------------------------------------
-// A writer that writes nothing has nothing to say, or too little room.
+// --- list of elements -----------------------------------------------------------------------------------------------
+// True: the element is needed, but does not fit. The writer has returned 0, which can also mean that the element is not
+// needed. So this function calls the writer again with a buffer that is large enough.
 static bool lacks_room_for_element(const FrameContext &frame, const ElementRow &row, std::span<u8> room)
 {
-    u8 enough[704]; // for the largest one, and what it leaves free behind it
+    u8 enough[704]; // room for the largest element, and for the bytes that a writer may reserve behind it
     return room.size() < sizeof enough && row.write(frame, std::span(enough)) != 0;
 }
 
@@ -84,11 +85,13 @@ bool needs_country_element(const FrameContext &frame)
     return frame.pAd->CommonCfg.CountryCodeSet || uses_spectrum_management(frame);
 }
 
-// --- the BSS --------------------------------------------------------------------------------------------------------
+// --- elements for the BSS -------------------------------------------------------------------------------------------
 u32 write_ssid_element(const FrameContext &frame, std::span<u8> room)
 {
     const MBSS_ENTRY &bss = *bss_of(frame.wdev);
-    const bool hidden = frame.kind == FrameKind::Beacon && bss.HideSSID; // who asks for it knows it
+    // Only beacons hide the SSID. A probe response contains it, because a hidden BSS only responds to requests with its
+    // SSID.
+    const bool hidden = frame.kind == FrameKind::Beacon && bss.HideSSID;
     const u32 length = hidden ? 0 : std::min<u32>(bss.SsidLen, SSID_LEN_MAX);
     return append_information_element(room, IE_SSID, {reinterpret_cast<const u8 *>(bss.Ssid), length});
 }
@@ -120,7 +123,7 @@ u32 write_erp_element(const FrameContext &frame, std::span<u8> room)
 
 u32 write_ext_capabilities_element(const FrameContext &frame, std::span<u8> room)
 {
-    constexpr u8 coexistence = 0x01, mode_notification = 0x40; // bits 0 and 62
+    constexpr u8 coexistence = 0x01, mode_notification = 0x40; // bits 0 and 62 of the element
     u8 body[8]{};
     if (uses_ht(frame) && !is_5g_channel(frame.channel) && frame.pAd->CommonCfg.bBssCoexEnable == 1)
         body[0] = coexistence;
@@ -174,7 +177,8 @@ u32 write_bss_wps_element(const FrameContext &frame, std::span<u8> room)
     return copy_information_element(room, {element.Value, std::min<u32>(element.ValueLen, sizeof element.Value)});
 }
 
-// Stations that would take WEP for all that the BSS has learn that protected setup goes with it.
+// Writes a vendor element for a BSS that uses WEP and supports WPS. Without this element, some stations would not try
+// WPS with such a BSS.
 u32 write_wep_with_wps_element(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 element[] = {IE_VENDOR, 5, 0x00, 0x50, 0xF2, 5, 0};
@@ -201,7 +205,7 @@ u32 write_bss_load_element(const FrameContext &frame, std::span<u8> room)
     return load ? copy_information_element(room, {element, QBSS_LoadElementAppend(pAd, element, load)}) : 0;
 }
 
-// --- its channel ----------------------------------------------------------------------------------------------------
+// --- elements for the channel ---------------------------------------------------------------------------------------
 struct CHANNEL_TRIPLET {
     u8 First, Number, MaxPower;
 };
@@ -257,8 +261,8 @@ u32 write_obss_scan_element(const FrameContext &frame, std::span<u8> room)
     return append_information_element(room, IE_OBSS_SCAN, body);
 }
 
-// --- and its next one -----------------------------------------------------------------------------------------------
-static constexpr u8 CSA_MODE_STOP_SENDING = 1; // until the BSS has moved
+// --- elements for a channel switch ----------------------------------------------------------------------------------
+static constexpr u8 CSA_MODE_STOP_SENDING = 1; // stations must not send until the channel switch
 
 static u8 beacons_until_switch(const FrameContext &frame)
 {
@@ -279,7 +283,7 @@ u32 write_ext_channel_switch_element(const FrameContext &frame, std::span<u8> ro
     return append_information_element(room, IE_EXT_CHANNEL_SWITCH, body);
 }
 
-// As wide as this network is set, where the new channel has room for it.
+// Returns the VHT width after the channel switch: the configured width, or less if the new channel does not support it.
 static u8 vht_bw_after_switch(const FrameContext &frame)
 {
     const u8 wanted = wlan_config_get_vht_bw(frame.wdev);

@@ -1,4 +1,5 @@
-// The elements of management frames: each frame is a list of rows, each row a condition and a writer.
+// Writes the elements of management frames. For each type of frame, a table contains the elements in their order: a
+// condition, and the function that writes the element.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -28,15 +29,18 @@ struct FrameContext {
     VSMP_ADAPTER *pAd;
     WDEV *wdev;
     FrameKind kind;
-    u8 channel;                    // on which the frame is sent: for a probe request it may differ from the interface's
-    const ASSOC_REQ_INFO *request; // of the station that is answered, or null
-    u16 status = 0;                // of the answer to it
+    // wdev->channel, which during a channel switch is already the new channel. For a probe request: the channel on
+    // which it is sent.
+    u8 channel;
+    const ASSOC_REQ_INFO *request; // association request that this frame responds to, or null
+    u16 status = 0;                // status code of an association response
 };
 
-// Writes the whole element, header included, and returns its length; 0 where it doesn't fit: nothing is written.
+// Writes a whole element, including ID and length, and returns its total length. 0: nothing was written, because the
+// element is not needed or does not fit.
 using ElementWriter = u32 (*)(const FrameContext &, std::span<u8> room);
 
-// One element of a plain body.
+// Writes an element with this body, and returns its total length. 0: the element does not fit, and nothing was written.
 template <Wire Body>
 u32 append_information_element(std::span<u8> room, u8 id, const Body &body)
 {
@@ -49,40 +53,43 @@ u32 append_information_element(std::span<u8> room, u8 id, const Body &body)
 }
 
 struct ElementRow {
-    bool (*wanted)(const FrameContext &); // null: always
+    bool (*wanted)(const FrameContext &); // condition for the element; null: always written
     ElementWriter write;
 };
-// Writes the elements one behind the other and returns their length together. An element that does not fit is left out
-// whole, and logged.
+// Writes the elements one after the other and returns their total length. An element that does not fit is left out, and
+// logged.
 u32 write_information_elements(const FrameContext &, std::span<const ElementRow>, std::span<u8> room);
 
 // --- conditions -----------------------------------------------------------------------------------------------------
 bool uses_ht(const FrameContext &);
 bool has_ext_rates(const FrameContext &);
-bool uses_spectrum_management(const FrameContext &);         // 802.11h on 5 GHz
-bool uses_vht_and_spectrum_management(const FrameContext &); // 802.11h on 5 GHz, and the BSS has VHT
-bool announces_channel_switch(const FrameContext &);         // wdev->channel is then the new channel already
-bool announces_ext_channel_switch(const FrameContext &);     // the same, and its operating class is announced, too
+bool uses_spectrum_management(const FrameContext &);         // true: the BSS is on 5 GHz and uses 802.11h
+bool uses_vht_and_spectrum_management(const FrameContext &); // true: the BSS is on 5 GHz and uses 802.11h and VHT
+// True: a channel switch is announced. wdev->channel is then already the new channel.
+bool announces_channel_switch(const FrameContext &);
+// True: a channel switch is announced together with the new operating class.
+bool announces_ext_channel_switch(const FrameContext &);
 bool needs_country_element(const FrameContext &);
 
-// --- writers, by element id. HT and VHT have their own beside their settings ----------------------------------------
-u32 write_ssid_element(const FrameContext &, std::span<u8> room);                   // 0
-u32 write_supported_rates_element(const FrameContext &, std::span<u8> room);        // 1
-u32 write_ds_parameter_element(const FrameContext &, std::span<u8> room);           // 3
-u32 write_country_element(const FrameContext &, std::span<u8> room);                // 7
-u32 write_bss_load_element(const FrameContext &, std::span<u8> room);               // 11
-u32 write_power_constraint_element(const FrameContext &, std::span<u8> room);       // 32
-u32 write_tpc_report_element(const FrameContext &, std::span<u8> room);             // 35
-u32 write_channel_switch_element(const FrameContext &, std::span<u8> room);         // 37
-u32 write_erp_element(const FrameContext &, std::span<u8> room);                    // 42
-u32 write_ext_rates_element(const FrameContext &, std::span<u8> room);              // 50
-u32 write_ext_channel_switch_element(const FrameContext &, std::span<u8> room);     // 60
-u32 write_obss_scan_element(const FrameContext &, std::span<u8> room);              // 74
-u32 write_ext_capabilities_element(const FrameContext &, std::span<u8> room);       // 127
-u32 write_power_envelope_element(const FrameContext &, std::span<u8> room);         // 195
-u32 write_channel_switch_wrapper_element(const FrameContext &, std::span<u8> room); // 196
-u32 write_security_elements(const FrameContext &, std::span<u8> room); // WPA and RSN, as far as the BSS has them
-u32 write_wmm_element(const FrameContext &, std::span<u8> room);       // 221, as are those that follow
+// --- element writers, with the ID of the element. Writers for HT and VHT are in common/modes ------------------------
+u32 write_ssid_element(const FrameContext &, std::span<u8> room);                   // element ID 0
+u32 write_supported_rates_element(const FrameContext &, std::span<u8> room);        // element ID 1
+u32 write_ds_parameter_element(const FrameContext &, std::span<u8> room);           // element ID 3
+u32 write_country_element(const FrameContext &, std::span<u8> room);                // element ID 7
+u32 write_bss_load_element(const FrameContext &, std::span<u8> room);               // element ID 11
+u32 write_power_constraint_element(const FrameContext &, std::span<u8> room);       // element ID 32
+u32 write_tpc_report_element(const FrameContext &, std::span<u8> room);             // element ID 35
+u32 write_channel_switch_element(const FrameContext &, std::span<u8> room);         // element ID 37
+u32 write_erp_element(const FrameContext &, std::span<u8> room);                    // element ID 42
+u32 write_ext_rates_element(const FrameContext &, std::span<u8> room);              // element ID 50
+u32 write_ext_channel_switch_element(const FrameContext &, std::span<u8> room);     // element ID 60
+u32 write_obss_scan_element(const FrameContext &, std::span<u8> room);              // element ID 74
+u32 write_ext_capabilities_element(const FrameContext &, std::span<u8> room);       // element ID 127
+u32 write_power_envelope_element(const FrameContext &, std::span<u8> room);         // element ID 195
+u32 write_channel_switch_wrapper_element(const FrameContext &, std::span<u8> room); // element ID 196
+// Writes the WPA element, the RSN element or both, depending on the security settings of the BSS.
+u32 write_security_elements(const FrameContext &, std::span<u8> room);
+u32 write_wmm_element(const FrameContext &, std::span<u8> room); // element ID 221, also for the next three functions
 u32 write_bss_wps_element(const FrameContext &, std::span<u8> room);
 u32 write_wep_with_wps_element(const FrameContext &, std::span<u8> room);
 u32 write_vendor_elements(const FrameContext &, std::span<u8> room);

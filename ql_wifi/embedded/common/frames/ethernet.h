@@ -1,4 +1,4 @@
-// Ethernet headers, and the LLC/SNAP header that stands for their type in an 802.11 body.
+// Ethernet headers, and the LLC/SNAP header that contains the EtherType in the body of an 802.11 frame.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,8 +7,8 @@
 #include <span>
 
 constexpr u32 ETH_HEADER_LEN = 14, VLAN_TAG_LEN = 4;
-constexpr u32 LLC_SNAP_LEN = 8;        // with the type
-constexpr u16 ETHER_LENGTH_MAX = 1500; // above: a type
+constexpr u32 LLC_SNAP_LEN = 8;        // includes the EtherType
+constexpr u16 ETHER_LENGTH_MAX = 1500; // a larger value in the length field is an EtherType
 
 enum : u16 {
     ETHER_IPV4 = 0x0800,
@@ -22,14 +22,14 @@ enum : u16 {
     ETHER_EAPOL = 0x888E,
 };
 
-// The data path compares several addresses for each frame. So this is in line and in two steps: for six bytes at once
-// the compiler would make a call.
+// True: the MAC addresses are the same. The data path compares several addresses for each frame, so this function is
+// inline. It compares in two steps, because the compiler would call a function to compare six bytes.
 inline bool same_address(const u8 *a, const u8 *b)
 {
     return __builtin_memcmp(a, b, 4) == 0 && __builtin_memcmp(a + 4, b + 4, 2) == 0;
 }
 constexpr u8 BROADCAST_ADDR[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-constexpr u8 ZERO_ADDR[ADDR_LEN] = {}; // stands for no address
+constexpr u8 ZERO_ADDR[ADDR_LEN] = {}; // means "no address"
 inline bool is_broadcast(const u8 *addr) { return same_address(addr, BROADCAST_ADDR); }
 inline bool is_zero_addr(const u8 *addr) { return same_address(addr, ZERO_ADDR); }
 
@@ -41,13 +41,15 @@ inline bool has_snap_header(std::span<const u8> body, const u8 (&snap)[6])
     return body.size() >= sizeof snap && std::equal(snap, snap + sizeof snap, body.begin());
 }
 
-// An Ethernet header, and the part of the body that follows it.
+// An Ethernet header, and the payload that follows it.
 struct EthernetFrame {
     u8 header[ETH_HEADER_LEN];
     std::span<u8> body;
 };
 
-// IPX and AppleTalk ARP keep an LLC/SNAP header that isn't the tunnel's, and have a length where others have a type.
+// Converts the body of an 802.11 frame to an Ethernet frame. The EtherType of the LLC/SNAP header moves into the
+// Ethernet header. If there is no such header, the body stays whole, and its length replaces the EtherType. The same
+// holds for IPX and AppleTalk ARP, unless they use the header SNAP_BRIDGE_TUNNEL.
 inline EthernetFrame to_ethernet(const u8 *dest, const u8 *source, std::span<u8> body)
 {
     bool typed = false;

@@ -1,11 +1,11 @@
-// The header of an 802.11 frame.
+// The MAC header of an 802.11 frame, and the values of its Frame Control field.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 enum : u8 { FRAME_TYPE_MGMT = 0, FRAME_TYPE_CTRL = 1, FRAME_TYPE_DATA = 2 };
-enum : u8 { FRAME_SUBTYPE_NULL = 4, FRAME_SUBTYPE_QOS_NULL = 12 }; // of data
-enum : u8 {                                                        // fc0
+enum : u8 { FRAME_SUBTYPE_NULL = 4, FRAME_SUBTYPE_QOS_NULL = 12 }; // subtypes of data frames
+enum : u8 {                                                        // FrameHeader::fc0: type and subtype
     FC_ASSOC_RSP = 0x10,
     FC_REASSOC_RSP = 0x30,
     FC_PROBE_REQ = 0x40,
@@ -21,21 +21,21 @@ enum : u8 {                                                        // fc0
     FC_QOS_NULL = 0xC8,
     FC_ACTION = 0xD0,
 };
-enum : u8 { // fc1
+enum : u8 { // FrameHeader::fc1: flags
     FC1_TO_DS = 0x01,
     FC1_FROM_DS = 0x02,
     FC1_RETRY = 0x08,
     FC1_POWER_MGMT = 0x10,
     FC1_MORE_DATA = 0x20,
     FC1_PROTECTED = 0x40,
-    FC1_ORDER = 0x80, // an HT control field follows
+    FC1_ORDER = 0x80, // the header contains an HT Control field
 };
 
 struct FrameHeader {
     u8 fc0, fc1;
     le16 duration;
     u8 addr1[ADDR_LEN], addr2[ADDR_LEN];
-    u8 addr3[ADDR_LEN]; // a BlockAckReq ends before it, with its control field
+    u8 addr3[ADDR_LEN]; // a BlockAckReq has its BAR Control field here, and no third address
     le16 sequence;
 
     u8 type() const { return fc0 >> 2 & 3; }

@@ -1,4 +1,4 @@
-// Bytes that came from outside. A view is cut, never trusted: what is not there reads as nothing or as 0.
+// Safe access to the bytes of a received frame. Bytes behind its end read as 0, and ranges there are empty.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -16,7 +16,8 @@ struct FrameView {
     u32 get_be32(u32 at) const { return u32(get_be16(at)) << 16 | get_be16(at + 2); }
 
     FrameView from(u32 at) const { return {at < left.size() ? left.subspan(at) : std::span<const u8>{}}; }
-    // The next bytes, which the view then no longer holds. Fewer than asked for: none, and nothing is left.
+    // Removes the next bytes from the view and returns them. If the view has fewer bytes, it becomes empty, and the
+    // result is empty, too.
     std::span<const u8> consume_bytes(u32 bytes)
     {
         const std::span<const u8> taken = has(bytes) ? left.first(bytes) : std::span<const u8>{};
@@ -34,11 +35,12 @@ bool starts_with_bytes(std::span<T> body, const u8 (&with)[N])
 struct FrameElement {
     u8 id;
     std::span<const u8> body;
-    std::span<const u8> whole; // id and length included
+    std::span<const u8> whole; // the element with its ID and length
     bool valid() const { return whole.size() >= 2; }
 };
 
-// The next element; not valid at the end, and for one that would run past it.
+// Removes the next element from the view and returns it. The result is not valid() at the end of the view, or if the
+// element is longer than the rest of the view.
 inline FrameElement next_element(FrameView *view)
 {
     if (!view->has(2) || !view->has(2u + view->left[1])) {

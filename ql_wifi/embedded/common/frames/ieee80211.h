@@ -1,9 +1,10 @@
-// The numbers of 802.11 that management frames are made of.
+// Constants of IEEE 802.11 for management frames: element IDs, reason and status codes, capabilities and categories of
+// action frames.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-enum : u8 { // elements
+enum : u8 { // element IDs
     IE_SSID = 0,
     IE_RATES = 1,
     IE_FH_PARM = 2,
@@ -33,7 +34,7 @@ enum : u8 { // elements
     IE_OBSS_SCAN = 74,
     IE_MMIE = 76,
     IE_EXT_CAPABILITY = 127,
-    IE_CKIP = 133, // of a vendor, as the next one
+    IE_CKIP = 133, // vendor-specific, like IE_CELL_POWER_LIMIT
     IE_CELL_POWER_LIMIT = 150,
     IE_VHT_CAP = 191,
     IE_VHT_OPERATION = 192,
@@ -41,20 +42,20 @@ enum : u8 { // elements
     IE_VHT_POWER_ENVELOPE = 195,
     IE_CHANNEL_SWITCH_WRAPPER = 196,
     IE_OPERATING_MODE = 199,
-    IE_VENDOR = 221, // WPA, WMM and protected setup as well
+    IE_VENDOR = 221, // also for WPA, WMM and WPS
 };
 
-// What a vendor's element begins with, and a suite of RSN.
+// First bytes of vendor elements. OUI_RSN: first bytes of a cipher or AKM suite in an RSN element.
 constexpr u8 OUI_RSN[3] = {0x00, 0x0F, 0xAC}, OUI_WPA[4] = {0x00, 0x50, 0xF2, 1}, OUI_WPS[4] = {0x00, 0x50, 0xF2, 4};
 constexpr u8 OUI_WMM_INFO[6] = {0x00, 0x50, 0xF2, 2, 0, 1}, OUI_WMM_PARM[6] = {0x00, 0x50, 0xF2, 2, 1, 1};
 
-enum : u16 { // reasons of a deauthentication or disassociation, and of the end of a block-ack agreement
+enum : u16 { // reason codes of deauthentication, disassociation and DELBA frames
     REASON_UNSPECIFIED = 1,
     REASON_NO_LONGER_VALID = 2,
     REASON_LEAVING = 3,
     REASON_INACTIVITY = 4,
-    REASON_CLASS_2 = 6, // a frame from a sender that is not authenticated
-    REASON_CLASS_3 = 7, // a frame from a sender that is not associated
+    REASON_CLASS_2 = 6, // class 2 frame from a station that is not authenticated
+    REASON_CLASS_3 = 7, // class 3 frame from a station that is not associated
     REASON_SENDER_LEFT = 8,
     REASON_MIC_FAILURE = 14,
     REASON_HANDSHAKE_TIMEOUT = 15,
@@ -62,7 +63,7 @@ enum : u16 { // reasons of a deauthentication or disassociation, and of the end 
     REASON_TIMEOUT = 39,
 };
 
-enum : u16 { // statuses of an answer
+enum : u16 { // status codes of authentication and association responses
     STATUS_OK_TO_JOIN = 0,
     STATUS_UNSPECIFIED = 1,
     STATUS_NO_SECURITY_ELEMENT = 12,
@@ -70,15 +71,15 @@ enum : u16 { // statuses of an answer
     STATUS_CHALLENGE_FAILED = 15,
     STATUS_NO_ROOM = 17,
     STATUS_RATES = 18,
-    STATUS_TRY_LATER = 30, // to a protected station, which is asked first whether it really joins anew
+    STATUS_TRY_LATER = 30, // PMF: an SA Query must first show whether the associated station sent the request itself
 };
 
-enum : u16 { // ways to authenticate
+enum : u16 { // authentication algorithms
     ALG_OPEN = 0,
     ALG_SHARED = 1,
 };
 
-enum : u16 { // what a BSS or a station can do
+enum : u16 { // bits of the Capability Information field
     CAP_ESS = 0x0001,
     CAP_PRIVACY = 0x0010,
     CAP_SHORT_PREAMBLE = 0x0020,
@@ -97,6 +98,6 @@ enum : u8 { // categories of action frames
     CATEGORY_UNPROTECTED_WNM = 11,
 };
 
-// Offsets of the parts of a management frame.
+// Byte offsets of the fields in a management frame.
 constexpr u32 ADDR1_AT = 4, ADDR2_AT = 10, ADDR3_AT = 16, BODY_AT = 24;
-constexpr u32 CATEGORY_AT = BODY_AT, ACTION_AT = 25, ACTION_BODY_AT = 26; // of an action frame
+constexpr u32 CATEGORY_AT = BODY_AT, ACTION_AT = 25, ACTION_BODY_AT = 26; // byte offsets in an action frame

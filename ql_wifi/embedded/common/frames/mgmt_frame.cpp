@@ -38,7 +38,7 @@ void MgtMacHeaderInitExt(VSMP_ADAPTER *, FrameHeader *header, FrameKind kind, u8
     os_move_mem(header->addr3, addr3, ADDR_LEN);
 }
 
-// --- senders ---------------------------------------------------------------------------------------------------------
+// --- send functions --------------------------------------------------------------------------------------------------
 FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->wdev)
@@ -105,7 +105,7 @@ int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const Action
 // --- null frames -----------------------------------------------------------------------------------------------------
 struct QosNullFrame {
     FrameHeader header;
-    u8 qos_control[2]; // a frame without QoS ends before it
+    u8 qos_control[2]; // frames without QoS do not contain this field
 };
 WIRE_SIZE(QosNullFrame, 26);
 
@@ -146,7 +146,7 @@ int ApCliVSMPSendNullFrame(VSMP_ADAPTER *pAd, u8, u8 qos, const MAC_TABLE_ENTRY 
     return TRUE;
 }
 
-// --- requests --------------------------------------------------------------------------------------------------------
+// --- requests to the state machines of the client links --------------------------------------------------------------
 void AssocParmFill(VSMP_ADAPTER *, MLME_ASSOC_REQ *req, const u8 *addr, u16 capability, u32 timeout, u16 listen_intv)
 {
     constexpr u16 of_stations = 0x0533; // capabilities that a station announces

@@ -1,4 +1,5 @@
-// Management frames: how they are put together, and the senders of those that many files need.
+// Builds and sends management frames. Contains the functions for frames that many files send: deauthentication,
+// disassociation, action and null frames.
 #pragma once
 
 #include "ql_wifi/embedded/common/frames/frame_header.h"
@@ -15,24 +16,25 @@ struct FramePiece {
     u32 length;
 };
 
-// Copies the pieces one behind the other and returns their length together. The buffer has room for them.
+// Copies the pieces into the buffer, one after the other, and returns their total length. The buffer must be large
+// enough.
 u32 MakeOutgoingFrame(u8 *buffer, std::initializer_list<FramePiece>);
 
 void MgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *da, const u8 *sa, const u8 *bssid);
 void MgtMacHeaderInitExt(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *addr1, const u8 *addr2,
                          const u8 *addr3);
 
-// The address under which the peer knows us, and the BSSID: of an interface, a client link or a repeater client.
+// Our own address and the BSSID in frames to a peer. The sender is a BSS, a client link or a repeater client.
 struct FrameSender {
-    const u8 *addr, *bssid; // null: there is no such sender any more
+    const u8 *addr, *bssid; // null: the sender no longer exists
 };
 FrameSender find_own_addresses_for_peer(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-// The end of a management frame to all stations of a BSS. If the BSS protects such frames, it is an empty proof that is
-// filled in as the frame leaves: stations drop a frame without it. Otherwise it is nothing.
+// Returns the end of a management frame to all stations of a BSS. If the BSS uses PMF, this is an empty MMIE, which is
+// filled in when the frame is sent: stations drop a frame without a valid MMIE. Otherwise the piece is empty.
 FramePiece empty_mmie_if_protected(const WDEV &bss);
 
-// --- sending. The queue is MiniportMMRequest's. 0, STATUS_NO_RESOURCE without a buffer, or another status ------------
+// --- the send functions return 0, STATUS_NO_RESOURCE (no memory) or an error. queue: see MiniportMMRequest() ---------
 int build_and_send_mgmt_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
 
 struct DeauthOrDisassoc {
@@ -58,11 +60,12 @@ int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category,
     return send_action_frame(pAd, to, {category, action, &body, sizeof body});
 }
 
-// Null frames. To a station of a BSS; and over a client link to its root access point.
+// VsmpEnqueueNullFrame() sends a null frame to a station of a BSS, ApCliVSMPSendNullFrame() to the root access point of
+// a client link.
 void VsmpEnqueueNullFrame(VSMP_ADAPTER *, const u8 *addr, u8 rate, u8 aid, u8 apidx, u8 qos, u8 eosp, u8 user_priority);
 int ApCliVSMPSendNullFrame(VSMP_ADAPTER *, u8 rate, u8 qos, const MAC_TABLE_ENTRY *, u8 power_mgmt);
 
-// --- requests to the machines of the client links --------------------------------------------------------------------
+// --- requests to the state machines of the client links --------------------------------------------------------------
 struct MLME_ASSOC_REQ {
     u8 Addr[ADDR_LEN];
     u16 CapabilityInfo, ListenIntv;

@@ -26,7 +26,7 @@ bool is_group_address(const u8 *addr) { return addr[0] & 1; }
 
 } // namespace
 
-// --- requests of our own -----------------------------------------------------------------------------------------
+// --- requests of the driver to its management task ---------------------------------------------------------------
 
 int MlmeAddBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
 {
@@ -95,7 +95,7 @@ int MlmeAssocReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, MLME_ASSOC_REQ 
     return TRUE;
 }
 
-// --- agreements of peers -----------------------------------------------------------------------------------------
+// --- block-ack frames --------------------------------------------------------------------------------------------
 
 static constexpr u16 BA_IMMEDIATE = 0x2;
 
@@ -134,7 +134,7 @@ int PeerDelBAActionSanity(VSMP_ADAPTER *pAd, u8 wcid, const void *, u32 len)
     return len == DELBA_LEN && wcid < HcGetMaxStaNum(pAd);
 }
 
-// --- authentication and farewell ---------------------------------------------------------------------------------
+// --- authentication, deauthentication and disassociation ---------------------------------------------------------
 
 int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
 {
@@ -153,7 +153,7 @@ int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
         LOG(LOG_SEC, LOG_TRACE, "PeerAuthSanity fail - wrong Seg#\n");
         return FALSE;
     }
-    const bool refuses = auth->Seq == 2 && auth->Status != 0; // without a challenge
+    const bool refuses = auth->Seq == 2 && auth->Status != 0; // a refusal contains no challenge text
     if (auth->Alg == ALG_SHARED && (auth->Seq == 2 || auth->Seq == 3) && !refuses) {
         if (!frame.has(CHALLENGE_END))
             return FALSE;
@@ -185,7 +185,7 @@ namespace {
 
 constexpr u32 WSC_IE_SUM_MAX = 512;
 
-// Attributes of protected setup, put together from several elements.
+// WPS attributes, which may come from several elements.
 struct WscAttributes {
     u8 bytes[WSC_IE_SUM_MAX];
     u32 len;
@@ -201,7 +201,7 @@ struct WscAttributes {
     }
 };
 
-// What a station wants of protected setup goes to the daemon that stands behind a proxy.
+// Forwards the WPS attributes of a probe request to the WPS daemon, if the BSS is a WPS proxy (WSC_PROXY).
 void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request,
                                          const WscAttributes &wsc)
 {
@@ -254,7 +254,7 @@ int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_R
             continue;
         WscCheckPeerDPID(pAd, &frame.left[0], element.body);
         const std::span<const u8> attributes = element.body.subspan(4);
-        if (attributes[0] == 0x10) // a first attribute: another set begins
+        if (attributes[0] == 0x10) // the element begins with a new attribute, so it does not continue the last element
             wsc.len = 0;
         wsc.append(attributes);
         if (wsc.too_long)

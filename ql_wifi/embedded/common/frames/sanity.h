@@ -1,4 +1,5 @@
-// Received management frames and requests, judged and taken apart before anything acts on them. FALSE: drop it.
+// Checks and parses received management frames, and requests to the management task, before they are handled. FALSE:
+// the caller drops the frame or the request.
 #pragma once
 
 #include "ql_wifi/records/block_ack.h"
@@ -8,12 +9,12 @@
 
 #include <span>
 
-// --- requests of our own -----------------------------------------------------------------------------------------
+// --- requests of the driver to its management task ---------------------------------------------------------------
 int MlmeAddBAReqSanity(VSMP_ADAPTER *, const void *msg, u32 len);
 int MlmeDelBAReqSanity(VSMP_ADAPTER *, const void *msg, u32 len);
 int MlmeScanReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, SCAN_REQ *);
 
-struct AUTH_REQ { // of a client link
+struct AUTH_REQ { // authentication request of a client link
     u8 Addr[ADDR_LEN];
     u16 Alg;
     u32 Timeout;
@@ -22,7 +23,7 @@ int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *);
 struct MLME_ASSOC_REQ;
 int MlmeAssocReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, MLME_ASSOC_REQ *);
 
-// --- frames of peers ---------------------------------------------------------------------------------------------
+// --- received frames ---------------------------------------------------------------------------------------------
 int PeerAddBAReqActionSanity(VSMP_ADAPTER *, const void *msg, u32 len, u8 *addr2);
 int PeerAddBARspActionSanity(VSMP_ADAPTER *, const void *msg, u32 len);
 int PeerDelBAActionSanity(VSMP_ADAPTER *, u8 wcid, const void *msg, u32 len);
@@ -30,7 +31,7 @@ int PeerDelBAActionSanity(VSMP_ADAPTER *, u8 wcid, const void *msg, u32 len);
 struct PEER_AUTH {
     u8 Addr2[ADDR_LEN];
     u16 Alg, Seq, Status;
-    u8 Challenge[128]; // of a shared-key exchange
+    u8 Challenge[128]; // challenge text of shared key authentication
 };
 int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *);
 
@@ -49,15 +50,16 @@ struct PEER_PROBE_REQ {
 static_assert(sizeof(PEER_PROBE_REQ) == 40);
 int PeerProbeReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_PROBE_REQ *);
 
-// The record and the length were zeroed before. Elements that the scan table keeps are copied as they came.
+// Parses a beacon or probe response. The caller zeroes the BCN_IE_LIST and *elements_len before. Elements that the scan
+// table stores are copied unchanged to "elements".
 int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, u32 len, u8 rx_channel, BCN_IE_LIST *,
                                 u16 *elements_len, u8 (&elements)[MAX_VIE_LEN]);
 
-void parse_wmm_parameters(EDCA_SET *, std::span<const u8> element_body); // 24 bytes
+void parse_wmm_parameters(EDCA_SET *, std::span<const u8> element_body); // element_body: 24 bytes
 
 int ChannelSanity(VSMP_ADAPTER *, u8 channel);
 
-enum : u8 { // what an access point speaks
+enum : u8 { // newest 802.11 standard that an access point supports, with its band
     NETTYPE_DS = 1,
     NETTYPE_OFDM5 = 2,
     NETTYPE_OFDM24 = 3,

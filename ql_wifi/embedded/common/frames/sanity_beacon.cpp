@@ -1,4 +1,4 @@
-// Beacons and probe responses, element by element.
+// Parses the elements of received beacons and probe responses.
 #include "ql_wifi/embedded/ap/client/apcli_csa.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -19,7 +19,9 @@ constexpr u32 FIXED_AT = 24, ELEMENTS_AT = 36, WSC_IE_SUM_MAX = 512;
 enum : u8 { SEEN_SSID = 0x1, SEEN_RATES = 0x2, SEEN_CHANNEL = 0x4, SEEN_ALL = 0x7 };
 constexpr u8 OUI_CISCO[3] = {0x00, 0x40, 0x96};
 
-enum class ParseStatus : u8 { Element, End, Refuse }; // End: what was seen so far is judged as it stands
+// Result for one element. Element: parsing continues. End: parsing stops, and the elements found so far are checked.
+// Refuse: the frame is dropped.
+enum class ParseStatus : u8 { Element, End, Refuse };
 
 using Body = std::span<const u8>;
 
@@ -120,7 +122,8 @@ ParseStatus parse_bss_load(BeaconParser &b, Body body)
     return ParseStatus::Element;
 }
 
-ParseStatus store_radio_capability(BeaconParser &b, Body body) // which tells who reports beacons
+// Stores the element RM Enabled Capabilities, which shows whether the access point can report beacons.
+ParseStatus store_radio_capability(BeaconParser &b, Body body)
 {
     store_beacon_element(b, element_of(body));
     return ParseStatus::Element;
@@ -239,7 +242,8 @@ ParseStatus parse_channel_switch_wrapper(BeaconParser &b, Body body)
     return ParseStatus::Element;
 }
 
-// Only the access point that a link is joined to sends beacons which say how it receives.
+// Stores the operating mode that the root access point of a client link announces in its beacons. Other access points
+// have no entry for it.
 ParseStatus store_root_ap_operating_mode(BeaconParser &b, Body body)
 {
     if (body.size() != 1 || body[0] & 0x80)
@@ -272,7 +276,7 @@ void parse_wmm_parameters(EDCA_SET *edca, std::span<const u8> body)
 
 namespace {
 
-// Without parameters the usual ones hold.
+// Sets the default EDCA parameters, because the access point announces WMM without any parameters.
 void set_default_edca_from_wmm_info(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)
 {
     constexpr u8 aifsn[4] = {3, 7, 2, 2}, less_min[4] = {0, 0, 1, 2}, less_max[4] = {0, 0, 0, 1};
@@ -368,7 +372,7 @@ ParseStatus parse_beacon_elements(BeaconParser &b, FrameView rest)
     return ParseStatus::Element;
 }
 
-// As many whole attributes as one element holds.
+// Returns the length of the WPS attributes that fit into one element. An attribute is never cut.
 u32 wps_attributes_len_that_fits(const BeaconParser &b)
 {
     constexpr u32 most = 255 - sizeof OUI_WPS;

@@ -1,11 +1,12 @@
-// The checksum of UDP over IPv4.
+// Checksum of UDP over IPv4, and the sum of 16-bit words that ICMPv6 needs, too.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 #include <span>
 
-u32 ones_complement_sum16(std::span<const u8>, u32 start); // of big-endian words; an odd last byte counts as a high one
-// Of an Ethernet frame, with or without a VLAN tag, whose IP header has no options and whose checksum field is 0. As it
-// is stored there; 0 for a frame that is shorter than it says.
+// Adds big-endian 16-bit words to "start" and returns the sum. An odd last byte is the high byte of a word.
+u32 ones_complement_sum16(std::span<const u8>, u32 start);
+// Returns the UDP checksum of an Ethernet frame, in network byte order. The frame may have a VLAN tag. Its IP header
+// must have no options, and its checksum field must be 0. Returns 0 if the frame is shorter than its UDP length.
 u16 VSMP_UDP_Checksum(const NDIS_PACKET *);

@@ -19,13 +19,13 @@ WIRE_SIZE(FormerElement, 9);
 struct Element {
     u8 id, length, oui[3];
     u8 caps, reserved[3];
-    u8 vht[26]; // VHT elements, for use on 2.4 GHz
+    u8 vht[26]; // VHT elements that apply to 2.4 GHz
 };
 WIRE_SIZE(Element, 35);
 
 constexpr u8 kVhtOn2G[26] = {
-    0xBF, 0x0C, 0xB1, 0x01, 0xC0, 0x33, 0x2A, 0xFF, 0x92, 0x04, 0x2A, 0xFF, 0x92, 0x04, // capabilities
-    0xC0, 0x05, 0x00, 0x00, 0x00, 0x2A, 0xFF,                                           // operation
+    0xBF, 0x0C, 0xB1, 0x01, 0xC0, 0x33, 0x2A, 0xFF, 0x92, 0x04, 0x2A, 0xFF, 0x92, 0x04, // VHT Capabilities
+    0xC0, 0x05, 0x00, 0x00, 0x00, 0x2A, 0xFF,                                           // VHT Operation
     0xC3, 0x03, 0x01, 0x02, 0x02,                                                       // power envelope
 };
 
@@ -36,10 +36,10 @@ bool offers_256qam_on_2g(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 void parse_other_vendor_element(std::span<const u8> body, VENDOR_CAP *cap)
 {
-    constexpr u8 WITH_VHT_CAP = 4; // the vendor's element type
+    constexpr u8 WITH_VHT_CAP = 4; // element type of this vendor; the element contains VHT Capabilities
     cap->ext_vendor_cap |= 0x01;
     const bool has_vht_cap = body.size() == 19 && body[3] == WITH_VHT_CAP && body[5] == IE_VHT_CAP && body[6] == 12;
-    if (has_vht_cap && (body[15] & 0xC0) != 0xC0) // sends four streams
+    if (has_vht_cap && (body[15] & 0xC0) != 0xC0) // the peer can send four streams
         cap->ext_vendor_cap |= 0x10;
 }
 

@@ -18,7 +18,7 @@ int VSMPResetBfBackOffTable(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-// Powers of 6 bits, in two's complement.
+// Returns the value of a power setting, which has 6 bits in two's complement.
 static s8 sign_extend_power(u8 byte)
 {
     const s8 value = s8(byte);

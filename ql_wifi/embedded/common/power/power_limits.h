@@ -1,12 +1,15 @@
-// Regulatory power limits and beamforming back-off, from their files.
+// Loads the regulatory power limits and the lower limits for beamforming (back-off) from files of the board maker.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-int VSMPSetSingleSKUParameters(VSMP_ADAPTER *); // 0 only when there was no memory for them
-int VSMPSetBfBackOffParameters(VSMP_ADAPTER *); // the same
+// Loads the regulatory power limits. Returns 0 if the file can't be read, or if there is no memory. Returns 1 also
+// without a file: there are no limits then.
+int VSMPSetSingleSKUParameters(VSMP_ADAPTER *);
+int VSMPSetBfBackOffParameters(VSMP_ADAPTER *); // loads the beamforming limits; returns 0 or 1 as above
 int VSMPResetSingleSKUParameters(VSMP_ADAPTER *);
 int VSMPResetBfBackOffTable(VSMP_ADAPTER *);
-void InitSkuRateDiffTable(VSMP_ADAPTER *); // how far each rate is from the reference, by the EEPROM image
+// Reads from the EEPROM how far the power of each rate is from the reference power.
+void InitSkuRateDiffTable(VSMP_ADAPTER *);

@@ -1,4 +1,4 @@
-// Commands for engineers: an interface's protection, and what counts as a busy secondary channel.
+// Private commands for tests: the protection mode of an interface, and the detection of a busy secondary channel (CCA).
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
@@ -27,7 +27,7 @@ static constexpr PROTECT_KEYWORD kModes[] = {
     {"force_rts", PROTECT_FORCE_RTS},
 };
 
-static u32 protection_mode_of(const char *text) // 0: none
+static u32 protection_mode_of(const char *text) // returns 0 if the text is no mode
 {
     for (const PROTECT_KEYWORD &keyword : kModes)
         if (std::strcmp(keyword.text, text) == 0)
@@ -42,7 +42,7 @@ static int print_protection_usage()
     return FALSE;
 }
 
-// "1-erp+gf"
+// Sets the protection of an interface. text: "1-erp+gf", the interface's index in wdev_list and then modes from kModes.
 static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
 {
     if (!text || !*text)
@@ -77,10 +77,10 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     return FALSE;
 }
 
-// "band-width", in hexadecimal
+// Makes a band detect a busy secondary channel of this width. text: "band-width", two hexadecimal numbers.
 static int set_cca_en(VSMP_ADAPTER *pAd, char *text)
 {
-    static constexpr u32 kBusyBits[] = {0x00020002, 0x00040004}; // by the width of the secondary channel
+    static constexpr u32 kBusyBits[] = {0x00020002, 0x00040004}; // index: width of the secondary channel
     constexpr u32 band_cca[] = {0x10618, 0x10818}, common = 0x21000;
     s32 args[2];
     if (parse_number_list(text, args, "-", 16) != std::size(args) || u8(args[1]) >= std::size(kBusyBits))

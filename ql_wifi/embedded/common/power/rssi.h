@@ -1,9 +1,9 @@
-// How strong a frame was.
+// Converts the signal strength that the chip reports for a received frame to dBm.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-constexpr s8 RSSI_NO_SIGNAL = -99; // dBm: the chain heard nothing, or isn't there
+constexpr s8 RSSI_NO_SIGNAL = -99; // dBm; the receive path had no signal, or does not exist
 
 inline s8 ConvertToRssi(const VSMP_ADAPTER *pAd, const s8 *raw, u8 chain, u8 channel)
 {

@@ -1,4 +1,4 @@
-// Private commands for smart carrier sense, on the band of the interface that was asked.
+// Private commands for smart carrier sense. They apply to the band of the interface that receives the command.
 #include "ql_wifi/chip/ql5290_scs.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -49,7 +49,8 @@ static int Set_SCSCfg_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CCK-OFDM"
+// Sets the thresholds of packet detection. value: "CCK-OFDM", two numbers in dBm without their minus signs.
+static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
@@ -65,12 +66,12 @@ static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CC
     }
     const u8 band = HcGetBandByWdev(wdev);
     SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[band];
-    ctrl.SCSEnable = 2; // neither 0 nor 1: the periodic adjustment leaves the thresholds alone
+    ctrl.SCSEnable = 2; // with a value above 1, the periodic adjustment does not change the thresholds
     ctrl.CckPdBlkTh = 256 - below[0];
     ctrl.OfdmPdBlkTh = 2 * (256 - below[1]);
     LOG(LOG_CFG, LOG_ERROR, "Band%d CckPdBlkTh  = -%ddBm (%d)\n", band, below[0], ctrl.CckPdBlkTh);
     LOG(LOG_CFG, LOG_ERROR, "Band%d OfdmPdBlkTh = -%ddBm (%d)\n", band, below[1], ctrl.OfdmPdBlkTh);
-    if (band == 0) // the other band's receivers are never changed
+    if (band == 0) // the driver never changes the receivers of band 1
         ql5290_scs_write_thresholds(pAd);
     return TRUE;
 }

@@ -12,7 +12,7 @@
 
 u8 GetMaxTxPwr(const VSMP_ADAPTER *pAd, u8 band) { return *std::ranges::max_element(pAd->TxPowerSKU[band]); }
 
-// --- by the country's rules -----------------------------------------------------------------------------------------
+// --- regulatory limits ----------------------------------------------------------------------------------------------
 u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const char *country = pAd->CommonCfg.CountryCode;
@@ -34,7 +34,7 @@ u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *pAd, u8 channel)
     return TX_POWER_UNLIMITED;
 }
 
-// --- what is sent with ----------------------------------------------------------------------------------------------
+// --- power of sent frames -------------------------------------------------------------------------------------------
 u8 tx_power_reduction_db(u32 percentage)
 {
     constexpr struct {
@@ -46,7 +46,8 @@ u8 tx_power_reduction_db(u32 percentage)
     return 12;
 }
 
-// Where a rate's four bits lie in the words of RatePower: CCK, OFDM and HT one behind the other. -1: nowhere.
+// Returns the index of a rate's four bits in the words of RatePower, which contain the CCK, OFDM and HT rates in this
+// order. -1: the rate has no entry.
 static s32 rate_power_index(TX_RATE_WORD rate)
 {
     constexpr struct {
@@ -61,7 +62,7 @@ static u8 rate_power_offset(const u32 *words, s32 place)
     return words[place / 8] >> shift[place % 8] & 0xF;
 }
 
-// Of the rate that the base power is meant for.
+// Returns the power offset of the reference rate, for which the base power is defined.
 static u8 reference_rate_power_offset(const u32 *words, TX_RATE_WORD rate, u8 tx_paths)
 {
     const auto bits_8_to_11 = [words](u32 word) { return u8(words[word] >> 8 & 0xF); };
@@ -86,13 +87,14 @@ s8 VSMP_GetTxPwr(VSMP_ADAPTER *pAd, TX_RATE_WORD rate, u8 channel)
               rate_power_offset(words, place));
 }
 
-// The radio learns its power with its channel: it is sent once more to where it is.
+// Switches the radio to its present channel once more, because the firmware applies a new transmit power only with a
+// channel switch.
 bool apply_tx_power_by_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG now = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     const bool in_use = HcIsRadioAcq(wdev) || HcBandHasOtherOpenWdev(pAd, wdev);
     if (!in_use || HcIsRadioOff(pAd, wdev) || !HcIsBandTuned(pAd, wdev) || now.bScan)
-        return true; // the next switch tells it
+        return true; // the next channel switch applies the new power
     pAd->archOps.archSwitchChannel(pAd, now);
     if (is_5g_channel(now.ControlChannel))
         restart_detectors(pAd);

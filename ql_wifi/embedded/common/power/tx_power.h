@@ -1,4 +1,4 @@
-// The power that the radio sends with, and the most that it may.
+// Transmit power of a band, and its limits.
 #pragma once
 
 #include "ql_wifi/records/rates.h"
@@ -6,14 +6,14 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-u8 GetMaxTxPwr(const VSMP_ADAPTER *, u8 band); // half dBm: the highest limit of its channel, over all rates
+u8 GetMaxTxPwr(const VSMP_ADAPTER *, u8 band); // half dBm: highest power limit of all rates on the band's channel
 
 constexpr u8 TX_POWER_UNLIMITED = 255;
-u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel); // dBm, by the country's operating classes
-s8 VSMP_GetTxPwr(VSMP_ADAPTER *, TX_RATE_WORD, u8 channel); // dBm, of frames at this rate
-u8 tx_power_reduction_db(u32 percentage);                   // dB that a band's TxPowerPercentage takes off
-// A new percentage reaches the radio of the interface. False: it was refused.
+u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel); // dBm: limit of the country's operating class
+s8 VSMP_GetTxPwr(VSMP_ADAPTER *, TX_RATE_WORD, u8 channel); // dBm: power of frames at this rate
+u8 tx_power_reduction_db(u32 percentage);                   // dB by which a TxPowerPercentage lowers the power
+// Applies a new TxPowerPercentage to the interface's radio. False: the firmware refused the new power.
 [[nodiscard]] bool apply_tx_power_by_channel_switch(VSMP_ADAPTER *, const WDEV *);
-// Follows the power limit of a client link's root access point, in dBm. TX_POWER_UNLIMITED: back to the configured
-// power.
+// Applies the power limit that the root access point of a client link announces. most: dBm, or TX_POWER_UNLIMITED to
+// restore the configured power.
 void ChangeToCellPowerLimit(VSMP_ADAPTER *, u8 band, u8 most);

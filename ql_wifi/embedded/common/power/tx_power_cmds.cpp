@@ -1,4 +1,4 @@
-// Private commands for the firmware's rules of the transmit power, and for what the driver knows of them.
+// Private commands that control the transmit power features of the firmware, and print the power tables of the driver.
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
@@ -8,8 +8,9 @@
 #include <algorithm>
 #include <cstring>
 
-// --- switches -------------------------------------------------------------------------------------------------------
-static bool parse_on_off_argument(const char *value, const char *caller, u8 *on) // one character; a letter counts as 0
+// --- Reads a switch, which is 0 or 1. value: one character; a letter counts as 0. -----------------------------------
+// value: one character; a letter counts as 0
+static bool parse_on_off_argument(const char *value, const char *caller, u8 *on)
 {
     if (!*value) {
         LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", caller);
@@ -36,7 +37,7 @@ static bool find_requested_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
     return true;
 }
 
-// Stored also when the firmware does not take it: the next start tells it again.
+// Stores the setting even if the firmware refuses the command, because the next start sends the setting again.
 template <auto Field, int (*Tell)(VSMP_ADAPTER *, u8 on, u8 band)>
 static int set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
@@ -104,8 +105,8 @@ static int ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- several numbers, with a colon between them ---------------------------------------------------------------------
-// Missing ones are 0, further ones are told and left.
+// --- Reads the numbers of a command. Missing numbers are 0. Surplus numbers are ignored, and an error is logged for each.
+// Missing numbers are 0. Surplus numbers are ignored, and an error is logged for each.
 static bool parse_colon_separated_numbers(const char *value, const char *caller, std::span<s32> fields)
 {
     if (!*value) {
@@ -165,7 +166,7 @@ static int SetThermalManualCtrl(VSMP_ADAPTER *pAd, char *value)
     return TemperatureCtrl(pAd, u8(field[0]), s8(field[1]));
 }
 
-// --- the board maker's limits ---------------------------------------------------------------------------------------
+// --- power limits of the board maker --------------------------------------------------------------------------------
 static void print_labelled_values(const char *name, std::span<const u8> values)
 {
     LOG_PIECE(LOG_POWER, LOG_OFF, name);
@@ -209,7 +210,7 @@ static int SetBFBackoffInfo(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- what the firmware adds to the power, by rate and streams -------------------------------------------------------
+// --- power offsets that the firmware reported, by rate and number of streams ----------------------------------------
 static constexpr const char *kCompensated[TX_POWER_COMP_NUM] = {
     "CCK_1M2M", "CCK5M11M",   "OFDM6M9M",   "OFDM12M18M", "OFDM24M36M", "OFDM48M",  "OFDM54M",
     "HT20M0",   "HT20M32",    "HT20M1M2",   "HT20M3M4",   "HT20M5",     "HT20M6",   "HT20M7",

@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-static u32 gUAPSD_SP_CloseAbnormalNum; // service periods that ended without their last frame
+static u32 gUAPSD_SP_CloseAbnormalNum; // number of service periods that ended without their last frame
 
 void UAPSD_Init(VSMP_ADAPTER *)
 {
@@ -14,7 +14,7 @@ void UAPSD_Init(VSMP_ADAPTER *)
 
 void UAPSD_AssocParse(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *qos_info, u8 capable)
 {
-    constexpr u8 bit_of[WMM_QUE_NUM] = {3, 2, 1, 0}; // BE, BK, VI, VO
+    constexpr u8 bit_of[WMM_QUE_NUM] = {3, 2, 1, 0}; // bits of QoS Info for BE, BK, VI and VO
     if (!entry || capable != TRUE)
         return;
     BhOff guard;

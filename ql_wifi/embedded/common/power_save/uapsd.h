@@ -1,4 +1,5 @@
-// Unscheduled power save delivery: the firmware's work. The driver notes what a station asked for.
+// Unscheduled automatic power save delivery (U-APSD). The firmware sends the buffered frames; the driver only stores
+// for which access categories a station uses U-APSD.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,10 +8,12 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
 void UAPSD_Init(VSMP_ADAPTER *);
-void UAPSD_AssocParse(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *qos_info, u8 capable); // of an association request
+// Stores the access categories for which a station uses U-APSD. qos_info: from its association request.
+void UAPSD_AssocParse(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *qos_info, u8 capable);
 
-// Called when frames are finished, to end a service period. The firmware runs all of these, so there is nothing to end.
-void UAPSD_SP_PacketCheck(VSMP_ADAPTER *, NDIS_PACKET *, const u8 *header); // a frame that has left
+// These functions are called where a service period might end. They do nothing, because the firmware handles all
+// service periods.
+void UAPSD_SP_PacketCheck(VSMP_ADAPTER *, NDIS_PACKET *, const u8 *header); // called for each sent frame
 void UAPSD_QoSNullTxMgmtTxDoneHandle(VSMP_ADAPTER *, NDIS_PACKET *, const u8 *header, u8 locked);
-void UAPSD_SP_CloseInRVDone(VSMP_ADAPTER *); // after a run over received frames
+void UAPSD_SP_CloseInRVDone(VSMP_ADAPTER *); // called after each pass over the receive ring
 void UAPSD_QueueMaintenance(VSMP_ADAPTER *);
