@@ -63,7 +63,7 @@ static int set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const ch
     if (apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS))
         return TRUE;
     period = before;
-    // restores the old period for the BSSs that already had the new one
+    // Restores the old period for the BSSs that already had the new one.
     apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS);
     return FALSE;
 }
@@ -151,7 +151,7 @@ struct TIM_REGS {
     u32 enable, interval;
 };
 static constexpr TIM_REGS kTimRegs[] = {
-    // the last two rows share an enable register
+    // The last two rows share an enable register.
     {0x242E8, 0x243B8},
     {0x242EC, 0x243BC},
     {0x242F0, 0x243C0},

@@ -62,7 +62,7 @@ static int update_all_beacons(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 }
 
 // --- addresses and SSIDs --------------------------------------------------------------------------------------------
-// null: the request's interface is not a connected client link
+// Null: the request's interface is not a connected client link
 static const APCLI_ENTRY *connected_link_of_request(VSMP_ADAPTER *pAd)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);

@@ -253,7 +253,7 @@ void add_mimo_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
 int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     const u8 band = band_of_request(pAd);
-    // false: the firmware doesn't respond, and each further query would take seconds
+    // False: the firmware doesn't respond, and each further query would take seconds
     const bool answers = update_tx_totals(pAd) == STATUS_OK;
     const bool is_test = ate_running(pAd);
     const u64 sent = is_test ? pAd->ATECtrl.Band[band].TxDoneCount : pAd->TxSuccessCount;

@@ -14,7 +14,7 @@ void DfsParamInit(VSMP_ADAPTER *); // resets the state of radar detection; setti
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
 void DfsSetCalibration(VSMP_ADAPTER *, u8 off);
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
-// returns 1 if the interface's configured bandwidth doesn't fit on the channel
+// Returns 1 if the interface's configured bandwidth doesn't fit on the channel.
 u8 WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel);
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // returns 1 if the radio may be tuned without TX calibration
 
@@ -29,10 +29,10 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *);
 // These three are called once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // suspends the radar detectors while a station receives more than 600 Mbit/s
-// repeats failed restarts and refused commands, and advances an announced channel switch
+// Repeats failed restarts and refused commands, and advances an announced channel switch.
 void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *);
 
-// returns 0 if "no_radar" is set and no channel without radar is usable
+// Returns 0 if "no_radar" is set and no channel without radar is usable.
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar);
 
 int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the band's channel needs radar detection
@@ -53,7 +53,7 @@ int DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
 // Restarts the band after radar. Called only by the command thread.
 void DfsRestartAction(VSMP_ADAPTER *);
-// stops and starts the band; it stays down while all channels are closed
+// Stops and starts the band; it stays down while all channels are closed.
 void restart_5g_band(VSMP_ADAPTER *, const char *caller);
 
 // --- parameters and commands for radar detection --------------------------------------------------------------------
@@ -68,7 +68,7 @@ DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 void DfsEnableTx(VSMP_ADAPTER *, u8 band);
 void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band, and logs it
 u8 detector_of_5g(const VSMP_ADAPTER *); // returns the index of the radar detector for the 5 GHz band
-// returns the channel and width to which the radio is tuned; the settings of its BSSs may differ
+// Returns the channel and width to which the radio is tuned; the settings of its BSSs may differ.
 const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *);
 u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &); // returns BW_*
 // During a detector test, cancels the channel switch that a radar report has caused: the band gets its old channel

@@ -190,9 +190,9 @@ static int Read_DfsPulsesAndRestart_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->DfsParameter.PulseDbgMode = FALSE;
     const bool read = QlCmdFwLog2Host(pAd, n9, to_host) == STATUS_OK &&
                       qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_5g(pAd), 0) == STATUS_OK;
-    // a refused command only means that the firmware keeps sending its log
+    // A refused command only means that the firmware keeps sending its log.
     ignore_failure(QlCmdFwLog2Host(pAd, n9, off));
-    // without IEEE80211H, nothing would end RD_SILENCE_MODE
+    // Without IEEE80211H, nothing would end RD_SILENCE_MODE.
     if (pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_NORMAL_MODE) {
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->Dot11_H.ChMovingTime = short_check;

@@ -86,7 +86,7 @@ static void cancel_5g_scan(VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && is_5g_channel(wdev->channel) && ApCancelScan(pAd, wdev)) {
-            // the band leaves its channel now, so the scan for a better channel is not repeated
+            // The band leaves its channel now, so the scan for a better channel is not repeated.
             pAd->AutoChCtrl.ScanInterrupted = FALSE;
             return;
         }
@@ -130,7 +130,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
         pAd->Dot11_H.RDCount = 0;
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
-    // after each report, the firmware holds data back until DfsEnableTx()
+    // After each report, the firmware holds data back until DfsEnableTx().
     dfs.TxStartRefused = u8(detector_of_5g(pAd) + 1);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
