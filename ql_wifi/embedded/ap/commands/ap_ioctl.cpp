@@ -27,8 +27,8 @@ static int prepare_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return query->status ? 1 : 0;
 }
 
-// Starts the main BSS on a card that is already running. When the first interface is opened, the chip's bring-up starts
-// the BSS instead.
+// Allows the main BSS to send beacons, and starts the BSS if the card is already running. Otherwise the chip's bring-up
+// starts it.
 static int open_main_bss(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     pAd->ApCfg.MBSSID[0].wdev.allow_beacon = TRUE;

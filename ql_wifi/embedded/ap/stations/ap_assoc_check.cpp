@@ -98,7 +98,7 @@ static u16 check_and_store_rsn_element(AssocContext &j)
         return STATUS_OK_TO_JOIN;
     const u16 status = u16(WPAValidateRSNIE(&j.wdev->SecConfig, &j.pEntry->SecConfig, j.info.RsnIe, j.info.RsnIeLen));
     if (status == STATUS_OK_TO_JOIN) {
-        // The station's EAP frames belong to the 802.1X authentication, not to WPS.
+        // The station's EAP frames then belong to its 802.1X authentication, so WPS must not receive them.
         if (j.pEntry->SecConfig.AuthMode & AKM_KIND_8021X)
             j.pEntry->WscCapable = j.info.bWscCapable = FALSE;
         return status;

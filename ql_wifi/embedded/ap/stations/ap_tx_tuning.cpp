@@ -17,18 +17,18 @@
 
 namespace {
 
-constexpr u32 HEAVY_MAX = 16, SHORT_FRAMES = 61; // bytes
+constexpr u32 HEAVY_MAX = 16, SHORT_FRAMES = 61; // HEAVY_MAX: stations; SHORT_FRAMES: bytes
 constexpr u8 BEST_EFFORT = 2;                    // access category in TX burst requests
 constexpr u8 BURST_HEAVY = 2, BURST_SINGLE = 3, BURST_AMPDU = 5, BURST_STRONGER = 6;
 constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
 
 struct TRAFFIC_LIMITS { // limits for one band
     u32 heavy_frames;   // frames per second from which a station counts as heavy
-    u32 long_frames;    // bytes
+    u32 long_frames;    // average frame length, in bytes, from which frames count as long
     bool many_may_mix;  // with HEAVY_MAX heavy stations, AMSDU_MIXED is used for long frames, too
-    u32 strong;         // Mbit/s
+    u32 strong;         // throughput to one station, in Mbit/s, from which it gets the longest TXOP
 };
-constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // 2.4 and 5 GHz
+constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // first 2.4 GHz, then 5 GHz
 
 const TRAFFIC_LIMITS &traffic_limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
 u32 bytes_to_mbit(u32 bytes) { return bytes >> 17; }
@@ -195,7 +195,7 @@ void update_rdg_and_burst_mode(VSMP_ADAPTER *pAd)
 
 void add_station_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY &entry)
 {
-    constexpr u32 mostly = 71, burst_from = 51; // percent, Mbit/s
+    constexpr u32 mostly = 71, burst_from = 51; // mostly: percent of all bytes; burst_from: Mbit/s
     BAND_TRAFFIC &traffic = all->band[HcGetBandByWdev(entry.wdev)];
     const u64 bytes = u64(entry.AvgTxBytes) + entry.AvgRxBytes;
     const bool mostly_sent = bytes && u64(entry.AvgTxBytes) * 100 / bytes >= mostly;
