@@ -10,7 +10,7 @@ enum : u8 { RD_REGION_CE = 0, RD_REGION_FCC = 1, RD_REGION_JAP = 2, RD_REGION_JA
 
 enum : u32 { DFS_ST_BEFORE_CAC_END = 0, DFS_ST_IN_SERVICE = 1, DFS_ST_NUM = 3 }; // states of DFS_STATE_MACHINE
 enum : u32 {
-    DFS_MSG_CAC_END_UPDATE = 0, // the radar check (CAC) has ended
+    DFS_MSG_CAC_END_UPDATE = 0, // the channel availability check (CAC) has ended
     DFS_MSG_CH_SWITCH_TIMEOUT = 1,
     DFS_MSG_RADAR_DETECT_STOP = 2,
     DFS_MSG_TXTP_HIGH_TO_LOW = 3,
@@ -85,7 +85,7 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitCacTime; // minutes; 255: the time depends on the channel
 
     // Work that is repeated each second until it succeeds.
-    u8 CacRefused;     // 1: the firmware refused the start or the end of a radar check
+    u8 CacRefused;     // 1: the firmware refused the start or the end of a CAC
     u8 TxStartRefused; // 1 + index of the band whose data the firmware still holds back after radar; 0: none
     u8 RestartWanted;  // 1: the 5 GHz BSSs have to restart
 };

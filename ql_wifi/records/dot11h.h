@@ -7,15 +7,15 @@
 enum : u8 { // DOT11_H::RDMode
     RD_NORMAL_MODE = 0,
     RD_SWITCHING_MODE = 1, // beacons announce a channel switch
-    RD_SILENCE_MODE = 2,   // the band sends nothing: a radar check runs, or radar was detected
+    RD_SILENCE_MODE = 2,   // the band sends nothing: a CAC runs, or radar was detected
 };
 
 struct DOT11_H {
     u8 RDMode;
     u8 CSCount, CSPeriod;     // countdown of a channel switch: beacons that have announced it, and beacons that have to
-    u32 SecondsCount;         // seconds since the last radar check began
-    u16 RDCount;              // seconds that the current radar check has lasted
-    u16 ChMovingTime;         // seconds that a radar check takes
+    u32 SecondsCount;         // seconds since the last CAC began
+    u16 RDCount;              // seconds that the current CAC has lasted
+    u16 ChMovingTime;         // seconds that a CAC takes
     u16 ZeroWaitChMovingTime; // ChMovingTime for a channel that has already passed a zero-wait CAC
     u8 OrgCh, NewCh;
     u8 IsSwitchAnnounced; // 1: beacons announce a channel switch that has not ended

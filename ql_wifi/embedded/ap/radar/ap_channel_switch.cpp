@@ -17,7 +17,7 @@
 // --- radar channels -------------------------------------------------------------------------------------------------
 int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
-    // Channels 36 to 48 share a 160 MHz channel with 52 to 64, which need a radar check.
+    // Channels 36 to 48 share a 160 MHz channel with 52 to 64, which need a CAC.
     const bool shares_160m = channel >= 36 && channel <= 48;
     if (shares_160m && decide_phy_bw_by_channel(pAd, channel) == BW_160)
         return TRUE;

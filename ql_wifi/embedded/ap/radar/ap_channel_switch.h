@@ -1,5 +1,5 @@
-// Channel switches and radar checks (CAC) of the 5 GHz band: tells which channels need a CAC before a BSS may send, and
-// ends a channel switch that beacons have announced (CSA).
+// Channel availability checks (CAC) and channel switches of the 5 GHz band: which channels need a CAC before a BSS may
+// send, and how a switch ends that beacons have announced (CSA).
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,9 +7,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-int RadarChannelCheck(VSMP_ADAPTER *, u8 channel); // TRUE: the channel needs a radar check before a BSS may send on it
-// Sets RDMode when a BSS starts. RD_SILENCE_MODE: the BSS starts with a radar check (CAC). RD_NORMAL_MODE: it sends at
-// once.
+int RadarChannelCheck(VSMP_ADAPTER *, u8 channel); // TRUE: the channel needs a CAC before a BSS may send on it
+// Sets RDMode when a BSS starts. RD_SILENCE_MODE: the BSS starts with a CAC. RD_NORMAL_MODE: it sends at once.
 void RadarStateCheck(VSMP_ADAPTER *, const WDEV *);
 // Returns a 5 GHz channel, or 0 if the channel list has none. Mode 1: the channel whose non-occupancy period ends
 // first. Any other mode: the first 5 GHz channel of the list.

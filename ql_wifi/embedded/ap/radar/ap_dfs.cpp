@@ -183,8 +183,7 @@ static bool start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 {
     if (dfs.DfsScanRunning == 1 && !dfs.RddStarted)
-        // Makes DfsCheckRDDByTXTP() start the detectors within a second. Otherwise a radar check would run without
-        // them.
+        // Makes DfsCheckRDDByTXTP() start the detectors within a second. Otherwise a CAC would run without detectors.
         dfs.RddTpState = 1;
     if (dfs.DfsScanRunning == 1 || dfs.RDMode == RD_SWITCHING_MODE) {
         dfs.DfsScanRunning = FALSE;

@@ -1,4 +1,4 @@
-// DFS: radar detection on 5 GHz, the radar check (CAC) of a channel, and the restart of the band after radar. The
+// DFS: radar detection on 5 GHz, the channel availability check (CAC), and the restart of the band after radar. The
 // handling of a radar report begins in WrapDfsRddReportHandle(). If a 5 GHz network stays silent, look at
 // Dot11_H.RDMode and at DfsStopWifi, CacRefused and TxStartRefused.
 #pragma once
@@ -43,7 +43,7 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 // 80+80 MHz does not cover 160 MHz, nor 80+80 MHz with another second segment.
 bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *, u8 channel);
 // True: the detectors already run on the interface's channel for other interfaces, and cover the width that the band
-// will have with this interface. The interface then needs no radar check of its own.
+// will have with this interface. The interface then needs no CAC of its own.
 bool is_covered_by_detectors(VSMP_ADAPTER *, const WDEV *);
 // Restarts running detectors on the radio's current channel and width. Does nothing during a detector test.
 void restart_detectors(VSMP_ADAPTER *);

@@ -237,7 +237,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     j.only_b = has_only_11b_rates(j.info);
     if (is_pmf_active(pAd, j.pEntry)) {
         send_assoc_status(j, STATUS_TRY_LATER);
-        // One record for each WCID, since several stations may be told to come back.
+        // One record for each WCID, since several stations may have to associate again later.
         ASSOC_COMEBACK &who = pAd->ApCfg.AssocComeback[j.pEntry->wcid];
         who.BssIndex = j.wdev->func_idx;
         os_move_mem(who.Addr, j.info.Addr2, ADDR_LEN);
