@@ -9,7 +9,7 @@ void APSyncStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC 
 
 MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *, u8 wcid); // null: the WCID is out of range
 
-// Returns the highest RSSI of a received frame among the receive chains, in dBm.
+// Returns the highest RSSI of a received frame among the first three receive chains, in dBm.
 s8 strongest_rssi(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
 constexpr u32 RATES_MAX = 12;
