@@ -1,22 +1,22 @@
-// An association request, taken apart.
+// The fields of a received association or reassociation request.
 #pragma once
 
 #include "ql_wifi/records/mac_table.h"
 
 struct ASSOC_REQ_INFO {
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN];
-    u8 ApAddr[ADDR_LEN]; // of a reassociation: where the station is now
+    u8 ApAddr[ADDR_LEN]; // reassociation: BSSID of the access point that the station leaves
     u16 CapabilityInfo, ListenInterval;
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX];
     u8 SupportedRatesLen, SupportedRates[12];
-    u8 SupportedChLen, SupportedCh[32]; // pairs: first channel, how many
-    u8 RsnIe[255], RsnIeLen;            // the whole element; 0: none
-    u8 bWmmCapable, bWscCapable;        // it carried these elements
-    u8 WmmQosInfo;                      // its U-APSD settings
+    u8 SupportedChLen, SupportedCh[32]; // pairs: first channel, number of channels
+    u8 RsnIe[255], RsnIeLen;            // the whole RSN or WPA element; length 0: none
+    u8 bWmmCapable, bWscCapable;        // 1: the request contains a WMM or WPS element
+    u8 WmmQosInfo;                      // U-APSD settings in the WMM element
     VENDOR_CAP VendorCap;
     u8 ExtCapInfo[9];
-    u8 HtCapLen, HtCap[26]; // 0: none
+    u8 HtCapLen, HtCap[26]; // length 0: no HT capabilities
     u8 VhtCap[12], VhtOp[5];
     u8 VhtCapLen, VhtOpLen;
     u8 OpModeNotifyValid, OpModeNotify;

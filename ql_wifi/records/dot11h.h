@@ -1,41 +1,42 @@
-// Spectrum management: whether the 5 GHz band may be used, and its move to another channel.
+// Spectrum management (802.11h): whether the 5 GHz band may send, its announced channel switches, and the measurement
+// and TPC requests that wait for a report.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-enum : u8 { // RDMode
+enum : u8 { // DOT11_H::RDMode
     RD_NORMAL_MODE = 0,
-    RD_SWITCHING_MODE = 1, // beacons announce the new channel
-    RD_SILENCE_MODE = 2,   // listening for radar before it is used
+    RD_SWITCHING_MODE = 1, // beacons announce a channel switch
+    RD_SILENCE_MODE = 2,   // the band sends nothing: a CAC runs, or radar was detected
 };
 
 struct DOT11_H {
     u8 RDMode;
-    u8 CSCount, CSPeriod;     // beacons that have announced the move, and how many have to
-    u32 SecondsCount;         // since silence began
-    u16 RDCount;              // seconds for which the channel has been checked for radar
-    u16 ChMovingTime;         // seconds that such a check takes
-    u16 ZeroWaitChMovingTime; // the same for a channel that has already passed a check beside the traffic
+    u8 CSCount, CSPeriod;     // countdown of a channel switch: beacons that have announced it, and beacons that have to
+    u32 SecondsCount;         // seconds since the last CAC began
+    u16 RDCount;              // seconds that the current CAC has lasted
+    u16 ChMovingTime;         // seconds that a CAC takes
+    u16 ZeroWaitChMovingTime; // ChMovingTime for a channel that has already passed a zero-wait CAC
     u8 OrgCh, NewCh;
-    u8 IsSwitchAnnounced; // 1: beacons announce a move that has not ended
+    u8 IsSwitchAnnounced; // 1: beacons announce a channel switch that has not ended
 };
 
 constexpr u32 SPECTRUM_REQ_NUM = 32;
 
-struct SPECTRUM_REQ {    // a request to a peer that waits for its report
-    SPECTRUM_REQ *pNext; // same bucket
-    u32 InsertTime;      // tick
+struct SPECTRUM_REQ {    // a measurement or TPC request that waits for the peer's report
+    SPECTRUM_REQ *pNext; // next request in the same bucket
+    u32 InsertTime;      // time of the request, in ticks
     u8 Valid;
     u8 Token;
 };
 struct SPECTRUM_REQ_TAB {
     u8 Count;
-    SPECTRUM_REQ *Bucket[SPECTRUM_REQ_NUM]; // by token
+    SPECTRUM_REQ *Bucket[SPECTRUM_REQ_NUM]; // index: Token % SPECTRUM_REQ_NUM
     SPECTRUM_REQ Entry[SPECTRUM_REQ_NUM];
 };
 
 struct SpectrumManagement {
     DOT11_H Dot11_H;
-    SPECTRUM_REQ_TAB *pMeasureReqTab, *pTpcReqTab; // null: closed, or no memory
-    SpinLock SpectrumReqLock;                      // of both; bottom halves
+    SPECTRUM_REQ_TAB *pMeasureReqTab, *pTpcReqTab; // null: the card is closed, or the allocation failed
+    SpinLock SpectrumReqLock;                      // guards both tables; taken with BhLock
 };

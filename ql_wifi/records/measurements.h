@@ -1,4 +1,5 @@
-// What the firmware measures and the driver keeps: a calibration run, captured samples, phases.
+// Results that the firmware reports and the driver stores: pre-calibration data, samples of a spectrum capture, and
+// phases for implicit beamforming.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,41 +8,45 @@ namespace kern {
 struct File;
 }
 
-enum : u32 { // item
+enum : u32 { // PRE_CAL_RECORD::item
     PRE_CAL_TXLPF = 0,
     PRE_CAL_TXIQ = 1,
     PRE_CAL_TXDC = 2,
-    PRE_CAL_RXFI = 3, // the last one of a run
-    PRE_CAL_RXFD = 4, // one for each channel group
+    PRE_CAL_RXFI = 3, // the last item of a calibration run
+    PRE_CAL_RXFD = 4, // reported once for each channel group
 };
-struct PRE_CAL_RECORD { // of a stored run: behind it the item's header, then the channel groups that are there
+// Header of a stored calibration result. The firmware's own header for the item follows, then the data of each stored
+// channel group.
+struct PRE_CAL_RECORD {
     le32 item;
-    le32 length; // what follows the first word
+    le32 length; // bytes after "item"
 };
 WIRE_SIZE(PRE_CAL_RECORD, 8);
 
-constexpr u16 PRE_CAL_ALL_GROUPS = 0x1FF; // PreCalGroupMask: nine channel groups, else six
+// PreCalGroupMask for nine channel groups. With any other mask, six groups are stored.
+constexpr u16 PRE_CAL_ALL_GROUPS = 0x1FF;
 
 constexpr u32 SPECTRUM_FILE_NUM = 2;
 struct SPECTRUM_CAPTURE {
-    kern::File *File[SPECTRUM_FILE_NUM]; // samples, gains; null: closed
-    u8 DataCounter;                      // packets written
+    kern::File *File[SPECTRUM_FILE_NUM]; // files for samples and gains; null: not open
+    u8 DataCounter;                      // packets received
     u8 WriteFailed;
-    u32 Status; // 1 until all packets are written
+    u32 Status; // 1 until all packets are written without an error
     Completion Done;
 };
 
-struct IBF_PHASES { // of implicit beamforming, by channel group
+struct IBF_PHASES { // phases for implicit beamforming, by channel group
     u8 Group0[21];
-    u8 Groups[8][30];        // 1 to 8
-    u8 AnyFailed, Failed[9]; // verifications since the last reload
+    u8 Groups[8][30]; // channel groups 1 to 8
+    // 1: a verification failed, in any group and by group, since the phases were last read from the EEPROM
+    u8 AnyFailed, Failed[9];
 };
 
 struct Measurements {
-    u8 *PreCalStoreBuffer; // records of the run so far; CAL_PRECAL_SIZE bytes
+    u8 *PreCalStoreBuffer; // PRE_CAL_RECORDs of the current run; CAL_PRECAL_SIZE bytes
     u16 PreCalWriteOffset, PreCalGroupMask;
     u8 PreCalRxFdCount;
     SPECTRUM_CAPTURE Spectrum;
     IBF_PHASES IBfPhases;
-    u8 EPAInfo; // whether there are external power amplifiers
+    u8 EPAInfo; // the firmware's report whether the board has external power amplifiers
 };

@@ -18,8 +18,9 @@
 #include <cstring>
 #include <utility>
 
-// --- its name -------------------------------------------------------------------------------------------------------
-// A station that logged in to a network of another name has not logged in to this one.
+// --- SSID -----------------------------------------------------------------------------------------------------------
+// Sets the SSID. If it changes, also deletes the BSS's cached PMKs: they come from 802.1X authentications for the old
+// SSID.
 void set_ssid_and_clear_pmks(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
 {
     if (bss->SsidLen != len || !os_equal_mem(bss->Ssid, ssid, len))
@@ -41,15 +42,16 @@ int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
     return taken;
 }
 
-static void set_hidden_ssid_and_wps(WDEV *wdev, s32 hide) // protected setup of version 2 needs a visible network
+static void set_hidden_ssid_and_wps(WDEV *wdev, s32 hide) // Also updates WPS, because WPS 2.0 needs a visible SSID.
 {
     MBSS_ENTRY *bss = bss_of(wdev);
     bss->HideSSID = u8(hide);
     update_wps_availability(wdev->sys_handle, bss);
 }
 
-// --- its beacons ----------------------------------------------------------------------------------------------------
-// The firmware's clock is set by the records: a period that it does not take is not announced either.
+// --- beacons and rates ----------------------------------------------------------------------------------------------
+// Changes the beacon or DTIM period of all BSSs. If the firmware refuses the new period, the old one is restored, so
+// that beacons don't announce a period that the firmware doesn't use.
 template <class Period>
 static int set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 least, u16 most)
 {
@@ -57,11 +59,12 @@ static int set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const ch
     if (wanted < least || wanted > most)
         return FALSE;
     const Period before = std::exchange(period, Period(wanted));
-    pAd->ApCfg.DtimCount = 0; // what is left of a longer period says nothing in this one
+    pAd->ApCfg.DtimCount = 0; // the old count may be larger than the new period
     if (apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS))
         return TRUE;
     period = before;
-    apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS); // for the BSSs that had got the new one
+    // Restores the old period for the BSSs that already had the new one.
+    apply_setting_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS);
     return FALSE;
 }
 
@@ -76,7 +79,7 @@ static int Set_BeaconPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const int taken = set_beacon_or_dtim_period(pAd, pAd->CommonCfg.BeaconPeriod, value, 20, 1023);
     if (taken)
-        QBSS_LoadAlarmReset(pAd); // it counts in beacons
+        QBSS_LoadAlarmReset(pAd); // the channel load alarm counts in beacons
     LOG(LOG_CFG, LOG_TRACE, "Set_BeaconPeriod_Proc::(BeaconPeriod=%d)\n", pAd->CommonCfg.BeaconPeriod);
     return taken;
 }
@@ -90,11 +93,11 @@ static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const u8 band = HcGetBandByWdev(&bss->wdev);
     pAd->CommonCfg.BasicRateBitmap[band] = rates;
-    for (WDEV *wdev : pAd->wdev_list) { // closed ones work them out when they start
+    for (WDEV *wdev : pAd->wdev_list) { // BSSs that are down calculate their rates when they start
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || !HcIsRadioAcq(wdev) || HcGetBandByWdev(wdev) != band)
             continue;
         MlmeUpdateTxRates(pAd, FALSE, wdev->func_idx);
-        MlmeUpdateHtTxRates(pAd, wdev->func_idx); // where it has some
+        MlmeUpdateHtTxRates(pAd, wdev->func_idx);
     }
     apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     LOG(LOG_CFG, LOG_TRACE, "Set_BasicRate_Proc::(BasicRateBitmap=0x%08lx)\n", rates);
@@ -113,7 +116,7 @@ static int Set_AP_WmmCapable_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// The beacon tasklet works by this state.
+// Debug command: changes the state of the BSS's beacon buffer. An idle buffer keeps its state.
 static int Set_BcnStateCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
@@ -136,19 +139,23 @@ static int Set_BcnStateCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- traffic maps that the chip sends by itself ------------------------------------------------------------------
+// --- TIM frames that the chip sends by itself --------------------------------------------------------------------
 enum : u32 {
-    REG_TIM_KIND = 0x242DC, // a byte for each own address
+    REG_TIM_KIND = 0x242DC, // one byte for each OmacIdx
     REG_TIM_CTRL = 0x24328,
     REG_TIM_ARBITER = 0x20A10,
     REG_TIM_HOLD = 0x20A80,
-    REG_TIM_SENDERS = 0x20D58, // a bit for each own address, and once more behind it
+    REG_TIM_SENDERS = 0x20D58, // one bit for each OmacIdx; the next register has the same bits
 };
 struct TIM_REGS {
     u32 enable, interval;
 };
 static constexpr TIM_REGS kTimRegs[] = {
-    {0x242E8, 0x243B8}, {0x242EC, 0x243BC}, {0x242F0, 0x243C0}, {0x242F0, 0x243C4}, // the last two share one
+    // The last two rows share an enable register.
+    {0x242E8, 0x243B8},
+    {0x242EC, 0x243BC},
+    {0x242F0, 0x243C0},
+    {0x242F0, 0x243C4},
 };
 
 static void start_hw_tim_frames(VSMP_ADAPTER *pAd, u32 own, u32 beacons)

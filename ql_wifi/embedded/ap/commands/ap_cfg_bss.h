@@ -1,4 +1,4 @@
-// Commands that change what a network announces.
+// Private commands for the SSID and other settings that a BSS announces in its beacons.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,4 +7,5 @@ struct MBSS_ENTRY;
 struct VSMP_ADAPTER;
 
 void set_ssid_and_clear_pmks(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
-int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid); // of the request's network. May sleep
+// Changes the SSID of the BSS for which the command was called, and restarts its band. May sleep.
+int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid);

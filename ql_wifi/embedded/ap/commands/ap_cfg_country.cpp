@@ -1,4 +1,4 @@
-// Commands that say in which country the access point stands.
+// Private commands that set the country in which the access point is used.
 #include "ql_wifi/embedded/common/channels/channel_tables.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
@@ -24,7 +24,7 @@ static int Set_CountryCode_Proc(VSMP_ADAPTER *pAd, char *code)
     return TRUE;
 }
 
-// The first one that begins like the text, in quotes or not.
+// Returns the first country whose name begins with the text, or null. The text may begin with a quotation mark.
 static const COUNTRY *find_country_by_prefix(const char *text)
 {
     const std::size_t len = std::strlen(text);
@@ -37,7 +37,8 @@ static const COUNTRY *find_country_by_prefix(const char *text)
     return found == allCountry.end() ? nullptr : &*found;
 }
 
-// The channels follow when their list is made the next time.
+// Stores the country's code and channel regions. The channels themselves change only when BuildChannelList() runs the
+// next time.
 static int Set_CountryString_Proc(VSMP_ADAPTER *pAd, char *name)
 {
     constexpr u32 least = 4, most = 38;

@@ -1,4 +1,4 @@
-// Commands for the rate of multicast frames. The BSSs of a band share it.
+// Private commands for the rate of multicast frames, which all BSSs of a band share.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
@@ -10,12 +10,13 @@
 #include <utility>
 
 template <class... Args>
-static void log_mcast_message(const char *text, const Args &...args) // always
+static void log_mcast_message(const char *text, const Args &...args) // printed at every log level
 {
     log_args<log_line>(LOG_ANY, LOG_OFF, text, args...);
 }
 
-static MBSS_ENTRY *bss_of_mcast_command(VSMP_ADAPTER *pAd) // null, and said why
+// Returns the BSS for which the command was called. Null: the interface is no BSS in use, and the reason was logged.
+static MBSS_ENTRY *bss_of_mcast_command(VSMP_ADAPTER *pAd)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
@@ -27,9 +28,10 @@ static MBSS_ENTRY *bss_of_mcast_command(VSMP_ADAPTER *pAd) // null, and said why
     return nullptr;
 }
 
-static bool is_cck_mcs(u32 mcs) { return (mcs & ~8u) < 4; } // the upper half with the short preamble
+// 0 to 3: long preamble; 8 to 11: the same rates with the short preamble
+static bool is_cck_mcs(u32 mcs) { return (mcs & ~8u) < 4; }
 
-// Into the records of the BSSs that run. FALSE: the firmware did not take it for all.
+// Sends the new rate to the firmware, for each running BSS of the band. FALSE: the firmware refused it for a BSS.
 static int apply_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer)
 {
     int taken = TRUE;
@@ -44,7 +46,8 @@ static int apply_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer)
     return taken;
 }
 
-// All BSSs of the band keep one rate, also those that start later.
+// Sets the rate of group frames for all BSSs of the band, including those that start later. FALSE: the firmware refused
+// the rate, and the old one is restored.
 static int set_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;

@@ -27,7 +27,8 @@ static int prepare_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return query->status ? 1 : 0;
 }
 
-// At the first open the chip's bring-up starts the main BSS instead.
+// Allows the main BSS to send beacons, and starts the BSS if the card is already running. Otherwise the chip's bring-up
+// starts it.
 static int open_main_bss(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     pAd->ApCfg.MBSSID[0].wdev.allow_beacon = TRUE;
@@ -60,14 +61,15 @@ static int update_all_beacons(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     return 0;
 }
 
-// --- who it is ------------------------------------------------------------------------------------------------------
-static const APCLI_ENTRY *connected_link_of_request(VSMP_ADAPTER *pAd) // of the request's interface, or null
+// --- addresses and SSIDs --------------------------------------------------------------------------------------------
+// Null: the request's interface is not a connected client link
+static const APCLI_ENTRY *connected_link_of_request(VSMP_ADAPTER *pAd)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
     return link && link->bValid ? link : nullptr;
 }
 
-static const u8 *bssid_of_request(VSMP_ADAPTER *pAd) // of the request's BSS, or null
+static const u8 *bssid_of_request(VSMP_ADAPTER *pAd) // null: the request's interface is not a BSS
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     return bss ? bss->wdev.bssid : nullptr;

@@ -1,4 +1,5 @@
-// What the OS layer asks of the access point. Codes that are not its own go on to the common ones.
+// Entry point for ioctls and other requests from the OS layer (os/linux) to the access point. Requests without a
+// handler here are passed on to VSMP_COM_IoctlHandle().
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
@@ -34,17 +35,17 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_APC_CLOSE = 32,
     CMD_VSPRIV_IOCTL_APC_REMOVE = 33,
     CMD_VSPRIV_IOCTL_MAIN_OPEN = 34,
-    CMD_VSPRIV_IOCTL_PREPARE = 35,       // IOCTL_TARGET_QUERY
-    CMD_VSPRIV_IOCTL_SIOCGIWAP = 36,     // u8[6], out; extra: private flags
-    CMD_VSPRIV_IOCTL_SIOCGIFHWADDR = 37, // answers into the request's buffer
-    CMD_VSPRIV_IOCTL_SIOCGIWESSID = 38,  // SSID_REQ
+    CMD_VSPRIV_IOCTL_PREPARE = 35,       // data: IOCTL_TARGET_QUERY
+    CMD_VSPRIV_IOCTL_SIOCGIWAP = 36,     // data: u8[6], which receives the BSSID; extra: IOCTL_IF_TYPE_*
+    CMD_VSPRIV_IOCTL_SIOCGIFHWADDR = 37, // copies the BSSID to the request's user buffer
+    CMD_VSPRIV_IOCTL_SIOCGIWESSID = 38,  // data: SSID_REQ
 };
 
 struct SSID_REQ {
     u32 priv_flags;   // IOCTL_IF_TYPE_*
-    u32 index;        // of the interface
-    const char *ssid; // out, or null
-    u32 length;       // out
+    u32 index;        // index of the interface
+    const char *ssid; // result; null: there is no SSID
+    u32 length;       // result: length of "ssid"
 };
 
 int VSMP_AP_IoctlHandle(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u32 code, u32 subcode, void *data, uptr extra);

@@ -40,7 +40,7 @@ int query_interface_bssid(const INFO_REQUEST &r)
     return copy_reply_to_caller(r.req, r.wdev->bssid);
 }
 
-// --- names -------------------------------------------------------------------------------------------------------
+// --- SSID, BSSID, mode, channel and version ----------------------------------------------------------------------
 int query_link_ssid(const INFO_REQUEST &r)
 {
     if (!r.link->Enable)
@@ -54,8 +54,8 @@ int query_link_ssid(const INFO_REQUEST &r)
     return status;
 }
 
-// Only the main network and an enabled link answer. For any other interface the query succeeds, and the caller's buffer
-// stays as it is.
+// Returns the BSSID of the main BSS or of an enabled client link. For any other interface, the query succeeds, but the
+// caller's buffer stays as it is.
 int query_main_or_link_bssid(const INFO_REQUEST &r)
 {
     const u8 *a = r.wdev->bssid;
@@ -102,7 +102,7 @@ int ignore_signal_query(const INFO_REQUEST &)
     return 0;
 }
 
-// --- records -----------------------------------------------------------------------------------------------------
+// --- queries of records ------------------------------------------------------------------------------------------
 int query_access_list(const INFO_REQUEST &r)
 {
     const u16 declared = r.req->length;
@@ -126,7 +126,7 @@ int query_card_statistics(const INFO_REQUEST &r)
 {
     const MacCounters &c = *r.pAd;
     u64 record[24] = {};
-    ignore_failure(update_tx_totals(r.pAd)); // then those of the last time
+    ignore_failure(update_tx_totals(r.pAd)); // if this fails, the totals of the last query are reported
     record[1] = c.TxSuccessCount + c.MulticastTransmittedFrameCount;
     record[2] = c.MulticastTransmittedFrameCount;
     record[3] = c.TxFailCount;
@@ -178,7 +178,7 @@ int query_wps_credentials(const INFO_REQUEST &r)
             r.pAd->OS_Handle->ioctl_if);
     WSC_PROFILE profile = r.wsc->WscProfile;
     WSC_CREDENTIAL &first = profile.Profile[0];
-    if (first.AuthType == 1 && first.EncrType == 1) { // open: there is no key
+    if (first.AuthType == 1 && first.EncrType == 1) { // open authentication without encryption: there is no key
         os_zero_mem(first.Key, sizeof first.Key);
         first.KeyLength = 0;
     }
@@ -192,7 +192,7 @@ int query_wps_peer(const INFO_REQUEST &r)
     return r.wsc->WscState < WSC_STATE_RX_M2D ? -T_EFAULT : copy_record_to_user(r, r.wsc->WscPeerInfo);
 }
 
-// The link with the device's number: "vn1" asks about "apcli1".
+// Returns the client link with the index of the request's interface: a query on "vn1" is about "apcli1".
 const APCLI_ENTRY &link_with_index_of_request(const INFO_REQUEST &r)
 {
     const u32 idx = r.pAd->OS_Handle->ioctl_if;
@@ -201,7 +201,7 @@ const APCLI_ENTRY &link_with_index_of_request(const INFO_REQUEST &r)
     return r.pAd->ApCfg.ApCliTab[idx < MAX_APCLI_NUM ? idx : 0];
 }
 
-// --- by others, who answer by themselves or not at all -----------------------------------------------------------
+// --- queries whose handlers write the reply themselves -----------------------------------------------------------
 template <void (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), VALUE_LINE LINE>
 int run_query_handler(const INFO_REQUEST &r)
 {
@@ -288,7 +288,7 @@ int serve_oid_request(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, std::span<const IN
 
 int VSMPAPQueryInformation(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u16 code)
 {
-    constexpr u16 ssid_of_bss = 0x509; // is asked for elsewhere
+    constexpr u16 ssid_of_bss = 0x509; // for a BSS, this code does nothing: SIOCGIWESSID returns the SSID
     const int status = serve_oid_request(pAd, req, kQueries, code);
     if (status == -T_EOPNOTSUPP && code == ssid_of_bss)
         return 0;

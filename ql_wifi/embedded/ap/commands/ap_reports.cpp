@@ -32,7 +32,7 @@ namespace {
 
 u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0; }
 
-// --- who is associated -----------------------------------------------------------------------------------------------
+// --- associated stations ---------------------------------------------------------------------------------------------
 bool is_associated(const MAC_TABLE_ENTRY &entry) { return entry.Sst == SST_ASSOC && can_associate(entry.EntryType); }
 
 bool add_station_row(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
@@ -57,7 +57,7 @@ bool add_station_row(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &
                     entry.ConnectSeconds, failed, sent, sent ? (sent - failed) * 100 / sent : 0);
 }
 
-// --- what the 802.1X daemon says of a station ------------------------------------------------------------------------
+// --- requests of the 802.1X daemon -----------------------------------------------------------------------------------
 struct StationRecord {
     u8 addr[ADDR_LEN];
     le32 value;
@@ -87,13 +87,14 @@ WIRE_SIZE(PmkRecord, 52);
 
 void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
-    IOCTL_REQ_DATA declared = *req; // its tools know how much they ask for
+    IOCTL_REQ_DATA declared = *req; // tools declare the size of their buffer in "length"
     declared.room = declared.length;
     ReplyText text(pAd, &declared);
     text.add("\n%-19s%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s%-7s\n", "MAC", "AID", "BSS",
              "PSM", "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle",
              "Rate", "TIME");
-    bool answers = true; // a deaf firmware costs seconds for each question
+    // False: the firmware doesn't respond. Each further query would take seconds, so it is left out.
+    bool answers = true;
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         TX_STATISTIC counts;
         if (is_associated(entry) && answers)
@@ -136,7 +137,8 @@ void VSMPIoctlSetIdleTimeout(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         return;
     }
     pEntry->IdleSeconds = 0;
-    pEntry->StaIdleTimeout = record.value ? +record.value : pAd->ApCfg.StaIdleTimeout; // 0: the server sets no limit
+    // 0: the RADIUS server sets no timeout, and the default applies
+    pEntry->StaIdleTimeout = record.value ? +record.value : pAd->ApCfg.StaIdleTimeout;
     LOG(LOG_CFG, LOG_TRACE, "%s : Update Idle-Timeout(%d) from dot1x daemon\n", __func__, pEntry->StaIdleTimeout);
 }
 
@@ -163,7 +165,7 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     LOG(LOG_CFG, LOG_TRACE, "<== VSMPIoctlAddPMKIDCache\n");
 }
 
-// --- "stat" ---------------------------------------------------------------------------------------------------------
+// --- private command "stat" -----------------------------------------------------------------------------------------
 namespace {
 
 void add_error_count_and_rate(ReplyText &text, const char *name, u64 failed, u64 good)
@@ -172,7 +174,7 @@ void add_error_count_and_rate(ReplyText &text, const char *name, u64 failed, u64
     text.add("%s= %ld, PER=%ld.%1ld%%\n", name, failed, errors / 10, errors % 10);
 }
 
-// The first one of the band that there is.
+// Returns the first associated station or root access point on the band, or null.
 const MAC_TABLE_ENTRY *first_peer_on_band(VSMP_ADAPTER *pAd, u8 band)
 {
     for (u32 i = 1; i < std::size(pAd->MacTab.Content); i++) {
@@ -185,7 +187,8 @@ const MAC_TABLE_ENTRY *first_peer_on_band(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-// As the firmware used it last, if it answers.
+// Returns the rate of the last frame to the peer, as the firmware reports it. If the firmware doesn't respond or has no
+// rate, returns the last rate that the driver stored.
 TX_RATE_WORD query_last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, bool answers)
 {
     constexpr u32 streams = 7;
@@ -250,7 +253,8 @@ void add_mimo_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
 int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     const u8 band = band_of_request(pAd);
-    const bool answers = update_tx_totals(pAd) == STATUS_OK; // each further question would take seconds
+    // False: the firmware doesn't respond, and each further query would take seconds
+    const bool answers = update_tx_totals(pAd) == STATUS_OK;
     const bool is_test = ate_running(pAd);
     const u64 sent = is_test ? pAd->ATECtrl.Band[band].TxDoneCount : pAd->TxSuccessCount;
     const u64 received = is_test ? pAd->ATECtrl.RxStat.RxCount[band] : pAd->ReceivedFragmentCount;
@@ -288,7 +292,7 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     return status == -T_ENOMEM ? 0 : status;
 }
 
-// --- "e2p" -----------------------------------------------------------------------------------------------------------
+// --- private command "e2p" -------------------------------------------------------------------------------------------
 namespace {
 
 struct E2P_ACCESS {
@@ -296,7 +300,7 @@ struct E2P_ACCESS {
     bool writes;
 };
 
-// Hexadecimal digits, the last four of which count.
+// Parses a text of up to "most" hexadecimal digits. Only the last four digits count.
 bool parse_hex_word(const char *text, u32 most, u16 *word)
 {
     u32 value;
@@ -329,7 +333,8 @@ void add_eeprom_image(VSMP_ADAPTER *pAd, ReplyText &text)
 
 } // namespace
 
-// Nothing is written before the whole text has proved good, and this copy of it is the one that is judged.
+// Copies the whole command and checks it before the first word is written. The checked copy is used from then on,
+// because the caller could change its own buffer.
 int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     char command[256];
@@ -376,12 +381,13 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     return text.send(req);
 }
 
-// --- "get_ba_table" --------------------------------------------------------------------------------------------------
+// --- private command "get_ba_table" ----------------------------------------------------------------------------------
 namespace {
 
 struct BaRow {
-    u8 addr[ADDR_LEN], tids, reserved7; // of agreements that the station sends in
-    u8 window[8];                       // by TID; 0: none
+    // tids: bitmap of the TIDs for which the station is the sender; only set in BaTable::received
+    u8 addr[ADDR_LEN], tids, reserved7;
+    u8 window[8]; // window size by TID; 0: no block-ack session
     u8 reserved16[32];
 };
 struct BaTable {

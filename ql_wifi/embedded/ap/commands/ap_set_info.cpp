@@ -30,7 +30,7 @@
 
 namespace {
 
-// The whole record and nothing behind it, or the error for another length.
+// Copies a record from the request's buffer. Returns "other_length" if the buffer is not exactly as long as the record.
 template <class Record>
 int copy_record_from_user(const INFO_REQUEST &r, Record *record, int other_length = -T_EINVAL)
 {
@@ -88,7 +88,7 @@ int request_deauth(const INFO_REQUEST &r)
     return 0;
 }
 
-// --- the BSS -----------------------------------------------------------------------------------------------------
+// --- settings of the BSS -----------------------------------------------------------------------------------------
 int set_ssid_and_derive_pmk(const INFO_REQUEST &r)
 {
     SSID_RECORD record;
@@ -99,7 +99,7 @@ int set_ssid_and_derive_pmk(const INFO_REQUEST &r)
     const u32 len = u32(strnlen(record.text, record.length));
     set_ssid_and_clear_pmks(r.pAd, r.bss, record.text, len);
     SEC_CONFIG &sec = r.wdev->SecConfig;
-    u8 pmk[LEN_PMK]; // which is made of the name
+    u8 pmk[LEN_PMK]; // the PMK of a PSK network depends on the SSID
     if (sec.AuthMode & AKM_KIND_PSK &&
         SetWPAPSKKey(r.pAd, sec.PSK, u32(std::strlen(sec.PSK)), reinterpret_cast<const u8 *>(r.bss->Ssid), len, pmk)) {
         os_move_mem(sec.PMK, pmk, sizeof pmk);
@@ -132,7 +132,8 @@ int set_auth_mode_and_restart_band(const INFO_REQUEST &r)
         return status;
     if (value >= modes)
         return -T_EINVAL;
-    const u32 old = SecAuthModeOldToNew(value), mode = old & AKM_WEPAUTO ? old | AKM_OPEN : old; // as the word for it
+    // Like the text "WEPAUTO", this code also allows open authentication.
+    const u32 old = SecAuthModeOldToNew(value), mode = old & AKM_WEPAUTO ? old | AKM_OPEN : old;
     r.wdev->SecConfig.NextAuthMode = mode;
     r.wdev->PortSecured = PORT_NOT_SECURED;
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_AUTHENTICATION_MODE (=0x%x) \n", mode);
@@ -192,13 +193,14 @@ int set_wps_uuid(const INFO_REQUEST &r)
     return 0;
 }
 
-int query_scan_status(const INFO_REQUEST &r) // a question, by a code that sets
+// Reports whether a scan is running. Tools send this query with OID_SET_FLAG, so it is listed in kSets.
+int query_scan_status(const INFO_REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_SCAN_STATUS \n");
     return copy_record_to_user(r, u8(ScanRunning(r.pAd)));
 }
 
-// --- airtime: what a command does, without its text -----------------------------------------------------------------
+// --- airtime fairness: the same settings as by private commands -----------------------------------------------------
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
 int set_airtime_feature_enabled(const INFO_REQUEST &r)
 {
@@ -211,7 +213,8 @@ int set_airtime_feature_enabled(const INFO_REQUEST &r)
     return Command(r.pAd, text) ? 0 : -T_EINVAL;
 }
 
-// A value for each group from the first one on. The list ends where the payload does, whatever its head says.
+// Calls the command for each value of the list. The first value is for group 0. The list ends after "num" values, or at
+// the end of a shorter buffer.
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
 int set_airtime_per_group(const INFO_REQUEST &r)
 {
@@ -238,14 +241,14 @@ int set_airtime_per_group(const INFO_REQUEST &r)
 
 int ignore_airtime_base_oid(const INFO_REQUEST &) { return 0; }
 
-// --- captures of samples --------------------------------------------------------------------------------------------
-constexpr int NOT_DONE = -1; // what tools expect
+// --- spectrum captures ----------------------------------------------------------------------------------------------
+constexpr int NOT_DONE = -1; // the error code that tools expect
 
 int start_spectrum_capture(const INFO_REQUEST &r)
 {
     struct {
         le32 trigger, ring, event, node, length, stop_cycle, mac_event, address_low, address_high, band;
-        u8 bw; // the driver's business
+        u8 bw; // ignored: the driver determines the bandwidth
     } record;
     WIRE_SIZE(decltype(record), 41);
     os_zero_mem(&record, sizeof record);

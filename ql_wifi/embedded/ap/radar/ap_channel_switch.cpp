@@ -14,10 +14,11 @@
 #include <algorithm>
 #include <utility>
 
-// --- channels -------------------------------------------------------------------------------------------------------
+// --- radar channels -------------------------------------------------------------------------------------------------
 int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need a radar check
+    // Channels 36 to 48 share a 160 MHz channel with 52 to 64, which need a CAC.
+    const bool shares_160m = channel >= 36 && channel <= 48;
     if (shares_160m && decide_phy_bw_by_channel(pAd, channel) == BW_160)
         return TRUE;
     return is_dfs_channel(channel);
@@ -35,13 +36,13 @@ u8 get_channel_by_reference(const VSMP_ADAPTER *pAd, u8 mode)
     return channel;
 }
 
-// --- a BSS starts ---------------------------------------------------------------------------------------------------
+// --- start of a BSS -------------------------------------------------------------------------------------------------
 void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     DOT11_H &state = pAd->Dot11_H;
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const bool is_others_band = !is_5g_channel(wdev->channel) && HcIsRfRun(pAd, RF_CAP_5G);
-    if (wdev->csa_count || is_others_band) // its move is being announced
+    if (wdev->csa_count || is_others_band) // csa_count: the BSS's beacons still announce a channel switch
         return;
     const bool possible = HcIsRfSupport(pAd, RF_CAP_5G) && pAd->CommonCfg.IEEE80211H && DfsRadarChannelCheck(pAd);
     const u8 zero_wait = dfs.DfsZeroWaitSupport == 1 ? dfs.ZeroWaitState : u8(DFS_ZW_IDLE);
@@ -56,10 +57,10 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
     state.RDCount = 0;
     state.SecondsCount = 0;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        link.PeerExist = FALSE; // root access points that were heard before may have left because of radar
+        link.PeerExist = FALSE; // the root access point may have left the channel because of radar
 }
 
-// --- a move is announced --------------------------------------------------------------------------------------------
+// --- announced channel switch ---------------------------------------------------------------------------------------
 template <class Action>
 static void for_each_5g_interface(VSMP_ADAPTER *pAd, Action action)
 {
@@ -97,7 +98,7 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
         VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0);
 }
 
-// --- a move ends ----------------------------------------------------------------------------------------------------
+// --- end of a channel switch ----------------------------------------------------------------------------------------
 static void reset_or_disable_zero_wait(VSMP_ADAPTER *pAd)
 {
     if (pAd->ApCfg.RepeaterEnable)
@@ -138,7 +139,8 @@ static void enable_zero_wait_tx_after_radar(VSMP_ADAPTER *pAd, bool heard_radar)
     LOG(LOG_SEC, LOG_OFF, "[%s]Do SetDfsTxStart\n", name);
 }
 
-// Starts the 5 GHz band on its new channel. Each BSS's last beacon asks for that, and only the first request counts.
+// Ends an announced channel switch: restarts the 5 GHz band on its new channel. The last beacon of each BSS queues a
+// request for this. Only the first request has an effect.
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
 {
     const RestartLock turn(pAd);
@@ -151,9 +153,10 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     const bool zero_wait = dfs.DfsZeroWaitSupport == 1;
     if (zero_wait)
         update_zero_wait_after_switch(pAd);
-    const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // the restart may clear it
-    // After radar the band counts as silent until it starts on the new channel: else its stop would wait for data that
-    // the firmware holds back, up to 3 s.
+    // The flag is read before the restart, which may clear it.
+    const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE);
+    // After radar, the band stays in RD_SILENCE_MODE until it starts on the new channel. In RD_NORMAL_MODE, stopping
+    // the band would wait up to 3 s for data that the firmware holds back.
     pAd->Dot11_H.RDMode = zero_wait && !heard_radar ? RD_NORMAL_MODE : RD_SILENCE_MODE;
     restart_5g_band(pAd, __func__);
     if (dfs.DfsStopWifi)

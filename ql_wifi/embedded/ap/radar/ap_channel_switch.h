@@ -1,4 +1,5 @@
-// Whether a channel needs a look for radar before a BSS uses it, and the end of a move that beacons announced.
+// Channel availability checks (CAC) and channel switches of the 5 GHz band: which channels need a CAC before a BSS may
+// send, and how a switch ends that beacons have announced (CSA).
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,13 +7,15 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-int RadarChannelCheck(VSMP_ADAPTER *, u8 channel);  // TRUE: it does
-void RadarStateCheck(VSMP_ADAPTER *, const WDEV *); // decides whether a BSS starts with a radar check, or sends at once
-// Of the 5 GHz band. Mode 1: the channel that radar closes for the shortest time; else the first one. 0: none.
+int RadarChannelCheck(VSMP_ADAPTER *, u8 channel); // TRUE: the channel needs a CAC before a BSS may send on it
+// Sets RDMode when a BSS starts. RD_SILENCE_MODE: the BSS starts with a CAC. RD_NORMAL_MODE: it sends at once.
+void RadarStateCheck(VSMP_ADAPTER *, const WDEV *);
+// Returns a 5 GHz channel, or 0 if the channel list has none. Mode 1: the channel whose non-occupancy period ends
+// first. Any other mode: the first 5 GHz channel of the list.
 u8 get_channel_by_reference(const VSMP_ADAPTER *, u8 mode);
 
-bool is_channel_switch_announced(
-    const VSMP_ADAPTER *); // true: beacons announce a move, and the band is still on its old channel
+// True: beacons announce a channel switch, and the band is still on its old channel.
+bool is_channel_switch_announced(const VSMP_ADAPTER *);
 // True: the interface's band announces a channel switch. The end of the switch starts the interface on the new channel.
 bool is_about_to_switch_channel(const VSMP_ADAPTER *, const WDEV *);
 void remove_channel_switch_announcement(VSMP_ADAPTER *); // removes the announcement from the 5 GHz BSSs' beacons

@@ -20,8 +20,9 @@
 
 #include <algorithm>
 
-// --- the band as it is ----------------------------------------------------------------------------------------------
-// From the check's beginning until the BSSs serve there, the channel that is judged is the checked one.
+// --- DFS parameters of the band -------------------------------------------------------------------------------------
+// True: in this ZeroWaitState, radar detection concerns the zero-wait channel (BgndScanCtrl.ZeroWaitCh) instead of the
+// band's own channel.
 static bool uses_zero_wait_channel(const DFS_PARAMETERS &dfs)
 {
     const u8 state = dfs.ZeroWaitState;
@@ -29,7 +30,7 @@ static bool uses_zero_wait_channel(const DFS_PARAMETERS &dfs)
            (state == INIT_CAC || state == CAC || state == DFS_ZW_RDD_RESTART || state == DFS_ZW_NEW_CHANNEL);
 }
 
-// "checked": the channel that the second receive path listens on, or 0.
+// checked: the zero-wait channel if radar detection concerns it, otherwise 0.
 static void set_dfs_channels(DFS_PARAMETERS &dfs, u8 channel, u8 centre2, u8 checked)
 {
     if (dfs.Bw == BW_8080) {
@@ -72,8 +73,8 @@ const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *pAd)
     return pAd->Operating[detector_of_5g(pAd)];
 }
 
-// Two neighbouring segments of 80+80 MHz are noted as 160 MHz, as the firmware is told: the second channel tells them
-// apart.
+// Returns the width to which the radio is tuned. For 80+80 MHz with two adjacent segments, Bw is BW_160, as in the
+// command to the firmware. Only the second channel then shows that it is BW_8080.
 u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
 
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *pAd)
@@ -108,12 +109,12 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
     return silent;
 }
 
-// --- the firmware's detectors ---------------------------------------------------------------------------------------
+// --- the firmware's radar detectors ---------------------------------------------------------------------------------
 u8 detector_of_5g(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
 
 void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
 {
-    if (band == detector_of_5g(pAd)) // a scan of the other radio doesn't matter
+    if (band == detector_of_5g(pAd)) // a scan of the 2.4 GHz radio doesn't interrupt radar detection
         pAd->DfsParameter.DfsScanRunning = running;
 }
 
@@ -130,10 +131,11 @@ int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
     return qlRddControl(pAd, control, detector_of_5g(pAd), 0);
 }
 
-// For settings that no later step repeats.
+// Sends a command to the 5 GHz detector, and repeats it once if it fails: no later step sends this setting again.
 static void send_rdd_control_with_retry(VSMP_ADAPTER *pAd, u8 control)
 {
-    ignore_failure(send_with_one_retry([=] { return send_rdd_control(pAd, control); })); // the band serves without
+    // A failure is ignored: the band also works without this setting.
+    ignore_failure(send_with_one_retry([=] { return send_rdd_control(pAd, control); }));
 }
 
 void DfsSetCalibration(VSMP_ADAPTER *pAd, u8 off)
@@ -157,7 +159,7 @@ void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
 }
 
-// False: the firmware has refused one.
+// Starts the detectors that the band's width needs. False: the firmware refused a command.
 static bool start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 {
     const auto start = [pAd](u8 detector) { return qlRddControl(pAd, RDD_CTRL_START, detector, 0) == STATUS_OK; };
@@ -165,7 +167,8 @@ static bool start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
     if (dfs.dbdc_mode || aside)
         return start(1);
     if (dfs.Bw == BW_160) {
-        const bool only_upper_half = dfs.Band0Ch >= 36 && dfs.Band0Ch <= 64; // the lower one has no radar
+        // The lower half of the 160 MHz channel is 36 to 48, where there is no radar.
+        const bool only_upper_half = dfs.Band0Ch >= 36 && dfs.Band0Ch <= 64;
         return (only_upper_half || start(0)) && start(1);
     }
     if (dfs.Bw == BW_8080)
@@ -180,13 +183,15 @@ static bool start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 {
     if (dfs.DfsScanRunning == 1 && !dfs.RddStarted)
-        dfs.RddTpState = 1; // they start in a second. Else a radar check would hear nothing
+        // Makes DfsCheckRDDByTXTP() start the detectors within a second. Otherwise a CAC would run without detectors.
+        dfs.RddTpState = 1;
     if (dfs.DfsScanRunning == 1 || dfs.RDMode == RD_SWITCHING_MODE) {
         dfs.DfsScanRunning = FALSE;
         return;
     }
     if (!dfs.DfsChBand[0] && !(dfs.Bw == BW_8080 && dfs.DfsChBand[1]))
-        dfs.RddTpState = 0; // they rest no more: this channel has no radar, and a false alarm would stop all data
+        // Cancels a pending start of the detectors: this channel has no radar, and a false alarm would stop all data.
+        dfs.RddTpState = 0;
     const bool wanted = dfs.RDMode == RD_SILENCE_MODE || dfs.RddTpState == 1;
     if (!wanted && (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState == DFS_ZW_IDLE))
         return;
@@ -195,12 +200,13 @@ static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
         return;
     if (dfs.RddTpState == 1)
         dfs.RddTpState = 2;
-    dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE; // forgets a report that came during an announced move
+    // Discards a report that arrived during an announced channel switch.
+    dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;
     dfs.RddStarted = TRUE;
     if (start_detectors(pAd, dfs))
         return;
     dfs.RddStarted = FALSE;
-    dfs.RddTpState = 1; // the throughput guard starts it again within a second
+    dfs.RddTpState = 1; // DfsCheckRDDByTXTP() starts the detectors again within a second
 }
 
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
@@ -212,7 +218,8 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
     LOG_PIECE(LOG_SEC, LOG_TRACE, "Bandwidth: %d, RDMode: %d\n", dfs.Bw, dfs.RDMode);
-    // The radio may still be 160 MHz wide when the network that needed it has closed.
+    // A radio that is 160 MHz wide always needs radar detection. RadarChannelCheck() only considers the width of the
+    // open interfaces, and the radio keeps its width when the BSS that needed 160 MHz closes.
     dfs.DfsChBand[0] = dfs.Bw == BW_160 || RadarChannelCheck(pAd, dfs.Band0Ch);
     if (dfs.Bw == BW_8080)
         dfs.DfsChBand[1] = u8(RadarChannelCheck(pAd, dfs.Band1Ch));
@@ -227,7 +234,7 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
     if (!pAd->DfsParameter.DfsEnable)
         return;
     for (u8 detector = 0; detector < 2; detector++)
-        ignore_failure(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // a detector that goes on does no harm
+        ignore_failure(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // a detector that keeps running does no harm
 }
 
 bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *pAd, u8 channel)
@@ -238,7 +245,7 @@ bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *pAd, u8 channel)
     return same_half && (width == tuned || width < std::min<u8>(tuned, BW_160));
 }
 
-// True: the detectors run, and their reports are no part of a test.
+// True: the detectors run, and neither a detector test nor a pulse measurement uses them.
 static bool detects_real_radar(const DFS_PARAMETERS &dfs)
 {
     return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode;
@@ -257,12 +264,13 @@ void restart_detectors(VSMP_ADAPTER *pAd)
     if (!detects_real_radar(pAd->DfsParameter))
         return;
     WrapDfsRadarDetectStop(pAd);
-    pAd->DfsParameter.RddTpState = 1; // as after a pause
+    pAd->DfsParameter.RddTpState = 1; // 1: the detectors were suspended, so WrapDfsRadarDetectStart() starts them
     WrapDfsRadarDetectStart(pAd);
 }
 
-// --- the check of a channel -----------------------------------------------------------------------------------------
-// True: the band uses channels of weather radar. That is weak, and the check takes ten minutes.
+// --- channel availability check (CAC) -------------------------------------------------------------------------------
+// True: the band's channel and width overlap the channels of weather radar. These radars are weak, so the CAC takes ten
+// minutes.
 static bool DfsCacRestrictBand(const VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
 {
     const auto within = [](u8 channel, u8 first) { return channel >= first && channel <= 128; };
@@ -313,12 +321,12 @@ void DfsCacNormalStart(VSMP_ADAPTER *pAd)
     }
 }
 
-// The check ends by its count of seconds, not by this event.
+// Only logs the firmware's event. The driver counts the seconds of a CAC itself, and ends it in advance_or_end_cac().
 void DfsCacEndHandle(VSMP_ADAPTER *, u8) { LOG(LOG_SEC, LOG_TRACE, "DfsCacEndHandle]:\n"); }
 
 static void DfsCacEndUpdate(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
-    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE) // the next check has begun
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE) // the next CAC has already begun
         return;
     if (send_rdd_control(pAd, RDD_CTRL_CAC_END) != STATUS_OK)
         pAd->DfsParameter.CacRefused = TRUE;
@@ -330,9 +338,9 @@ void DfsEnableTx(VSMP_ADAPTER *pAd, u8 band)
     pAd->DfsParameter.TxStartRefused = QlCmdSetDfsTxStart(pAd, band) == STATUS_OK ? 0 : band + 1;
 }
 
-// Repeats each second what the firmware has refused. Data that the chip still has for a closed channel stays there
-// until the band has left: it is not released while the band restarts, nor while it rests because all its channels are
-// closed.
+// Sends the commands again that the firmware has refused. Called once a second until they succeed. After radar, the
+// chip may still hold data for the closed channel. This data is not released before the band has left the channel, so
+// not during a channel switch or restart, nor while the band is off because all its channels are closed.
 static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -345,27 +353,27 @@ static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     if (!dfs.CacRefused)
         return;
     DfsCacNormalStart(pAd);
-    if (!dfs.CacRefused) // until now the firmware took no beacons
+    if (!dfs.CacRefused) // until now, the firmware accepted no beacons
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
 }
 
-// --- the BSSs start again -------------------------------------------------------------------------------------------
+// --- restart of the band after radar --------------------------------------------------------------------------------
 static void request_dfs_restart(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RestartWanted = TRUE;
     VSEnqueueInternalCmd(pAd, CMDTHREAD_DFS_RESTART, nullptr, 0);
 }
 
-// The restart is left to another thread: its stop waits for client links, which this one, the management task, takes
-// down.
+// Lets the command thread restart the band. The management task, which runs this function, can't do so: the restart
+// waits until client links are down, and the management task takes them down.
 static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     if (!DfsDetRateModeCheck(pAd, RD_SILENCE_MODE))
         request_dfs_restart(pAd);
 }
 
-// Starts the 5 GHz radio on the band's new channel if no interface is open there, which would have started it. On the
-// old channel, which radar may have closed, the chip would send the frames that it still has.
+// Tunes the 5 GHz radio to the band's new channel if no interface is up that would do so. On the old channel, which
+// radar may have closed, the chip would send the frames that it still holds.
 static void start_5g_radio_if_idle(VSMP_ADAPTER *pAd)
 {
     const auto *wdev =
@@ -399,7 +407,7 @@ void DfsRestartAction(VSMP_ADAPTER *pAd)
 {
     constexpr const char *name = "DfsChannelSwitchTimeoutAction";
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (!dfs.RestartWanted) // it was asked for twice
+    if (!dfs.RestartWanted) // an earlier request has already restarted the band
         return;
     dfs.RestartWanted = FALSE;
     restart_5g_band(pAd, name);
@@ -407,7 +415,7 @@ void DfsRestartAction(VSMP_ADAPTER *pAd)
         DfsEnableTxAfterRestart(pAd, name);
 }
 
-// --- once a second --------------------------------------------------------------------------------------------------
+// --- called once a second -------------------------------------------------------------------------------------------
 static void post_dfs_message(VSMP_ADAPTER *pAd, u32 message)
 {
     MlmeEnqueue(pAd, DFS_STATE_MACHINE, message, 0, nullptr, 0);
@@ -419,7 +427,8 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
-    // A move that is being announced ends by itself first. A channel that a new region lacks is left by the start.
+    // The band stopped because all channels were closed. It starts again once its channel is free. An announced channel
+    // switch has to end first. If a new region lacks the channel, the start selects another one.
     if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_in_non_occupancy(pAd, dfs.PrimCh, BW_20))
         return;
     dfs.DfsStopWifi = FALSE;
@@ -432,7 +441,8 @@ void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *pAd)
         post_dfs_message(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
         request_dfs_restart(pAd);
-    if (is_channel_switch_announced(pAd)) // beacons count down as well, but none are sent while channels are measured
+    // Beacons also advance this countdown, but none are sent while a scan measures channels.
+    if (is_channel_switch_announced(pAd))
         ChannelSwitchingCountDownProc(pAd);
 }
 
@@ -467,11 +477,11 @@ void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
         adapt_detectors_to_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
         has_station = true;
     }
-    if (!has_station && pAd->DfsParameter.RddTpState == 1) // the busy one has left
+    if (!has_station && pAd->DfsParameter.RddTpState == 1) // the station with the high throughput has left
         adapt_detectors_to_throughput(pAd, 0);
 }
 
-// --- its machine ----------------------------------------------------------------------------------------------------
+// --- state machine --------------------------------------------------------------------------------------------------
 static constexpr StateMachineRow kRows[] = {
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},

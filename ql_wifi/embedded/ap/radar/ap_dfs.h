@@ -1,4 +1,6 @@
-// Radar, and the count-down to another channel.
+// DFS: radar detection on 5 GHz, the channel availability check (CAC), and the restart of the band after radar. The
+// handling of a radar report begins in WrapDfsRddReportHandle(). If a 5 GHz network stays silent, look at
+// Dot11_H.RDMode and at DfsStopWifi, CacRefused and TxStartRefused.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,59 +10,67 @@ struct WDEV;
 struct DFS_PARAMETERS;
 struct CHANNEL_SWITCH_CFG;
 
-void DfsParamInit(VSMP_ADAPTER *); // the state of the detectors; what is configured stays
+void DfsParamInit(VSMP_ADAPTER *); // resets the state of radar detection; settings are kept
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
 void DfsSetCalibration(VSMP_ADAPTER *, u8 off);
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
-u8 WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel); // 1: too narrow for the interface's bandwidth
-u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);                     // 1: TX calibration may be bypassed
+// Returns 1 if the interface's configured bandwidth doesn't fit on the channel.
+u8 WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel);
+u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // returns 1 if the radio may be tuned without TX calibration
 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
-bool handle_radar_heard_by_station(VSMP_ADAPTER *,
-                                   u8 channel); // radar that a station reported. False: we don't send on that channel
+// Handles radar that a station has reported. False: the band does not use this channel, and nothing was done.
+bool handle_radar_heard_by_station(VSMP_ADAPTER *, u8 channel);
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
-void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // at each beacon that announces a move. The last one ends it
+// Called for each beacon that announces a channel switch, and once a second. Ends the switch after CSPeriod calls.
+void ChannelSwitchingCountDownProc(VSMP_ADAPTER *);
 
-// Once a second.
+// These three are called once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
-void DfsCheckRDDByTXTP(VSMP_ADAPTER *);          // detectors rest while the stations are busy
-void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *); // repeats what a full queue or the firmware refused
+void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // suspends the radar detectors while a station receives more than 600 Mbit/s
+// Repeats failed restarts and refused commands, and advances an announced channel switch.
+void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *);
 
-u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
+// Returns 0 if "no_radar" is set and no channel without radar is usable.
+u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar);
 
-int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may have radar
+int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the band's channel needs radar detection
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
-// True: the 5 GHz radio is tuned to the whole width that its interfaces want on this channel. A radio on 80+80 MHz does
-// not cover 160 MHz, nor 80+80 MHz with another second segment.
+// True: the 5 GHz radio is tuned to the whole width for which its interfaces are configured on this channel. A radio on
+// 80+80 MHz does not cover 160 MHz, nor 80+80 MHz with another second segment.
 bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *, u8 channel);
-// True: the detectors already listen on its channel for other interfaces, and with the width that the band will have
-// with this one. It needs no check of its own.
+// True: the detectors already run on the interface's channel for other interfaces, and cover the width that the band
+// will have with this interface. The interface then needs no CAC of its own.
 bool is_covered_by_detectors(VSMP_ADAPTER *, const WDEV *);
-// Detectors that run listen anew, on the channel and with the width that the radio has now. One in a test is left
-// alone.
+// Restarts running detectors on the radio's current channel and width. Does nothing during a detector test.
 void restart_detectors(VSMP_ADAPTER *);
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
-// TRUE: radar has stopped the BSSs. Until they are back, unknown senders get no deauthentication.
+// TRUE: radar has stopped the BSSs. Until they run again, devices that are not associated get no deauthentication.
 int DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
-// The stop and start that follow radar; only for the thread of internal commands.
+// Restarts the band after radar. Called only by the command thread.
 void DfsRestartAction(VSMP_ADAPTER *);
-void restart_5g_band(VSMP_ADAPTER *, const char *caller); // stays down while no channel is left
+// Stops and starts the band; it stays down while all channels are closed.
+void restart_5g_band(VSMP_ADAPTER *, const char *caller);
 
-// --- for the other files of this room -------------------------------------------------------------------------------
-DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // as the band is now
-// As the detectors listen. They follow the radio, which an interface that closes and a link that opens leave as it is.
+// --- parameters and commands for radar detection --------------------------------------------------------------------
+// updates DfsParameter to the band's current settings, and returns it
+DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
+// Like DfsGetSysParameters(), but with the channel and width to which the radio is tuned, where the detectors listen.
+// The radio may differ from the band's settings: it is not tuned again when an interface closes or a client link opens.
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
-[[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector,
-                               u8 input); // RDD_CTRL_*. 0, or the status of the failure
-// Lets the band send data again after radar. Repeated each second until the firmware takes it.
+// Sends a command to a radar detector. control: RDD_CTRL_*. Returns 0 or the error of the command.
+[[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
+// Allows the band to send data again after radar. If the firmware refuses, the command is repeated each second.
 void DfsEnableTx(VSMP_ADAPTER *, u8 band);
-void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // the same for the 5 GHz band, with its log line
-u8 detector_of_5g(const VSMP_ADAPTER *);                          // the detector of the 5 GHz band
-const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
-u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &);                          // BW_*
-// TRUE: the move that ends was caused by a detector test, and the band is back on its old channel.
+void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band, and logs it
+u8 detector_of_5g(const VSMP_ADAPTER *); // returns the index of the radar detector for the 5 GHz band
+// Returns the channel and width to which the radio is tuned; the settings of its BSSs may differ.
+const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *);
+u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &); // returns BW_*
+// During a detector test, cancels the channel switch that a radar report has caused: the band gets its old channel
+// back, and its RDMode becomes "mode". FALSE: no test runs, and nothing was done.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <utility>
 
-// --- channels that are too narrow -----------------------------------------------------------------------------------
+// --- channels without room for a bandwidth --------------------------------------------------------------------------
 enum : u8 { FOR_CHOICE = 1, FOR_BYPASS = 2, FOR_BOTH = 3 };
 static constexpr u8 ANY_REGION = 255;
 
@@ -56,7 +56,7 @@ static u8 configured_bandwidth(const WDEV *wdev)
     }
 }
 
-// True: the interface uses the 5 GHz radio. Networks count also while their band restarts, and they are closed.
+// True: the interface uses the 5 GHz radio. A BSS also counts while it is down for a restart of its band.
 static bool uses_5g_radio(const WDEV &wdev)
 {
     return wdev.PhyMode & WMODE_5G &&
@@ -80,7 +80,7 @@ u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     return is_barred_for_bandwidth(FOR_BYPASS, configured_bandwidth(wdev), DfsGetSysParameters(pAd)->RDRegion, channel);
 }
 
-// --- one at random --------------------------------------------------------------------------------------------------
+// --- random selection of a channel ----------------------------------------------------------------------------------
 static u8 centre_of_80mhz_block(u8 channel) { return vht_cent_ch_freq(channel, VHT_BW_80P80M); }
 
 bool is_on_channel_skip_list(const VSMP_ADAPTER *pAd, u8 channel)
@@ -90,7 +90,7 @@ bool is_on_channel_skip_list(const VSMP_ADAPTER *pAd, u8 channel)
     return std::find(ap.AutoChannelSkipList, end, channel) != end;
 }
 
-// True: the region has all channels that this width needs.
+// True: the region allows all channels that this width needs.
 static bool region_allows_bandwidth(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
     constexpr u32 flags[] = {0, CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP};
@@ -138,7 +138,8 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
         return 0;
     if (!opens_first)
         return 0;
-    if (opens_first->NonOccupancy) // an open one is used, with less width
+    // Every 5 GHz channel is closed by radar. A free channel would be used, though with less width.
+    if (opens_first->NonOccupancy)
         dfs->DfsStopWifi = TRUE;
     return opens_first->Channel;
 }
@@ -148,7 +149,7 @@ u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *pAd, u8 no_radar)
     return DfsRandomSelectChannel(pAd, DfsGetSysParameters(pAd), no_radar);
 }
 
-// --- after radar ----------------------------------------------------------------------------------------------------
+// --- new channel after radar ----------------------------------------------------------------------------------------
 static void choose_new_80p80_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
 {
     u8 *segments[] = {&dfs->Band0Ch, &dfs->Band1Ch};
@@ -211,7 +212,7 @@ void leave_channel_if_in_nop(VSMP_ADAPTER *pAd)
     N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
 }
 
-// --- centres --------------------------------------------------------------------------------------------------------
+// --- centre channels ------------------------------------------------------------------------------------------------
 u8 centre_channel_of(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
     if (bw == BW_20)

@@ -1,4 +1,5 @@
-// Where the 5 GHz band goes after radar: a channel at random, among those that may carry its bandwidth.
+// Selects the channel to which the 5 GHz band switches after radar: a random one of the channels that allow the band's
+// width.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,20 +7,27 @@
 struct VSMP_ADAPTER;
 struct DFS_PARAMETERS;
 
-// Choose the new Band0Ch, Band1Ch and PrimCh. If every channel is closed, they set DfsStopWifi.
+// WrapDfsSelectChannel and DfsSelectChannel choose the new Band0Ch, Band1Ch and PrimCh. If radar has closed every
+// channel, they set DfsStopWifi.
 void WrapDfsSelectChannel(VSMP_ADAPTER *);
 void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
-// If radar has closed the band's channel, sets the one that is open or opens first. Only with "IEEE80211H=1".
+// If radar has closed the band's channel, replaces it by a 5 GHz channel that is not closed, or else by the one that
+// may be used again first. Does nothing without "IEEE80211H=1" or during a detector test.
 void leave_channel_if_in_nop(VSMP_ADAPTER *);
-// One outside the 80 MHz block with this centre (0: anywhere). If no channel carries the width, the one that opens
-// first, and DfsStopWifi while radar closes that one, too. Without radar there may be none: 0.
+// Returns a random 5 GHz channel that allows the band's width.
+// excluded_block: centre of an 80 MHz block whose channels are left out, or 0.
+// no_radar: considers only channels without radar, and returns 0 if none is usable.
+// Without no_radar, if no channel allows the width: returns a channel that radar has not closed, or else the one that
+// may be used again first. In the latter case, also sets DfsStopWifi.
 u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 excluded_block = 0);
-bool is_on_channel_skip_list(const VSMP_ADAPTER *, u8 channel); // true: the profile excludes it from automatic choices
-u8 max_bandwidth_on_5g(VSMP_ADAPTER *);                         // BW_*: as its open interfaces are set
-u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);             // BW_20 to BW_80; 0: it can't be that wide
-u8 centre_channel_of(const VSMP_ADAPTER *, u8 channel, u8 bw);  // the same, without a log line
+// True: the profile excludes the channel from automatic selection.
+bool is_on_channel_skip_list(const VSMP_ADAPTER *, u8 channel);
+u8 max_bandwidth_on_5g(VSMP_ADAPTER *); // returns BW_*: the largest width that an interface on 5 GHz is configured for
+// Returns the centre channel for a width from BW_20 to BW_80. 0: the channel can't have this width.
+u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);
+u8 centre_channel_of(const VSMP_ADAPTER *, u8 channel, u8 bw); // like DfsGetCentCh, without its log lines
 
-// The pairs of 40 MHz are fixed on 5 GHz: 36 and 40, 44 and 48, ... 149 and 153.
+// On 5 GHz, the channels of each 40 MHz pair are fixed: 36 and 40, 44 and 48, ... 149 and 153.
 constexpr bool is_lower_40mhz_channel(u8 channel) { return channel & 4; }
 constexpr u8 secondary_40mhz_channel(u8 channel)
 {

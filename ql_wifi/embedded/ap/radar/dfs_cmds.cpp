@@ -1,4 +1,6 @@
-// Private commands for radar, and the test of its detectors: the band comes back from each move that a test causes.
+// Private commands for DFS: they show its state, change its times, read radar pulses, and test the radar detectors. If
+// a detector reports radar during a test, the band stays on its channel: DfsDetRateModeCheck() cancels the channel
+// switch.
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
@@ -16,7 +18,7 @@ static bool uses_both_detectors(VSMP_ADAPTER *pAd)
     return bw == BW_160 || bw == BW_8080;
 }
 
-// --- what it is like ------------------------------------------------------------------------------------------------
+// --- state of DFS ---------------------------------------------------------------------------------------------------
 static int Show_DfsChannel_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G))
@@ -58,13 +60,13 @@ static int Show_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- times ----------------------------------------------------------------------------------------------------------
+// --- CAC and non-occupancy times ------------------------------------------------------------------------------------
 static int Set_DfsNonOccupancy_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u32 seconds = u32(parse_number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyClean_Proc:\n");
     LOG(LOG_CFG, LOG_TRACE, "Set NOP as %ld.\n", seconds);
-    for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no channel on 2.4 GHz
+    for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // 2.4 GHz channels have no non-occupancy period
         pAd->ChannelList[i].NonOccupancy = u16(seconds);
     if (!seconds)
         os_zero_mem(pAd->NonOccupancyByChannel, sizeof pAd->NonOccupancyByChannel);
@@ -87,14 +89,15 @@ static int Set_DfsZeroWaitCacTime_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- detectors ------------------------------------------------------------------------------------------------------
+// --- tests of the radar detectors -----------------------------------------------------------------------------------
 static int Simulate_RadarReport_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WrapDfsRddReportHandle(pAd, u8(parse_number(value)));
     return TRUE;
 }
 
-// Starts the detector anew, in this test mode. False: the firmware has refused a step, and the next ones are left out.
+// Restarts the detector in the test mode "control". False: the firmware refused a command, and the remaining commands
+// were not sent.
 static bool start_detector_test(VSMP_ADAPTER *pAd, u8 detector, u8 control)
 {
     for (const u8 step : {u8(RDD_CTRL_STOP), u8(RDD_CTRL_START), control})
@@ -109,15 +112,16 @@ static int Start_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
     if (test > 5)
         return TRUE;
-    if (is_channel_switch_announced(pAd)) // the band may flee from real radar: a test would take this move back
+    // Ends an announced channel switch at once. Radar may have caused it, and a running test would cancel it.
+    if (is_channel_switch_announced(pAd))
         Dot11HCntDownTimeoutAction(pAd);
     const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;
-    const u8 mode = u8(test % 3 + 1); // detector 0, detector 1, both
+    const u8 mode = u8(test % 3 + 1); // 1: detector 0, 2: detector 1, 3: both
     const bool second = mode == 2 || (mode == 3 && uses_both_detectors(pAd));
     if (mode == 3 && !second)
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: Bandwidth not 80+80 or 160\n");
     if ((mode != 2 && !start_detector_test(pAd, 0, control)) || (second && !start_detector_test(pAd, 1, control))) {
-        restart_detectors(pAd); // as they were before
+        restart_detectors(pAd); // the detectors return to normal operation
         return FALSE;
     }
     pAd->DfsParameter.DetRateMode = mode;
@@ -138,7 +142,7 @@ static int Stop_RadarDetectTest_Proc(VSMP_ADAPTER *pAd, char *value)
     } else if (which == 2) {
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: Bandwidth not 80+80 or 160\n");
     }
-    pAd->DfsParameter.DetRateMode = 0; // real radar counts again
+    pAd->DfsParameter.DetRateMode = 0; // radar reports count again
     restart_detectors(pAd);
     return TRUE;
 }
@@ -163,20 +167,21 @@ int DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
     return TRUE;
 }
 
-// --- pulses ---------------------------------------------------------------------------------------------------------
+// --- radar pulses ---------------------------------------------------------------------------------------------------
 static int Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoShow_Proc: \n");
     u8 &on = pAd->DfsParameter.PulseDbgMode;
     const u8 before = on;
-    on = TRUE; // before the request: no other thread may start the detectors meanwhile
+    on = TRUE; // Set before the command is sent, so that no other thread starts the detectors meanwhile.
     if (qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_5g(pAd), 0) == STATUS_OK)
         return TRUE;
     on = before;
     return FALSE;
 }
 
-// Refused or not, the band is watched for radar again.
+// Requests the recorded pulses, which the firmware sends as log text. Radar detection then starts again, even if the
+// firmware refused the request.
 static int Read_DfsPulsesAndRestart_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 n9 = 0, off = 0, to_host = 2;
@@ -185,8 +190,10 @@ static int Read_DfsPulsesAndRestart_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->DfsParameter.PulseDbgMode = FALSE;
     const bool read = QlCmdFwLog2Host(pAd, n9, to_host) == STATUS_OK &&
                       qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_5g(pAd), 0) == STATUS_OK;
-    ignore_failure(QlCmdFwLog2Host(pAd, n9, off));                            // refused: it only goes on with its log
-    if (pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_NORMAL_MODE) { // else the silence would never end
+    // A refused command only means that the firmware keeps sending its log.
+    ignore_failure(QlCmdFwLog2Host(pAd, n9, off));
+    // Without IEEE80211H, nothing would end RD_SILENCE_MODE.
+    if (pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_NORMAL_MODE) {
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->Dot11_H.ChMovingTime = short_check;
     }

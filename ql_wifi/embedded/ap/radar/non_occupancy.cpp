@@ -30,7 +30,7 @@ u16 CheckLargestNOP(const VSMP_ADAPTER *pAd)
     return largest;
 }
 
-// --- with its width -------------------------------------------------------------------------------------------------
+// --- channels within a bandwidth ------------------------------------------------------------------------------------
 bool is_within_bandwidth(u8 primary, u8 bw, u8 channel)
 {
     const auto shares_block = [=](u8 vht_bw) {
@@ -40,7 +40,9 @@ bool is_within_bandwidth(u8 primary, u8 bw, u8 channel)
     case BW_160:
         if (vht_cent_ch_freq(primary, VHT_BW_160M) != primary)
             return shares_block(VHT_BW_160M);
-        [[fallthrough]]; // no 160 MHz here: a link that has just opened may want more than the channel has
+        // No 160 MHz channel contains "primary". A client link that has just opened may be configured for more width
+        // than the channel allows.
+        [[fallthrough]];
     case BW_80:
     case BW_8080:
         return shares_block(VHT_BW_80M);
@@ -58,7 +60,7 @@ bool is_block_in_non_occupancy(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
     });
 }
 
-// --- radar ----------------------------------------------------------------------------------------------------------
+// --- start of a non-occupancy period --------------------------------------------------------------------------------
 void start_non_occupancy(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
 {
     constexpr u16 half_an_hour = 1800;
@@ -67,14 +69,15 @@ void start_non_occupancy(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
             entry.NonOccupancy = half_an_hour;
     for (u32 channel = LAST_2G_CHANNEL + 1; channel < std::size(pAd->NonOccupancyByChannel); channel++)
         if (is_within_bandwidth(primary, bw, u8(channel)))
-            pAd->NonOccupancyByChannel[channel] = half_an_hour; // a region that lacks the channel may change back
+            // Also kept for channels that the current region lacks: the region may change back.
+            pAd->NonOccupancyByChannel[channel] = half_an_hour;
 }
 
 void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
 {
     LOG(LOG_PROTO, LOG_TRACE, "\n[DfsSetNonOccupancy]: pDfsParam->Bw is %d\n", dfs->Bw);
     const bool lower = dfs->DfsChBand[0], upper = dfs->DfsChBand[1];
-    const bool is_split = dfs->Bw == BW_8080; // one segment for each report
+    const bool is_split = dfs->Bw == BW_8080; // 80+80 MHz: a report only closes the segment of its detector
     if (is_split ? lower && dfs->RadarDetected[0] : lower || (upper && dfs->Bw == BW_160))
         start_non_occupancy(pAd, dfs->Band0Ch, dfs->Bw);
     else if (is_split && upper && dfs->RadarDetected[1])
@@ -83,7 +86,7 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
 
 void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetDetectorParameters(pAd)); }
 
-// --- another list ---------------------------------------------------------------------------------------------------
+// --- change of the channel list -------------------------------------------------------------------------------------
 void DfsSaveNonOccupancy(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)

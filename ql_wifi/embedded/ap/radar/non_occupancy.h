@@ -1,4 +1,4 @@
-// Channels on which radar was heard: closed for half an hour.
+// Non-occupancy periods: a channel on which radar was detected may not be used for half an hour.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,18 +6,20 @@
 struct VSMP_ADAPTER;
 struct DFS_PARAMETERS;
 
-int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // FALSE: it is closed
-// True: a radio on "primary" with this width (BW_*) also sends on "channel". For 80+80 MHz this looks at one segment.
+int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // returns FALSE during the channel's non-occupancy period
+// True: a radio on "primary" with this width (BW_*) also sends on "channel". For 80+80 MHz, only the segment of
+// "primary" is considered.
 bool is_within_bandwidth(u8 primary, u8 bw, u8 channel);
-bool is_block_in_non_occupancy(const VSMP_ADAPTER *, u8 channel,
-                               u8 bw);     // any part of what it would use with this width (BW_*)
-u16 CheckLargestNOP(const VSMP_ADAPTER *); // seconds of the one that was closed last
+// True: radar has closed a channel that "channel" would use with this width (BW_*).
+bool is_block_in_non_occupancy(const VSMP_ADAPTER *, u8 channel, u8 bw);
+u16 CheckLargestNOP(const VSMP_ADAPTER *); // returns the longest remaining non-occupancy period, in seconds
 
-void WrapDfsSetNonOccupancy(VSMP_ADAPTER *); // closes the operating block, where a detector has reported
+void WrapDfsSetNonOccupancy(VSMP_ADAPTER *); // Closes the band's channels for which a detector has reported radar.
 void DfsSetNonOccupancy(VSMP_ADAPTER *, const DFS_PARAMETERS *);
-void start_non_occupancy(VSMP_ADAPTER *, u8 primary, u8 bw); // all that this width reaches
+// Closes all channels that a radio on "primary" uses with this width.
+void start_non_occupancy(VSMP_ADAPTER *, u8 primary, u8 bw);
 
-// Around a change of the channel list: each channel keeps the time that is left. It stands still while the list lacks
-// the channel, or the card is closed.
+// Called before and after the channel list changes, so that each channel keeps the rest of its non-occupancy period.
+// The period doesn't count down while the list lacks the channel, or while the card is closed.
 void DfsSaveNonOccupancy(VSMP_ADAPTER *);
 void DfsRecoverNonOccupancy(VSMP_ADAPTER *);

@@ -1,4 +1,5 @@
-// A detector has heard radar. Reports come in a tasklet, where nothing may wait: steps that wait go to other threads.
+// Handles radar reports of the firmware: closes the channel, and switches the 5 GHz band to another one. Reports arrive
+// in a tasklet, which may not sleep, so steps that sleep are queued for other threads.
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
@@ -25,7 +26,7 @@ static int DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
     const bool serves_5g = dfs->dbdc_mode && detector == 1 && dfs->DfsChBand[0];
     if (dfs->DfsChBand[detector] || serves_5g)
         return dfs->RadarDetected[detector] = TRUE;
-    // The second receive path hears another channel than the BSSs serve on.
+    // This may be a report of the zero-wait CAC: detector 1 then checks another channel than the one that the BSSs use.
     if (!dfs->DfsZeroWaitSupport || detector != 1 || !dfs->DfsChBand[0] || dfs->ZeroWaitState == DFS_ZW_NEW_CHANNEL)
         return FALSE;
     LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait] Rdd%d have radar! \n", __func__, detector);
@@ -42,7 +43,7 @@ static void end_zero_wait_after_radar(VSMP_ADAPTER *pAd)
     post_bgnd_scan_message(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
 }
 
-// --- and away -------------------------------------------------------------------------------------------------------
+// --- leaving the channel --------------------------------------------------------------------------------------------
 static void store_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (HcUpdateChannel(pAd, channel) != 0)
@@ -80,11 +81,13 @@ static void request_bgnd_scan_cancel(VSMP_ADAPTER *pAd)
         post_bgnd_scan_message(pAd, BGND_SCAN_MSG_CANCEL);
 }
 
-static void cancel_5g_scan(VSMP_ADAPTER *pAd) // else the stations wouldn't hear the announced move
+// Ends a scan on the 5 GHz band, since stations would miss the beacons that announce the channel switch.
+static void cancel_5g_scan(VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && is_5g_channel(wdev->channel) && ApCancelScan(pAd, wdev)) {
-            pAd->AutoChCtrl.ScanInterrupted = FALSE; // the band can't wait for a better choice
+            // The band leaves its channel now, so the scan for a better channel is not repeated.
+            pAd->AutoChCtrl.ScanInterrupted = FALSE;
             return;
         }
 }
@@ -114,20 +117,21 @@ static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
         announce_switch_after_radar(pAd, target);
         if (is_channel_switch_announced(pAd))
             return;
-        pAd->Dot11_H.RDMode = mode; // no open interface announces it: the band restarts at once
+        pAd->Dot11_H.RDMode = mode; // No interface is up to announce the switch, so the band restarts at once.
     }
     queue_restart_on_new_channel(pAd, target);
 }
 
-// --- a report -------------------------------------------------------------------------------------------------------
+// --- radar reports --------------------------------------------------------------------------------------------------
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 {
-    BhOff alone; // tests report from a thread
+    BhOff alone; // private commands and the management task call this function from a thread
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
         pAd->Dot11_H.RDCount = 0;
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
-    dfs.TxStartRefused = u8(detector_of_5g(pAd) + 1); // after each report the firmware holds data back
+    // After each report, the firmware holds data back until DfsEnableTx().
+    dfs.TxStartRefused = u8(detector_of_5g(pAd) + 1);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
         return;
@@ -137,9 +141,10 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
               : "[WrapDfsRddReportHandle]: pDfsParam->RadarDetected[0] is %d\n",
             dfs.RadarDetected[i]);
     dfs.Class2DeauthDisable = TRUE;
-    if (!dfs.ZeroWaitCacSecond) // a repeated report tells of a channel that is closed already
+    // ZeroWaitCacSecond: this report is handled a second time, and its channel is already closed
+    if (!dfs.ZeroWaitCacSecond)
         WrapDfsSetNonOccupancy(pAd);
-    if (mode == RD_SWITCHING_MODE) // the band leaves already, and starts on no closed channel
+    if (mode == RD_SWITCHING_MODE) // the band is already leaving its channel, and its start avoids closed channels
         return;
     if (dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC && !dfs.ZeroWaitCacSecond) {
         end_zero_wait_after_radar(pAd);
@@ -149,7 +154,8 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     leave_radar_channel(pAd, mode);
 }
 
-// Treats what a station has heard like a report of our own detector.
+// Handles radar that a station has reported like a report of the driver's own detectors. False: the detectors don't
+// cover this channel.
 bool handle_radar_heard_by_station(VSMP_ADAPTER *pAd, u8 channel)
 {
     const DFS_PARAMETERS &dfs = *DfsGetDetectorParameters(pAd);

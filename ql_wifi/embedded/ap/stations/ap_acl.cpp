@@ -11,7 +11,7 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr u32 DISASSOC_DELAY_US = 5000; // the frame leaves before the station's entry does
+static constexpr u32 DISASSOC_DELAY_US = 5000; // time to send the frame before the station's entry is deleted
 
 bool is_on_access_list(const ACCESS_CONTROL_LIST &list, const u8 *addr)
 {

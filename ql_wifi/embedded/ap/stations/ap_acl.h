@@ -1,4 +1,4 @@
-// Which stations a BSS lets in, by their address.
+// Access control list of a BSS: which stations may associate, by MAC address.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,6 +9,6 @@ struct VSMP_ADAPTER;
 // Values of ACCESS_CONTROL_LIST.Policy: which stations may join.
 enum : u32 { ACL_POLICY_OFF = 0, ACL_POLICY_ONLY_LISTED = 1, ACL_POLICY_ALL_BUT_LISTED = 2 };
 
-bool is_on_access_list(const ACCESS_CONTROL_LIST &, const u8 *addr);      // whatever the list's policy
-int ApCheckAccessControlList(VSMP_ADAPTER *, const u8 *addr, u8 bss_idx); // TRUE: it may join
-void ApUpdateAccessControlList(VSMP_ADAPTER *, u8 bss_idx); // sends away stations that the list no longer admits
+bool is_on_access_list(const ACCESS_CONTROL_LIST &, const u8 *addr);      // the list's policy is not considered
+int ApCheckAccessControlList(VSMP_ADAPTER *, const u8 *addr, u8 bss_idx); // TRUE: the station may join the BSS
+void ApUpdateAccessControlList(VSMP_ADAPTER *, u8 bss_idx); // disconnects the stations that the list no longer admits

@@ -33,7 +33,7 @@
 
 namespace {
 
-constexpr u32 HANDSHAKE_DELAY_MS = 100; // from the answer to the first message
+constexpr u32 HANDSHAKE_DELAY_MS = 100; // from the association response to the first message of the handshake
 
 const char *assoc_request_name(const AssocContext &j) { return j.is_reassoc ? "ReASSOC" : "ASSOC"; }
 
@@ -54,8 +54,8 @@ bool find_station_and_bss(AssocContext &j)
     }
     LOG(LOG_SEC, LOG_INFO, "%s():pEntry->func_tb_idx=%d\n", "ap_cmm_peer_assoc_req_action", j.pEntry->func_tb_idx);
 
-    // The station must have authenticated with the BSS that it asks. One that is protected in another BSS need not: it
-    // first gets an SA query.
+    // The station must have authenticated with the BSS to which it sends the request. An exception is a station with
+    // management frame protection in another BSS: it first gets an SA query.
     j.wdev = WdevSearchByAddress(j.pAd, j.info.Addr1);
     const bool is_here =
         j.wdev && j.wdev->wdev_type == WDEV_TYPE_AP && (j.wdev == j.pEntry->wdev || is_pmf_active(j.pAd, j.pEntry));
@@ -73,7 +73,7 @@ bool find_station_and_bss(AssocContext &j)
     return true;
 }
 
-// --- after the answer --------------------------------------------------------------------------------------------
+// --- after the association response ------------------------------------------------------------------------------
 
 void set_handshake_addresses(AssocContext &j)
 {
@@ -87,7 +87,8 @@ void schedule_handshake(const AssocContext &j)
     VSMPModTimer(&j.pEntry->SecConfig.Start4WayTimer, HANDSHAKE_DELAY_MS);
 }
 
-// TRUE: the station and this BSS share a key from an earlier log-in.
+// Selects the PMK that the station and this BSS share from an earlier 802.1X authentication. False: the cache has none
+// of the PMKs that the request names.
 bool select_cached_pmk(AssocContext &j)
 {
     u32 count = 0;
@@ -112,7 +113,8 @@ void start_station_key_setup(AssocContext &j)
             LOG(LOG_SEC, LOG_TRACE, "ASSOC - IF(vn%d) This is a WPS Client.\n\n", j.wdev->func_idx);
             return;
         }
-        pEntry->WscPeer = pEntry->WscCapable ? 0 : 3; // 0: it may begin a setup, which ends the handshake
+        // 0: the station may begin a WPS exchange, which ends the handshake
+        pEntry->WscPeer = pEntry->WscCapable ? 0 : 3;
         detach_wps_peer(j.mbss->WscControl, pEntry->Addr);
         set_handshake_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
@@ -159,7 +161,8 @@ void complete_association(AssocContext &j)
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->EnqueueEapolStartTimerRunning = 0;
     j.wdev->ForbidTx &= ~u32(FORBID_TX_NOT_READY);
-    if (j.tr->PortSecured == PORT_SECURED) // else the handshake first has to prove that the address is its own
+    // Otherwise called after the handshake, which proves that the station owns its address.
+    if (j.tr->PortSecured == PORT_SECURED)
         handle_authorized_station(pAd, pEntry);
     pEntry->IsReassocSta = j.is_reassoc;
 
@@ -192,8 +195,8 @@ void send_assoc_status(AssocContext &j, u16 status)
     send_assoc_response(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, status});
 }
 
-// Makes a new entry for a station that was told to associate again later (STATUS_TRY_LATER), and whose old entry is
-// gone since: without an answer to the SA query it is deleted. Such a station doesn't authenticate again.
+// Creates a new entry for a station that was told to associate again later (STATUS_TRY_LATER). Its old entry was
+// deleted because the station didn't respond to the SA query. Such a station doesn't authenticate again.
 void restore_deleted_station_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
@@ -201,7 +204,8 @@ void restore_deleted_station_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Ele
     if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM || is_zero_addr(from))
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
-    const bool needs_authentication = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // which proves the WEP key
+    // Shared key authentication proves that the station has the WEP key.
+    const bool needs_authentication = bss.wdev.SecConfig.AuthMode & AKM_SHARED;
     const auto was_told = [&](const ASSOC_COMEBACK &who) {
         return who.BssIndex == idx && same_address(from, who.Addr);
     };
@@ -233,7 +237,8 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     j.only_b = has_only_11b_rates(j.info);
     if (is_pmf_active(pAd, j.pEntry)) {
         send_assoc_status(j, STATUS_TRY_LATER);
-        ASSOC_COMEBACK &who = pAd->ApCfg.AssocComeback[j.pEntry->wcid]; // several stations may come back at once
+        // One record for each WCID, since several stations may have to associate again later.
+        ASSOC_COMEBACK &who = pAd->ApCfg.AssocComeback[j.pEntry->wcid];
         who.BssIndex = j.wdev->func_idx;
         os_move_mem(who.Addr, j.info.Addr2, ADDR_LEN);
         PMF_MlmeSAQueryReq(pAd, j.pEntry);
@@ -300,8 +305,9 @@ static void announce_station_to_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY 
     LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%pM\n", a);
 }
 
-// Ends the repeater client that plays this station: if the station was with the root access point itself meanwhile, the
-// client has lost its keys there. The station's next packet over a link makes a new client.
+// Ends the repeater client that represents this station at a root access point. If the station itself was associated
+// there meanwhile, the client's keys are no longer valid. The station's next packet over a client link starts a new
+// repeater client.
 void handle_authorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     pEntry->IsBehindNeighbourAp = FALSE;

@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 
-static constexpr u8 MODE_G_ONLY = WMODE_G; // compared without the GN bit
+static constexpr u8 MODE_G_ONLY = WMODE_G; // PhyMode is compared with this value without its WMODE_GN bit
 
 bool has_only_11b_rates(const ASSOC_REQ_INFO &info)
 {
@@ -31,11 +31,12 @@ void update_station_wps_state(AssocContext &j)
 {
     WSC_CTRL &wsc = j.mbss->WscControl;
     j.pEntry->WscPeer = 0;
-    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && is_wps_allowed(wsc); // else it joins like all others
+    // Without WPS on this BSS, the station joins like any other.
+    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && is_wps_allowed(wsc);
     j.pEntry->WscCapable = j.info.bWscCapable;
     if (!is_wps_allowed(wsc))
         return;
-    // A request for another network is dropped, and doesn't end the station's setup here.
+    // A request for another SSID will be dropped, and must not end the station's WPS exchange with this BSS.
     if (has_ssid_of_bss(j))
         detach_wps_peer(wsc, j.info.Addr2);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
@@ -60,7 +61,7 @@ bool has_sufficient_rssi(const AssocContext &j, const MLME_QUEUE_ELEM *Elem)
     return false;
 }
 
-// --- whether it may join -----------------------------------------------------------------------------------------
+// --- rates, mode and security ------------------------------------------------------------------------------------
 u8 highest_rate_index(const AssocContext &j)
 {
     u8 highest = 0;
@@ -86,8 +87,8 @@ static bool is_wps_enrollee(const AssocContext &j)
     return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && is_wps_allowed(j.mbss->WscControl);
 }
 
-// A station that joins for protected setup may send a security element, too. One that fits starts the handshake, one
-// that doesn't is ignored. It is always ignored if the access list refuses the station.
+// A station that joins for WPS may also send an RSN element. A valid element starts the handshake, and an invalid one
+// is ignored. If the access control list refuses the station, the element is always ignored.
 static u16 check_and_store_rsn_element(AssocContext &j)
 {
     const bool may_be_set_up = j.pEntry->WscCapable;
@@ -97,7 +98,8 @@ static u16 check_and_store_rsn_element(AssocContext &j)
         return STATUS_OK_TO_JOIN;
     const u16 status = u16(WPAValidateRSNIE(&j.wdev->SecConfig, &j.pEntry->SecConfig, j.info.RsnIe, j.info.RsnIeLen));
     if (status == STATUS_OK_TO_JOIN) {
-        if (j.pEntry->SecConfig.AuthMode & AKM_KIND_8021X) // the log-in's EAP frames are not for protected setup
+        // The station's EAP frames then belong to its 802.1X authentication, so WPS must not receive them.
+        if (j.pEntry->SecConfig.AuthMode & AKM_KIND_8021X)
             j.pEntry->WscCapable = j.info.bWscCapable = FALSE;
         return status;
     }
@@ -119,8 +121,9 @@ static u16 check_and_store_security(AssocContext &j)
     }
     if (const u16 status = check_and_store_rsn_element(j))
         return status;
-    // A station that joins a WPA network for protected setup counts as open and unencrypted, too: with the network's
-    // mode it could open its port by itself. With WEP it keeps the network's cipher: it may have the key.
+    // A station that joins a WPA network for WPS also counts as open and unencrypted. With the network's authentication
+    // mode, it could open its port by itself. In a WEP network, the station keeps the network's cipher, since it may
+    // have the key.
     if (!sec.AuthMode || (bss_is_wpa && j.pEntry->WscCapable && !j.info.RsnIeLen)) {
         sec.AuthMode = AKM_OPEN;
         sec.PairwiseCipher = sec.GroupCipher = CIPHER_NONE;

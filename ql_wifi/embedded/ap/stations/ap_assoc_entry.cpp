@@ -41,8 +41,8 @@ void store_station_rates(AssocContext &j)
     VSMPSetSupportMCS(j.pAd, OPMODE_AP, j.pEntry, &rates);
 }
 
-// Closes the port and drops what is left of the last association: waiting frames would be sent unencrypted now, and
-// received fragments could be joined with those of another sender.
+// Closes the station's port and drops the frames of its previous association. Queued frames would now be sent
+// unencrypted, and received fragments could be joined with those of another sender.
 static void close_port_and_drop_frames(const AssocContext &j)
 {
     BhOff guard;
@@ -51,14 +51,14 @@ static void close_port_and_drop_frames(const AssocContext &j)
     discard_station_fragments(j.pAd, j.pEntry->wcid);
 }
 
-// Ends the handshake, the block-ack agreements and the 802.1X log-in of the station's last association. Its key in the
-// chip stays until the next one replaces it: any device can send this request in the station's name, and the chip may
-// still have frames for the station, which would leave unencrypted.
+// Ends the handshake, the block-ack sessions and the 802.1X authentication of the station's previous association. The
+// station's key stays in the chip until the next key replaces it: any device can send this request with the station's
+// address, and the chip may still hold frames for the station, which would then be sent unencrypted.
 void end_previous_association(AssocContext &j, const SavedSecurity &before)
 {
     stop_handshake_and_clear_ptk(&j.pEntry->SecConfig);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
-    if (j.pEntry->Sst == SST_ASSOC) // else its authentication has ended them
+    if (j.pEntry->Sst == SST_ASSOC) // otherwise the new authentication has already ended the sessions
         BASessionTearDownALL(j.pAd, j.pEntry->wcid);
     if (before.AuthMode && (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X))
         DOT1X_InternalCmdAction(j.pAd, j.pEntry, 0);
@@ -88,7 +88,7 @@ bool opens_port_at_once(const AssocContext &j)
 
 bool uses_wep(const AssocContext &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
 
-// A station that forbids 40 MHz narrows its BSS to 20 MHz on 2.4 GHz.
+// Handles a station that forbids 40 MHz. On 2.4 GHz, its BSS changes to 20 MHz.
 static void handle_40mhz_intolerant_station(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
@@ -209,8 +209,8 @@ static void set_tx_rate_and_beamforming(AssocContext &j)
     apply_fixed_or_auto_rate(j.pAd, pEntry);
 }
 
-// Clears what the station announced in its last association: it may be able to do less now, or another device had
-// spoken in its name.
+// Clears the capabilities from the station's previous association. The station may support less now, or another device
+// may have used its address.
 static void clear_station_capabilities(AssocContext &j)
 {
     MAC_TABLE_ENTRY &entry = *j.pEntry;
@@ -228,7 +228,7 @@ static void clear_station_capabilities(AssocContext &j)
     entry.MaxRxWidth = 0;
 }
 
-// Fills the station's entry, and tells the firmware. False: the entry was deleted meanwhile.
+// Fills in the station's entry, and sends it to the firmware. False: the entry was deleted meanwhile.
 bool associate_station(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr u32 ASSOC_ELEMENTS = 28, REASSOC_ELEMENTS = 34; // where they begin
+constexpr u32 ASSOC_ELEMENTS = 28, REASSOC_ELEMENTS = 34; // offsets of the first element in the frame
 constexpr const char *SANITY = "PeerAssocReqCmmSanity";
 
 enum : u32 { HAS_SSID = 0x1, HAS_RATES = 0x2 };
@@ -22,7 +22,7 @@ struct AssocParseState {
     VSMP_ADAPTER *pAd;
     const MBSS_ENTRY *mbss;
     ASSOC_REQ_INFO *info;
-    u32 seen; // SEEN_*
+    u32 seen; // HAS_*
 };
 
 using Body = std::span<const u8>;
@@ -107,7 +107,7 @@ bool parse_supported_channels(AssocParseState &request, Body body)
 bool parse_ht_cap(AssocParseState &request, Body body)
 {
     ASSOC_REQ_INFO *info = request.info;
-    // Of a longer element, the first 26 bytes are copied.
+    // If the element is longer, only its first 26 bytes are copied.
     const Body known_fields = body.first(std::min(body.size(), sizeof info->HtCap));
     if (!copy_if_same_length(known_fields, info->HtCap, &info->HtCapLen)) {
         LOG(LOG_SEC, LOG_WARN, "PeerAssocReqSanity - wrong IE_HT_CAP.eid_ptr->Len = %d\n", u32(body.size()));
@@ -197,7 +197,7 @@ bool parse_vendor_or_rsn(AssocParseState &request, u8 id, Body body)
 
 constexpr struct {
     u8 id;
-    bool (*take)(AssocParseState &, Body); // false: drop the whole request
+    bool (*take)(AssocParseState &, Body); // returns false if the whole request must be dropped
 } kReaders[] = {
     {IE_SSID, parse_ssid},       {IE_RATES, parse_rates},          {IE_SUPPORTED_CHANNELS, parse_supported_channels},
     {IE_HT_CAP, parse_ht_cap},   {IE_EXT_RATES, parse_ext_rates},  {IE_EXT_CAPABILITY, parse_ext_cap},

@@ -1,8 +1,8 @@
-// Association requests, taken apart.
+// Parses association requests.
 #pragma once
 
 #include "ql_wifi/records/assoc_req.h"
 #include "ql_wifi/records/mlme.h"
 
-// FALSE: drop the request. The caller has cleared the record.
+// Parses a request into a record that the caller has cleared. FALSE: the request is invalid and must be dropped.
 int PeerAssocReqCmmSanity(VSMP_ADAPTER *, u8 is_reassoc, const MLME_QUEUE_ELEM *, u32 frame_len, ASSOC_REQ_INFO *);

@@ -35,8 +35,8 @@ bool uses_40_mhz_with_station(const FrameContext &frame)
 {
     return uses_ht_with_station(frame) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
-// True: the HT elements are repeated in the form that was used before the standard. Stations with a known vendor
-// element don't need that.
+// True: the response repeats the HT elements in the vendor format that was used before 802.11n was published. Stations
+// with a known vendor element don't need this format.
 bool needs_prestandard_ht(const FrameContext &frame)
 {
     const VENDOR_CAP &cap = frame.request->VendorCap;

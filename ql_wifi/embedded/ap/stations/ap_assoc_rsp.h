@@ -1,4 +1,4 @@
-// What the access point answers to a request to join.
+// Builds and sends association responses.
 #pragma once
 
 #include "ql_wifi/records/assoc_req.h"
@@ -7,8 +7,8 @@ struct WDEV;
 
 struct ASSOC_RESULT {
     bool is_reassoc;
-    bool only_b; // the station offers 802.11b rates alone
-    u16 status;  // 0: the station is associated
+    bool only_b; // the station supports only 802.11b rates
+    u16 status;  // status code; 0: the station is associated
 };
 void send_assoc_response(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, const ASSOC_RESULT &);
 void send_assoc_refusal(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, const ASSOC_RESULT &);

@@ -1,5 +1,4 @@
-// What the steps of a station's association share: the request as it is read, judged and taken into the station's
-// entry.
+// The steps of an association, which ap_assoc.cpp calls one after another, and the data that they share.
 #pragma once
 
 #include "ql_wifi/embedded/ap/stations/ap_assoc_parse.h"
@@ -13,7 +12,7 @@ struct AssocContext {
     MAC_TABLE_ENTRY *pEntry;
     TR_ENTRY *tr;
     bool is_reassoc, only_b;
-    bool refused_by_acl; // by the access list. The station may still join for protected setup
+    bool refused_by_acl; // The access control list refuses the station. It may still join for WPS.
     ASSOC_REQ_INFO info;
 };
 
@@ -22,8 +21,8 @@ inline bool is_entry_still_valid(const AssocContext &j)
     return j.pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && os_equal_mem(j.pEntry->Addr, j.info.Addr2, ADDR_LEN);
 }
 
-// The fields that WPAValidateRSNIE writes. They are put back after a refusal: a station that is already associated
-// stays as it was.
+// Saves the fields that WPAValidateRSNIE() overwrites. They are restored after a refusal, so that a station that is
+// already associated keeps its security settings.
 struct SavedSecurity {
     u32 AuthMode, PairwiseCipher, GroupCipher;
     u8 PmfInUse, Sha256InUse, WscCapable;
@@ -45,16 +44,16 @@ struct SavedSecurity {
     }
 };
 
-// ap_assoc_judge.cpp: whether the station may join
+// ap_assoc_check.cpp: checks whether the station may join
 bool has_only_11b_rates(const ASSOC_REQ_INFO &);
 bool has_ssid_of_bss(const AssocContext &);
 void update_station_wps_state(AssocContext &);
 bool is_admitted_by_acl_or_wps(const AssocContext &);
 bool has_sufficient_rssi(const AssocContext &, const MLME_QUEUE_ELEM *);
 u8 highest_rate_index(const AssocContext &);
-u16 check_assoc_and_store_security(AssocContext &); // the status for the answer
+u16 check_assoc_and_store_security(AssocContext &); // returns the status code for the association response
 
-// ap_assoc_entry.cpp: fills the station's entry
+// ap_assoc_entry.cpp: fills in the station's entry
 void store_station_rates(AssocContext &);
 bool opens_port_at_once(const AssocContext &);
 bool uses_wep(const AssocContext &);

@@ -86,11 +86,11 @@ void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *p
     build_and_send_mgmt_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}});
 }
 
-// False for a group address, where an answer would reach all stations, and for an address of our own interfaces, whose
-// frames the station would get.
+// False for a group address, because the response would reach all stations. Also false for the address of one of the
+// driver's own interfaces, because the station would receive the frames for this interface.
 bool can_be_station(VSMP_ADAPTER *pAd, const u8 *addr) { return !(addr[0] & 1) && !WdevSearchByAddress(pAd, addr); }
 
-// The BSS that a frame is for. Null: there is none, and the log says why.
+// Returns the BSS with this address. Null: there is none, and the reason was logged.
 MBSS_ENTRY *find_bss(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     const u32 apidx = get_apidx_by_addr(pAd, bssid);
@@ -119,13 +119,13 @@ void log_received_auth(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
         mbss->wdev.func_idx, auth.seq, auth.alg, auth.status, wcid, auth.Addr2);
 }
 
-// A known station authenticates again. With the same BSS it keeps its entry, but not its block-ack agreements. With
-// another BSS its entry is deleted, and the answer is null.
+// Handles a station that authenticates although it has an entry. For the same BSS, the station keeps its entry, but its
+// block-ack sessions end. For another BSS, the entry is deleted, and the function returns null.
 MAC_TABLE_ENTRY *reset_or_delete_known_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
 {
     if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
         BASessionTearDownALL(pAd, pEntry->wcid);
-        if (pAd->vow_cfg.vow_watf_en) // a command may have changed its share of the air since
+        if (pAd->vow_cfg.vow_watf_en) // a command may have changed the station's airtime share since
             MacTableSetAirtimeShare(pAd, pEntry);
         return pEntry;
     }
@@ -138,7 +138,7 @@ void refuse_auth_and_delete_if_unprotected(VSMP_ADAPTER *pAd, const AuthFrame &a
                                            u16 status)
 {
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, status);
-    if (pEntry && !is_pmf_active(pAd, pEntry)) // an unprotected frame must not end it
+    if (pEntry && !is_pmf_active(pAd, pEntry)) // an unprotected frame must not end a protected association
         MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
 }
 
@@ -191,7 +191,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, auth.Addr2);
     if (pEntry && pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
-        return; // a root access point's address: no station may end our link to it
+        return; // the address belongs to a root access point: this frame must not end the client link
     const bool keeps_association = pEntry && is_pmf_active(pAd, pEntry);
     if (pEntry && !keeps_association)
         pEntry = reset_or_delete_known_station(pAd, pEntry, auth);
@@ -218,10 +218,11 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         pEntry = MacTableInsertEntry(pAd, auth.Addr2, wdev, ENTRY_TYPE_STA_CLIENT);
     if (!pEntry)
         return;
-    pEntry->IdleSeconds = keeps_association ? pEntry->IdleSeconds : 0; // the time to associate begins now
+    pEntry->IdleSeconds = keeps_association ? pEntry->IdleSeconds : 0; // the time limit for the association begins now
     if (by_challenge) {
         if (keeps_association)
-            PMF_MlmeSAQueryReq(pAd, pEntry); // without an answer its entry is deleted, and it may authenticate here
+            // Without a response, the station's entry is deleted, and it may authenticate again.
+            PMF_MlmeSAQueryReq(pAd, pEntry);
         else
             send_challenge(pAd, mbss, pEntry, auth);
         return;
@@ -255,7 +256,7 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[Elem->Wcid];
-    // Since the frame came in, the sender may have left, and another station may have its entry.
+    // The sender may have left since the frame arrived, and another station may now have its entry.
     if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT || !os_equal_mem(pEntry->Addr, auth.Addr2, ADDR_LEN))
         pEntry = nullptr;
     const bool keeps_association = pEntry && is_pmf_active(pAd, pEntry);
@@ -276,11 +277,12 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     copy_bss_security(&pEntry->SecConfig, mbss->wdev.SecConfig);
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, 0);
-    pEntry->AuthState = AUTH_STATE_SHARED_DONE; // no second answer to this challenge counts
+    pEntry->AuthState = AUTH_STATE_SHARED_DONE; // a second response to this challenge is refused
     pEntry->Sst = SST_AUTH;
 }
 
-// Deletes the entry of a station that has deauthenticated. False: its frame was addressed to another BSS, and it stays.
+// Deletes the entry of a station that has sent a deauthentication. False: the frame was addressed to another BSS, and
+// the entry stays.
 bool delete_deauthenticated_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
 {
     const u8 *bssid = pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid;
@@ -308,7 +310,7 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     const u8 *addr1 = &frame.left[4], *addr2 = &frame.left[10];
     MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[Elem->Wcid];
-    // When a station repeats the frame, its entry may be free by now, or another station's.
+    // If this frame is a retransmission, the station's entry may already be free, or belong to another station.
     if (pEntry->EntryType && os_equal_mem(pEntry->Addr, addr2, ADDR_LEN)) {
         if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
             LOG(LOG_SEC, LOG_TRACE, "%s: receive not client de-auth ###\n", __func__);

@@ -1,4 +1,4 @@
-// 802.11 authentication with the access point, which comes before the association.
+// 802.11 authentication of stations with the access point, which precedes the association, and deauthentication.
 #pragma once
 
 #include "ql_wifi/records/mlme.h"
@@ -13,4 +13,4 @@ struct DEAUTH_REQ { // body of AP_AUTH_MSG_MLME_DEAUTH_REQ and AP_ASSOC_MSG_MLME
 };
 static_assert(sizeof(DEAUTH_REQ) == 8);
 
-void APCls2errAction(VSMP_ADAPTER *, RX_BLK *); // a frame from a sender that is not authenticated
+void APCls2errAction(VSMP_ADAPTER *, RX_BLK *); // handles a frame whose sender is not authenticated

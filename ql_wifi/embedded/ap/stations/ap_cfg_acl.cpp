@@ -1,4 +1,4 @@
-// Commands for the list of stations that a BSS admits or refuses. A change disconnects the stations that it no longer
+// Private commands for the access control list of a BSS. A change disconnects the stations that the list no longer
 // admits.
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
@@ -53,8 +53,8 @@ static void store_and_enforce_acl(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCE
     ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
 }
 
-// Calls "take" for each address of a list such as "aa:bb:cc:dd:ee:ff;...", until "take" returns false. An item that is
-// no address is logged and left out. False: there was no address.
+// Calls "take" for each address of a list such as "aa:bb:cc:dd:ee:ff;...", until "take" returns false. An invalid
+// address is logged and left out. False: the text contains no valid address.
 template <class Take>
 static bool for_each_address_in_text(char *text, Take take)
 {
@@ -156,7 +156,7 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// The argument of "show" and "clear": 1 does it, 0 doesn't. False: any other number.
+// Parses the argument of "ACLShowAll" and "ACLClearAll": 1 runs the command, 0 does nothing. False: any other number.
 static bool parse_boolean(const char *value, u8 *on)
 {
     *on = u8(os_str_tol(value, nullptr, 10));

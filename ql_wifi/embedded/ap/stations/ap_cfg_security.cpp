@@ -1,4 +1,4 @@
-// Commands for what surrounds a BSS's keys: their renewal, the cached keys of stations that come back, and the 802.1X
+// Private commands for the security of a BSS: renewal of group keys, cached PMKs, and the settings of the 802.1X
 // daemon.
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
@@ -11,13 +11,13 @@
 
 #include <cstring>
 
-static SEC_CONFIG *sec_config_of_request(VSMP_ADAPTER *pAd) // null: there is no such BSS
+static SEC_CONFIG *sec_config_of_request(VSMP_ADAPTER *pAd) // null: the BSS doesn't exist
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     return bss ? &bss->wdev.SecConfig : nullptr;
 }
 
-// One word may name an authentication mode, a cipher, or both.
+// Sets the authentication mode, the cipher, or both: one word may name either or both.
 static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     if (!sec_config_of_request(pAd) || is_mixed_cipher_none(text))
@@ -26,7 +26,7 @@ static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
     return mode || cipher;
 }
 
-// --- renewal --------------------------------------------------------------------------------------------------------
+// --- renewal of keys ------------------------------------------------------------------------------------------------
 static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     SEC_CONFIG *sec = sec_config_of_request(pAd);
@@ -41,7 +41,8 @@ static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    // More ticks would look like a time in the past.
+    // With more ticks, the end of the period would look like a time in the past, because times are compared as signed
+    // 32-bit numbers.
     constexpr u32 ticks_per_minute = 6000, max_minutes = 0x7FFFFFFF / ticks_per_minute;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 minutes = u32(parse_number(text));
@@ -52,7 +53,7 @@ static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- keys of stations that were here before --------------------------------------------------------------------------
+// --- cached PMKs -----------------------------------------------------------------------------------------------------
 static int Set_DeletePMKID_Proc(VSMP_ADAPTER *pAd, char *bss)
 {
     delete_cached_pmks(pAd, u8(parse_number(bss)));
@@ -72,7 +73,7 @@ static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- the 802.1X daemon ----------------------------------------------------------------------------------------------
-// Names have no terminator: their length tells where they end.
+// Stores an interface name for the 802.1X daemon. The name has a length instead of a terminating zero.
 template <u8 (SEC_CONFIG::*Name)[16], u8 SEC_CONFIG::*Length, VALUE_LINE LINE>
 static int set_dot1x_interface_name(VSMP_ADAPTER *pAd, char *text)
 {
@@ -99,8 +100,8 @@ static int Set_IappPID_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// Calls "take" for each item of a list such as "first;second". An item that is refused leaves its server's place to the
-// next one. FALSE: none was taken.
+// Calls "take" for each item of a list such as "first;second", with the index of the server that the item is for. If
+// "take" refuses an item, the next item gets the same index. FALSE: no item was accepted.
 template <class Take>
 static int for_each_radius_server(VSMP_ADAPTER *pAd, char *text, Take take)
 {
@@ -120,7 +121,7 @@ static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
         u32 addr;
         if (!vsinet_aton(skip_blanks(item), &addr))
             return false;
-        if (sec.radius_srv_info[i].radius_ip != addr) // the new server has to be asked about each station
+        if (sec.radius_srv_info[i].radius_ip != addr) // stations must authenticate with the new server
             delete_cached_pmks(pAd, pAd->OS_Handle->ioctl_if);
         sec.radius_srv_info[i].radius_ip = addr;
         sec.radius_srv_num = u8(i + 1);

@@ -13,7 +13,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/time.h"
 
-// --- sent away ------------------------------------------------------------------------------------------------------
+// --- disconnecting stations -----------------------------------------------------------------------------------------
 
 MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
@@ -39,7 +39,7 @@ static int Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static void deauth_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
-    constexpr u32 deauth_delay_us = 5000; // the frame leaves before the station's entry does
+    constexpr u32 deauth_delay_us = 5000; // time to send the frame before the station's entry is deleted
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, pEntry->Addr);
     disconnect_and_delete_station(pAd, pEntry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
         if (status == STATUS_OK)
@@ -50,8 +50,8 @@ static void deauth_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *
     });
 }
 
-// With the value 2, one broadcast frame disconnects all stations of a BSS. With any other, each gets a frame of its
-// own.
+// Disconnects all stations. With the value 2, each BSS sends one broadcast frame. With any other value, each station
+// gets a frame of its own.
 static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const bool together = u8(parse_number(value)) == 2;
@@ -78,7 +78,7 @@ static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- how well and how long a station has to be heard -------------------------------------------------------------
+// --- minimum RSSI, and number of unacknowledged frames -----------------------------------------------------------
 struct RSSI_FLOOR_TEXTS {
     VALUE_LINE refused, off, set;
 };
@@ -113,7 +113,7 @@ static int Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
     return count <= max_count;
 }
 
-// --- frames with an HT control field that the chip fails to decipher ---------------------------------------------
+// --- frames with an HT control field that the chip fails to decrypt ----------------------------------------------
 static constexpr u32 HTC_TEST_WCID = 1;
 
 static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -34,7 +34,7 @@ void HandleCounterMeasure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
         GenRandom(pAd, wdev.bssid, wdev.SecConfig.Handshake.GNonce);
         VSMPCancelTimer(&cfg.CMTimer, nullptr);
         cfg.CMTimerRunning = FALSE;
-        cfg.CmAssocBlocked = TRUE; // before they are disconnected: stations join again at once
+        cfg.CmAssocBlocked = TRUE; // set before the stations are disconnected, because they try to join again at once
         disconnect_all_stations(pAd);
     }
     VSMPModTimer(&cfg.CMTimer, MIC_FAILURE_WINDOW_MS);

@@ -1,4 +1,4 @@
-// Stations leave: by a frame of their own, or because the access point disconnects them.
+// Disassociation of stations: handles their disassociation frames, and disconnects stations from the access point.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,12 +7,14 @@ struct MLME_QUEUE_ELEM;
 struct RX_BLK;
 struct VSMP_ADAPTER;
 
-constexpr u32 DISASSOC_LEN = 26; // bytes: the header and the reason
+constexpr u32 DISASSOC_LEN = 26; // bytes of a disassociation frame: header and reason code
 
 void APMlmeDisassocReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void APPeerDisassocReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void APMlmeKickOutSta(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u16 reason);
-void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason);    // every station of the network, one by one
-void APMlmeKickOutAllSta(VSMP_ADAPTER *, u8 bss_idx, u16 reason); // tells all with one frame, and keeps their entries
-// Turns away a station that sends data without being associated: deletes its entry, and sends it a disassociation.
+// Disassociates each station of the BSS with a frame of its own.
+void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason);
+// Sends one broadcast disassociation, and keeps the stations' entries.
+void APMlmeKickOutAllSta(VSMP_ADAPTER *, u8 bss_idx, u16 reason);
+// Handles data from a sender that is not associated: deletes the sender's entry, and sends a disassociation.
 void APCls3errAction(VSMP_ADAPTER *, RX_BLK *);

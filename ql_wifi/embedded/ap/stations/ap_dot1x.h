@@ -1,4 +1,4 @@
-// Frames to the 802.1X daemon: it listens on the BSS's network device.
+// Frames to the 802.1X daemon, which receives them from the network device of the BSS.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,9 +8,10 @@ struct MAC_TABLE_ENTRY;
 
 constexpr u8 DOT1X_CMD_STATION_REMOVED = 0;
 
-// Without a station, the command is for the main BSS as a whole. 1: the daemon gets it. 0: there was no packet, or the
-// BSS has no device.
+// Sends a command (DOT1X_CMD_*) about the station to the daemon. If the station is null, the command is about the main
+// BSS. Returns 1, or 0 if there was no packet or the BSS has no network device.
 int DOT1X_InternalCmdAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, u8 command);
-int DOT1X_EapTriggerAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // asks the daemon to begin the station's log-in
+// Requests the daemon to begin the station's 802.1X authentication.
+int DOT1X_EapTriggerAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-bool uses_dot1x(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the daemon logs this station in
+bool uses_dot1x(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // true: the daemon authenticates this station

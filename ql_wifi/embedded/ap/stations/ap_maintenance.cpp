@@ -27,13 +27,13 @@
 
 namespace {
 
-struct STATION_SUMMARY { // what one walk over the stations gathers
+struct STATION_SUMMARY { // values that one pass over all stations collects
     TRAFFIC traffic;
     u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface
-    u16 asleep;               // a bit for each BSS with a station that sleeps
+    u16 asleep;               // bit n: a station of BSS n is asleep
 };
 
-// --- what the stations have in common -------------------------------------------------------------------------------
+// --- capabilities that all stations have in common ------------------------------------------------------------------
 void reset_table_flags_and_band_counters(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
@@ -89,11 +89,12 @@ void maintain_link_or_repeater_client(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry,
     traffic.tx += entry.AvgTxBytes;
     traffic.rx += entry.AvgRxBytes;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
-        // A station's client ends when the station leaves its BSS. A host on the wire leaves unnoticed.
+        // The repeater client of a station ends when the station leaves its BSS. When a host on a cable leaves, nothing
+        // reports this, so its client ends after 480 s without a packet.
         const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge;
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
-            entry.Activity = 0; // asks once: it takes a while until the client is gone
+            entry.Activity = 0; // prevents a second request while the client is being disconnected
             disconnect_repeater_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac,
                                        APCLI_DISCONNECT_SUB_REMOVE_STA);
         }
@@ -105,15 +106,16 @@ void maintain_link_or_repeater_client(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry,
                                &entry, FALSE);
 }
 
-// --- which stations may stay ----------------------------------------------------------------------------------------
+// --- idle time, and reasons to disconnect a station -----------------------------------------------------------------
 void update_idle_and_connect_time(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 busy_frames = 11;
-    if (entry.AvgTxCount) { // reads the chip's counters into LifeCheckCount and HasAcked
+    if (entry.AvgTxCount) { // AsicTxCntUpdate() updates LifeCheckCount and HasAcked from the chip's counters
         TX_CNT_INFO sent;
         AsicTxCntUpdate(pAd, entry.wcid, &sent);
     }
-    // Many frames to a station show that it is there only if it has acknowledged one: it may sleep, or have left.
+    // Many transmitted frames count as activity only if the station has acknowledged one of them. Otherwise the station
+    // may be asleep, or have left.
     if (entry.AvgTxCount >= busy_frames && std::exchange(entry.HasAcked, u8(FALSE)))
         entry.IdleSeconds = 0;
     if (entry.IdleSeconds++ == 0)
@@ -143,7 +145,7 @@ void send_keep_alive_if_due(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 
 bool is_rssi_too_low(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    constexpr s8 nothing_heard = -110; // it was silent since it joined
+    constexpr s8 nothing_heard = -110; // the station has sent nothing since it joined
     const s8 least = entry.pMbss->RssiLowForStaKickOut, rssi = VSMPAvgRssi(pAd, entry.wdev, entry.AvgRssi);
     if (!least || rssi >= least || rssi <= nothing_heard)
         return false;
@@ -154,7 +156,7 @@ bool is_rssi_too_low(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 bool must_be_disconnected(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
-    const u32 max_unanswered = pAd->ApCfg.EntryLifeCheck; // 0: not looked at
+    const u32 max_unanswered = pAd->ApCfg.EntryLifeCheck; // 0: unacknowledged frames are not checked
     bool goes = true;
     if (entry.IdleSeconds >= entry.StaIdleTimeout)
         LOG(LOG_SEC, LOG_WARN, "ageout %pM after %d-sec silence\n", a, entry.IdleSeconds);
@@ -177,11 +179,11 @@ void deauth_or_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     disconnect_and_delete_station(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [](int status) {
         if (status == STATUS_NO_RESOURCE)
             LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
-        return status != STATUS_NO_RESOURCE; // false: the next second tries again
+        return status != STATUS_NO_RESOURCE; // false: the entry stays, and the next second tries again
     });
 }
 
-// --- packets for sleepers -------------------------------------------------------------------------------------------
+// --- packets for stations that are asleep ---------------------------------------------------------------------------
 void drop_expired_ps_packets(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     constexpr u8 idle = 0, waits = 5;
@@ -206,8 +208,8 @@ TR_ENTRY *tr_entry_for_group_frames(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return &pAd->MacTab.tr_entry[wcid];
 }
 
-// A BSS's group entry counts as asleep while one of the BSS's stations sleeps. The firmware keeps its group frames
-// meanwhile.
+// Marks the entry for a BSS's group frames as asleep while a station of the BSS is asleep. The firmware holds the group
+// frames back meanwhile.
 void update_group_power_save(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
@@ -215,7 +217,7 @@ void update_group_power_save(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
             group->PsMode = pass.asleep >> i & 1;
 }
 
-// --- one station ----------------------------------------------------------------------------------------------------
+// --- maintenance of one entry ---------------------------------------------------------------------------------------
 void maintain_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     add_station_traffic(pAd, &pass->traffic, entry);
@@ -282,8 +284,9 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
     tune_transmission(pAd, pass.traffic);
 }
 
-// Disconnects one station that has not logged in or never sent data: the one that has been silent for longest, and for
-// at least 10 s. Else any device could fill the table with invented stations that join and send nothing more.
+// Disconnects the station that has been silent longest, but at least for 10 s. Only stations whose port is not open or
+// that have never sent data are considered. Without this, any device could fill the table with invented stations that
+// join and send nothing more.
 void disconnect_idle_unauthorized_station(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;

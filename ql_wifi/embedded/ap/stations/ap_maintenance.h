@@ -1,20 +1,21 @@
-// Upkeep of the stations.
+// Maintenance of the station table, once a second: disconnects idle stations, sends keep-alive frames, and updates
+// power save states and statistics.
 #pragma once
 
 #include "ql_wifi/records/rates.h"
 
 struct VSMP_ADAPTER;
 
-void MacTableMaintenance(VSMP_ADAPTER *); // once a second, from a timer: nothing in it may wait
-// Called when the station table is full. Disconnects one silent station that has not logged in or has never sent data,
-// if there is one: the next station that joins finds room.
+void MacTableMaintenance(VSMP_ADAPTER *); // called once a second from a timer, so it must not sleep
+// Called when the station table is full. Disconnects one silent station whose port is not open or that has never sent
+// data, if there is one. The next station that joins then finds a free entry.
 void disconnect_idle_unauthorized_station(VSMP_ADAPTER *);
-u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // of all BSSs
+u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // returns the number of associated stations of all BSSs
 
 struct PEER_STATE {
-    u32 Sst; // SST_*; 0 also for an unknown address
+    u32 Sst; // SST_*; SST_NOT_AUTH for an unknown address
     u16 Aid;
-    u8 PsMode;         // 0: awake
-    TX_RATE_WORD Rate; // for frames to it
+    u8 PsMode;         // power save mode; 0: awake
+    TX_RATE_WORD Rate; // transmit rate for frames to the station
 };
 PEER_STATE APSsPsInquiry(VSMP_ADAPTER *, const u8 *addr); // a group address counts as associated and awake

@@ -44,7 +44,7 @@ constexpr ElementRow kProbeResponse[] = {
 };
 
 struct ProbeResponseFields {
-    u8 timestamp[8]; // the hardware's
+    u8 timestamp[8]; // filled in by the chip
     le16 interval, capability;
 };
 WIRE_SIZE(ProbeResponseFields, 12);
@@ -69,7 +69,7 @@ bool is_bss_serving_on_channel(const WDEV &wdev, u8 channel)
     return wdev.channel == channel;
 }
 
-// Sends one network's probe response. False: there is no memory.
+// Sends the probe response of one BSS. False: the allocation failed.
 bool send_probe_response_twice(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
 {
     u8 *frame;
@@ -82,7 +82,7 @@ bool send_probe_response_twice(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to
     u32 length = MakeOutgoingFrame(frame, {{&header, sizeof header}, {&fields, sizeof fields}});
     const FrameContext context{pAd, wdev, FrameKind::ProbeRsp, wdev->channel, nullptr};
     length += write_information_elements(context, kProbeResponse, {frame + length, MGMT_DMA_BUFFER_SIZE - length});
-    for (u32 copy = 0; copy < 2; copy++) // twice: a station that scans may miss one
+    for (u32 copy = 0; copy < 2; copy++) // sent twice, because a scanning station may miss one frame
         MiniportMMRequest(pAd, 0, frame, length);
     os_free_mem(frame);
     return true;

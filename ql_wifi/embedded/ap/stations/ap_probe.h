@@ -1,4 +1,4 @@
-// Answers to probe requests.
+// Responds to probe requests.
 #pragma once
 
 #include "ql_wifi/records/mlme.h"

@@ -30,7 +30,7 @@
 
 #include <cstring>
 
-// --- what a BSS starts with -----------------------------------------------------------------------------------------
+// --- security settings when a BSS starts ----------------------------------------------------------------------------
 static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 {
     PMF_CONFIG &pmf = sec.PmfCfg;
@@ -57,7 +57,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
         sec.GroupCipher = sec.PairwiseCipher;
         sec.GroupKeyId = sec.DefaultKeyId;
     } else if (is_wpa && sec.PairwiseCipher & CIPHER_TKIP) {
-        sec.GroupCipher = CIPHER_TKIP; // stations with CCMP can read it, too
+        sec.GroupCipher = CIPHER_TKIP; // stations that use CCMP can decrypt TKIP, too
     } else {
         sec.GroupCipher = sec.PairwiseCipher;
     }
@@ -68,7 +68,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     return TRUE;
 }
 
-// --- its group frames -----------------------------------------------------------------------------------------------
+// --- port for group frames ------------------------------------------------------------------------------------------
 static constexpr u32 CIPHERS_WITH_HANDSHAKE =
                          CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
                      GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
@@ -120,8 +120,8 @@ static SEC_KEY_REQUEST make_group_key_request(WDEV *wdev)
     return request;
 }
 
-// A key request that could not be queued is repeated with the timer's next tick. For one that was queued, the chip's
-// answer comes later, to handle_group_key_result.
+// Makes the timer repeat a key request with its next tick if the request could not be queued. For a queued request, the
+// chip's result arrives later, in handle_group_key_result().
 static void retry_key_unless_queued(SEC_CONFIG &sec, bool queued)
 {
     if (!queued)
@@ -142,7 +142,8 @@ void install_wep_group_key(VSMP_ADAPTER *pAd, WDEV *wdev)
         retry_key_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
 }
 
-// Installs the group key together with the one for management frames (IGTK): the chip replaces both each time.
+// Installs the group key (GTK) together with the key for management frames (IGTK), because the chip always replaces
+// both.
 static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.GtkInstalled = FALSE;
@@ -160,7 +161,7 @@ static void finish_group_key_install(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KE
     constexpr u32 tick_ms = 1000;
     SEC_CONFIG &sec = wdev->SecConfig;
     if (key.Number != sec.GroupKeysSent || key.KeyIdx != sec.GroupKeyId || !HcIsRadioAcq(wdev))
-        return; // a newer key was sent since, or the BSS is closed
+        return; // a newer key has been sent since, or the BSS is down
     sec.GtkInstalled = taken;
     if (!taken) {
         sec.GtkInstallDelay = 1;
@@ -195,7 +196,7 @@ static void make_bss_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
     const bool known =
         sec.AuthMode & AKM_KIND_PSK && SetWPAPSKKey(pAd, sec.PSK, u32(std::strlen(sec.PSK)),
                                                     reinterpret_cast<const u8 *>(bss.Ssid), bss.SsidLen, sec.PMK);
-    if (!known) // no station can guess a random key
+    if (!known) // without a PSK, the PMK is random, so that no station can guess it
         os_random_bytes(sec.PMK, sizeof sec.PMK);
     set_wps_passphrase(&bss.WscControl, sec.PSK);
     GenRandom(pAd, wdev->bssid, sec.GMK);
@@ -208,7 +209,7 @@ static void make_bss_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 }
 
 // --- renewal of group keys -------------------------------------------------------------------------------------------
-// RekeyCountDown holds the seconds since the last renewal, or the number of packets that the BSS had sent by then.
+// RekeyCountDown contains the seconds since the last renewal, or the number of packets that the BSS had sent by then.
 static void reset_rekey_counter(WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
@@ -226,8 +227,8 @@ static bool is_rekey_due(WDEV *wdev, const SEC_CONFIG &sec)
     }
 }
 
-// Starts a group key handshake with each secured station, and with each that is just getting the old key in message 3.
-// False: there is no such station.
+// Starts a group key handshake with each authorized station, and with each station that is in its four-way handshake
+// and may receive the old key in message 3. False: there is no such station.
 static bool start_group_handshakes(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &sec)
 {
     constexpr u32 delay_ms = 500;
@@ -320,23 +321,25 @@ void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *wdev) { VSMPCancelTimer(&wdev->SecCo
 
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *wdev) { VSMPReleaseTimer(&wdev->SecConfig.GroupRekeyTimer, nullptr); }
 
-// --- the daemon that logs stations in -------------------------------------------------------------------------------
+// --- frames of the 802.1X daemon ------------------------------------------------------------------------------------
 static void start_handshake_after_eap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr u8 none[sizeof SEC_CONFIG::PMK] = {};
     SEC_CONFIG &sec = entry->SecConfig;
     const WDEV *wdev = entry->wdev;
-    entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the key of this log-in counts, not a cached one
+    // The handshake uses the PMK of this 802.1X authentication, not a cached one.
+    entry->PMKIDCacheIdx = PMKID_CACHE_NONE;
     sec.Handshake.WpaState = WPA_STATE_EAP_SUCCESS;
     sec.Handshake.MsgRetryCounter = 0;
     os_move_mem(sec.Handshake.AAddr, wdev->bssid, ADDR_LEN);
     os_move_mem(sec.Handshake.SAddr, entry->Addr, ADDR_LEN);
-    if (os_equal_mem(sec.PMK, none, sizeof none)) // without a key of its own: the BSS's last one
+    if (os_equal_mem(sec.PMK, none, sizeof none)) // a station without a PMK of its own gets the BSS's last one
         os_move_mem(sec.PMK, wdev->SecConfig.PMK, sizeof sec.PMK);
     WPABuildPairMsg1(pAd, &sec, entry);
 }
 
-// True: the station's port may be opened now. False with WEP: its key opens the port, and may arrive later.
+// Completes the 802.1X authentication of a station without WPA. True: the station's port may be opened now. False: the
+// network uses WEP, and the port opens with the station's key, which may arrive later.
 static bool complete_dot1x_without_wpa(MAC_TABLE_ENTRY *entry)
 {
     entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
@@ -346,13 +349,13 @@ static bool complete_dot1x_without_wpa(MAC_TABLE_ENTRY *entry)
     return !(entry->wdev->SecConfig.PairwiseCipher & CIPHER_WEP);
 }
 
-// Passes a frame of the daemon on to its station. Returns the station if its port may be opened now, else null.
+// Forwards a frame of the daemon to its station. Returns the station if its port may be opened now, otherwise null.
 static MAC_TABLE_ENTRY *handle_dot1x_daemon_frame(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3, EAP_FAILURE = 4 };
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
     BhOff guard;
-    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, frame, wdev); // null also if the station is in another BSS now
+    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, frame, wdev); // also null if the station is now in another BSS
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss) {
         LOG(LOG_SEC, LOG_INFO, "WpaSend - No such MAC - %pM\n", frame);
         return nullptr;
@@ -369,7 +372,8 @@ static MAC_TABLE_ENTRY *handle_dot1x_daemon_frame(VSMP_ADAPTER *pAd, WDEV *wdev,
     LOG(LOG_SEC, LOG_TRACE, "relay(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __LINE__, code,
         state);
     const bool ends_stay = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
-    if (ends_stay || code == EAP_FAILURE) // its cached key would let it in again without a log-in
+    // With its cached PMK, the station could return without an 802.1X authentication.
+    if (ends_stay || code == EAP_FAILURE)
         VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));
     if (ends_stay) {
         LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
@@ -396,7 +400,7 @@ void WpaSend(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
         open_port_unless_key_pending(pAd, admitted);
 }
 
-// --- "show secinfo" --------------------------------------------------------------------------------------------------
+// --- private command "show secinfo" ----------------------------------------------------------------------------------
 static const char *port_state_text(const VSMP_ADAPTER *pAd, u32 wcid)
 {
     constexpr const char *texts[] = {"NONE", "PORT_SECURED", "NOT_SECURED"};

@@ -1,4 +1,5 @@
-// The access point's share of security: group keys and what renews them.
+// Security of a BSS: its ciphers, its group keys and their renewal, and the frames of the 802.1X daemon to its
+// stations.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,18 +9,20 @@ struct MAC_TABLE_ENTRY;
 struct SEC_KEY_REQUEST;
 struct WDEV;
 
-int APSecInit(VSMP_ADAPTER *, WDEV *); // ciphers, key numbers and security element, from the BSS's settings. TRUE
+// Sets ciphers, key indexes and the RSN element from the BSS's settings. Always returns TRUE.
+int APSecInit(VSMP_ADAPTER *, WDEV *);
 void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
-void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // makes the BSS's group keys, and installs them in the chip
+void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // creates the BSS's group keys, and installs them in the chip
 void install_wep_group_key(VSMP_ADAPTER *, WDEV *);
-// Handles the chip's answer to a group key. If the chip refused the key, a BSS sends it again, and a client link ends.
+// Handles the chip's response to a request to install a group key. If the chip refused the key, a BSS sends the request
+// again, and a client link is disconnected.
 void handle_group_key_result(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
-// Opens or closes the port for group frames of the station's BSS. It is open while a station of the BSS has logged in,
-// and in a network with encryption only once the chip has a group key. "secured": this station has logged in.
+// Opens or closes the port for group frames of the station's BSS. The port is open while a station of the BSS is
+// authorized. With encryption, the chip must also have a group key. secured: TRUE if this station is authorized.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);
 
-// Passes a frame of a BSS's 802.1X daemon on to one of its stations. "frame" begins with the Ethernet header. An EAP
-// success also starts the station's handshake.
+// Forwards a frame of a BSS's 802.1X daemon to one of the BSS's stations. "frame" begins with the Ethernet header. An
+// EAP success also starts the station's handshake.
 void WpaSend(VSMP_ADAPTER *, WDEV *, const u8 *frame, u32 len);

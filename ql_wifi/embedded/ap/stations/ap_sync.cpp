@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr s8 STRONG_RSSI = -84; // dBm. Of a weaker BSS, neither missing HT nor a ban on 40 MHz counts
+constexpr s8 STRONG_RSSI = -84; // dBm. If a weaker BSS lacks HT or forbids 40 MHz, this is ignored.
 constexpr u8 MIN_RATES_OF_11G = 5;
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01 };
 
@@ -104,10 +104,11 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
-// --- while the access point works --------------------------------------------------------------------------------
+// --- outside a scan ----------------------------------------------------------------------------------------------
 
-// The channel that a beacon is compared with: that of our interface which knows the sender, or the one on which the
-// beacon was heard. False: the sender's entry was deleted meanwhile.
+// Determines the channel with which a beacon's channel is compared. If the sender is in the station table, this is the
+// channel of its interface. Otherwise it is the channel on which the beacon was received. False: the sender's entry was
+// deleted meanwhile.
 bool find_reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *channel)
 {
     *channel = Elem->Channel;
@@ -133,7 +134,7 @@ bool may_affect_bss_channel(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
 void note_neighbour_if_legacy(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
 {
     const BCN_IE_LIST &list = heard.list;
-    const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 is never
+    const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 means that no such BSS was seen
     u8 rates[RATES_MAX], highest;
     const u8 count = SupportRate(list.SupRate, list.SupRateLen, list.ExtRate, list.ExtRateLen, rates, &highest);
     const bool is_legacy = !is_5g_channel(list.Channel) && (list.Erp & ERP_NON_ERP_PRESENT || count < MIN_RATES_OF_11G);
@@ -214,7 +215,7 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
-// --- while one band scans, the other one serves on ------------------------------------------------------------------
+// --- frames from the band that isn't scanning -----------------------------------------------------------------------
 bool is_frame_from_other_band(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     return pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev);

@@ -1,4 +1,4 @@
-// What the access point hears of others: probe requests, and beacons of its neighbours.
+// Handles received probe requests, and beacons of neighbouring access points.
 #pragma once
 
 #include "ql_wifi/records/mlme.h"
@@ -7,14 +7,14 @@ struct MAC_TABLE_ENTRY;
 
 void APSyncStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 
-MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *, u8 wcid); // null: there is no such place in the table
+MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *, u8 wcid); // null: the WCID is out of range
 
-// Returns the RSSI of a received frame at the chain that heard it best, in dBm.
+// Returns the highest RSSI of a received frame among the first three receive chains, in dBm.
 s8 strongest_rssi(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
 constexpr u32 RATES_MAX = 12;
-// Rates of a station or access point that sends no valid list of rates, in 500 kbit/s. Bit 7 marks a basic rate.
+// Replaces the rates of a station or access point that sends no valid list. Unit: 500 kbit/s. Bit 7 marks a basic rate.
 constexpr u8 DEFAULT_RATES[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};
-// Joins both lists in "out", with a default list in place of a first one that is empty or too long. Returns the number
-// of rates.
+// Writes both lists to "out", one after the other. DEFAULT_RATES replaces a first list that is empty or too long.
+// Returns the number of rates.
 u8 SupportRate(const u8 *rates, u8 len, const u8 *ext_rates, u8 ext_len, u8 (&out)[RATES_MAX], u8 *highest);

@@ -17,23 +17,23 @@
 
 namespace {
 
-constexpr u32 HEAVY_MAX = 16, SHORT_FRAMES = 61; // bytes
-constexpr u8 BEST_EFFORT = 2;                    // its number in requests for bursts
+constexpr u32 HEAVY_MAX = 16, SHORT_FRAMES = 61; // HEAVY_MAX: stations; SHORT_FRAMES: bytes
+constexpr u8 BEST_EFFORT = 2;                    // access category in TX burst requests
 constexpr u8 BURST_HEAVY = 2, BURST_SINGLE = 3, BURST_AMPDU = 5, BURST_STRONGER = 6;
 constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
 
-struct TRAFFIC_LIMITS { // of a band
-    u32 heavy_frames;   // a second: a station that is sent at least as many is a heavy one
-    u32 long_frames;    // bytes
-    bool many_may_mix;  // with HEAVY_MAX heavy stations, AMSDU_MIXED is also for long frames
-    u32 strong;         // Mbit/s
+struct TRAFFIC_LIMITS { // limits for one band
+    u32 heavy_frames;   // frames per second from which a station counts as heavy
+    u32 long_frames;    // average frame length, in bytes, from which frames count as long
+    bool many_may_mix;  // with HEAVY_MAX heavy stations, AMSDU_MIXED is used for long frames, too
+    u32 strong;         // throughput to one station, in Mbit/s, from which it gets the longest TXOP
 };
-constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // 2.4 and 5 GHz
+constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // first 2.4 GHz, then 5 GHz
 
 const TRAFFIC_LIMITS &traffic_limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
 u32 bytes_to_mbit(u32 bytes) { return bytes >> 17; }
 
-// An interface may be gone by the next second: it is remembered by its slot + 1.
+// An interface is stored as its slot + 1, because it may be removed before the next second. 0: no interface.
 u8 wdev_slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
 WDEV *wdev_in_slot(const VSMP_ADAPTER *pAd, u8 slot) { return slot ? wdev_at(pAd, slot - 1u) : nullptr; }
 
@@ -58,11 +58,12 @@ bool has_weak_chain(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     return false;
 }
 
-// --- errors ---------------------------------------------------------------------------------------------------------
-// After a reset the counters start at 0.
+// --- error rate and RTS ---------------------------------------------------------------------------------------------
+// Returns how far a counter has advanced. After a reset of the chip, its counters start again at 0.
 constexpr u32 counter_increase(u32 seen, u32 now) { return now >= seen ? now - seen : now; }
 
-bool get_ampdu_error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
+// Calculates the error rate of A-MPDUs in the last second. False: no frame was acknowledged.
+bool get_ampdu_error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent)
 {
     const AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
     const u64 success = counter_increase(tuning.LastAmpduSuccessNum, pAd->Ampdu[band].Success);
@@ -80,7 +81,7 @@ void adjust_rts_by_error_rate(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
     u32 per;
     if (!get_ampdu_error_rate(pAd, band, &per) || off != (per >= high_percent))
         return;
-    if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // the next second tries again
+    if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // if this fails, the next second tries again
         return;
     off = per < high_percent;
     LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", "dynamic_rts_adjust",
@@ -106,14 +107,15 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
     if (pAd->vow_cfg.en_airtime_fairness && !vow_watf_is_enabled(pAd)) {
         const bool restore = level == AMSDU_FREE || all.weak >= 2 || traffic.heavy != HEAVY_MAX;
         ignore_failure(
-            VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum)); // shares stay
+            // If this fails, the stations keep their airtime shares.
+            VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum));
     }
-    if (QlCmdCr4Set(pAd, 0x0D, 0xFF, 4) == STATUS_OK) // else the next second tries again
+    if (QlCmdCr4Set(pAd, 0x0D, 0xFF, 4) == STATUS_OK) // if this fails, the next second tries again
         pAd->AmsduLevel = level;
 }
 
-// --- fuller aggregates ----------------------------------------------------------------------------------------------
-// Gives all interfaces of the band their normal queue settings again: the one that had fuller aggregates may be closed,
+// --- larger A-MPDUs and longer TXOPs --------------------------------------------------------------------------------
+// Restores the normal queue settings for all interfaces of the band. The interface that had larger A-MPDUs may be down,
 // and others share its queues.
 void restore_ampdu_settings(VSMP_ADAPTER *pAd, u32 band)
 {
@@ -122,7 +124,7 @@ void restore_ampdu_settings(VSMP_ADAPTER *pAd, u32 band)
         const EDCA_SET *edca = wdev && HcGetBandByWdev(wdev) == band ? HcGetEdca(pAd, wdev) : nullptr;
         done &= !edca || AsicAmpduEfficiencyAdjust(wdev, edca->Aifsn[0]) == STATUS_OK;
     }
-    if (done) // else the next second tries again
+    if (done) // if one fails, the next second tries again
         pAd->ApTxTuning[band].AmpduWdev = 0;
 }
 
@@ -176,7 +178,7 @@ void adjust_ampdu_and_txop(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traf
     tuning.Txop = 0;
 }
 
-// --- what all stations can do ---------------------------------------------------------------------------------------
+// --- features that all stations must support ------------------------------------------------------------------------
 void update_rdg_and_burst_mode(VSMP_ADAPTER *pAd)
 {
     const bool rdg = pAd->CommonCfg.HtRdg && pAd->MacTab.fAllStationRdg[0];
@@ -193,7 +195,7 @@ void update_rdg_and_burst_mode(VSMP_ADAPTER *pAd)
 
 void add_station_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY &entry)
 {
-    constexpr u32 mostly = 71, burst_from = 51; // percent, Mbit/s
+    constexpr u32 mostly = 71, burst_from = 51; // mostly: percent of all bytes; burst_from: Mbit/s
     BAND_TRAFFIC &traffic = all->band[HcGetBandByWdev(entry.wdev)];
     const u64 bytes = u64(entry.AvgTxBytes) + entry.AvgRxBytes;
     const bool mostly_sent = bytes && u64(entry.AvgTxBytes) * 100 / bytes >= mostly;

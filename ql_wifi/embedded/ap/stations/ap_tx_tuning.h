@@ -1,30 +1,30 @@
-// What the stations' traffic asks of the transmitter: bursts, sizes of aggregates, RTS.
+// Adapts transmission to the stations' traffic, once a second: TX bursts, sizes of A-MPDUs and A-MSDUs, and RTS.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 struct BAND_TRAFFIC {
     u32 stations;
-    WDEV *wdev; // of one of them
-    u32 heavy;  // stations that receive a lot, up to 16
+    WDEV *wdev; // interface of one of these stations
+    u32 heavy;  // number of stations that are sent many frames; at most 16
     WDEV *heavy_wdev;
-    u32 best_tx; // Mbit/s to the station that receives most
+    u32 best_tx; // highest throughput to a station, in Mbit/s
     WDEV *best_wdev;
 };
 
-struct LINK_TRAFFIC { // of a client link and its repeater clients
+struct LINK_TRAFFIC { // traffic of a client link and its repeater clients
     u8 is_up;
-    u32 tx, rx; // bytes
+    u32 tx, rx; // bytes per second
 };
 
-struct TRAFFIC { // of one second
+struct TRAFFIC { // traffic in one second
     BAND_TRAFFIC band[HDEV_BAND_NUM];
-    u32 burst_stations; // stations that would profit from bursts if there is only one of them
+    u32 burst_stations; // stations on 2.4 GHz with high throughput; a single one gets TX bursts
     WDEV *burst_wdev;
-    u32 frame_len; // running mean; 0: not measured
-    u32 weak;      // stations that one of our chains hears 10 dB weaker than it hears others on average
+    u32 frame_len; // average length of transmitted frames, in bytes; 0: not measured
+    u32 weak;      // stations whose signal on one of our receive chains is 10 dB below the average of all stations
     LINK_TRAFFIC link[MAX_APCLI_NUM];
 };
 
 void add_station_traffic(VSMP_ADAPTER *, TRAFFIC *, const MAC_TABLE_ENTRY &);
-void tune_transmission(VSMP_ADAPTER *, const TRAFFIC &); // from a timer
+void tune_transmission(VSMP_ADAPTER *, const TRAFFIC &); // called from a timer, so it must not sleep
