@@ -1,5 +1,6 @@
-// Checks the errors that the chip reports for a received frame: FCS, ICV, TKIP MIC and missing keys. A frame that fails
-// is dropped before other code reads it. If a station's frames get lost, the log lines of this file give the reason.
+// Checks the errors that the chip reports for a received frame: FCS, ICV and TKIP MIC. A bad frame is dropped before
+// other code reads it. A station whose key the chip does not have is deauthenticated. If a station's frames get lost,
+// the log lines of this file give the reason.
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"

@@ -63,7 +63,7 @@ constexpr u32 TOKENS_OFFSET = 8;
 [[gnu::noinline]] void log_unknown_tx_token(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
 {
     u8 type;
-    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // logs what is wrong with the token
+    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // this call logs what is wrong with the token
     LOG(LOG_RX, LOG_ERROR, "%s: Get a token_id[%d] = 0x%x but PktPtr is NULL!\n", "tx_free_event_handler", token,
         token);
     hex_dump("EventTxFreeNotifyHandlerNullPktPtrFrame", event.data(), event.size());
@@ -247,7 +247,7 @@ void track_transmitter_and_tid(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 constexpr RX_INFO kInfoByAddrClass[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // index: RXD_ADDR_*
 
-// RX_INFO for each value of the upper bits of descriptor word 2, from rxd::Fragment on.
+// KInfoByFrameKind contains the RX_INFO for each value of the upper bits of descriptor word 2, from rxd::Fragment on.
 constexpr u32 FRAME_KIND_SHIFT = __builtin_ctz(rxd::Fragment.mask);
 constexpr auto kInfoByFrameKind = [] {
     std::array<RX_INFO, 1 << (32 - FRAME_KIND_SHIFT)> kinds{};
@@ -328,7 +328,7 @@ u16 fill_rx_blk(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 
 } // namespace
 
-// --- handlers --------------------------------------------------------------------------------------------
+// --- handlers of reports and frames ----------------------------------------------------------------------
 
 int txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
 {

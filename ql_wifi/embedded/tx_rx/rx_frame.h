@@ -5,8 +5,9 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *);           // false: the frame must be dropped
-inline bool can_skip_rx_error_check(const RX_BLK *pRxBlk) // true: the chip reports no error, as for most frames
+bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *); // false: the frame must be dropped
+// True for most frames: the chip reports no error, and there is no HT control field.
+inline bool can_skip_rx_error_check(const RX_BLK *pRxBlk)
 {
     constexpr u32 flaws = rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask | rxd::IcvErr.mask |
                           rxd::TkipMicErr.mask | rxd::DeAmsduFail.mask;

@@ -68,8 +68,8 @@ bool is_source_allowed_for_wcid(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
     return wcid >= MAX_LEN_OF_MAC_TABLE || is_source_address_allowed(pAd->MacTab.Content[wcid], source);
 }
 
-// In a DHCP reply that the root access point has broadcast, replaces the address of a repeater client by that of its
-// host. True: the UDP checksum may be wrong now, and was set to 0.
+// restore_dhcp_host_and_clear_checksum() changes a DHCP reply that the root access point has broadcast: it replaces the
+// address of a repeater client by the address of its host. True: the UDP checksum may be wrong now, and was set to 0.
 constexpr u32 UDP_CHECKSUM_OFFSET = 40;
 bool restore_dhcp_host_and_clear_checksum(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {

@@ -12,9 +12,9 @@ struct WSC_CTRL;
 // or the firmware refused a BSS.
 int set_band_radio_enabled(VSMP_ADAPTER *, WDEV *, u8 on);
 
-// --- sets of wireless modes (WMODE_*) and their configuration numbers, 0 to 16 ------------------------------------
+// --- 802.11 modes (WMODE_*) and their configuration numbers, 0 to 16 ----------------------------------------------
 u8 cfgmode_2_wmode(u8 number);
-u8 wmode_2_cfgmode(u8 wmode); // returns 0 if no number stands for these modes
+u8 wmode_2_cfgmode(u8 wmode); // returns 0 if these modes have no number
 // Removes modes that the chip does not support, but only for the first capability that is missing. Always returns TRUE.
 int wmode_valid_and_correct(VSMP_ADAPTER *, u8 *wmode);
 int VS_CfgSetWirelessMode(VSMP_ADAPTER *, const char *text, WDEV *);

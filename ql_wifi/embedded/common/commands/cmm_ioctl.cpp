@@ -24,7 +24,7 @@
 #include <algorithm>
 #include <cstring>
 
-// --- single values ---------------------------------------------------------------------------------------------
+// --- requests for a single value -------------------------------------------------------------------------------
 template <class T>
 static int store_ioctl_result(const IOCTL_CALL &call, T value)
 {

@@ -26,7 +26,7 @@ namespace {
 
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
-// --- "show" ---------------------------------------------------------------------------------------------------------
+// --- commands of "show" ---------------------------------------------------------------------------------------------
 int Show_DriverInfo_Proc(VSMP_ADAPTER *pAd, char *)
 {
     PRINT("driver version: %s .\n", DRIVER_VERSION);
@@ -98,7 +98,7 @@ int ShowWifiInterruptCntProc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- "set": dumps ---------------------------------------------------------------------------------------------------
+// --- commands of "set" that print tables ----------------------------------------------------------------------------
 int set_dump_rx_ba_scoreboard_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (const WDEV *wdev : pAd->wdev_list)
@@ -129,7 +129,7 @@ int Set_RLM_Cal_Cache_Debug_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- "set": switches ------------------------------------------------------------------------------------------------
+// --- commands of "set" that change a setting ------------------------------------------------------------------------
 int Set_BWF_Enable_Proc(VSMP_ADAPTER *pAd, char *value) { return QlCmdSetBWFEnable(pAd, u8(parse_number(value))) == 0; }
 
 int Set_KtoFlash_Debug_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -159,7 +159,7 @@ int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
         {8, 0x100, ":%s: TX_LPFG\n"},    {9, 0x200, ":%s: TX_DCIQC\n"},       {10, 0x400, ":%s: TX_IQM\n"},
         {11, 0x800, ":%s: TX_PGA\n"},    {12, 0x80000000, ":%s: CAL_ALL\n"},
     };
-    s32 arg[2]; // band, item
+    s32 arg[2]; // band, calibration item
     PRINT(":%s: arg = %s\n", __func__, value);
     if (parse_number_list(value, arg, ":") < std::size(arg)) {
         PRINT(":%s: Invalid parameters\n", __func__);

@@ -118,7 +118,7 @@ int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return status;
 }
 
-// --- "descinfo" -----------------------------------------------------------------------------------------------------
+// --- command "descinfo" ---------------------------------------------------------------------------------------------
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
 void print_tx_descriptors(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)

@@ -166,7 +166,7 @@ static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 any_wcid = 0;
     LOG(LOG_CFG, LOG_TRACE, "==>Set_ResetStatCounter_Proc\n");
-    NICUpdateRawCounters(pAd); // reading resets the counters of the chip
+    NICUpdateRawCounters(pAd); // reading resets the chip's counters, as the requests below reset the firmware's
     clear_mac_counters(*pAd);
     TX_STATISTIC dropped;
     int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);

@@ -26,7 +26,7 @@ int Set_Rx_Vector_Control(VSMP_ADAPTER *pAd, const char *value)
     return TRUE;
 }
 
-// --- "stat" ---------------------------------------------------------------------------------------------------------
+// --- command "stat" -------------------------------------------------------------------------------------------------
 constexpr u32 high_half(u32 word) { return word >> 16; }
 constexpr u32 low_half(u32 word) { return word & 0xFFFF; }
 constexpr s32 signed_byte(u32 word, u32 number) { return s8(word >> 8 * number); }

@@ -87,8 +87,8 @@ int Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *pAd, const char *value)
     return is_status_ok(QlCmdRfTestSwitchMode(pAd, is_known ? mode : 0, 0, 8));
 }
 
-// Reads the address whose frames trigger the capture. The chip gets it in two words. A bit in the second word tells the
-// chip that there is an address.
+// Reads the address whose frames trigger the capture. The chip compares it in two words. A bit in the second word marks
+// the address as valid.
 static bool parse_trigger_address(std::span<const char> digits, ICAP_PARAM *icap)
 {
     constexpr u32 has_address = 1u << 16;

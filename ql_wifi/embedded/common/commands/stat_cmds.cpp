@@ -21,7 +21,7 @@ namespace {
 
 #define PRINT_ALWAYS(...) log_args<log_piece>(LOG_ANY, LOG_OFF, __VA_ARGS__)
 
-// --- "stat" ---------------------------------------------------------------------------------------------------------
+// --- command "stat" -------------------------------------------------------------------------------------------------
 struct CounterRow {
     const char *text;
     u64 MacCounters::*counter; // null: this chip has no source for it
@@ -59,7 +59,7 @@ void print_mac_counters(const VSMP_ADAPTER *pAd)
 
 void DisplayTxAgg(VSMP_ADAPTER *pAd)
 {
-    u32 counts[10] = {}; // total number in two words, then the numbers of aggregates with one to eight frames
+    u32 counts[10] = {}; // the first two add up to the total; the others count aggregates of one to eight frames
     AsicReadAggCnt(pAd, counts, u32(std::size(counts)));
     const u64 total = u64(counts[0]) + counts[1];
     for (u32 n = 1; total && n <= 8; n++)
@@ -83,8 +83,8 @@ void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
     PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
 }
 
-// answers: false if the firmware has not answered before. It gets no requests then, because each would take seconds.
-// Returns false if the firmware has stopped answering.
+// answers: false if the firmware has not answered before. It is sent no requests then, because each would take seconds.
+// Returns false if the firmware did not answer.
 bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -174,7 +174,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
     return is_new;
 }
 
-// --- "stacountinfo" -------------------------------------------------------------------------------------------------
+// --- command "stacountinfo" -----------------------------------------------------------------------------------------
 void print_packet_count(u64 count, bool moves) // moves: the count has changed, and is printed in red
 {
     if (moves)

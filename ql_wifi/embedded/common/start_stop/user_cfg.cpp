@@ -23,7 +23,7 @@
 #include <algorithm>
 #include <utility>
 
-// --- the radio -------------------------------------------------------------------------------------------------------
+// --- defaults of the radio -------------------------------------------------------------------------------------------
 static constexpr COMMON_CONFIG kCommon{
     .Channel = 1,
     .BeaconPeriod = 100,
@@ -56,7 +56,7 @@ static void set_adapter_defaults(VSMP_ADAPTER *pAd)
     pAd->RateAdaptInterval = 500;
     pAd->QuickResponseInterval = 100;
     pAd->chipCap.TmrVer = is_e3(pAd);
-    // The firmware starts again, with its own defaults.
+    // The firmware starts again with its defaults, so the settings that the driver sent to it before are cleared.
     os_zero_mem(static_cast<FirmwareSettings *>(pAd), sizeof(FirmwareSettings));
     pAd->PbcUpBound[4] = 32;
 
@@ -162,7 +162,7 @@ static void reset_access_point_config(VSMP_ADAPTER *pAd)
         set_link_defaults(pAd, link);
 }
 
-// --- radar ----------------------------------------------------------------------------------------------------------
+// --- defaults of radar detection ------------------------------------------------------------------------------------
 static void set_dfs_defaults(VSMP_ADAPTER *pAd)
 {
     constexpr u8 by_channel = 255;

@@ -1,4 +1,4 @@
-// Starts the chip in stages: host interface, firmware, EEPROM, MAC and PHY. The log names each stage that is done.
+// Starts the chip in stages: host interface, firmware, EEPROM, MAC and PHY. kStages in wf_init.cpp lists them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
