@@ -247,7 +247,7 @@ void track_transmitter_and_tid(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 constexpr RX_INFO kInfoByAddrClass[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // index: RXD_ADDR_*
 
-// KInfoByFrameKind contains the RX_INFO for each value of the upper bits of descriptor word 2, from rxd::Fragment on.
+// kInfoByFrameKind contains the RX_INFO for each value of the upper bits of descriptor word 2, from rxd::Fragment on.
 constexpr u32 FRAME_KIND_SHIFT = __builtin_ctz(rxd::Fragment.mask);
 constexpr auto kInfoByFrameKind = [] {
     std::array<RX_INFO, 1 << (32 - FRAME_KIND_SHIFT)> kinds{};

@@ -22,7 +22,7 @@ int VS_CfgSetWirelessMode(VSMP_ADAPTER *, const char *text, WDEV *);
 int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *, const char *text);
 
 // --- regions, addresses and rates ----------------------------------------------------------------------------------
-constexpr u8 REGION_5G = 1, REGION_2G = 2; // values of `band` below. In RF_CAP_*, 2.4 GHz is 1 and 5 GHz is 2
+constexpr u8 REGION_5G = 1, REGION_2G = 2; // values for the parameter `band`. RF_CAP_* has the opposite order
 int VS_CfgSetCountryRegion(VSMP_ADAPTER *, const char *text, u8 band);
 int VS_CfgSetMacAddress(VSMP_ADAPTER *, const char *text, u32 bss); // bss 0: sets the address of the card
 int VS_CfgSetShortSlot(VSMP_ADAPTER *, const char *text);

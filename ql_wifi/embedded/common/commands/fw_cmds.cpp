@@ -280,7 +280,8 @@ int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
             return TRUE;
         }
     }
-    const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK; // also if the radio could not be switched off
+    // The radio is also switched on again if it could not be switched off.
+    const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK;
     LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", who);
     APStartUpByRf(pAd, rf);
     return are_bsses_accepted_by_fw(pAd, rf) && is_on && wanted;

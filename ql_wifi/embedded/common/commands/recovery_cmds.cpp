@@ -190,7 +190,7 @@ int dump_remap_cr_content(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     const u32 selection = u32(os_str_tol(value, nullptr, 16));
-    const u32 address = u32(os_str_tol(second + 1, nullptr, 16)) & ~3u; // whole words only
+    const u32 address = u32(os_str_tol(second + 1, nullptr, 16)) & ~3u; // rounded down to a multiple of 4
     if (selection < 1 || selection > std::size(windows)) {
         PRINT("%s: Error! Unknow remap CR selected\n", __func__);
         reg_write(pAd, REG_REMAP_2, 0);

@@ -29,7 +29,7 @@ static bool send_bss_records(VSMP_ADAPTER *pAd)
         const bool extended = wdev.OmacIdx >= pAd->chipCap.omac_range_end;
         info.BssInfoFeature = BSS_INFO_BASIC | (extended ? 0u : BSS_INFO_SYNC_MODE);
         if (AsicBssInfoUpdate(pAd, info) != STATUS_OK)
-            return false; // each further command would take seconds if the firmware does not answer
+            return false; // skips the other BSSs: if the firmware does not answer, each command takes seconds
     }
     return true;
 }

@@ -10,7 +10,7 @@ struct VSMP_ADAPTER;
 
 int ql_wifi_open(NetDevice *main_dev); // returns 0 or -1
 int ql_wifi_close(NetDevice *main_dev);
-int ql_wifi_init(VSMP_ADAPTER *); // returns TRUE, or FALSE after all steps were undone
+int ql_wifi_init(VSMP_ADAPTER *); // returns TRUE, or FALSE after it has undone all steps
 int vsmp_cfg_init(VSMP_ADAPTER *);
 void VSMPDrvOpen(VSMP_ADAPTER *);
 void VSMPDrvClose(VSMP_ADAPTER *);

@@ -28,7 +28,7 @@ static constexpr COMMON_CONFIG kCommon{
     .Channel = 1,
     .BeaconPeriod = 100,
     .TxPreamble = 2,               // 2: automatic
-    .BasicRateBitmap = {0xF, 0xF}, // 1, 2, 5.5 and 11 Mbit/s
+    .BasicRateBitmap = {0xF, 0xF}, // the rates 1, 2, 5.5 and 11 Mbit/s are basic rates
     .TxPowerPercentage = {100, 100},
     .TxPowerConfigured = {100, 100},
     .EDCCACtrl = {TRUE, TRUE},
