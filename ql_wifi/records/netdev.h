@@ -1,4 +1,4 @@
-// The driver's data of a network device, and the requests between the OS layer and the core.
+// Private data of the driver's network devices, and the arguments of requests between os/linux and the other layers.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -11,14 +11,14 @@ struct PciDev;
 
 enum : u16 { IOCTL_IF_TYPE_MAIN = 0x100, IOCTL_IF_TYPE_MBSS = 0x200, IOCTL_IF_TYPE_APCLI = 0x400 };
 
-struct NET_DEV_PRIV { // the private area of each of the driver's devices
+struct NET_DEV_PRIV { // private data of each network device of the driver
     VSMP_ADAPTER *pAd;
     WDEV *wdev;
-    u16 priv_flags; // IOCTL_IF_TYPE_*; cleared when the adapter is set
+    u16 priv_flags; // IOCTL_IF_TYPE_*. VsmpOsSetNetDevPriv() clears the flags
     u8 sniffer_mode;
 };
 
-struct NET_DEV_HOOK { // filled by the code that creates a device
+struct NET_DEV_HOOK { // callbacks and address of a new network device, for VsmpOSNetDevAttach()
     int (*open)(NetDevice *);
     int (*stop)(NetDevice *);
     int (*xmit)(NDIS_PACKET *, NetDevice *);
@@ -27,12 +27,12 @@ struct NET_DEV_HOOK { // filled by the code that creates a device
     const kern::WirelessHandlers *iw_handler;
     u16 priv_flags;
     u8 dev_addr[ADDR_LEN];
-    u8 lock_held; // the caller holds the network lock already
+    u8 lock_held; // 1: the caller already holds the network lock
 };
 
 struct VIRTUAL_INF_HOOK {
-    int (*open)(NetDevice *main_dev);  // first open
-    int (*close)(NetDevice *main_dev); // last close
+    int (*open)(NetDevice *main_dev);  // opens the card, when its first network device comes up
+    int (*close)(NetDevice *main_dev); // closes the card, when its last network device goes down
     int (*up)(NetDevice *);
     int (*down)(NetDevice *);
     NetDevice *net_dev;
@@ -41,7 +41,7 @@ struct VIRTUAL_INF_HOOK {
 struct PCIE_INIT_REQ {
     kern::PciDev *pci_dev;
     u32 device_id_offset, subvendor_offset, subsystem_offset;
-    u8 result; // 1: recognised and configured
+    u8 result; // 1: the card was recognised and configured
 };
 
 struct INF_STATS_REQ {
@@ -58,10 +58,11 @@ struct WIRELESS_STATS_REQ {
     u8 qual, level, noise;
 };
 
-struct IOCTL_REQ_DATA { // one ioctl's buffer: user memory
+struct IOCTL_REQ_DATA { // user-space buffer of an ioctl
     void *pointer;
-    u16 length; // what the caller declared; a handler that answers sets it to what it wrote
-    // Bytes for the answer, by the request's number: in "length" tools declare the length of their argument.
+    u16 length; // bytes that the caller declares. A handler that returns data sets this to the number of bytes written
+    // Size of the buffer for the answer, in bytes. Some ioctls have a fixed size: for them, tools declare in "length"
+    // only the length of their argument.
     u16 room;
 };
 
@@ -70,8 +71,8 @@ struct IOCTL_TARGET_QUERY {
     WDEV *wdev;
     u32 priv_flags;
     void *pData;
-    u32 command; // always the private "set"
+    u32 command; // always IWPRIV_SET
     NetDevice *if_dev;
-    u32 index;  // out
-    s32 status; // out
+    u32 index;  // result: index of the BSS or client link
+    s32 status; // result: 0 or a negative error number
 };

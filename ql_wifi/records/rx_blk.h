@@ -1,4 +1,4 @@
-// One received buffer: a frame or a report.
+// RX_BLK describes one buffer received from the chip: a frame with its addresses, length and sender, or a report.
 #pragma once
 
 #include "ql_wifi/records/host_interface.h"
@@ -7,7 +7,7 @@
 struct MAC_TABLE_ENTRY;
 struct RMAC_RXD;
 
-enum : u32 { // Flags
+enum : u32 { // RX_BLK::Flags
     fRX_AMPDU = 0x1,
     fRX_AMSDU = 0x2,
     fRX_VESNOR_AGG = 0x4,
@@ -20,7 +20,7 @@ enum : u32 { // Flags
     fRX_MIC_ERR_ADDR_MISMATCH = 0x80000,
 };
 
-struct RX_INFO { // word 3 of hw_rx_info
+struct RX_INFO { // bits of RX_BLK::hw_rx_info[3], filled from the frame's descriptor
     u32 BA : 1;
     u32 DATA : 1;
     u32 NULLDATA : 1;
@@ -30,7 +30,7 @@ struct RX_INFO { // word 3 of hw_rx_info
     u32 Bcast : 1;
     u32 MyBss : 1;
     u32 Crc : 1;
-    u32 CipherErr : 2; // 1: ICV, 2: TKIP MIC
+    u32 CipherErr : 2; // bit 0: ICV error; bit 1: TKIP MIC error
     u32 AMSDU : 1;
     u32 HTC : 1;
     u32 RSSI : 1;
@@ -49,30 +49,32 @@ enum : u8 {
     SUBFRAME_LAST = 1,
     SUBFRAME_MIDDLE = 2,
     SUBFRAME_FIRST = 3
-}; // PayloadFormat: place in an A-MSDU
+}; // RX_BLK::PayloadFormat: position of the subframe in its A-MSDU
 
 struct RX_BLK {
-    u32 hw_rx_info[4]; // the slot's descriptor; its last word is rx_info's
+    u32 hw_rx_info[4]; // words of the DMA descriptor; word 2 is the token instead. pRxInfo points to word 3
     RX_INFO *pRxInfo;
     RMAC_RXD *rmac_info;
-    const u8 *pHeader; // the 802.11 header, or group 4 of a translated frame
+    // 802.11 header. Of a frame translated to 802.3: its RXD_HEADER, which also begins with the frame control field
+    const u8 *pHeader;
     u16 Duration;
     u8 FN;
     u16 SN;
     const u8 *Addr1, *Addr2, *Addr3, *Addr4;
     NDIS_PACKET *pRxPacket;
     u8 *pData;
-    u16 DataSize; // 0 for a report
-    u8 NoFrame;   // 1: it was a report
+    u16 DataSize; // length of pData; 0: the buffer contained a report or an incomplete frame
+    u8 NoFrame;   // 1: the buffer contained a report or an incomplete frame
     u32 Flags;    // fRX_*
     u16 MPDUtotalByteCnt;
     u8 UserPriority;
     u8 OpMode;
     u8 wcid, key_idx, bss_idx, TID;
-    MAC_TABLE_ENTRY *pEntry; // the station of that WCID, or null: set_sender() changes both
+    MAC_TABLE_ENTRY *pEntry; // station table entry of wcid, or null. set_sender() sets wcid and pEntry together
     s8 rx_signal[6];
-    u32 rate_words[2]; // of the receive vector. A data frame's rate is decoded from it when it is needed
-    u16 rx_rate;       // rate of all other frames
+    // First two words of the receive vector. The rate of a data frame is decoded from them only when it is needed.
+    u32 rate_words[2];
+    u16 rx_rate; // rate_bits() value, for all frames except data frames
     u32 rxv_words[3];
     u16 token_id;
     u8 CipherMis, PayloadFormat, DeAmsduFail;

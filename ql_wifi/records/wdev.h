@@ -1,4 +1,4 @@
-// One interface of the driver: a BSS of the access point or an AP-client link.
+// WDEV: one interface of the driver. It is a BSS of the access point, or a client link to another access point.
 #pragma once
 
 #include "ql_wifi/records/capabilities.h"
@@ -27,7 +27,7 @@ enum : u32 {
     WDEV_TYPE_P2P_DEVICE = 512,
 };
 
-enum : u8 { // PhyMode: wireless-mode bits
+enum : u8 { // WDEV::PhyMode: the 802.11 modes of the interface, one bit for each
     WMODE_A = 0x01,
     WMODE_B = 0x02,
     WMODE_G = 0x04,
@@ -38,36 +38,37 @@ enum : u8 { // PhyMode: wireless-mode bits
     WMODE_5G = WMODE_A | WMODE_AN | WMODE_AC,
 };
 
-enum : u32 { // ForbidTx: packets are dropped while any bit is set
+enum : u32 { // WDEV::ForbidTx: while any bit is set, the interface drops all packets that it should send
     FORBID_TX_NOT_READY = 0x1,
     FORBID_TX_SUSPENDED = 0x2,
 };
 
-constexpr u8 BCN_TX_IDLE = 1; // bcn_state; 0: there is no buffer
+constexpr u8 BCN_TX_IDLE = 1; // BCN_BUF::bcn_state: the beacon buffer is allocated. 0: there is no buffer
 
-struct TIM_BUF { // a TIM frame apart from the beacon: it names the stations that have to fetch packets
+struct TIM_BUF { // TIM frame, which is sent apart from the beacon. It lists the stations for which packets are buffered
     u8 bTimSntReq;
-    NDIS_PACKET *TimPkt; // the descriptor's room, then the frame
+    NDIS_PACKET *TimPkt; // TX descriptor, then the TIM frame
     u8 TimIELocation;
 };
 
-// BcnUpdateMethod: the sender of beacons.
+// BCN_BUF::BcnUpdateMethod: whether the host or the firmware sends the beacons.
 enum : u8 { BCN_UPDATE_LEGACY = 0, BCN_UPDATE_BY_HOST = 1, BCN_UPDATE_BY_FW = 2 };
 
 struct BCN_BUF {
-    u8 bBcnSntReq; // the interface is to send beacons
+    u8 bBcnSntReq; // TRUE: the interface must send beacons
     u8 bcn_state;
-    NDIS_PACKET *BeaconPkt; // the descriptor's room, then the frame
-    u16 BeaconLen;          // of both, as composed last
-    u8 TimBitmaps[17];      // a bit for each station that has packets here; bit 0: group traffic
+    NDIS_PACKET *BeaconPkt; // TX descriptor, then the beacon frame
+    u16 BeaconLen;          // length of descriptor and frame together, as last composed
+    u8 TimBitmaps[17]; // one bit for each AID: packets are buffered for this station. Bit 0: group frames are buffered
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;
     u16 CsaIELocationInBeacon;
-    u8 CsaCount;          // count of the channel switch announcement; 0: the beacon has none
-    u8 BcnUpdateMethod;   // BCN_UPDATE_*
-    u8 ResendPending;     // 1: the firmware did not take the beacon or the BSS record. Repeated in the next second
-    u8 BeaconStopRefused; // 1: the firmware refused to stop the beacon, which is still sent
-    // Gives a rebuilt beacon to the chip. Set when the buffer is made.
+    u8 CsaCount;        // channel switch count in the beacon's CSA element; 0: the beacon has no CSA element
+    u8 BcnUpdateMethod; // BCN_UPDATE_*
+    // 1: the firmware refused the beacon or the BSS record. The driver sends them again in the next second
+    u8 ResendPending;
+    u8 BeaconStopRefused; // 1: the firmware refused to stop the beacon, and still sends it
+    // Passes a newly composed beacon to the chip. bcn_buf_init() sets the pointer.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
 };
 
@@ -86,7 +87,7 @@ struct DESIRED_HT_PHY {
     u16 reserved2 : 11;
 };
 
-struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface may use them
+struct DESIRED_HT_PHY_INFO { // HT and VHT settings that the interface may use
     u8 HtEnable;
     u8 MCSSet[16]; // one bit for each MCS
     u8 VhtEnable;
@@ -97,25 +98,26 @@ constexpr u32 TX_BURST_PRIO_NUM = 9;
 
 constexpr u8 MCS_AUTO = 33;
 
-struct DESIRED_TX_SETTING { // of a BSS or a link; overrules the rate adaptation
-    u16 MCS : 7;            // MCS_AUTO: none
+struct DESIRED_TX_SETTING { // fixed transmit rate of a BSS or client link, instead of rate adaptation
+    u16 MCS : 7;            // MCS_AUTO: the MCS is not fixed
     u16 reserved : 4;
     u16 FixedTxMode : 3; // FIXED_TXMODE_*
     u16 reserved2 : 2;
 };
 
-struct NET_COUNTERS { // as the statistics callback reports them
+struct NET_COUNTERS { // traffic counters for the statistics of the interface's network device
     u32 RxCount, TxCount, ReceivedByteCount, TransmittedByteCount, RxErrorCount, TxErrorCount, mcPktsRx;
 };
 
-struct IF_HW_CTRL {                     // what one interface asks for. The chip gets the sum for all interfaces
-    u32 ProtectModes;                   // PROTECT_*, because of its stations
-    u32 ManualProtect;                  // PROTECT_*, set by a command
-    u32 TxBurstPrios;                   // a bit for each priority that asks for a burst
-    u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // length of these bursts, units of 32 us
+// Protection and TX bursts that one interface requests. The chip gets the requests of all interfaces combined.
+struct IF_HW_CTRL {
+    u32 ProtectModes;                   // PROTECT_* modes that the stations of the interface need
+    u32 ManualProtect;                  // PROTECT_* modes that a command has set
+    u32 TxBurstPrios;                   // one bit for each priority with which a TX burst is requested
+    u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // TXOP length of the burst for each priority, in units of 32 us
 };
 
-struct RX_TRACKING { // the last station that a client interface heard
+struct RX_TRACKING { // sender and TID of the last unicast QoS data frame or BlockAckReq that a client link received
     u8 last_wcid, last_omac, last_tid;
     u16 last_sn[8];
     u32 switch_count;
@@ -125,29 +127,30 @@ enum : u8 { IGMP_SNOOP_AS_PROFILE = 0, IGMP_SNOOP_OFF = 1, IGMP_SNOOP_ON = 2 };
 
 struct WDEV {
     NetDevice *if_dev;
-    void *func_dev; // the MBSS_ENTRY or APCLI_ENTRY that holds this record
+    void *func_dev; // the MBSS_ENTRY or APCLI_ENTRY that contains this record
     VSMP_ADAPTER *sys_handle;
-    s8 wdev_idx; // slot in wdev_list; WDEV_NUM_MAX: not registered
-    u8 func_idx; // index within its kind
+    s8 wdev_idx; // index in wdev_list; WDEV_NUM_MAX: the interface is not registered
+    u8 func_idx; // index of the BSS in MBSSID, or of the client link in ApCliTab
     u8 tr_tb_idx;
     u32 wdev_type; // one WDEV_TYPE_* bit
     u8 PhyMode;    // WMODE_*
-    u8 channel;    // the primary one
+    u8 channel;    // primary channel
     u8 CentralChannel;
-    u8 if_addr[ADDR_LEN]; // its own address
+    u8 if_addr[ADDR_LEN]; // MAC address of the interface
     u8 bssid[ADDR_LEN];
-    u32 if_up_down_state; // 1 while up
-    u8 radio_on;          // as last asked for
+    u32 if_up_down_state; // 1 while the interface is up
+    u8 radio_on;          // TRUE after MlmeRadioOn(), FALSE after MlmeRadioOff()
     u8 allow_beacon;      // the BSS may send beacons
-    u8 bss_ready;         // associations are accepted
+    u8 bss_ready;         // TRUE: the BSS accepts authentication and association requests
     u8 bWmmCapable, EdcaIdx;
     u8 IgmpSnoopEnable;
-    u8 IgmpSnoopByCommand; // IGMP_SNOOP_*: holds until the interface comes up again, instead of the profile's value
-    u8 rate_mode;          // 7 on AP-client links
+    // IGMP_SNOOP_*: set by a command. Replaces the profile's value until the interface is opened again
+    u8 IgmpSnoopByCommand;
+    u8 rate_mode; // always 7 on client links; the driver doesn't read the value
     u32 ForbidTx;
     u8 OmacIdx;
     u8 csa_count;
-    HDEV_OBJ *pHObj; // its band object while it is bound
+    HDEV_OBJ *pHObj; // resources of the interface on its band; null: the interface is not bound to a band
     WLAN_CONFIG *wpf_cfg;
     WLAN_OPERATE *wpf_op;
 
@@ -160,9 +163,10 @@ struct WDEV {
     RX_TRACKING rx_tracking;
     BCN_BUF bcn_buf;
 
-    // The data path's operations, installed by type; null where a type has none.
-    u8 (*tx_pkt_checker)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE: may be sent
-    int (*tx_pkt_handle)(VSMP_ADAPTER *, NDIS_PACKET *);                   // into the software queues
+    // Data path functions for the type of the interface. Null: this type has no such function. tx_pkt_checker() returns
+    // TRUE if the packet may be sent, and sets the receiver's WCID.
+    u8 (*tx_pkt_checker)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+    int (*tx_pkt_handle)(VSMP_ADAPTER *, NDIS_PACKET *); // puts the packet into the software queues
     int (*wdev_hard_tx)(VSMP_ADAPTER *, TX_BLK *);
     int (*rx_pkt_allowed)(VSMP_ADAPTER *, RX_BLK *);
     int (*rx_unused)(VSMP_ADAPTER *, RX_BLK *);
@@ -170,18 +174,18 @@ struct WDEV {
     int (*rx_pkt_foward)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
     int (*tx_pkt_ct_handle)(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
 
-    TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode; // the interface's own transmit setting, and its limits
+    TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode; // current, highest and lowest transmit setting of the interface
     TX_RATE_WORD MgmtTxRate;
-    u8 SupRate[12], SupRateLen; // units of 500 kbit/s; bit 7: a basic rate
+    u8 SupRate[12], SupRateLen; // units of 500 kbit/s; bit 7 marks a basic rate
     u8 ExtRate[12], ExtRateLen;
-    u8 DesireRate[12]; // 0: end
+    u8 DesireRate[12]; // units of 500 kbit/s; a 0 ends the list
     u8 bAutoTxRateSwitch;
     u8 MaxDesiredRate, MaxTxRate, MinTxRate, TxRate; // rate indexes
     u8 TxRateSwitchPending;
     DESIRED_HT_PHY_INFO DesiredHtPhyInfo;
-    HT_CAPABILITY HtCapability; // as the interface announces it
+    HT_CAPABILITY HtCapability; // HT capabilities that the interface announces
     DESIRED_HT_PHY DesiredHtPhy;
-    u16 non_erp_sta; // stations that speak 802.11b alone
+    u16 non_erp_sta; // number of associated stations that support only 802.11b
     u8 protection[3];
     u32 reset_word;
     u8 reset_byte;

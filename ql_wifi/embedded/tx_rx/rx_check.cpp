@@ -1,4 +1,6 @@
-// Judges a received frame by what the chip reports of it, before any other code reads it.
+// Checks the errors that the chip reports for a received frame: FCS, ICV and TKIP MIC. A bad frame is dropped before
+// other code reads it. A station whose key the chip does not have is deauthenticated. If a station's frames get lost,
+// the log lines of this file give the reason.
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -24,14 +26,14 @@ bool is_sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
     return os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN);
 }
 
-// --- an HT control field that the chip takes into account where the peer did not ----------------------------------
+// --- ICV errors, also those caused by an HT control field ---------------------------------------------------------
 bool needs_aad_om_detection(const MAC_TABLE_ENTRY *entry)
 {
     return entry && can_associate(entry->EntryType) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
 }
 
-// True: the entry belongs to the receiver of the frame. A link and its repeater clients have entries of their own for
-// the root access point, all with its address.
+// True: the station table entry belongs to the interface that received the frame. A client link and its repeater
+// clients have separate entries for the root access point, all with the same address.
 bool belongs_to_receiver(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (!pAd->ApCfg.RepeaterEnable)
@@ -69,9 +71,9 @@ void log_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 constexpr u8 AAD_OM_HOLD_OFF = 3; // seconds
 
-// Switches how the chip deciphers the station's frames with an HT control field, each time that more than
-// HTC_ICV_Err_TH of them were bad. The first good one ends the search. Other devices can send bad frames in the
-// station's name, so a single switch proves nothing.
+// Changes whether the chip includes the HT control field when it decrypts the station's frames. This happens each time
+// that more than HTC_ICV_Err_TH of these frames had ICV errors. The first frame that is decrypted ends the search.
+// Other devices can send bad frames with the station's address, so a single change is not final.
 void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (!needs_aad_om_detection(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
@@ -80,17 +82,18 @@ void toggle_aad_om_after_icv_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u
     entry->HTC_ICVErrCnt = 0;
     entry->HTC_AAD_OM_Force = !entry->HTC_AAD_OM_Force;
     LOG(LOG_RX, LOG_ERROR, "@AAD_OM Trigger ! wcid=%u\n", wcid);
-    ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force)); // further bad frames ask again
+    // If the command fails, further ICV errors cause the next command.
+    ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force));
 }
 
-// Sends the request of a station with HTC_AAD_OM_Force again, at most once in AAD_OM_HOLD_OFF seconds: any device can
-// send bad frames in the station's name, and the request queue has no limit.
+// Repeats the command to leave out the HT control field, at most once in AAD_OM_HOLD_OFF seconds: any device can send
+// bad frames with the station's address, and the command queue has no limit.
 void resend_aad_om_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (entry->HTC_AAD_OM_CountDown)
         return;
     entry->HTC_AAD_OM_CountDown = AAD_OM_HOLD_OFF;
-    ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a bad frame after the hold-off repeats the request
+    ignore_failure(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a bad frame after the hold-off repeats the command
 }
 
 void handle_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
@@ -120,7 +123,7 @@ void handle_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     }
 }
 
-// --- the checks: false rejects --------------------------------------------------------------------------------
+// --- checks; false: the frame must be dropped -----------------------------------------------------------------
 bool handle_cipher_errors(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u32 wlan_index = get_rxd_field(pRxBlk, rxd::WlanIndex);
@@ -161,15 +164,16 @@ bool is_unicast_data_for_us(const RX_BLK *pRxBlk)
     return pRxBlk->pRxInfo->U2M && (pRxBlk->pHeader[0] & type) == data;
 }
 
-// True: the frame is encrypted data of a station that we don't know, as after a missed deauthentication. Though it
-// can't be deciphered, it goes on to the data path, which answers with another one and drops it.
+// True: the frame is data from a device that is not associated, for example a station that missed its deauthentication.
+// The frame can't be decrypted. It still continues to the data path, which sends another deauthentication and drops the
+// frame.
 bool is_data_from_unassociated(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     return is_unicast_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_unassociated_sender(pAd, pRxBlk);
 }
 
-// True: the entry has no key, because an 802.1X log-in isn't finished, or because the station joined without any, as
-// for protected setup.
+// True: the station has no key yet. Either its 802.1X authentication is not finished, or it has associated without
+// encryption, as for WPS.
 bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
@@ -179,8 +183,9 @@ bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return sec.AuthMode & AKM_OPEN && !(sec.PairwiseCipher & CIPHER_WEP);
 }
 
-// Deauthenticates a station that sends encrypted data while its entry has no key, as when another device has associated
-// in its name. Left alone, the station would go on under its old key, and never get an answer. True: it was told.
+// Deauthenticates a station that sends encrypted data while its entry has no key. This happens when another device has
+// associated with the station's address. Without the deauthentication, the station would continue with its old key and
+// never get an answer. True: the deauthentication was sent.
 bool deauth_sender_without_key(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     if (!is_unicast_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
@@ -209,14 +214,16 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return false;
     }
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
-    if (pRxBlk->CipherMis && deauth_sender_without_key(pAd, pRxBlk)) // the chip has no key for the entry
+    if (pRxBlk->CipherMis && deauth_sender_without_key(pAd, pRxBlk)) // CipherMis: the chip has no key for the sender
         return false;
     if (info.HTC && !(word & troubles))
         end_aad_om_detection_if_decrypted(pRxBlk);
 
     if (info.Crc)
         return false;
-    if (!info.CipherErr || (info.U2M && pRxBlk->wcid == WCID_NONE)) // a stranger's: the data path answers it
+    // A frame with errors from a device that is not associated is accepted here: the data path answers it with a
+    // deauthentication, and drops it.
+    if (!info.CipherErr || (info.U2M && pRxBlk->wcid == WCID_NONE))
         return true;
     APRxErrorHandle(pAd, pRxBlk);
     count_rx_drop(pAd, pRxBlk, true);
@@ -225,7 +232,8 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return false;
 }
 
-// The BSS index in the descriptor is that of an own-MAC.
+// Counts a dropped unicast frame for the BSS that received it. The descriptor contains the own-MAC index of the BSS,
+// not its index in MBSSID.
 void count_rx_drop(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, bool error)
 {
     constexpr u8 from_ds = 0x02;

@@ -14,10 +14,10 @@ namespace {
 
 enum : u8 { SUBTYPE_BAR = 8, SUBTYPE_BA = 9, SUBTYPE_PS_POLL = 10 };
 constexpr u32 BA_CONTROL_OFFSET = 16, START_SEQUENCE_OFFSET = 18,
-              BA_BITMAP_OFFSET = 20; // of a BlockAckReq and a BlockAck
+              BA_BITMAP_OFFSET = 20; // offsets in BlockAckReq and BlockAck frames
 constexpr u8 NO_ACK = 0x01, COMPRESSED = 0x04;
 
-// Only logs a BlockAck: the chip deals with it.
+// Logs a BlockAck. The chip has already processed the frame.
 void log_block_ack(const RX_BLK *pRxBlk)
 {
     const FrameView frame{{pRxBlk->pHeader, pRxBlk->DataSize}};
@@ -36,8 +36,8 @@ void log_block_ack(const RX_BLK *pRxBlk)
         bits.byte(4), bits.byte(5), bits.byte(6), bits.byte(7));
 }
 
-// The station that a control frame names. Nothing protects these frames, so the chip's WCID is taken as it is, and
-// without one the address decides. Null, and the WCID stays "none": a stranger.
+// Returns the station that sent a control frame, or null if it is not associated. Control frames are not protected, so
+// the WCID from the chip is used without a check. If the chip reports no WCID, the transmitter address is looked up.
 MAC_TABLE_ENTRY *resolve_ctrl_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (pRxBlk->wcid != WCID_NONE)
@@ -62,8 +62,8 @@ void handle_ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_WARN, "%s(): Aid mismatch(pkt:%d, Entry:%d)!\n", "dev_rx_ctrl_frm", aid, entry->Aid);
 }
 
-// Sets the sender to the entry that has the agreement. A link and its repeater clients have entries of their own for
-// the root access point: the frame's receiver tells which. False: there is none.
+// Sets the sender to the entry that has the block-ack session. A client link and its repeater clients have separate
+// entries for the root access point, so the receiver address of the frame selects the entry. False: no entry was found.
 bool resolve_ba_session_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
@@ -93,8 +93,8 @@ void handle_block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *header = pRxBlk->pHeader;
     CntlEnqueueForRecv(pAd, pRxBlk->wcid, pRxBlk->MPDUtotalByteCnt, header);
     const u8 tid = header[BA_CONTROL_OFFSET + 1] >> 4;
-    // A request that isn't compressed ends the agreement. It doesn't for a station that protects its management frames,
-    // because any device can send this one: that station has to send a protected DELBA.
+    // A BlockAckReq that isn't compressed ends the block-ack session. This does not apply to a station with protected
+    // management frames, because any device can send such a request: the station must send a protected DELBA instead.
     if (!(header[BA_CONTROL_OFFSET] & COMPRESSED) && pRxBlk->pEntry && !is_pmf_active(pAd, pRxBlk->pEntry) && tid < 8)
         BARecSessionTearDown(pAd, pRxBlk->wcid, tid, FALSE);
 }

@@ -22,22 +22,22 @@
 namespace {
 
 constexpr u8 QOS = 0x80, NO_DATA = 0x40;            // frame control, first byte
-constexpr u8 MORE_FRAGMENTS = 0x04, RETRY = 0x08;   // and second
-constexpr u8 AMSDU_PRESENT = 0x80, TID_MASK = 0x0F; // QoS control
+constexpr u8 MORE_FRAGMENTS = 0x04, RETRY = 0x08;   // frame control, second byte
+constexpr u8 AMSDU_PRESENT = 0x80, TID_MASK = 0x0F; // QoS control, first byte
 constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
 
-// --- who sent it ----------------------------------------------------------------------------------------------------
+// --- the sender's entry in the station table ------------------------------------------------------------------------
 
-const REPT_CLI_ENTRY *find_repeater_client_of_receiver(VSMP_ADAPTER *pAd,
-                                                       const RX_BLK *pRxBlk) // null: no repeater client
+// Returns the repeater client to which the frame was sent, or null.
+const REPT_CLI_ENTRY *find_repeater_client_of_receiver(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     const RMAC_RXD *rxd = pRxBlk->rmac_info;
     return find_repeater_client_by_omac_index(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE),
                                               pRxBlk->Addr1);
 }
 
-// A link and its repeater clients have entries of their own for the root access point: the frame's receiver tells
-// which.
+// Returns the root access point's entry for the interface that received the frame. A client link and its repeater
+// clients have separate entries for the root access point.
 MAC_TABLE_ENTRY *root_ap_entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const REPT_CLI_ENTRY *client = find_repeater_client_of_receiver(pAd, pRxBlk);
@@ -50,8 +50,8 @@ MAC_TABLE_ENTRY *root_ap_entry_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry
     return link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : entry;
 }
 
-// The entry of the root access point for a translated frame: that of the link or repeater client which received it. The
-// chip may have reported the WCID of another one.
+// Returns the root access point's entry for a translated frame. The entry belongs to the client link or repeater client
+// that received the frame. The chip may have reported the WCID of another link or repeater client.
 MAC_TABLE_ENTRY *root_ap_entry_of_translated_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
@@ -87,10 +87,11 @@ MAC_TABLE_ENTRY *resolve_sender_by_address(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *from = pRxBlk->Addr2;
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool chip_knew = entry != nullptr;
-    // A free entry has no address, as a link that is down has no BSSID: the two would match.
+    // A free entry has the address 0, and a link that is down has the BSSID 0: without this check, the two would match.
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !same_address(entry->Addr, from)) {
         entry = MacTableLookup(pAd, from);
-        // The chip did not try this station's key: any device could use its address.
+        // The chip did not check the frame with this station's key: any device could have sent it with the station's
+        // address.
         if (entry && (has_key(*entry) || is_on_other_bss(entry, pRxBlk->Addr1)))
             entry = nullptr;
     }
@@ -110,11 +111,12 @@ MAC_TABLE_ENTRY *resolve_sender_by_address(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return entry;
 }
 
-// The station that sent a data frame. The chip's WCID counts only if its entry has the transmitter's address, since the
-// chip's table may be older than ours. Otherwise the address decides, but never for a station with a key, which the
-// chip did not try, or for one of another BSS. Null: a stranger.
-// A translated part of an A-MSDU has only the source that the station wrote into it, which may be any address: there
-// the WCID decides.
+// Returns the station that sent a data frame, or null if the sender is not associated. The WCID from the chip counts
+// only if its entry has the transmitter's address, because the chip's station table may be older than the driver's.
+// Otherwise the address is looked up. A station of another BSS is not accepted then, nor a station with a key, because
+// the chip did not check the frame with this key.
+// For a translated subframe of an A-MSDU, the WCID alone decides. The only address in it is the source that the station
+// wrote into the subframe, which may be any address.
 inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
@@ -124,11 +126,11 @@ inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return certain ? entry : resolve_sender_by_address(pAd, pRxBlk);
 }
 
-// --- may it come in? ------------------------------------------------------------------------------------------------
-// Most frames don't pass here. The same checks stand in `rx_fast_path.cpp`, shortened for the usual frame, and a new
-// one belongs there, too. `RxFastPath.FastAndSlowPathGiveTheSameResult` compares the two.
+// --- checks before the frame is accepted ----------------------------------------------------------------------------
+// Most frames take the fast path instead. `rx_fast_path.cpp` contains the same checks in a shorter form, so a new check
+// must be added there, too. The test `RxFastPath.FastAndSlowPathGiveTheSameResult` compares both paths.
 
-// The 802.11 header's length; 0: the interface doesn't take the frame.
+// Returns the length of the 802.11 header. 0: the interface does not accept the frame.
 inline u32 admit_data_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const WDEV *wdev = entry->wdev;
@@ -142,8 +144,9 @@ inline u32 admit_data_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *p
         LOG(LOG_RX, LOG_TRACE, "%s()[%d]: drop this packet!\n", "dev_rx_data_frm", __LINE__);
         return 0;
     }
-    // Where the sender has a key, any device could have sent an unencrypted frame: it shows neither that the station is
-    // there nor whether it dozes. Frames without data do, which are never encrypted: an idle phone sends nothing else.
+    // If the station has a key, any device could have sent an unencrypted data frame with its address. Such a frame
+    // must not change the station's power-save state or idle time. Null frames may, because they are never encrypted:
+    // an idle phone sends nothing else.
     if (!pRxBlk->CipherMis || pRxBlk->pHeader[0] & NO_DATA) {
         if (wdev->rx_ps_handle)
             wdev->rx_ps_handle(pAd, pRxBlk);
@@ -178,9 +181,9 @@ bool skip_rx_bytes(RX_BLK *pRxBlk, u32 bytes)
 
 bool is_fragment(const RX_BLK *pRxBlk) { return pRxBlk->FN || pRxBlk->pHeader[1] & MORE_FRAGMENTS; }
 
-// True: the frame is marked as an A-MSDU, but its body begins with the LLC header of a single packet. No cipher
-// protects that mark. An attacker could set it, and the packet's contents would be taken for Ethernet frames. If the
-// chip has split such a body, its later parts are refused, too.
+// True: the frame is marked as an A-MSDU, but its body begins with the LLC header of a single packet. The cipher does
+// not protect this mark. An attacker could set it, and the packet's contents would be read as Ethernet frames. If the
+// chip has split such a body, its later subframes are refused, too.
 bool detect_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 part = pRxBlk->PayloadFormat;
@@ -192,15 +195,14 @@ bool detect_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
     return is_packet;
 }
 
-// Some frames come without a receive vector: the rate of the last one with it stays.
+// Stores the frame's rate for the station. Some frames come without a receive vector: the previous rate is kept.
 inline void store_station_rx_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (pRxBlk->pRxInfo->U2M && field_get(pRxBlk->rmac_info->word, rxd::GroupValid) & RXD_GROUP_3)
         os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
 }
 
-// Goes from the 802.11 header to the body, and notes TID, agreement and A-MSDU on the way. False: the frame is too
-// short.
+// Skips the 802.11 header, and notes the frame's TID, block-ack session and A-MSDU mark. False: the frame is too short.
 bool parse_and_skip_data_header(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
 {
     const u8 *header = pRxBlk->pHeader;
@@ -222,13 +224,14 @@ bool parse_and_skip_data_header(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry,
         pRxBlk->Flags |= fRX_VESNOR_AGG;
         return true;
     }
-    return !qos || skip_rx_bytes(pRxBlk, HT_CONTROL_LEN); // only frames with QoS control have such a field
+    return !qos || skip_rx_bytes(pRxBlk, HT_CONTROL_LEN); // only frames with QoS control have an HT control field
 }
 
-// False: the packet is gone, or waits for the rest of its frame.
+// Adds a fragment to its frame. True: the frame is complete, and the block describes it. False: fragments are still
+// missing, or the frame was dropped.
 bool reassemble_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
-    if (pRxBlk->Flags & fRX_AMSDU) { // an A-MSDU is never cut
+    if (pRxBlk->Flags & fRX_AMSDU) { // an A-MSDU is never fragmented
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return false;
     }
@@ -239,7 +242,7 @@ bool reassemble_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRx
     if (!is_protected || !(entry->SecConfig.PairwiseCipher & CIPHER_TKIP))
         return true;
 
-    // The chip checks the MIC of whole frames only.
+    // The chip checks the TKIP MIC only of frames that are not fragmented.
     const u32 header_len = pRxBlk->Flags & fRX_HDR_TRANS ? ETH_HEADER_LEN : 0;
     if (pRxBlk->DataSize < header_len + TKIP_MIC_LEN) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
@@ -249,9 +252,9 @@ bool reassemble_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRx
     return vsmp_chk_tkip_mic(pAd, entry, pRxBlk);
 }
 
-// Deauthenticates a station that sends encrypted data though its port is closed, unless it logs in just now. It
-// believes to be logged in, because it missed a deauthentication, or because another device has associated in its name.
-// With WEP, whose key all stations share, it first has PORT_OPEN_GRACE_S (5 s) to open the port.
+// Deauthenticates a station that sends encrypted data while its port is closed and no authentication is in progress.
+// The station still uses its old key: it missed a deauthentication, or another device has associated with its address.
+// With WEP, whose key all stations share, the station first has PORT_OPEN_GRACE_S (5 s) to open the port.
 void deauth_unauthorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     constexpr u32 PORT_OPEN_GRACE_S = 5;
@@ -277,8 +280,8 @@ inline bool is_data_port_open(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *en
     return may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false);
 }
 
-// Counts a station's frame to a group, and shows it to IGMP and MLD snooping, where the network has that. "packet"
-// begins with the Ethernet type.
+// Counts a station's group frame, and passes it to IGMP or MLD snooping if the BSS has snooping enabled. packet: begins
+// with the Ethernet type.
 void count_and_snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk,
                                  FrameView packet)
 {
@@ -295,11 +298,11 @@ void count_and_snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry
         MLDSnooping(pAd, dest, pRxBlk->Addr2, packet.left, entry->wdev, pRxBlk->wcid);
 }
 
-// --- where it goes --------------------------------------------------------------------------------------------------
+// --- delivery -------------------------------------------------------------------------------------------------------
 
 void drop_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
-// Drops data that came though the station's port is closed. The station may be deauthenticated.
+// Drops a data frame that a station sent while its port is closed. The station may also be deauthenticated.
 void reject_data_on_closed_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     deauth_unauthorized_station(pAd, entry, pRxBlk);
@@ -363,9 +366,9 @@ void deliver_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8
         rx_eapol_frm_handle(pAd, entry, pRxBlk, wdev_idx);
 }
 
-// Takes an unencrypted frame in the name of a station that has a key. Any device can send one, so it changes no
-// sequence number, fragment or window of the station. Only a whole EAPOL frame goes on: the handshake judges it by
-// itself.
+// Handles an unencrypted frame with the address of a station that has a key. Any device can send such a frame, so it
+// changes no sequence number, fragment or reorder window of the station. Only a whole EAPOL frame is delivered: the
+// handshake does its own checks.
 void handle_unencrypted_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
@@ -412,7 +415,7 @@ bool detect_retransmission(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
 {
-    if (pRxBlk->Flags & fRX_AMPDU) // reordering finds these itself
+    if (pRxBlk->Flags & fRX_AMPDU) // the reorder buffer detects duplicates of these frames itself
         return FALSE;
     const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
     return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && detect_retransmission(pAd, pRxBlk);
@@ -435,7 +438,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         !is_source_address_allowed(*entry, pRxBlk->Addr2))
         return count_and_drop_frame(pAd, pRxBlk);
 
-    if (pRxBlk->pHeader[0] & QOS) // frames without QoS have no share in an agreement
+    if (pRxBlk->pHeader[0] & QOS) // frames without QoS never belong to a block-ack session
         mark_frame_if_in_ba_session(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
         mark_and_count_amsdu(pAd, pRxBlk);
@@ -443,7 +446,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return drop_duplicate_frame(pAd, pRxBlk);
 
     store_station_rx_rate(entry, pRxBlk);
-    if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk)) // later ones come untranslated
+    if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk)) // the chip translates only the first fragment
         return;
     count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);
     if (!is_data_port_open(pAd, entry))
@@ -477,7 +480,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     entry->RxBytes += pRxBlk->MPDUtotalByteCnt;
     entry->RxPackets++;
     packet_control_block(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
-    if (pRxBlk->Flags & fRX_HDR_TRANS) // put together behind a translated first fragment
+    if (pRxBlk->Flags & fRX_HDR_TRANS) // a reassembled frame, of which the chip has translated the first fragment
         return is_data_port_open(pAd, entry) ? deliver_translated_frame(pAd, entry, pRxBlk)
                                              : reject_data_on_closed_port(pAd, entry, pRxBlk);
 

@@ -1,4 +1,4 @@
-// Received data frames: whose they are, whether they may come in, and where they go.
+// Slow path for received data frames: finds the sender, checks cipher, port and duplicates, and delivers the frame.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,8 +7,8 @@ struct VSMP_ADAPTER;
 struct RX_BLK;
 struct WDEV;
 
-// Each takes the block's packet.
+// Both functions handle a data frame, and take over the block's packet.
 void dev_rx_data_frm(VSMP_ADAPTER *, RX_BLK *);
-void dev_rx_802_3_data_frm(VSMP_ADAPTER *, RX_BLK *); // those that the chip has translated
+void dev_rx_802_3_data_frm(VSMP_ADAPTER *, RX_BLK *); // for frames that the chip has translated to 802.3
 
-int rx_chk_duplicate_frame(VSMP_ADAPTER *, RX_BLK *, WDEV *); // 1: it came before
+int rx_chk_duplicate_frame(VSMP_ADAPTER *, RX_BLK *, WDEV *); // returns TRUE if the frame is a duplicate

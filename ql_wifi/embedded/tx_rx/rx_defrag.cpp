@@ -9,7 +9,7 @@
 #include "ql_wifi/records/adapter.h"
 
 static constexpr u32 FRAME_LEN_MAX = 2346;
-static constexpr u32 TRANSLATED_HEADER_LEN = 10; // bytes of the 802.11 header that the chip reports
+static constexpr u32 TRANSLATED_HEADER_LEN = 10; // length of the 802.11 header fields that an RXD_HEADER contains
 
 u32 duplicate_detection_slot(const RX_BLK *pRxBlk) { return duplicate_detection_slot(pRxBlk->pHeader[0], pRxBlk->TID); }
 
@@ -33,7 +33,8 @@ FRAG_FRAME &select_fragment_buffer(VSMP_ADAPTER *pAd, u8 wcid)
 void discard_station_fragments(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
-    for (FRAG_FRAME &frame : pAd->FragFrame) // two may be the station's: one from before its port opened
+    // A station may have fragments in two buffers: those from before its port opened are in the shared buffer.
+    for (FRAG_FRAME &frame : pAd->FragFrame)
         if (frame.wcid == wcid)
             discard_fragments(frame);
 }
@@ -69,7 +70,8 @@ static void start_reassembly(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
     frame.header_len = u8(header_len);
 }
 
-// False: the fragment has another sender or TID, or only one of the two is encrypted. The frame waits on.
+// True: the fragment has the same sender and TID as the frame in the buffer, and both are encrypted or both are not.
+// False: the frame stays in the buffer, and waits for its own fragments.
 static bool is_fragment_of(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 {
     return frame.wcid == pRxBlk->wcid && frame.slot == duplicate_detection_slot(pRxBlk) &&
@@ -102,7 +104,7 @@ static bool append_fragment(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
     return true;
 }
 
-// Header and addresses are those of the first fragment.
+// Lets the block describe the reassembled frame, with the header and addresses of the first fragment.
 static void fill_rx_blk_from_fragments(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
 {
     u8 *bytes = whole->data;
@@ -138,7 +140,7 @@ void VSMPDeFragmentDataFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         if (fresh) {
             fill_rx_blk_from_fragments(frame, pRxBlk, frame.pFragPacket);
             frame.pFragPacket = fresh;
-            pRxBlk->rmac_info = nullptr; // went with the last fragment
+            pRxBlk->rmac_info = nullptr; // the descriptor is freed with the last fragment's packet
         }
         frame.RxSize = 0;
     }

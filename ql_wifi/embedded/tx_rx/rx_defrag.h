@@ -1,5 +1,6 @@
-// Puts fragments together again. A station that has logged in has one frame at a time. All others share one place,
-// since any device can begin a frame, and would push out that of a station.
+// Reassembles fragmented data frames. All reassembly buffers but the last are for authorized stations, with one frame
+// at a time for each station. All other senders share the last buffer, because any device can send a first fragment,
+// and would otherwise push out the frame of an authorized station.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,7 +9,9 @@ struct FRAG_FRAME;
 struct RX_BLK;
 struct VSMP_ADAPTER;
 
-// Frames have one sequence of numbers for each TID, and one for all frames without a TID. This is the frame's sequence.
+// Senders count sequence numbers separately for each TID, and once for all frames without QoS. Duplicates are therefore
+// detected in one slot for each TID and one slot for all frames without QoS. duplicate_detection_slot() returns the
+// frame's slot.
 constexpr u32 DUPLICATE_SLOT_NO_QOS = 16;
 constexpr u32 duplicate_detection_slot(u8 frame_control, u8 tid)
 {
@@ -17,8 +20,9 @@ constexpr u32 duplicate_detection_slot(u8 frame_control, u8 tid)
 }
 u32 duplicate_detection_slot(const RX_BLK *);
 
-// Takes the block's packet. Afterwards the block describes the whole frame, or has no packet: there is more to come, or
-// the fragment fitted nowhere.
+// Adds a fragment to its frame, and takes over the block's packet. After the last fragment, the block describes the
+// whole frame. Otherwise pRxPacket is null: fragments are still missing, or the fragment was dropped.
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *, RX_BLK *);
-FRAG_FRAME &select_fragment_buffer(VSMP_ADAPTER *, u8 wcid); // the place where its frames are put together
-void discard_station_fragments(VSMP_ADAPTER *, u8 wcid);     // of a station that goes, or gets a new key
+// Returns the buffer in which the sender's fragments are collected.
+FRAG_FRAME &select_fragment_buffer(VSMP_ADAPTER *, u8 wcid);
+void discard_station_fragments(VSMP_ADAPTER *, u8 wcid); // call it when the station leaves or gets a new key

@@ -19,11 +19,11 @@ constexpr u32 ETH_HEADER_LEN = 14;
 constexpr u32 RXD_PAD = 2;
 constexpr u8 FC_KIND = 0xFC, FC_TYPE = 0x0C, FC_TYPE_CTRL = 0x04; // frame control, first byte
 constexpr u8 FC_AUTH = 0xB0, FC_BAR = 0x84, FC_PS_POLL = 0xA4, FC_QOS_DATA = 0x88;
-constexpr u8 FC_TO_DS = 0x01, FC_FROM_DS = 0x02, FC_BOTH_DS = FC_TO_DS | FC_FROM_DS; // second byte
+constexpr u8 FC_TO_DS = 0x01, FC_FROM_DS = 0x02, FC_BOTH_DS = FC_TO_DS | FC_FROM_DS; // frame control, second byte
 
 std::span<const u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->len}; }
 
-// --- reports ---------------------------------------------------------------------------------------------
+// --- reports of the chip ---------------------------------------------------------------------------------
 
 u16 mark_no_frame(RX_BLK *pRxBlk)
 {
@@ -32,7 +32,7 @@ u16 mark_no_frame(RX_BLK *pRxBlk)
     return 0;
 }
 
-// The entries of a report whose length fits their number; else none.
+// Returns the entries of a report. If the length of the report doesn't match their number, none are returned.
 template <class Entry>
 std::span<const Entry> checked_report_entries(std::span<const u8> report, const char *mismatch)
 {
@@ -63,7 +63,7 @@ constexpr u32 TOKENS_OFFSET = 8;
 [[gnu::noinline]] void log_unknown_tx_token(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
 {
     u8 type;
-    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // logs what is wrong with the token
+    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // this call logs what is wrong with the token
     LOG(LOG_RX, LOG_ERROR, "%s: Get a token_id[%d] = 0x%x but PktPtr is NULL!\n", "tx_free_event_handler", token,
         token);
     hex_dump("EventTxFreeNotifyHandlerNullPktPtrFrame", event.data(), event.size());
@@ -95,7 +95,7 @@ void handle_tx_free_report(VSMP_ADAPTER *pAd, const TokenReport &report, std::sp
     if (!is_tx_token_list_ready(ctrl))
         return;
 
-    // Frames that left while the mode was on still come back.
+    // The chip may still return tokens of frames that were sent before cut-through mode was switched off.
     if (!(cut_through_get_mode(&ctrl->CtMode) & CT_MODE_TX))
         LOG(LOG_RX, LOG_WARN, "%s(): CUT_THROUGH_TX_ENABL is FALSE but receive TxFreeEventNotify!\n",
             "QLFillRxBlkAndPacketProcess");
@@ -147,7 +147,7 @@ void handle_token_report(VSMP_ADAPTER *pAd, std::span<const u8> event)
 
 // --- frames ----------------------------------------------------------------------------------------------
 
-// Bytes of the 802.11 header that the driver reads.
+// Returns how many bytes of the 802.11 header the driver reads.
 u32 header_len(const u8 *frame)
 {
     const u8 kind = frame[0] & FC_KIND;
@@ -221,7 +221,8 @@ bool fill_802_11_header(RX_BLK *pRxBlk)
     return true;
 }
 
-// The hardware deciphers the third message of a shared-key authentication where it knows the key.
+// Notes whether the chip has decrypted an authentication frame. The third message of a shared-key authentication is
+// encrypted, and the chip decrypts it if it has the key.
 void mark_if_decrypted(RX_BLK *pRxBlk)
 {
     const auto get = [pRxBlk](HwField field) { return field_get(pRxBlk->rmac_info->word, field); };
@@ -233,7 +234,8 @@ void mark_if_decrypted(RX_BLK *pRxBlk)
         get(rxd::TkipMicErr), get(rxd::IcvErr));
 }
 
-// The chip compares what it hears with the last transmitter and TID of each client link.
+// Notes the transmitter and TID of a frame that a client link has received. If the transmitter has changed, the chip is
+// given its address.
 void track_transmitter_and_tid(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
@@ -243,9 +245,9 @@ void track_transmitter_and_tid(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         TaTidRecAndCmp(pAd, pRxBlk, u16(header[18] | header[19] << 8) >> 4, header[17] >> 4);
 }
 
-constexpr RX_INFO kInfoByAddrClass[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // by RXD_ADDR_*
+constexpr RX_INFO kInfoByAddrClass[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // index: RXD_ADDR_*
 
-// By the bits of word 2 from Fragment on.
+// kInfoByFrameKind contains the RX_INFO for each value of the upper bits of descriptor word 2, from rxd::Fragment on.
 constexpr u32 FRAME_KIND_SHIFT = __builtin_ctz(rxd::Fragment.mask);
 constexpr auto kInfoByFrameKind = [] {
     std::array<RX_INFO, 1 << (32 - FRAME_KIND_SHIFT)> kinds{};
@@ -326,7 +328,7 @@ u16 fill_rx_blk(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 
 } // namespace
 
-// --- handlers --------------------------------------------------------------------------------------------
+// --- handlers of reports and frames ----------------------------------------------------------------------
 
 int txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
 {
@@ -393,7 +395,7 @@ int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     return 0;
 }
 
-// Not in line, so that frames pay nothing for reports.
+// Handles a report. This function is not inlined, so that the code for reports does not slow down frames.
 [[gnu::noinline]] static u16 handle_chip_report(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, u8 type)
 {
     switch (type) {

@@ -1,4 +1,5 @@
-// What a received buffer is: a frame, whose RX_BLK is filled, or one of the chip's reports, which is dealt with here.
+// Reads the descriptor of a received buffer. For an 802.11 frame, the RX_BLK is filled. A report of the chip is handled
+// at once.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -6,11 +7,12 @@
 
 #include <span>
 
-// Fills the block, and takes the descriptor off the packet. Returns the descriptor's length. 0: it was a report, or no
-// whole frame.
+// Fills the block for a received frame, and removes the descriptor from the packet. Returns the length of the
+// descriptor with its padding. 0: the buffer contained a report, which was handled, or an incomplete frame.
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
-// A buffer that goes back unread: only tokens that it returns are taken.
+// For buffers that the driver drops without reading them. If the buffer is a token report, the tokens in it are still
+// freed, with their packets.
 int pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 inline bool is_token_report(std::span<const u8> buffer)
 {
@@ -18,16 +20,18 @@ inline bool is_token_report(std::span<const u8> buffer)
 }
 void free_tokens_of_unread_buffer(VSMP_ADAPTER *, std::span<const u8> buffer);
 
-// The reports. The packet stays the caller's.
+// Handlers for the chip's reports. The caller keeps the packet.
 int txs_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 int rxv_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 int tmr_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 int tx_free_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
-// Rate and signal into the block.
-enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 };           // an RXV_ENTRY, an RXD_VECTOR
-void store_rx_signal_and_rate(RX_BLK *, const RXD_VECTOR *); // not for data frames, of which no code needs the signal
+// The functions below copy rate and signal strength from a receive vector into the block. kind: the format of the
+// vector.
+enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // RXV_ENTRY of a report; RXD_VECTOR in a frame's descriptor
+// Not called for data frames: no code reads their signal strength.
+void store_rx_signal_and_rate(RX_BLK *, const RXD_VECTOR *);
 void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
 inline void store_rx_rate(RX_BLK *pRxBlk, const le32 *vector)
 {
@@ -44,15 +48,15 @@ inline void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const voi
     if ((pRxBlk->pHeader[0] & type_mask) != data)
         store_rx_signal_and_rate(pRxBlk, of_frame);
 }
-u16 rx_vector_rate(const u32 (&words)[2]); // as rate_bits(): of RX_BLK.rate_words and LastRxRateWords
-// True: the Order bit of a frame marks two aggregated frames, as stations with a chip of this vendor send them at CCK
-// and OFDM rates. False: it marks an HT control field.
+u16 rx_vector_rate(const u32 (&words)[2]); // decodes RX_BLK::rate_words or LastRxRateWords; returns a rate_bits() value
+// True: the frame's Order bit means that the frame contains two aggregated frames. Stations with a chip of this vendor
+// send such frames at CCK and OFDM rates. False: the bit means that the frame has an HT control field.
 inline bool order_bit_marks_aggregate(const MAC_TABLE_ENTRY *from, const RX_BLK *pRxBlk)
 {
     return rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && from->CapFlags & STA_CAP_AGGREGATION;
 }
 void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
-// Switches the chip's reports with condition numbers on or off, for all bands.
+// Switches the chip's reports of channel condition numbers on or off, for all bands.
 void set_channel_condition_reports_enabled(VSMP_ADAPTER *, bool on);
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *);

@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr u32 HEADER_LEN = 24;        // without QoS control
-constexpr u32 PACKET_TYPE_OFFSET = 9; // in the body
+constexpr u32 HEADER_LEN = 24;        // 802.11 header without QoS control
+constexpr u32 PACKET_TYPE_OFFSET = 9; // offset of the EAPOL packet type in the frame's body
 
 bool is_ap(const WDEV *wdev) { return wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_GO; }
 
@@ -36,8 +36,9 @@ bool is_eapol(const RX_BLK *pRxBlk)
     return false;
 }
 
-// True: the frame belongs to a log-in by 802.1X, which the daemon on the host carries out. Key messages of a station
-// that was logged in before are answers to the driver, say to a new group key, even while it logs in anew.
+// True: the frame belongs to an 802.1X authentication, which the daemon in user space handles. EAPOL-Key frames of a
+// station that is already authorized are for the driver, for example the answer to a new group key. This also holds
+// while the station authenticates again.
 bool is_for_8021x_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool was_logged_in)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
@@ -48,16 +49,17 @@ bool is_for_8021x_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, boo
            sec.IEEE8021X == 1;
 }
 
-// True: the frame is for the access point, or for the group address of 802.1X. Others are dropped before the log-in:
-// bridge and switches would learn the sender's address from them, and that may be another device's.
+// True: the frame is addressed to the access point, or to the group address of 802.1X. Until the station is authorized,
+// other frames are dropped: bridge and switches would learn the sender's address from them, and it may belong to
+// another device.
 bool is_for_authenticator(const RX_BLK *pRxBlk, const WDEV *wdev)
 {
     constexpr u8 pae_group_address[ADDR_LEN] = {0x01, 0x80, 0xC2, 0, 0, 0x03};
     return same_address(pRxBlk->Addr3, wdev->bssid) || same_address(pRxBlk->Addr3, pae_group_address);
 }
 
-// True: the station may still be here to get the WEP key by protected setup. With WEP there is no handshake that would
-// tell when it has the key.
+// True: the station may have associated only to get the WEP key by WPS. With WEP, no handshake shows when the station
+// has the key.
 bool is_waiting_for_wep_key(const MAC_TABLE_ENTRY *entry, const WDEV *wdev)
 {
     return entry->WscCapable && entry->SecConfig.PairwiseCipher & CIPHER_WEP && !wdev->SecConfig.IEEE8021X;
@@ -99,10 +101,12 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
-    const bool in_clear = pRxBlk->CipherMis; // though the station has a key: any device can send it
+    // True: the frame is unencrypted, although the station has a key. Any device could have sent the frame.
+    const bool in_clear = pRxBlk->CipherMis;
     const bool was_logged_in =
         may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false) && !is_waiting_for_wep_key(entry, wdev);
-    // Key messages pass: they have a MIC, which the handshake checks.
+    // An unencrypted frame with the address of an authorized station is dropped, unless it is an EAPOL-Key frame: these
+    // have a MIC, which the handshake checks.
     if (in_clear && was_logged_in && pRxBlk->pData[PACKET_TYPE_OFFSET] != EAPOL_PACKET_KEY) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;

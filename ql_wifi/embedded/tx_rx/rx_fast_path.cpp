@@ -12,24 +12,25 @@ constexpr u32 RXD_PAD = 2;
 
 constexpr u32 extract_field(u32 word, HwField field) { return (word & field.mask) >> __builtin_ctz(field.mask); }
 
-// Frame control: QoS data from a station to its access point, with no more fragments to come. Word 2 excludes the
-// later ones. Frames without QoS have no share in agreements, but the chip reports TID 0 for them.
+// Frame control: QoS data from a station to its access point, without the More Fragments bit. Descriptor word 2
+// excludes later fragments. Frames without QoS belong to no block-ack session, but the chip reports TID 0 for them:
+// they take the slow path.
 constexpr FastPathBits kFrameCtrl{0x078C, 0x0188};
 constexpr u16 RETRY = 0x0800;
 
 struct FastPathFrame {
     const RMAC_RXD *rxd;
-    const le32 *vector; // only if the descriptor has group 3
+    const le32 *vector; // the receive vector, valid only if the descriptor has group 3
     u8 *data;           // the 802.3 frame
     u32 len;
     MAC_TABLE_ENTRY *from;
     u8 tid;
-    BARecEntry *agreement; // null: none
+    BARecEntry *agreement; // block-ack session of the frame's TID, or null
 };
 
-// True: the frame comes from a station that has logged in and uses its own address. It is the next of its agreement, or
-// without one no retry. Changes nothing. The same checks stand in `rx_data.cpp`, in full, for all other frames.
-// `RxFastPath.FastAndSlowPathGiveTheSameResult` compares the two.
+// True: the frame comes from an authorized station that uses its own address. In a block-ack session the frame is the
+// next in order, and without a session it is no retransmission. Only *frame is changed. `rx_data.cpp` contains the same
+// checks in full, for all other frames. The test `RxFastPath.FastAndSlowPathGiveTheSameResult` compares both paths.
 inline bool parse_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPathFrame *frame)
 {
     const auto *rxd = reinterpret_cast<const RMAC_RXD *>(pkt->data);

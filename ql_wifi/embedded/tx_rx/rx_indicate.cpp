@@ -18,7 +18,7 @@ constexpr u8 TPID[2] = {0x81, 0x00};
 constexpr u32 LONGEST_BODY = 1520, LONGEST_CLONE = 1529;
 
 struct VlanTag {
-    u16 vid, priority; // vid 0: none
+    u16 vid, priority; // vid 0: no VLAN tag
     u32 len() const { return vid ? VLAN_TAG_LEN : 0; }
 };
 
@@ -37,7 +37,7 @@ WDEV *drop_without_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, c
     return nullptr;
 }
 
-// Null, and the packet is gone, when there is no such interface.
+// Returns the interface with this index. If there is none, the packet is freed, and null is returned.
 inline WDEV *find_interface_or_drop(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text,
                                     const char *caller)
 {
@@ -68,8 +68,8 @@ bool is_source_allowed_for_wcid(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
     return wcid >= MAX_LEN_OF_MAC_TABLE || is_source_address_allowed(pAd->MacTab.Content[wcid], source);
 }
 
-// Gives a host its own address back in a DHCP answer that the root access point sent to all: there the host has the
-// address of its repeater client. True: the UDP checksum no longer holds and was cleared.
+// restore_dhcp_host_and_clear_checksum() changes a DHCP reply that the root access point has broadcast: it replaces the
+// address of a repeater client by the address of its host. True: the UDP checksum may be wrong now, and was set to 0.
 constexpr u32 UDP_CHECKSUM_OFFSET = 40;
 bool restore_dhcp_host_and_clear_checksum(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
@@ -90,7 +90,8 @@ inline bool restore_host_mac_in_broadcast_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *
     return pRxBlk->pRxInfo->Bcast && restore_dhcp_host_and_clear_checksum(pAd, pkt);
 }
 
-// Announces one part of an A-MSDU. Its Ethernet header is written right in front of its body, over the old headers.
+// Delivers one subframe of an A-MSDU. Its Ethernet header is written directly in front of its body, over the old
+// headers.
 void announce_amsdu_subframe(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const EthernetFrame &part,
                              u8 op_mode)
 {
@@ -100,8 +101,9 @@ void announce_amsdu_subframe(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *p
         return;
     const u16 type = u16(part.header[12] << 8 | part.header[13]);
     NDIS_PACKET *whole;
-    // True: the part's header stands directly in front of its body. A VLAN tag takes 4 bytes more, and would overwrite
-    // the end of the part before.
+    // True: the subframe has no LLC header, so its Ethernet header is directly in front of its body. With a VLAN tag,
+    // the new header is 4 bytes longer, and would overwrite the end of the previous subframe. So the subframe is
+    // copied.
     if (tag.vid && type == part.body.size()) {
         whole = duplicate_pkt_vlan(wdev->if_dev, tag.vid, tag.priority, part.header, ETH_HEADER_LEN, part.body.data(),
                                    u32(part.body.size()), TPID);
@@ -159,7 +161,7 @@ void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
 }
 
-// Skips 2 bytes of padding, which the chip puts in front of a single part that it has not translated.
+// Skips the 2 bytes of padding that the chip puts in front of a single subframe which it has not translated.
 std::span<u8> amsdu_body(const RX_BLK *pRxBlk)
 {
     constexpr u32 pad = 2;

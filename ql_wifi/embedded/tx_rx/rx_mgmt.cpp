@@ -18,9 +18,10 @@ namespace {
 constexpr u32 HEADER_LEN = 24, FRAME_LEN_MAX = 1520;
 constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
 
-// The station that sent a management frame. The chip's WCID counts only if its entry has the frame's address, since the
-// chip's table may be older than ours. Otherwise the address decides, but never for a station that protects its
-// management frames: the chip did not try its key. Null: a stranger.
+// Returns the station that sent a management frame, or null if the sender is not associated. The WCID from the chip
+// counts only if its entry has the frame's transmitter address, because the chip's station table may be older than the
+// driver's. Otherwise the address is looked up. A station with protected management frames is not accepted then,
+// because the chip did not check the frame with its key.
 MAC_TABLE_ENTRY *resolve_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
@@ -61,7 +62,8 @@ bool may_receive_mgmt_frame(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const MAC_T
            is_bss_ready(pAd, entry, kind);
 }
 
-// Deciphers the third message of a shared-key authentication, where the chip did not know the key. False: it can't be.
+// Decrypts the third message of a shared-key authentication, if the chip did not have the key. False: the message can't
+// be decrypted.
 bool decrypt_shared_key_auth(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 iv_and_icv = 8;

@@ -9,8 +9,8 @@ namespace {
 namespace rxv { // fields of an RX vector
 constexpr HwField Mcs{0, 0x0000003F}, Stbc{0, 0x00000180}, Ldpc{0, 0x00000200};
 constexpr HwField Mode{0, 0x00007000}, Bw{0, 0x00018000}, ShortGi{0, 0x00080000};
-constexpr HwField Streams{1, 0x18000000}; // less one
-constexpr HwField Rcpi{3, 0xFFFFFFFF};    // a byte for each chain
+constexpr HwField Streams{1, 0x18000000}; // number of spatial streams - 1
+constexpr HwField Rcpi{3, 0xFFFFFFFF};    // one byte for each receive path
 } // namespace rxv
 
 namespace rxv_entry { // fields of an RXV_ENTRY, whose vector starts with word 2
@@ -25,7 +25,8 @@ constexpr u32 VECTOR_WORD_OFFSET = 2;
 s32 rcpi_to_dbm(u8 rcpi) { return (rcpi - 220) / 2; }
 s32 as_signed(u32 byte) { return s8(byte); }
 
-// The collection ends with the tenth number.
+// Stores a channel condition number from the report. After the tenth number, the reports are switched off, except
+// during a factory test.
 void collect_channel_condition_number(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
 {
     if (field_get(entry->word, rxv_entry::Kind) != RXV_KIND_CONDITION_NUMBER ||

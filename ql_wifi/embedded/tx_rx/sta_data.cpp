@@ -19,7 +19,8 @@ constexpr u8 QOS = 0x80, NO_DATA = 0x40;
 constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 constexpr u8 EOSP = 0x10;
 
-// The first handshake frame may come before the chip knows the BSS.
+// True: the frame is an EAPOL frame from the root access point. The first handshake frame may arrive before the chip
+// has the BSS record, so the chip does not mark it as a frame of our BSS.
 bool is_eapol_from_root_ap(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
@@ -57,8 +58,8 @@ bool accept_root_ap_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY
     link->counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
     link->counters.RxCount++;
     const bool is_group_addressed = pRxBlk->Addr1[0] & 1;
-    // A bridge sends a frame for a silent host to all ports. Where repeater clients have their hosts' addresses, such a
-    // frame can come back over the link, and the bridge would then look for its sender there.
+    // A bridge sends a frame for an unknown host to all ports. If repeater clients use their hosts' addresses, such a
+    // frame can come back over the client link. The bridge would then expect the sender behind this link.
     const bool may_be_ours = is_group_addressed || repeater_clients_use_host_addresses(pAd);
     if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
@@ -70,7 +71,7 @@ bool accept_root_ap_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY
         return true;
     }
     LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);
-    return false; // the root access point echoes what we sent to all
+    return false; // a group frame that we sent ourselves, repeated by the root access point
 }
 
 } // namespace

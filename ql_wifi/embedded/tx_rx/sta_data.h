@@ -1,4 +1,4 @@
-// Frames received over a client link.
+// Checks data frames that a client link received from its root access point.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -13,7 +13,8 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
-// Counts the frame and checks it. 0: it goes on.
+// header_packet_process() counts a frame and checks it for errors. 0: processing continues. RX_FRAME_FREED: the frame
+// was dropped.
 static constexpr int RX_FRAME_FREED = 2;
 static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
 {
@@ -25,7 +26,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
     count_rx_frame(pAd);
     if (ate_running(pAd)) {
         QL_ATERxDoneHandle(pAd, pRxBlk);
-        pRxBlk->pHeader = nullptr; // the frame ends here
+        pRxBlk->pHeader = nullptr; // rx_packet_process() frees the frame without reading it
         return 0;
     }
     pAd->ReceivedFragmentCount++;
@@ -37,7 +38,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
     return RX_FRAME_FREED;
 }
 
-// Takes the packet.
+// Passes the frame to the handler for its type. The packet is no longer the caller's.
 static int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
 {
     enum : u8 { TYPE_MGMT = 0, TYPE_CTRL = 1, TYPE_DATA = 2, TYPE_NONE = 3 };
@@ -55,7 +56,8 @@ static int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk
     return 0;
 }
 
-// The token keeps the packet until the firmware has told the frame's place in the order.
+// Returns the packet of a received frame. Null: the packet was dropped, or stays with its token until the firmware has
+// reported the frame's place in the order.
 static NDIS_PACKET *take_packet_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
@@ -73,7 +75,7 @@ static NDIS_PACKET *take_packet_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxB
     return nullptr;
 }
 
-// Takes a frame that rx_try_fast_path() has left over.
+// Handles a frame that the fast path has not delivered.
 static void process_received_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     const RepeatedLineFilter sparing;
@@ -95,7 +97,7 @@ static bool must_stop_rx(const VSMP_ADAPTER *pAd)
     return (gone && !flags_any(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE)) || IsStopingPdma(&pAd->SerCurStat);
 }
 
-// TRUE: there may be more.
+// Reads up to RING_MAX_PER_RUN frames. TRUE: the ring may contain more.
 static int process_rx_ring(VSMP_ADAPTER *pAd)
 {
     u32 pending = 0;

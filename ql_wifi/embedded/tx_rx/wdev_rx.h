@@ -1,8 +1,8 @@
-// From RX ring 0 to the frame's own path.
+// Reads frames from RX ring 0, and passes each to the fast path or to the handler for its type.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-int vsmp_rx_done_handle(VSMP_ADAPTER *); // TRUE: there is more to do
+int vsmp_rx_done_handle(VSMP_ADAPTER *); // returns TRUE if the ring may contain more frames

@@ -1,5 +1,5 @@
-// The words behind a command's "=", cut up, and what a request's own buffer holds. Whose request it is, tell the
-// functions "..._of_request" of interfaces/wdev.h.
+// Parses the arguments of private commands (the text after "="), and copies data from the user-space buffer of an
+// ioctl. The functions in interfaces/request_target.h return the interface to which a command applies.
 #pragma once
 
 #include "ql_wifi/os/linux/text.h"
@@ -8,35 +8,38 @@
 
 #include <span>
 
-// What the text begins with; 0 for what is no number.
+// Returns the number at the beginning of the text. 0: the text does not begin with a number.
 inline s32 parse_number(const char *text, u32 base = 10) { return text ? os_str_tol(text, nullptr, base) : 0; }
 
-// Numbers with one of the separators between them. A "-" right behind a separator makes the next one negative.
-// Answers how many stand in front of anything else; those that don't fit are left unread.
+// Reads numbers that are separated by one of the separators. A "-" directly behind a separator makes the next number
+// negative. Returns how many numbers were read. Reading stops at the first text that is no number, and when `numbers`
+// is full.
 u32 parse_number_list(const char *text, std::span<s32> numbers, const char *separators = "-", u32 base = 10);
 
-// Pairs of hexadecimal digits up to the text's end. 0: none, half a pair, something else, or more than fit; what was
-// read by then is of no use.
+// Reads pairs of hexadecimal digits up to the end of the text, and returns the number of bytes. 0: the text is empty,
+// has an odd number of digits, contains another character, or is too long. The contents of `bytes` are undefined then.
 u32 read_hex_bytes(const char *text, std::span<u8> bytes);
 
-// "0a:1b:..." with two digits each, as many as there is room for. Answers what follows them; null: something else, and
-// what was read by then is of no use.
+// Reads bytes from a text like "0a:1b:...", with two digits each, until `bytes` is full. Returns the text behind the
+// last byte. Null: the text has another form, and the contents of `bytes` are undefined.
 const char *parse_colon_bytes(const char *text, std::span<u8> bytes);
 
-// "aa:bb:cc:dd:ee:ff" with no other separators. Answers what follows it; null, and nothing is stored, for no address.
+// Reads a MAC address like "aa:bb:cc:dd:ee:ff". Returns the text behind the address. Null: the text does not begin with
+// an address, and nothing is stored.
 const char *parse_colon_mac(const char *text, u8 *addr);
 
-// Digits alone, the last eight of which count. An empty text is 0. FALSE: something else, and nothing is stored.
+// Reads a hexadecimal number. If it has more than eight digits, the last eight count. An empty text is 0. FALSE: the
+// text contains another character, and nothing is stored.
 int parse_hex_string(const char *text, u32 *value);
 
-u8 band_of_request(VSMP_ADAPTER *); // band 0 for an interface that is bound to none
+u8 band_of_request(VSMP_ADAPTER *); // returns band 0 if the interface is bound to no band
 
-// The text that the request's buffer holds, with a terminator. 0, -T_EFAULT when it can't be read, -T_EINVAL when it is
-// longer than the room: half a value would be another one.
+// Copies the text in the request's buffer, and terminates it. Returns 0 or an error. -T_EFAULT: the buffer can't be
+// read. -T_EINVAL: the text is too long, and half a value would be a different value.
 int copy_request_text(const IOCTL_REQ_DATA *, std::span<char> text);
 
-// The record that the request's buffer holds. 0, -T_EINVAL when the buffer is shorter, -T_EFAULT when it can't be
-// read; the record is of no use then.
+// Copies a record from the request's buffer. Returns 0 or an error. -T_EINVAL: the buffer is shorter than the record.
+// -T_EFAULT: the buffer can't be read, and the contents of the record are undefined.
 template <class Record>
 int copy_request_record(const IOCTL_REQ_DATA *req, Record *record)
 {

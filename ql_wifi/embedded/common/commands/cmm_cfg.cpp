@@ -17,7 +17,7 @@
 
 // --- wireless modes ------------------------------------------------------------------------------------------------
 static constexpr u8 kWmodes[] = {
-    // by configuration number
+    // index: configuration number
     WMODE_B | WMODE_G,
     WMODE_B,
     WMODE_A,
@@ -99,7 +99,8 @@ int VS_CfgSetWirelessMode(VSMP_ADAPTER *pAd, const char *text, WDEV *wdev)
 
 int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *pAd, const char *text)
 {
-    constexpr const char *bands[] = {"Invalid", "2.4G", "5G", "2.4G/5G"}; // by the two low bits of the capabilities
+    // index: the two lowest bits of phy_feature_flags
+    constexpr const char *bands[] = {"Invalid", "2.4G", "5G", "2.4G/5G"};
     const s32 cfg_mode = parse_number(text);
     const u8 wmode = cfgmode_2_wmode(u8(cfg_mode));
     const u32 caps = pAd->chipCap.phy_feature_flags;
@@ -219,7 +220,8 @@ int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *wsc)
     const u32 digits = os_str_spn(text, "0123456789");
     const u32 pin = u32(parse_number(text));
     const u8 len = std::strlen(text) == 4 ? 4 : 8;
-    const bool stands_for_button = pin == 0; // push-button setups use PIN 0: a station could join without a PIN
+    // PIN 0 is refused. WPS uses it for the push button, so a station could join without knowing a PIN.
+    const bool stands_for_button = pin == 0;
     if (digits == 0 || digits > 8 || stands_for_button || (len == 8 && !ValidateChecksum(pin))) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): the PIN is invalid\n", __func__);
         return FALSE;

@@ -1,4 +1,5 @@
-// Setters of the configuration, for the profile's keys and the private commands alike. TRUE: stored.
+// Functions that set one value of the configuration, for keys of the profile and for private commands. TRUE: the value
+// was stored.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,20 +8,23 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct WSC_CTRL;
 
-// Switches the interface's band, with all BSSs on it. FALSE: the radio did not switch.
+// Switches the radio of the interface's band on or off, with all BSSs on this band. FALSE: the radio was not switched,
+// or the firmware refused a BSS.
 int set_band_radio_enabled(VSMP_ADAPTER *, WDEV *, u8 on);
 
-// --- sets of wireless modes (WMODE_*) and their configuration numbers, 0 to 16 ------------------------------------
+// --- 802.11 modes (WMODE_*) and their configuration numbers, 0 to 16 ----------------------------------------------
 u8 cfgmode_2_wmode(u8 number);
-u8 wmode_2_cfgmode(u8 wmode);                           // 0 when it has none
-int wmode_valid_and_correct(VSMP_ADAPTER *, u8 *wmode); // takes out what the chip lacks: one correction, then TRUE
+u8 wmode_2_cfgmode(u8 wmode); // returns 0 if these modes have no number
+// Removes modes that the chip does not support, but only for the first capability that is missing. Always returns TRUE.
+int wmode_valid_and_correct(VSMP_ADAPTER *, u8 *wmode);
 int VS_CfgSetWirelessMode(VSMP_ADAPTER *, const char *text, WDEV *);
-int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *, const char *text); // the caller stores the BSS's own
+// Sets only CommonCfg.CfgMode: the caller sets the PhyMode of the BSS.
+int VS_CfgSetMbssWirelessMode(VSMP_ADAPTER *, const char *text);
 
 // --- regions, addresses and rates ----------------------------------------------------------------------------------
-constexpr u8 REGION_5G = 1, REGION_2G = 2; // the other way round than anywhere else
+constexpr u8 REGION_5G = 1, REGION_2G = 2; // values for the parameter `band`. RF_CAP_* has the opposite order
 int VS_CfgSetCountryRegion(VSMP_ADAPTER *, const char *text, u8 band);
-int VS_CfgSetMacAddress(VSMP_ADAPTER *, const char *text, u32 bss); // 0: the card's own
+int VS_CfgSetMacAddress(VSMP_ADAPTER *, const char *text, u32 bss); // bss 0: sets the address of the card
 int VS_CfgSetShortSlot(VSMP_ADAPTER *, const char *text);
 int VS_CfgSetAutoFallBack(VSMP_ADAPTER *, const char *text);
 
@@ -30,13 +34,15 @@ void set_auto_ba_enabled(VSMP_ADAPTER *, bool on);                // sets BA_CAP
 
 enum : u8 { FIXED_TXMODE_HT = 0, FIXED_TXMODE_CCK = 1, FIXED_TXMODE_OFDM = 2, FIXED_TXMODE_VHT = 3 };
 u8 VS_CfgSetFixedTxPhyMode(const char *text);
-u8 VS_CfgSetTxMCSProc(const char *text, u8 *automatic); // MCS_AUTO for what is no MCS
+// Returns MCS_AUTO, and sets *automatic, if the text names no MCS.
+u8 VS_CfgSetTxMCSProc(const char *text, u8 *automatic);
 
-int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *); // the interface's own PIN
+// Sets the PIN that the interface uses as enrollee.
+int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *);
 
 // --- texts for displays --------------------------------------------------------------------------------------------
-const char *get_phymode_str(u8 mode); // MODE_*
-const char *GetEncryptType(u8 type);  // by the numbers that tools know: 0 WEP, 1 none, 4 TKIP, 6 AES, 11 both
-const char *GetAuthMode(u8 mode);     // 0 open to 9 either WPA with a passphrase
-u32 bw_2_str(u8 bw, char *buf);       // BW_*; answers the length
+const char *get_phymode_str(u8 mode); // mode: MODE_*
+const char *GetEncryptType(u8 type);  // type: 0 WEP, 1 none, 4 TKIP, 6 AES, 11 TKIP and AES, as in tools
+const char *GetAuthMode(u8 mode);     // mode: 0 (open) to 9 (WPA and WPA2 with a passphrase)
+u32 bw_2_str(u8 bw, char *buf);       // bw: BW_*; returns the length of the text
 u32 extcha_2_str(u8 ext_cha, char *buf);

@@ -8,7 +8,7 @@
 
 static constexpr u32 DEBUG_LEVEL_MAX = 6;
 
-// Both tell what is in force now, whatever that is.
+// Both commands log the current value, even if they have not changed it.
 static int Set_Debug_Proc(VSMP_ADAPTER *, char *value)
 {
     const u32 level = u32(os_str_tol(value, nullptr, 10));
@@ -31,7 +31,7 @@ static int Set_ErrDetectOn_Proc(VSMP_ADAPTER *pAd, char *value)
     return CmdExtGeneralTestOn(pAd, os_str_tol(value, nullptr, 10) ? TRUE : FALSE) == STATUS_OK;
 }
 
-static int Set_ErrDetectMode_Proc(VSMP_ADAPTER *pAd, char *value) // "module_submodule"
+static int Set_ErrDetectMode_Proc(VSMP_ADAPTER *pAd, char *value) // value: "module_submodule", two decimal numbers
 {
     const char *second = std::strchr(value, '_');
     const s32 sub_module = second ? os_str_tol(second + 1, nullptr, 10) : 0;

@@ -24,7 +24,7 @@
 #include <algorithm>
 #include <cstring>
 
-// --- single values ---------------------------------------------------------------------------------------------
+// --- requests for a single value -------------------------------------------------------------------------------
 template <class T>
 static int store_ioctl_result(const IOCTL_CALL &call, T value)
 {
@@ -180,7 +180,7 @@ static int init_main_netdev(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// --- devices that open and close -------------------------------------------------------------------------------
+// --- network devices that go up and down -----------------------------------------------------------------------
 static s32 VIRTUAL_IF_NUM(const VSMP_ADAPTER *pAd) { return pAd->VirtualIfCnt; }
 static s32 VIRTUAL_IF_INC(VSMP_ADAPTER *pAd)
 {
@@ -193,7 +193,7 @@ static s32 VIRTUAL_IF_DEC(VSMP_ADAPTER *pAd)
     return pAd->VirtualIfCnt--;
 }
 
-static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev) // bcn_slot_num: none
+static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev) // returns bcn_slot_num if no BSS uses the device
 {
     u32 apidx = 0;
     while (apidx < pAd->chipCap.bcn_slot_num && pAd->ApCfg.MBSSID[apidx].wdev.if_dev != net_dev)
@@ -272,7 +272,8 @@ static int inf_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// The access point that a client link is connected to. Null for other devices, and while there is none.
+// Returns the access point to which a client link is connected. Null: the link is not connected, or the device is no
+// client link.
 static const MAC_TABLE_ENTRY *find_root_ap(VSMP_ADAPTER *pAd, const WIRELESS_STATS_REQ &req)
 {
     const s32 link = req.priv_flags == IOCTL_IF_TYPE_APCLI ? ApCliIfLookUp(pAd, req.dev_addr) : -1;
@@ -300,7 +301,7 @@ static int wireless_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 struct RATE_SOURCE {
     TX_RATE_WORD rate;
     WDEV *wdev;
-    u8 streams; // 0: as the interface is configured
+    u8 streams; // number of spatial streams; 0: the number that is configured for the interface
 };
 
 static RATE_SOURCE tx_rate_of_request(VSMP_ADAPTER *pAd)
@@ -349,7 +350,7 @@ static int max_rate_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// --- the codes -------------------------------------------------------------------------------------------------
+// --- request codes ---------------------------------------------------------------------------------------------
 static constexpr u32 FIRST_UNKNOWN_CODE = CMD_VSPRIV_IOCTL_PROBE_HOOK + 1;
 
 static constexpr IOCTL_CODE_ROW kCodes[] = {
@@ -401,7 +402,7 @@ const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW> rows, 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)
 {
     const OS_HANDLE *os = pAd->OS_Handle;
-    get_wdev_by_ioctl_idx_and_iftype(pAd, os->ioctl_if, os->ioctl_if_type); // only logs a type it does not know
+    get_wdev_by_ioctl_idx_and_iftype(pAd, os->ioctl_if, os->ioctl_if_type); // only logs an unknown interface type
 
     const IOCTL_CODE_ROW *row = find_ioctl_code_row(kCodes, code);
     if (row)

@@ -1,4 +1,5 @@
-// What the OS layer asks of the driver's core: one code for each request, and the codes common to every mode.
+// Request codes by which os/linux calls the rest of the driver, for ioctls and for events such as a new card. Codes
+// that only the access point handles are in ap/commands/ap_ioctl.h.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -7,43 +8,43 @@
 
 enum : u32 {
     CMD_VSPRIV_IOCTL_PQT_CMD = 0x000F,
-    CMD_VSPRIV_IOCTL_MAX_RATE_GET = 0x0027, // MAX_RATE_REQ
+    CMD_VSPRIV_IOCTL_MAX_RATE_GET = 0x0027, // result: MAX_RATE_REQ
 
-    // The data argument: what it points to, or what it is.
-    CMD_VSPRIV_IOCTL_NETDEV_GET = 0x5000,         // NetDevice *, out
-    CMD_VSPRIV_IOCTL_NETDEV_SET = 0x5001,         // the NetDevice itself
-    CMD_VSPRIV_IOCTL_OPMODE_GET = 0x5002,         // u32, out
-    CMD_VSPRIV_IOCTL_TASK_LIST_GET = 0x5003,      // VSMP_OS_TASK *[4], out
-    CMD_VSPRIV_IOCTL_IRQ_INIT = 0x5004,           // -
-    CMD_VSPRIV_IOCTL_IRQ_RELEASE = 0x5005,        // -
-    CMD_VSPRIV_IOCTL_PCI_DEV_GET = 0x5006,        // kern::PciDev *, out
-    CMD_VSPRIV_IOCTL_NIC_NOT_EXIST = 0x5007,      // -
-    CMD_VSPRIV_IOCTL_FLAG2_CLEAR = 0x5008,        // -
-    CMD_VSPRIV_IOCTL_SANITY_CHECK = 0x5009,       // a text or null
-    CMD_VSPRIV_IOCTL_CSR_BASE_ADDRESS = 0x5024,   // extra: the mapped window
-    CMD_VSPRIV_IOCTL_PCIE_INIT = 0x5025,          // PCIE_INIT_REQ
-    CMD_VSPRIV_IOCTL_BEACON_UPDATE = 0x5029,      // -
-    CMD_VSPRIV_IOCTL_RXPATH_GET = 0x502A,         // u32, out
-    CMD_VSPRIV_IOCTL_CHAN_LIST_NUM_GET = 0x502B,  // u32, out
-    CMD_VSPRIV_IOCTL_CHAN_LIST_GET = 0x502C,      // u8[], out
-    CMD_VSPRIV_IOCTL_FREQ_LIST_GET = 0x502D,      // u32[], out
-    CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP = 0x502E,     // VIRTUAL_INF_HOOK
-    CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN = 0x502F,   // VIRTUAL_INF_HOOK
-    CMD_VSPRIV_IOCTL_VIRTUAL_INF_GET = 0x5030,    // u32, out
-    CMD_VSPRIV_IOCTL_INF_TYPE_GET = 0x5031,       // u32, out
-    CMD_VSPRIV_IOCTL_INF_STATS_GET = 0x5032,      // INF_STATS_REQ
-    CMD_VSPRIV_IOCTL_WIRELESS_STATS_GET = 0x5033, // WIRELESS_STATS_REQ
-    CMD_VSPRIV_IOCTL_INF_MAIN_CREATE = 0x5034,    // NetDevice *, out
-    CMD_VSPRIV_IOCTL_INF_MAIN_ID_GET = 0x5035,    // u32, out
-    CMD_VSPRIV_IOCTL_INF_MAIN_CHECK = 0x5036,     // extra: private flags
-    CMD_VSPRIV_IOCTL_INF_600_CHECK = 0x5037,      // extra: private flags
-    CMD_VSPRIV_IOCTL_CHANNEL_GET = 0x5038,        // u32, out; extra: interface index
-    CMD_VSPRIV_IOCTL_SIOCGIWNAME = 0x5039,        // char[], out
-    CMD_VSPRIV_IOCTL_E2P_MAC_ADDR_GET = 0x503F,   // u8[6], out
-    CMD_VSPRIV_IOCTL_PROBE_HOOK = 0x5043,         // -
+    // "data" points to the argument or to the memory for the result. The comments give its type.
+    CMD_VSPRIV_IOCTL_NETDEV_GET = 0x5000,    // result: NetDevice *, the card's main device
+    CMD_VSPRIV_IOCTL_NETDEV_SET = 0x5001,    // argument: "data" is the NetDevice itself
+    CMD_VSPRIV_IOCTL_OPMODE_GET = 0x5002,    // result: u32, OPMODE_*
+    CMD_VSPRIV_IOCTL_TASK_LIST_GET = 0x5003, // result: VSMP_OS_TASK *[4]
+    CMD_VSPRIV_IOCTL_IRQ_INIT = 0x5004,
+    CMD_VSPRIV_IOCTL_IRQ_RELEASE = 0x5005,
+    CMD_VSPRIV_IOCTL_PCI_DEV_GET = 0x5006, // result: kern::PciDev *
+    CMD_VSPRIV_IOCTL_NIC_NOT_EXIST = 0x5007,
+    CMD_VSPRIV_IOCTL_FLAG2_CLEAR = 0x5008,
+    CMD_VSPRIV_IOCTL_SANITY_CHECK = 0x5009,     // argument: name of a command, or null
+    CMD_VSPRIV_IOCTL_CSR_BASE_ADDRESS = 0x5024, // argument: "extra" is the address of the mapped register window
+    CMD_VSPRIV_IOCTL_PCIE_INIT = 0x5025,        // argument: PCIE_INIT_REQ
+    CMD_VSPRIV_IOCTL_BEACON_UPDATE = 0x5029,
+    CMD_VSPRIV_IOCTL_RXPATH_GET = 0x502A,         // result: u32, number of receive paths
+    CMD_VSPRIV_IOCTL_CHAN_LIST_NUM_GET = 0x502B,  // result: u32, number of channels
+    CMD_VSPRIV_IOCTL_CHAN_LIST_GET = 0x502C,      // result: u8[], channel numbers
+    CMD_VSPRIV_IOCTL_FREQ_LIST_GET = 0x502D,      // result: u32[], frequencies of the channels in kHz
+    CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP = 0x502E,     // argument: VIRTUAL_INF_HOOK
+    CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN = 0x502F,   // argument: VIRTUAL_INF_HOOK
+    CMD_VSPRIV_IOCTL_VIRTUAL_INF_GET = 0x5030,    // result: u32, number of network devices that are up
+    CMD_VSPRIV_IOCTL_INF_TYPE_GET = 0x5031,       // result: u32, INF_TYPE_*
+    CMD_VSPRIV_IOCTL_INF_STATS_GET = 0x5032,      // argument and result: INF_STATS_REQ
+    CMD_VSPRIV_IOCTL_WIRELESS_STATS_GET = 0x5033, // argument and result: WIRELESS_STATS_REQ
+    CMD_VSPRIV_IOCTL_INF_MAIN_CREATE = 0x5034,    // result: NetDevice *, the new main device
+    CMD_VSPRIV_IOCTL_INF_MAIN_ID_GET = 0x5035,    // result: u32, IOCTL_IF_TYPE_MAIN
+    CMD_VSPRIV_IOCTL_INF_MAIN_CHECK = 0x5036,     // argument: "extra" is an IOCTL_IF_TYPE_*
+    CMD_VSPRIV_IOCTL_INF_600_CHECK = 0x5037,      // argument: "extra" is an interface type
+    CMD_VSPRIV_IOCTL_CHANNEL_GET = 0x5038,        // result: u32, channel of the request's interface
+    CMD_VSPRIV_IOCTL_SIOCGIWNAME = 0x5039,        // result: char[], name of the protocol
+    CMD_VSPRIV_IOCTL_E2P_MAC_ADDR_GET = 0x503F,   // result: u8[6], MAC address from the EEPROM
+    CMD_VSPRIV_IOCTL_PROBE_HOOK = 0x5043,
 };
 
-enum : int { // what a handler may answer, beside 0 and negative error numbers
+enum : int { // results of handlers, besides 0 and negative error numbers
     IOCTL_STATUS_EINVAL = 30000,
     IOCTL_STATUS_EOPNOTSUPP = 30001,
     IOCTL_STATUS_EFAULT = 30002,
@@ -59,7 +60,7 @@ struct MAX_RATE_REQ {
 };
 
 struct IOCTL_CALL {      // the arguments of one request
-    IOCTL_REQ_DATA *req; // user space's buffer, or null
+    IOCTL_REQ_DATA *req; // user-space buffer of an ioctl, or null
     u16 subcode;
     void *data;
     uptr extra;
@@ -69,11 +70,12 @@ struct IOCTL_CODE_ROW {
     int (*handler)(VSMP_ADAPTER *, const IOCTL_CALL &);
 };
 
-const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW>, u32 code); // or null. COMMAND_FILEs go first
+// Returns the row with this code, or null. The codes of all COMMAND_FILEs are searched before these rows.
+const IOCTL_CODE_ROW *find_ioctl_code_row(std::span<const IOCTL_CODE_ROW>, u32 code);
 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u32 code, u32 subcode, void *data, uptr extra);
 
-// A request that no ioctl stands behind.
+// Handles a request that needs no user-space buffer.
 inline int run_internal_ioctl(VSMP_ADAPTER *pAd, u32 code, void *data = nullptr, uptr extra = 0)
 {
     return VSMP_COM_IoctlHandle(pAd, nullptr, code, 0, data, extra);

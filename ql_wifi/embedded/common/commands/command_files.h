@@ -1,4 +1,5 @@
-// Every file that brings commands: a line each, in alphabetical order. It defines "const COMMAND_FILE ..._cmds".
+// All source files that define private commands or request codes, in alphabetical order. A file with the line
+// COMMANDS_OF(NAME) defines the constant "const COMMAND_FILE NAME_cmds".
 // clang-format off
 COMMANDS_OF(ap_cfg)
 COMMANDS_OF(ap_cfg_acl)

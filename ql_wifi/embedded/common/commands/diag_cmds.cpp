@@ -1,4 +1,5 @@
-// Reports and switches for engineers.
+// Private commands for developers. They print versions, settings, registers and tables, and switch single features of
+// the firmware.
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/driver_version.h"
@@ -25,7 +26,7 @@ namespace {
 
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
-// --- "show" ---------------------------------------------------------------------------------------------------------
+// --- commands of "show" ---------------------------------------------------------------------------------------------
 int Show_DriverInfo_Proc(VSMP_ADAPTER *pAd, char *)
 {
     PRINT("driver version: %s .\n", DRIVER_VERSION);
@@ -72,7 +73,7 @@ int ShowPDMAProc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-int show_pwr_info(VSMP_ADAPTER *, char *) { return FALSE; } // this chip tells nothing
+int show_pwr_info(VSMP_ADAPTER *, char *) { return FALSE; } // this chip does not report its power
 
 int ShowBBPInfo(VSMP_ADAPTER *pAd, char *)
 {
@@ -80,7 +81,7 @@ int ShowBBPInfo(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-int ShowRFInfo(VSMP_ADAPTER *pAd, char *) // prints, and fails: scripts rely on it
+int ShowRFInfo(VSMP_ADAPTER *pAd, char *) // prints the registers, but always returns FALSE: scripts rely on this
 {
     ShowAllRF(pAd);
     return FALSE;
@@ -97,7 +98,7 @@ int ShowWifiInterruptCntProc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- "set": dumps ---------------------------------------------------------------------------------------------------
+// --- commands of "set" that print tables ----------------------------------------------------------------------------
 int set_dump_rx_ba_scoreboard_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (const WDEV *wdev : pAd->wdev_list)
@@ -128,7 +129,7 @@ int Set_RLM_Cal_Cache_Debug_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- "set": switches ------------------------------------------------------------------------------------------------
+// --- commands of "set" that change a setting ------------------------------------------------------------------------
 int Set_BWF_Enable_Proc(VSMP_ADAPTER *pAd, char *value) { return QlCmdSetBWFEnable(pAd, u8(parse_number(value))) == 0; }
 
 int Set_KtoFlash_Debug_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -183,7 +184,7 @@ int Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const s32 interval = parse_number(value), fast = parse_number(second + 1);
     PRINT("%s():Set RateAdaptation TimeInterval as(%d:%d) ms\n", __func__, interval, fast);
-    BhLock guard{pAd->MacTabLock}; // the timer's handler and the periodic work read them
+    BhLock guard{pAd->MacTabLock}; // the timer's handler and the periodic work read both intervals
     pAd->RateAdaptInterval = u32(interval);
     pAd->QuickResponseInterval = u32(fast);
     if (pAd->QuickResponseRunning)
@@ -192,7 +193,7 @@ int Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// "path-offset", or with a value behind it.
+// value: "path-offset" reads a radio register, "path-offset-value" writes it.
 int SetRF(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 by_command = 3;
@@ -241,7 +242,7 @@ int Show_TmrCalResult_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-int Set_MemDebug_Proc(VSMP_ADAPTER *, char *) { return TRUE; } // kept for scripts
+int Set_MemDebug_Proc(VSMP_ADAPTER *, char *) { return TRUE; } // does nothing; kept for scripts that use the command
 
 constexpr PRIV_CMD_ENTRY kSet[] = {
     {"memdebug", Set_MemDebug_Proc},

@@ -6,7 +6,8 @@
 
 #include <span>
 
-// An N9 image ends with two descriptions of 36 bytes each. The first one says when it was built.
+// The firmware image for the N9 processor ends with two of these records. The first one contains version and build
+// time.
 struct N9_DESCRIPTION {
     u8 reserved0[8];
     le16 build;
@@ -17,7 +18,7 @@ struct N9_DESCRIPTION {
 };
 WIRE_SIZE(N9_DESCRIPTION, 36);
 
-struct PATCH_DESCRIPTION { // a ROM patch begins with it
+struct PATCH_DESCRIPTION { // header of a ROM patch
     char time[16];
     u8 reserved16[8];
     char version[4];

@@ -9,7 +9,7 @@
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// --- early drops and CP in the firmware's queues --------------------------------------------------------------------
+// --- random early drop (RED) and CP support in the firmware ---------------------------------------------------------
 static int set_random_early_drop_enabled(VSMP_ADAPTER *pAd, u32 on, const char *caller)
 {
     const int cr4 = QlCmdSetRedEnable(pAd, MCU_DEST_CR4, on), n9 = QlCmdSetRedEnable(pAd, MCU_DEST_N9, on);
@@ -85,7 +85,7 @@ static int show_vow_red_info(VSMP_ADAPTER *pAd, char *)
 // --- LEDs -----------------------------------------------------------------------------------------------------------
 static int Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    s32 arg[8] = {}; // missing ones are 0
+    s32 arg[8] = {}; // missing arguments are 0
     const u32 found = parse_number_list(value, arg);
     log_args<log_line>(LOG_ANY, LOG_OFF, "\n %s ==> arg = %s\n", __func__, value);
     log_args<log_line>(LOG_ANY, LOG_OFF, "\n%s\n", value);
@@ -95,8 +95,9 @@ static int Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
                              u8(arg[7])) == STATUS_OK;
 }
 
-// --- what is measured, and how much may wait ------------------------------------------------------------------------
-static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value) // ten condition numbers, then it ends by itself
+// --- measurements and queue limits ----------------------------------------------------------------------------------
+// value: 1 collects ten channel condition numbers, and then stops by itself. 0 stops earlier.
+static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value)
 {
     const bool start = os_str_tol(value, nullptr, 10) != 0;
     if (start) {

@@ -1,4 +1,4 @@
-// For factories and developers: what reaches the processors, their calibration and the chip's engines.
+// Private commands for factories and developers: watchdogs, firmware processors, calibration, temperature and radio.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
@@ -29,7 +29,7 @@ namespace {
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 #define PRINT_PIECE(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
-// --- the chip's engines ---------------------------------------------------------------------------------------------
+// --- timing measurement and DMA watchdogs ---------------------------------------------------------------------------
 int setTmrVerProc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u8 newest = 2;
@@ -80,7 +80,7 @@ int SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
     return action >= 0 && action <= 3;
 }
 
-// --- the processors -------------------------------------------------------------------------------------------------
+// --- firmware processors --------------------------------------------------------------------------------------------
 template <auto Send>
 int run_cr4_command(VSMP_ADAPTER *pAd, char *value)
 {
@@ -125,7 +125,8 @@ int set_fw_log(VSMP_ADAPTER *pAd, char *value)
     return QlCmdFwLog2Host(pAd, u8(dest), type) == 0;
 }
 
-// "1E:00A0FF": an extended command and its payload. Fails in any case: tools expect it.
+// Sends an extended command to the firmware: "1E:00A0FF" has the ID 0x1E and the payload 00 A0 FF. Always returns
+// FALSE, because tools expect this.
 template <u8 Set>
 int send_raw_mcu_command(VSMP_ADAPTER *pAd, char *text)
 {
@@ -145,7 +146,7 @@ int send_raw_mcu_command(VSMP_ADAPTER *pAd, char *text)
     return FALSE;
 }
 
-// --- calibration and heat -------------------------------------------------------------------------------------------
+// --- calibration and temperature ------------------------------------------------------------------------------------
 int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
 {
     static constexpr struct {
@@ -158,7 +159,7 @@ int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
         {8, 0x100, ":%s: TX_LPFG\n"},    {9, 0x200, ":%s: TX_DCIQC\n"},       {10, 0x400, ":%s: TX_IQM\n"},
         {11, 0x800, ":%s: TX_PGA\n"},    {12, 0x80000000, ":%s: CAL_ALL\n"},
     };
-    s32 arg[2]; // band, item
+    s32 arg[2]; // band, calibration item
     PRINT(":%s: arg = %s\n", __func__, value);
     if (parse_number_list(value, arg, ":") < std::size(arg)) {
         PRINT(":%s: Invalid parameters\n", __func__);
@@ -232,7 +233,7 @@ int set_thermal_protection_admin_ctrl_duty_proc(VSMP_ADAPTER *pAd, char *value)
     return AsicThermalProtectAdmitDuty(pAd, duty[0], duty[1], duty[2], duty[3]) == 0;
 }
 
-// --- registers out of the window's reach ----------------------------------------------------------------------------
+// --- registers outside the register window --------------------------------------------------------------------------
 int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 base = 0x82000000, control = base + 0x400, result = base + 0x404, select = base + 0x408;
@@ -262,8 +263,10 @@ int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     const RestartLock turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
-    pAd->ATECtrl.Band[HcGetBandByWdev(wdev)].RadioWasOff = FALSE;      // the end of a test leaves it as it is told here
-    if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) { // 2 is never equal: the steps run again
+    // When a factory test ends, it leaves the radio in the state that is set here.
+    pAd->ATECtrl.Band[HcGetBandByWdev(wdev)].RadioWasOff = FALSE;
+    // "RadioOn=2" is never equal to the current state, so the steps below also run for a radio that is on.
+    if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) {
         LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) equal to current state, ignore!!! (wdev_idx %d)\n", who,
             wanted ? "ON" : "OFF", wdev->wdev_idx);
         return TRUE;
@@ -277,7 +280,8 @@ int set_band_radio_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
             return TRUE;
         }
     }
-    const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK; // also where it does not go off
+    // The radio is also switched on again if it could not be switched off.
+    const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK;
     LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", who);
     APStartUpByRf(pAd, rf);
     return are_bsses_accepted_by_fw(pAd, rf) && is_on && wanted;

@@ -1,4 +1,4 @@
-// Registers and descriptors by command.
+// Private commands that access registers ("mac") and print DMA descriptors ("descinfo").
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -13,11 +13,13 @@
 
 namespace {
 
-constexpr u32 UNPRIVILEGED_REG_END = 0x40000; // above lies the chip's memory, with its keys
+// From here on, only administrators may read: the chip's memory contains keys.
+constexpr u32 UNPRIVILEGED_REG_END = 0x40000;
 constexpr u32 WINDOW_SIZE = 0x100000;
 
 // --- "mac" ----------------------------------------------------------------------------------------------------------
-// What the window does not map is read straight from it, as long as it is that wide.
+// Reads a register, or writes it if value is not null. An address that no mapped range contains is used as an offset in
+// the register window. From WINDOW_SIZE on, the register is accessed by its chip address instead.
 u32 access_register(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
 {
     u32 offset = address & ~3u;
@@ -31,7 +33,7 @@ u32 access_register(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
     return value ? *value : reg_read(pAd, offset);
 }
 
-char *split_text_at(char *text, char separator) // what stands behind it, or null
+char *split_text_at(char *text, char separator) // returns the text behind the separator, or null
 {
     char *found = std::strchr(text, separator);
     if (found)
@@ -68,7 +70,7 @@ bool parse_register_range(char *text, RegisterRange *item)
     return true;
 }
 
-// False: there is no more room for answers.
+// False: the reply is full.
 bool access_register_range(VSMP_ADAPTER *pAd, const RegisterRange &item, ReplyText &reply)
 {
     for (u64 address = item.first; address <= (item.writes ? item.first : item.last); address += 4) {
@@ -88,7 +90,7 @@ void log_mac_registers(VSMP_ADAPTER *pAd)
 
 int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    char text[256] = {}; // a copy: the caller could change the original while it is read
+    char text[256] = {}; // a copy, because the caller could change its buffer meanwhile
     if (const int status = call.req->length < 2 ? 0 : copy_request_text(call.req, text))
         return status;
     char *next = text + std::strspn(text, " ");
@@ -116,7 +118,7 @@ int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return status;
 }
 
-// --- "descinfo" -----------------------------------------------------------------------------------------------------
+// --- command "descinfo" ---------------------------------------------------------------------------------------------
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
 void print_tx_descriptors(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
@@ -150,7 +152,7 @@ void print_rx_descriptors(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
     }
 }
 
-struct ABSENT_RING { // that this chip does without
+struct ABSENT_RING { // a ring that other chips have, but not this chip
     u32 number, cells;
     const char *title, *no_descriptor;
 };

@@ -17,7 +17,7 @@ static constexpr const COMMAND_FILE *kFiles[] = {
 
 COMMAND_FILES all_command_files() { return kFiles; }
 
-using COMMAND_ROWS = std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*; // those of "set" or "show"
+using COMMAND_ROWS = std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*; // &COMMAND_FILE::set or &COMMAND_FILE::show
 
 static const PRIV_CMD_ENTRY *find_command(COMMAND_FILES files, COMMAND_ROWS rows, std::string_view keyword)
 {
@@ -35,7 +35,7 @@ static bool accepts_interface_of_request(VSMP_ADAPTER *pAd, const PRIV_CMD_ENTRY
 
 struct COMMAND {
     char *keyword;
-    char *value; // null: none
+    char *value; // text behind the "=", or null
 };
 
 // Runs one command. False: the keyword is unknown, and the caller runs none of the commands behind it.
@@ -46,14 +46,15 @@ static bool run_command(VSMP_ADAPTER *pAd, COMMAND_FILES files, COMMAND_ROWS row
             *result = -T_EINVAL;
         return true;
     }
-    // Behind a mistyped keyword may stand a passphrase.
+    // The value is not logged: behind a mistyped keyword, it may be a passphrase.
     LOG(LOG_CFG, LOG_TRACE, "IOCTL::(iwpriv) Command not Support [%s=%s]\n", command.keyword,
         command.value ? "***" : "");
     *result = -T_EINVAL;
     return false;
 }
 
-// The next command of the text: a comma ends it, and empty ones don't count. Null at the end.
+// Returns the next command of the text, or null at the end. Commands are separated by commas. Empty commands are
+// skipped.
 static char *next_command(char **text)
 {
     while (**text == ',')
@@ -68,8 +69,8 @@ static char *next_command(char **text)
     return command;
 }
 
-// True: a word behind a value is no command, so it belongs to that value, which has a comma. Of such a passphrase only
-// the first part would be set, and stations could no longer join.
+// True: a value contains a comma. This is so if the word behind a comma is neither KEY=VALUE nor a known command.
+// Without this check, only the first part of such a passphrase would be set, and stations could no longer join.
 static bool has_comma_in_value(COMMAND_FILES files, std::string_view text)
 {
     bool follows_value = false;
@@ -112,7 +113,7 @@ int run_show_commands(VSMP_ADAPTER *pAd, COMMAND_FILES files, char *text)
         if (value && value[1])
             *value++ = 0;
         else
-            value = nullptr; // and a last "=" belongs to the keyword
+            value = nullptr; // a "=" at the end stays part of the keyword
         LOG(LOG_CFG, LOG_TRACE, "%s(): after check, this_char=%s, value=%s\n", "VSMPAPPrivIoctlShow", keyword,
             value ? value : "");
         if (!run_command(pAd, files, &COMMAND_FILE::show, {keyword, value}, &result))
@@ -132,7 +133,7 @@ static int run_user_commands(VSMP_ADAPTER *pAd, const IOCTL_REQ_DATA *req)
     const bool readable =
         is_user_memory_accessible(req->pointer, req->length) && copy_from_user(text, req->pointer, req->length);
     const int result = readable ? Run(pAd, all_command_files(), text) : -T_EFAULT;
-    os_zero_mem(text, req->length); // keys and passphrases
+    os_zero_mem(text, req->length); // the text may contain keys and passphrases
     os_free_mem(text);
     return result;
 }

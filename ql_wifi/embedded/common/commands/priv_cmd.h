@@ -1,4 +1,5 @@
-// The private commands "set" and "show": a line of KEY=VALUE pairs, and a row for each keyword beside its handler.
+// Private commands, for example "iwpriv vn0 set DtimPeriod=3" or "iwpriv vn0 show stat". Each source file has tables
+// with a row for each of its commands:
 //
 //     static constexpr PRIV_CMD_ENTRY kSet[] = {
 //         {"DtimPeriod", Set_DtimPeriod_Proc, CMD_FOR_BSS},
@@ -13,20 +14,21 @@
 #include <span>
 #include <utility>
 
-// TRUE: done, FALSE: refused. The value is the handler's to cut up; empty behind a bare "=", null without one.
+// Handler of a command. TRUE: done. FALSE: refused. The handler may change the text in value. value is null if the
+// command has no "=".
 using PRIV_CMD_PROC = int (*)(VSMP_ADAPTER *, char *value);
 
-enum : u8 { CMD_FOR_ANY = 0, CMD_FOR_BSS = 1, CMD_FOR_LINK = 2 }; // whose commands a handler takes
+enum : u8 { CMD_FOR_ANY = 0, CMD_FOR_BSS = 1, CMD_FOR_LINK = 2 }; // interfaces for which a command is accepted
 
 struct PRIV_CMD_ENTRY {
     const char *keyword;
     PRIV_CMD_PROC handler;
-    u8 target; // CMD_FOR_*: those of other interfaces are refused
+    u8 target; // CMD_FOR_*: for other interfaces, the command is refused
 };
 
-struct COMMAND_FILE { // what a file brings
+struct COMMAND_FILE { // commands and request codes of one source file
     std::span<const PRIV_CMD_ENTRY> set, show;
-    std::span<const IOCTL_CODE_ROW> codes; // of ioctls; they go before the dispatchers' own
+    std::span<const IOCTL_CODE_ROW> codes; // request codes; they are searched before the tables of the dispatchers
 };
 using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 
@@ -34,17 +36,20 @@ using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 #include "ql_wifi/embedded/common/commands/command_files.h"
 #undef COMMANDS_OF
 
-// 0, -T_EINVAL when a command was refused, -T_ENOMEM or -T_EFAULT with none run.
+// Run the commands in the request's buffer, and return 0 or an error. -T_EINVAL: a command was refused. -T_ENOMEM,
+// -T_EFAULT: no command was run.
 int VSMPAPPrivIoctlSet(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-// The same without a request: for the interface of the last one, or that of a ScopedRequestTarget.
+// These functions run commands that don't come from user space. The commands apply to the interface of the last
+// request, or to that of a ScopedRequestTarget.
 COMMAND_FILES all_command_files();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 
-// --- a table of commands ---------------------------------------------------------------------------------------------
-// Each row has a keyword, and run_command_row(adapter, row, value) does what the row says.
+// --- commands from a table of another type ---------------------------------------------------------------------------
+// commands_of<ROWS> creates a command for each row. A row has a keyword, and run_command_row(adapter, row, value) runs
+// the command.
 template <const auto &ROWS, std::size_t ROW>
 int run_command_row_at(VSMP_ADAPTER *pAd, char *text)
 {

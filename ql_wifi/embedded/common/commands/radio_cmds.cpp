@@ -1,4 +1,4 @@
-// Private commands for what concerns the whole radio: thresholds, preamble, slots, power, counters.
+// Private commands for settings of a whole radio: thresholds, preamble, slot time, transmit power and counters.
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
@@ -15,14 +15,14 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
-// --- for slower stations --------------------------------------------------------------------------------------------
-// The chip follows what is stored, and the BSSs what their stations can do with it.
+// --- compatibility with older stations ------------------------------------------------------------------------------
+// Stores the setting and sends it to the chip. Then each BSS announces the slot time that its stations support.
 static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!VS_CfgSetShortSlot(pAd, value))
         return FALSE;
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_2G), on = pAd->CommonCfg.bUseShortSlotTime[0];
-    const bool has_choice = channel && !is_5g_channel(channel); // on 5 GHz they are always short
+    const bool has_choice = channel && !is_5g_channel(channel); // slots are always short on 5 GHz
     if (has_choice && HW_SET_SLOTTIME(pAd, on, channel, nullptr) != STATUS_OK)
         return FALSE;
     for (MBSS_ENTRY &bss : bss_list(pAd))
@@ -78,7 +78,7 @@ static int Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     s32 bytes = parse_number(value);
     bytes = bytes < least || bytes > most ? most : bytes & ~1;
-    wlan_config_set_frag_thld(wdev, u32(bytes)); // for its next start as well
+    wlan_config_set_frag_thld(wdev, u32(bytes)); // keeps the value for the next start of the interface
     wlan_operate_set_frag_thld(wdev, u32(bytes));
     LOG(LOG_CFG, LOG_OFF, "%s::set wdev%d FragThreshold=%d)\n", __func__, wdev->wdev_idx, bytes);
     return TRUE;
@@ -101,7 +101,7 @@ static int Set_TxBurst_Proc(VSMP_ADAPTER *pAd, char *value)
 // --- power ----------------------------------------------------------------------------------------------------------
 static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    constexpr s32 most = 100; // a negative number counts as this one
+    constexpr s32 most = 100; // a negative number has the same effect as 100
     const WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
         return FALSE;
@@ -119,7 +119,7 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
     return taken;
 }
 
-// --- what it shows and counts ---------------------------------------------------------------------------------------
+// --- displays and counters ------------------------------------------------------------------------------------------
 static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
 {
     u8 addr[ADDR_LEN];
@@ -130,8 +130,8 @@ static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// Clears all counters but the running totals of busy time, whose readers subtract the total that they saw before. The
-// latest measurements stay, too.
+// Clears all counters except the running totals of busy time: their readers subtract an earlier total. The latest
+// signal measurements are kept, too.
 static void clear_mac_counters(MacCounters &counters)
 {
     MacCounters cleared;
@@ -147,7 +147,8 @@ static void clear_mac_counters(MacCounters &counters)
     counters = cleared;
 }
 
-// What the firmware counted until now must not come afterwards. A deaf one is asked once.
+// Clears the counters of all stations. Reading the firmware's counts resets them, so that they are not added after this
+// command. If the firmware does not answer once, it gets no further requests.
 static int clear_station_counters(VSMP_ADAPTER *pAd)
 {
     int status = STATUS_OK;
@@ -165,7 +166,7 @@ static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 any_wcid = 0;
     LOG(LOG_CFG, LOG_TRACE, "==>Set_ResetStatCounter_Proc\n");
-    NICUpdateRawCounters(pAd); // the chip's begin anew when they are read, and so do the firmware's
+    NICUpdateRawCounters(pAd); // reading resets the chip's counters, as the requests below reset the firmware's
     clear_mac_counters(*pAd);
     TX_STATISTIC dropped;
     int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);

@@ -1,4 +1,4 @@
-// For developers: what brings the MAC back on its feet, and the card to sleep.
+// Private commands for developers: calibration, low power mode, and recovery of the lower MAC.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
@@ -58,7 +58,8 @@ int SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
-// In low power the chip is the firmware's: a second step the same way would wait for answers that can't come.
+// Enters or leaves low power mode. In this mode, the firmware owns the chip, and does not answer commands. Therefore a
+// request for the present mode does nothing.
 int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
@@ -74,7 +75,7 @@ int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Enetr)\n");
     if (!pAd->bDrvOwn)
         return TRUE;
-    MlmeLpExit(pAd); // the firmware did not take the chip
+    MlmeLpExit(pAd); // the firmware did not take over the chip
     return FALSE;
 }
 
@@ -164,12 +165,12 @@ int set_recover_lmac(VSMP_ADAPTER *pAd, char *)
     reg_write(pAd, GATES, gates);
     reg_update(pAd, RECEIVER, KEPT_MODES, receiver);
     reg_write(pAd, DROP, drop);
-    for (const u32 status : {0x24234, 0x24238, 0x24308, 0x2430C}) // a written 1 clears
+    for (const u32 status : {0x24234, 0x24238, 0x24308, 0x2430C}) // writing a 1 clears the bit
         reg_write(pAd, status, reg_read(pAd, status));
     return done;
 }
 
-// --- a register by way of a chosen window ---------------------------------------------------------------------------
+// --- one register through a chosen remap window ---------------------------------------------------------------------
 int dump_remap_cr_content(VSMP_ADAPTER *pAd, char *value)
 {
     static constexpr struct {
@@ -189,7 +190,7 @@ int dump_remap_cr_content(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     const u32 selection = u32(os_str_tol(value, nullptr, 16));
-    const u32 address = u32(os_str_tol(second + 1, nullptr, 16)) & ~3u; // whole words only
+    const u32 address = u32(os_str_tol(second + 1, nullptr, 16)) & ~3u; // rounded down to a multiple of 4
     if (selection < 1 || selection > std::size(windows)) {
         PRINT("%s: Error! Unknow remap CR selected\n", __func__);
         reg_write(pAd, REG_REMAP_2, 0);

@@ -1,4 +1,4 @@
-// What goes back to the caller of a request: never more than its room.
+// ReplyText collects the text that answers an ioctl. It never becomes longer than the caller's buffer.
 //
 //     ReplyText text(pAd, req);
 //     for (const MAC_TABLE_ENTRY &entry : ...)
@@ -12,7 +12,8 @@
 
 #include <span>
 
-// Cut to the room, and the request's length says how much it is. 0, or -T_EFAULT with the length as it was.
+// Copies the bytes to the caller's buffer, and sets the request's length to the number of bytes copied. Bytes that
+// don't fit are cut off. Returns 0, or -T_EFAULT with an unchanged length.
 int copy_reply_to_caller(IOCTL_REQ_DATA *, std::span<const u8> bytes);
 
 class ReplyText {
@@ -21,7 +22,8 @@ class ReplyText {
     ~ReplyText();
     ReplyText(const ReplyText &) = delete;
 
-    // False: no room for the whole piece. The text ends in front of it, and takes nothing any more.
+    // Appends formatted text. False: the text did not fit. Nothing of it was appended, and later calls append nothing,
+    // either.
     template <class... Args>
     bool add(const char *format, const Args &...args)
     {
@@ -32,11 +34,11 @@ class ReplyText {
     }
 
     const char *c_str() const { return text ? text : ""; }
-    int send(IOCTL_REQ_DATA *) const; // without a terminator. 0, -T_ENOMEM or -T_EFAULT
+    int send(IOCTL_REQ_DATA *) const; // copies the text without a terminator; returns 0, -T_ENOMEM or -T_EFAULT
 
   private:
     bool commit_text_if_fits(u32 len);
-    char *text; // null: no memory
-    u32 room;   // shrinks to what is used when the text ends
+    char *text; // null: out of memory
+    u32 room;   // length that the text may have. Set to `used` once a piece did not fit
     u32 used;
 };

@@ -1,4 +1,4 @@
-// "rx": what the receiver measures, as a text for the caller.
+// Private command "rx": returns measurements and counters of the receiver as text.
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
@@ -26,7 +26,7 @@ int Set_Rx_Vector_Control(VSMP_ADAPTER *pAd, const char *value)
     return TRUE;
 }
 
-// --- "stat" ---------------------------------------------------------------------------------------------------------
+// --- command "stat" -------------------------------------------------------------------------------------------------
 constexpr u32 high_half(u32 word) { return word >> 16; }
 constexpr u32 low_half(u32 word) { return word & 0xFFFF; }
 constexpr s32 signed_byte(u32 word, u32 number) { return s8(word >> 8 * number); }
@@ -59,7 +59,7 @@ void add_signal_levels(VSMP_ADAPTER *pAd, ReplyText &text)
     text.add("ACIHitLow          = %u\n", QlAsicGetRxStat(pAd, 12) >> 18 & 1);
 }
 
-void add_and_reset_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last report
+void add_and_reset_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // counts since the last report
 {
     const u32 errors = std::exchange(pAd->RxvFcsErr[band], 0), frames = std::exchange(pAd->RxvMdrdy[band], 0);
     text.add("MacMdrdyCount      = %u\n", frames);
@@ -116,7 +116,7 @@ int Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
 
 int VSMPIoctlRXStatistics(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    char text[32] = {}; // one command, whatever commas it holds
+    char text[32] = {}; // contains a single command, which may have commas
     const u32 length = std::min<u32>(call.req->length, sizeof text - 1);
     if (length && !copy_from_user(text, call.req->pointer, length))
         return -T_EFAULT;

@@ -19,7 +19,7 @@ static void log_function_entry(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s--
 static void log_function_exit(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s<-----------------\n", name); }
 static int is_status_ok(int status) { return status == STATUS_OK; }
 
-// --- what is captured -----------------------------------------------------------------------------------------------
+// --- settings of a capture ------------------------------------------------------------------------------------------
 u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
 {
     constexpr u32 capture_node = 0x10C04;
@@ -30,7 +30,7 @@ u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
     return node;
 }
 
-// 0: the node belongs to neither.
+// Returns the band of the capture node: RF_CAP_*, or 0 if the node belongs to neither band.
 static u8 rf_of_capture_node(VSMP_ADAPTER *pAd, u32 node)
 {
     constexpr u32 last_of_first = 12;
@@ -58,7 +58,7 @@ u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *pAd, u32 node)
 
 u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *pAd, u32 node)
 {
-    constexpr u8 codes[] = {0, 1, 2, 2, 0, 0, 2}; // by BW_*
+    constexpr u8 codes[] = {0, 1, 2, 2, 0, 0, 2}; // index: BW_*
     log_function_entry(__func__);
     const u8 radio = rf_of_capture_node(pAd, node);
     const s8 bw = radio ? HcGetBwByRf(pAd, radio) : s8(BW_20);
@@ -87,7 +87,8 @@ int Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *pAd, const char *value)
     return is_status_ok(QlCmdRfTestSwitchMode(pAd, is_known ? mode : 0, 0, 8));
 }
 
-// The chip compares the address of a frame with two words; the higher one says that there is an address.
+// Reads the address whose frames trigger the capture. The chip compares it in two words. A bit in the second word marks
+// the address as valid.
 static bool parse_trigger_address(std::span<const char> digits, ICAP_PARAM *icap)
 {
     constexpr u32 has_address = 1u << 16;
@@ -149,7 +150,7 @@ int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
                                                            : QlCmdRfTestIcapParamSet(pAd, icap));
 }
 
-// The log tells whether it still runs: both are an answer.
+// Logs whether the capture is still running. TRUE: the firmware has reported this, with either result.
 int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
 {
     if (!sample_bit_width(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
@@ -162,7 +163,7 @@ int Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *pAd, const char *)
     return is_status_ok(QlCmdWifiSpectrumRawDataProc(pAd));
 }
 
-// --- its memory, as text files --------------------------------------------------------------------------------------
+// --- capture memory, written to text files --------------------------------------------------------------------------
 namespace {
 
 class DumpFile {
@@ -177,7 +178,7 @@ class DumpFile {
     {
         lines.buffer_line(format, args...);
     }
-    bool close() // false: the file lacks something
+    bool close() // returns false if the file is incomplete
     {
         if (!file)
             return false;
@@ -199,12 +200,12 @@ class DumpFile {
     }
 
     const char *path;
-    kern::File *file; // null: closed
+    kern::File *file; // null: the file is closed
     u8 failed = FALSE;
     LineWriter lines;
 };
 
-struct VmallocBuffer { // of vmalloc: more than the allocator likes to give in one piece
+struct VmallocBuffer { // allocated with vmalloc, because the buffer is too large for the usual allocator
     explicit VmallocBuffer(u32 size) : at(VsmpOsVmalloc(size)) {}
     ~VmallocBuffer() { VsmpOsVfree(at); }
     VmallocBuffer(const VmallocBuffer &) = delete;
@@ -213,7 +214,8 @@ struct VmallocBuffer { // of vmalloc: more than the allocator likes to give in o
 
 constexpr u32 CAPTURE_START = 0x100000, CAPTURE_END = 0x160000, UPPER_BANKS = 0x140000;
 
-// Words that lie so many bytes apart. The first read that fails ends it: a deaf firmware costs seconds for each.
+// Reads words whose addresses are `step` bytes apart. Stops at the first read that fails, because each command costs
+// seconds if the firmware does not answer.
 template <class Take>
 int read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const Take &take)
 {
@@ -232,7 +234,7 @@ int read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const 
     return STATUS_OK;
 }
 
-// Banks that take turns, word by word, as one behind the other.
+// Reads memory banks that are interleaved word by word, one bank after the other.
 template <class Take>
 int read_capture_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take)
 {
@@ -242,7 +244,7 @@ int read_capture_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take
     return STATUS_OK;
 }
 
-// --- all of it
+// --- the whole memory
 int dump_raw_capture(VSMP_ADAPTER *pAd)
 {
     DumpFile file("/tmp/RBISTRawDataDump.txt");
@@ -254,8 +256,8 @@ int dump_raw_capture(VSMP_ADAPTER *pAd)
     return file.close() && is_status_ok(status);
 }
 
-// --- four ways side by side
-u32 rx_path_sample_bits(u32 node) // of I and of Q each; 0: it has no such samples
+// --- samples of four receive paths
+u32 rx_path_sample_bits(u32 node) // width of I and of Q; 0: the node has no such samples
 {
     if (node == 6) {
         LOG(LOG_CFG, LOG_TRACE, "Dump 4-Way RXADC ---->\n");
@@ -267,7 +269,8 @@ u32 rx_path_sample_bits(u32 node) // of I and of Q each; 0: it has no such sampl
     return 12;
 }
 
-// A position's 96 bits hold the ways one behind the other, the first one lowest.
+// Returns the bits from first_bit on. The 96 bits at one position contain the samples of all receive paths, with the
+// first path in the lowest bits.
 u32 rx_path_sample(const CAPTURE_MEMORY &memory, u32 position, u32 first_bit)
 {
     const u32 group = first_bit / 32;
@@ -316,7 +319,7 @@ int dump_capture_by_rx_path(VSMP_ADAPTER *pAd)
     return TRUE;
 }
 
-// --- one way, with the gains of its receiver
+// --- samples of one receive path, with the gains of the receiver
 int dump_spectrum_samples(VSMP_ADAPTER *pAd)
 {
     DumpFile data("/tmp/WifiSpectrumData.txt"), samples("/tmp/WifiSpectrumIQDump.txt"),
@@ -378,7 +381,7 @@ int Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *pAd, const char *value)
     "%s: " tag " Input Checking Log \n"                                                                                \
     "\t\t\t\t--------------------------------------------------------------\n"
 
-static u8 antenna_mask_to_index(s32 antenna) // from a mask of one
+static u8 antenna_mask_to_index(s32 antenna) // the mask must have one bit; other values are returned unchanged
 {
     const u8 mask = u8(antenna);
     return mask == 1 || mask == 2 || mask == 4 || mask == 8 ? u8(__builtin_ctz(mask)) : mask;
@@ -435,7 +438,7 @@ int Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
     return is_status_ok(QlCmdRfTestSetTTGOnOff(pAd, enable, band, ant));
 }
 
-// --- rows -----------------------------------------------------------------------------------------------------------
+// --- table of commands ----------------------------------------------------------------------------------------------
 template <int (*Run)(VSMP_ADAPTER *, const char *)>
 static int run_const_text_command(VSMP_ADAPTER *pAd, char *value)
 {

@@ -1,4 +1,4 @@
-// Commands for the capture of samples, and for the receiver tests that go with it.
+// Private commands that capture raw samples in the receiver, and receiver tests that use them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,20 +6,21 @@
 struct VSMP_ADAPTER;
 struct ICAP_PARAM;
 
-// --- what is captured, by the node at which the chip takes its samples -----------------------------------------------
+// --- settings of a capture. node: the point in the receiver where the chip takes samples -----------------------------
 u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *);
-u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *, u32 node); // MHz of the node's band; 0: none
-u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *, u32 node);          // 0: up to 20 MHz, 1: 40, 2: more
+u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *, u32 node); // center frequency of the node's band in MHz, or 0
+u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *, u32 node); // bandwidth: 0 is up to 20 MHz, 1 is 40 MHz, 2 is more
 
 void log_capture_settings(const char *who, const ICAP_PARAM &);
 
 constexpr u32 CAPTURE_BANK_WORDS = 8192, CAPTURE_GROUP_WORDS = 4 * CAPTURE_BANK_WORDS;
-struct CAPTURE_MEMORY { // the words at one position of the three groups hold one sample of each way
+struct CAPTURE_MEMORY { // the three words at one index contain one sample of each receive path
     u32 Group[3][CAPTURE_GROUP_WORDS];
 };
-int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *, CAPTURE_MEMORY *); // 0, or the status of the read that failed
+// Reads the capture memory; returns 0, or the status of the read that failed.
+int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *, CAPTURE_MEMORY *);
 
-// --- commands. The test mode calls them as well, with texts of its own. TRUE: done -----------------------------------
+// --- commands, also called by factory tests. TRUE: done --------------------------------------------------------------
 int Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *, const char *value);
 int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *, const char *value);
 int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *, const char *value);

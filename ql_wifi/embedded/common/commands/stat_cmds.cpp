@@ -1,4 +1,4 @@
-// Traffic statistics in the log.
+// Private commands that log traffic statistics: "stat", "stat_reset" and "stacountinfo".
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
@@ -21,7 +21,7 @@ namespace {
 
 #define PRINT_ALWAYS(...) log_args<log_piece>(LOG_ANY, LOG_OFF, __VA_ARGS__)
 
-// --- "stat" ---------------------------------------------------------------------------------------------------------
+// --- command "stat" -------------------------------------------------------------------------------------------------
 struct CounterRow {
     const char *text;
     u64 MacCounters::*counter; // null: this chip has no source for it
@@ -38,7 +38,7 @@ constexpr CounterRow kCounters[] = {
     {"FrameDuplicateCount = %d\n", &MacCounters::FrameDuplicateCount},
     {"ReceivedFragmentCount = %d\n", &MacCounters::ReceivedFragmentCount},
     {"MulticastReceivedFrameCount = %d\n", &MacCounters::MulticastReceivedFrameCount},
-    {"Rx drop due to out of resource  = %ld\n", nullptr}, // 32 bits: RxNoResource
+    {"Rx drop due to out of resource  = %ld\n", nullptr}, // row NO_RESOURCE_ROW: RxNoResource has only 32 bits
     {"RealFcsErrCount = %d\n", &MacCounters::RealFcsErrCount},
     {"TransmittedFrameCount = %d\n", &MacCounters::TxSuccessCount},
     {"WEPUndecryptableCount = %d\n", &MacCounters::WEPUndecryptableCount},
@@ -59,7 +59,7 @@ void print_mac_counters(const VSMP_ADAPTER *pAd)
 
 void DisplayTxAgg(VSMP_ADAPTER *pAd)
 {
-    u32 counts[10] = {}; // two totals, then aggregates of one to eight frames
+    u32 counts[10] = {}; // the first two add up to the total; the others count aggregates of one to eight frames
     AsicReadAggCnt(pAd, counts, u32(std::size(counts)));
     const u64 total = u64(counts[0]) + counts[1];
     for (u32 n = 1; total && n <= 8; n++)
@@ -72,7 +72,8 @@ bool is_associated_station(const MAC_TABLE_ENTRY &entry)
     return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC;
 }
 
-// The chip tells one rate with the counts of each: what was meant is what was used.
+// Prints the frames sent at one MCS. The chip reports only one rate for the counts, so the expected and the used rate
+// are the same.
 void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
 {
     if (!sent)
@@ -82,7 +83,8 @@ void print_mcs_counts(u32 mcs, u32 sent, u32 failed)
     PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
 }
 
-// "answers": a deaf firmware costs seconds for each question. Returned is whether it still did in the end.
+// answers: false if the firmware has not answered before. It is sent no requests then, because each would take seconds.
+// Returns false if the firmware did not answer.
 bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -91,7 +93,7 @@ bool print_stations_with_mcs_counts(VSMP_ADAPTER *pAd, const char *address_forma
         if (is_associated_station(entry) && answers)
             answers = query_and_add_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, u8(wcid), &counts) ==
                       STATUS_OK;
-        if (!is_associated_station(entry)) // it may have left meanwhile
+        if (!is_associated_station(entry)) // the station may have left during the request
             continue;
         PRINT_ALWAYS(address_format, entry.Addr);
         PRINT_ALWAYS("%-4d\n", entry.Aid);
@@ -155,7 +157,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
         return FALSE;
     const bool answers = update_tx_totals(pAd) == STATUS_OK;
     print_mac_counters(pAd);
-    if (!answers) // what the firmware still has would count after the reset
+    if (!answers) // counts that are still in the firmware would be added after the reset
         return FALSE;
     MacCounters &counters = *pAd;
     for (const CounterRow &row : kCounters)
@@ -172,8 +174,8 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
     return is_new;
 }
 
-// --- "stacountinfo" -------------------------------------------------------------------------------------------------
-void print_packet_count(u64 count, bool moves) // marked while it does
+// --- command "stacountinfo" -----------------------------------------------------------------------------------------
+void print_packet_count(u64 count, bool moves) // moves: the count has changed, and is printed in red
 {
     if (moves)
         PRINT_ALWAYS("\33[1;31m%-12s\33[0m", SHORT_TEXT("*%lu", count).text);

@@ -1,4 +1,4 @@
-// How the radio's supervisors stand: carrier sense, airtime, recovery, beacons.
+// Private "show" commands for the state of carrier sense, airtime, error recovery and beacons.
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
@@ -107,7 +107,7 @@ int ShowBcnProc(VSMP_ADAPTER *pAd, char *arg)
 int ShowCnInfoProc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 control = 0x1066C, running = 0xD0;
-    if (!capable_net_admin()) // it may end a collection
+    if (!capable_net_admin()) // the command may end a collection of condition numbers
         return FALSE;
     if (pAd->ConditionNumberCount != CONDITION_NUMBER_NUM && (reg_read(pAd, control) & 0xF0) == running)
         set_channel_condition_reports_enabled(pAd, false);

@@ -17,7 +17,8 @@ static bool is_bss_active(const WDEV *wdev)
     return state == BSS_INFO_STATE_ACTIVE || state == BSS_INFO_STATE_ACTIVE_ACKED;
 }
 
-// The periods lie in the record's basic part, and the beacon timer starts anew with the other one.
+// Sends beacon and DTIM period of all running BSSs to the firmware. The basic part of the record contains them.
+// BSS_INFO_SYNC_MODE restarts the beacon timer.
 static bool send_bss_records(VSMP_ADAPTER *pAd)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd)) {
@@ -28,12 +29,13 @@ static bool send_bss_records(VSMP_ADAPTER *pAd)
         const bool extended = wdev.OmacIdx >= pAd->chipCap.omac_range_end;
         info.BssInfoFeature = BSS_INFO_BASIC | (extended ? 0u : BSS_INFO_SYNC_MODE);
         if (AsicBssInfoUpdate(pAd, info) != STATUS_OK)
-            return false; // a deaf firmware would keep us waiting for each
+            return false; // skips the other BSSs: if the firmware does not answer, each command takes seconds
     }
     return true;
 }
 
-// A move that beacons announce ends with a start of the band, which tunes it.
+// Tunes the band of a running BSS. While a channel switch is announced, this is left to its end: the band starts again
+// then, and is tuned.
 static bool tune_band_if_bss_active(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (!is_bss_active(wdev) || wdev->csa_count)
@@ -52,7 +54,8 @@ int apply_setting_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
         return FALSE;
     if (wdev && (then & UPDATE_REKEY_TIMER) && is_bss_active(wdev))
         APStartRekeyTimer(pAd, wdev);
-    if (then & (UPDATE_ALL_BEACONS | UPDATE_TUNING)) // wide BSSs of a channel share their side
+    // UPDATE_TUNING changes all beacons, because BSSs with more than 20 MHz on one channel share the secondary channel.
+    if (then & (UPDATE_ALL_BEACONS | UPDATE_TUNING))
         for (MBSS_ENTRY &bss : bss_list(pAd))
             UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
     else if (wdev && (then & (UPDATE_BEACON | UPDATE_HT_VHT)))

@@ -1,11 +1,11 @@
-// Commands that store one number: a row says where it goes, what it may be and what has to follow.
+// Private commands that store one number. A table row names the field, the allowed range and the actions that follow:
 //
 //     {"HideSSID", run_setting_command<VALUE_ROW{.field = &MBSS_ENTRY::HideSSID, .mask = 0xFF, .most = 1,
 //                                      .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
 //                                      .then = UPDATE_BEACON}>, CMD_FOR_BSS},
 //
-// The record is found by the field's type: that of the request's interface, BSS or link, or the card's own. In place of
-// a field may stand a function that stores: stored_by<wlan_config_set_ht_bw>.
+// The type of the field selects the record: that of the request's interface, BSS or client link, or a record of the
+// card. Instead of a field, a row can name a function that stores the value: stored_by<wlan_config_set_ht_bw>.
 #pragma once
 
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
@@ -15,21 +15,21 @@
 
 #include <type_traits>
 
-enum : u32 {                   // what follows a new value, in this order
-    UPDATE_HT_VHT = 0x01,      // the interface's HT and VHT settings are applied, and its beacon tells them
-    UPDATE_TUNING = 0x20,      // the radio takes up a new width or side of its band
-    UPDATE_BSS_INFO = 0x02,    // the firmware gets the record of each running BSS
-    UPDATE_REKEY_TIMER = 0x04, // of the interface, when it runs
-    UPDATE_BEACON = 0x08,      // of the interface
+enum : u32 {                   // actions after a new value was stored, in this order
+    UPDATE_HT_VHT = 0x01,      // applies the HT and VHT settings of the interface, and updates its beacon
+    UPDATE_TUNING = 0x20,      // tunes the radio to a new channel width or secondary channel
+    UPDATE_BSS_INFO = 0x02,    // sends the record of each running BSS to the firmware
+    UPDATE_REKEY_TIMER = 0x04, // restarts the rekey timer of the interface, if it is running
+    UPDATE_BEACON = 0x08,      // updates the beacon of the interface
     UPDATE_ALL_BEACONS = 0x10,
 };
-// Also for commands that are no row. The interface may be null. FALSE: the firmware refused the records or the tuning,
-// and the beacons were not renewed.
+// Runs the actions in `then`, also for commands without a VALUE_ROW. The interface may be null. FALSE: the firmware
+// refused the records or the tuning, and the beacons were not updated.
 int apply_setting_changes(VSMP_ADAPTER *, WDEV *, u32 then);
 
-constexpr s32 VALUE_REFUSED = -0x7FFFFFFF; // the command fails, and nothing changes
+constexpr s32 VALUE_REFUSED = -0x7FFFFFFF; // VALUE_ROW::otherwise: the command fails, and nothing is stored
 
-struct VALUE_LINE { // a text that may stand in a template's argument
+struct VALUE_LINE { // a text that can be part of a template argument
     char text[96] = {};
     constexpr VALUE_LINE() {}
     template <u32 SIZE>
@@ -44,20 +44,20 @@ template <auto Store>
 struct STORED_BY {
 };
 template <auto Store>
-inline constexpr STORED_BY<Store> stored_by{}; // a function (interface, value)
+inline constexpr STORED_BY<Store> stored_by{}; // Store: a function with the arguments (WDEV *, value)
 
 template <class Place>
 struct VALUE_ROW {
     Place field;           // &COMMON_CONFIG::..., or stored_by<...>
-    u32 mask = 0xFFFFFFFF; // cuts the number before it is tested
+    u32 mask = 0xFFFFFFFF; // applied to the number before its range is checked
     s32 least = 0, most = 0x7FFFFFFF;
-    s32 otherwise = VALUE_REFUSED; // stored in place of a number outside
-    VALUE_LINE line = {};          // for the log, with the number; of two the first is the interface's index
-    u32 then = 0;                  // THEN_*
+    s32 otherwise = VALUE_REFUSED; // stored instead of a number outside the range
+    VALUE_LINE line = {}; // log line with %d for the number. With two %d, the first is the index of the interface
+    u32 then = 0;         // UPDATE_*
     u8 level = LOG_TRACE;
 };
 
-// --- where a field's record lies. Null: the request's interface has none -----------------------------------------
+// --- the record that contains a field. Null: the request's interface has no such record --------------------------
 template <class Record>
 Record *record_of_request(VSMP_ADAPTER *pAd)
 {
@@ -67,7 +67,7 @@ Record *record_of_request(VSMP_ADAPTER *pAd)
         return &pAd->ApCfg;
     else if constexpr (std::is_same_v<Record, MBSS_ENTRY>)
         return bss_of_request(pAd);
-    else if constexpr (std::is_base_of_v<Record, APCLI_ENTRY>) // Record may be one of its base records
+    else if constexpr (std::is_base_of_v<Record, APCLI_ENTRY>) // Record may be a base record of APCLI_ENTRY
         return link_of_request(pAd);
     else if constexpr (std::is_same_v<Record, WDEV>)
         return wdev_of_request(pAd);
@@ -76,7 +76,7 @@ Record *record_of_request(VSMP_ADAPTER *pAd)
     else if constexpr (std::is_same_v<Record, WSC_CTRL>)
         return wsc_of_request(pAd);
     else
-        return pAd; // a topic of the adapter
+        return pAd; // Record is a base record of the adapter
 }
 
 template <class Record, class Value>

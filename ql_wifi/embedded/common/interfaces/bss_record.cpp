@@ -40,9 +40,10 @@ void ReleaseBssIdx(VSMP_ADAPTER *pAd, u32 idx)
 }
 
 struct BSS_KIND {
-    u32 wdev_type; // 0: every other
+    u32 wdev_type; // 0: the row applies to all other types
     u32 NetworkType, ConnectionType;
-    bool group_key, tr_entry, mac_entry; // what its group frames need
+    // What the group frames of the BSS need: a WCID for their key, a TR_ENTRY, a MAC_TABLE_ENTRY.
+    bool group_key, tr_entry, mac_entry;
 };
 static constexpr BSS_KIND kBssKinds[] = {
     {WDEV_TYPE_STA, NETWORK_INFRA, CONN_TYPE_INFRA_STA, true, true, false},
@@ -67,15 +68,15 @@ TX_RATE_WORD configured_group_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     if (!is_5g_channel(wdev->channel))
         return pAd->CommonCfg.McastTransmit2G;
     const TX_RATE_WORD rate = pAd->CommonCfg.McastTransmit5G;
-    return rate.MODE == MODE_CCK ? TX_RATE_WORD{.MODE = MODE_OFDM} : rate; // CCK can't be sent there
+    return rate.MODE == MODE_CCK ? TX_RATE_WORD{.MODE = MODE_OFDM} : rate; // 5 GHz has no CCK
 }
 
 struct GROUP_RATES {
     TX_RATE_WORD Broadcast, Multicast;
 };
 
-// The rates of frames to all stations or to a group. They are no wider than the BSS is now: its stations could not
-// receive them.
+// Returns the rates of broadcast and multicast frames. They are no wider than the current width of the BSS, because its
+// stations could not receive wider frames.
 static GROUP_RATES current_group_rates(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u16 highest_vht_at_20 = 8;
@@ -93,7 +94,7 @@ static BSS_RADIO bss_radio_of(const WDEV *wdev)
     return {.Channel = wdev->channel, .Centre = wdev->CentralChannel, .Width = wlan_operate_get_bw(wdev)};
 }
 
-// While a move is announced, and during a scan, the radio is somewhere else.
+// False during a scan, and while a channel switch is announced: the radio is then tuned to another channel.
 static bool is_radio_on_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;
@@ -112,12 +113,15 @@ int send_bss_record_if_changed(VSMP_ADAPTER *pAd, WDEV *wdev)
     info.BssInfoFeature = (same_rates ? 0u : BSS_INFO_BROADCAST_INFO) | (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
     if (kept.State < BSS_INFO_STATE_ACTIVE || !info.BssInfoFeature)
         return STATUS_OK;
-    if (kept.State == BSS_INFO_STATE_ACTIVE) { // an answer to this would pass for one to the whole record
+    // The firmware has not confirmed the whole record yet, and its answer to this update would pass for the
+    // confirmation. The update is sent later.
+    if (kept.State == BSS_INFO_STATE_ACTIVE) {
         wdev->bcn_buf.ResendPending = TRUE;
         return STATUS_OK;
     }
     const int status = AsicBssInfoUpdate(pAd, info);
-    if (status != STATUS_OK) { // or its answer was lost
+    // The firmware refused the update, or its answer was lost. Channel 0 makes a later call send the channel again.
+    if (status != STATUS_OK) {
         kept.Radio.Channel = 0;
         wdev->bcn_buf.ResendPending = TRUE;
         return status;

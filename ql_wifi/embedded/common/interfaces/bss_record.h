@@ -1,4 +1,5 @@
-// The record of an interface's BSS, as the firmware gets it: type, addresses, cipher, rates of group frames, channel.
+// The BSS record that the firmware gets for each interface: type, addresses, cipher, channel, and the rates of group
+// frames.
 #pragma once
 
 #include "ql_wifi/records/wdev.h"
@@ -6,8 +7,9 @@
 int BssInfoArgumentLinker(VSMP_ADAPTER *, WDEV *);
 u8 BssInfoArgumentUnLink(VSMP_ADAPTER *, WDEV *);
 void ReleaseBssIdx(VSMP_ADAPTER *, u32 idx);
-// The rate that the owner has set for group frames on the interface's band; on 5 GHz OFDM in place of CCK.
+// Returns the rate that the administrator has set for group frames on the interface's band. On 5 GHz, OFDM replaces
+// CCK.
 TX_RATE_WORD configured_group_rate(const VSMP_ADAPTER *, const WDEV *);
-// Sends the record again if rates, channel or width have changed. Not 0: the firmware refused, and is told again with
-// the next beacon.
+// Sends the BSS record to the firmware again if group rates, channel or width have changed. Not 0: the firmware refused
+// the record, and the driver tries again in the next second.
 [[nodiscard]] int send_bss_record_if_changed(VSMP_ADAPTER *, WDEV *);

@@ -1,9 +1,10 @@
-// Which card is this, and how are its network devices called?
+// Index of the card, and the prefix of its network devices' names: "vn", "apcli" and others.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-u32 get_dev_config_idx(VSMP_ADAPTER *);                       // 0 to 2, 3 for a card that is not listed
-const char *get_dev_name_prefix(VSMP_ADAPTER *, u32 if_type); // null when there is none: create no device then
+u32 get_dev_config_idx(VSMP_ADAPTER *); // returns 0 to 2, or 3 if the card is not registered
+// Returns null if there is no name: no device can be created then.
+const char *get_dev_name_prefix(VSMP_ADAPTER *, u32 if_type);

@@ -1,4 +1,4 @@
-// What the bands and their interfaces are set to at this moment.
+// Private command "radio_info": prints the current channel, width and PHY modes of bands and interfaces.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -12,7 +12,7 @@
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 
-struct NAME { // of a bandwidth or an extension channel
+struct NAME { // name of a channel width or of a secondary channel position
     char text[20];
     NAME(u32 (*write)(u8, char *), u8 code) { write(code, text); }
 };

@@ -9,7 +9,7 @@
 
 struct IOCTL_TARGET {
     u32 idx;
-    SEC_CONFIG *sec; // null: none
+    SEC_CONFIG *sec; // security settings of the interface, or null
 };
 
 static bool find_bss_target(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query, IOCTL_TARGET *target)
@@ -44,13 +44,14 @@ static bool find_link_target(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query,
 
 int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *pAd, IOCTL_TARGET_QUERY *query)
 {
-    // On a closed card, the handler of a command would access memory that the close has freed.
+    // While the card is closed, the handler of a command would access memory that is already freed.
     if (query->pData && !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED))
         return -T_ENETDOWN;
 
     OS_HANDLE *os = pAd->OS_Handle;
     IOCTL_TARGET target = {};
-    os->pSecConfig = nullptr; // A refused request has no security record. The fields of its interface stay as they are.
+    // If the request is refused, pSecConfig stays null. The other fields keep the interface of the last request.
+    os->pSecConfig = nullptr;
     switch (query->priv_flags) {
     case IOCTL_IF_TYPE_MAIN:
         target.sec = &pAd->ApCfg.MBSSID[0].wdev.SecConfig;

@@ -1,4 +1,4 @@
-// Which interface a command or an ioctl means.
+// Finds the interface to which a private command or an ioctl applies.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -8,13 +8,16 @@ struct MBSS_ENTRY;
 struct APCLI_ENTRY;
 struct WSC_CTRL;
 
-// Finds the interface and notes it in the OS record, for the functions below. 0 or -T_...
+// Finds the interface of a request, and notes it in OS_HANDLE for the functions below. Returns 0 or a negative error
+// number.
 int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *, IOCTL_TARGET_QUERY *);
 
-// The network or the client link of the request that is being served; the other one is null.
+// Return the BSS or the client link to which the current request applies. Null: the request applies to the other kind
+// of interface.
 MBSS_ENTRY *bss_of_request(VSMP_ADAPTER *);
 APCLI_ENTRY *link_of_request(VSMP_ADAPTER *);
-// For commands of a client link that mean the network of its number.
+// Returns the BSS with the same index as the request's interface. A few commands use this BSS even if they are sent to
+// a client link.
 MBSS_ENTRY *bss_with_index_of_request(VSMP_ADAPTER *);
-WDEV *wdev_of_request(VSMP_ADAPTER *);    // the interface of either
-WSC_CTRL *wsc_of_request(VSMP_ADAPTER *); // its protected setup
+WDEV *wdev_of_request(VSMP_ADAPTER *);    // returns the WDEV of the BSS or client link
+WSC_CTRL *wsc_of_request(VSMP_ADAPTER *); // returns the WPS data of the BSS or client link

@@ -29,7 +29,7 @@
 // --- power save -----------------------------------------------------------------------------------------------------
 int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    constexpr u32 group_counters = 0x83C0, first_of_rest = 17; // a byte for each queue; there is no queue 4 to 16
+    constexpr u32 group_counters = 0x83C0, first_of_rest = 17; // one byte for each queue; queues 4 to 16 don't exist
     LOG(LOG_CFG, LOG_ERROR, "%s(): arg=%s\n", __func__, arg ? arg : "");
     PRINT("Dump MacTable entries info, EntType=0x%x\n", parse_entry_filter(arg));
 
@@ -44,7 +44,7 @@ int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
             PRINT("BMC(%x)%d ", i < 4 ? i : i - 4 + first_of_rest, count);
     }
     PRINT("\n\n");
-    return CmdExtGeneralTestAPPWS(pAd, 0) == STATUS_OK; // the firmware prints its own account
+    return CmdExtGeneralTestAPPWS(pAd, 0) == STATUS_OK; // the firmware prints its own power-save state
 }
 
 // --- block ack ------------------------------------------------------------------------------------------------------
@@ -94,7 +94,7 @@ static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- the chip's tables ----------------------------------------------------------------------------------------------
+// --- tables of the chip ---------------------------------------------------------------------------------------------
 static int show_wtbl_proc(VSMP_ADAPTER *pAd, char *arg)
 {
     if (!arg)
@@ -227,7 +227,7 @@ static void print_interface_state(const WDEV &wdev)
 static void print_adapter_sizes()
 {
     using A = VSMP_ADAPTER;
-    constexpr u32 no_ring = 0; // this chip has none for beacons and management frames
+    constexpr u32 no_ring = 0; // this chip has no rings for beacons and management frames
     constexpr u32 total = sizeof(A::CommonCfg) + sizeof(A::ApCfg) + sizeof(A::TxRing) + sizeof(A::RxRing) +
                           sizeof(A::CtrlRing) + sizeof(ManagementCore) + sizeof(A::MacTab) + sizeof(A::BATable) +
                           sizeof(MacCounters) + sizeof(A::ScanTab);
@@ -305,7 +305,7 @@ RING_STATE read_ring_registers(const VSMP_ADAPTER *pAd, const RING_REGS &ring)
             reg_read(pAd, ring.RegDmaIdx)};
 }
 
-struct HIF_STATE { // read at one moment, printed afterwards
+struct HIF_STATE { // state of the host interface, read at one moment and printed afterwards
     RING_STATE tx[TX_RING_NUM], rx[RX_RING_NUM], ctrl, download;
     u32 tx_free[TX_RING_NUM], rx_pending[RX_RING_NUM];
     u32 int_source, int_mask, int_delay, dma;
@@ -397,7 +397,7 @@ static int show_txqinfo_proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- for other modules ----------------------------------------------------------------------------------------------
+// --- for other kernel modules ---------------------------------------------------------------------------------------
 void wifi_dump_info()
 {
     static constexpr struct {
@@ -411,7 +411,7 @@ void wifi_dump_info()
             continue;
         PRINT(row.banner);
         VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(dev);
-        if (pAd && flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) { // else it has neither tokens nor firmware
+        if (pAd && flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) { // a closed card has neither tokens nor firmware
             char nothing[] = "";
             show_tpinfo_proc(pAd, nothing);
             show_trinfo_proc(pAd, nothing);

@@ -18,7 +18,7 @@
 
 #include <cstring>
 
-// --- the registry ----------------------------------------------------------------------------------------------
+// --- list of interfaces ----------------------------------------------------------------------------------------
 static u32 find_wdev_slot(const VSMP_ADAPTER *pAd, const WDEV *held)
 {
     u32 slot = 0;
@@ -73,7 +73,7 @@ int vsmp_wdev_idx_unreg(VSMP_ADAPTER *pAd, WDEV *wdev)
     return -1;
 }
 
-// --- an interface's operations, by type ------------------------------------------------------------------------
+// --- data path functions for each type of interface ------------------------------------------------------------
 static void install_ap_ops(WDEV *wdev)
 {
     wdev->tx_pkt_checker = ApAllowToSendPacket;
@@ -169,7 +169,7 @@ void wdev_if_up_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u8 up)
             wdev->if_up_down_state = up;
 }
 
-// --- looking one up --------------------------------------------------------------------------------------------
+// --- finding an interface --------------------------------------------------------------------------------------
 template <class Matches>
 static WDEV *search_wdev(VSMP_ADAPTER *pAd, const char *caller, u32 level, Matches matches)
 {
@@ -195,7 +195,7 @@ WDEV *WdevSearchByBssid(VSMP_ADAPTER *pAd, const u8 *bssid)
 
 WDEV *WdevSearchByOmacIdx(VSMP_ADAPTER *pAd, u8 omac_idx)
 {
-    // A closed interface keeps its index, which may be another's by now.
+    // A closed interface keeps its OmacIdx, which may belong to another interface by now.
     return search_wdev(pAd, __func__, LOG_ERROR,
                        [omac_idx](const WDEV *wdev) { return wdev->pHObj && wdev->OmacIdx == omac_idx; });
 }
@@ -245,7 +245,7 @@ const char *wdev_type2str(u32 wdev_type)
     return "Unknown";
 }
 
-// --- bandwidth and attributes ----------------------------------------------------------------------------------
+// --- channel width and attributes ------------------------------------------------------------------------------
 u8 decide_phy_bw_by_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 rf = channel_2_rfic(channel);
@@ -279,7 +279,7 @@ void update_att_from_wdev(WDEV *dest, WDEV *source)
     wlan_operate_set_ext_cha(dest, wlan_operate_get_ext_cha(source));
 }
 
-// --- stations that need consideration --------------------------------------------------------------------------
+// --- stations with limited capabilities ------------------------------------------------------------------------
 int tx_check_for_agg_adjust(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return pAd->TxAggAdjsut && entry && entry->HtMcsSet[3] == 0 && entry->SupportVHTMCS4SS == 0 ? TRUE : FALSE;

@@ -1,4 +1,4 @@
-// The driver's interfaces: their registry, what is installed on them by type, and how one is found.
+// List of the driver's interfaces (WDEV), the data path functions for each type, and functions that find an interface.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -6,24 +6,26 @@
 
 int wdev_init(VSMP_ADAPTER *, WDEV *, u32 wdev_type, NetDevice *, s32 func_idx, void *func_dev, VSMP_ADAPTER *owner);
 int wdev_deinit(VSMP_ADAPTER *, WDEV *);
-int wdev_attr_update(VSMP_ADAPTER *, WDEV *); // its own address into chip and device, then its radio
+// Sets the address of a BSS in chip and network device, and binds the interface to its band.
+int wdev_attr_update(VSMP_ADAPTER *, WDEV *);
 int wdev_config_init(VSMP_ADAPTER *);
 void wdev_if_up_down(VSMP_ADAPTER *, NetDevice *, u8 up);
-int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *); // its slot, or -1
+int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *); // returns the index in wdev_list, or -1 if the list is full
 int vsmp_wdev_idx_unreg(VSMP_ADAPTER *, WDEV *);
 
-// Null when there is none.
+// Return the matching interface, or null.
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *, const u8 *addr);
 WDEV *WdevSearchByBssid(VSMP_ADAPTER *, const u8 *bssid);
-WDEV *WdevSearchByOmacIdx(VSMP_ADAPTER *, u8 omac_idx); // of those bound to a band
+WDEV *WdevSearchByOmacIdx(VSMP_ADAPTER *, u8 omac_idx); // finds only interfaces that are bound to a band
 WDEV *WdevSearchByWcid(VSMP_ADAPTER *, u8 wcid);
 constexpr u32 APCLI_IDX_BASE = 32;
-WDEV *get_wdev_by_idx(VSMP_ADAPTER *, u32 idx); // a BSS, or an AP-client link from APCLI_IDX_BASE on
+WDEV *get_wdev_by_idx(VSMP_ADAPTER *, u32 idx); // idx: index of a BSS, or APCLI_IDX_BASE + index of a client link
 WDEV *get_wdev_by_ioctl_idx_and_iftype(VSMP_ADAPTER *, u32 idx, u32 if_type);
 NetDevice *get_netdev_from_bssid(VSMP_ADAPTER *, u32 wdev_idx);
 
-const char *wdev_type2str(u32 wdev_type);                // WDEV_TYPE_*
-u8 decide_phy_bw_by_channel(VSMP_ADAPTER *, u8 channel); // BW_*
+const char *wdev_type2str(u32 wdev_type); // wdev_type: WDEV_TYPE_*
+// Returns the widest BW_* of all open interfaces on the channel's band.
+u8 decide_phy_bw_by_channel(VSMP_ADAPTER *, u8 channel);
 void update_att_from_wdev(WDEV *dest, WDEV *source);
 
 int tx_check_for_agg_adjust(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);

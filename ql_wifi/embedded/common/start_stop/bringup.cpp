@@ -54,7 +54,8 @@ int run_open_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
     for (const OPEN_STEP &step : steps) {
         pAd->OpenStepsDone |= step.mark;
         int status = step.run(pAd);
-        if (status == STATUS_OK && pAd->FwOpen.IsSilent) // most steps only ask, and go on without an answer
+        // The firmware no longer answers. Most steps only send commands, and do not notice this.
+        if (status == STATUS_OK && pAd->FwOpen.IsSilent)
             status = STATUS_FAIL;
         if (status) {
             if (step.failed)
@@ -75,7 +76,7 @@ void run_close_steps(VSMP_ADAPTER *pAd, std::span<const CLOSE_STEP> steps)
     pAd->OpenStepsDone = 0;
 }
 
-// --- the interrupt line ----------------------------------------------------------------------------------------
+// --- interrupt line --------------------------------------------------------------------------------------------
 static void mask_interrupts(VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))
@@ -88,13 +89,13 @@ static int request_irq_line(VSMP_ADAPTER *pAd)
 {
     const int refused = VsmpOSIRQRequest(pAd->net_dev);
     if (refused)
-        pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // a line that was never taken can't be given back
+        pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // a line that was refused must not be released
     return refused;
 }
 static void release_irq_line(VSMP_ADAPTER *pAd) { run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_RELEASE); }
 static int init_irq_masks(VSMP_ADAPTER *pAd) { return run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT); }
 
-// --- bringing the chip up --------------------------------------------------------------------------------------
+// --- starting the chip -----------------------------------------------------------------------------------------
 static constexpr u32 BA_REORDER_BLOCKS = 2048;
 static constexpr int MAC_PATH_TXRX = 3;
 
@@ -174,7 +175,7 @@ static int enable_mac(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, 0x1229C, reg_read(pAd, 0x1229C) | 0x80000);
     reg_write(pAd, 0x10084, (reg_read(pAd, 0x10084) & 0xFE00FFFF) | 0x033C0000);
-    ignore_failure(AsicSetMacTxRx(pAd, MAC_PATH_TXRX, TRUE)); // the access point's start says it again
+    ignore_failure(AsicSetMacTxRx(pAd, MAC_PATH_TXRX, TRUE)); // sent again when the access point starts
     return STATUS_OK;
 }
 
@@ -203,7 +204,7 @@ int start_beamforming(VSMP_ADAPTER *pAd)
     constexpr u8 sounding_type = 4;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     const int sounds = ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
-    if (sounds != STATUS_OK) // the access point serves without beams as well
+    if (sounds != STATUS_OK) // the access point also works without beamforming
         LOG(LOG_OS, LOG_ERROR, "%s: stations will not be sounded, status %d", __func__, sounds);
     ignore_failure(AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn)));
     return STATUS_OK;
@@ -223,7 +224,7 @@ static int write_final_registers(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// The access point's start only asks for it.
+// Waits until the firmware has accepted the main BSS. The start of the access point only queues the requests for this.
 static int wait_for_main_bss(VSMP_ADAPTER *pAd) { return check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
 
 static int check_card_present(VSMP_ADAPTER *pAd)
@@ -246,7 +247,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.mark = OPEN_TPC_REQ, .run = TpcReqTabInit, .failed = "TpcReqTabInit failed, Status[=0x%08x]"},
     {.mark = OPEN_TX_STATUS, .run = init_tx_status_tables},
     {.run = disable_lan_nat_speed_up},
-    {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // marks its own stages
+    {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // sets the marks of its own steps
     {.run = enable_configured_repeater},
     {.mark = OPEN_MLME, .run = MlmeInit, .failed = "MlmeInit failed, Status[=0x%08x]"},
     {.run = mark_initialized_and_init_asic},
@@ -268,13 +269,13 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = check_card_present},
 };
 
-// --- and down again --------------------------------------------------------------------------------------------
+// --- stopping the chip -----------------------------------------------------------------------------------------
 static void update_flags_for_close(VSMP_ADAPTER *pAd)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
     if (pAd->HifType != HIF_QL)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
-    pAd->CommonCfg.CountryCodeSet = FALSE; // the next profile may say another country
+    pAd->CommonCfg.CountryCodeSet = FALSE; // the next profile may contain another country
 }
 
 static void cancel_coexistence_timer(VSMP_ADAPTER *pAd)
@@ -295,7 +296,8 @@ static void turn_radio_off(VSMP_ADAPTER *pAd)
 
 static void clear_initialized_flag(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
 
-// The engine is off by now, but may still finish a transfer into a buffer that is about to go.
+// Waits until the DMA engine is idle. The engine is already off, but may still finish a transfer into a buffer that is
+// freed next.
 static void drain_dma(VSMP_ADAPTER *pAd)
 {
     QLPciPollTxRxEmpty(pAd);
@@ -310,7 +312,7 @@ static void free_tx_status_tables(VSMP_ADAPTER *pAd)
         ExitTxSTypeTable(pAd);
 }
 
-// Stations hold timers: those end first.
+// Releases all timers before the station table is cleared, because stations contain timers.
 static void release_timers_and_stations(VSMP_ADAPTER *pAd)
 {
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_START_UP);
@@ -431,17 +433,17 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     wdev->allow_beacon = FALSE;
     handle_close_in_low_power(pAd, wdev->if_dev);
     end_scan_and_tune_back(pAd, wdev);
-    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    ignore_failure(WifiSysApLinkDown(pAd, wdev)); // the interface closes even if the firmware refuses
     ignore_failure(WifiSysClose(pAd, wdev));
 }
 
-// --- for the access point --------------------------------------------------------------------------------------
+// --- functions for the access point ----------------------------------------------------------------------------
 void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
 {
     VS54XXDMAEnable(pAd);
     AsicSetRxFilter(pAd, nullptr);
     const int path = pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX;
-    ignore_failure(AsicSetMacTxRx(pAd, path, TRUE)); // an open fails without it
+    ignore_failure(AsicSetMacTxRx(pAd, path, TRUE)); // if the firmware refuses, the open fails at its end
 }
 
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *pAd)

@@ -1,4 +1,5 @@
-// The chip comes up with the first network device that opens and goes down with the last one that closes.
+// Starts the chip when the first network device is opened, and stops it when the last one is closed. kBringUp in
+// bringup.cpp lists the steps of an open, and kShutDown the steps of a close.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,23 +8,23 @@
 
 struct VSMP_ADAPTER;
 
-int ql_wifi_open(NetDevice *main_dev); // 0 or -1
+int ql_wifi_open(NetDevice *main_dev); // returns 0 or -1
 int ql_wifi_close(NetDevice *main_dev);
-int ql_wifi_init(VSMP_ADAPTER *); // TRUE, or FALSE with nothing left behind
+int ql_wifi_init(VSMP_ADAPTER *); // returns TRUE, or FALSE after it has undone all steps
 int vsmp_cfg_init(VSMP_ADAPTER *);
 void VSMPDrvOpen(VSMP_ADAPTER *);
 void VSMPDrvClose(VSMP_ADAPTER *);
-void VSMPInfClose(VSMP_ADAPTER *); // the main BSS alone
+void VSMPInfClose(VSMP_ADAPTER *); // closes only the main BSS
 
 void VSMPEnableRxTx(VSMP_ADAPTER *);
-int start_beamforming(VSMP_ADAPTER *); // as it is configured
+int start_beamforming(VSMP_ADAPTER *); // applies the configured beamforming settings
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *);
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *);
 
-// --- how it is done --------------------------------------------------------------------------------------------
-// An open runs its steps in order and marks each in OpenStepsDone as it starts, so that one that fails half-way is
-// undone like a whole one. A close and a failed open then run the same list, in an order of its own: what is
-// marked is undone, and what has no mark runs always.
+// --- steps of open and close -----------------------------------------------------------------------------------
+// An open runs its steps in order. Each step's mark is set in OpenStepsDone before the step runs, so that a step which
+// fails half-way is undone like a complete one. A close or a failed open then runs the close steps, in an order of
+// their own. A close step with a mark runs only if this mark is set. A close step without a mark always runs.
 enum : u32 {
     OPEN_IRQ_LINE = 1 << 0,
     OPEN_OWNERSHIP = 1 << 1,
@@ -49,19 +50,19 @@ enum : u32 {
 };
 
 struct OPEN_STEP {
-    u32 mark; // 0: it leaves nothing to undo
+    u32 mark; // OPEN_*; 0: the step leaves nothing to undo
     int (*run)(VSMP_ADAPTER *);
-    const char *failed; // log line, with the status
-    const char *done;   // log line
+    const char *failed; // log line for a failure, with the status
+    const char *done;   // log line for success
 };
 struct CLOSE_STEP {
-    u32 mark; // 0: always
+    u32 mark; // OPEN_*; 0: the step always runs
     void (*undo)(VSMP_ADAPTER *);
 };
-int run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // 0, or the status of the step that failed
+int run_open_steps(VSMP_ADAPTER *, std::span<const OPEN_STEP>); // returns 0, or the status of the step that failed
 void run_close_steps(VSMP_ADAPTER *, std::span<const CLOSE_STEP>);
 
-// Functions that can't fail, or whose answer counts for nothing, as steps.
+// These templates turn a function into a step if it can't fail, or if its result does not matter.
 template <auto Function>
 int run_open_step_ignoring_result(VSMP_ADAPTER *pAd)
 {

@@ -23,12 +23,12 @@
 #include <algorithm>
 #include <utility>
 
-// --- the radio -------------------------------------------------------------------------------------------------------
+// --- defaults of the radio -------------------------------------------------------------------------------------------
 static constexpr COMMON_CONFIG kCommon{
     .Channel = 1,
     .BeaconPeriod = 100,
-    .TxPreamble = 2,               // automatic
-    .BasicRateBitmap = {0xF, 0xF}, // 1, 2, 5.5 and 11 Mbit/s
+    .TxPreamble = 2,               // 2: automatic
+    .BasicRateBitmap = {0xF, 0xF}, // the rates 1, 2, 5.5 and 11 Mbit/s are basic rates
     .TxPowerPercentage = {100, 100},
     .TxPowerConfigured = {100, 100},
     .EDCCACtrl = {TRUE, TRUE},
@@ -56,10 +56,11 @@ static void set_adapter_defaults(VSMP_ADAPTER *pAd)
     pAd->RateAdaptInterval = 500;
     pAd->QuickResponseInterval = 100;
     pAd->chipCap.TmrVer = is_e3(pAd);
-    os_zero_mem(static_cast<FirmwareSettings *>(pAd), sizeof(FirmwareSettings)); // it starts anew
+    // The firmware starts again with its defaults, so the settings that the driver sent to it before are cleared.
+    os_zero_mem(static_cast<FirmwareSettings *>(pAd), sizeof(FirmwareSettings));
     pAd->PbcUpBound[4] = 32;
 
-    pAd->bLocalAdminMAC = FALSE; // addresses come from the EEPROM until the profile says otherwise
+    pAd->bLocalAdminMAC = FALSE; // addresses come from the EEPROM, unless the profile contains others
     pAd->E2pAccessMode = 0;
     os_zero_mem(pAd->MbssAddress, sizeof pAd->MbssAddress);
     os_zero_mem(pAd->BfBackOffOn, sizeof pAd->BfBackOffOn);
@@ -78,7 +79,8 @@ static void init_block_ack_config_and_table(VSMP_ADAPTER *pAd)
 }
 
 // --- BSSs and links --------------------------------------------------------------------------------------------------
-// What an interface record holds of the last configuration. Its device, its slot and its operations stay.
+// Resets what an interface record contains of the last configuration. Network device, index in wdev_list and data path
+// functions are kept.
 static void set_interface_defaults(WDEV &wdev)
 {
     wdev.PhyMode = WMODE_2G;
@@ -88,7 +90,7 @@ static void set_interface_defaults(WDEV &wdev)
     wdev.bAutoTxRateSwitch = TRUE;
     wdev.HTPhyMode = wdev.MaxHTPhyMode = wdev.MinHTPhyMode = wdev.MgmtTxRate = {};
     os_zero_mem(&wdev.DesiredHtPhyInfo, sizeof wdev.DesiredHtPhyInfo);
-    wdev.non_erp_sta = 0; // the station table, which says who was counted, is cleared as well
+    wdev.non_erp_sta = 0; // the station table, which marks the counted stations, is cleared as well
     wdev.ForbidTx = FORBID_TX_NOT_READY;
     wdev.csa_count = 0;
     os_zero_mem(&wdev.asked, sizeof wdev.asked);
@@ -130,7 +132,7 @@ static void set_link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     set_interface_defaults(link.wdev);
     set_wsc_defaults(pAd, link.WscControl);
-    link.WscControl.bCheckMultiByte = FALSE; // other networks have the names that their owners like
+    link.WscControl.bCheckMultiByte = FALSE; // other networks may have non-ASCII characters in their SSID
     link.bValid = FALSE;
     os_zero_mem(static_cast<LINK_CONFIG *>(&link), sizeof(LINK_CONFIG));
     link.DesiredTxSetting = {.MCS = MCS_AUTO};
@@ -150,7 +152,7 @@ static void reset_access_point_config(VSMP_ADAPTER *pAd)
     os_zero_mem(ap.ACSCheckTime, sizeof ap.ACSCheckTime);
     os_zero_mem(ap.ACSCheckCount, sizeof ap.ACSCheckCount);
     ap.ApCliUapsdSet = ap.MACRepeaterOuiMode = 0;
-    os_zero_mem(ap.PMKIDCache, sizeof ap.PMKIDCache); // the networks may be others
+    os_zero_mem(ap.PMKIDCache, sizeof ap.PMKIDCache); // the cached keys may belong to other networks
     if (ap.RepeaterEnable)
         RepeaterCtrlExit(pAd);
 
@@ -160,7 +162,7 @@ static void reset_access_point_config(VSMP_ADAPTER *pAd)
         set_link_defaults(pAd, link);
 }
 
-// --- radar ----------------------------------------------------------------------------------------------------------
+// --- defaults of radar detection ------------------------------------------------------------------------------------
 static void set_dfs_defaults(VSMP_ADAPTER *pAd)
 {
     constexpr u8 by_channel = 255;
@@ -171,7 +173,7 @@ static void set_dfs_defaults(VSMP_ADAPTER *pAd)
     DfsParamInit(pAd);
 }
 
-// --- what engineers look for and at ----------------------------------------------------------------------------------
+// --- debugging, beamforming and WPS ----------------------------------------------------------------------------------
 static void reset_debug_beamforming_and_wps(VSMP_ADAPTER *pAd)
 {
     pAd->KtoFlashDebug = pAd->ThroughputBurst = pAd->BurstWithoutRts = 0;
@@ -186,7 +188,7 @@ static void reset_debug_beamforming_and_wps(VSMP_ADAPTER *pAd)
     pAd->WscPBCOverlap = FALSE;
 }
 
-// What was heard before may be gone.
+// Clears the results of earlier scans: the networks found may no longer exist.
 static void reset_scan_and_coexistence_state(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(&pAd->ScanTab, sizeof pAd->ScanTab);
@@ -203,7 +205,8 @@ static void reset_scan_and_coexistence_state(VSMP_ADAPTER *pAd)
     os_zero_mem(&pAd->AutoChCtrl, sizeof pAd->AutoChCtrl);
 }
 
-// The slots of interface values stay bound over a close, and would keep what the last profile said.
+// Resets the values in wpf_cfg and wpf_op. Interfaces keep these records when they are closed, and would otherwise use
+// values of the last profile.
 static void reset_wlan_config_and_operate(VSMP_ADAPTER *pAd)
 {
     wpf_exit(pAd);
@@ -218,7 +221,7 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     set_adapter_defaults(pAd);
     init_block_ack_config_and_table(pAd);
     vsmp_tx_swq_init(pAd);
-    // Each run begins without bursts, and without the requests for them that the last run noted.
+    // Forgets the TXOP bursts that were active or requested when the card was last closed.
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     os_zero_mem(static_cast<BurstTuning *>(pAd), sizeof(BurstTuning));
     pAd->OpStatusFlags &= ~(OP_STATUS_EDCA_SILENT | OP_STATUS_SHORT_PREAMBLE);

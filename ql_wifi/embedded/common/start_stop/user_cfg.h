@@ -1,4 +1,4 @@
-// The configuration's defaults.
+// Resets the configuration to its defaults, before the profile is read.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -23,7 +23,7 @@
 
 static constexpr const char *AP_DRIVER_VERSION = "4.4.1.2";
 
-// --- the record ------------------------------------------------------------------------------------------------
+// --- adapter record --------------------------------------------------------------------------------------------
 int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
 {
     *block = VsmpOsVmalloc(length);
@@ -37,7 +37,7 @@ static void free_adapter_with_resources(VSMP_ADAPTER *pAd)
 {
     rlmCalCacheDeinit(&pAd->rlmCalCache);
     if (pAd->ApCfg.RepeaterEnable)
-        ignore_failure(AsicSetReptFuncEnable(pAd, FALSE)); // its firmware is gone
+        ignore_failure(AsicSetReptFuncEnable(pAd, FALSE)); // fails, because the firmware has already stopped
     os_zero_mem(pAd->QueueBusy, sizeof pAd->QueueBusy);
     VsmpOsStatsFree(&pAd->stats, &pAd->iw_stats);
     if (pAd->HifType == HIF_QL && pAd->OpMode == OPMODE_AP)
@@ -93,7 +93,7 @@ void VSMPFreeAdapter(VSMP_ADAPTER *pAd)
     os_free_mem(handle);
 }
 
-// --- what a recognised chip needs before it can be opened ------------------------------------------------------
+// --- preparing a recognised chip for its first open ------------------------------------------------------------
 int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 {
     pAd->infType = inf_type;
@@ -105,7 +105,7 @@ int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 
     os_zero_mem(&pAd->chipOps, sizeof pAd->chipOps);
     os_zero_mem(&pAd->chipCap, sizeof pAd->chipCap);
-    // A card that went while it told who it is has no operations, and can't be opened.
+    // If the card was removed while its chip ID was read, chipOps is empty, and the card can't be opened.
     if (VsmpChipOpsHook(pAd) != 0 || !is_ql5290(pAd)) {
         LOG(LOG_OS, LOG_ERROR, "chipOps hook error");
         return STATUS_FAIL;

@@ -1,11 +1,13 @@
-// The adapter record: allocated when a card is probed, equipped once the card is recognised, released when it goes.
+// The adapter record (VSMP_ADAPTER): allocated when a card is probed, initialised when the chip is recognised, and
+// freed when the card is removed.
 #pragma once
 
 #include "ql_wifi/records/task.h"
 
-int VSMPAllocAdapterBlock(OS_HANDLE *, VSMP_ADAPTER **); // 0, or a status with an empty pointer; the handle stays
+// Returns 0, or an error with a null adapter. The caller keeps the OS_HANDLE in both cases.
+int VSMPAllocAdapterBlock(OS_HANDLE *, VSMP_ADAPTER **);
 int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length);
-void VSMPFreeAdapter(VSMP_ADAPTER *); // with its OS_HANDLE
+void VSMPFreeAdapter(VSMP_ADAPTER *); // frees its OS_HANDLE, too
 
-int VsmpRaDevCtrlInit(VSMP_ADAPTER *, u32 inf_type); // 0, or the status that fails the probe
-int VsmpRaDevCtrlExit(VSMP_ADAPTER *);               // all that the two of them made
+int VsmpRaDevCtrlInit(VSMP_ADAPTER *, u32 inf_type); // returns 0, or the status with which the probe fails
+int VsmpRaDevCtrlExit(VSMP_ADAPTER *); // frees all that VSMPAllocAdapterBlock() and VsmpRaDevCtrlInit() have allocated

@@ -106,7 +106,8 @@ static int load_patch_and_firmware(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// After an unclean stop the first attempt may find the old firmware running, and the reset behind it mends that.
+// Loads the ROM patch and the firmware, and starts the firmware. After an unclean stop, the old firmware may still be
+// running at the first attempt. The reset before the next attempt ends it.
 static int start_firmware(VSMP_ADAPTER *pAd)
 {
     const CHIP_OPS &ops = pAd->chipOps;
@@ -170,7 +171,7 @@ static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);
-    return status; // without its calibration the card would send with any power
+    return status; // an error ends the open: without calibration data, the card would send at an undefined power
 }
 
 void NICInitAsicFromEEPROM(VSMP_ADAPTER *pAd)
@@ -192,7 +193,8 @@ static int WfEPROMInit(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// A missing file is fine. Without the memory for one the card would send above its legal limits.
+// Loads the power limits. A missing file is no error. If there is no memory for the limits, the open fails, because the
+// card would send above the legal limits.
 static int load_power_limits(VSMP_ADAPTER *pAd)
 {
     return VSMPSetSingleSKUParameters(pAd) && VSMPSetBfBackOffParameters(pAd) ? STATUS_OK : STATUS_NO_RESOURCE;
@@ -218,7 +220,7 @@ int NICInitializeAdapter(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// --- all of it -------------------------------------------------------------------------------------------------
+// --- all stages ------------------------------------------------------------------------------------------------
 static constexpr OPEN_STEP kStages[] = {
     {.run = WfTopInit, .done = "Top Init Done!"},
     {.mark = OPEN_RINGS, .run = WfHifInit, .done = "Hif Init Done!"},
