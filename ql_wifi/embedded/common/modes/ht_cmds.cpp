@@ -308,7 +308,7 @@ static int Set_AutoFallBack_Proc(VSMP_ADAPTER *pAd, char *value) { return VS_Cfg
 
 // --- the rows -------------------------------------------------------------------------------------------------------
 static constexpr PRIV_CMD_ENTRY kSet[] = {
-    // of the interface
+    // Of the interface.
     {"HtBw", Set_HtBw_Proc},
     {"HtGi", run_setting_command<VALUE_ROW{.field = stored_by<wlan_config_set_ht_gi>,
                                            .most = 1,
@@ -331,7 +331,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"HtRxStream", Set_HtRxStream_Proc},
     {"HtMcs", Set_HtMcs_Proc},
     {"FixedTxMode", Set_FixedTxMode_Proc},
-    // of the card, and the interface takes it up
+    // Of the card, and the interface takes it up.
     {"HtOpMode", run_setting_command<VALUE_ROW{.field = stored_by<set_greenfield>,
                                                .most = 1,
                                                .line = "Set_HtOpMode_Proc::(HtOpMode=%d)\n",
@@ -367,7 +367,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                                               .then = UPDATE_HT_VHT}>},
     {"HtRdg", Set_HtRdg_Proc},
     {"HtBssCoex", Set_HT_BssCoex_Proc},
-    // of the card, for those who ask later
+    // Of the card, for those who ask later.
     {"HtTxBASize", run_setting_command<VALUE_ROW{.field = stored_by<set_tx_ba_window>,
                                                  .mask = 0xFF,
                                                  .least = 1,
