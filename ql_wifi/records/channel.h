@@ -6,7 +6,7 @@
 constexpr u32 MAX_CHANNEL_ENTRIES = 59;
 
 constexpr u8 LAST_2G_CHANNEL = 14;
-// The channel may also be a centre channel.
+// The argument may be a 20 MHz channel or a centre channel.
 constexpr bool is_5g_channel(u32 channel) { return channel > LAST_2G_CHANNEL; }
 
 enum : u32 { // CHANNEL_ENTRY::Flags
@@ -18,7 +18,7 @@ enum : u32 { // CHANNEL_ENTRY::Flags
     CHANNEL_160M_CAP = 0x100,
 };
 
-// CHANNEL_ENTRY::bEffectedChannel: how neighbouring BSSs use the channel. 40 MHz on our side could disturb them
+// CHANNEL_ENTRY::bEffectedChannel: how neighbouring BSSs use the channel. 40 MHz on our side could disturb them.
 enum : u8 { OBSS_SECONDARY = 0x1, OBSS_HT = 0x2, OBSS_LEGACY = 0x4 };
 
 struct CHANNEL_ENTRY {

@@ -20,7 +20,7 @@ u8 GetFirstChByPhyMode(const VSMP_ADAPTER *, u8 phy_mode); // returns the first 
 u8 GetCuntryMaxTxPwr(const VSMP_ADAPTER *, const WDEV *, u8 phy_mode, u8 channel);
 
 // --- 40 MHz ---------------------------------------------------------------------------------------------------------
-// TRUE: the secondary channel on this side is in the channel list
+// TRUE: the secondary channel on this side is in the channel list.
 int ExtChCheck(const VSMP_ADAPTER *, u8 channel, u8 ext_cha);
 int N_ChannelGroupCheck(const VSMP_ADAPTER *, u8 channel); // TRUE: the channel can be part of a 40 MHz channel
 // Returns the side of the secondary channel, or EXT_CHA_NONE if none is possible. On 2.4 GHz this is the side ext_cha,
@@ -39,5 +39,5 @@ u8 channel_on_air(const VSMP_ADAPTER *, u8 channel);
 // --- countries and frequencies --------------------------------------------------------------------------------------
 u8 GetCountryRegionFromCountryCode(const VSMP_ADAPTER *); // RD_REGION_*
 void VSMP_MapChannelID2KHZ(u8 channel, u32 *khz);
-// freq: MHz. Returns the number of the calibration group that contains the frequency, or -1
+// freq: MHz. Returns the number of the calibration group that contains the frequency, or -1.
 s32 ChannelFreqToGroup(u32 freq);

@@ -31,7 +31,7 @@ static int set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return FALSE;
     BuildChannelList(pAd);
-    // The first BSS may be on 5 GHz if the card has one radio.
+    // On a card with one radio, this BSS may be on 5 GHz.
     WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr;
     return apply_setting_changes(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr,
                                  UPDATE_TUNING | UPDATE_ALL_BEACONS);
@@ -74,8 +74,7 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
     return !changes || (restart_band_if_cac_needed(pAd) &&
-                        // The Power Constraint element depends on this setting.
-                        apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS));
+                        apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS)); // beacons contain a power constraint
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -5,7 +5,7 @@
 
 #include <span>
 
-// Return the channel groups of a region. The last group has FirstChannel 0. Null: the region is unknown.
+// Both functions return the channel groups of a region. The last group has FirstChannel 0. Null: the region is unknown.
 const CH_DESC *channels_of_region_2g(u32 region);
 const CH_DESC *channels_of_region_5g(u32 region); // the channels of a group are four numbers apart
 

@@ -20,5 +20,5 @@ int scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *); // sends a probe request;
 
 u8 FindScanChannel(VSMP_ADAPTER *, u8 channel); // returns the channel to scan after this one, or 0 if none is left
 u8 FindPartialScanChannel(VSMP_ADAPTER *);
-// TRUE from the request for a scan until the radio is back on its operating channel
+// TRUE from the request for a scan until the radio is back on its operating channel.
 int ScanRunning(const VSMP_ADAPTER *);

@@ -44,12 +44,12 @@ void store_band_channel(VSMP_ADAPTER *pAd, u8 channel)
     }
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (wmode_2_rfic(link.wdev.PhyMode) & channel_2_rfic(channel))
-            link.PeerExist = FALSE; // the root access point was found on the old channel
+            link.PeerExist = FALSE; // the root access point was received on the link's old channel
 }
 
 static void store_channel_and_clear_dfs_stop(VSMP_ADAPTER *pAd, u8 channel)
 {
-    if (is_5g_channel(channel)) // this channel is usable, although radar had closed all others
+    if (is_5g_channel(channel)) // DfsStopWifi means that radar has closed all channels, but this one is usable
         pAd->DfsParameter.DfsStopWifi = FALSE;
     store_band_channel(pAd, channel);
 }
@@ -64,7 +64,8 @@ static int restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rul
     if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
     store_channel_and_clear_dfs_stop(pAd, channel);
-    // Otherwise the start would skip the BSSs, and leave them to the end of a channel switch that radar began.
+    // Otherwise APStartUpByRf would skip the BSSs: they would start only at the end of a channel switch that radar
+    // began.
     if (is_5g_channel(channel))
         pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
@@ -149,7 +150,7 @@ static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channe
     return WrapDfsByPassChannel(pAd, wdev, channel) || (first && WrapDfsByPassChannel(pAd, first, channel));
 }
 
-// --- both kinds of switch -------------------------------------------------------------------------------------------
+// --- start of a channel switch --------------------------------------------------------------------------------------
 static int start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
     const bool is_of_other_band =

@@ -13,7 +13,7 @@ int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
 // Queues the same channel switch. Can be called in any context. Channel 0 restarts the band on the channel that it then
 // has. Returns 0 if the switch was queued.
 int queue_channel_switch(VSMP_ADAPTER *, const WDEV *, u8 channel);
-// TRUE: the channel is in the channel list and on the interface's band
+// TRUE: the channel is in the channel list and on the interface's band.
 int is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel);
 // Stores the channel in all interfaces of its band, also in those that are down. When an interface comes up, the band
 // switches to the interface's channel.

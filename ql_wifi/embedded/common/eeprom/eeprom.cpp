@@ -55,7 +55,7 @@ struct STORE_OPS {
     const char *text;
 };
 static constexpr STORE_OPS kStores[] = {
-    // index: E2P_*_MODE
+    // index: E2P_*_MODE.
     {},
     {eFuse_init, vsmp_ee_efuse_read16, vsmp_ee_efuse_write16, "NVM is EFUSE mode\n"},
     {vsmp_nv_init, vsmp_ee_flash_read, vsmp_ee_flash_write, "NVM is FLASH mode. dev_idx [%d] FLASH OFFSET [0x%X]\n"},

@@ -17,7 +17,7 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *); // returns TRUE if the whole image was
 // Sets bits of one word in the image file, and keeps the rest of the file. TRUE: the bits are in the file.
 int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *, u16 offset, u16 bits);
 
-// Read and write the calibration file. Return 0, or 1 if nothing was read or not all was written. got: number of bytes
-// read, less than "length" if the file ends early.
+// Both functions access the calibration file. They return 0, or 1 if nothing was read or not all was written. got:
+// number of bytes read, less than "length" if the file ends early.
 int vsmp_cal_load_from_bin(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length, u32 *got = nullptr);
 int vsmp_cal_write_to_bin(VSMP_ADAPTER *, const u8 *from, u32 offset, u32 length);

@@ -9,9 +9,9 @@ struct VSMP_ADAPTER;
 
 void efuse_probe(VSMP_ADAPTER *); // sets efuse_present: 1 if the chip has a usable eFuse
 
-// Functions of this store for chipOps.
-// Loads the image from the eFuse or, if the eFuse has none, from the image file or the chip's default image. Returns 1
-// if memory is short: the old image then stays. In all cases the store becomes E2P_BIN_MODE.
+// Functions of this store for chipOps. eFuse_init loads the image from the eFuse or, if the eFuse has none, from the
+// image file or the chip's default image. It returns 1 if memory is short: the old image then stays. In all cases the
+// store becomes E2P_BIN_MODE.
 int eFuse_init(VSMP_ADAPTER *);
 // Returns 0, 1 if no block contains the word, or EFUSE_NO_ANSWER.
 int vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
@@ -21,7 +21,7 @@ int vsmp_ee_efuse_write16(VSMP_ADAPTER *, u16 offset, u16 value);
 
 bool efuse_holds_image(VSMP_ADAPTER *);
 bool copy_efuse_to_eeprom_buffer(VSMP_ADAPTER *); // copies the eFuse to e2p_buffer. False: e2p_buffer is unchanged
-// TRUE: the image was loaded, and the store is now E2P_BIN_MODE. FALSE: nothing has changed
+// TRUE: the image was loaded, and the store is now E2P_BIN_MODE. FALSE: nothing has changed.
 int vsmp_ee_load_from_efuse(VSMP_ADAPTER *);
 // Burns the image in memory into the eFuse, except blocks that are all ones. TRUE: successful.
 int vsmp_ee_write_to_efuse(VSMP_ADAPTER *);
