@@ -74,7 +74,7 @@ WIRE_SIZE(VHT_OPERATION, 5);
 
 enum : u32 { // MAC_TABLE_ENTRY::CapFlags: features that can be used with a peer
     STA_CAP_WMM = 0x1,
-    // Proprietary aggregation: the order bit marks two frames in one, at CCK and OFDM rates.
+    // Two frames aggregated in a format of the chip's former vendor, at CCK and OFDM rates. The order bit marks them.
     STA_CAP_AGGREGATION = 0x2,
     STA_CAP_PIGGYBACK = 0x4,
     STA_CAP_AMSDU = 0x8,
@@ -90,7 +90,7 @@ enum : u32 { // MAC_TABLE_ENTRY::CapFlags: features that can be used with a peer
     STA_CAP_VHT_SGI160 = 0x20000,
     STA_CAP_VHT_TX_STBC = 0x40000,
     STA_CAP_VHT_RX_STBC = 0x80000,
-    STA_CAP_VENDOR_CHIP = 0x100000, // the peer has sent our vendor element (VENDOR_CAP::vn_ie_seen)
+    STA_CAP_VENDOR_CHIP = 0x100000, // the peer has sent the vendor element with VENDOR_OUI_FORMER
     STA_CAP_VHT_LDPC = 0x800000,
     STA_CAP_LDPC = 0x1000000,
     STA_CAP_HT = 0x4000000,

@@ -18,7 +18,8 @@ enum : u32 { // CHANNEL_ENTRY::Flags
     CHANNEL_160M_CAP = 0x100,
 };
 
-// CHANNEL_ENTRY::bEffectedChannel: how neighbouring BSSs use the channel. 40 MHz on our side could disturb them.
+// CHANNEL_ENTRY::bEffectedChannel: a neighbouring BSS uses the channel as the secondary channel of its 40 MHz, as its
+// primary channel with HT, or as its channel without HT. BSSs of ours with 40 MHz could disturb it.
 enum : u8 { OBSS_SECONDARY = 0x1, OBSS_HT = 0x2, OBSS_LEGACY = 0x4 };
 
 struct CHANNEL_ENTRY {

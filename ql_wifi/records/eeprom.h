@@ -50,7 +50,7 @@ struct EepromState {
     u8 E2pAccessMode;            // E2P_*_MODE from the profile, or the default store
     u8 e2p_cur_mode;             // E2P_*_MODE in use. After the image was loaded from the eFuse, this is E2P_BIN_MODE
     u8 e2p_source;               // E2P_SRC_*; 0: no image was loaded yet
-    const char *e2p_source_name; // "EFUSE", a path, or null
+    const char *e2p_source_name; // "EFUSE", "Default bin", the path of an image file, or null
     u8 e2p_load_failed; // 1: the store could not be read for lack of memory. e2p_buffer may differ from the store
     u8 efuse_present;
     u32 efuse_buffer_mode; // EFUSE_MODE_*

@@ -22,7 +22,7 @@ struct SCAN_REQ { // body of the message AP_SYNC_MSG_MLME_SCAN_REQ
 };
 static_assert(sizeof(SCAN_REQ) == 41);
 
-struct PARTIAL_SCAN { // A scan in steps of one channel. Between two steps, the radio serves its own channel.
+struct PARTIAL_SCAN { // a scan in steps of one channel. Between two steps, the radio serves its own channel
     u8 bScanning;
     u8 NumOfChannels; // number of channels that are left in this step
     u8 LastScanChannel;

@@ -63,7 +63,7 @@ static int restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
 
 // Private command "IEEE80211H": switches the rules for radar on or off. If beacons announce a channel switch, the
 // switch is completed before the rules are switched off. Without the rules, the last beacon of the countdown would no
-// longer trigger it.
+// longer trigger it. All beacons are updated, because the power constraint in them belongs to these rules.
 static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = os_str_tol(value, nullptr, 10);
@@ -73,8 +73,7 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
-    return !changes || (restart_band_if_cac_needed(pAd) &&
-                        apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS)); // beacons contain a power constraint
+    return !changes || (restart_band_if_cac_needed(pAd) && apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS));
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -64,8 +64,8 @@ static int restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rul
     if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
     store_channel_and_clear_dfs_stop(pAd, channel);
-    // Otherwise APStartUpByRf would skip the BSSs: they would start only at the end of a channel switch that radar
-    // began.
+    // Cancels an announced channel switch, which radar may have begun. Otherwise APStartUpByRf would skip the BSSs,
+    // because they would start at the end of that switch.
     if (is_5g_channel(channel))
         pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
@@ -196,7 +196,7 @@ int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
 
 int queue_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) // a card that stops drops queued commands
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) // a card that is being stopped drops queued commands
         return STATUS_FAIL;
     const PBC_TIMEOUT_CMD move{u8(wdev->wdev_idx), channel};
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_PBC_TIMEOUT, &move, sizeof move);

@@ -130,7 +130,7 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     }
     const bool wide = mode.BW == HT_BW_40M;
     if (wide) {
-        cap.MCSSet[4] = 0x01; // MCS 32
+        cap.MCSSet[4] = 0x01; // bit of MCS 32
         info |= HT_CAP_WIDTH_40 | (is_5g_channel(mode.Channel) ? 0 : HT_CAP_DSSS_40);
     }
     if (mode.STBC) {
