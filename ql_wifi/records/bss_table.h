@@ -1,4 +1,5 @@
-// Access points that were heard: what a beacon says, taken apart, and the table of them.
+// What a beacon or probe response contains (BCN_IE_LIST), and the table of access points that scans have found
+// (BSS_TABLE).
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -26,9 +27,9 @@ struct BCN_IE_LIST {
     u8 Addr2[ADDR_LEN], Bssid[ADDR_LEN];
     char Ssid[SSID_LEN_MAX];
     u8 SsidLen;
-    u8 BssType; // 1 infrastructure, 0 independent
+    u8 BssType; // 1: infrastructure BSS, 0: independent BSS
     u16 BeaconPeriod;
-    u8 Channel, NewChannel; // NewChannel: of a switch announcement
+    u8 Channel, NewChannel; // NewChannel: from a channel switch announcement, or 0
     u16 AtimWin, CapabilityInfo;
     u8 Erp;
     u8 SupRate[MAX_LEN_OF_SUPPORTED_RATES], SupRateLen;
@@ -42,9 +43,9 @@ struct BCN_IE_LIST {
     u8 ExtCapInfo[9];
     u8 HtCapability[26], HtCapabilityLen;
     u8 AddHtInfo[22], AddHtInfoLen;
-    u8 NewExtChannelOffset; // EXT_CHANNEL_OFFSET_NONE
+    u8 NewExtChannelOffset; // secondary channel after a channel switch, or EXT_CHANNEL_OFFSET_NONE
     u8 vht_cap_ie[12], vht_op_ie[5], vht_cap_len, vht_op_len;
-    u8 wb_info[3], wb_info_len; // a wide-bandwidth switch: width and both centres
+    u8 wb_info[3], wb_info_len; // Wide Bandwidth Channel Switch element: width and both centre channels
 };
 
 struct BSS_ENTRY {
@@ -57,8 +58,8 @@ struct BSS_ENTRY {
     u8 Erp;
     u8 HtCapability[26], HtCapabilityLen;
     u8 AddHtInfo[22], AddHtInfoLen;
-    u8 NewExtChanOffset; // EXT_CHANNEL_OFFSET_NONE
-    s8 Rssi;             // dBm; RSSI_NOT_MEASURED
+    u8 NewExtChanOffset; // secondary channel after a channel switch, or EXT_CHANNEL_OFFSET_NONE
+    s8 Rssi;             // dBm, or RSSI_NOT_MEASURED
     u8 VhtCapLen, VhtOpLen, VhtCap[12], VhtOp[5];
     u8 Privacy, Hidden;
     u16 CapabilityInfo;
@@ -80,12 +81,14 @@ struct BSS_ENTRY {
     u8 CkipFlag;
     EDCA_SET EdcaParm;
     QBSS_LOAD_PARM QbssLoad;
-    u16 WpsAP;                      // bit 0: it has a WPS element
-    u16 WscDPIDFromWpsAP;           // 0xFFFF: none
-    u32 TimeStampLow, LocalTimeLow; // of the last beacon, and our clock when it came
+    u16 WpsAP;            // bit 0: the access point sends a WPS element
+    u16 WscDPIDFromWpsAP; // device password ID from the WPS element, or 0xFFFF
+    // TimeStampLow: low 32 bits of the TSF time in the latest beacon. LocalTimeLow: always 0, because the driver has no
+    // receive time for the beacon.
+    u32 TimeStampLow, LocalTimeLow;
 };
 
 struct BSS_TABLE {
-    u8 BssNr; // entries in use, without gaps
+    u8 BssNr; // number of entries in use, from index 0 without gaps
     BSS_ENTRY BssEntry[MAX_LEN_OF_BSS_TABLE];
 };

@@ -1,4 +1,4 @@
-// What HT and VHT devices tell each other: the bodies of their elements, and a peer's CapFlags.
+// HT and VHT capabilities: the bodies of their elements in 802.11 frames, and the CapFlags of a peer.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,13 +6,13 @@
 enum : u16 { // HT_CAPABILITY::Info
     HT_CAP_LDPC = 0x0001,
     HT_CAP_WIDTH_40 = 0x0002,
-    HT_CAP_SMPS = 0x000C, // 0 static, 1 dynamic, 3 off
+    HT_CAP_SMPS = 0x000C, // SM power save: 0 static, 1 dynamic, 3 disabled
     HT_CAP_GREENFIELD = 0x0010,
     HT_CAP_SGI20 = 0x0020,
     HT_CAP_SGI40 = 0x0040,
     HT_CAP_TX_STBC = 0x0080,
     HT_CAP_RX_STBC = 0x0300,
-    HT_CAP_AMSDU_SIZE = 0x0800, // up to 7935 bytes, else 3839
+    HT_CAP_AMSDU_SIZE = 0x0800, // 1: A-MSDUs have up to 7935 bytes, 0: up to 3839
     HT_CAP_DSSS_40 = 0x1000,
     HT_CAP_INTOLERANT_40 = 0x4000,
 };
@@ -22,7 +22,7 @@ enum : u16 { HT_EXT_MCS_FEEDBACK = 0x0300, HT_EXT_HTC = 0x0400, HT_EXT_RD_RESPON
 struct HT_CAPABILITY {
     le16 Info;     // HT_CAP_*
     u8 Parm;       // HT_PARM_*
-    u8 MCSSet[16]; // a bit for each MCS, then the highest rate
+    u8 MCSSet[16]; // one bit for each MCS that the device receives, then its highest receive rate
     le16 ExtInfo;  // HT_EXT_*
     le32 TxBFCap;
     u8 AntSel;
@@ -30,11 +30,11 @@ struct HT_CAPABILITY {
 WIRE_SIZE(HT_CAPABILITY, 26);
 
 enum : u8 { HT_OP_OFFSET = 0x03, HT_OP_STA_WIDTH = 0x04 };                            // HT_OPERATION::Info1
-enum : u16 { HT_OP_PROTECTION = 0x0003, HT_OP_NON_GF = 0x0004, HT_OP_OBSS = 0x0010 }; // Info2
+enum : u16 { HT_OP_PROTECTION = 0x0003, HT_OP_NON_GF = 0x0004, HT_OP_OBSS = 0x0010 }; // HT_OPERATION::Info2
 
 struct HT_OPERATION {
     u8 Channel;
-    u8 Info1; // the secondary channel's offset, and whether 40 MHz are in use
+    u8 Info1; // HT_OP_*: position of the secondary channel, and whether stations may use 40 MHz
     le16 Info2;
     le16 Info3;
     u8 MCSSet[16];
@@ -43,7 +43,7 @@ WIRE_SIZE(HT_OPERATION, 22);
 
 enum : u32 { // VHT_CAPABILITY::Info
     VHT_CAP_MAX_MPDU = 0x00000003,
-    VHT_CAP_WIDTH_SET = 0x0000000C, // 1: 160 MHz, 2: 80+80 too
+    VHT_CAP_WIDTH_SET = 0x0000000C, // 1: 160 MHz, 2: 160 and 80+80 MHz
     VHT_CAP_LDPC = 0x00000010,
     VHT_CAP_SGI80 = 0x00000020,
     VHT_CAP_SGI160 = 0x00000040,
@@ -57,22 +57,25 @@ enum : u32 { // VHT_CAPABILITY::Info
 };
 
 struct VHT_CAPABILITY {
-    le32 Info;                // VHT_CAP_*
-    le16 RxMcsMap, RxMaxRate; // two bits for each stream: 0 to MCS 7, 1 to 8, 2 to 9, 3 none; Mbit/s
+    le32 Info; // VHT_CAP_*
+    // Map: two bits for each stream, 0 for up to MCS 7, 1 for up to MCS 8, 2 for up to MCS 9, 3 for no support. Rate:
+    // Mbit/s.
+    le16 RxMcsMap, RxMaxRate;
     le16 TxMcsMap, TxMaxRate;
 };
 WIRE_SIZE(VHT_CAPABILITY, 12);
 
 struct VHT_OPERATION {
-    u8 Width; // 0: as HT says
+    u8 Width; // 0: 20 or 40 MHz, as in the HT Operation element
     u8 Centre0, Centre1;
     le16 BasicMcsMap;
 };
 WIRE_SIZE(VHT_OPERATION, 5);
 
-enum : u32 { // CapFlags: what a peer can do
+enum : u32 { // MAC_TABLE_ENTRY::CapFlags: features that can be used with a peer
     STA_CAP_WMM = 0x1,
-    STA_CAP_AGGREGATION = 0x2, // several frames in one, in a form that only the former maker's chips know
+    // Two frames aggregated in a format of the chip's former vendor, at CCK and OFDM rates. The order bit marks them.
+    STA_CAP_AGGREGATION = 0x2,
     STA_CAP_PIGGYBACK = 0x4,
     STA_CAP_AMSDU = 0x8,
     STA_CAP_SGI20 = 0x10,
@@ -82,12 +85,12 @@ enum : u32 { // CapFlags: what a peer can do
     STA_CAP_HTC = 0x100,
     STA_CAP_RDG = 0x200,
     STA_CAP_MCS_FEEDBACK = 0x400,
-    STA_CAP_APSD = 0x800, // U-APSD: it fetches the packets of at least one access category
+    STA_CAP_APSD = 0x800, // U-APSD is enabled for at least one access category
     STA_CAP_VHT_SGI80 = 0x10000,
     STA_CAP_VHT_SGI160 = 0x20000,
     STA_CAP_VHT_TX_STBC = 0x40000,
     STA_CAP_VHT_RX_STBC = 0x80000,
-    STA_CAP_VENDOR_CHIP = 0x100000, // the former maker's
+    STA_CAP_VENDOR_CHIP = 0x100000, // the peer has sent the vendor element with VENDOR_OUI_FORMER
     STA_CAP_VHT_LDPC = 0x800000,
     STA_CAP_LDPC = 0x1000000,
     STA_CAP_HT = 0x4000000,

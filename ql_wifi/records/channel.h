@@ -1,4 +1,4 @@
-// The channels that may be used, and the power tables behind them.
+// The channels that the configured regions allow, with their limits and their state for radar and neighbours.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,9 +6,10 @@
 constexpr u32 MAX_CHANNEL_ENTRIES = 59;
 
 constexpr u8 LAST_2G_CHANNEL = 14;
-constexpr bool is_5g_channel(u32 channel) { return channel > LAST_2G_CHANNEL; } // also for a centre channel
+// The argument may be a 20 MHz channel or a centre channel.
+constexpr bool is_5g_channel(u32 channel) { return channel > LAST_2G_CHANNEL; }
 
-enum : u32 { // Flags of a channel
+enum : u32 { // CHANNEL_ENTRY::Flags
     CHANNEL_PASSIVE_SCAN = 0x002,
     CHANNEL_NO_EXT_ABOVE = 0x010,
     CHANNEL_NO_EXT_BELOW = 0x020,
@@ -17,36 +18,40 @@ enum : u32 { // Flags of a channel
     CHANNEL_160M_CAP = 0x100,
 };
 
-enum : u8 { OBSS_SECONDARY = 0x1, OBSS_HT = 0x2, OBSS_LEGACY = 0x4 }; // of another BSS, that 40 MHz would disturb
+// CHANNEL_ENTRY::bEffectedChannel: a neighbouring BSS uses the channel as the secondary channel of its 40 MHz, as its
+// primary channel with HT, or as its channel without HT. BSSs of ours with 40 MHz could disturb it.
+enum : u8 { OBSS_SECONDARY = 0x1, OBSS_HT = 0x2, OBSS_LEGACY = 0x4 };
 
 struct CHANNEL_ENTRY {
-    u16 NonOccupancy; // seconds that radar still keeps it closed
+    u16 NonOccupancy; // seconds that are left of the non-occupancy period after radar
     u8 Channel;
-    u8 bEffectedChannel; // ..._HERE
-    s8 Power, Power2;    // of both chain groups
-    u8 MaxTxPwr;         // dBm, as the Country element announces it
-    u8 DfsReq;           // radar has to be looked for
+    u8 bEffectedChannel; // OBSS_*, from the latest scan for overlapping BSSs
+    s8 Power, Power2;    // for two groups of antenna chains. Always 0, because nothing fills the table TxPower
+    u8 MaxTxPwr;         // dBm, sent in the Country element
+    u8 DfsReq;           // 1: the channel requires radar detection
     u8 PowerData[4];
     u32 Flags; // CHANNEL_*
 };
 static_assert(sizeof(CHANNEL_ENTRY) == 16);
 
-struct CH_DESC { // neighbouring channels of a region; a list of them ends with FirstChannel 0
+// A group of channels of a region: consecutive on 2.4 GHz, four numbers apart on 5 GHz. A list of groups ends with
+// FirstChannel 0.
+struct CH_DESC {
     u8 FirstChannel;
     u8 NumOfCh;
-    u8 ChannelProp; // becomes the entries' Flags
+    u8 ChannelProp; // CHANNEL_*, copied to the Flags of each channel
 };
 
 struct Channels {
     CHANNEL_ENTRY TxPower[MAX_CHANNEL_ENTRIES];
-    CHANNEL_ENTRY ChannelList[MAX_CHANNEL_ENTRIES]; // 2.4 GHz first
+    CHANNEL_ENTRY ChannelList[MAX_CHANNEL_ENTRIES]; // 2.4 GHz channels first
     u8 ChannelListNum;
-    u8 ChannelListNum2G;                  // also the index of the first 5 GHz entry
-    u8 ChannelListEnd5G;                  // index behind the last 5 GHz entry
-    const CH_DESC *pChDesc2G, *pChDesc5G; // of the regions in force
-    u8 CoexFallbackTo20;                  // 1: the 2.4 GHz BSSs gave up 40 MHz because of another BSS
-    u32 CoexFallbackTime;                 // tick at which they did
-    u8 RegulatoryClass[16];               // of a country's power rows; zeros: none
-    u8 DetectOverlappingPeriodicRound;    // rounds until overlapping BSSs are looked for again
-    u8 ChannelSetBusy;                    // 1: a band is changing its channel, and client links wait
+    u8 ChannelListNum2G;                  // number of 2.4 GHz channels, and so the index of the first 5 GHz channel
+    u8 ChannelListEnd5G;                  // index behind the last 5 GHz channel, or 0 without 5 GHz channels
+    const CH_DESC *pChDesc2G, *pChDesc5G; // channels of the configured regions
+    u8 CoexFallbackTo20;                  // 1: the 2.4 GHz BSSs use 20 MHz instead of 40 MHz because of another BSS
+    u32 CoexFallbackTime;                 // tick of the latest fallback to 20 MHz
+    u8 RegulatoryClass[16]; // rows of USARegulatoryInfo or JapanRegulatoryInfo that limit the transmit power; 0: none
+    u8 DetectOverlappingPeriodicRound; // set to 31 by a fallback to 20 MHz, and not used otherwise
+    u8 ChannelSetBusy;                 // 1: a band is changing its channel, and client links wait for the end
 };

@@ -1,4 +1,4 @@
-// The 16-bit transmit setting of a station, a BSS or a frame.
+// TX_RATE_WORD: the transmit setting of a station, a BSS or a frame in 16 bits.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,7 +7,7 @@ enum : u8 { MODE_CCK = 0, MODE_OFDM = 1, MODE_HTMIX = 2, MODE_HTGREENFIELD = 3, 
 
 enum : u8 { BW_20 = 0, BW_40 = 1, BW_80 = 2, BW_160 = 3, BW_10 = 4, BW_5 = 5, BW_8080 = 6 };
 
-// For VHT the MCS field holds the MCS in its low four bits and the stream count - 1 in the high two.
+// In VHT mode, the field MCS contains the MCS in its low four bits, and the number of streams - 1 in its high two bits.
 struct TX_RATE_WORD {
     u16 MCS : 6;
     u16 ldpc : 1;

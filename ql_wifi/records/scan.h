@@ -1,30 +1,30 @@
-// A scan that leaves the channel, and what it found.
+// Scans for other access points: the request, the progress, and the table of results.
 #pragma once
 
 #include "ql_wifi/records/bss_table.h"
 #include "ql_wifi/records/task.h"
 
-enum : u8 { // ScanType
+enum : u8 { // SCAN_REQ::ScanType and SCAN_CTRL::ScanType
     SCAN_ACTIVE = 0,
-    SCAN_ACTIVE_ANY = 1, // with a wildcard SSID
+    SCAN_ACTIVE_ANY = 1, // probe requests have a wildcard SSID
     SCAN_FAST_ACTIVE = 2,
     SCAN_WSC_ACTIVE = 3,
     SCAN_2040_BSS_COEXIST = 4,
     SCAN_PASSIVE = 0x80,
 };
 
-struct SCAN_REQ { // body of AP_SYNC_MSG_MLME_SCAN_REQ
+struct SCAN_REQ { // body of the message AP_SYNC_MSG_MLME_SCAN_REQ
     u8 reserved[6];
-    u8 BssType; // 2: any
+    u8 BssType; // 2: BSSs of any type
     u8 ScanType;
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX];
 };
 static_assert(sizeof(SCAN_REQ) == 41);
 
-struct PARTIAL_SCAN { // a few channels at a time, beside the traffic
+struct PARTIAL_SCAN { // a scan in steps of one channel. Between two steps, the radio serves its own channel
     u8 bScanning;
-    u8 NumOfChannels; // left in this step
+    u8 NumOfChannels; // number of channels that are left in this step
     u8 LastScanChannel;
     u32 TickCount;
     WDEV *pwdev;
@@ -32,8 +32,8 @@ struct PARTIAL_SCAN { // a few channels at a time, beside the traffic
 
 struct SCAN_CTRL {
     u8 ScanType, BssType;
-    u8 Channel;     // 0: none is left
-    u8 IsCancelled; // 1: a restart of its band has cancelled the latest scan
+    u8 Channel;     // channel that is being scanned; 0: no channel is left
+    u8 IsCancelled; // 1: the latest scan was cancelled, because its band restarts or changes its channel
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX + 1];
     VSMP_TIMER ScanTimer;
@@ -43,7 +43,7 @@ struct SCAN_CTRL {
 struct Scanning {
     SCAN_CTRL ScanCtrl;
     BSS_TABLE ScanTab;
-    WDEV *ScanWdev;    // the interface for which the running scan was asked
-    u32 ApScanRunning; // 1 from the request to the return to the own channel
+    WDEV *ScanWdev;    // interface that requested the current or latest scan
+    u32 ApScanRunning; // 1 from the request until the radio is back on its operating channel
     u32 LastScanTime;  // ticks
 };

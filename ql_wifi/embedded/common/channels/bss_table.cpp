@@ -35,7 +35,7 @@ void clear_bss_entry(BSS_ENTRY *entry)
     entry->Rssi = RSSI_NOT_MEASURED;
 }
 
-// A hidden network keeps the name that it once gave in a probe response.
+// Stores the SSID, unless it is hidden. A hidden network keeps the SSID from an earlier probe response.
 void update_ssid_and_hidden_flag(BSS_ENTRY *entry, const BCN_IE_LIST *list)
 {
     entry->Hidden = TRUE;
@@ -259,16 +259,17 @@ void BssTableDeleteOldest(BSS_TABLE *table)
         [now](const BSS_ENTRY &a, const BSS_ENTRY &b) { return now - a.LastBeaconRxTime < now - b.LastBeaconRxTime; });
     if (!table->BssNr)
         return;
-    u8 bssid[ADDR_LEN]; // the entry's own moves away
+    u8 bssid[ADDR_LEN]; // a copy, because BssTableDeleteEntry overwrites the entry
     os_move_mem(bssid, oldest->Bssid, ADDR_LEN);
     BssTableDeleteEntry(table, bssid, oldest->Channel);
 }
 
-// The order of an exchange sort, equal ones included; but each entry moves once at most.
+// Sorts the entries by RSSI. Entries with equal RSSI get the same order as from an exchange sort, but each entry is
+// copied only once.
 void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
 {
     const u32 n = table->BssNr;
-    u8 order[MAX_LEN_OF_BSS_TABLE]; // whose entry comes to this place
+    u8 order[MAX_LEN_OF_BSS_TABLE]; // order[i]: old index of the entry that moves to index i
     for (u32 i = 0; i < n; i++)
         order[i] = u8(i);
     for (u32 i = 0; i + 1 < n; i++) {
@@ -292,7 +293,7 @@ void BssTableSortByRssi(BSS_TABLE *table, u8 weakest_first)
             continue;
         os_move_mem(moved, &table->BssEntry[start], sizeof *moved);
         u32 to = start;
-        while (order[to] != start) { // along the ring of entries that change places
+        while (order[to] != start) { // follows one cycle of entries that replace each other
             const u8 from = order[to];
             os_move_mem(&table->BssEntry[to], &table->BssEntry[from], sizeof *moved);
             order[to] = u8(to);

@@ -15,7 +15,7 @@
 
 #include <cstring>
 
-static constexpr u8 REGION_NUMBER_MASK = 0x7F; // bit 7: programmed
+static constexpr u8 REGION_NUMBER_MASK = 0x7F; // bit 7: the region is fixed by the EEPROM
 
 using ChannelSpan = std::span<const CHANNEL_ENTRY>;
 
@@ -29,8 +29,8 @@ static const CHANNEL_ENTRY *find_in_channel_list(ChannelSpan list, s32 channel)
     return nullptr;
 }
 
-// --- the sides of a 40 MHz channel ----------------------------------------------------------------------------------
-static u8 secondary_channel_offset_5g(u8 channel) // on 5 GHz the pairs are fixed
+// --- secondary channels of 40 MHz -----------------------------------------------------------------------------------
+static u8 secondary_channel_offset_5g(u8 channel) // on 5 GHz, the pairs of 20 MHz channels are fixed
 {
     constexpr u8 lower_halves[] = {36, 44, 52, 60, 100, 108, 116, 124, 132, 140, 149, 157};
     for (u8 lower : lower_halves) {
@@ -113,12 +113,15 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
     pAd->CoexFallbackTo20 = TRUE;
     VSMP_GetCurrentSystemTime(&pAd->CoexFallbackTime);
     pAd->DetectOverlappingPeriodicRound = rounds;
-    start_20mhz_fallback_timer(pAd); // at its end the BSSs may widen again
+    start_20mhz_fallback_timer(pAd); // the BSSs may use 40 MHz again when this timer ends
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || wdev->channel != channel || wdev->wdev_type == WDEV_TYPE_APCLI) // a link's network is next door
+        // A client link uses the width of its root access point.
+        if (!wdev || wdev->channel != channel || wdev->wdev_type == WDEV_TYPE_APCLI)
             continue;
         if (wlan_operate_get_ht_bw(wdev) == HT_BW_20M && wlan_operate_get_ext_cha(wdev) == EXT_CHA_NONE)
-            continue; // narrow already: each beacon of the neighbour repeats the event
+            // The interface already uses 20 MHz. Without this test, each beacon of the neighbouring access point would
+            // update our beacon again.
+            continue;
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
         wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
         if (wdev->wdev_type == WDEV_TYPE_AP)
@@ -133,8 +136,9 @@ u8 channel_on_air(const VSMP_ADAPTER *pAd, u8 channel)
     return moves && move.OrgCh ? move.OrgCh : channel;
 }
 
-// --- the list -------------------------------------------------------------------------------------------------------
-// Made aside and then copied: interrupts read the one in force at any moment.
+// --- the channel list -----------------------------------------------------------------------------------------------
+// A new channel list. It is built separately and then copied in one step, because tasklets read ChannelList at any
+// time.
 struct NewChannelList {
     CHANNEL_ENTRY entry[MAX_CHANNEL_ENTRIES];
     u8 num;
@@ -185,8 +189,8 @@ static bool has_all_channels_of_block(ChannelSpan list, u8 centre, s32 reach)
     return true;
 }
 
-// Takes 40, 80 or 160 MHz from a channel if the region lacks another channel of its block: the radio would send on that
-// one, too.
+// Clears the flag for 40, 80 or 160 MHz if the region lacks another channel of the same block: the radio would also
+// send on that channel.
 static void clear_incomplete_widths(std::span<CHANNEL_ENTRY> list)
 {
     constexpr s32 reach_of_80 = 6, reach_of_160 = 14;
@@ -284,7 +288,7 @@ u8 GetCountryRegionFromCountryCode(const VSMP_ADAPTER *pAd)
     for (const COUNTRY_PROP &country : CountryProp)
         if (std::memcmp(country.Code, pAd->CommonCfg.CountryCode, 2) == 0)
             return country.Domain;
-    return RD_REGION_CE; // as the world at large
+    return RD_REGION_CE; // default for countries without a row
 }
 
 void VSMP_MapChannelID2KHZ(u8 channel, u32 *khz)

@@ -1,4 +1,4 @@
-// Private commands that say which channels there are, and which one is used.
+// Private commands for the channel, the region, and the 802.11h rules for radar.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
@@ -23,15 +23,16 @@ static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
     return FALSE;
 }
 
-// The networks keep a channel that the new region lacks until their band restarts: after "Channel", or when another
-// network opens. The beacons are renewed at once, since they list the region's channels. On 2.4 GHz they may then name
-// the other half of a 40 MHz channel, so the radio is tuned first.
+// Sets the region of a band. The BSSs keep a channel that the new region lacks until their band restarts: after the
+// command "Channel", or when another BSS comes up. Beacons are updated at once, since they list the region's channels.
+// On 2.4 GHz, beacons may then contain another secondary channel, so the radio is tuned first.
 static int set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
 {
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return FALSE;
     BuildChannelList(pAd);
-    WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr; // the only radio may be on 5 GHz
+    // On a card with one radio, this BSS may be on 5 GHz.
+    WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr;
     return apply_setting_changes(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr,
                                  UPDATE_TUNING | UPDATE_ALL_BEACONS);
 }
@@ -50,7 +51,8 @@ static int Set_CountryRegionABand_Proc(VSMP_ADAPTER *pAd, char *value)
     return taken;
 }
 
-// Its channel was silent until now, or never listened to.
+// Restarts the 5 GHz band if its channel requires radar detection. After a change of the 802.11h setting, the band must
+// end its CAC or begin one.
 static int restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
@@ -59,8 +61,9 @@ static int restart_band_if_cac_needed(VSMP_ADAPTER *pAd)
     return TRUE;
 }
 
-// Ends an announced move before it switches the rules off: without them, the last beacon of the countdown would no
-// longer end it.
+// Private command "IEEE80211H": switches the rules for radar on or off. If beacons announce a channel switch, the
+// switch is completed before the rules are switched off. Without the rules, the last beacon of the countdown would no
+// longer trigger it. All beacons are updated, because the power constraint in them belongs to these rules.
 static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = os_str_tol(value, nullptr, 10);
@@ -70,8 +73,7 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
-    return !changes || (restart_band_if_cac_needed(pAd) &&
-                        apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS)); // beacons announce power limits
+    return !changes || (restart_band_if_cac_needed(pAd) && apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS));
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

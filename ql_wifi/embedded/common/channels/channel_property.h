@@ -1,9 +1,9 @@
-// What a channel of the list allows.
+// A test for the CHANNEL_* flags of a channel.
 #pragma once
 
 #include "ql_wifi/embedded/common/channels/channel.h"
 
-// TRUE: the channel may be used, and has all of these CHANNEL_* flags.
+// TRUE: the channel is in the channel list and has all of these CHANNEL_* flags.
 inline int CHAN_PropertyCheck(const VSMP_ADAPTER *pAd, u8 channel, u32 flags)
 {
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);

@@ -6,7 +6,7 @@
 
 struct CH_REGION {
     u8 Region;
-    CH_DESC Desc[5]; // the last one ends the list
+    CH_DESC Desc[5]; // an entry with FirstChannel 0 ends the list
 };
 
 static constexpr CH_REGION Country_Region_ChDesc_2GHZ[] = {

@@ -1,13 +1,13 @@
-// Which channels each region has, the rules of each country, and the channels' frequencies.
+// Tables of the channels in each region, the rules of each country, and the frequency of each channel.
 #pragma once
 
 #include "ql_wifi/records/channel.h"
 
 #include <span>
 
-// Ends with FirstChannel 0. Null: there is no such region.
+// Both functions return the channel groups of a region. The last group has FirstChannel 0. Null: the region is unknown.
 const CH_DESC *channels_of_region_2g(u32 region);
-const CH_DESC *channels_of_region_5g(u32 region); // NumOfCh of them, four apart
+const CH_DESC *channels_of_region_5g(u32 region); // the channels of a group are four numbers apart
 
 struct COUNTRY_PROP {
     char Code[3];

@@ -13,13 +13,13 @@
 
 struct REG_CLASS {
     u8 Class, GlobalClass;
-    u8 Spacing;        // 0: 20 MHz, 1: 40, 2: 80, 3: 160
-    u8 ChannelSet[12]; // up to the first 0
-    u8 VhtChannel;     // one more, which only VHT devices may use; 0: none
-    u8 CentreSet[7];   // only VHT devices know such classes
+    u8 Spacing;        // 0: 20 MHz, 1: 40 MHz, 2: 80 MHz, 3: 160 MHz
+    u8 ChannelSet[12]; // a 0 ends the list
+    u8 VhtChannel;     // one more channel, only for VHT devices; 0: none
+    u8 CentreSet[7];   // centre channels, only for VHT devices
 };
 
-// Looked through in this order: the first that fits is the answer.
+// The order matters: get_regulatory_class returns the first class that fits.
 static constexpr REG_CLASS kOperatingClasses[] = {
     {1, 115, 0, {36, 40, 44, 48}, 0, {}},
     {2, 118, 0, {52, 56, 60, 64}, 0, {}},
@@ -57,7 +57,7 @@ int get_class_by_channel(std::span<const u8> channels, u8 channel)
 
 static u8 channel_spacing_of_interface(u8 phy_mode, const WDEV *wdev)
 {
-    constexpr u8 wide[] = {0, 2, 3, 6}; // by VHT_BW_*; no class has 80+80 MHz
+    constexpr u8 wide[] = {0, 2, 3, 6}; // index: VHT_BW_*. 6 fits no class, because none has 80+80 MHz
     const u8 vht_bw = wlan_config_get_vht_bw(wdev);
     if (phy_mode & WMODE_AC && vht_bw != VHT_BW_20_40M && vht_bw < std::size(wide))
         return wide[vht_bw];
@@ -82,7 +82,7 @@ u8 get_regulatory_class(VSMP_ADAPTER *, u8 channel, u8 phy_mode, const WDEV *wde
     return 0;
 }
 
-// --- the command ----------------------------------------------------------------------------------------------------
+// --- the private command "channelset" -------------------------------------------------------------------------------
 static void print_class_channels(std::span<const u8> channels)
 {
     for (u8 channel : channels)
@@ -136,7 +136,7 @@ static int Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
 static constexpr PRIV_CMD_ENTRY kShow[] = {{"channelset", Show_ChannelSet_Proc}};
 const COMMAND_FILE regulatory_cmds{.show = kShow};
 
-// --- powers ---------------------------------------------------------------------------------------------------------
+// --- power limits of the operating classes --------------------------------------------------------------------------
 static constexpr REGULATORY_INFO kUsa[] = {
     {},
     {16, {36, 40, 44, 48}},

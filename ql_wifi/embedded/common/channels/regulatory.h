@@ -1,4 +1,4 @@
-// Operating classes: how some frames name a channel together with its width.
+// Operating classes: numbers in 802.11 frames that stand for a set of channels and their width.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -6,11 +6,13 @@
 
 #include <span>
 
-u8 get_regulatory_class(VSMP_ADAPTER *, u8 channel, u8 phy_mode, const WDEV *); // 0: none fits
-int get_class_by_channel(std::span<const u8> channels, u8 channel);             // up to the first 0
+// Returns 0 if no class has the channel and the interface's width.
+u8 get_regulatory_class(VSMP_ADAPTER *, u8 channel, u8 phy_mode, const WDEV *);
+// TRUE: "channels" contains the channel. A 0 ends the list.
+int get_class_by_channel(std::span<const u8> channels, u8 channel);
 
-struct REGULATORY_INFO { // what a class of a country may send with; the row's place is its class
+struct REGULATORY_INFO { // power limit of an operating class. The index of a row is the number of the class
     u8 MaxTxPwr;         // dBm
-    u8 ChannelSet[16];   // up to the first 0
+    u8 ChannelSet[16];   // a 0 ends the list
 };
 extern const std::span<const REGULATORY_INFO> USARegulatoryInfo, JapanRegulatoryInfo;

@@ -39,8 +39,9 @@ bool requires_radar_detection(VSMP_ADAPTER *pAd, u8 channel)
     return is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel);
 }
 
-// The scan type for a channel. It is passive, without probe requests, where radar is possible, where the region demands
-// it, and on 5 GHz during the radar check: the chip would hold the requests back until the check ends.
+// Returns the scan type for a channel. The scan is passive, without probe requests, if the channel requires radar
+// detection or if the region demands it. It is also passive on 5 GHz during a CAC, because the chip would hold probe
+// requests back until the CAC ends.
 u8 scan_type_for_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel);
@@ -97,17 +98,18 @@ void expire_pbc_timer_after_scan(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel) // it waits for no survey, or for more
+    // No WPS window waits for this scan, or the partial scan continues.
+    if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
         return;
     if (wsc.WscApCliScanMode)
         LOG(LOG_SEC, LOG_TRACE, "[go_on_with_push_button] %s AP-Client WPS Partial Scan done!!!\n", band_name(wdev));
-    constexpr u32 at_once = 1; // before another link's survey replaces the table
+    constexpr u32 at_once = 1; // ms. Runs the timer's handler before the scan of another link replaces the results
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 
-// Chooses the best channel that a survey found, and queues the restart that moves the access point there. False: no
-// restart comes, because a client link keeps the band on its channel, or because the queue refused the command. The
-// band then keeps its old channel.
+// Selects the best channel after a scan, and queues a restart of the band on this channel. False: no restart follows,
+// because a client link keeps the band on its channel, or because the queue refused the command. The band then keeps
+// its old channel.
 bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
@@ -130,9 +132,9 @@ bool queue_restart_on_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 } // namespace
 
-// Sends a radio back to the channel and the width that it served with before it visited others. If the firmware
-// refuses, the order is repeated every 10 ms, for 200 ms at most. The band's data wait meanwhile: they would leave
-// elsewhere.
+// Returns the radio to the channel and width that it had before it visited other channels. If the firmware refuses the
+// command, it is repeated every 10 ms, for 200 ms at most. Data frames of the band wait meanwhile, because they would
+// be sent on a wrong channel.
 void return_to_operating_channel(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 retry_ticks = 20;
@@ -224,7 +226,7 @@ static bool is_auto_connecting(const WDEV *wdev)
     return wdev->wdev_type == WDEV_TYPE_APCLI && static_cast<APCLI_ENTRY *>(wdev->func_dev)->ApCliAutoConnectRunning;
 }
 
-// One more question for each network that a link looks for.
+// Sends one more probe request for each SSID that a client link is configured to join.
 static void probe_ssids_wanted_by_links(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
     SCAN_CTRL &scan = pAd->ScanCtrl;
@@ -262,7 +264,8 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
 
     const u8 type = scan_type_for_channel(pAd, scan.Channel);
     VSMPSetTimer(&scan.ScanTimer, scan_dwell_time(pAd, wdev, scan.Channel, type));
-    pAd->ApScanRunning = TRUE; // with the timer: whatever fails from here on, it brings the radio back
+    // Set together with the timer: if a later step fails, the timer's handler still returns the radio.
+    pAd->ApScanRunning = TRUE;
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
     if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
         return;
@@ -276,7 +279,8 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
         wdev = &pAd->ApCfg.MBSSID[0].wdev;
     return_to_operating_channel(pAd, HcGetBandByWdev(wdev));
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
-    pAd->ApScanRunning = FALSE; // first: the steps below may lead to another survey, which is refused while one runs
+    // Cleared first, because the steps below may request another scan. A request is refused while a scan is running.
+    pAd->ApScanRunning = FALSE;
     if (op_mode != OPMODE_AP)
         return TRUE;
     if (wdev->wdev_type == WDEV_TYPE_APCLI && !pAd->ScanCtrl.PartialScan.bScanning)
@@ -287,7 +291,7 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     if (pAd->ApCfg.AutoChannelAtBootup == 1 && queue_restart_on_best_channel(pAd, wdev))
         return TRUE;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
-    ignore_failure(AsicEnableBcnSntReq(pAd, wdev)); // BcnCheck repeats beacons that the firmware refused
+    ignore_failure(AsicEnableBcnSntReq(pAd, wdev)); // BcnCheck repeats beacon updates that the firmware refuses
     expire_pbc_timer_after_scan(pAd, wdev);
     return TRUE;
 }

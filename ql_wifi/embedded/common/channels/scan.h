@@ -1,20 +1,24 @@
-// Scanning for other networks: a channel after the other, and always back to the own one.
+// Scans for other networks. The radio visits one channel after the other, and then returns to its operating channel.
+// ap_scan.h contains the functions that request and cancel a scan.
 #pragma once
 
 #include "ql_wifi/records/scan.h"
 
-void PartialScanInit(VSMP_ADAPTER *); // one channel with each request, from the first one on
+void PartialScanInit(VSMP_ADAPTER *); // ends a partial scan. The next one begins with the first channel
 
-// True: another interface scans by parts, and its next part would replace this one's scan.
+// True: another interface runs a partial scan. Its next step would replace a scan of this interface.
 bool is_other_partial_scan_running(const VSMP_ADAPTER *, const WDEV *);
 
-// Scans ScanCtrl.Channel; 0 ends the scan. No interface: the main one.
+// Tunes the radio to ScanCtrl.Channel and sends probe requests there. Channel 0 ends the scan. wdev: null stands for
+// the first BSS.
 void ScanNextChannel(VSMP_ADAPTER *, u8 op_mode, WDEV *);
-int scan_ch_restore(VSMP_ADAPTER *, u8 op_mode, WDEV *); // back to the channel, beacons on
-void return_to_operating_channel(VSMP_ADAPTER *,
-                                 u8 band); // ends a visit: back to the channel and width on which the radio serves
-int scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *); // a probe request; FALSE: no memory
+// Ends a scan: returns to the operating channel and enables beacons.
+int scan_ch_restore(VSMP_ADAPTER *, u8 op_mode, WDEV *);
+// Ends an off-channel period: returns the radio to its operating channel and width.
+void return_to_operating_channel(VSMP_ADAPTER *, u8 band);
+int scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *); // sends a probe request; FALSE: no memory
 
-u8 FindScanChannel(VSMP_ADAPTER *, u8 channel); // the next one, 0: none is left
+u8 FindScanChannel(VSMP_ADAPTER *, u8 channel); // returns the channel to scan after this one, or 0 if none is left
 u8 FindPartialScanChannel(VSMP_ADAPTER *);
-int ScanRunning(const VSMP_ADAPTER *); // TRUE from the request for a scan to the return to the own channel
+// TRUE from the request for a scan until the radio is back on its operating channel.
+int ScanRunning(const VSMP_ADAPTER *);

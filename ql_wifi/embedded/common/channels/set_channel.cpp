@@ -40,46 +40,51 @@ void store_band_channel(VSMP_ADAPTER *pAd, u8 channel)
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(channel)))
             continue;
         wdev->channel = channel;
-        wdev->csa_count = 0; // a move that was being announced is overtaken
+        wdev->csa_count = 0; // cancels a channel switch that beacons were announcing
     }
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (wmode_2_rfic(link.wdev.PhyMode) & channel_2_rfic(channel))
-            link.PeerExist = FALSE; // the wanted network was heard on the old channel
+            link.PeerExist = FALSE; // the root access point was received on the link's old channel
 }
 
 static void store_channel_and_clear_dfs_stop(VSMP_ADAPTER *pAd, u8 channel)
 {
-    if (is_5g_channel(channel)) // radar had closed all others, and this one is open
+    if (is_5g_channel(channel)) // DfsStopWifi means that radar has closed all channels, but this one is usable
         pAd->DfsParameter.DfsStopWifi = FALSE;
     store_band_channel(pAd, channel);
 }
 
-// --- at once --------------------------------------------------------------------------------------------------------
-// Stations are told to leave while the radio is still where they are. It goes to the new channel 20 MHz wide; the BSSs
-// widen it as they start, and judge what radar asks for there.
+// --- switch without an announcement ---------------------------------------------------------------------------------
+// Restarts the band on the channel. Stations are disconnected while the radio is still on the old channel. The radio
+// then switches to the new channel with a width of 20 MHz. The BSSs set the full width when they start, and decide
+// whether the channel needs a CAC.
 static int restart_band_on_channel(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
 {
     const u8 rf = channel_2_rfic(channel);
     if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
     store_channel_and_clear_dfs_stop(pAd, channel);
-    if (is_5g_channel(channel)) // or the start would leave the rest to the end of a move that radar began
+    // Cancels an announced channel switch, which radar may have begun. Otherwise APStartUpByRf would skip the BSSs,
+    // because they would start at the end of that switch.
+    if (is_5g_channel(channel))
         pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
-    ignore_failure(HW_WAIT_FOR_REQUESTS(pAd)); // a beacon that has not ended yet would leave on the new channel
-    channel = HcGetChannelByRf(pAd, rf);       // radar may have chosen another one meanwhile
+    // Otherwise beacons that are not stopped yet would be sent on the new channel.
+    ignore_failure(HW_WAIT_FOR_REQUESTS(pAd));
+    channel = HcGetChannelByRf(pAd, rf); // radar may have changed the channel meanwhile
     u8 &mode = pAd->Dot11_H.RDMode;
     if (radar_rules)
         mode = RD_SWITCHING_MODE;
     AsicSwitchChannel(pAd, channel, FALSE);
     APStartUpByRf(pAd, rf);
-    if (radar_rules && mode == RD_SWITCHING_MODE) // no BSS has started, which would have set the mode
+    if (radar_rules && mode == RD_SWITCHING_MODE) // no BSS has started: a start would have set the mode
         mode = RD_NORMAL_MODE;
     return TRUE;
 }
 
-// --- announced by beacons -------------------------------------------------------------------------------------------
-// The last beacon with the announcement is what ends it: there must be some.
+// --- switch that beacons announce -----------------------------------------------------------------------------------
+// True: a BSS of the band sends beacons. The end of the announcement needs them, because the last beacon of the
+// countdown triggers the switch.
 static bool has_beaconing_bss(VSMP_ADAPTER *pAd, u8 rf)
 {
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
@@ -112,14 +117,14 @@ static int switch_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
                                              : restart_band_on_channel(pAd, channel, true);
 }
 
-// --- while the second receive path checks the channel for radar -----------------------------------------------------
+// --- switch after a CAC on the second receive path (zero-wait) ------------------------------------------------------
 static int switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     LOG(LOG_CFG, LOG_TRACE, "Current Channel is %d; DfsZeroWaitStat/Support=%d/%d\n", channel, dfs.ZeroWaitState,
         dfs.DfsZeroWaitSupport);
     if (dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT && channel == pAd->BgndScanCtrl.ZeroWaitCh)
-        return switch_5g_channel(pAd, channel); // it has just passed
+        return switch_5g_channel(pAd, channel); // the CAC of this channel has just ended without radar
     if (dfs.ZeroWaitState == CAC)
         stop_off_channel_rx(pAd);
     const u8 other = prepare_zero_wait(pAd, channel);
@@ -132,8 +137,9 @@ static int switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
     return switch_5g_channel(pAd, other);
 }
 
-// The first network to start there leaves a channel that is too narrow for it, and takes the others along. An open link
-// is there before: the networks get narrower, and it can follow its access point anywhere.
+// True: the channel is too narrow for this interface, or for the first BSS of the band. When this BSS starts, it would
+// leave the channel and take the other interfaces along. False if a client link is up: the BSSs then use a smaller
+// width, and the link can follow its root access point to any channel.
 static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const u8 band = HcGetBandByWdev(wdev);
@@ -144,7 +150,7 @@ static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channe
     return WrapDfsByPassChannel(pAd, wdev, channel) || (first && WrapDfsByPassChannel(pAd, first, channel));
 }
 
-// --- all of them ----------------------------------------------------------------------------------------------------
+// --- start of a channel switch --------------------------------------------------------------------------------------
 static int start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
     const bool is_of_other_band =
@@ -160,13 +166,14 @@ static int start_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
         return FALSE;
     }
-    if (ate_running(pAd)) // it tunes by itself
+    if (ate_running(pAd)) // a factory test tunes the radio itself
         return HcUpdateChannel(pAd, channel) == 0;
 
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
     ApCancelScanAndWait(pAd, wdev);
-    pAd->AutoChCtrl.ScanInterrupted = FALSE; // its owner has chosen
+    // The user has chosen a channel, so the interrupted channel selection is not repeated.
+    pAd->AutoChCtrl.ScanInterrupted = FALSE;
     const int moves =
         radar_rules ? switch_with_zero_wait_cac(pAd, channel) : restart_band_on_channel(pAd, channel, false);
     if (moves)
@@ -189,7 +196,7 @@ int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
 
 int queue_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) // a card that stops drops what is queued
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) // a card that is being stopped drops queued commands
         return STATUS_FAIL;
     const PBC_TIMEOUT_CMD move{u8(wdev->wdev_idx), channel};
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_PBC_TIMEOUT, &move, sizeof move);

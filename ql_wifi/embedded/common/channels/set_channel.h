@@ -1,4 +1,4 @@
-// An interface's band moves to another channel.
+// Switches the band of an interface to another channel.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,13 +6,15 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// At once, or as soon as its beacons have announced it. A channel that the band lacks gives way to its first one.
-// FALSE: refused, and nothing has changed. Not for the management task, which stops client links.
+// Switches the channel at once, or after beacons have announced the switch. If the band lacks the channel, its first
+// channel is used. FALSE: refused, and nothing has changed. Don't call this function in the management task: the switch
+// waits for this task to stop client links.
 int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
-// The same, but queued, and for any context. Channel 0: the band starts again on the channel that it then has. Result
-// 0: queued.
+// Queues the same channel switch. Can be called in any context. Channel 0 restarts the band on the channel that it then
+// has. Returns 0 if the switch was queued.
 int queue_channel_switch(VSMP_ADAPTER *, const WDEV *, u8 channel);
-int is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel); // the interface's band
-// Notes the channel in all interfaces of its band, closed ones too. An interface that opens moves the band to the
-// channel that it has noted.
+// TRUE: the channel is in the channel list and on the interface's band.
+int is_channel_allowed(VSMP_ADAPTER *, const WDEV *, u8 channel);
+// Stores the channel in all interfaces of its band, also in those that are down. When an interface comes up, the band
+// switches to the interface's channel.
 void store_band_channel(VSMP_ADAPTER *, u8 channel);

@@ -1,4 +1,5 @@
-// Who else is on the air: a survey by command, and its result as a table.
+// The private command "SiteSurvey", which scans for other access points, and the ioctl that returns the results as a
+// table.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
@@ -24,7 +25,8 @@
 
 namespace {
 
-// A closed interface has no radio of its own: one of its band that is open looks around for it. Null: there is none.
+// Returns the interface that scans for the current request. An interface that is down has no radio, so another
+// interface of its band scans instead. Null: no interface of this band is up.
 WDEV *find_wdev_for_scan(VSMP_ADAPTER *pAd)
 {
     WDEV *asks = wdev_of_request(pAd);
@@ -51,7 +53,7 @@ int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
     }
     SURVEY_SSID wanted{};
     const u32 length = u32(std::strlen(ssid));
-    const bool one = length > 0 && length <= SSID_LEN_MAX; // else all, and without probe requests
+    const bool one = length > 0 && length <= SSID_LEN_MAX; // without an SSID: a passive scan for all networks
     if (one) {
         wanted.Length = length;
         os_move_mem(wanted.Ssid, ssid, length);
@@ -60,7 +62,7 @@ int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
     return ApSiteSurvey_by_wdev(pAd, &wanted, one ? active : passive, 0, wdev);
 }
 
-// --- the table ------------------------------------------------------------------------------------------------------
+// --- columns of the table -------------------------------------------------------------------------------------------
 s32 signal_percent(s8 dbm)
 {
     if (dbm >= -50)
@@ -96,7 +98,7 @@ const char *secondary_channel_offset_text(const BSS_ENTRY &bss)
     return side == EXT_CHA_ABOVE ? " ABOVE" : side == EXT_CHA_BELOW ? " BELOW" : " NONE";
 }
 
-bool supports_beacon_reports(const BSS_ENTRY &bss) // by its radio measurement capabilities
+bool supports_beacon_reports(const BSS_ENTRY &bss) // according to its RM Enabled Capabilities element
 {
     constexpr u8 beacon_reports = 0x70;
     FrameView elements{std::span(bss.VarIEs).first(bss.VarIELen)};
@@ -118,8 +120,8 @@ bool add_bss_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
                     supports_beacon_reports(bss) ? " YES" : " NO");
 }
 
-// --- the report -----------------------------------------------------------------------------------------------------
-u32 parse_row_number(const char *text) // 0 for what is no number
+// --- the ioctl that returns the table -------------------------------------------------------------------------------
+u32 parse_row_number(const char *text) // returns 0 if the text is not a number
 {
     u32 number = 0;
     for (const char *digit = text; *digit; digit++) {
@@ -133,7 +135,7 @@ u32 parse_row_number(const char *text) // 0 for what is no number
 void wait_for_scan_end(VSMP_ADAPTER *pAd)
 {
     constexpr u32 step_ms = 500, steps = 200;
-    if (pAd->ScanTab.BssNr == 0) // one that was asked for may not have begun
+    if (pAd->ScanTab.BssNr == 0) // a scan may have been requested, but not begun
         msleep(step_ms);
     for (u32 i = 0; i < steps && ScanRunning(pAd); i++)
         msleep(step_ms);
@@ -176,7 +178,7 @@ int VSMPIoctlGetSiteSurvey(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
         u32 number = 0;
         for (const BSS_ENTRY &bss : table)
             if (shown(bss) && number++ >= start && !add_bss_row(text, number - 1, bss))
-                break; // the next request begins there
+                break; // the reply is full: the next request begins with this row
     }
     const int status = text.send(call.req);
     LOG(LOG_CFG, LOG_TRACE, "VSMPIoctlGetSiteSurvey - wrq->u.data.length = %d\n", call.req->length);

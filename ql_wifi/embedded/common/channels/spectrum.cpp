@@ -23,7 +23,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-// --- the two tables -------------------------------------------------------------------------------------------------
+// --- tables of our requests -----------------------------------------------------------------------------------------
 namespace {
 
 using TablePointer = SPECTRUM_REQ_TAB *SpectrumManagement::*;
@@ -75,7 +75,8 @@ void remove_spectrum_request_locked(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry
     table->Count--;
 }
 
-// The first place that is free, or whose request has had no answer for more than 500 ticks. Null: the table is full.
+// Returns the first entry that is free, or whose request has waited for a report for more than 500 ticks. Null: the
+// table is full.
 SPECTRUM_REQ *get_free_or_expired_request_slot(SPECTRUM_REQ_TAB *table, u32 now)
 {
     constexpr u32 patience = 500; // ticks
@@ -105,7 +106,7 @@ SPECTRUM_REQ *add_spectrum_request_locked(SPECTRUM_REQ_TAB *table, u8 token)
     return entry;
 }
 
-// Null, and told, while there is no table.
+// Returns null, with a line in the log, if the table was not allocated.
 template <TablePointer Table>
 SPECTRUM_REQ_TAB *get_request_table(VSMP_ADAPTER *pAd, const char *caller)
 {
@@ -175,12 +176,12 @@ SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *pAd, u8 token)
 void MeasureReqDelete(VSMP_ADAPTER *pAd, u8 token) { remove_spectrum_request<MEASURE>(pAd, token, __func__); }
 void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { remove_spectrum_request<TPC>(pAd, token, __func__); }
 
-// --- frames ---------------------------------------------------------------------------------------------------------
+// --- frames that we send --------------------------------------------------------------------------------------------
 namespace {
 
 enum : u8 { ACT_MEASURE_REQ = 0, ACT_MEASURE_REP = 1, ACT_TPC_REQ = 2, ACT_TPC_REP = 3, ACT_CHANNEL_SWITCH = 4 };
 
-// The addresses from which a peer gets its frames: those of the interface that it belongs to, or the card's own if the
+// Returns the sender addresses for frames to a peer: those of the peer's interface, or the card's own address if the
 // station table lacks the peer.
 FrameSender find_own_addresses_for_peer(VSMP_ADAPTER *pAd, const u8 *peer)
 {
@@ -237,22 +238,22 @@ int EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link
     return send_spectrum_action(pAd, peer, ACT_TPC_REP, body, __func__);
 }
 
-// --- what peers send ------------------------------------------------------------------------------------------------
+// --- frames that we receive -----------------------------------------------------------------------------------------
 namespace {
 
 constexpr u32 TOKEN_AT = 26, ELEMENTS_AT = 27;
-constexpr u32 SWITCH_AT = 26; // an announcement has no token
+constexpr u32 SWITCH_AT = 26; // a channel switch announcement has no dialog token
 
 enum : u8 { REPORT_BASIC = 0, REPORT_CCA = 1, REPORT_RPI = 2 };
 struct MeasureReport {
     u8 token, mode, type;
     u8 channel, start[8], duration[2];
-    u8 map; // of a basic report; the first of eight densities of an RPI histogram
+    u8 map; // in a basic report: the map. In an RPI histogram: the first of eight densities
 };
 WIRE_SIZE(MeasureReport, 15);
 constexpr u8 MAP_RADAR = 0x08;
 
-// How long a body is at least. What is shorter lacks fields, and counts as absent.
+// Returns the minimum length of an element's body. A shorter element lacks fields and is ignored.
 u32 min_element_length(const FrameElement &element)
 {
     switch (element.id) {
@@ -270,7 +271,7 @@ u32 min_element_length(const FrameElement &element)
     }
 }
 
-// The last one of its kind; not valid when there is none.
+// Returns the last complete element with this id. The element is not valid if the frame has none.
 FrameElement find_last_complete_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
 {
     FrameElement found{};
@@ -281,8 +282,8 @@ FrameElement find_last_complete_element(const MLME_QUEUE_ELEM *elem, u32 from, u
     return found;
 }
 
-// The sender of a frame that can change our channel or transmit power. Null: it is not associated, or its port is
-// closed, and the frame must not count.
+// Returns the sender of a frame that can change our channel or transmit power. Null: the sender is not associated or
+// its port is closed, and the frame must be ignored.
 MAC_TABLE_ENTRY *find_authorized_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
@@ -299,8 +300,9 @@ void refuse_measurement_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
                               request.body[2], {});
 }
 
-// Radar that a peer reports on a channel in use counts like radar that our own detector found. Any other channel is
-// only closed, and only if we had asked for the report: a peer could close all channels with unrequested ones.
+// Radar that a peer reports on a channel in use is handled like radar that our own detector found. On any other
+// channel, only the non-occupancy period begins, and only if we had requested the report. Otherwise a peer could close
+// all channels with reports that nobody requested.
 void handle_radar_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
     if (handle_radar_heard_by_station(pAd, channel) || !was_asked)
@@ -343,7 +345,8 @@ void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     s8 rssi[3];
     for (u8 chain = 0; chain < std::size(rssi); chain++)
         rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain, elem->Channel);
-    const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]) / 100; // peers know it as 0
+    // This is 0 for every signal above -100 dBm. Peers expect that we report the link margin 0.
+    const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]) / 100;
     EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
                   GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin));
 }
@@ -366,7 +369,7 @@ void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     TxPowerTpcFeatureCtrl(pAd, entry->wdev, most);
 }
 
-// A link goes where its root access point goes.
+// Switches the band of a client link to the channel that the root access point announces.
 void handle_csa_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameElement announcement = find_last_complete_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);

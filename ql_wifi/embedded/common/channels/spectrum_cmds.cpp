@@ -1,4 +1,4 @@
-// Private commands that ask stations for measurements and powers, and set what may be sent with.
+// Private commands that request measurements and transmit powers from stations, and limit our own transmit power.
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -17,11 +17,11 @@
 #include <cstring>
 #include <utility>
 
-// --- requests -------------------------------------------------------------------------------------------------------
-// Whom a command asks, and from which address: one peer by its number, or for 0 all stations of the network on whose
-// device the command was typed.
+// --- requests to stations -------------------------------------------------------------------------------------------
+// Receiver and sender addresses of a request. The command contains the WCID of one peer, or 0 for all stations of the
+// BSS on whose device it was entered.
 struct MeasurementTarget {
-    const u8 *addr; // null: nobody
+    const u8 *addr; // null: no such peer
     FrameSender from;
 };
 static MeasurementTarget find_measurement_target(VSMP_ADAPTER *pAd, s32 wcid, const char *caller)
@@ -102,8 +102,9 @@ static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
     return EnqueueTPCReq(pAd, addr, token) == STATUS_OK;
 }
 
-// --- our own power --------------------------------------------------------------------------------------------------
-// Only beacons of 5 GHz tell the constraint.
+// --- our own transmit power -----------------------------------------------------------------------------------------
+// Returns the interface whose channel the power constraint is calculated for: the first BSS on 5 GHz, because only 5
+// GHz beacons contain the constraint.
 static const WDEV *find_power_constraint_wdev(const VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
@@ -112,7 +113,8 @@ static const WDEV *find_power_constraint_wdev(const VSMP_ADAPTER *pAd)
     return pAd->MacTab.Content[0].wdev;
 }
 
-// What stations are told to stay below the limit by, we stay below it as well.
+// Private command "PwrConstraint": sets the power constraint that beacons announce to stations, and limits our own
+// transmit power in the same way.
 static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
 {
     static constexpr struct {
@@ -122,7 +124,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     const WDEV *wdev = find_power_constraint_wdev(pAd);
     if (!wdev)
         return FALSE;
-    constexpr s32 beyond_all = 127; // above it the difference would begin anew
+    constexpr s32 beyond_all = 127; // larger values would overflow the s8 below
     const s32 decibels = os_str_tol(value, nullptr, 10);
     const u8 channel = wdev->channel;
     const u8 band = HcGetBandByWdev(wdev);

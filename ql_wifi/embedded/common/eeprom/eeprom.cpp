@@ -20,7 +20,7 @@
 
 #include <algorithm>
 
-// --- which store -------------------------------------------------------------------------------------------------
+// --- selection of the store --------------------------------------------------------------------------------------
 static constexpr u32 INF_TYPE_SOC = 4, INF_TYPE_USB = 6;
 
 static bool is_eeprom_store_mode(u32 mode) { return mode >= E2P_EFUSE_MODE && mode <= E2P_BIN_MODE; }
@@ -55,7 +55,7 @@ struct STORE_OPS {
     const char *text;
 };
 static constexpr STORE_OPS kStores[] = {
-    // by E2P_*_MODE
+    // index: E2P_*_MODE.
     {},
     {eFuse_init, vsmp_ee_efuse_read16, vsmp_ee_efuse_write16, "NVM is EFUSE mode\n"},
     {vsmp_nv_init, vsmp_ee_flash_read, vsmp_ee_flash_write, "NVM is FLASH mode. dev_idx [%d] FLASH OFFSET [0x%X]\n"},
@@ -127,7 +127,7 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     return 0;
 }
 
-// --- calibration -------------------------------------------------------------------------------------------------
+// --- stored calibration ------------------------------------------------------------------------------------------
 static u16 read_eeprom_word(VSMP_ADAPTER *pAd, u16 offset)
 {
     u16 word = 0;
@@ -208,7 +208,7 @@ void FreeCalibrationBuffers(VSMP_ADAPTER *pAd)
     pAd->bDCOCReloaded = pAd->bDPDReloaded = FALSE;
 }
 
-// --- the address -------------------------------------------------------------------------------------------------
+// --- MAC address -------------------------------------------------------------------------------------------------
 static void load_permanent_mac_address(VSMP_ADAPTER *pAd)
 {
     u8 addr[ADDR_LEN];
@@ -218,9 +218,9 @@ static void load_permanent_mac_address(VSMP_ADAPTER *pAd)
         addr[i] = u8(word);
         addr[i + 1] = u8(word >> 8);
     }
-    if (addr[0] == 0xFF) // never programmed
+    if (addr[0] == 0xFF) // 0xFF: the address was never programmed
         addr[0] = previous_or_random_mac_byte(pAd, addr, 0);
-    addr[0] &= 0xFE; // clears the group bit: the address is that of one device
+    addr[0] &= 0xFE; // clears the group bit, which only group addresses have
     os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%pM\n", addr);
 }
@@ -239,13 +239,13 @@ static void set_current_mac_address(VSMP_ADAPTER *pAd, const char *mac)
     }
 }
 
-// --- antennas ----------------------------------------------------------------------------------------------------
+// --- antennas and region -----------------------------------------------------------------------------------------
 static u8 limit_stream_count(u8 configured, u8 available)
 {
     return configured && configured <= available ? configured : available;
 }
 
-// No interface sends or receives more streams than there are paths.
+// Limits the TX and RX streams of each BSS to the antenna paths of its band.
 static void limit_streams_to_antennas(VSMP_ADAPTER *pAd)
 {
     const bool dbdc = pAd->CommonCfg.dbdc_mode;
@@ -282,7 +282,7 @@ static void apply_eeprom_antennas_and_region(VSMP_ADAPTER *pAd)
         pAd->Antenna & 0xF, pAd->Antenna >> 4 & 0xF, pAd->RfIcType);
 }
 
-// --- all of it ---------------------------------------------------------------------------------------------------
+// --- loading the image -------------------------------------------------------------------------------------------
 static void vsmp_read_txpwr_from_eeprom(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_OFF, "%s(%d): Don't Support this now!\n", __func__, __LINE__);

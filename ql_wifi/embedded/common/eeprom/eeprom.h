@@ -1,15 +1,19 @@
-// The EEPROM image: which store it comes from, and what the driver takes of it at an open.
+// The EEPROM image: selects the store that contains it, and applies its settings when the card opens.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-int VsmpChipOpsEepromHook(VSMP_ADAPTER *, u32 inf_type, u32 forced_mode); // 0, or -1 when the card is gone
-// Reads the image from the store and takes what it says. STATUS_NO_RESOURCE: memory is short, and image and address
-// stay.
+// Selects the store and sets its functions in chipOps. forced_mode: E2P_*_MODE, or 0 for the store from the profile or
+// the default one. Returns 0, or -1 if the card is gone.
+int VsmpChipOpsEepromHook(VSMP_ADAPTER *, u32 inf_type, u32 forced_mode);
+// Loads the image from its store, and applies its MAC address, antennas, region, LED, power and calibration settings.
+// mac: module parameter that replaces the MAC address, or null. Returns STATUS_NO_RESOURCE if memory is short: the old
+// image and MAC address then stay.
 [[nodiscard]] int NICReadEEPROMParameters(VSMP_ADAPTER *, const char *mac);
 
-// The store holds a calibration from now on: raises its E2P_CAL_FLAGS in the image, for good. 0, or it was refused.
+// Sets E2P_CAL_* flags in the image after calibration was stored, so that later opens load it. In bin mode, also sets
+// the flags in the image file. Returns 0, or an error if a write fails.
 int add_eeprom_calibration_flags(VSMP_ADAPTER *, u16 flags);
-void FreeCalibrationBuffers(VSMP_ADAPTER *); // those that exist, whatever the store
+void FreeCalibrationBuffers(VSMP_ADAPTER *); // frees the buffers that were allocated

@@ -9,7 +9,7 @@
 
 #include <iterator>
 
-// --- words -------------------------------------------------------------------------------------------------------
+// --- image in memory ---------------------------------------------------------------------------------------------
 int vsmp_ee_bin_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     LOG(LOG_HW, LOG_INFO, "%s::Read from EEPROM buffer\n", __func__);
@@ -22,7 +22,7 @@ int vsmp_ee_bin_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return e2p_set_word(pAd, offset, value);
 }
 
-// --- files -------------------------------------------------------------------------------------------------------
+// --- file access -------------------------------------------------------------------------------------------------
 static const char *eeprom_file_path(const VSMP_ADAPTER *pAd)
 {
     const char *of_card = pAd->chipCap.default_bin_file;
@@ -35,7 +35,7 @@ static const char *calibration_path(const VSMP_ADAPTER *pAd)
     return pAd->dev_idx < std::size(paths) ? paths[pAd->dev_idx] : "/etc/CALDATA_default.bin";
 }
 
-static int open_file(OS_FILE *file, const char *caller, const char *path, u32 flags) // 0 or -T_...
+static int open_file(OS_FILE *file, const char *caller, const char *path, u32 flags) // returns 0 or -T_*
 {
     if (!*path) {
         LOG(LOG_HW, LOG_OFF, "%s::Error src or srcf is null\n", caller);
@@ -55,7 +55,7 @@ static bool close_file(OS_FILE *file, const char *caller, const char *path)
     return error == 0;
 }
 
-// The bytes that came; 0 when the file ends before the offset, or -T_...
+// Returns the number of bytes read, 0 if the file ends before the offset, or -T_*.
 static s32 read_and_close_file(OS_FILE *file, const char *caller, const char *path, u8 *to, u32 offset, u32 length)
 {
     os_file_seek(file, s32(offset));
@@ -66,7 +66,7 @@ static s32 read_and_close_file(OS_FILE *file, const char *caller, const char *pa
     return got;
 }
 
-// Keeps what the file holds around the new bytes. True when all of them have arrived.
+// Writes the bytes at the offset, and keeps the rest of the file. True: all bytes were written.
 static bool write_file_range(const char *caller, const char *path, const u8 *from, u32 offset, u32 length)
 {
     OS_FILE file;
@@ -79,7 +79,7 @@ static bool write_file_range(const char *caller, const char *path, const u8 *fro
     return close_file(&file, caller, path) && written == s32(length);
 }
 
-// --- the image ---------------------------------------------------------------------------------------------------
+// --- image file --------------------------------------------------------------------------------------------------
 static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create)
 {
     if (efuse_holds_image(pAd)) {
@@ -92,14 +92,16 @@ static void load_fallback_eeprom_image(VSMP_ADAPTER *pAd, bool create)
             vsmp_ee_write_to_bin(pAd);
             return;
         }
-        if (pAd->e2p_load_failed) // the image in memory stays
+        if (pAd->e2p_load_failed) // no memory: e2p_buffer keeps the old image
             return;
     }
     if (load_default_eeprom_image(pAd))
         LOG(LOG_HW, LOG_OFF, "Can't find bin file and Efuse is no good, Load EEPROM Buffer from default BIN.\n");
 }
 
-// 0; -T_ENOENT: nothing is stored. Else the file could not be read just now: it is the owner's, and is left alone.
+// Loads the image file, or else the image from the eFuse or the chip's default image. Returns 0 if the file was loaded,
+// and -T_ENOENT if it is missing or empty. Any other error means that the file can't be read at the moment. Callers
+// then don't replace the file, since it may contain the user's valid image.
 static int load_eeprom_file_or_fallback(VSMP_ADAPTER *pAd)
 {
     constexpr const char *caller = "vsmp_ee_load_from_bin";
@@ -135,8 +137,9 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
     return write_file_range(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
-// Makes the card's file from the eFuse or the chip's default image, with the bits raised. FALSE: it is not written.
-// The image in memory is put aside meanwhile: a factory test may have changed powers in it, which end with the test.
+// Creates the card's image file from the eFuse or the chip's default image, with the bits set. FALSE: the file was not
+// written. The image in memory is restored afterwards and doesn't get into the file: a factory test may have changed
+// transmit powers in it, and these changes end with the test.
 static int create_eeprom_file_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;
@@ -166,15 +169,17 @@ int vsmp_ee_set_bits_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     os_file_seek(&file, offset);
     const s32 got = os_file_read(&file, &word, sizeof word);
     close_file(&file, log_name, path);
-    if (got < 0) // what it holds may still be good
+    if (got < 0) // a read error: the file may still contain a valid image
         return FALSE;
-    if (got < s32(sizeof word) || id == 0) // of zeros that a power cut left it would make an image that counts
+    // The file is too short, or contains zeros after a power cut. With a bit set in it, a file of zeros would pass for
+    // a valid image.
+    if (got < s32(sizeof word) || id == 0)
         return create_eeprom_file_with_bits(pAd, offset, bits);
     word = word | bits;
     return write_file_range(log_name, path, word.byte, offset, sizeof word);
 }
 
-// --- calibration -------------------------------------------------------------------------------------------------
+// --- calibration file --------------------------------------------------------------------------------------------
 int vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u32 *got)
 {
     const char *path = calibration_path(pAd);

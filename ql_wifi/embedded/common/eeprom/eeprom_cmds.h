@@ -1,6 +1,6 @@
-// Private commands for the EEPROM image in memory: where it came from, loading it anew, and writing it back.
+// Private commands for the EEPROM image in memory: they show its source, load it again, or write it back to a store.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
 
-int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *, char *store); // the number of a store, E2P_*_MODE
+int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *, char *store); // store: number of an E2P_*_MODE, as text

@@ -13,19 +13,19 @@
 
 #include <algorithm>
 
-// --- the controller ----------------------------------------------------------------------------------------------
+// --- eFuse controller --------------------------------------------------------------------------------------------
 namespace {
 
-constexpr u32 CONTROLLER = 0x81000000; // where the window has to begin
+constexpr u32 CONTROLLER = 0x81000000; // chip address at which the remap window must begin
 constexpr u32 EFUSE_STATUS = 0x81070000, EFUSE_CONTROL = 0x81070008, EFUSE_DATA = 0x81070030;
-constexpr u32 NOT_USABLE = 0x40000000; // EFUSE_STATUS
+constexpr u32 NOT_USABLE = 0x40000000; // bit of EFUSE_STATUS
 
-enum : u32 { // EFUSE_CONTROL
+enum : u32 { // fields of EFUSE_CONTROL
     AOUT = 0x0000003F,
     MODE = 0x000000C0,
     ADDRESS = 0x03FF0000,
     DOUT_VLD = 0x20000000,
-    START = 0x40000000, // until it is done
+    START = 0x40000000, // set until the controller has finished
     KEPT = 0xBC00FF3F,
 };
 enum : u32 { READ_LOGICAL = 0, READ_PHYSICAL = 1 };
@@ -39,7 +39,8 @@ void write_efuse_register(VSMP_ADAPTER *pAd, u32 address, u32 value)
     RemapWindow(pAd, RemapWindow::Window2, CONTROLLER).write(address, value);
 }
 
-// Has the controller fetch the block of an offset. Its control word then tells what came of it.
+// Makes the controller read the block that contains the offset, and waits. Returns EFUSE_CONTROL, whose fields show the
+// result.
 u32 fetch_efuse_block_to_registers(VSMP_ADAPTER *pAd, u32 mode, u16 offset)
 {
     constexpr u32 POLLS = 500;
@@ -129,7 +130,7 @@ int eFuseReadPhysical(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
     return read_efuse_range<EfusePhysicalReadRegisters>(pAd, offset, to, length);
 }
 
-// --- the map -----------------------------------------------------------------------------------------------------
+// --- map of the blocks in use ------------------------------------------------------------------------------------
 int eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
 {
     const u32 start = pAd->chipCap.efuse_map_start, blocks = pAd->chipCap.efuse_map_end - start + 1;
@@ -149,7 +150,8 @@ int eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
     return 0;
 }
 
-// The maker of a chip may have calibrated it: then it holds that, and nothing of a board.
+// True: the eFuse contains a board's MAC address. A chip that only its maker has calibrated contains calibration data,
+// but no address and no image.
 static bool efuse_has_mac_address(VSMP_ADAPTER *pAd)
 {
     u8 addr[ADDR_LEN];
@@ -164,12 +166,13 @@ bool efuse_holds_image(VSMP_ADAPTER *pAd)
            efuse_has_mac_address(pAd);
 }
 
-// --- words, through the firmware ---------------------------------------------------------------------------------
+// --- words and blocks, by firmware commands ----------------------------------------------------------------------
 struct EFUSE_BLOCK {
     u8 byte[EFUSE_BLOCK_SIZE];
 };
 
-// A block that is not in use yet counts as zeros, whatever the firmware sends with that answer.
+// Reads the block that contains the offset. A block that was never written reads as zeros, whatever data the firmware
+// sends for it. False: the command failed.
 static bool read_efuse_block(VSMP_ADAPTER *pAd, u16 offset, EFUSE_BLOCK *block, u32 *valid)
 {
     *valid = 0;
@@ -180,7 +183,8 @@ static bool read_efuse_block(VSMP_ADAPTER *pAd, u16 offset, EFUSE_BLOCK *block, 
     return true;
 }
 
-// A written bit stays written: burnt over another block, the wrong bytes would stay for ever.
+// True: "wanted" keeps every bit that is set in "old". Bits of the eFuse can't be cleared, so other data would be wrong
+// for ever.
 static bool can_burn_over(const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
 {
     for (u32 i = 0; i < EFUSE_BLOCK_SIZE; i++)
@@ -189,7 +193,7 @@ static bool can_burn_over(const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
     return true;
 }
 
-// Looks at the block again: a full eFuse takes nothing.
+// Burns a block and reads it back. False: the eFuse has not stored the block, for example because it is full.
 static bool burn_efuse_block(VSMP_ADAPTER *pAd, u16 offset, const EFUSE_BLOCK &block)
 {
     EFUSE_BLOCK burnt;
@@ -231,7 +235,7 @@ int vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return can_burn_over(old, block) && burn_efuse_block(pAd, offset, block) ? 0 : 1;
 }
 
-// --- the whole image ---------------------------------------------------------------------------------------------
+// --- whole image -------------------------------------------------------------------------------------------------
 bool copy_efuse_to_eeprom_buffer(VSMP_ADAPTER *pAd)
 {
     u8 *image;
@@ -328,7 +332,7 @@ int eFuse_init(VSMP_ADAPTER *pAd)
         cap.efuse_map_end);
     if (efuse_holds_image(pAd) && vsmp_ee_load_from_efuse(pAd))
         return 0;
-    if (pAd->e2p_load_failed) { // the image in memory stays
+    if (pAd->e2p_load_failed) { // no memory: e2p_buffer keeps the old image
         VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
         return 1;
     }

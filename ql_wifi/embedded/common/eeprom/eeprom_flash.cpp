@@ -8,9 +8,9 @@
 
 #include <algorithm>
 
-// --- the flash ---------------------------------------------------------------------------------------------------
+// --- image files of the flash ------------------------------------------------------------------------------------
 
-// A file begins at each of these places. The last one holds all that follows.
+// Each file contains 0x4000 bytes of the flash. The last file also contains everything after them.
 u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 {
     constexpr u32 PART_SIZE = 0x4000;
@@ -35,7 +35,7 @@ void flash_bin_write(const u8 *, u32 offset, u32 length)
         length);
 }
 
-// --- the image in memory -----------------------------------------------------------------------------------------
+// --- image in memory ---------------------------------------------------------------------------------------------
 static bool is_flash_image_loaded(const VSMP_ADAPTER *pAd) { return pAd->chipCap.flash_image_loaded; }
 
 static void log_flash_change(VSMP_ADAPTER *pAd) { flash_bin_write(pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE); }
@@ -87,7 +87,7 @@ int vsmp_ee_flash_write_all(VSMP_ADAPTER *pAd, const u8 *image)
     return TRUE;
 }
 
-// --- loading it --------------------------------------------------------------------------------------------------
+// --- loading the image -------------------------------------------------------------------------------------------
 static u32 read_flash_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 {
     return flash_bin_read(pAd, to, pAd->flash_offset + offset, length);
@@ -102,7 +102,7 @@ static bool is_eeprom_chip_id_valid(VSMP_ADAPTER *pAd)
 
 static bool load_replacement_eeprom_file(VSMP_ADAPTER *pAd)
 {
-    static constexpr char path[] = "/etc/wlan/QL5290_EEPROM.bin"; // outlives the call as the source's name
+    static constexpr char path[] = "/etc/wlan/QL5290_EEPROM.bin"; // static: e2p_source_name keeps this pointer
     OS_FILE file;
     if (os_file_open(&file, path, OS_FILE_RDONLY, 0) != 0) {
         LOG(LOG_HW, LOG_TRACE, "--> Error opening file %s\n", path);
@@ -124,7 +124,7 @@ static bool load_replacement_eeprom_file(VSMP_ADAPTER *pAd)
     return is_there;
 }
 
-// Boards that start from the same replacement must not share an address.
+// Replaces the last byte of the MAC address by a random one, because other boards may use the same replacement image.
 static void randomize_last_mac_byte(VSMP_ADAPTER *pAd)
 {
     u8 *addr = pAd->e2p_buffer + E2P_MAC_ADDRESS;
@@ -156,7 +156,7 @@ int vsmp_nv_init(VSMP_ADAPTER *pAd)
     const bool whole = flash_bin_read(pAd, pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE) == EEPROM_SIZE;
     pAd->e2p_cur_mode = E2P_FLASH_MODE;
     pAd->chipCap.flash_image_loaded = TRUE;
-    if (pAd->e2p_load_failed) // the image in memory stays
+    if (pAd->e2p_load_failed) // no memory: e2p_buffer keeps the old image
         return 1;
     load_calibration_buffers(pAd, __func__, read_flash_calibration);
     set_e2p_source(pAd, E2P_SRC_FLASH, nullptr);

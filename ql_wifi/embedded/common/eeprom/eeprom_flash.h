@@ -1,20 +1,23 @@
-// The EEPROM image in the board's flash, which the driver sees as image files. It never writes there: a change stays
-// in memory until the board's own tool stores it.
+// EEPROM store: the board's flash, which the driver reads from image files. The driver never writes the flash: a change
+// stays in memory until the board's own tool stores it.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// By the place in the flash. The bytes that came: 0 when the part's file is missing or ends before it.
+// Both functions use offsets in the flash. flash_bin_read returns the number of bytes read: 0 if the image file for the
+// offset is missing or ends before it. flash_bin_write only logs that the driver doesn't write.
 u32 flash_bin_read(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length);
 void flash_bin_write(const u8 *from, u32 offset, u32 length);
 
-// The store's operations.
-int vsmp_nv_init(VSMP_ADAPTER *);                                                  // 0, or 1 when no image is valid
-int vsmp_ee_flash_read(VSMP_ADAPTER *, u16 offset, u16 *value);                    // TRUE: a blank word
-int vsmp_ee_flash_write(VSMP_ADAPTER *, u16 offset, u16 value);                    // 0, or 1 when it was not stored
-int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to); // TRUE: all blank
+// Functions of this store for chipOps. All but vsmp_nv_init access the image in memory.
+int vsmp_nv_init(VSMP_ADAPTER *);                               // returns 0, or 1 if no valid image was loaded
+int vsmp_ee_flash_read(VSMP_ADAPTER *, u16 offset, u16 *value); // returns TRUE if the word is blank: 0x0000 or 0xFFFF
+int vsmp_ee_flash_write(VSMP_ADAPTER *, u16 offset, u16 value); // returns 0, or 1 if nothing was written
+// Returns TRUE if the bytes are blank: their bitwise OR is 0x00 or 0xFF.
+int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *, u16 offset, u16 length, u8 *to);
 int vsmp_ee_flash_write_with_range(VSMP_ADAPTER *, u16 offset, u16 length, const u8 *from);
 
-int vsmp_ee_flash_write_all(VSMP_ADAPTER *, const u8 *image); // FALSE without an image from the flash
+// Replaces the image in memory. FALSE: no image was loaded from the flash yet.
+int vsmp_ee_flash_write_all(VSMP_ADAPTER *, const u8 *image);

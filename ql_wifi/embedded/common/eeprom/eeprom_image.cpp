@@ -47,7 +47,7 @@ bool load_default_eeprom_image(VSMP_ADAPTER *pAd)
 
 u8 previous_or_random_mac_byte(VSMP_ADAPTER *pAd, const u8 *addr, u32 at)
 {
-    constexpr u32 first = 1, num = 4; // between those that may be drawn
+    constexpr u32 first = 1, num = 4; // bytes 1 to 4 are never random: callers replace only byte 0 or 5
     const u8 *had = pAd->PermanentAddress;
     const bool is_known = std::any_of(had, had + ADDR_LEN, [](u8 byte) { return byte != 0; });
     return is_known && os_equal_mem(had + first, addr + first, num) ? had[at] : RandomByte(pAd) & 0xF8;
@@ -65,9 +65,10 @@ void merge_factory_calibration(VSMP_ADAPTER *pAd)
         pAd->e2p_source |= E2P_SRC_EFUSE;
 }
 
-// --- calibration -------------------------------------------------------------------------------------------------
+// --- stored calibration ------------------------------------------------------------------------------------------
 
-// Reads whole buffers, although the results may end before them. True when all results came.
+// Fills a whole buffer, although its results may end earlier. True: at least "results" bytes were read, so all results
+// are complete.
 static bool load_calibration_buffer(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offset, u32 results)
 {
     if (!*buffer && os_alloc_mem(pAd, buffer, CAL_BUFFER_SIZE) != STATUS_OK)

@@ -1,27 +1,32 @@
-// What the stores share: the image in memory, what fills it when a store has none, and the calibration beside it.
+// Functions that all EEPROM stores share: access to the image in memory, replacement of a missing image, and loading of
+// stored calibration.
 #pragma once
 
 #include "ql_wifi/records/eeprom.h"
 
 struct VSMP_ADAPTER;
 
-// Offsets come from user space: nothing reaches past the image.
+// True: the range is inside the image. Offsets may come from user space, so each access is checked.
 constexpr bool is_inside_e2p_image(u32 offset, u32 length) { return offset + length <= EEPROM_SIZE; }
-int e2p_get_word(const EepromState *, u16 offset, u16 *value); // TRUE: blank, 0x0000 or 0xFFFF
-int e2p_set_word(EepromState *, u16 offset, u16 value);        // 0, or 1 outside
+// Returns TRUE if the word is blank: 0x0000 or 0xFFFF. Words outside the image read as 0xFFFF.
+int e2p_get_word(const EepromState *, u16 offset, u16 *value);
+int e2p_set_word(EepromState *, u16 offset, u16 value); // returns 0, or 1 if the word is outside the image
 
-bool is_e2p_image_empty(const u8 *image,
-                        s32 len); // true: it is empty, or holds the zeros that a power cut leaves of a file
+// True: nothing was read (len is below 1), or all bytes are 0, as a power cut may leave them in a file.
+bool is_e2p_image_empty(const u8 *image, s32 len);
 void set_e2p_source(EepromState *, u8 source, const char *name);
-bool load_default_eeprom_image(VSMP_ADAPTER *); // the chip's, if it has one
+// Copies the chip's default image to e2p_buffer; false: the chip has none.
+bool load_default_eeprom_image(VSMP_ADAPTER *);
 
-// A random byte for a card address that is not unique. A reload of the image gives the same byte again: with another
-// address, stations would take the card for a new one.
+// Returns byte "at" for a MAC address that other cards may have, too. If bytes 1 to 4 of the card's previous address
+// are the same, its byte "at" is used again. Otherwise the byte is random. A reload of the image therefore keeps the
+// address: with a new address, stations would see a new access point.
 u8 previous_or_random_mac_byte(VSMP_ADAPTER *, const u8 *addr, u32 at);
 
-// Some chips left the factory calibrated: their eFuse holds bytes that belong into every image.
+// Copies the factory calibration from the eFuse to the image. Does nothing for a chip that was not calibrated in the
+// factory.
 void merge_factory_calibration(VSMP_ADAPTER *);
 
-// Reads from behind the card's image and tells how many bytes came.
+// Reads stored calibration at an offset from the beginning of the card's image. Returns the number of bytes read.
 using CAL_READER = u32 (*)(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length);
 void load_calibration_buffers(VSMP_ADAPTER *, const char *caller, CAL_READER);

@@ -4,7 +4,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/time.h"
 
-// --- the three wires ---------------------------------------------------------------------------------------------
+// --- signal lines of the device ----------------------------------------------------------------------------------
 static constexpr u32 E2P_CSR = 0x0004;
 static constexpr u32 CLOCK = 0x1, SELECT = 0x2, TO_DEVICE = 0x4, FROM_DEVICE = 0x8, WIDE_ADDRESS = 0x30;
 
@@ -31,7 +31,7 @@ static void deselect_serial_eeprom(VSMP_ADAPTER *pAd)
     pulse_eeprom_clock(pAd);
 }
 
-// Most significant bit first, both ways.
+// Both functions transfer the most significant bit first.
 static void send_eeprom_bits(VSMP_ADAPTER *pAd, u32 bits, u32 count)
 {
     while (count--) {
@@ -50,7 +50,7 @@ static u16 receive_eeprom_word(VSMP_ADAPTER *pAd)
     return value;
 }
 
-// --- its commands: a start bit, then two bits that tell which -----------------------------------------------------
+// --- commands of the device: a start bit and two bits of opcode. Opcode 00 has two further bits -------------------
 enum : u32 { READ = 0b110, WRITE = 0b101, ENABLE_WRITES = 0b10011, DISABLE_WRITES = 0b10000 };
 
 static void send_eeprom_write_control(VSMP_ADAPTER *pAd, u32 command)
@@ -78,7 +78,7 @@ static u16 read_serial_eeprom_word(VSMP_ADAPTER *pAd, u32 word)
     return value;
 }
 
-// Looks at the word again: a device that is missing or dead takes nothing.
+// Writes a word and reads it back. False: the EEPROM is missing or broken, and has not stored the word.
 static bool write_serial_eeprom_word(VSMP_ADAPTER *pAd, u32 word, u16 value)
 {
     constexpr u32 WRITE_CYCLE_MS = 10;
@@ -99,7 +99,8 @@ void detect_eeprom_address_width(VSMP_ADAPTER *pAd)
     pAd->e2p_addr_width = reg_read(pAd, E2P_CSR) & WIDE_ADDRESS ? 8 : 6;
 }
 
-// What begins at an odd offset lies in two words.
+// Reads a word from the device, or from the image in memory if the device ends before the word. At an odd offset, the
+// two bytes are in different words of the device.
 int vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     if (!is_offset_in_serial_eeprom(pAd, offset + 1u)) {
@@ -126,7 +127,7 @@ int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return written ? 0 : 1;
 }
 
-// --- the whole image ---------------------------------------------------------------------------------------------
+// --- whole image -------------------------------------------------------------------------------------------------
 int vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
 {
     load_default_eeprom_image(pAd);

@@ -1,15 +1,18 @@
-// The EEPROM image in a serial device on the board, clocked bit by bit through a register.
+// EEPROM store: a serial EEPROM on the board. The driver sends and receives each bit through a register.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-void detect_eeprom_address_width(VSMP_ADAPTER *); // of its word addresses
+void detect_eeprom_address_width(VSMP_ADAPTER *); // sets e2p_addr_width
 
-// The store's operations. The device holds the front of the image; the rest is that of a new card, in memory.
+// Functions of this store for chipOps. The device contains only the first 128 or 512 bytes of the image. The rest comes
+// from the chip's default image, and is only in memory.
 int vsmp_ee_prom_init(VSMP_ADAPTER *);
-int vsmp_ee_prom_read16(VSMP_ADAPTER *, u16 offset, u16 *value); // 1
-int vsmp_ee_prom_write16(VSMP_ADAPTER *, u16 offset, u16 value); // 0, or 1 when the device doesn't hold it then
+int vsmp_ee_prom_read16(VSMP_ADAPTER *, u16 offset, u16 *value); // always returns 1
+// Returns 0, or 1 if the offset is outside the device or reading back shows another value.
+int vsmp_ee_prom_write16(VSMP_ADAPTER *, u16 offset, u16 value);
 
-int vsmp_ee_write_to_prom(VSMP_ADAPTER *); // the front of the image in memory. TRUE: the device holds it
+// Writes the first part of the image in memory to the device. TRUE: the device contains it.
+int vsmp_ee_write_to_prom(VSMP_ADAPTER *);

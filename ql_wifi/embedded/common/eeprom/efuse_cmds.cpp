@@ -36,7 +36,7 @@ static int set_eFuseGetFreeBlockCount_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- an image file, for comparison -------------------------------------------------------------------------------
+// --- display of an image file ------------------------------------------------------------------------------------
 struct IMAGE_FILE {
     u8 line[EEPROM_SIZE / 16][16];
     u8 too_much;
@@ -64,7 +64,8 @@ static bool read_efuse_image_file(OS_FILE *file, const char *path, IMAGE_FILE *i
     return got >= 0 && got <= s32(EEPROM_SIZE);
 }
 
-// Prints what the caller names: for the administrator, and nothing but files.
+// Private command "efuseLoadFromBin": prints an image file. The caller chooses the path, so only an administrator may
+// use the command, and only regular files are read.
 static int set_eFuseLoadFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 LONGEST_PATH = 127;
@@ -89,7 +90,7 @@ static int set_eFuseLoadFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
     return read;
 }
 
-// --- the image ---------------------------------------------------------------------------------------------------
+// --- image in memory and in the eFuse ----------------------------------------------------------------------------
 static int Set_LoadEepromBufferFromEfuse_Proc(VSMP_ADAPTER *pAd, char *) { return vsmp_ee_load_from_efuse(pAd); }
 
 static int set_eFuseBufferModeWriteBack_Proc(VSMP_ADAPTER *pAd, char *)
@@ -99,7 +100,8 @@ static int set_eFuseBufferModeWriteBack_Proc(VSMP_ADAPTER *pAd, char *)
     return Set_EepromBufferWriteBack_Proc(pAd, efuse);
 }
 
-// One command for a line, which is a block. A firmware that does not answer ends it: the network's configuration waits.
+// Prints the eFuse, one block in each line. Each block needs a firmware command. The first failure ends the output,
+// because all network configuration waits for this command.
 static int show_efuseinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     for (u16 offset = 0; offset < EEPROM_SIZE; offset += EFUSE_BLOCK_SIZE) {

@@ -21,7 +21,7 @@ static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return tx_path_num_of_band(pAd, HcGetBandByWdev(wdev)); }
 u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return rx_path_num_of_band(pAd, HcGetBandByWdev(wdev)); }
 
-// --- the card -------------------------------------------------------------------------------------------------------
+// --- settings of all interfaces -------------------------------------------------------------------------------------
 template <class Action>
 static void for_each_interface(VSMP_ADAPTER *pAd, Action action)
 {
@@ -45,7 +45,7 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
         VSMPDisableDesiredHtInfo(pAd, channel);
         return;
     }
-    const u8 side = wlan_operate_get_ext_cha(wdev); // a narrow one that widens has none yet
+    const u8 side = wlan_operate_get_ext_cha(wdev); // EXT_CHA_NONE if the interface used 20 MHz until now
     const HT_PHY_MODE mode{.PhyMode = phy_mode,
                            .TransmitNo = tx_paths_of(pAd, wdev),
                            .HtMode = (pAd->CommonCfg.HtOperMode & HT_OPER_GREENFIELD) != 0,
@@ -58,7 +58,7 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
     VSMPSetHT(pAd, &mode, wdev);
 }
 
-// The channel may allow only one side, or none.
+// Changes the side of the secondary channel, or the width, if the channel doesn't allow them.
 static void fit_ht_mode_to_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
 {
     const CHANNEL_ENTRY *entry = find_channel_entry(pAd, mode.Channel);
@@ -109,7 +109,7 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     HT_PHY_MODE mode = *wanted;
     fit_ht_mode_to_channel(pAd, mode);
 
-    // The elements of a beacon may be written meanwhile: they read the old capability until the new one is whole.
+    // A beacon may be written at the same time. It contains the old capability until the new one is complete.
     HT_CAPABILITY cap{};
     DESIRED_HT_PHY desired{};
     u32 info = 0;
@@ -130,7 +130,7 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     }
     const bool wide = mode.BW == HT_BW_40M;
     if (wide) {
-        cap.MCSSet[4] = 0x01; // MCS 32
+        cap.MCSSet[4] = 0x01; // bit of MCS 32
         info |= HT_CAP_WIDTH_40 | (is_5g_channel(mode.Channel) ? 0 : HT_CAP_DSSS_40);
     }
     if (mode.STBC) {
@@ -154,7 +154,7 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     for_each_interface(pAd, [pAd, &mode](u32 apidx, WDEV &) { VSMPSetIndividualHT(pAd, apidx, mode.Channel); });
 }
 
-// --- one interface --------------------------------------------------------------------------------------------------
+// --- settings of one interface --------------------------------------------------------------------------------------
 static bool is_ht_allowed(const VSMP_ADAPTER *pAd, const WDEV *wdev, u32 apidx)
 {
     const u32 cipher = wdev->SecConfig.PairwiseCipher;
@@ -201,21 +201,21 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
     if (wlan_operate_get_ht_bw(wdev) == HT_BW_40M && (mcs == 32 || mcs == MCS_AUTO))
         info.MCSSet[4] |= 0x01;
     info.VhtEnable = (wdev->PhyMode & WMODE_AC) != 0;
-    MlmeUpdateHtTxRates(pAd, u8(apidx)); // and the width of VHT
+    MlmeUpdateHtTxRates(pAd, u8(apidx)); // also updates the VHT width
 }
 
-// --- central channels -----------------------------------------------------------------------------------------------
+// --- centre channels ------------------------------------------------------------------------------------------------
 int get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
 {
     const u8 rf = channel_2_rfic(channel);
     for (const WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->channel != channel || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN ||
             wlan_operate_get_ht_bw(wdev) != HT_BW_40M ||
-            !(wmode_2_rfic(wdev->PhyMode) & rf)) // a link of the other band
+            !(wmode_2_rfic(wdev->PhyMode) & rf)) // skips client links of the other band
             continue;
         const u8 side = wlan_operate_get_ext_cha(wdev);
         if (side != EXT_CHA_ABOVE && (side != EXT_CHA_BELOW || channel <= 2))
-            continue; // one that can't be wide doesn't decide for its neighbours
+            continue; // this interface can't use 40 MHz, but another interface may
         pAd->CommonCfg.CentralChannel = centre_of_40_mhz(channel, side);
         *bw = BW_40;
         *ext_cha = side;
@@ -234,13 +234,14 @@ u8 get_cent_ch_by_htinfo(VSMP_ADAPTER *, const HT_OPERATION *op, const HT_CAPABI
     return side == EXT_CHA_BELOW && op->Channel > 2 ? u8(op->Channel - 2) : op->Channel;
 }
 
-// --- elements -------------------------------------------------------------------------------------------------------
+// --- HT elements ----------------------------------------------------------------------------------------------------
 u32 write_ht_capability(const FrameContext &frame, std::span<u8> room)
 {
-    if (frame.kind == FrameKind::Beacon) // before it speaks of the width
+    if (frame.kind == FrameKind::Beacon) // first, because this may change the width that the element contains
         N_ChannelCheck(frame.pAd, frame.wdev->PhyMode, frame.wdev->channel);
     HT_CAPABILITY cap = frame.wdev->HtCapability;
-    if (frame.kind != FrameKind::ProbeReq) { // which speaks for the card
+    // A probe request contains the capabilities of the card, not those of the interface.
+    if (frame.kind != FrameKind::ProbeReq) {
         const bool wide = wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
         cap.Info = u16((cap.Info & ~HT_CAP_WIDTH_40) | (wide ? HT_CAP_WIDTH_40 : 0));
         if (wide && (frame.kind == FrameKind::AssocRsp || frame.kind == FrameKind::ReassocRsp))
@@ -258,7 +259,8 @@ u32 write_ht_operation(const FrameContext &frame, std::span<u8> room)
         return 0;
     HT_OPERATION op = *in_force;
     op.Channel = channel_on_air(frame.pAd, frame.channel);
-    if (op.Channel != frame.channel && op.Info1 & HT_OP_STA_WIDTH) // the old channel's other half
+    // Until the channel switch, the element contains the old channel and its own secondary channel.
+    if (op.Channel != frame.channel && op.Info1 & HT_OP_STA_WIDTH)
         op.Info1 = u8((op.Info1 & ~HT_OP_OFFSET) |
                       choose_secondary_channel_offset(frame.pAd, op.Channel, op.Info1 & HT_OP_OFFSET));
     return append_information_element(room, IE_HT_OPERATION, op);

@@ -1,4 +1,4 @@
-// Private commands for HT and VHT: widths, streams, rates and what frames may carry.
+// Private commands for HT and VHT: channel width, streams, rates, and features of frames.
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
@@ -18,7 +18,7 @@
 
 #include <cstring>
 
-// --- fields of words that all interfaces share ----------------------------------------------------------------------
+// --- functions that store a setting which all interfaces share ------------------------------------------------------
 template <auto Set, u32 FIELD>
 static void store_ba_cap(WDEV *wdev, s32 value)
 {
@@ -35,16 +35,16 @@ static void set_greenfield(WDEV *wdev, s32 on)
 
 static void set_tx_ba_window(WDEV *wdev, s32 frames) { wdev->sys_handle->CommonCfg.TxBASize = u8(frames - 1); }
 
-template <u32 KIND> // 1 short, 2 long
+template <u32 KIND> // 1: short retry limit, 2: long retry limit
 static void set_retry_limit(WDEV *wdev, s32 limit)
 {
     AsicSetRetryLimit(wdev->sys_handle, KIND, u8(limit));
 }
 
-// --- width ----------------------------------------------------------------------------------------------------------
+// --- channel width --------------------------------------------------------------------------------------------------
 static bool is_bss_active(const WDEV *wdev) { return wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE; }
 
-// True if the band would send where its detectors have not listened while the radio was tuned as it is.
+// True: the band needs a CAC, because its radar detectors have not covered the full width of its channel.
 static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -53,12 +53,13 @@ static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
            DfsRadarChannelCheck(pAd);
 }
 
-// Stores a width or a side for an interface, and tunes the radio at once if the interface runs. A radio that gets wider
-// on a radar channel listens there first, with a start of its band. What radar has closed waits for the next start.
+// Stores the width, or the side of the secondary channel, for an interface. If the interface is up, the radio is tuned
+// at once. If the radio gets wider on a channel with radar detection, the band restarts with a CAC. If radar has
+// stopped the band, the setting takes effect at its next start.
 template <auto Get, auto Set>
 static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
-    finish_announced_channel_switch(pAd, wdev); // its beacons still speak of the old channel and width
+    finish_announced_channel_switch(pAd, wdev); // the beacons still announce the old channel and width
     const u8 before = Get(wdev), ht_bw = wlan_operate_get_ht_bw(wdev);
     const u8 tuned = HcGetBw(pAd, wdev), centre = wdev->CentralChannel, ht_centre = pAd->CommonCfg.CentralChannel;
     const bool settles = is_5g_channel(wdev->channel) && is_bss_active(wdev);
@@ -74,7 +75,7 @@ static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wante
         return TRUE;
     }
     Set(wdev, before);
-    wlan_operate_set_ht_bw(wdev, ht_bw); // it may be narrow for a neighbour
+    wlan_operate_set_ht_bw(wdev, ht_bw); // this width may be 20 MHz because of a neighbouring BSS
     apply_setting_changes(pAd, wdev, UPDATE_HT_VHT);
     if (settles)
         update_5g_bandwidths(pAd);
@@ -83,7 +84,7 @@ static int apply_width_or_offset_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wante
     return FALSE;
 }
 
-// A link tells its access point how wide it hears when it joins: with another width it joins anew.
+// Disconnects the client link, which then joins again. The link announces its channel width only when it joins.
 static void disconnect_link_of_request(VSMP_ADAPTER *pAd)
 {
     if (const APCLI_ENTRY *link = link_of_request(pAd))
@@ -112,7 +113,7 @@ static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const u8 side = above ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
     const int taken = apply_width_or_offset_setting<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
-    if (taken) // one radio has one side: the next interface that starts brings it along
+    if (taken) // the radio has one secondary channel, so the other interfaces use the same side from their next start
         for (WDEV *other : pAd->wdev_list)
             if (other && other != wdev && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
                 wlan_config_set_next_ext_cha(other, side);
@@ -138,16 +139,18 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         return TRUE;
     const s32 wanted = parse_number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
-    const bool has_half_a_chip = pAd->CommonCfg.dbdc_mode; // as have the profile's widths
+    // With two bands, each radio has half of the antenna paths and at most 80 MHz. The profile's widths have the same
+    // limit.
+    const bool has_half_a_chip = pAd->CommonCfg.dbdc_mode;
     if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && has_half_a_chip))
         return FALSE;
     u8 &common = pAd->CommonCfg.vht_bw;
     common = bw;
-    if (!(wdev->PhyMode & WMODE_AC)) { // for another mode
+    if (!(wdev->PhyMode & WMODE_AC)) { // the width takes effect when the interface gets a VHT mode
         wlan_config_set_vht_bw(wdev, bw);
         wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
     } else if (!apply_width_or_offset_setting<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
-        common = wlan_config_get_vht_bw(wdev); // the new one if the band has started with it
+        common = wlan_config_get_vht_bw(wdev); // the new width, if the band has started with it
         return FALSE;
     } else {
         disconnect_link_of_request(pAd);
@@ -158,14 +161,14 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// Gives the networks of 2.4 GHz the 40 MHz back that they gave up for another BSS. The radio widens before their
-// beacons say so.
+// Switches the 2.4 GHz BSSs back to 40 MHz, after they used 20 MHz because of another BSS. The radio is tuned before
+// the beacons announce the new width.
 int restore_40_mhz(VSMP_ADAPTER *pAd)
 {
     int taken = TRUE;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable:  Switch back 20/40. \n");
     pAd->CoexFallbackTo20 = FALSE;
-    pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST); // a beacon that is settled anew would heed it
+    pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST); // otherwise the next update of the beacon would return to 20 MHz
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || is_5g_channel(wdev->channel) ||
             wlan_config_get_ht_bw(wdev) != HT_BW_40M || wlan_operate_get_ht_bw(wdev) == HT_BW_40M)
@@ -183,7 +186,8 @@ static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     on = u8(parse_number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
     const int taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
-    return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken; // they ask stations to look for neighbours
+    // Beacons request that stations scan for neighbouring BSSs only if this setting is on.
+    return apply_setting_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken;
 }
 
 // --- streams and rates ----------------------------------------------------------------------------------------------
@@ -245,10 +249,11 @@ static u8 parse_vht_mcs(const WDEV *wdev, const char *streams_text, const char *
     const u8 code = fixed ? u8((streams - 1) * 16 + mcs) : MCS_AUTO;
     LOG(LOG_CFG, LOG_TRACE, "%s(): %dSS-MCS%d, Auto=%s\n", "Set_HtMcs_Proc", fixed ? streams : 0, code,
         fixed ? "FALSE" : "TRUE");
-    return fixed && code == MCS_AUTO ? NO_SUCH_MCS : code; // three streams at MCS 1 have the code of "automatic"
+    // Three streams with MCS 1 have the code 33, which is MCS_AUTO.
+    return fixed && code == MCS_AUTO ? NO_SUCH_MCS : code;
 }
 
-static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // "7", or "streams:mcs" for VHT
+static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // value: "7" for an HT MCS, or "streams:mcs" for VHT
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     if (!bss)
@@ -267,13 +272,13 @@ static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // "7", or "streams:mc
     return TRUE;
 }
 
-// --- switches that are no plain numbers -----------------------------------------------------------------------------
+// --- settings with special rules ------------------------------------------------------------------------------------
 static int Set_HtRdg_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 wanted = parse_number(value);
     if (wanted < 0 || wanted > 1)
         return FALSE;
-    pAd->CommonCfg.HtRdg = FALSE; // the chip can't
+    pAd->CommonCfg.HtRdg = FALSE; // the chip doesn't support reverse direction grants
     LOG(LOG_CFG, LOG_TRACE, "Set_HtRdg_Proc::(HtRdg=%d)\n", pAd->CommonCfg.HtRdg);
     apply_setting_changes(pAd, wdev_of_request(pAd), UPDATE_HT_VHT);
     return TRUE;
@@ -306,9 +311,9 @@ static int Set_GreenAP_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_AutoFallBack_Proc(VSMP_ADAPTER *pAd, char *value) { return VS_CfgSetAutoFallBack(pAd, value); }
 
-// --- the rows -------------------------------------------------------------------------------------------------------
+// --- table of the commands ------------------------------------------------------------------------------------------
 static constexpr PRIV_CMD_ENTRY kSet[] = {
-    // of the interface
+    // Settings of the interface.
     {"HtBw", Set_HtBw_Proc},
     {"HtGi", run_setting_command<VALUE_ROW{.field = stored_by<wlan_config_set_ht_gi>,
                                            .most = 1,
@@ -331,7 +336,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"HtRxStream", Set_HtRxStream_Proc},
     {"HtMcs", Set_HtMcs_Proc},
     {"FixedTxMode", Set_FixedTxMode_Proc},
-    // of the card, and the interface takes it up
+    // Settings of the card. The interface of the command applies them at once.
     {"HtOpMode", run_setting_command<VALUE_ROW{.field = stored_by<set_greenfield>,
                                                .most = 1,
                                                .line = "Set_HtOpMode_Proc::(HtOpMode=%d)\n",
@@ -367,7 +372,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                                               .then = UPDATE_HT_VHT}>},
     {"HtRdg", Set_HtRdg_Proc},
     {"HtBssCoex", Set_HT_BssCoex_Proc},
-    // of the card, for those who ask later
+    // Settings of the card that need no update of the interface.
     {"HtTxBASize", run_setting_command<VALUE_ROW{.field = stored_by<set_tx_ba_window>,
                                                  .mask = 0xFF,
                                                  .least = 1,

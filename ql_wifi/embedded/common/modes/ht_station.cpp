@@ -14,7 +14,7 @@
 
 #include <algorithm>
 
-static constexpr u8 MCS_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
+static constexpr u8 MCS_32 = 32; // HT MCS 32: 6 Mbit/s at 40 MHz, used only if it is configured
 
 static void announce_non_greenfield_station(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
@@ -31,7 +31,7 @@ struct STA_CAP_ROW {
     u32 flag; // STA_CAP_*
 };
 
-// A station that comes again may have lost what it had.
+// Sets or clears each flag, because a station that associates again may have lost a capability.
 static void set_station_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const STA_CAP_ROW> rows)
 {
     for (const STA_CAP_ROW &row : rows)
@@ -39,7 +39,7 @@ static void set_station_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const STA_CA
 }
 
 // --- HT -------------------------------------------------------------------------------------------------------------
-// On 2.4 GHz a station may not be able to use the other half of the BSS's 40 MHz.
+// True: the station supports the secondary channel of the BSS. On 2.4 GHz, some stations don't support all channels.
 static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const u8> supported)
 {
     if (is_5g_channel(wdev->channel) || supported.size() < 2)
@@ -52,7 +52,7 @@ static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const 
         last = supported[i] + supported[i + 1] - 1;
     }
     u8 side = wlan_operate_get_ext_cha(wdev);
-    if (side == EXT_CHA_NONE) // it will have one again
+    if (side == EXT_CHA_NONE) // the BSS uses 20 MHz at present, and will have a secondary channel again
         side = choose_secondary_channel_offset(wdev->sys_handle, wdev->channel, wlan_config_get_ext_cha(wdev));
     if (side == EXT_CHA_ABOVE)
         return last >= wdev->channel + 4;
@@ -71,8 +71,8 @@ void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u
         announce_non_greenfield_station(pAd, wdev);
     }
 
-    // A network on 2.4 GHz may be at 20 MHz only for its neighbours' sake. A station that joins meanwhile keeps 40 MHz
-    // as its maximum, and uses it when the network widens again.
+    // A BSS on 2.4 GHz may use 20 MHz only to protect neighbouring networks. A station that associates meanwhile keeps
+    // 40 MHz as its maximum, and uses 40 MHz as soon as the BSS does.
     const bool will_widen = wdev->wdev_type == WDEV_TYPE_AP && !is_5g_channel(wdev->channel);
     const bool wide = info & HT_CAP_WIDTH_40 && wlan_config_get_ht_bw(wdev) == HT_BW_40M &&
                       (will_widen || wlan_operate_get_ht_bw(wdev) == HT_BW_40M) &&
@@ -120,7 +120,8 @@ static MCS_AND_STREAMS usable_ht_mcs(const WDEV *wdev, const MAC_TABLE_ENTRY *en
     return {u8(8 * streams - 1), streams};
 }
 
-// Up to 9 the setting is one of VHT, for all streams; above, one of HT.
+// Converts the configured MCS. Values up to 9 are a VHT MCS, used with all streams. Higher values are an HT MCS, which
+// also determines the number of streams.
 static MCS_AND_STREAMS usable_vht_mcs(TX_RATE_WORD most, u8 mcs)
 {
     constexpr u8 highest = 9;
@@ -131,7 +132,7 @@ static MCS_AND_STREAMS usable_vht_mcs(TX_RATE_WORD most, u8 mcs)
         use = {u8(mcs % 8), std::min(use.streams, u8(mcs / 8 + 1))};
     use.mcs = std::min<u8>(use.mcs, most.MCS & 0xF);
     if (use.mcs == 6 && most.BW == BW_80 && use.streams == 3)
-        use.mcs = 5; // there is no MCS 6
+        use.mcs = 5; // MCS 6 doesn't exist for three streams at 80 MHz
     return use;
 }
 
@@ -157,7 +158,7 @@ void apply_fixed_or_auto_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     TX_RATE_WORD &rate = entry->HTPhyMode;
     const MCS_AND_STREAMS use = usable_fixed_mcs(pAd, entry->wdev, entry);
     rate.MCS = (rate.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
-    if (setting.FixedTxMode != FIXED_TXMODE_CCK || !is_5g_channel(entry->wdev->channel)) // 5 GHz has no CCK
+    if (setting.FixedTxMode != FIXED_TXMODE_CCK || !is_5g_channel(entry->wdev->channel)) // CCK doesn't exist on 5 GHz
         VSMPUpdateLegacyTxSetting(setting.FixedTxMode, entry);
     fix_rate(entry);
 }
@@ -184,7 +185,7 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
     };
     set_station_cap_flags(entry, caps);
 
-    entry->AmsduEnable = amsdu; // the firmware's copy
+    entry->AmsduEnable = amsdu; // for the firmware's station record
     entry->MmpsMode = (info & HT_CAP_SMPS) >> 2;
     entry->AMsduSize = (info & HT_CAP_AMSDU_SIZE) != 0;
     entry->MaxRAmpduFactor = peer->Parm & HT_PARM_MAX_AMPDU;
@@ -194,7 +195,7 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
 // --- VHT ------------------------------------------------------------------------------------------------------------
 static u8 common_vht_width(u8 own_bw, const VHT_CAPABILITY *peer, const VHT_OPERATION *op)
 {
-    constexpr u8 widths[] = {BW_40, BW_80, BW_160, BW_160}; // by VHT_BW_*
+    constexpr u8 widths[] = {BW_40, BW_80, BW_160, BW_160}; // index: VHT_BW_*
     const u8 runs = op ? widths[check_vht_op_bw(op) & 3] : u8(BW_160),
              can = peer->Info & VHT_CAP_WIDTH_SET ? BW_160 : BW_80;
     return std::min({widths[own_bw & 3], runs, can});
@@ -220,7 +221,8 @@ void vht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABI
 
 void dot11_vht_mcs_to_internal_mcs(VSMP_ADAPTER *, const WDEV *wdev, const VHT_CAPABILITY *peer, TX_RATE_WORD *rate)
 {
-    constexpr u8 limits[4][4] = {{8, 8, 9, 8}, {9, 9, 9, 9}, {9, 9, 9, 9}, {9, 9, 8, 9}}; // by width and streams
+    // Highest MCS for each width (BW_*) and number of streams.
+    constexpr u8 limits[4][4] = {{8, 8, 9, 8}, {9, 9, 9, 9}, {9, 9, 9, 9}, {9, 9, 8, 9}};
     const u16 map = peer->RxMcsMap;
     for (u32 streams = 1; streams <= 4 && streams <= wlan_config_get_tx_stream(wdev); streams++) {
         const u8 code = map >> 2 * (streams - 1) & 3;

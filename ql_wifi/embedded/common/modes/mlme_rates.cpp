@@ -37,13 +37,13 @@ std::span<u8> extended_rates(WDEV *wdev)
 
 struct RateSummary {
     u8 desired_num, max_desired;
-    u8 max, min; // of those that it supports
-    u32 basic;   // a bit for each index
+    u8 max, min; // highest and lowest supported rate index
+    u32 basic;   // basic rates: bit n stands for rate index n
 };
 
 RateSummary summarize_rates(WDEV *wdev)
 {
-    constexpr u32 always_basic = 1 << 4 | 1 << 6 | 1 << 8; // 6, 12 and 24 Mbit/s
+    constexpr u32 always_basic = 1 << 4 | 1 << 6 | 1 << 8; // bits of the rate indexes for 6, 12 and 24 Mbit/s
     RateSummary sum{.min = RATE_IDX_NUM - 1};
     for (const u8 rate : wdev->DesireRate) {
         if (!rate)
@@ -126,7 +126,7 @@ void VSMPCheckRates(VSMP_ADAPTER *, u8 *rates, u8 *count, u8 phy_mode)
     *count = u8(kept - rates);
 }
 
-// --- an interface's settings -----------------------------------------------------------------------------------------
+// --- transmit settings of an interface -------------------------------------------------------------------------------
 static u32 basic_rate_mask(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 cck = 0x00F, ofdm_basic = 0x150;
@@ -180,7 +180,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
     u8 rate = sum.max_desired;
     if (wdev->bAutoTxRateSwitch) {
         if (is_link_up)
-            wdev->TxRate = std::min(wdev->TxRate, RATE_IDX_24M); // the adaptation climbs from there
+            wdev->TxRate = std::min(wdev->TxRate, RATE_IDX_24M); // rate adaptation starts at 24 Mbit/s or less
         wdev->TxRateSwitchPending = 0;
     } else {
         rate = fixed_rate_index(sum, mcs);
@@ -201,7 +201,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
 // --- HT and VHT ------------------------------------------------------------------------------------------------------
 static TX_RATE_WORD max_ht_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    constexpr u8 mcs_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
+    constexpr u8 mcs_32 = 32; // HT MCS 32: 6 Mbit/s at 40 MHz, used only if it is configured
     const DESIRED_HT_PHY &phy = wdev->DesiredHtPhy;
     const u8 *mcs_set = wdev->DesiredHtPhyInfo.MCSSet;
     const bool greenfield = phy.GF && wdev->HtCapability.Info & HT_CAP_GREENFIELD;
@@ -220,7 +220,7 @@ static TX_RATE_WORD max_ht_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 static void set_max_vht_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev, TX_RATE_WORD *rate)
 {
-    constexpr u8 widths[] = {BW_20, BW_80, BW_160, BW_160}; // by VHT_BW_*
+    constexpr u8 widths[] = {BW_20, BW_80, BW_160, BW_160}; // index: VHT_BW_*
     const u8 vht_bw = wdev->DesiredHtPhyInfo.vht_bw;
     if (vht_bw != VHT_BW_20_40M && vht_bw < std::size(widths))
         rate->BW = widths[vht_bw] & 3;
@@ -266,7 +266,7 @@ void MlmeSetTxPreamble(VSMP_ADAPTER *pAd, u8 use_short)
     AsicSetTxPreamble(pAd, use_short);
 }
 
-// --- fixed modes -----------------------------------------------------------------------------------------------------
+// --- fixed modes of an interface -------------------------------------------------------------------------------------
 u8 VSMPStaFixedTxMode(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry || !entry->wdev || !can_associate(entry->EntryType))
@@ -276,10 +276,10 @@ u8 VSMPStaFixedTxMode(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 static TX_RATE_WORD fixed_vht_rate(TX_RATE_WORD now, TX_RATE_WORD most)
 {
-    const u8 streams = most.MCS >> 4; // less one
+    const u8 streams = most.MCS >> 4; // number of streams - 1
     u8 mcs = std::min<u8>(now.MCS & 0xF, most.BW == BW_20 ? 8 : 9);
     if (mcs == 6 && most.BW == BW_80 && streams == 2)
-        mcs = 5; // there is no MCS 6
+        mcs = 5; // MCS 6 doesn't exist for three streams at 80 MHz
     now.MODE = MODE_VHT;
     now.BW = most.BW;
     now.MCS = (streams << 4 | mcs) & 0x3F;

@@ -7,7 +7,7 @@
 
 #define PRINT(...) LOG(LOG_CFG, LOG_TRACE, __VA_ARGS__)
 
-// The fields of a word, in the order in which they are asked for.
+// Reads bit fields of a word, by the number of the first bit and the number of bits.
 class Fields {
   public:
     explicit Fields(u32 the_word) : word(the_word) {}

@@ -1,4 +1,4 @@
-// A peer's HT and VHT elements in words, for the log.
+// Logs the contents of a peer's HT and VHT elements.
 #pragma once
 
 #include "ql_wifi/records/capabilities.h"

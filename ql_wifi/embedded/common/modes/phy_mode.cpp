@@ -34,8 +34,8 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
     return TRUE;
 }
 
-// True: a client link of the band has an access point to look for. It looks on the networks' channel alone, and may
-// open after them: they must still be on the configured channel then.
+// True: an enabled client link of this band has an SSID to join. The link searches only the channel that the BSSs use,
+// and may come up later than they do. So the BSSs must stay on the configured channel.
 static bool has_enabled_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
@@ -43,16 +43,17 @@ static bool has_enabled_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     });
 }
 
-// True: the interface starts on the band's channel. The first interface of a band leaves a channel that is too narrow
-// for it, unless a link will look for its access point there. An interface that opens beside others stays with them,
-// and gets no wider than their channel allows.
+// True: the interface starts on the band's channel. If the channel is too narrow for the interface, the first interface
+// of a band changes it, unless a client link will search this channel for its root access point. An interface that
+// comes up beside others uses their channel, with the width that this channel allows.
 static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return IsChannelInList(pAd, channel) && (HcBandHasOtherOpenWdev(pAd, wdev) || has_enabled_link_on_band(pAd, wdev) ||
                                              !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
-// True: the region lacks the interface's channel but has others for its mode, and other networks still serve there.
+// True: other BSSs still use the interface's channel, although the region doesn't allow it. The region has other
+// channels for the interface's mode.
 static bool is_unlisted_channel_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const auto serves = [wdev](const MBSS_ENTRY &bss) {
@@ -72,7 +73,7 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
     BuildChannelList(pAd);
     bool stays = channel == 0 || may_keep_band_channel(pAd, wdev, channel);
     if (!stays && is_unlisted_channel_in_use(pAd, wdev, channel)) {
-        // The restart disconnects the stations first, and then takes all networks to a channel of the region.
+        // The restart first disconnects the stations, and then switches all BSSs to a channel of the region.
         const u8 rf = wmode_2_rfic(wdev->PhyMode);
         stays = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK;
     }
@@ -80,15 +81,15 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)
-            store_band_channel(pAd, channel); // the others of the band come along
+            store_band_channel(pAd, channel); // the other interfaces of the band switch, too
     }
-    // A mode of both bands has the rates of the one that it runs on.
+    // An interface with modes of both bands uses the rates of the band on which it runs.
     VSMPUpdateRateInfo(phy_mode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
     MlmeUpdateTxRatesWdev(pAd, FALSE, wdev);
     SetCommonHtVht(pAd, wdev);
 }
 
-// --- rates, units of 500 kbit/s -------------------------------------------------------------------------------------
+// --- rate lists, in units of 500 kbit/s -----------------------------------------------------------------------------
 struct RATE_SET {
     u8 SupRate[8], SupRateLen;
     u8 ExtRate[4], ExtRateLen;

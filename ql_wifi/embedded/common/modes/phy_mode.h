@@ -1,11 +1,13 @@
-// An interface takes up a wireless mode.
+// Sets the wireless mode of an interface, and the channel, rates, HT and VHT settings that depend on the mode.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-void VSMPSetPhyMode(VSMP_ADAPTER *, WDEV *, u8 phy_mode);  // its band, a channel that the band has, and its settings
-void SetCommonHtVht(VSMP_ADAPTER *, WDEV *);               // HT and VHT as its mode has them
-int set_extcha_for_wdev(VSMP_ADAPTER *, WDEV *, u8 above); // TRUE: the other half of its 40 MHz is on that side
-void VSMPUpdateRateInfo(u8 phy_mode, WDEV *);              // its rate lists, and the rate of its management frames
+// Sets the mode of the interface's band, a channel of this band, and all settings that depend on the mode.
+void VSMPSetPhyMode(VSMP_ADAPTER *, WDEV *, u8 phy_mode);
+void SetCommonHtVht(VSMP_ADAPTER *, WDEV *); // applies the HT and VHT settings of the interface's mode
+// above: 1 for a secondary channel above the primary channel, 0 for one below. Always returns TRUE.
+int set_extcha_for_wdev(VSMP_ADAPTER *, WDEV *, u8 above);
+void VSMPUpdateRateInfo(u8 phy_mode, WDEV *); // sets the interface's rate lists and the rate of its management frames
 
-int VSMPCheckStrPrintAble(const char *text, u32 length); // TRUE: nothing but visible characters and blanks
+int VSMPCheckStrPrintAble(const char *text, u32 length); // TRUE: the text contains only printable ASCII characters

@@ -1,4 +1,4 @@
-// Private commands that give a BSS another wireless mode.
+// Private commands that change the wireless mode of a BSS.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
@@ -17,8 +17,9 @@
 
 static bool is_bss_up(const MBSS_ENTRY &bss) { return wlan_operate_get_state(&bss.wdev) == WLAN_OPER_STATE_OPEN; }
 
-// The band's record collects the modes of its networks and loses none: when "vn0" gives up VHT, the record still has
-// it. While the band is stopped, the record gets the mode of its first network. The others add theirs as they start.
+// Sets the band's mode to that of its first BSS, while the band is stopped. The other BSSs add their modes when they
+// start. Without this step the band would only collect modes: if "vn0" changes to a mode without VHT, the band would
+// still have VHT.
 static void set_band_phy_mode_from_first_bss(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
@@ -28,8 +29,9 @@ static void set_band_phy_mode_from_first_bss(VSMP_ADAPTER *pAd, u8 rf)
         }
 }
 
-// True: the only radio is off, and "bss" is open besides the main network. When the radio is on again, it serves the
-// main network's band: "vn1" can't go to 2.4 GHz while "vn0" is on 5 GHz, and goes along when "vn0" changes.
+// True: the card's only radio is off, and "bss" is enabled beside the main BSS. When the radio is on again, it uses the
+// band of the main BSS. So "vn1" can't change to 2.4 GHz while "vn0" is on 5 GHz, and changes its band together with
+// "vn0".
 static bool shares_radio_that_is_off(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
 {
     const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
@@ -39,8 +41,9 @@ static bool shares_radio_that_is_off(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &
 
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
 
-// With one radio the links go where the main BSS goes. With modes of the old band they would not count there: a wide
-// link beside narrow networks had the radio tuned between two channels. True: their band changes.
+// On a card with one radio, gives client links the mode of the main BSS when it changes the band. True: the links
+// change their band, too. With modes of the old band, a link would be ignored on the new band: a link with 40 MHz
+// beside BSSs with 20 MHz then tuned the radio between two channels.
 static bool move_links_to_main_bss_band(VSMP_ADAPTER *pAd)
 {
     const u8 mode = pAd->ApCfg.MBSSID[0].wdev.PhyMode;
@@ -54,7 +57,8 @@ static bool move_links_to_main_bss_band(VSMP_ADAPTER *pAd)
     return changes;
 }
 
-// The radio of a closed BSS stays where its links are.
+// True: a client link on the band of this BSS is up. The radio must then stay on the link's channel, although the BSS
+// is down.
 static bool has_open_client_link_on_band(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
@@ -77,21 +81,23 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         APStartUpByRf(pAd, both);
         if (links_move)
             update_phy_modes_of_links(pAd);
-        // One radio for both bands stays with the main BSS.
+        // A card with one radio stays on the band of the main BSS. Another BSS then has started with a mode of this
+        // band.
         return are_bsses_accepted_by_fw(pAd, both) && shares_band(wdev->PhyMode, mode);
     }
-    wdev->PhyMode = mode; // for its start
+    wdev->PhyMode = mode; // takes effect when the BSS starts
     const std::span<MBSS_ENTRY> all = bss_list(pAd);
-    if (bss == all.data()) // the others come along
+    if (bss == all.data()) // the other BSSs change their band together with the main BSS
         for (MBSS_ENTRY &other : all)
             if (shares_radio_that_is_off(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
                 other.wdev.PhyMode = mode;
     if (std::none_of(all.begin(), all.end(), is_bss_up) &&
-        !has_open_client_link_on_band(pAd, wdev)) // the test mode has no BSSs
+        !has_open_client_link_on_band(pAd, wdev)) // in test mode no BSS is up, and the radio needs the mode
         VSMPSetPhyMode(pAd, wdev, mode);
     if (!wdev->if_up_down_state || shares_band(mode, old_mode))
         return TRUE;
-    wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(mode)); // the radio that it leaves rests, the other one may not
+    // The radio of the old band is off, but that of the new band may be on.
+    wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(mode));
     APStartUpByRf(pAd, wmode_2_rfic(mode));
     if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd))
         queue_wake(wdev->if_dev);

@@ -9,14 +9,14 @@
 
 namespace {
 
-constexpr u8 OFDM_INDEX[8] = {6, 4, 2, 0, 7, 5, 3, 1}; // of the codes 8 to 15
+constexpr u8 OFDM_INDEX[8] = {6, 4, 2, 0, 7, 5, 3, 1}; // rate index for each of the OFDM rate codes 8 to 15
 
-// Bits that one subcarrier carries in a symbol, in sixths.
+// Data bits of one subcarrier in one symbol, in units of 1/6 bit. The index is the MCS.
 constexpr u8 SUBCARRIER_BITS[10] = {3, 6, 9, 12, 18, 24, 27, 30, 36, 40};
 constexpr u16 SUBCARRIERS[4] = {52, 108, 234, 468};
 constexpr u32 VHT_MCS_NUM = 10, HT_MCS_32 = 32;
 
-// A symbol takes 4 us, with a short guard interval 3.6.
+// Returns Mbit/s. A symbol takes 4 us, or 3.6 us with a short guard interval.
 constexpr u32 rate_from_symbol_bits(u32 sixths, bool short_gi)
 {
     return short_gi ? sixths * 10 / (6 * 36) : sixths / (6 * 4);
@@ -30,7 +30,8 @@ constexpr u32 vht_rate_mbps(u32 mcs, u32 streams, u32 bw, bool short_gi)
 }
 static_assert(vht_rate_mbps(0, 1, BW_20, false) == 6 && vht_rate_mbps(9, 4, BW_160, true) == 3466);
 
-// Tools expect each stream's rate without its half, and so many times that.
+// Returns Mbit/s. The rate of one stream is rounded down and then multiplied by the number of streams, because tools
+// expect these values.
 constexpr u32 ht_rate_mbps(u32 mcs, u32 bw, bool short_gi)
 {
     if (mcs == HT_MCS_32)
@@ -85,7 +86,7 @@ u32 getRate(TX_RATE_WORD word, u32 *rate)
     else if (word.MODE == MODE_OFDM)
         *rate = index < std::size(ofdm) ? ofdm[index] : 0;
     else
-        *rate = cck[word.MCS & 3]; // 5 to 7 are 1 to 3 with a short preamble
+        *rate = cck[word.MCS & 3]; // MCS 5 to 7 are the rates of MCS 1 to 3 with a short preamble
     return *rate;
 }
 
@@ -98,7 +99,7 @@ void count_tx_by_mcs(MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate, u32 sent, u32 fa
     entry->McsTxFailCount[mcs] += std::min(failed, sent);
 }
 
-// 1 Mbit/s has no short preamble.
+// Rate codes for each MCS. CCK has codes for a long (lp) and a short (sp) preamble, but 1 Mbit/s has no short preamble.
 static constexpr u8 tmi_rate_map_cck_lp[] = {0, 1, 2, 3}, tmi_rate_map_cck_sp[] = {0, 5, 6, 7},
                     tmi_rate_map_ofdm[] = {11, 15, 10, 14, 9, 13, 8, 12};
 
@@ -110,7 +111,8 @@ static const char *legacy_rate_text(u32 code)
     return code < std::size(texts) && texts[code] ? texts[code] : "unkonw, ";
 }
 
-static u32 rate_code(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : mcs; } // else it is one
+// A larger MCS already is a rate code.
+static u32 rate_code(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : mcs; }
 
 void StatRateToString(VSMP_ADAPTER *pAd, ReplyText &text, u8 is_received, TX_RATE_WORD rate)
 {

@@ -1,31 +1,34 @@
-// Transmit rates as a person reads them.
+// Converts transmit rates to Mbit/s and to text, for logs and private commands.
 #pragma once
 
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/rates.h"
 
-// A rate word in Mbit/s, 0 where no such rate exists. The OFDM field may hold an index or the code of the air.
+// Both functions return the rate in Mbit/s, or 0 if this rate doesn't exist. In OFDM mode, MCS is a rate index from 0
+// to 7, or a rate code from 8 to 15 as in the SIGNAL field of a frame.
 u32 getRate(TX_RATE_WORD, u32 *rate);
 inline u32 rate_mbps(TX_RATE_WORD word)
 {
     u32 rate;
     return getRate(word, &rate);
 }
-u8 getLegacyOFDMMCSIndex(u8 code); // 0 to 7 for the codes 8 to 15; any other stays as it is
-u8 RateIdToMbps(u32 rate_idx);     // 0 beyond the 14 legacy rates
+// Converts OFDM rate codes 8 to 15 to rate indexes 0 to 7. Other values are returned unchanged.
+u8 getLegacyOFDMMCSIndex(u8 code);
+u8 RateIdToMbps(u32 rate_idx); // returns 0 if rate_idx is 14 or more
 
-TX_RATE_WORD rate_word_from_bits(u16 bits);                 // the other way round than rate_bits()
-TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8]); // TX_STATISTIC::last_rate
+TX_RATE_WORD rate_word_from_bits(u16 bits);                 // reverses rate_bits()
+TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8]); // last_rate: TX_STATISTIC::last_rate
 
 struct MAC_TABLE_ENTRY;
-void count_tx_by_mcs(MAC_TABLE_ENTRY *, TX_RATE_WORD, u32 sent, u32 failed); // rates before HT have none
+// Ignores CCK and OFDM rates, which have no MCS.
+void count_tx_by_mcs(MAC_TABLE_ENTRY *, TX_RATE_WORD, u32 sent, u32 failed);
 
 struct VSMP_ADAPTER;
 class ReplyText;
-// A line. The legacy MCS of a received frame is the code that went through the air.
+// Adds a line with the rate to the reply. For a received CCK or OFDM frame, MCS is the rate code from the frame itself.
 void StatRateToString(VSMP_ADAPTER *, ReplyText &, u8 is_received, TX_RATE_WORD);
 
-struct SHORT_TEXT { // a column that is put together before it is padded
+struct SHORT_TEXT { // a short text, for example a table column that is padded later
     char text[40];
     template <class... Args>
     explicit SHORT_TEXT(const char *format, const Args &...args)
@@ -33,7 +36,7 @@ struct SHORT_TEXT { // a column that is put together before it is padded
         os_format(text, format, args...);
     }
 };
-inline SHORT_TEXT mcs_text(TX_RATE_WORD rate) // "2S-M9" for VHT, else the number
+inline SHORT_TEXT mcs_text(TX_RATE_WORD rate) // returns a text like "2S-M9" for VHT, or else the MCS alone
 {
     return rate.MODE >= MODE_VHT ? SHORT_TEXT("%dS-M%d", (rate.MCS >> 4) + 1, rate.MCS & 0xF)
                                  : SHORT_TEXT("%d", rate.MCS);

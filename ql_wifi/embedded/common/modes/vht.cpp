@@ -59,7 +59,8 @@ VHT_BLOCKS vht_width_and_centres(u8 channel, u8 vht_bw, u8 centre2)
 
 int vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
 {
-    constexpr u8 region_number = 0x7F, centre_of_last = 138; // channel 144 is not open everywhere
+    // The block of channels 132 to 144. Some regions don't allow channel 144.
+    constexpr u8 region_number = 0x7F, centre_of_last = 138;
     const CHANNEL_BLOCK *block = find_channel_block(channel, BLOCK_80);
     if (!block || block->centre != centre_of_last)
         return block ? TRUE : FALSE;
@@ -134,8 +135,8 @@ struct VHT_NDPA {
     u8 FrameControl[2];
     le16 Duration;
     u8 Ra[ADDR_LEN], Ta[ADDR_LEN];
-    u8 Token;     // above two reserved bits
-    le16 StaInfo; // AID, then feedback for a single user, one column
+    u8 Token;     // bits 2 to 7: dialog token; bits 0 and 1 are reserved
+    le16 StaInfo; // bits 0 to 11: AID. The other bits request feedback for a single user, with one column
 };
 WIRE_SIZE(VHT_NDPA, 19);
 

@@ -13,13 +13,14 @@
 
 #include <algorithm>
 
-static constexpr u8 STREAMS_AT_160 = 2; // the chip splits its paths between both halves
+// Number of streams at 160 and 80+80 MHz: each 80 MHz segment uses half of the chip's antenna paths.
+static constexpr u8 STREAMS_AT_160 = 2;
 static constexpr u8 MCS_MAP_NONE = 3;
 
 static bool is_160_or_80p80(u8 vht_bw) { return vht_bw == VHT_BW_160M || vht_bw == VHT_BW_80P80M; }
 
 // --- MCS maps: two bits for each stream -----------------------------------------------------------------------------
-static u16 vht_mcs_map(u8 streams, u8 code) // the others are not supported
+static u16 vht_mcs_map(u8 streams, u8 code) // marks all streams above "streams" as not supported
 {
     u16 map = 0xFFFF;
     for (u32 i = 0; i < streams; i++)
@@ -54,7 +55,7 @@ static VHT_CAPABILITY own_vht_capability(const FrameContext &frame)
     const VSMP_ADAPTER *pAd = frame.pAd;
     const CHIP_CAP &chip = pAd->chipCap;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
-    constexpr u32 receives_one = 1 << 8; // stream of STBC
+    constexpr u32 receives_one = 1 << 8; // value of VHT_CAP_RX_STBC: one stream
     const u32 width_set = cfg.vht_bw == VHT_BW_160M ? 1 : cfg.vht_bw == VHT_BW_80P80M ? 2 : 0;
     u32 info = (chip.vht_max_mpdu_len & 3u) | width_set << 2 | (chip.vht_ampdu_exp & 7u) << 23 | VHT_CAP_HTC |
                VHT_CAP_RX_ANT_PATTERN | VHT_CAP_TX_ANT_PATTERN;
@@ -80,14 +81,15 @@ static VHT_CAPABILITY own_vht_capability(const FrameContext &frame)
 
 static u16 limit_vht_mcs_map(u16 own, u16 peer, u8 own_streams, bool *single)
 {
-    own |= 0xFFF0; // streams 3 and up
+    own |= 0xFFF0; // no support for stream 3 and above
     if (mcs_map_has_stream(peer, 2) && std::min(own_streams, STREAMS_AT_160) != 1)
         return own;
     *single = true;
     return own | 0x000C;
 }
 
-// To a station that runs 160 MHz. TRUE: a single stream is left to one of the directions.
+// Limits our capability for a station that supports 160 MHz. TRUE: at least one direction is limited to a single
+// stream.
 static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_CAPABILITY &peer)
 {
     if (!(peer.Info & VHT_CAP_WIDTH_SET))
@@ -101,7 +103,8 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
 // --- operation ------------------------------------------------------------------------------------------------------
 static VHT_OPERATION own_vht_operation(const FrameContext &frame, u8 vht_bw)
 {
-    const u8 centre2 = channel_cfg_of_5g_radio(frame.pAd).ControlChannel2; // the next one may be chosen already
+    // Taken from the radio, because the settings may already contain the next channel.
+    const u8 centre2 = channel_cfg_of_5g_radio(frame.pAd).ControlChannel2;
     const VHT_BLOCKS blocks = vht_width_and_centres(channel_on_air(frame.pAd, frame.channel), vht_bw, centre2);
     const u8 streams = wlan_config_get_rx_stream(frame.wdev);
     return {.Width = blocks.Width,
@@ -111,7 +114,7 @@ static VHT_OPERATION own_vht_operation(const FrameContext &frame, u8 vht_bw)
 }
 
 struct OPERATING_MODE {
-    u8 Mode; // width, and streams - 1 from bit 4 on
+    u8 Mode; // bits 0 and 1: channel width; from bit 4: number of streams - 1
 };
 WIRE_SIZE(OPERATING_MODE, 1);
 
@@ -129,7 +132,7 @@ static OPERATING_MODE own_operating_mode(const WDEV *wdev)
     return {u8(width | (streams ? streams - 1 : 0) << 4)};
 }
 
-// --- the elements of a frame ----------------------------------------------------------------------------------------
+// --- VHT elements of a frame ----------------------------------------------------------------------------------------
 static bool needs_vht_elements(const FrameContext &frame, bool on_2g)
 {
     return on_2g || (frame.wdev->PhyMode & WMODE_AC && is_5g_channel(frame.channel));
@@ -141,8 +144,8 @@ static bool is_vht_on_2g(const FrameContext &frame)
            frame.channel < LAST_2G_CHANNEL;
 }
 
-// Cuts the own capability down for a station that runs 160 MHz, if the chip has fewer streams there. TRUE: the response
-// needs an operating mode notification.
+// Limits our capability for a station that supports 160 MHz, if the chip has fewer streams at this width. TRUE: the
+// response needs an Operating Mode Notification element.
 static bool limit_streams_at_160_mhz(const FrameContext &frame, VHT_CAPABILITY &own)
 {
     if (!frame.request || frame.request->VhtCapLen != sizeof own || !is_160_or_80p80(frame.pAd->CommonCfg.vht_bw) ||
@@ -183,9 +186,10 @@ u32 build_vht_ies(const FrameContext &frame, std::span<u8> room)
 
 u32 build_vht_txpwr_envelope(VSMP_ADAPTER *, const WDEV *wdev, std::span<u8> body)
 {
-    constexpr u8 power = 30; // half dBm
+    constexpr u8 power = 30; // units of 0.5 dBm
     const u8 vht_bw = vht_bw_in_use(wdev);
-    u8 last = wlan_operate_get_ht_bw(wdev) == HT_BW_40M; // for each width up to the own one
+    // Index of the last power: the element has one for each width, up to the interface's own.
+    u8 last = wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
     if (vht_bw != VHT_BW_20_40M)
         last = is_160_or_80p80(vht_bw) ? 3 : 2;
     const u32 length = last + 2u;

@@ -25,7 +25,7 @@ u8 channel_2_rfic(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_C
 
 char *wmode_2_str(u8 wmode)
 {
-    constexpr const char *names[] = {"A", "B", "G", "gN", "aN", "AC"}; // by bit
+    constexpr const char *names[] = {"A", "B", "G", "gN", "aN", "AC"}; // index: bit number in WMODE_*
     constexpr u32 size = sizeof("A/B/G/gN/aN/AC");
 
     char *text;
