@@ -1,4 +1,5 @@
-// Keys of the profile: what a device says of itself while it is set up. The same for every BSS and the first link.
+// Applies the profile's keys that describe the device in WPS messages: manufacturer, model, device name and serial
+// number. All BSSs and the first client link get the same description.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
