@@ -11,7 +11,7 @@ extern const std::span<const u8> ql5290_rom_patch, ql5290_rom_patch_e1, ql5290_f
 // Address and name of a variable of the N9. A dump after a system error prints all variables of symbol_map, which ends
 // with an empty entry.
 struct FwSymbol {
-    const char *address; // hexadecimal, in the N9's data memory
+    const char *address; // hexadecimal address in the data memory of the N9
     const char *name;
 };
 extern const FwSymbol symbol_map[];

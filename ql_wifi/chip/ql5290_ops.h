@@ -10,7 +10,7 @@ const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *); // path of a file
 void ql5290_use_built_in_firmware(VSMP_ADAPTER *); // selects the ROM patch and firmware for the chip's revision
 void ql5290_fw_prepare(VSMP_ADAPTER *);            // called at every open, before the firmware download
 
-// --- Initialization --------------------------------------------------------------------------------------------
+// --- initialization --------------------------------------------------------------------------------------------
 int ql5290_init_mac_cr(VSMP_ADAPTER *);
 int QL5290BBPInit(VSMP_ADAPTER *);
 void ql5290_rf_init(VSMP_ADAPTER *);
@@ -28,6 +28,6 @@ int ql5290_check_cal_free_merge(VSMP_ADAPTER *);
 // payload: a CMD_EFUSE_BUFFER_MODE. Fills in its length and its part of the image
 int ql5290_fill_efuse_buffer(VSMP_ADAPTER *, void *payload);
 
-// --- Heart beat of the firmware ----------------------------------------------------------------------------------
+// --- heart beat of the firmware ----------------------------------------------------------------------------------
 void ql5290_heart_beat_check(VSMP_ADAPTER *);
 extern const CMD_HDLR_ROW ql5290_commands[];

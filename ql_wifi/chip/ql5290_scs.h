@@ -5,8 +5,8 @@
 #include "ql_wifi/records/adapter.h"
 
 void ql5290_scs_set_defaults(VSMP_ADAPTER *); // sets the defaults of both bands: on for band 0, off for band 1
-// Writes the thresholds of SCSCtrl[0] to the receivers of band 0. Also called when the card opens, because the chip
-// still has the thresholds of the last time.
+// Writes the thresholds of SCSCtrl[0] to the receivers of band 0. This is also done when the card opens, because the
+// chip keeps old thresholds while the card is closed.
 void ql5290_scs_write_thresholds(VSMP_ADAPTER *);
 // adjusts the thresholds once; runs every 500 ms after the MIB counters were read
 void ql5290_SmartCarrierSense(VSMP_ADAPTER *);

@@ -197,7 +197,7 @@ int show_protect_info(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- Commands that are implemented in other files -------------------------------------------------------------------
+// --- commands that are implemented in other files -------------------------------------------------------------------
 int show_wifi_sys(VSMP_ADAPTER *pAd, char *)
 {
     WifiSysInfoDump(pAd);

@@ -119,7 +119,7 @@ int InitTxSTypeTable(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-int InitTxSCommonCallBack(VSMP_ADAPTER *) { return 0; } // the driver registers no handlers of its own
+int InitTxSCommonCallBack(VSMP_ADAPTER *) { return 0; } // the driver itself registers no handlers
 
 int ExitTxSTypeTable(VSMP_ADAPTER *pAd)
 {

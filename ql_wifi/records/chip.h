@@ -13,7 +13,7 @@ struct ASSOC_REQ_INFO;
 struct SEC_KEY_REQUEST;
 struct RA_PARAM;
 
-enum : u32 { // asic_feature_flags
+enum : u32 { // bits of CHIP_CAP::asic_feature_flags
     ASIC_CAP_MCS_LUT = 0x008,
     ASIC_CAP_DBDC = 0x020, // the chip serves both bands at the same time
     ASIC_CAP_MAC_CR_EXTRA = 0x080,
@@ -22,7 +22,7 @@ enum : u32 { // asic_feature_flags
     ASIC_CAP_MCAST_TABLE = 0x400,
     ASIC_CAP_WMM_DETECT = 0x800,
 };
-enum : u32 { // phy_feature_flags
+enum : u32 { // bits of CHIP_CAP::phy_feature_flags
     PHY_CAP_24G = 0x0001,
     PHY_CAP_5G = 0x0002,
     PHY_CAP_HT = 0x0010,
@@ -92,7 +92,7 @@ struct CHIP_CAP {
     u16 tx_first_buf_max;
 };
 
-// --- Parameters of the operations ---------------------------------------------------------------------------
+// --- parameters of the operations ---------------------------------------------------------------------------
 struct CHANNEL_SWITCH_CFG {
     u8 ControlChannel;
     u8 ControlChannel2; // centre of the second 80 MHz segment of an 80+80 MHz channel; not a control channel
@@ -174,8 +174,8 @@ struct TXBF_CAP_CFG {
     u16 Reserved, Wcid;
     MAC_TABLE_ENTRY *pEntry;
     WDEV *pWdev;
-    u8 *pHtTxBFCap;  // the 4 bytes of an HT transmit-beamforming capabilities field
-    u8 *pVhtCapInfo; // the 4 bytes of a VHT capabilities information field
+    u8 *pHtTxBFCap;  // 4 bytes: the HT Transmit Beamforming Capabilities field
+    u8 *pVhtCapInfo; // 4 bytes: the VHT Capabilities Information field
     u32 ETxBfEnCond; // 0: off, 2: beamformer only, 3: beamformee only, other values: both
     u8 ETxBfNoncompress, ETxBfIncapable;
 };

@@ -91,7 +91,7 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
 
 void multi_profile_exit(VSMP_ADAPTER *pAd) { os_zero_mem(&pAd->MultiProfile, sizeof pAd->MultiProfile); }
 
-// --- Queries -----------------------------------------------------------------------------------------------------
+// --- queries -----------------------------------------------------------------------------------------------------
 u8 is_multi_profile_enable(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.enable; }
 u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf1_num; }
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf2_num; }

@@ -24,7 +24,8 @@ u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *);
 int multi_profile_devname_req(VSMP_ADAPTER *, char *name, u8 *bss); // name: 32 bytes
 int multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
 
-// If a key has one value for each band, the first value is for 5 GHz in a merged profile, and for 2.4 GHz in a single
-// one. "order" is the position of the value: 0 or 1.
+// If a key has one value for each band, the first value is for 5 GHz in a merged profile, otherwise for 2.4 GHz.
+// "order" is the position of a value, 0 or 1. The first function returns the band for this position. The second returns
+// TRUE if a wireless mode belongs to this band.
 u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *, u32 order);
 u8 vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *, u8 wmode, u32 order);

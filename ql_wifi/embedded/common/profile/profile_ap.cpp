@@ -54,7 +54,7 @@ static constexpr PROFILE_KEY kBursts[] = {
     {"PktAggregate", 10, TRIM, load_single_value, set_aggregation_and_piggyback, "PktAggregate=%d\n"},
 };
 
-// --- Options of the BSSs ---------------------------------------------------------------------------------------------
+// --- options of the BSSs ---------------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kDirectLink[] = {
     {"DLSCapable", 32, TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, is_nonzero>,
      "I/F(vn%d) DLSCapable=%d\n"},

@@ -82,7 +82,7 @@ static void match_link_modes_to_bss(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- Transmit settings, WPS and U-APSD -----------------------------------------------------------------------------
+// --- transmit settings, WPS and U-APSD -----------------------------------------------------------------------------
 static s32 set_link_tx_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     trim_end(text);

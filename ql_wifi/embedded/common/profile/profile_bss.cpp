@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
-// --- Number of BSSs, and MAC addresses ---------------------------------------------------------------------------
+// --- number of BSSs, and MAC addresses ---------------------------------------------------------------------------
 static s32 set_bss_num(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const u8 num = u8(parse_decimal(text));
@@ -224,7 +224,7 @@ static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
 
 static s32 set_beacon_period(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    constexpr u16 usual = 100; // time units
+    constexpr u16 usual = 100; // time units (TU) of 1,024 us
     const s32 period = parse_decimal(text);
     return pAd->CommonCfg.BeaconPeriod = period >= 20 && period <= 1000 ? u16(period) : usual;
 }
@@ -283,7 +283,7 @@ static void load_tx_power_settings(const PROFILE &p)
     }
 }
 
-// --- All keys of this file, in the order in which they are applied ---------------------------------------------------
+// --- all keys of this file, in the order in which they are applied ---------------------------------------------------
 static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", 25, TRIM, load_single_value, set_bss_num}};
 
 static constexpr PROFILE_KEY kRegion[] = {

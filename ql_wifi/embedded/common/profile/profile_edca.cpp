@@ -45,7 +45,7 @@ void load_wmm_settings(const PROFILE &p)
     }
 }
 
-// --- Lists with one value for each access category ---------------------------------------------------------------
+// --- lists with one value for each access category ---------------------------------------------------------------
 struct EDCA_LIST {
     const char *ap_key, *ap_line;
     const char *bss_key, *bss_line;
@@ -104,7 +104,7 @@ static bool load_edca_set(const PROFILE &p, u32 idx)
     return true;
 }
 
-// --- Acknowledgement policies ------------------------------------------------------------------------------------
+// --- acknowledgement policies ------------------------------------------------------------------------------------
 static u32 parse_ack_policies(char *value, u8 (&policy)[WMM_QUE_NUM])
 {
     const VALUE_LIST values = split_values(value);

@@ -32,7 +32,7 @@ bool read_nonempty_value(const PROFILE &, const char *key, u32 size);
 void load_profile_keys(const PROFILE &, std::span<const PROFILE_KEY>);
 void log_profile_value(const PROFILE_KEY &, s32 value);
 
-// --- Reading a single value or a list --------------------------------------------------------------------------
+// --- reading a single value or a list --------------------------------------------------------------------------
 void load_single_value(const PROFILE &, const PROFILE_KEY &);
 void load_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // for each BSS in use
 void load_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // for all 16 BSSs, in use or not
@@ -84,7 +84,7 @@ void set_wlan_field(WDEV *wdev, s32 value)
     Set(wdev, value);
 }
 
-// --- Setters of a single field -----------------------------------------------------------------------------------
+// --- setters of a single field -----------------------------------------------------------------------------------
 template <auto Field, NumberFilter filter = low_byte>
 s32 set_common_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
@@ -141,7 +141,7 @@ class ScopedRequestTarget {
     const u8 old_if;
 };
 
-// --- Steps by which a profile is applied -----------------------------------------------------------------------------
+// --- steps by which a profile is applied -----------------------------------------------------------------------------
 void load_bss_and_radio_settings(const PROFILE &); // keys BssidNum to CalCacheApply
 void load_ap_settings(const PROFILE &);            // keys BGProtection to RDRegion
 void load_access_lists(const PROFILE &);

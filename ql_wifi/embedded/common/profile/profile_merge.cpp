@@ -116,7 +116,7 @@ void write_or_remove_key(MERGE &m, const char *key, bool found)
         remove_key_lines(m, key);
 }
 
-// --- One value for the card ------------------------------------------------------------------------------------
+// --- one value for the card ------------------------------------------------------------------------------------
 template <u32 File>
 void copy_from_file(MERGE &m, const MERGE_RULE &rule)
 {
@@ -261,7 +261,7 @@ void write_radius_lines(MERGE &m, const MERGE_RULE &rule)
     }
 }
 
-// --- Keys with the number of a BSS -----------------------------------------------------------------------------
+// --- keys with the number of a BSS -----------------------------------------------------------------------------
 u32 first_bss(const MERGE &m, u32 file) { return file == FILE_5G ? 0 : m.from->bss_num[FILE_5G]; }
 
 void renumber_bss_lines(MERGE &m, const MERGE_RULE &rule)
@@ -487,7 +487,7 @@ void write_ack_policies(MERGE &m, const MERGE_RULE &rule)
     remove_key_lines(m, rule.list); // AckPolicy would override the policies of single BSSs
 }
 
-// --- Rules for all keys that can't be copied unchanged from the 5 GHz file, in the order of the merged lines ---
+// --- rules for all keys that can't be copied unchanged from the 5 GHz file, in the order of the merged lines ---
 constexpr auto copy_from_5g_file = copy_from_file<FILE_5G>;
 constexpr auto copy_from_2g_file = copy_from_file<FILE_2G>;
 constexpr const char *OFF = "0";

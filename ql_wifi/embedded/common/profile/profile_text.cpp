@@ -23,7 +23,7 @@ KEY_NAME::KEY_NAME(const char *format, u32 first, u32 second)
     *to = 0;
 }
 
-// --- Finding lines ---------------------------------------------------------------------------------------------
+// --- finding lines ---------------------------------------------------------------------------------------------
 static const char *line_end(const char *line) { return line + std::strcspn(line, "\n"); }
 
 const char *VSMPFindSection(const char *text)
@@ -85,7 +85,7 @@ int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 
     return 1;
 }
 
-// --- Writing lines ---------------------------------------------------------------------------------------------
+// --- writing lines ---------------------------------------------------------------------------------------------
 struct NEW_LINE {
     const char *key, *value;
     bool behind_open_line; // true: the last line of the text has no newline yet
@@ -153,7 +153,7 @@ int VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
     return 1;
 }
 
-// --- Tokens ----------------------------------------------------------------------------------------------------
+// --- tokens ----------------------------------------------------------------------------------------------------
 char *__rstrtok;
 
 char *rstrtok(char *text, const char *set)
@@ -198,7 +198,7 @@ void trim_end(char *text)
         text[--len] = 0;
 }
 
-// --- Comparing and converting ----------------------------------------------------------------------------------
+// --- comparing and converting ----------------------------------------------------------------------------------
 const char *vsstrstr(const char *text, const char *pattern) { return std::strstr(text, pattern); }
 
 static char to_lower_ascii(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }

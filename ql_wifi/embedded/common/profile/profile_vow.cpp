@@ -58,7 +58,7 @@ static s32 set_airtime_quantum(VSMP_ADAPTER *pAd, u32, char *text)
     return pAd->vow_sta_cfg[0].dwrr_quantum[ac];
 }
 
-// --- Keys for airtime fairness ---------------------------------------------------------------------------------------
+// --- keys for airtime fairness ---------------------------------------------------------------------------------------
 static constexpr u16 USUAL = 128;
 
 static constexpr PROFILE_KEY kAirtime[] = {
@@ -128,7 +128,7 @@ static void load_nonempty_keys(const PROFILE &p, std::span<const PROFILE_KEY> ro
             row.read(p, row);
 }
 
-// --- Weights of single stations (WATF) -------------------------------------------------------------------------------
+// --- weights of single stations (WATF) -------------------------------------------------------------------------------
 static void load_watf_quantum(const PROFILE &p, u32 level)
 {
     VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
@@ -169,7 +169,7 @@ void vsmp_read_vow_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *t
     load_nonempty_keys(p, kFairRoundRobin);
 }
 
-// --- Random early drop and CP support -------------------------------------------------------------------------------
+// --- random early drop and CP support -------------------------------------------------------------------------------
 static s32 set_red_enabled(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->red_en = parse_decimal(text) != 0; }
 static s32 set_cp_support(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->cp_support = u8(parse_decimal(text)); }
 

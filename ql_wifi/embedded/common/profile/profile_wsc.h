@@ -7,6 +7,6 @@
 struct VSMP_ADAPTER;
 struct WSC_CTRL;
 
-// "value" has room for PROFILE_VALUE_SIZE bytes.
+// value: a buffer of PROFILE_VALUE_SIZE bytes
 void vsmp_read_wsc_user_parms(WSC_CTRL *, char *value, const char *text);
 void vsmp_read_wsc_user_parms_from_file(VSMP_ADAPTER *, char *value, const char *text);
