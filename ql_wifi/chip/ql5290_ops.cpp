@@ -59,7 +59,7 @@ constexpr u16 kCalFreeOffsets[] = {
 constexpr std::span<const u16> kNeverBlank{kCalFreeOffsets, 70};
 static_assert(std::size(kCalFreeOffsets) == 81);
 
-// returns 0, 1 if no eFuse block contains the offset, or EFUSE_NO_ANSWER
+// Returns 0 on success, 1 if no eFuse block contains the offset, and EFUSE_NO_ANSWER if the firmware doesn't answer.
 int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
 {
     u16 word = 0;

@@ -8,6 +8,6 @@ void ql5290_scs_set_defaults(VSMP_ADAPTER *); // sets the defaults of both bands
 // Writes the thresholds of SCSCtrl[0] to the receivers of band 0. This is also done when the card opens, because the
 // chip keeps old thresholds while the card is closed.
 void ql5290_scs_write_thresholds(VSMP_ADAPTER *);
-// adjusts the thresholds once; runs every 500 ms after the MIB counters were read
+// Adjusts the thresholds once; runs every 500 ms after the MIB counters were read.
 void ql5290_SmartCarrierSense(VSMP_ADAPTER *);
 void ql5290_SetSCS(VSMP_ADAPTER *, u8 band, u32 value); // value 0: off, 1: on, above 500: the new TrafficThreshold

@@ -5,7 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-// clears the chip's counters, which have arbitrary values after a firmware start
+// Clears the chip's counters, which have arbitrary values after a firmware start.
 void restart_mib_counters(VSMP_ADAPTER *);
 void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *);   // runs every 500 ms, and reads a new sample
 void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // runs every second, and adds up the last two samples
@@ -23,5 +23,5 @@ int dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // band: "0", "1", or 
 
 // Print the state of the packet switch engine (PSE), through which every frame passes.
 void dump_dmac_pse_info(VSMP_ADAPTER *);
-// prints up to "num" linked frames, beginning with frame "fid"
+// Prints up to "num" linked frames, beginning with frame "fid".
 void dump_dmac_pse_data(VSMP_ADAPTER *, u32 fid, u32 num);

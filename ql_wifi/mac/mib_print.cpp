@@ -65,7 +65,7 @@ constexpr Row kDelimiters[] = {
 };
 
 constexpr u32 BSS_COUNTERS = 0x100, BSS_NUM = 4; // four words for each BSS: TX frames, TX bytes, RX frames, RX bytes
-// one word for each BSS: TX frames in the low half, RX frames in the high half
+// One word for each BSS: TX frames in the low half, RX frames in the high half.
 constexpr u32 MBSS_COUNTERS = 0x140, MBSS_NUM = 16;
 
 struct Section {

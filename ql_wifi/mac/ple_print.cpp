@@ -80,7 +80,7 @@ void print_ple_pages(VSMP_ADAPTER *pAd)
 // --- queues ---------------------------------------------------------------------------------------------------------
 struct Queues { // state of the queues when printing begins
     u32 empty, station_empty[AC_NUM][WORDS], disabled[WORDS], paused[WORDS];
-    // becomes false when the firmware doesn't answer, because each further request would take seconds
+    // Becomes false when the firmware doesn't answer, because each further request would take seconds.
     bool with_descriptors;
 
     explicit Queues(VSMP_ADAPTER *pAd, bool descriptors) : empty(reg_read(pAd, QUEUES_EMPTY))

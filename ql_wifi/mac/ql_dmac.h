@@ -146,8 +146,8 @@ int write_tmac_info_Data(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 int write_tmac_info_Cache(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 int QlWriteTMacInfo(VSMP_ADAPTER *, TMAC_TXD *, const TEST_TX_INFO *);
 
-// Fills in the descriptor of an 802.3 frame with a TXP. The chip finds all other settings in its station table. Other
-// fields of the descriptor stay as they are.
+// Fills in the descriptor of an 802.3 frame that also has a second descriptor (TXP). The chip finds all other settings
+// in its station table. Other fields of the descriptor stay as they are.
 constexpr void set_txd_802_3(u32 *word, u32 byte_cnt, bool padded)
 {
     field_set(word, txd::PortID, PORT_LMAC);

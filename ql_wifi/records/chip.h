@@ -49,7 +49,7 @@ struct CHIP_CAP {
     u8 txbf_support, snr_formula, max_path_num;
     u8 vht_tx_mcs_max, vht_rx_mcs_max; // codes of the VHT MCS map; 2: MCS 0 to 9
     u16 efuse_map_start, efuse_map_end;
-    // with efuse_min_blocks free blocks or more, the eFuse contains no EEPROM image
+    // With efuse_min_blocks free blocks or more, the eFuse contains no EEPROM image.
     u8 efuse_map_blocks, efuse_min_blocks;
     const u8 *default_bin_image; // default EEPROM image, eeprom_size bytes
     const char *default_bin_file;
@@ -88,7 +88,7 @@ struct CHIP_CAP {
     u8 ps_handling;    // 2: the firmware handles the power save of stations
     u8 rx_ddone_check; // 1: a received frame may span several descriptors
     // If a frame has a token, the transmit ring carries only this many bytes of its payload. The chip fetches the rest
-    // by the TXP.
+    // from the address in the frame's second descriptor (TXP).
     u16 tx_first_buf_max;
 };
 
@@ -165,7 +165,7 @@ struct TX_CNT_INFO {
     u16 RateCount[4]; // frames sent and failed at the first rate, then sent and failed at the second
 };
 
-// parameters of the beamforming operations; a caller sets only the fields that its operation reads
+// Parameters of the beamforming operations; a caller sets only the fields that its operation reads.
 struct TXBF_CAP_CFG {
     u8 PhyMode, Bw;
     u16 Channel;
@@ -372,7 +372,7 @@ struct THERMAL_PROTECT_CFG {
 };
 
 constexpr u32 STA_REC_HISTORY_NUM = 200;
-// a station record that was sent to the firmware; has no pointers, since the station may have been deleted
+// A station record that was sent to the firmware; has no pointers, since the station may have been deleted.
 struct STA_REC_HISTORY {
     u8 BssIndex, WlanIdx, ConnectionState, MuarIdx;
     u32 ConnectionType, EnableFeature;
@@ -387,11 +387,11 @@ struct ChipTables {
     const PHY_OPS *phy_op;
     s8 RssiOffset[2][4]; // dB, by band (1: 5 GHz) and receive chain; always 0, since this chip corrects its RSSI values
     u8 LnaGain;
-    // centre channel of each band's last successful switch, including switches for scans
+    // Centre channel of each band's last successful switch, including switches for scans.
     u8 TunedChannel[HDEV_BAND_NUM];
     u8 TunedBands;        // bit n: the last channel switch of band n has succeeded; switches for scans don't count
     Semaphore SwitchLock; // held while a channel switch is in progress
-    // bit n: the beacon time offset of additional BSS n is enabled in the chip
+    // Bit n: the beacon time offset of additional BSS n is enabled in the chip.
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap;
     u8 SegmentedLogDump;
     // MAC addresses of the additional BSSs: profile keys MacAddress1 to 15, or derived from the card's address. Zeros:

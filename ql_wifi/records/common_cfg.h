@@ -116,7 +116,7 @@ struct CommonConfiguration {
     u16 NicConfig; // copy of EEPROM word 0x36
     u8 RateAlg;
     u8 RtsRate[HDEV_BAND_NUM]; // rate index of RTS frames
-    // index of the basic rate at which a frame is acknowledged, for each rate index of the frame
+    // Index of the basic rate at which a frame is acknowledged, for each rate index of the frame.
     u8 ExpectedACKRate[HDEV_BAND_NUM][12];
     // Rate of frames to addresses without a station entry. The first interface of a band sets it.
     TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM];

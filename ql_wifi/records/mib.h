@@ -58,12 +58,12 @@ struct MacCounters {
     u64 MulticastTransmittedFrameCount, TransmittedByteCount;
     u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;
     u32 RxClientLinkCount; // data frames that client links received
-    // data frames from a root access point with the WCID of another client; "bm" counts group frames
+    // Data frames from a root access point with the WCID of another client; "bm" counts group frames.
     u32 repeater_wcid_error_cnt, repeater_bm_wcid_error_cnt;
     u64 RxFrameCnt;
     u32 OneSecRxFrameCnt;
     u32 RxErrorCnt;
-    // frames with a decryption error for which the chip reported another station's WCID
+    // Frames with a decryption error for which the chip reported another station's WCID.
     u32 RxHWLookupWcidMismatchCount[HDEV_BAND_NUM];
     u32 RxIcvErrorCount[HDEV_BAND_NUM];
     u8 ChannelQuality;

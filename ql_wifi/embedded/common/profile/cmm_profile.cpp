@@ -12,7 +12,7 @@
 #include <algorithm>
 
 static constexpr const char *kPaths[] = {
-    // one path for each card; further cards use the last path
+    // One path for each card; further cards use the last path.
     "/etc/wireless/VS5460/VS5460.dat",
     "/etc/wireless/oVex/oVex_ap.dat",
     "/etc/wireless/WIFI3/VS5470AP.dat",
@@ -24,7 +24,7 @@ static int read_single_profile(VSMP_ADAPTER *pAd, char *text)
     const char *path = kPaths[std::min<u32>(get_dev_config_idx(pAd), std::size(kPaths) - 1)];
     if (const int status = read_profile(path, text))
         return status == PROFILE_MISSING ? STATUS_FAIL : status;
-    // without the marker all keys are ignored, and the network would start without encryption
+    // Without the marker all keys are ignored, and the network would start without encryption.
     if (text[0] && !has_default_marker(text)) {
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" lacks the line \"Default\" in front of its keys\n", path);
         return STATUS_FAIL;

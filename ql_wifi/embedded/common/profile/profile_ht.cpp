@@ -215,7 +215,7 @@ struct OBSS_PARAM {
     u16 COMMON_CONFIG::*field;
     u32 least, most;
     u16 usual;
-    // log lines for an accepted and for a refused value; refused is null if any value is accepted
+    // Log lines for an accepted and for a refused value; refused is null if any value is accepted.
     const char *taken, *refused;
 };
 static constexpr OBSS_PARAM kObssParams[] = {

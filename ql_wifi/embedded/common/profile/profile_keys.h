@@ -20,14 +20,14 @@ struct PROFILE_KEY {
     void (*read)(const PROFILE &, const PROFILE_KEY &); // load_single_value, load_value_per_bss or a similar function
     // Stores the value, or one element of a list. idx: position in the list. Returns the number to log.
     s32 (*set)(VSMP_ADAPTER *, u32 idx, char *text);
-    // log format for the stored value, in lists with its position before it; null: the setter writes the log
+    // Log format for the stored value, in lists with its position before it; null: the setter writes the log.
     const char *line = nullptr;
     u8 level = LOG_TRACE;
     const char *const *names = nullptr; // two texts, logged in place of 0 and of any other value
 };
 
 bool read_profile_value(const PROFILE &, const char *key, u32 size, u8 trim); // returns false if the key is absent
-// returns false if the key is absent or has no value
+// Returns false if the key is absent or has no value.
 bool read_nonempty_value(const PROFILE &, const char *key, u32 size);
 void load_profile_keys(const PROFILE &, std::span<const PROFILE_KEY>);
 void log_profile_value(const PROFILE_KEY &, s32 value);
@@ -38,7 +38,7 @@ void load_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // for each 
 void load_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // for all 16 BSSs, in use or not
 void load_value_per_link(const PROFILE &, const PROFILE_KEY &);     // for each client link
 
-// elements of a list; all are found first, because a setter may split its element with rstrtok(), too
+// Elements of a list; all are found first, because a setter may split its element with rstrtok(), too.
 struct VALUE_LIST {
     char *at[32];
     u32 num;

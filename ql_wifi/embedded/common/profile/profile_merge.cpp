@@ -24,7 +24,7 @@ struct MERGE {
     u32 len;
 };
 
-// values for BSSs behind the end of a file's list, so that they get the same as without merging
+// Values for BSSs behind the end of a file's list, so that they get the same as without merging.
 enum ListExtension : u8 {
     NO_EXTENSION,        // these BSSs get MERGE_RULE::filler
     EXTEND_SINGLE_VALUE, // if the list has a single value, it applies to all BSSs
@@ -188,14 +188,14 @@ bool either_file_has_key(const MERGE &m, const char *key)
 
 void write_merged_list(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
-    // false: files without the key have different defaults, so the line must be written
+    // False: files without the key have different defaults, so the line must be written.
     const bool reader_knows = !rule.if_key_missing_2g;
     if (reader_knows && !either_file_has_key(m, rule.key))
         return;
     begin_line(m);
     for (u32 file : kFiles)
         append_bss_value_list(m, file, rule, count[file]);
-    // the reader would skip an empty first value, and each BSS would get the value of the next
+    // The reader would skip an empty first value, and each BSS would get the value of the next.
     if (rule.trim == TRIM && m.line[0] == ' ')
         m.line[0] = '0';
     append_to_line(m, end);
@@ -443,7 +443,7 @@ void write_edca_sets(MERGE &m, const MERGE_RULE &rule)
     os_fill_mem(moves.to, sizeof moves.to, SET_NONE);
     assign_edca_set_numbers(m, rule.key, moves);
 
-    // true: the lines of the sets are written before the EdcaIdx line
+    // True: the lines of the sets are written before the EdcaIdx line.
     const bool by_lists = !profile_has_key(rule.key, m.from->text[FILE_5G]);
     const bool any = by_lists ? write_edca_lines(m, moves) : has_edca_sets(m, moves);
     if (!any)

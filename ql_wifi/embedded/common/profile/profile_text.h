@@ -29,12 +29,10 @@ int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text,
 // advances *offset, which begins with 0.
 int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 size, const char *text, u8 trim);
 
-// VSMPSetKeyParameter and VSMPAddKeyParameter change a text in a buffer of PROFILE_TEXT_SIZE bytes. They return 1, or 0
-// if the new line doesn't fit. VSMPSetKeyParameter also returns 0 if the text has no marker. With 0, the text is
-// unchanged.
-// removes the key's first line, and appends the new one
+// Changes a text in a buffer of PROFILE_TEXT_SIZE bytes: removes the key's first line, and appends the new line.
+// Returns 1. If the text has no marker or the new line doesn't fit, returns 0 and leaves the text unchanged.
 int VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text);
-// appends a line, and keeps other lines of the key
+// Like VSMPSetKeyParameter, but keeps other lines of the key, and needs no marker.
 int VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text);
 void remove_first_key_line(const char *key, char *text);
 
@@ -63,6 +61,6 @@ int vsinet_aton(const char *text, u32 *addr);   // returns 1 for a valid IPv4 ad
 // Parses a MAC address like "aa:bb:cc:dd:ee:ff", with any separators. Returns false and stores nothing if the text
 // doesn't have 17 characters, or if a digit is not hexadecimal.
 bool parse_mac(const char *text, u8 *addr);
-// returns false also for 00:00:00:00:00:00 and for a group address, but stores the group address
+// Returns false also for 00:00:00:00:00:00 and for a group address, but stores the group address.
 bool parse_unicast_mac(const char *text, u8 *addr);
 constexpr u32 MAC_TEXT_LEN = 17;
