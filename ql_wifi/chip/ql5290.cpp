@@ -23,7 +23,8 @@
 
 namespace {
 
-// What every QL5290 has. The number of streams, the revision and the card add the rest.
+// Capabilities that every QL5290 has. ql5290_init() adds those that depend on the number of streams, the silicon
+// revision and the card.
 constexpr CHIP_CAP kCapabilities{
     .txd_size = 32,
     .rxd_size = 28,
@@ -76,7 +77,7 @@ constexpr CHIP_CAP kCapabilities{
     .tx_first_buf_max = 72,
 };
 
-// The stores, the firmware channel and the download install their own slots later.
+// Hooks for the EEPROM, for firmware commands and for the firmware download are not listed here. They are set later.
 constexpr CHIP_OPS kChipOps{
     .AsicRfInit = ql5290_rf_init,
     .AsicBbpInit = QL5290BBPInit,
@@ -111,7 +112,7 @@ constexpr CHIP_OPS kChipOps{
     .HeartBeatCheck = ql5290_heart_beat_check,
 };
 
-// An operation that is missing here has nothing to do on this chip.
+// Operations that are not listed stay null, because this chip doesn't need them.
 constexpr ARCH_OPS kArchOps{
     .archGetCrcErrCnt = QlAsicGetCrcErrCnt,
     .archGetCCACnt = QlAsicGetCCACnt,
@@ -185,7 +186,7 @@ constexpr ARCH_OPS kArchOps{
 };
 
 constexpr u32 TOP_CFG_THREE_STREAMS = 1 << 24, TOP_CFG_NO_VHT = 1 << 25;
-constexpr u32 PHY_FEATURES_NO_VHT = 0x1313; // nor wide channels
+constexpr u32 PHY_FEATURES_NO_VHT = 0x1313; // phy_feature_flags without VHT and wide channels
 
 void detect_path_num_and_vht(VSMP_ADAPTER *pAd)
 {

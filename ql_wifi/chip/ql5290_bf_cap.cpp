@@ -4,9 +4,9 @@
 
 namespace {
 
-enum : u32 { BF_OFF = 0, BF_BEAMFORMER = 2, BF_BEAMFORMEE = 3 }; // ETxBfEnCond; anything else is both
+enum : u32 { BF_OFF = 0, BF_BEAMFORMER = 2, BF_BEAMFORMEE = 3 }; // values of ETxBfEnCond; any other value: both
 
-// Bits of a capabilities field, from the first one on.
+// Writes a value into "width" bits of a capabilities field. first: number of the lowest bit.
 constexpr void set_cap_bits(u32 *field, u32 first, u32 width, u32 value)
 {
     const u32 mask = ((1u << width) - 1) << first;
@@ -24,17 +24,17 @@ void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *cfg)
     }
     const u32 paths = cfg->RxPathNum;
     u32 cap = *field;
-    set_cap_bits(&cap, 2, 1, 0);                                               // receives staggered sounding
+    set_cap_bits(&cap, 2, 1, 0);                                               // does not send staggered sounding
     set_cap_bits(&cap, 3, 1, cfg->ETxBfEnCond != BF_BEAMFORMER);               // receives NDPs
     set_cap_bits(&cap, 4, 1, cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2); // sends NDPs
-    set_cap_bits(&cap, 9, 1, 0);                                               // non-compressed steering
+    set_cap_bits(&cap, 9, 1, 0);                                               // no non-compressed steering
     set_cap_bits(&cap, 10, 1, 1);                                              // compressed steering
-    set_cap_bits(&cap, 13, 2, 0);                                              // non-compressed feedback
-    set_cap_bits(&cap, 15, 2, 2);                                              // compressed feedback
-    set_cap_bits(&cap, 17, 2, 3);                                              // minimal grouping
-    set_cap_bits(&cap, 21, 2, 0);                                              // antennas, non-compressed
-    set_cap_bits(&cap, 23, 2, 3);                                              // antennas, compressed
-    set_cap_bits(&cap, 27, 2, paths - 1);                                      // channel estimation
+    set_cap_bits(&cap, 13, 2, 0);                                              // no non-compressed feedback
+    set_cap_bits(&cap, 15, 2, 2);                                              // immediate compressed feedback
+    set_cap_bits(&cap, 17, 2, 3);                                              // minimal grouping: 1, 2 and 4
+    set_cap_bits(&cap, 21, 2, 0);                                              // antennas for non-compressed: 1
+    set_cap_bits(&cap, 23, 2, 3);                                              // antennas for compressed: 4
+    set_cap_bits(&cap, 27, 2, paths - 1);                                      // channel estimation: streams - 1
     *field = cap;
 }
 
@@ -55,9 +55,9 @@ void ql5290_setVHTETxBFCap(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG *cfg)
     set_cap_bits(&cap, 11, 1, beamformer);
     set_cap_bits(&cap, 12, 1, beamformee);
     set_cap_bits(&cap, 13, 3, beamformee ? sts : 0);
-    set_cap_bits(&cap, 16, 3, paths - 1); // sounding dimensions
+    set_cap_bits(&cap, 16, 3, paths - 1); // number of sounding dimensions, less 1
 
-    const u32 mu = pAd->CommonCfg.MUTxRxEnable; // bit 0 beamformer, bit 1 beamformee
+    const u32 mu = pAd->CommonCfg.MUTxRxEnable; // MU-MIMO; bit 0: beamformer, bit 1: beamformee
     if (mu <= 3) {
         set_cap_bits(&cap, 19, 1, beamformer && mu & 1);
         set_cap_bits(&cap, 20, 1, beamformee && mu & 2);

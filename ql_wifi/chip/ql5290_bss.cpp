@@ -10,7 +10,8 @@ void ql_chip_bcn_parameter_init(VSMP_ADAPTER *pAd)
     pAd->chipCap.bcn_slot_num = MAX_MBSSID_NUM;
 }
 
-// The bits of address byte 3 that stay. The others take the number of the BSS.
+// Returns the bits of address byte 3 that a BSS takes over from the card's address. The other bits contain the index of
+// the BSS.
 static u8 bss_address_mask(u8 bss_num)
 {
     if (bss_num < 3)
@@ -28,13 +29,13 @@ static void derive_bss_address(VSMP_ADAPTER *pAd, u8 idx)
     os_move_mem(addr, own, ADDR_LEN);
     addr[0] |= 0x02;
     addr[3] = u8((own[3] & kept) | idx << 4);
-    if (os_equal_mem(addr, own, ADDR_LEN)) // the own address has this number: the BSS gets 0
+    if (os_equal_mem(addr, own, ADDR_LEN)) // the card's address already contains this index, so the BSS gets index 0
         addr[3] = own[3] & kept;
     os_move_mem(pAd->MbssAddress[idx], addr, ADDR_LEN);
 }
 
-// The profile may give one address to two networks of the card, say to one on each band: no station would get into the
-// second.
+// True: the card or an earlier BSS already has this address. The profile may contain one address twice, for example for
+// a BSS on each band. No station could then join the second BSS.
 static bool is_bss_address_taken(const VSMP_ADAPTER *pAd, int idx, const u8 *addr)
 {
     bool taken = os_equal_mem(addr, pAd->CurrentAddress, ADDR_LEN);

@@ -1,10 +1,10 @@
-// Additional BSSs: how many the chip serves, and an address for each.
+// The number of BSSs that the chip supports, and the MAC address of each BSS.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 void ql_chip_bcn_parameter_init(VSMP_ADAPTER *);
 
-// The profile's address of the BSS, else the card's own with the BSS's number in byte 3. It stays the same from then
-// on.
+// Writes the MAC address of BSS "idx" to if_addr: the address from the profile, or the card's address with the BSS's
+// index in byte 3. A derived address is stored, so the BSS keeps it.
 void QlAsicSetMbssWdevIfAddrGen2(VSMP_ADAPTER *, int idx, u8 *if_addr, int op_mode);

@@ -10,11 +10,11 @@
 
 namespace {
 
-// The channels that have a record of each kind, by frequency and in the order of the records.
+// Centre frequencies in MHz for which DCOC results are stored, in the order of the results.
 constexpr u16 K_AllFreq[] = {
     4980, 5805, 5905,                                     // 20 MHz
     5190, 5230, 5270, 5310, 5350, 5390, 5430, 5470, 5510, // 40 MHz
-    5550, 5590, 5630, 5670, 5710, 5755, 5795, 5835, 5875, //
+    5550, 5590, 5630, 5670, 5710, 5755, 5795, 5835, 5875, // 40 MHz
     5210, 5290, 5370, 5450, 5530, 5610, 5690, 5775, 5855, // 80 MHz
     2417, 2432, 2447, 2467,                               // 2.4 GHz
 };
@@ -38,7 +38,7 @@ constexpr std::array<u16, DPD_ALL_SIZE> DPD_AllFreq = list_dpd_frequencies();
 static_assert(K_ALL_SIZE == 34 && DPD_AllFreq.back() == 2462);
 
 constexpr u32 DPD_RECORDS_IN_FIRST_BUFFER = 36;
-constexpr u32 CAL_OFFSET = 1024; // of the first record in the store
+constexpr u32 CAL_OFFSET = 1024; // offset of the first DCOC result in the flash or in the file
 
 constexpr u16 EEPROM_CAL_FLAGS = 0x52;
 constexpr u16 CAL_RESTORE_DPD = 0x1, CAL_RESTORE_DCOC = 0x2;
@@ -65,7 +65,7 @@ bool has_cal_store(VSMP_ADAPTER *pAd, const char *caller)
     return false;
 }
 
-// True: the record was never calibrated.
+// True: the record contains no calibration result. All its bytes are 0, or all are 0xFF.
 bool is_uncalibrated(std::span<const u8> record)
 {
     const auto only = [record](u8 value) {
@@ -74,7 +74,7 @@ bool is_uncalibrated(std::span<const u8> record)
     return only(0) || only(0xFF);
 }
 
-// The frequency of the record that serves the channel, or the channel's own where none does.
+// Frequency of the stored DCOC result that a channel uses. If has_record is false, no result is stored for the channel.
 struct DcocFreq {
     u32 freq;
     bool has_record;
@@ -122,7 +122,8 @@ u32 dpd_record_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
     if (cfg.Bw == BW_20)
         return freq_of_5g_channel(centre);
 
-    // The 20 MHz channel beside the centre that is calibrated together with it.
+    // A wider channel uses the result of the 20 MHz channel just above its centre. If that channel belongs to another
+    // calibration group, the channel just below the centre is used.
     const u32 freq = freq_of_5g_channel(centre);
     const s32 group = ChannelFreqToGroup(freq), above = ChannelFreqToGroup(freq + 10);
     if (group == above)
@@ -132,7 +133,7 @@ u32 dpd_record_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
     return freq_of_5g_channel(centre - 2);
 }
 
-// What the restores of RX and TX say for a channel of two segments.
+// Logs which stored result is restored for one segment of a 160 or 80+80 MHz channel.
 void log_160mhz_cal_restore(const char *caller, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u32 freq, u32 offset)
 {
     LOG(LOG_HW, LOG_ERROR, "%s() : reload 160 Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ", caller,
@@ -204,7 +205,7 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ", __func__,
             freq);
 
-    // Without stored data the firmware measures anew.
+    // If no result is stored, the firmware calibrates the channel itself (Online).
     const u32 at = index < 0 ? 0 : sizeof(result.data) * index;
     target.Online = index < 0 || !pAd->bDCOCReloaded || is_uncalibrated({pAd->CalDcocBuffer + at, sizeof(result.data)});
     if (!target.Online) {
@@ -216,8 +217,8 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
         os_move_mem(result.data, pAd->CalDcocBuffer + at, sizeof(result.data));
         ShowDCOCData(pAd, &result);
     }
-    ignore_failure(
-        QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result)); // else the chip keeps what it measured itself
+    // If this fails, the chip keeps the result of its own calibration.
+    ignore_failure(QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result));
 }
 
 void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary)
@@ -252,8 +253,8 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
         os_move_mem(result.data, records + at, sizeof(result.data));
         ShowDPDData(pAd, &result);
     }
-    ignore_failure(
-        QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result)); // else the chip keeps what it measured itself
+    // If this fails, the chip keeps the result of its own calibration.
+    ignore_failure(QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result));
 }
 
 int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
@@ -326,7 +327,7 @@ void ShowDPDData(VSMP_ADAPTER *pAd, const DPD_RESULT *result)
             u32(reinterpret_cast<const Gains *>(result->data)->gain[i]));
 
     constexpr u32 ENTRIES = 16;
-    constexpr const char *parts[] = {"B0_6", "B16_23", "B8_14", "B24_31"}; // the first two paths have two of them
+    constexpr const char *parts[] = {"B0_6", "B16_23", "B8_14", "B24_31"}; // WF0 and WF1 have only B0_6 and B16_23
     const u8 *entry = result->data + sizeof(Gains);
     for (u32 wf = 0; wf < 4; wf++) {
         for (u32 part = 0; part < (wf < 2 ? 2u : 4u); part++) {

@@ -1,4 +1,5 @@
-// Stored calibration, given back to the chip for the channel it goes to. Only flash and bin stores hold any.
+// Restores stored calibration results to the chip when it switches to another channel: DCOC for the receiver, DPD for
+// the transmitter. Results are stored only if the EEPROM image comes from flash or from a file.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_calibration.h"
@@ -6,15 +7,18 @@
 
 void ql5290_apply_cal_data(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
 
-// One 80 MHz segment of it: its centre, and whether it is the secondary one. Narrower channels have centre 0.
+// Restore the DCOC and the DPD result of one 80 MHz segment of a 160 or 80+80 MHz channel. is_secondary: 1 for the
+// secondary segment. For a channel of up to 80 MHz, segment_centre and is_secondary are 0.
 void ql5290_apply_dcoc(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre, u8 is_secondary);
 void ql5290_apply_dpd(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre, u8 is_secondary);
-int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre); // 1: nothing is stored
+// Returns 1 if no DPD result is stored for the channel.
+int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre);
 
-// The 80 MHz halves of a 160 MHz channel. FALSE, and both 199, when there is no such channel.
+// Finds the centre channels of the primary and the secondary 80 MHz segment of a 160 MHz channel. If "centre" is not
+// the centre of a 160 MHz channel, returns FALSE and sets both to 199.
 int find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *secondary);
 
-// The channels that have a record of each kind, in the order of the records.
+// Return the frequencies in MHz for which DCOC and DPD results are stored, in the order of the results.
 std::span<const u16> dcoc_frequencies();
 std::span<const u16> dpd_frequencies();
 

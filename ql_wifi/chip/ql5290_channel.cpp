@@ -15,15 +15,15 @@ namespace {
 constexpr u32 REG_PRIMARY_CHANNEL[HDEV_BAND_NUM] = {0x21230, 0x21330};
 constexpr u8 BACKOFF_NONE = 0x3F;
 
-// How far above the channel's bound each kind of beamformed frame may go, by transmit paths: 2, 3, 4.
+// Offsets from the channel's power limit for each kind of beamformed frame. The rows are for 2, 3 and 4 transmit paths.
 constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
     {6, 0, 6, -4, 2, 6, -6, 0, 3, 6},
     {9, 3, 9, 0, 6, 9, -3, 3, 7, 9},
     {12, 6, 12, 2, 8, 12, 0, 6, 9, 12},
 };
 
-// Up to three attempts, and no more after the second refusal. A missing answer is no refusal: the chip may have
-// switched.
+// Sends the command up to three times, but not again after the second refusal. A missing answer is not counted as a
+// refusal, since the chip may have switched.
 int send_channel_switch_with_retries(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
     constexpr u32 attempts = 3, refusals_max = 2;
@@ -55,7 +55,7 @@ void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
 {
     const u8 is_5g = is_5g_channel(cfg);
-    u8 bounds[3] = {}; // for 4, 3 and 2 transmit paths; they stay 0 where the file has no row for the channel
+    u8 bounds[3] = {}; // power limits for 4, 3 and 2 transmit paths; 0 if the back-off file has no row for the channel
     ql_FillBFBackoff(pAd, cfg.ControlChannel, is_5g, bounds);
     for (u32 i = 0; i < std::size(bounds); i++)
         LOG(LOG_FW, LOG_INFO, "%s: BfBoundTable[%d]: 0x%x ", "ql5290_switch_channel", i, bounds[i]);
@@ -79,7 +79,8 @@ int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
 void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     cfg.BandIdx &= 1;
-    down(pAd->SwitchLock); // the firmware and the MAC register must end on the same channel
+    // Without the lock, two switches at once could leave the firmware and the MAC register on different channels
+    down(pAd->SwitchLock);
     switch_channel(pAd, cfg);
     up(pAd->SwitchLock);
 }
@@ -88,7 +89,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     ql5290_apply_cal_data(pAd, cfg);
 
-    // Two neighbouring segments are one channel.
+    // An 80+80 MHz channel with adjacent segments is a 160 MHz channel.
     const s32 apart = cfg.ControlChannel2 - cfg.CentralChannel;
     if (cfg.Bw == BW_8080 && (apart == 16 || apart == -16))
         cfg.Bw = BW_160;
@@ -100,11 +101,11 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
         return status;
     }
     if (!cfg.bScan)
-        ignore_failure(QlCmdSetTxRxPath(pAd, &cfg)); // the switch has set the same paths
+        ignore_failure(QlCmdSetTxRxPath(pAd, &cfg)); // no failure: the channel switch has already set the same paths
     pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
+    // If this fails, the firmware keeps the previous power limits of beamformed frames.
     if (!ate_running(pAd))
-        ignore_failure(
-            send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx])); // beamforming then stays below its limit
+        ignore_failure(send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx]));
     return 0;
 }

@@ -1,5 +1,5 @@
-// What the chip's two processors run: the ROM patch, the RAM code of the N9 in two sections, and that of the CR4.
-// Chips of revision 0 (E1) have a patch and N9 code of their own.
+// Built-in firmware images for the chip's two processors, N9 and CR4: the ROM patch, the code of the N9 in two
+// sections, and the code of the CR4. Chips of revision 0 (E1) need another patch and other N9 code.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,9 +8,10 @@
 
 extern const std::span<const u8> ql5290_rom_patch, ql5290_rom_patch_e1, ql5290_fw_n9, ql5290_fw_n9_e1, ql5290_fw_cr4;
 
-// Variables of the N9 that the system-error dump prints. An empty pair ends the list.
+// Address and name of a variable of the N9. A dump after a system error prints all variables of symbol_map, which ends
+// with an empty entry.
 struct FwSymbol {
-    const char *address; // hexadecimal, in the N9's data memory
+    const char *address; // hexadecimal address in the data memory of the N9
     const char *name;
 };
 extern const FwSymbol symbol_map[];

@@ -22,7 +22,7 @@
 
 namespace {
 
-// A new card's EEPROM image: the chip's id, an address, and four paths each way.
+// Builds the default EEPROM image of a card: chip ID, MAC address, and four transmit and four receive paths.
 constexpr std::array<u8, EEPROM_SIZE> default_eeprom_image(u8 card)
 {
     std::array<u8, EEPROM_SIZE> image{};
@@ -46,7 +46,8 @@ constexpr DefaultImage kDefaultImages[] = {
     {QL5290_E2PImage3_ePAeLNA.data(), "Use 3rd ePAeLNA default bin.", "/etc/wlan/QL5290E_EEPROM3.bin"},
 };
 
-// Where factory calibration lies in the EEPROM image. A chip has it when none of kNeverBlank is blank.
+// Offsets of the factory calibration in the EEPROM image. A chip was calibrated in the factory if no byte of
+// kNeverBlank is 0 in its eFuse.
 constexpr u16 kCalFreeOffsets[] = {
     0x53,  0x54,  0x55,  0x56,  0x57,  0x5C,  0x5D,  0x62,  0x63,  0x68,  0x69,  0x6E,  0x6F,  0x73,
     0x74,  0x78,  0x79,  0x82,  0x83,  0x87,  0x88,  0x8C,  0x8D,  0x91,  0x92,  0x96,  0x97,  0x9B,
@@ -58,7 +59,8 @@ constexpr u16 kCalFreeOffsets[] = {
 constexpr std::span<const u16> kNeverBlank{kCalFreeOffsets, 70};
 static_assert(std::size(kCalFreeOffsets) == 81);
 
-int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value) // 0, or why there is none
+// Returns 0 on success, 1 if no eFuse block contains the offset, and EFUSE_NO_ANSWER if the firmware doesn't answer.
+int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
 {
     u16 word = 0;
     const int status = vsmp_ee_efuse_read16(pAd, offset & ~1, &word);
@@ -67,15 +69,15 @@ int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value) // 0, or why there
     return status;
 }
 
-constexpr u32 BUFFER_MODE_START = 0x34; // of the part of the image that the firmware takes
+constexpr u32 BUFFER_MODE_START = 0x34; // offset of the first byte that the firmware gets of the image
 
 constexpr u16 EEPROM_ANTENNA = 0x34;
-constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // high byte
+constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // the counts are in the high byte of this word
 constexpr u8 RF_IC_TYPE_QL5290 = 25;
 
-constexpr u32 HEART_BEAT_ROUNDS = 250; // ticks of 100 ms between two looks
+constexpr u32 HEART_BEAT_ROUNDS = 250; // ticks of 100 ms between two checks
 constexpr u32 REG_N9_HEART_BEAT = 0xC2EC;
-constexpr u32 CR4_HEART_BEAT = 0x82000200; // chip address
+constexpr u32 CR4_HEART_BEAT = 0x82000200; // address on the chip's internal bus
 
 bool detect_lost_heartbeat(u32 *seen, u32 now)
 {
@@ -85,7 +87,7 @@ bool detect_lost_heartbeat(u32 *seen, u32 now)
     return false;
 }
 
-// Forgets what the last open programmed: the chip has lost it.
+// Clears the driver's record of settings that were programmed during the last open, because the chip has lost them.
 void clear_cached_chip_state(VSMP_ADAPTER *pAd)
 {
     flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT | OP_STATUS_SHORT_SLOT_BAND1);
@@ -161,7 +163,7 @@ void ql5290_fw_prepare(VSMP_ADAPTER *pAd)
 
 int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
 {
-    for (const u32 bits : {0x82000000u, 0x41000000u}) { // the 2x and 1x clocks of D0, then of D1
+    for (const u32 bits : {0x82000000u, 0x41000000u}) { // the 2x and 1x clocks of MAC D0, then those of MAC D1
         reg_update(pAd, 0x20200, bits, bits);
         LOG(LOG_HW, LOG_TRACE,
             bits & 0x80000000 ? "%s: MAC D0 2x 1x initial(val=%x)" : "%s: MAC D1 2x 1x initial(val=%x)", __func__,
@@ -191,9 +193,9 @@ int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
 
     constexpr u32 RTS_THRESHOLD = 0x20A5C;
     if (is_early_revision(pAd) && pAd->CommonCfg.dbdc_mode) {
-        reg_write(pAd, RTS_THRESHOLD, 0xFE0FFFFF); // never
+        reg_write(pAd, RTS_THRESHOLD, 0xFE0FFFFF); // highest thresholds: no frame is sent with RTS
     } else {
-        reg_write(pAd, RTS_THRESHOLD, 3 << 25 | 1000); // packets, bytes
+        reg_write(pAd, RTS_THRESHOLD, 3 << 25 | 1000); // 3 packets, 1000 bytes
         reg_update(pAd, 0x20AFC, 8, 8);
     }
     ql5290_scs_write_thresholds(pAd);
@@ -245,7 +247,7 @@ void ql5290_bbp_adjust(VSMP_ADAPTER *pAd, u8 channel)
 void ql5290_antenna_default_reset(VSMP_ADAPTER *pAd, u16 *antenna)
 {
     const u8 paths_max = pAd->chipCap.max_path_num;
-    // A blank count means all paths.
+    // A count of 0, or one above the maximum, means all paths.
     const auto limited = [paths_max](u8 paths) { return paths && paths < paths_max ? paths : paths_max; };
     u16 word = 0;
     vs54xx_eeprom_read16(pAd, EEPROM_ANTENNA, &word);
@@ -254,7 +256,8 @@ void ql5290_antenna_default_reset(VSMP_ADAPTER *pAd, u16 *antenna)
     pAd->RfIcType = RF_IC_TYPE_QL5290;
     LOG(LOG_HW, LOG_ERROR, "%s(): TxPath = %d, RxPath = %d", __func__, tx_paths, rx_paths);
 
-    // Both bands at once share the paths, two each.
+    // When both bands run at the same time, each uses two of the chip's four paths. A band uses only one path if its
+    // count in the EEPROM is 1, or if the chip has fewer than four.
     u16 shares = 0;
     if (paths_max == 4)
         vs54xx_eeprom_read16(pAd, EEPROM_DBDC_PATHS, &shares);
@@ -289,14 +292,14 @@ int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *pAd)
     return 1;
 }
 
-// Copies the factory calibration from the eFuse to the EEPROM image: all of it or nothing. It ends with the first
-// missing answer, since waiting for each byte would take minutes.
+// Copies the factory calibration from the eFuse to the EEPROM image, completely or not at all. Stops as soon as the
+// firmware doesn't answer, since waiting for each byte would take minutes.
 int ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s", __func__);
     u8 values[std::size(kCalFreeOffsets)];
     for (u32 i = 0; i < std::size(values); i++) {
-        values[i] = pAd->e2p_buffer[kCalFreeOffsets[i]]; // where the eFuse has no block
+        values[i] = pAd->e2p_buffer[kCalFreeOffsets[i]]; // stays as it is if the eFuse has no block for this offset
         if (read_efuse_byte(pAd, kCalFreeOffsets[i], &values[i]) == EFUSE_NO_ANSWER)
             return 0;
     }
@@ -326,7 +329,8 @@ int ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
     return 0;
 }
 
-// Runs in the tick: it only looks at registers. The dumps wait for the chip, so the command thread does them.
+// Runs in the 100 ms tick, so it only reads registers. When a processor has stopped, the command thread prints the
+// firmware's logs, because this has to wait for the chip.
 void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
 {
     HEART_BEAT &beat = pAd->HeartBeat;

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr s32 CCK_DEFAULT = 146, OFDM_DEFAULT = 316; // -110 and -98 dBm
+constexpr s32 CCK_DEFAULT = 146, OFDM_DEFAULT = 316; // -110 dBm and -98 dBm
 constexpr u32 TRAFFIC_THRESHOLD_MIN = 501;
 
 constexpr SMART_CARRIER_SENSE_CTRL kDefaults{
@@ -46,7 +46,7 @@ void restore_default_cs_thresholds(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *
     }
 }
 
-// The hardware BSS with the most retries counts for all.
+// Stores the RTS counters of the hardware BSS that had the most RTS retries.
 void update_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 {
     ctrl->RtsCount = ctrl->RtsRtyCount = 0;
@@ -59,15 +59,16 @@ void update_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
     }
 }
 
-// Detections without a packet behind them. The counters are read one after the other: packets may be ahead.
+// Returns the number of detections that were not followed by a packet. The two counters are read one after the other,
+// so the number of packets may be higher. The result is then 0.
 constexpr u32 false_alarms(u16 detected, u16 packets) { return detected > packets ? detected - packets : 0; }
 
 struct Receiver {
-    s32 lowest;       // also where it starts
-    s32 jump;         // the first step up leads here
-    bool jump_and_go; // and the same pass goes on from there
+    s32 lowest;       // lowest threshold, and also the first one
+    s32 jump;         // the first increase sets this threshold
+    bool jump_and_go; // true: the same pass may increase it further
     u32 alarms, up, low;
-    s32 bound; // a packet of the weakest station must still be heard
+    s32 bound; // highest threshold at which the weakest station is still received
 };
 
 s32 raised_cs_threshold(const Receiver &rx, s32 now)
@@ -178,7 +179,7 @@ void ql5290_SetSCS(VSMP_ADAPTER *pAd, u8 band, u32 value)
         ctrl.SCSEnable = 1;
     } else if (value == 0) {
         ctrl.SCSEnable = ctrl.SCSStatus = 0;
-        if (band == 0) { // the other band's receivers are never changed
+        if (band == 0) { // the thresholds of band 1 are never changed
             write_cck_cs_threshold(pAd, CCK_DEFAULT);
             write_ofdm_cs_threshold(pAd, OFDM_DEFAULT);
         }

@@ -1,11 +1,13 @@
-// Smart carrier sense: while false alarms keep the receivers of band 0 busy, they take stronger signals only.
+// Smart carrier sense: when noise causes many false detections on band 0, the receivers of this band ignore weaker
+// signals.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-void ql5290_scs_set_defaults(VSMP_ADAPTER *); // both bands' records; on for band 0
-// Writes the thresholds of SCSCtrl[0] to the receivers of band 0. An open calls it, too: the chip has kept the
-// thresholds of the last run.
+void ql5290_scs_set_defaults(VSMP_ADAPTER *); // sets the defaults of both bands: on for band 0, off for band 1
+// Writes the thresholds of SCSCtrl[0] to the receivers of band 0. This is also done when the card opens, because the
+// chip keeps old thresholds while the card is closed.
 void ql5290_scs_write_thresholds(VSMP_ADAPTER *);
-void ql5290_SmartCarrierSense(VSMP_ADAPTER *); // one pass, right after the half-second counters; registers only
-void ql5290_SetSCS(VSMP_ADAPTER *, u8 band, u32 value); // 0 off, 1 on, above 500: the traffic threshold
+// Adjusts the thresholds once; runs every 500 ms after the MIB counters were read.
+void ql5290_SmartCarrierSense(VSMP_ADAPTER *);
+void ql5290_SetSCS(VSMP_ADAPTER *, u8 band, u32 value); // value 0: off, 1: on, above 500: the new TrafficThreshold

@@ -31,7 +31,7 @@ static int ql_mac_init(VSMP_ADAPTER *pAd)
 
 int ql_nic_asic_init(VSMP_ADAPTER *pAd)
 {
-    // Frames with these types stay in 802.11 form: EAPOL, WAPI, TDLS.
+    // Ethertypes of EAPOL, WAPI and TDLS. The chip doesn't translate these frames to 802.3.
     constexpr u16 untranslated[] = {0x888E, 0x88B4, 0x890D};
     constexpr u32 ba_trigger_timeout = 1000;
 
@@ -41,10 +41,10 @@ int ql_nic_asic_init(VSMP_ADAPTER *pAd)
     ql_mac_init(pAd);
     ql_hw_tb_init(pAd, TRUE);
 
-    ignore_failure(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // frames then come in 802.11 form
+    ignore_failure(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // if this fails, received frames stay in 802.11 format
     for (u32 i = 0; i < std::size(untranslated); i++)
         if (!is_success_or_unsupported(AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i])))
-            return 1; // EAPOL frames would come translated, and no station could log in
+            return 1; // EAPOL frames would be translated, too, and no station could authenticate
     QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
     restart_mib_counters(pAd);
     return 0;

@@ -8,7 +8,7 @@
 
 namespace {
 
-// A register of band 0, and how far that of band 1 lies behind it.
+// A register that exists for each band. offset: register of band 0, stride: distance to the register of band 1.
 struct BandRegister {
     u32 offset, stride;
     u32 read(const VSMP_ADAPTER *pAd, u32 band) const { return reg_read(pAd, offset + band * stride); }
@@ -19,8 +19,8 @@ constexpr BandRegister AMPDU_MPDUS{0x24840, MIB_STRIDE}, AMPDU_SUCCESS{0x24844, 
 constexpr BandRegister AGG_RANGE_LOW{0x248A8, MIB_STRIDE}, AGG_RANGE_HIGH{0x248AC, MIB_STRIDE};
 constexpr BandRegister kRaw[] = {FCS_ERR, FIFO_FULL, MDRDY, AMPDU_MPDUS, AMPDU_SUCCESS, AGG_RANGE_LOW, AGG_RANGE_HIGH};
 
-// A counter's place in the two buckets, and its register. The busy time has no register here, since it has several
-// readers: it is the growth of update_ch_busy_total().
+// Fields of a counter in the buckets for 500 ms and 1 s, and its register. The busy time has no register here, because
+// other functions read this register, too. Its sample is the increase of update_ch_busy_total().
 struct Sample {
     u32 (MIB_HALF_BUCKET::*half)[HDEV_BAND_NUM][2];
     u32 (MIB_SECOND_BUCKET::*second)[HDEV_BAND_NUM];
@@ -38,7 +38,7 @@ constexpr Sample kPreambles[] = {
     {&MIB_HALF_BUCKET::MdrdyCount, &MIB_SECOND_BUCKET::MdrdyCount, {0x10220, 0x200}},
 };
 
-// Written, they let their counters start anew.
+// Writing these registers restarts their counters.
 constexpr u32 REG_OBSS_CTRL = 0x215C4, OBSS_RESTART = 0xC0000000;
 constexpr BandRegister PHY_COUNT_CTRL{0x10614, 0x200};
 constexpr u32 PHY_COUNT_MASK = 0x00700000, PHY_COUNT_RESTART = 0x00500000;
@@ -51,7 +51,8 @@ void sample_busy_time(VSMP_ADAPTER *pAd, u32 band)
     pAd->MibLastBusyTotal[band] = busy;
 }
 
-// One write restarts the airtime of other networks on both bands, so it comes after both were read.
+// Restarts the counters for the airtime of other networks. One write restarts them for both bands, so this is done
+// after both bands were read.
 void restart_obss_airtime(VSMP_ADAPTER *pAd) { reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART); }
 void restart_preamble_counters(VSMP_ADAPTER *pAd, u32 band)
 {
@@ -71,7 +72,7 @@ void accumulate_ampdu_counters(MIB_AMPDU_COUNTERS *count, const MIB_RAW &raw)
     constexpr u32 mask = 0xFFFFFF;
     const u32 mpdus = raw.AmpduMpdus & mask, success = raw.AmpduSuccess & mask;
     count->Success += success;
-    if (mpdus > success) // the two registers are not read at one moment
+    if (mpdus > success) // success may be higher, because the two registers are read one after the other
         count->Fail += mpdus - success;
 
     const u32 low = raw.AggRangeLow, high = raw.AggRangeHigh;
@@ -138,7 +139,7 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
 MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
 {
     constexpr u32 mdrdy_mask = 0x3FFFFFF;
-    const bool is_first = band == 0; // the errors of the other one have readers of their own
+    const bool is_first = band == 0; // other functions read the error counters of band 1
     const bool testing = is_first && ate_running(pAd);
     const MIB_RAW raw{.FcsErr = all || is_first || pAd->RxvStatOn ? FCS_ERR.read(pAd, band) : 0,
                       .FifoFull = all || is_first ? FIFO_FULL.read(pAd, band) : 0,
@@ -149,7 +150,7 @@ MIB_RAW collect_raw_mib_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
                       .AggRangeHigh = AGG_RANGE_HIGH.read(pAd, band)};
     const u32 errors = raw.FcsErr & 0xFFFF;
     if (is_first) {
-        pAd->OneSecRxFcsErrCnt += 2 * errors; // the channel's quality is reckoned with both
+        pAd->OneSecRxFcsErrCnt += 2 * errors; // each error counts twice in the channel quality
         pAd->RxWithCrc += errors;
         pAd->RealFcsErrCount += errors;
         pAd->RxNoResource += raw.FifoFull & 0xFFFF;

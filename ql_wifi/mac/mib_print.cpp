@@ -9,7 +9,7 @@ namespace {
 #define PRINT(...) LOG(LOG_HIF, LOG_OFF, __VA_ARGS__)
 
 struct Row {
-    u32 offset; // in the band's block
+    u32 offset; // offset in the band's block of registers
     u32 mask;
     const char *text;
 };
@@ -64,8 +64,9 @@ constexpr Row kDelimiters[] = {
     {0xBC, HIGH, "\tDummy delimiter insertion range 3=0x%x\n"},
 };
 
-constexpr u32 BSS_COUNTERS = 0x100, BSS_NUM = 4;    // four words each: TX and RX frames, TX and RX bytes
-constexpr u32 MBSS_COUNTERS = 0x140, MBSS_NUM = 16; // a word each: TX frames below, RX frames above
+constexpr u32 BSS_COUNTERS = 0x100, BSS_NUM = 4; // four words for each BSS: TX frames, TX bytes, RX frames, RX bytes
+// One word for each BSS: TX frames in the low half, RX frames in the high half.
+constexpr u32 MBSS_COUNTERS = 0x140, MBSS_NUM = 16;
 
 struct Section {
     const char *title;
@@ -82,7 +83,8 @@ constexpr Section kSections[] = {
 
 u32 mib_block_address(u32 band) { return 0x24800 + 0x200 * band; }
 
-// Some counters have other readers, who find what is taken here in their totals.
+// Reads the counters of a band for printing. Reading clears a register, so the constructor first adds the registers
+// that the statistics need to the statistics.
 struct Counters {
     VSMP_ADAPTER *pAd;
     u32 band;
@@ -104,7 +106,7 @@ struct Counters {
     }
 };
 
-// A register that holds two counters is read once: reading clears it.
+// Prints a list of counters. If a register contains two counters, it is read only once, because reading clears it.
 void print_counter_rows(const Counters &counters, std::span<const Row> rows)
 {
     u32 value = 0;

@@ -78,9 +78,10 @@ void print_ple_pages(VSMP_ADAPTER *pAd)
 }
 
 // --- queues ---------------------------------------------------------------------------------------------------------
-struct Queues { // as they were when the dump began
+struct Queues { // state of the queues when printing begins
     u32 empty, station_empty[AC_NUM][WORDS], disabled[WORDS], paused[WORDS];
-    bool with_descriptors; // until the firmware fails to answer: each question would take seconds
+    // Becomes false when the firmware doesn't answer, because each further request would take seconds.
+    bool with_descriptors;
 
     explicit Queues(VSMP_ADAPTER *pAd, bool descriptors) : empty(reg_read(pAd, QUEUES_EMPTY))
     {
@@ -177,7 +178,7 @@ int show_TXD_proc(VSMP_ADAPTER *pAd, char *fid)
 int show_mem_proc(VSMP_ADAPTER *pAd, char *text)
 {
     u8 data[MEM_DUMP_SIZE] = {};
-    if (!text || !*text || !capable_net_admin()) // keys lie there, too
+    if (!text || !*text || !capable_net_admin()) // the memory also contains keys
         return FALSE;
     const u32 address = u32(os_str_tol(text, nullptr, 16));
     if (QlCmdMemDump(pAd, address, data) != 0)

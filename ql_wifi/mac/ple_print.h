@@ -1,9 +1,11 @@
-// The packet list engine: which queues of the chip hold frames, and what frames these are.
+// Prints the state of the packet list engine (PLE): which queues of the chip contain frames, and the descriptors of
+// these frames.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-int ShowPLEInfo(VSMP_ADAPTER *, char *with_descriptors); // a hexadecimal flag, or null. TRUE
-int ShowTXDInfo(VSMP_ADAPTER *, u32 fid);                // FALSE: no such frame, or the firmware does not answer
+// with_descriptors: null, or a hexadecimal number; not 0: also prints descriptors. Always returns TRUE
+int ShowPLEInfo(VSMP_ADAPTER *, char *with_descriptors);
+int ShowTXDInfo(VSMP_ADAPTER *, u32 fid); // returns FALSE if there is no such frame, or if the firmware doesn't answer

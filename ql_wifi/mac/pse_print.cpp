@@ -7,7 +7,7 @@ namespace {
 
 #define PRINT(...) LOG(LOG_HIF, LOG_OFF, __VA_ARGS__)
 
-constexpr u32 PSE = 0x82068000; // chip address
+constexpr u32 PSE = 0x82068000; // address on the chip's internal bus
 constexpr u32 PBUF_CTRL = PSE + 0x14, QUEUE_EMPTY = PSE + 0xB0;
 constexpr u32 FREE_PAGES = PSE + 0x100, FREE_PAGE_LIST = PSE + 0x104;
 constexpr u32 QUEUE_SELECT = PSE + 0x1B0, QUEUE_FIDS = PSE + 0x1B4, QUEUE_COUNT = PSE + 0x1B8;
@@ -15,7 +15,7 @@ constexpr u32 REG_NEXT_FID = 0xC028, FID_NONE = 0xFFF;
 
 struct Group {
     const char *name;
-    u32 offset; // quota, then pages in use
+    u32 offset; // register with the quota; the next register contains the pages in use
 };
 constexpr Group kGroups[] = {
     {"HIF0", 0x110},  {"HIF1", 0x118},  {"CPU", 0x150}, {"LMAC0", 0x170},
@@ -24,7 +24,7 @@ constexpr Group kGroups[] = {
 
 struct Queue {
     const char *name;
-    u8 bit; // in QUEUE_EMPTY
+    u8 bit; // number of the queue's bit in QUEUE_EMPTY
     u32 select;
 };
 constexpr Queue kQueues[] = {

@@ -18,10 +18,10 @@ namespace {
 constexpr u32 WLAN_IDX_NUM = 128;
 constexpr u8 BW_IS_SET = 0x4;
 constexpr u8 RETRIES = 7, RETRIES_BCN = 31;
-constexpr u16 ETHER_TYPE_MIN = 1501; // below: a length
+constexpr u16 ETHER_TYPE_MIN = 1501; // smaller values are a length
 constexpr u8 SUBTYPE_BEACON = 8;
 
-// A descriptor under construction: plain words, which the compiler keeps in registers.
+// A descriptor that is being filled in. It consists of plain integers, which the compiler can keep in registers.
 struct Words {
     u32 word[8];
 
@@ -45,11 +45,12 @@ int reject_invalid_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx,
 
 u8 hw_queue(u8 wmm_set, u8 que_idx)
 {
-    constexpr u8 category[WMM_QUE_NUM] = {1, 0, 2, 3}; // of QID_BE, QID_BK, QID_VI, QID_VO
+    constexpr u8 category[WMM_QUE_NUM] = {1, 0, 2, 3}; // hardware numbers of QID_BE, QID_BK, QID_VI and QID_VO
     return que_idx < WMM_QUE_NUM ? u8(WMM_QUE_NUM * wmm_set + category[que_idx]) : que_idx;
 }
 
-// A station behind a client link is heard under its own-MAC, not under the link's.
+// Returns the index of the own MAC address with which a frame is sent. For a root access point, it is the address of
+// the client link or of its repeater client.
 u8 own_mac_idx_of(const TR_ENTRY &tr, const MAC_TABLE_ENTRY &entry, u8 otherwise)
 {
     if (is_root_ap(&entry))
@@ -77,7 +78,7 @@ void set_frame_type(Words &txd, u8 type, u8 sub_type)
 
 // --- management frames -----------------------------------------------------------------------------------
 
-// A station in static power save listens with one chain.
+// Returns the MCS of the frame. For a station in static SM power save, the MCS is limited to one spatial stream.
 u8 mcs_for_power_save(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate)
 {
     constexpr u8 mmps_static = 0;
@@ -119,7 +120,7 @@ u8 hdr_info_802_3(const TX_BLK *pTxBlk)
         info |= HDR_INFO_EOSP;
     if (marks.kind & PKT_KIND_VLAN)
         info |= HDR_INFO_VLAN;
-    // Behind a length and LLC/SNAP the mark holds the inner type.
+    // If the frame has a length and LLC/SNAP, ether_type contains the type behind them, which doesn't count here.
     if (!(marks.kind & PKT_KIND_LLC_SNAP) && (marks.ether_type[0] | marks.ether_type[1] << 8) >= ETHER_TYPE_MIN)
         info |= HDR_INFO_ETYP;
     return info;
@@ -171,7 +172,7 @@ void set_tx_status_bits(Words &txd, const TXS_CTL &ctl, u32 bit)
     txd.set(txd::tx_status_2_host, ctl.to_host >> bit);
 }
 
-// Who asks for reports does so by packet id, or by station and kind of frame.
+// Requests a TX status report if reports are switched on for the frame's packet ID, or for its station and frame type.
 void request_tx_status_if_registered(VSMP_ADAPTER *pAd, Words &txd, const TX_BLK *pTxBlk, u8 wcid)
 {
     const u8 pid = pTxBlk->txs_pid, type = pTxBlk->frame_type, subtype = pTxBlk->frame_subtype;

@@ -1,4 +1,4 @@
-// The descriptor in front of every frame that the host hands to the chip, and its writers.
+// The descriptor (TXD) in front of every frame that the host passes to the chip, and the functions that fill it in.
 #pragma once
 
 #include "ql_wifi/records/hw_field.h"
@@ -8,24 +8,24 @@ struct VSMP_ADAPTER;
 struct TX_BLK;
 struct WDEV;
 
-struct TMAC_TXD { // the short form ends after 3 words; its third one is laid out as word 7
+struct TMAC_TXD { // the short form has only 3 words; its third word has the layout of word 7
     le32 word[8];
 };
 WIRE_SIZE(TMAC_TXD, 32);
 constexpr u32 TXD_LEN = 32, TXD_SHORT_LEN = 12;
 
-// Every frame starts with room for its descriptor.
+// Returns the descriptor of a frame. The frame's buffer begins with room for it.
 inline TMAC_TXD *txd_at(u8 *room) { return reinterpret_cast<TMAC_TXD *>(room); }
 
 namespace txd {                             // fields of TMAC_TXD
-constexpr HwField TxByteCnt{0, 0x0000FFFF}; // descriptor, header, padding and payload
+constexpr HwField TxByteCnt{0, 0x0000FFFF}; // length of descriptor, header, padding and payload
 constexpr HwField QueID{0, 0x7C000000};
 constexpr HwField PortID{0, 0x80000000}; // PORT_*
 
 constexpr HwField wlan_idx{1, 0x000000FF};
 constexpr HwField HdrInfo{1, 0x00001F00};       // 802.11: header length in 16-bit words; 802.3: HDR_INFO_*
 constexpr HwField HdrFmt{1, 0x00006000};        // HDR_FMT_*
-constexpr HwField TxDFormatType{1, 0x00008000}; // 1: long
+constexpr HwField TxDFormatType{1, 0x00008000}; // 1: long form
 constexpr HwField txd_len{1, 0x00010000};
 constexpr HwField HdrPad{1, 0x00060000}; // HDR_PAD_*
 constexpr HwField UNxV{1, 0x00080000};
@@ -43,16 +43,17 @@ constexpr HwField RTS{2, 0x00000200};
 constexpr HwField bc_mc_pkt{2, 0x00000400};
 constexpr HwField BIP{2, 0x00000800};
 constexpr HwField Duration{2, 0x00001000};
-constexpr HwField HE{2, 0x00002000};   // an HT control field is there
+constexpr HwField HE{2, 0x00002000};   // the header contains an HT Control field
 constexpr HwField FRAG{2, 0x0000C000}; // FRAG_*
 constexpr HwField max_tx_time{2, 0x00FF0000};
 constexpr HwField pwr_offset{2, 0x1F000000};
 constexpr HwField ba_disable{2, 0x20000000};
 constexpr HwField timing_measure{2, 0x40000000};
-constexpr HwField fix_rate{2, 0x80000000}; // word 6 holds, not the station table
+// 1: the frame is sent at the rate in word 6, not at that of the station table
+constexpr HwField fix_rate{2, 0x80000000};
 
 constexpr HwField NoAck{3, 0x00000001};
-constexpr HwField PF{3, 0x00000002}; // protected
+constexpr HwField PF{3, 0x00000002}; // the frame is protected (encrypted)
 constexpr HwField tx_cnt{3, 0x000007C0};
 constexpr HwField remain_tx_cnt{3, 0x0000F800};
 constexpr HwField sn{3, 0x0FFF0000};
@@ -61,7 +62,7 @@ constexpr HwField sn_vld{3, 0x80000000};
 
 constexpr HwField pn_low{4, 0xFFFFFFFF};
 
-constexpr HwField pid{5, 0x000000FF}; // comes back in the TX status
+constexpr HwField pid{5, 0x000000FF}; // packet ID, which the TX status report returns
 constexpr HwField tx_status_fmt{5, 0x00000100};
 constexpr HwField tx_status_2_mcu{5, 0x00000200};
 constexpr HwField tx_status_2_host{5, 0x00000400};
@@ -69,24 +70,24 @@ constexpr HwField da_select{5, 0x00000800};
 constexpr HwField pwr_mgmt{5, 0x00002000};
 constexpr HwField pn_high{5, 0xFFFF0000};
 
-constexpr HwField bw{6, 0x00000007}; // BW_*, and bit 2 says that it is set
+constexpr HwField bw{6, 0x00000007}; // BW_*; bit 2: this field is valid
 constexpr HwField dyn_bw{6, 0x00000008};
 constexpr HwField ant_id{6, 0x0000FFF0};
-constexpr HwField tx_rate{6, 0x0FFF0000}; // the code of mac/tx_rate.h
+constexpr HwField tx_rate{6, 0x0FFF0000}; // 12-bit code of tx_rate_to_tmi_rate()
 constexpr HwField TxBF{6, 0x10000000};
 constexpr HwField ldpc{6, 0x20000000};
-constexpr HwField GI{6, 0x40000000}; // 1: short
+constexpr HwField GI{6, 0x40000000}; // 1: short guard interval
 constexpr HwField fix_rate_mode{6, 0x80000000};
 
 constexpr HwField sw_tx_time{7, 0x000003FF};
-constexpr HwField spe_idx{7, 0x0000F800}; // spatial extension
-constexpr HwField pse_fid{7, 0x7FFF0000}; // in a frame of the host its kind:
+constexpr HwField spe_idx{7, 0x0000F800}; // spatial extension index
+constexpr HwField pse_fid{7, 0x7FFF0000}; // in a frame from the host, the next two fields use these bits
 constexpr HwField fid_sub_type{7, 0x000F0000};
 constexpr HwField fid_frm_type{7, 0x00300000};
 constexpr HwField hif_err{7, 0x80000000};
 } // namespace txd
 
-enum : u8 { PORT_LMAC = 0, PORT_MCU = 1 }; // to the air, or to the chip's processor
+enum : u8 { PORT_LMAC = 0, PORT_MCU = 1 }; // destination: the radio, or the chip's processor
 enum : u8 { HDR_FMT_NON_80211 = 0, HDR_FMT_CMD = 1, HDR_FMT_NORMAL_80211 = 2, HDR_FMT_ENHANCED_80211 = 3 };
 enum : u8 {
     HDR_INFO_MRD = 0x01,
@@ -95,33 +96,35 @@ enum : u8 {
     HDR_INFO_VLAN = 0x08,
     HDR_INFO_ETYP = 0x10
 };
-enum : u8 { HDR_PAD_BYTES = 1, HDR_PAD_MODE = 2 }; // two bytes follow the header; padding mode
+// HDR_PAD_BYTES: two padding bytes follow the header. HDR_PAD_MODE: also set if such a frame is in 802.3 format
+enum : u8 { HDR_PAD_BYTES = 1, HDR_PAD_MODE = 2 };
 enum : u8 { PKT_FT_CUT_THROUGH = 0, PKT_FT_STORE_FORWARD = 1, PKT_FT_CMD = 2, PKT_FT_PDA_FW_DOWNLOAD = 3 };
 
-// A management, control, beacon or TIM frame. Start from a zeroed record.
+// Parameters for the descriptor of a management, control, beacon or TIM frame. Begin with a zeroed record.
 struct MGMT_TX_INFO {
     u8 wcid;
     u8 frag; // FRAG_*
     u8 ack_req;
-    u8 bm; // group-addressed
+    u8 bm; // 1: group-addressed frame
     u8 tid;
-    u32 length;  // without the descriptor
-    u8 hdr_len;  // in bytes, even
-    u8 hdr_pad;  // two bytes follow the header
-    u8 q_idx;    // QID_BE to QID_VO, or the hardware's own queue from 4 on
+    u32 length;  // bytes, without the descriptor
+    u8 hdr_len;  // bytes, an even number
+    u8 hdr_pad;  // 1: two padding bytes follow the header
+    u8 q_idx;    // QID_BE to QID_VO, or from 4 on the number of a hardware queue
     u8 prot;     // PROT_*
-    u8 ant_pri;  // spatial extension
-    u8 preamble; // CCK: 1 long
+    u8 ant_pri;  // spatial extension index
+    u8 preamble; // only for CCK; 1: long preamble
     u8 type, sub_type;
     u8 psm_by_sw;
     u8 omac_idx, wmm_set;
-    u8 tmr_req;     // wants a timing measurement
-    u8 bcn_offload; // a template that the firmware sends
-    u8 auto_rate;   // the station table's rate holds
+    u8 tmr_req;     // 1: the chip measures the frame's timing
+    u8 bcn_offload; // 1: the frame is a template that the firmware sends
+    u8 auto_rate;   // 1: the rate of the station table is used
 };
 enum : u8 { PROT_NONE = 0, PROT_PAIRWISE = 1, PROT_GROUP_MGMT = 2 };
 
-// A test frame: its sender sets every field. Start from a zeroed record and descriptor.
+// Parameters for the descriptor of a test frame, of which the caller chooses every field. Begin with a zeroed record
+// and a zeroed descriptor.
 struct TEST_TX_INFO {
     u16 PktLen;
     u8 WifiHdrLen, QueIdx, PortIdx, WmmSet, Wcid, NeedAck, UserPriority, OwnMacIdx;
@@ -132,17 +135,19 @@ struct TEST_TX_INFO {
     u8 LongFmt, Is8023, MoreData, Eosp, EtherType, Vlan, BmcPkt;
     u8 FixRate, BaDisable, TxS2Host, TxS2Mcu, TxSFmt, RemainTxTime, RemainTxCnt;
     u16 Type, SubType, Sn;
-    u8 VhtNss; // 0 counts as 1
+    u8 VhtNss; // number of spatial streams; 0 counts as 1
 };
 
-// The writers return 0, or 1 for a WLAN index of 128 or more: the caller then drops its frame.
+// These functions fill in a descriptor. They return 0, or 1 for a WLAN index of 128 or more: the caller then drops the
+// frame.
 int write_tmac_info(VSMP_ADAPTER *, TMAC_TXD *, const MGMT_TX_INFO *, TX_RATE_WORD);
 int ql_write_tmac_info_beacon(VSMP_ADAPTER *, WDEV *, TMAC_TXD *, TX_RATE_WORD, u32 frame_len);
 int write_tmac_info_Data(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 int write_tmac_info_Cache(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 int QlWriteTMacInfo(VSMP_ADAPTER *, TMAC_TXD *, const TEST_TX_INFO *);
 
-// An 802.3 frame with a TXP: the chip finds everything else in its station table. Leaves every other field as it is.
+// Fills in the descriptor of an 802.3 frame that also has a second descriptor (TXP). The chip finds all other settings
+// in its station table. Other fields of the descriptor stay as they are.
 constexpr void set_txd_802_3(u32 *word, u32 byte_cnt, bool padded)
 {
     field_set(word, txd::PortID, PORT_LMAC);
@@ -166,7 +171,7 @@ void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *, const TX_BLK *);
 
 void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 
-// The MAC at every bring-up.
-int ql_nic_asic_init(VSMP_ADAPTER *); // 0, or 1 when the card is gone
+// Initializes the MAC each time the card is brought up.
+int ql_nic_asic_init(VSMP_ADAPTER *); // returns 0, or 1 if the card is gone or the firmware refuses a setting
 void ql_chip_info_show(VSMP_ADAPTER *);
-inline int ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) { return 0; } // nothing to program
+inline int ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) { return 0; } // this chip needs no setting for the primary channel

@@ -1,4 +1,4 @@
-// What the MAC's registers say, and the settings behind them.
+// Private commands that print MAC registers and the settings that belong to them.
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
@@ -79,7 +79,7 @@ constexpr RegisterRow kAgg[] = {
     {0x20A70, 31, 1, "BAR STBC = %d\n"},
 };
 
-struct LimitRow { // four of them in a register, a byte each
+struct LimitRow { // a register with four limits of one byte each
     u32 offset;
     const char *text;
     u8 first;
@@ -97,7 +97,7 @@ void print_registers(const VSMP_ADAPTER *pAd, std::span<const RegisterRow> rows)
         PRINT(row.text, (reg_read(pAd, row.offset) >> row.lowest_bit & ((1u << row.bits) - 1)) + row.plus);
 }
 
-// These print, and then fail: scripts rely on it.
+// The following four commands return FALSE even after they have printed everything, because scripts rely on it.
 int ShowTmacInfo(VSMP_ADAPTER *pAd, char *)
 {
     print_registers(pAd, kTmac);
@@ -131,7 +131,7 @@ int show_cca_info(VSMP_ADAPTER *pAd, char *)
     constexpr struct {
         u32 offset, value;
     } probe[] = {{0x2062C, 15}, {0x20214, 31}, {0x20218, 0x06060606}, {0x2024C, 0x1C1C1D1D}};
-    if (!capable_net_admin()) // the probe stays as it is set here
+    if (!capable_net_admin()) // the command changes registers and doesn't restore them
         return FALSE;
     for (u32 band = 0; band < 2; band++) {
         reg_update(pAd, band_view, 1u << 31, band == 0 ? 1u << 31 : 0);
@@ -172,7 +172,7 @@ int show_tx_burst_info(VSMP_ADAPTER *pAd, char *)
 
 int ShowManualTxOP(VSMP_ADAPTER *pAd, char *)
 {
-    constexpr u32 manual = 0; // nothing sets it by hand
+    constexpr u32 manual = 0; // there is no way to set the TXOP manually
     const u32 txop = reg_read(pAd, REG_AC_TXOP_01);
     PRINT("CURRENT: ManualTxOP = %d\n", manual);
     PRINT("       : bEnableTxBurst = %d\n", pAd->CommonCfg.bEnableTxBurst);
@@ -197,7 +197,7 @@ int show_protect_info(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- printed elsewhere ----------------------------------------------------------------------------------------------
+// --- commands that are implemented in other files -------------------------------------------------------------------
 int show_wifi_sys(VSMP_ADAPTER *pAd, char *)
 {
     WifiSysInfoDump(pAd);

@@ -16,11 +16,11 @@ constexpr HwField SubType{0, 0x03C00000}, ToaVld{0, 0x04000000}, TodVld{0, 0x080
 
 constexpr u32 SUB_CATEGORY = 0x400;
 
-// To tell a repeated measurement.
+// Sequence number and time of arrival in the last report, to detect a repeated report.
 u16 last_sn;
 u32 last_toa;
 
-// False for one that was reported before.
+// Logs the sender of a report. False: the report has the same time of arrival as the last one, so it is a repetition.
 bool record_timing_report(const TMR_REPORT *report)
 {
     const auto get = [report](HwField field) { return field_get(&report->head, field); };
@@ -89,7 +89,7 @@ int TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)
     return 0;
 }
 
-// Reports are parsed in bottom halves.
+// Frees the control record. Bottom halves are disabled meanwhile, because they parse reports.
 void TmrCtrlExit(VSMP_ADAPTER *pAd)
 {
     if (!pAd->pTmrCtrlStruct)

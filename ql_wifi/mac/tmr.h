@@ -1,4 +1,5 @@
-// Timing measurement: switched on as initiator or responder, and what the chip reports of it.
+// Timing measurement between two devices: makes the chip the initiator or the responder, and logs the times that it
+// reports.
 #pragma once
 
 #include "ql_wifi/records/hw_field.h"
@@ -6,7 +7,7 @@
 
 struct VSMP_ADAPTER;
 
-struct TMR_REPORT { // times of departure and arrival: 48 bits in two parts
+struct TMR_REPORT { // a report of the chip; the times of departure (tod) and arrival (toa) have 48 bits, in two fields
     le32 head;
     u8 reserved4, fine;
     u8 reserved6[2];
@@ -18,8 +19,8 @@ struct TMR_REPORT { // times of departure and arrival: 48 bits in two parts
 };
 WIRE_SIZE(TMR_REPORT, 28);
 
-int TmrCtrl(VSMP_ADAPTER *, u8 role);     // TMR_*
-int TmrCtrlInit(VSMP_ADAPTER *, u8 role); // 0, or a status: no memory
+int TmrCtrl(VSMP_ADAPTER *, u8 role);     // role: TMR_*
+int TmrCtrlInit(VSMP_ADAPTER *, u8 role); // role: TMR_*. Returns 0, or an error if memory is short
 void TmrCtrlExit(VSMP_ADAPTER *);
 
 void TmrReportParser(VSMP_ADAPTER *, const TMR_REPORT *, u32 TOAECalibrationResult);

@@ -12,7 +12,7 @@ constexpr HwField TxRate{0, 0x00000FFF}, FixRate{0, 0x00001000}, TXSFM{0, 0x0000
 constexpr HwField TXS2M{0, 0x00004000}, TXS2H{0, 0x00008000};
 constexpr HwField ME{0, 0x00010000}, RE{0, 0x00020000}, LE{0, 0x00040000}, BE{0, 0x00080000};
 constexpr HwField TxOPLimitErr{0, 0x00100000}, PS{0, 0x00200000}, BAFail{0, 0x00400000};
-constexpr HwField Trouble{0, 0x007F0000}; // any of these seven
+constexpr HwField Trouble{0, 0x007F0000}; // any of the bits ME to BAFail
 constexpr HwField Pid{0, 0xFF000000};
 constexpr HwField TxPwrdBm{1, 0x0000007F}, FinalMPDU{1, 0x00000080}, AMPDU{1, 0x00000100}, Tid{1, 0x00000E00};
 constexpr HwField ETxBF{1, 0x00001000}, ITxBf{1, 0x00002000}, BW{1, 0x0000C000}, AntId{1, 0xFFF00000};
@@ -20,7 +20,7 @@ constexpr HwField TxDelay{2, 0x0000FFFF}, RxVSeqNum{2, 0x00FF0000}, WlanIdx{2, 0
 constexpr HwField SN{3, 0x00000FFF}, MpduTxCnt{3, 0x1F000000}, LastTxRateIdx{3, 0xE0000000};
 } // namespace txs
 
-// One of the two registries: by packet id, or by type and subtype of the frame.
+// Identifies a registered handler: by packet ID, or by type and subtype of the frame.
 struct Key {
     u8 kind;
     u8 pkt_pid, type, subtype;
@@ -32,7 +32,7 @@ struct Key {
             return false;
         return kind == TXS_PER_PKT ? entry.PktPID == pkt_pid : entry.PktType == type && entry.PktSubType == subtype;
     }
-    ListLink *list(VSMP_ADAPTER *pAd) const // null for a type that no list exists for
+    ListLink *list(VSMP_ADAPTER *pAd) const // null: there is no list for this frame type
     {
         if (kind == TXS_PER_PKT)
             return &pAd->TxSTypePerPkt[pkt_pid % TXS_PID_LISTS];
@@ -53,7 +53,7 @@ constexpr Key frame_type_key(u8 type, u8 subtype, u8 format)
     return {.kind = TXS_PER_PKT_TYPE, .type = type, .subtype = subtype, .format = format};
 }
 
-TXS_TYPE *find_txs_registration(VSMP_ADAPTER *pAd, const Key &key) // the caller holds the lock
+TXS_TYPE *find_txs_registration(VSMP_ADAPTER *pAd, const Key &key) // the caller holds key.lock()
 {
     ListLink *list = key.list(pAd);
     if (!list)
@@ -119,7 +119,7 @@ int InitTxSTypeTable(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-int InitTxSCommonCallBack(VSMP_ADAPTER *) { return 0; } // the driver registers no handlers of its own
+int InitTxSCommonCallBack(VSMP_ADAPTER *) { return 0; } // the driver itself registers no handlers
 
 int ExitTxSTypeTable(VSMP_ADAPTER *pAd)
 {
@@ -131,7 +131,8 @@ int ExitTxSTypeTable(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-int AddTxSTypePerPkt(VSMP_ADAPTER *, u8, u8, TxsHandler) { return 0; } // frames are told apart by type alone
+// Not supported: handlers are registered only by frame type.
+int AddTxSTypePerPkt(VSMP_ADAPTER *, u8, u8, TxsHandler) { return 0; }
 
 int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsHandler handler)
 {

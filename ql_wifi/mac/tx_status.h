@@ -1,10 +1,11 @@
-// TX status: the chip's reports on frames that it has sent or given up, and the handlers that get them.
+// TX status: the chip's reports about frames that it has sent or given up, and the registration of handlers for such
+// reports.
 #pragma once
 
 #include "ql_wifi/records/hw_field.h"
 #include "ql_wifi/records/tx_status.h"
 
-struct TXS_ENTRY { // as the chip reports it
+struct TXS_ENTRY { // a TX status report of the chip
     le32 word[7];
 };
 WIRE_SIZE(TXS_ENTRY, 28);
@@ -13,22 +14,23 @@ int InitTxSTypeTable(VSMP_ADAPTER *);
 int InitTxSCommonCallBack(VSMP_ADAPTER *);
 int ExitTxSTypeTable(VSMP_ADAPTER *);
 
-// The registry. A handler is found by the frames that it is for and by the report's format, 0 or 1. All return 0, or
-// -1.
+// Register and remove handlers. A handler is identified by the frames that it is for, and by the format of the report,
+// 0 or 1. All functions return 0, or -1 for an error.
 int AddTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, TxsHandler);
 int AddTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format, TxsHandler);
 int RemoveTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format);
 int RemoveTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format);
 
-// Which frames ask for a report, and where it goes. A WCID of 128 or more: every station.
+// Select the frames for which the chip sends a report, and whether the firmware (to_mcu) or the host (to_host) gets it.
+// If wcid is 128 or more, the setting applies to all stations.
 int TxSTypeCtlPerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, u8 to_mcu, u8 to_host, u32 dump, s32 dump_count);
 int TxSTypeCtlPerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 wcid, u8 format, u8 to_mcu, u8 to_host, u32 dump,
                          s32 dump_count);
 
-// A packet id for one frame's descriptor. The caller has bottom halves off.
+// Returns a packet ID for the descriptor of one frame. The caller must have disabled bottom halves.
 u8 AddTxSStatus(VSMP_ADAPTER *, u8 kind, u8 pkt_pid, u8 type, u8 subtype, u16 tx_rate, u32 priv);
-TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // the record that AddTxSStatus made for this id
+TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // returns the record that AddTxSStatus made for this ID
 
-// 0, or -1: the caller prints the whole report.
+// Returns 0, or -1 if the report contains an error. The caller then logs the raw report.
 int ParseTxSPacket(VSMP_ADAPTER *, u8 pid, u8 format, const TXS_ENTRY *);
 void DumpTxSFormat(VSMP_ADAPTER *, u8 format, const TXS_ENTRY *);

@@ -62,7 +62,7 @@ const char *phy_mode_name(u32 mode)
 const char *rate_name(u32 mode, u32 rate)
 {
     constexpr const char *cck[] = {"1M", "2M", "5.5M", "11M"};
-    constexpr const char *ofdm[] = {"48M", "24M", "12M", "6M", "54M", "36M", "18M", "9M"}; // from code 8 on
+    constexpr const char *ofdm[] = {"48M", "24M", "12M", "6M", "54M", "36M", "18M", "9M"}; // the rates of codes 8 to 15
     if (mode == 0)
         return rate < std::size(cck) ? cck[rate] : "N/A";
     if (mode == 1)
@@ -70,7 +70,7 @@ const char *rate_name(u32 mode, u32 rate)
     return mode <= 4 ? "MCS" : "N/A";
 }
 
-// Eight codes of 12 bits from word 6 on, across the words' borders.
+// Returns one of eight rate codes. They have 12 bits each, begin in word 6, and may span two words.
 u32 wtbl_rate_code(const u32 *words, u32 number)
 {
     const u32 bit = 12 * number, word = 6 + bit / 32;
@@ -106,8 +106,8 @@ int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
         .wtbl_entry_size = WTBL_ENTRY_SIZE,
         .wtbl_entry_cnt = u8(pAd->chipCap.wtbl_entry_num),
     };
-    ignore_failure(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1,
-                                      1)); // check_wdev_accepted_by_fw checks later that the network is up
+    // If this fails, check_wdev_accepted_by_fw() reports it when an interface opens.
+    ignore_failure(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1, 1));
     return 1;
 }
 

@@ -1,5 +1,5 @@
-// The record of a card. Each topic defines its share as a base of this record, so code writes pAd->TxRing. A "void *"
-// cookie is made from pAd itself, never from a base.
+// VSMP_ADAPTER contains the driver's data of one card. It has a base class for each topic, so all their fields are its
+// own members, for example pAd->TxRing. To pass pAd as "void *", convert pAd itself, never a pointer to a base class.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -43,11 +43,12 @@
 
 struct Stations {
     MAC_TABLE MacTab;
-    SpinLock MacTabLock; // bottom halves: guards hash chains, counts and EntryType. Look-ups don't take it
-    u16 StaCount;        // stations of all BSSs
+    SpinLock MacTabLock; // guards hash chains, counts and EntryType; taken with BhLock. Lookups don't take it
+    u16 StaCount;        // number of stations in all BSSs
 };
 
-// Calls "act" with each station of the card's networks, associated or not yet. It may delete the station.
+// Calls "act" for each station in the card's BSSs, also for stations that are not associated yet. "act" may delete the
+// station.
 template <class Action>
 void each_station(Stations *card, const Action &act)
 {

@@ -1,4 +1,5 @@
-// The chip described: what it can do, and the tables of operations that the generic layers call.
+// Describes the chip to the rest of the driver: its capabilities (CHIP_CAP) and the tables of operations (CHIP_OPS,
+// ARCH_OPS, PHY_OPS).
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -12,16 +13,16 @@ struct ASSOC_REQ_INFO;
 struct SEC_KEY_REQUEST;
 struct RA_PARAM;
 
-enum : u32 { // asic_feature_flags
+enum : u32 { // bits of CHIP_CAP::asic_feature_flags
     ASIC_CAP_MCS_LUT = 0x008,
-    ASIC_CAP_DBDC = 0x020, // both bands at once
+    ASIC_CAP_DBDC = 0x020, // the chip serves both bands at the same time
     ASIC_CAP_MAC_CR_EXTRA = 0x080,
     ASIC_CAP_HW_DAMSDU = 0x100,
-    ASIC_CAP_HOST_REORDER = 0x200, // the host reorders what it receives
+    ASIC_CAP_HOST_REORDER = 0x200, // the host restores the order of received frames
     ASIC_CAP_MCAST_TABLE = 0x400,
     ASIC_CAP_WMM_DETECT = 0x800,
 };
-enum : u32 { // phy_feature_flags
+enum : u32 { // bits of CHIP_CAP::phy_feature_flags
     PHY_CAP_24G = 0x0001,
     PHY_CAP_5G = 0x0002,
     PHY_CAP_HT = 0x0010,
@@ -30,12 +31,12 @@ enum : u32 { // phy_feature_flags
     PHY_CAP_BW160 = 0xC000,
 };
 
-enum : u32 { MCU_KIND_DOWNLOAD = 0x4 }; // mcu_kind_flags: runs downloadable firmware
+enum : u32 { MCU_KIND_DOWNLOAD = 0x4 }; // mcu_kind_flags: the chip runs firmware that the driver downloads
 constexpr u8 FW_DL_BY_DOWNLOAD_RING = 2;
 
 struct CHIP_CAP {
     u8 txd_size, rxd_size;
-    u8 tx_hw_hdr_len, rx_hw_hdr_len; // room that a frame builder leaves in front
+    u8 tx_hw_hdr_len, rx_hw_hdr_len; // bytes for the descriptor in front of a frame
     u32 asic_feature_flags, phy_feature_flags;
     u32 hif_type; // HIF_*
     u32 mcu_kind_flags;
@@ -46,10 +47,11 @@ struct CHIP_CAP {
     u8 mbss_max_num, bcn_slot_num;
     u8 vco_cal_mode;
     u8 txbf_support, snr_formula, max_path_num;
-    u8 vht_tx_mcs_max, vht_rx_mcs_max; // 2: up to MCS 9
+    u8 vht_tx_mcs_max, vht_rx_mcs_max; // codes of the VHT MCS map; 2: MCS 0 to 9
     u16 efuse_map_start, efuse_map_end;
-    u8 efuse_map_blocks, efuse_min_blocks; // more free blocks than the latter: the eFuse holds no image
-    const u8 *default_bin_image;           // eeprom_size bytes
+    // With efuse_min_blocks free blocks or more, the eFuse contains no EEPROM image.
+    u8 efuse_map_blocks, efuse_min_blocks;
+    const u8 *default_bin_image; // default EEPROM image, eeprom_size bytes
     const char *default_bin_file;
     u16 eeprom_size;
     u8 flash_image_loaded;
@@ -60,7 +62,7 @@ struct CHIP_CAP {
     u32 rom_patch_addr;
     u8 fw_dl_type;
     u8 cmd_header_len, cmd_padding_len;
-    u8 fw_from_file; // 0: the images held in the module, 1: files below /lib/firmware
+    u8 fw_from_file; // 1: the driver reads firmware from files below /lib/firmware, 0: it uses the built-in images
     const u8 *fw_image;
     const char *fw_bin_file_name;
     const u8 *rom_patch_image;
@@ -68,7 +70,9 @@ struct CHIP_CAP {
     u32 rom_patch_len, fw_len;
     const u8 *cr4_fw_image;
     u32 cr4_fw_len;
-    // Own-MACs: hardware ones, the end of their range, and where the extended BSSs and the repeaters begin.
+    // Index ranges for the chip's own MAC addresses: the first BSS and the client links are below omac_hw_num, all
+    // hardware BSSs below omac_range_end. Additional BSSs begin at omac_ext_bss_start, and repeater clients at
+    // omac_rept_start.
     u8 omac_hw_num, omac_range_end, omac_ext_bss_start, omac_rept_start;
     u8 max_rept_num;
     u8 bcn_offload;
@@ -76,27 +80,29 @@ struct CHIP_CAP {
     u8 ht_ba_win_size_max, ht_ampdu_factor;
     u8 vht_max_mpdu_len, vht_ampdu_exp;
     u8 g_band_vht, fw_rate_adapt;
-    u8 rate_alg; // rate algorithm with which an open begins
+    u8 rate_alg; // rate adaptation algorithm that is set when the card opens
     u16 tx_burst_txop;
     u8 wmm_set_num;
-    u16 ext_cmd_port_queue; // of download data
+    u16 ext_cmd_port_queue; // port and queue for commands that carry firmware download data
     u8 hw_amsdu, auto_ba;
-    u8 ps_handling;       // 2: the firmware does power save
-    u8 rx_ddone_check;    // a received frame may span several descriptors
-    u16 tx_first_buf_max; // payload bytes of a cut-through frame that travel in segment 1
+    u8 ps_handling;    // 2: the firmware handles the power save of stations
+    u8 rx_ddone_check; // 1: a received frame may span several descriptors
+    // If a frame has a token, the transmit ring carries only this many bytes of its payload. The chip fetches the rest
+    // from the address in the frame's second descriptor (TXP).
+    u16 tx_first_buf_max;
 };
 
-// --- records that the operations take -----------------------------------------------------------------------
+// --- parameters of the operations ---------------------------------------------------------------------------
 struct CHANNEL_SWITCH_CFG {
     u8 ControlChannel;
-    u8 ControlChannel2; // not a control channel: the centre of the second 80 MHz segment of 80+80
+    u8 ControlChannel2; // centre of the second 80 MHz segment of an 80+80 MHz channel; not a control channel
     u8 CentralChannel;
     u8 Bw; // BW_*
     u8 TxStream, RxStream;
     u8 bScan;
-    u8 bDnlCal; // TX calibration is bypassed on this DFS channel
+    u8 bDnlCal; // 1: the firmware skips the TX calibration, because the channel is being checked for radar
     u8 BandIdx;
-    u8 Channel_Band; // test mode: not 0 for 5 GHz
+    u8 Channel_Band; // set only in test mode; not 0: the channel is on 5 GHz
     u32 OutbandFreq;
 };
 
@@ -111,7 +117,7 @@ struct STA_REC_CFG {
 
 enum : u32 { BA_SESSION_ORIGINATOR = 1, BA_SESSION_RECIPIENT = 2 };
 
-struct BA_CTRL { // block-ack request for the station table
+struct BA_CTRL { // starts or ends a block-ack session in the chip's station table
     u8 Wcid, Tid, BaWinSize, isAdd, band_idx;
     u32 BaSessionType;
     u8 PeerAddr[ADDR_LEN];
@@ -121,13 +127,13 @@ struct BA_CTRL { // block-ack request for the station table
 struct STA_REC_BA_CFG {
     u8 MuarIdx, BssIdx, WlanIdx, Tid;
     u8 BaDirection; // BA_SESSION_*
-    u8 BaEnable;    // the TID's bit while the agreement stands, else 0
-    u8 AmsduCap;    // of an originator agreement
-    u16 BaStartSeq; // BaStartSeq and BaWinSize: values of the agreement
+    u8 BaEnable;    // bit of the TID to start a session, 0 to end it
+    u8 AmsduCap;    // A-MSDU setting; used only for a session as originator
+    u16 BaStartSeq; // BaStartSeq, BaWinSize: first sequence number and window size of the session
     u16 BaWinSize;
 };
 
-enum : u32 { // EntryKind
+enum : u32 { // values of WCID_TABLE_INFO::EntryKind
     WCID_KIND_STA_OF_STA = 0,
     WCID_KIND_STA_OF_AP = 1,
     WCID_KIND_REPEATER = 2,
@@ -137,7 +143,7 @@ enum : u32 { // EntryKind
     WCID_KIND_FOUR_ADDRESS = 6,
 };
 
-struct WCID_TABLE_INFO { // one peer's entry of the station table
+struct WCID_TABLE_INFO { // one peer's entry in the chip's station table
     u16 Wcid, Aid;
     u8 BssIdx, MacAddrIdx, SmpsMode, MpduDensity, MaxRAmpduFactor, AadOmByte;
     u32 EntryKind;
@@ -149,17 +155,18 @@ struct WCID_TABLE_INFO { // one peer's entry of the station table
     u8 DisRxHdrTrans, IsReset;
 };
 
-struct PROTECT_CFG { // one band's
+struct PROTECT_CFG { // protection settings of one band
     u8 band, long_nav, mm, gf, rifs, bw40, bw80, bw160;
-    u16 erp; // mask of the protected modes
+    u16 erp; // bit mask of the protected ERP modes
 };
 
 struct TX_CNT_INFO {
     u32 TxCount, TxFailCount;
-    u16 RateCount[4]; // sent and failed at the first rate, sent and failed at the second
+    u16 RateCount[4]; // frames sent and failed at the first rate, then sent and failed at the second
 };
 
-struct TXBF_CAP_CFG { // each caller fills what its operation reads
+// Parameters of the beamforming operations; a caller sets only the fields that its operation reads.
+struct TXBF_CAP_CFG {
     u8 PhyMode, Bw;
     u16 Channel;
     u8 TxPathNum, RxPathNum;
@@ -167,15 +174,16 @@ struct TXBF_CAP_CFG { // each caller fills what its operation reads
     u16 Reserved, Wcid;
     MAC_TABLE_ENTRY *pEntry;
     WDEV *pWdev;
-    u8 *pHtTxBFCap;  // the 4 bytes of an HT transmit-beamforming capabilities field
-    u8 *pVhtCapInfo; // the 4 bytes of a VHT capabilities information field
-    u32 ETxBfEnCond; // 0 off, 2 beamformer only, 3 beamformee only, else both
+    u8 *pHtTxBFCap;  // 4 bytes: the HT Transmit Beamforming Capabilities field
+    u8 *pVhtCapInfo; // 4 bytes: the VHT Capabilities Information field
+    u32 ETxBfEnCond; // 0: off, 2: beamformer only, 3: beamformee only, other values: both
     u8 ETxBfNoncompress, ETxBfIncapable;
 };
 
-// --- the chip's own hooks. An empty slot is asked for before it is called ------------------------------------
+// --- CHIP_OPS: hooks of the chip; generic code checks whether a hook is null before it calls the hook --------
 struct CHIP_OPS {
-    u32 (*IoRead32Hook)(const VSMP_ADAPTER *, u32 offset); // these two stand in for the register window
+    // IoRead32Hook and IoWrite32Hook replace access through the register window
+    u32 (*IoRead32Hook)(const VSMP_ADAPTER *, u32 offset);
     void (*IoWrite32Hook)(const VSMP_ADAPTER *, u32 offset, u32 value);
     int (*eeinit)(VSMP_ADAPTER *);
     int (*eeread)(VSMP_ADAPTER *, u16 offset, u16 *value);
@@ -200,7 +208,7 @@ struct CHIP_OPS {
     void (*ChipBBPAdjust)(VSMP_ADAPTER *, u8 channel);
     void (*ChipAGCInit)(VSMP_ADAPTER *, u8 bandwidth);
     void (*ChipBbpInitFromEEPROM)(VSMP_ADAPTER *);
-    void (*ApPeriodicHook[3])(VSMP_ADAPTER *); // once a second
+    void (*ApPeriodicHook[3])(VSMP_ADAPTER *); // called once a second
     int (*ChipSwitchChannel)(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
     void (*AntennaDefaultReset)(VSMP_ADAPTER *, u16 *antenna);
     void (*AsicSetRxAntHook)(VSMP_ADAPTER *, u8 ant);
@@ -215,15 +223,15 @@ struct CHIP_OPS {
     void (*FillCmdHeader)(CMD_MSG *, NDIS_PACKET *);
     int (*PatchChecksumCalc)(VSMP_ADAPTER *, u32 length);
     u16 (*PatchChecksumGet)(VSMP_ADAPTER *);
-    void (*RxEventHandler)(VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *); // from FW_RXD on
+    void (*RxEventHandler)(VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *); // event: begins with its FW_RXD
     void (*ShowPwrInfo)(VSMP_ADAPTER *);
     int (*FillEfuseBufferMode)(VSMP_ADAPTER *, void *payload);
     int (*SendCmdMsg)(VSMP_ADAPTER *, CMD_MSG *);
     void (*FwPrepare)(VSMP_ADAPTER *);
     u8 (*GetRfIcByBand)(VSMP_ADAPTER *, u32 band);
     void (*TxBFInit)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, u8 explicit_capable);
-    int (*ClientSupportsETxBF)(VSMP_ADAPTER *, const u8 *ht_txbf_cap);     // 4 bytes
-    int (*ClientSupportsVhtETxBF)(VSMP_ADAPTER *, const u8 *vht_cap_info); // 4 bytes
+    int (*ClientSupportsETxBF)(VSMP_ADAPTER *, const u8 *ht_txbf_cap);     // ht_txbf_cap: 4 bytes
+    int (*ClientSupportsVhtETxBF)(VSMP_ADAPTER *, const u8 *vht_cap_info); // vht_cap_info: 4 bytes
     void (*SetETxBFCap)(VSMP_ADAPTER *, const TXBF_CAP_CFG *);
     void (*SetVHTETxBFCap)(VSMP_ADAPTER *, const TXBF_CAP_CFG *);
     int (*BfStaRecUpdate)(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
@@ -239,7 +247,7 @@ struct CHIP_OPS {
     void (*HeartBeatCheck)(VSMP_ADAPTER *);
 };
 
-// --- one function for each MAC operation -----------------------------------------------------------------------
+// --- ARCH_OPS: operations of the MAC ---------------------------------------------------------------------------
 struct ARCH_OPS {
     u32 (*archGetCrcErrCnt)(VSMP_ADAPTER *);
     u32 (*archGetCCACnt)(VSMP_ADAPTER *);
@@ -323,7 +331,7 @@ struct ARCH_OPS {
     int (*archAmpduEfficiencyAdjust)(VSMP_ADAPTER *, u32 wmm_set, u8 value);
 };
 
-// --- the PHY ------------------------------------------------------------------------------------------------------
+// --- PHY_OPS: operations of the PHY -------------------------------------------------------------------------------
 struct PHY_OPS {
     int (*bbp_is_ready)(VSMP_ADAPTER *);
     u8 (*get_random_seed)(VSMP_ADAPTER *);
@@ -331,7 +339,7 @@ struct PHY_OPS {
     u8 (*bbp_set_agc)(VSMP_ADAPTER *, u8 agc, u8 chain);
     int (*bbp_get_agc)(VSMP_ADAPTER *, s8 *agc, u8 chain);
     int (*bbp_set_mmps)(VSMP_ADAPTER *, int reduce);
-    int (*bbp_set_bw)(VSMP_ADAPTER *, u8 bw); // TRUE: a bandwidth that the PHY has
+    int (*bbp_set_bw)(VSMP_ADAPTER *, u8 bw); // returns TRUE if the PHY supports the channel width
     int (*bbp_set_ctrlch)(VSMP_ADAPTER *, u8 ext_cha);
     int (*bbp_set_rxpath)(VSMP_ADAPTER *, int paths);
     int (*bbp_set_txdac)(VSMP_ADAPTER *, int dac);
@@ -346,11 +354,11 @@ struct PHY_OPS {
     int (*Smart_Carrier_Sense)(VSMP_ADAPTER *);
 };
 
-// Counters of both processors as last read. A value that has not changed is kept inverted, so that the second time
-// counts as a loss.
+// Heart beat counters of the chip's two processors, from the last check. A counter that has not changed since the check
+// before is stored inverted. If it is still the same at the next check, the processor has stopped.
 struct HEART_BEAT {
     u32 N9, Cr4;
-    u8 Stopped; // 1: a loss was reported, and the check rests until the next open
+    u8 Stopped; // 1: a stopped processor was reported. The driver checks no more until the card opens again
 };
 
 struct THERMAL_PROTECT_CFG {
@@ -364,29 +372,34 @@ struct THERMAL_PROTECT_CFG {
 };
 
 constexpr u32 STA_REC_HISTORY_NUM = 200;
-struct STA_REC_HISTORY { // plain values, no pointers: the station may be gone
+// A station record that was sent to the firmware; has no pointers, since the station may have been deleted.
+struct STA_REC_HISTORY {
     u8 BssIndex, WlanIdx, ConnectionState, MuarIdx;
     u32 ConnectionType, EnableFeature;
 };
 
 struct ChipTables {
-    // Identification words. The low byte of MACVersion is the silicon's revision, CHIP_REV_E3 or earlier.
+    // Identification words. The low byte of MACVersion is the silicon revision, see CHIP_REV_E3.
     u32 ChipID, MACVersion, HwRevision, FwVersion;
     CHIP_CAP chipCap;
     CHIP_OPS chipOps;
     ARCH_OPS archOps;
     const PHY_OPS *phy_op;
-    s8 RssiOffset[2][4]; // by band and chain; this chip corrects by itself
+    s8 RssiOffset[2][4]; // dB, by band (1: 5 GHz) and receive chain; always 0, since this chip corrects its RSSI values
     u8 LnaGain;
-    u8 TunedChannel[HDEV_BAND_NUM]; // centre of the last switch, also while scanning
-    u8 TunedBands;                  // a bit for each band whose radio is on the channel to which it was sent last
-    Semaphore SwitchLock;           // held during a channel switch
-    u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap; // additional BSSs whose beacon times are programmed
+    // Centre channel of each band's last successful switch, including switches for scans.
+    u8 TunedChannel[HDEV_BAND_NUM];
+    u8 TunedBands;        // bit n: the last channel switch of band n has succeeded; switches for scans don't count
+    Semaphore SwitchLock; // held while a channel switch is in progress
+    // Bit n: the beacon time offset of additional BSS n is enabled in the chip.
+    u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap;
     u8 SegmentedLogDump;
-    u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN]; // "MacAddress1" and so on; zeros: not set
-    u8 RxHdrTrans;                            // received frames come translated to 802.3
-    u8 BfDefault;                             // the beamforming profile that a peer's entry starts with
-    THERMAL_PROTECT_CFG ThermalProtect;       // as the firmware took them
+    // MAC addresses of the additional BSSs: profile keys MacAddress1 to 15, or derived from the card's address. Zeros:
+    // not set
+    u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN];
+    u8 RxHdrTrans; // 1: the chip translates received frames to 802.3
+    u8 BfDefault;  // index of the beamforming profile that a new entry of the station table begins with
+    THERMAL_PROTECT_CFG ThermalProtect; // the last settings that the firmware accepted
     HEART_BEAT HeartBeat;
     u32 StaRecTotal, StaRecIdx;
     STA_REC_HISTORY StaRecHistory[STA_REC_HISTORY_NUM];

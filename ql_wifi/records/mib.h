@@ -1,4 +1,4 @@
-// Counters that the driver adds up from the chip's.
+// Counters of frames and airtime. The driver adds them up from the chip's MIB counters.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -17,51 +17,54 @@ struct MIB_HALF_BUCKET {
     u32 MdrdyCount[HDEV_BAND_NUM][2];
 };
 
-struct MIB_AMPDU_COUNTERS { // of one band
+struct MIB_AMPDU_COUNTERS { // A-MPDU counters of one band
     u32 Success, Fail;
-    u32 Range[4]; // aggregates by their number of frames
+    u32 Range[4]; // numbers of A-MPDUs with 1, 2 to 5, 6 to 15, and 16 to 22 frames
 };
 
-struct RXV_STATISTIC { // of the last reported RX vector
+struct RXV_STATISTIC { // values of the receive vector that the chip reported last
     u32 FreqOffset;
     s32 Rcpi[4];
-    s32 FagcRssiIB[4], FagcRssiWB[4]; // in-band, wide-band
+    s32 FagcRssiIB[4], FagcRssiWB[4]; // in-band (IB) and wide-band (WB) signal strength
     s32 Snr;
 };
 
-constexpr u32 CONDITION_NUMBER_NUM = 10; // one collection
+constexpr u32 CONDITION_NUMBER_NUM = 10; // number of values that one measurement collects
 
 struct ReceiveVectors {
-    u8 RxvStatOn; // the statistics are wanted
+    u8 RxvStatOn; // 1: RxvStat, RxvFcsErr and RxvMdrdy are updated
     RXV_STATISTIC RxvStat;
     u32 RxvFcsErr[HDEV_BAND_NUM], RxvMdrdy[HDEV_BAND_NUM];
-    u32 CckPreambles[HDEV_BAND_NUM], OfdmPreambles[HDEV_BAND_NUM]; // since the last report
-    u8 ConditionNumberCount;                                       // collected so far
+    u32 CckPreambles[HDEV_BAND_NUM], OfdmPreambles[HDEV_BAND_NUM]; // detected preambles since the last report
+    u8 ConditionNumberCount;                                       // number of valid entries in ConditionNumber
     s32 ConditionNumber[CONDITION_NUMBER_NUM];
 };
 
 struct MacCounters {
     MIB_SECOND_BUCKET OneSecMibBucket;
     MIB_HALF_BUCKET MibBucket;
-    u32 MibLastBusyTotal[HDEV_BAND_NUM]; // busy total at the last sample
+    u32 MibLastBusyTotal[HDEV_BAND_NUM]; // value of ChBusyTotal at the last sample
     MIB_AMPDU_COUNTERS Ampdu[HDEV_BAND_NUM];
-    // The busy-time registers restart at every read and have several readers: one running total for each band.
+    // Total busy time of the channel. Each read clears the chip's register, and several functions need its value, so
+    // they all use this total.
     u64 ChBusyTotal[HDEV_BAND_NUM];
     u64 RxWithCrc, RealFcsErrCount;
     u32 OneSecRxFcsErrCnt, RxNoResource;
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u64 TxSuccessCount, TxFailCount;
-    u64 TxCurBwCount, TxOtherBwCount; // at the channel's width, and at others
+    u64 TxCurBwCount, TxOtherBwCount; // frames sent at the current channel width, and at other widths
     u64 ReceivedFragmentCount, MulticastReceivedFrameCount, WEPUndecryptableCount;
-    u64 FrameDuplicateCount; // received once more, and dropped
+    u64 FrameDuplicateCount; // duplicate frames, which were dropped
     u64 MulticastTransmittedFrameCount, TransmittedByteCount;
     u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;
-    u32 RxClientLinkCount;                                   // data over client links
-    u32 repeater_wcid_error_cnt, repeater_bm_wcid_error_cnt; // data that came under another client's WCID
+    u32 RxClientLinkCount; // data frames that client links received
+    // Data frames from a root access point with the WCID of another client; "bm" counts group frames.
+    u32 repeater_wcid_error_cnt, repeater_bm_wcid_error_cnt;
     u64 RxFrameCnt;
     u32 OneSecRxFrameCnt;
     u32 RxErrorCnt;
-    u32 RxHWLookupWcidMismatchCount[HDEV_BAND_NUM]; // frames that came under another station's WCID
+    // Frames with a decryption error for which the chip reported another station's WCID.
+    u32 RxHWLookupWcidMismatchCount[HDEV_BAND_NUM];
     u32 RxIcvErrorCount[HDEV_BAND_NUM];
     u8 ChannelQuality;
     s8 AvgRssi[4], LastRssi[4], AvgSnr[2];

@@ -1,17 +1,17 @@
-// Where the configuration came from.
+// Records of the profile files from which the configuration was read.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-struct MULTI_PROFILE_INFO { // two files, one for each band, were merged; all zero otherwise
+struct MULTI_PROFILE_INFO { // result of merging the profile files of both bands; all zero if the card has a single file
     u8 enable;
-    u8 devname_en;       // the second file's interfaces have names of their own
-    u8 pf1_num, pf2_num; // BSSs of the 5 GHz file, which come first, and of the 2.4 GHz file
+    u8 devname_en;       // 1: the interfaces of the second file have names of their own
+    u8 pf1_num, pf2_num; // numbers of BSSs in the 5 GHz file, which come first, and in the 2.4 GHz file
     u8 total;
 };
 
-struct PROFILE_SOURCE { // a file that was read. Settings of its BSSs that change later are written back to it
-    const char *path;   // null: none
+struct PROFILE_SOURCE { // a profile file that was read; settings that WPS changes later are written back to it
+    const char *path;   // null: no file
     u8 first_bss, bss_num;
 };
 

@@ -1,4 +1,4 @@
-// Configured and operating values of an interface.
+// WLAN settings of an interface: the configured values, and the values in use.
 #pragma once
 
 #include "ql_wifi/records/capabilities.h"
@@ -17,7 +17,8 @@ struct PHY_CFG {
     u8 ack_policy[WMM_QUE_NUM];
 };
 struct HT_CFG {
-    // 1: the band runs at 20 MHz, as the root access point of a client link does. ht_bw keeps the configured width
+    // 1: the band uses 20 MHz because the root access point of its client link does. ht_bw still contains the
+    // configured width
     u8 narrow_for_link;
     u8 ext_cha, ht_bw, ht_stbc, ht_ldpc, ht_gi, ht_protect_en;
     u32 frag_thld;
@@ -60,7 +61,7 @@ struct WLAN_OPERATE {
 
 struct WPF_ENTRY {
     u8 idx;
-    WDEV *pWdev; // null: free
+    WDEV *pWdev; // null: the slot is free
     WLAN_CONFIG config;
     WLAN_OPERATE operate;
 };

@@ -12,7 +12,7 @@
 #include <algorithm>
 
 static constexpr const char *kPaths[] = {
-    // by card; the last one for a card that is not listed
+    // One path for each card; further cards use the last path.
     "/etc/wireless/VS5460/VS5460.dat",
     "/etc/wireless/oVex/oVex_ap.dat",
     "/etc/wireless/WIFI3/VS5470AP.dat",
@@ -24,7 +24,8 @@ static int read_single_profile(VSMP_ADAPTER *pAd, char *text)
     const char *path = kPaths[std::min<u32>(get_dev_config_idx(pAd), std::size(kPaths) - 1)];
     if (const int status = read_profile(path, text))
         return status == PROFILE_MISSING ? STATUS_FAIL : status;
-    if (text[0] && !has_default_marker(text)) { // no key would count, and the network come up open
+    // Without the marker all keys are ignored, and the network would start without encryption.
+    if (text[0] && !has_default_marker(text)) {
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" lacks the line \"Default\" in front of its keys\n", path);
         return STATUS_FAIL;
     }
@@ -45,7 +46,8 @@ int VSMPReadParametersHook(VSMP_ADAPTER *pAd)
     return status ? status : VSMPSetProfileParameters(pAd, text);
 }
 
-// Each step may rely on those before it: the bands on DBDC_MODE, the links on the BSSs, the repeater on DFS.
+// The order of these steps matters. For example, settings of a band depend on DBDC_MODE, settings of client links on
+// those of the BSSs, and the repeater switches off a DFS setting.
 int VSMPSetProfileParameters(VSMP_ADAPTER *pAd, const char *text)
 {
     const SecretText value(pAd, PROFILE_VALUE_SIZE);

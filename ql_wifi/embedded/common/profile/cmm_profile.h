@@ -1,13 +1,15 @@
-// The profile file: chosen, read and applied.
+// Selects the profile of a card, which is its settings file, reads it and applies its settings.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-int VSMPReadParametersHook(VSMP_ADAPTER *);                     // 0, or the status that fails the open
-int VSMPSetProfileParameters(VSMP_ADAPTER *, const char *text); // 0, or 1 without memory, and nothing is applied
-void VSMPSetCountryCode(VSMP_ADAPTER *, const char *text);      // of two letters
+int VSMPReadParametersHook(VSMP_ADAPTER *); // returns 0, or the status with which the open fails
+// Returns 0, or 1 if memory is short and nothing was applied.
+int VSMPSetProfileParameters(VSMP_ADAPTER *, const char *text);
+void VSMPSetCountryCode(VSMP_ADAPTER *, const char *text); // text: country code of two letters
 
-// Sends the profile's settings to the chip. A profile is read before the firmware runs, so this comes later.
+// Enables the repeater in the chip if the profile has enabled it. The profile is read before the firmware runs, so this
+// is a later step of the open.
 int enable_configured_repeater(VSMP_ADAPTER *);

@@ -9,9 +9,9 @@
 
 #include <cstring>
 
-struct BAND_FILES { // of a card
+struct BAND_FILES { // profile files of one card
     const char *path_2g, *path_5g, *merged;
-    const char *prefix; // of the second band's devices
+    const char *prefix; // prefix for the names of network devices that belong to the 2.4 GHz file
 };
 static constexpr BAND_FILES kFiles[] = {
     {"/etc/wireless/ql5290/ql5290.1.2G.dat", "/etc/wireless/ql5290/ql5290.1.5G.dat",
@@ -42,7 +42,8 @@ static bool is_merge_wanted(const char *text_5g, const char *text_2g)
     return read_dbdc_mode(text_5g) == Dbdc::On || read_dbdc_mode(text_2g) != Dbdc::Off;
 }
 
-// 0; or what multi_profile_check answers at once.
+// Reads the profile of one band. Returns 0, or the PROFILE_* value that multi_profile_check() returns without reading
+// further.
 static int read_band_file(const char *path, char *text)
 {
     if (!text)
@@ -63,7 +64,7 @@ static void store_merge_result(VSMP_ADAPTER *pAd, const BAND_FILES &files, const
 
 int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
 {
-    multi_profile_exit(pAd); // a failed open may have left it
+    multi_profile_exit(pAd); // clears what a failed open may have left
     const u32 card = get_dev_config_idx(pAd);
     if (card >= std::size(kFiles))
         return PROFILE_NOT_MERGED;
@@ -84,18 +85,19 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
         return PROFILE_FAILED;
     }
     store_merge_result(pAd, files, bands.bss_num);
-    write_profile(files.merged, text, true); // for the administrator; the driver never reads it
+    write_profile(files.merged, text, true); // only for the administrator; the driver never reads the merged file
     return PROFILE_MERGED;
 }
 
 void multi_profile_exit(VSMP_ADAPTER *pAd) { os_zero_mem(&pAd->MultiProfile, sizeof pAd->MultiProfile); }
 
-// --- asked later -------------------------------------------------------------------------------------------------
+// --- queries -----------------------------------------------------------------------------------------------------
 u8 is_multi_profile_enable(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.enable; }
 u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf1_num; }
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf2_num; }
 
-// Null: the card's interfaces all have the first band's names.
+// Returns the prefix for names of interfaces that belong to the second file. Null: there is no second file, so all
+// interfaces of the card have the usual names.
 static const char *second_band_ifname_prefix(VSMP_ADAPTER *pAd)
 {
     const MULTI_PROFILE_INFO &info = pAd->MultiProfile;

@@ -1,4 +1,5 @@
-// A card with a profile for each band: merges both files into one text, and tells which BSSs came from which file.
+// For a card with a separate profile for each band: merges both files into one text, and reports which BSSs come from
+// which file.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,19 +8,24 @@ struct VSMP_ADAPTER;
 
 enum : int { PROFILE_MERGED = 0, PROFILE_NOT_MERGED = 1, PROFILE_FAILED = 2 };
 
-// Merged: "text" (PROFILE_TEXT_SIZE bytes) holds both. Not merged: a file is missing, or both switch it off, and the
-// card's single profile counts. Failed: a file can't be read, or the two don't merge.
+// Merges the profiles of both bands and returns PROFILE_*.
+// PROFILE_MERGED: "text" (PROFILE_TEXT_SIZE bytes) contains the merged profile.
+// PROFILE_NOT_MERGED: a file is missing, or DBDC_MODE is off. The caller then reads the card's single profile.
+// PROFILE_FAILED: a file can't be read, or the two files can't be merged.
 int multi_profile_check(VSMP_ADAPTER *, char *text);
 void multi_profile_exit(VSMP_ADAPTER *);
 
 u8 is_multi_profile_enable(const VSMP_ADAPTER *);
-u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *); // BSSs of the 5 GHz file, which come first
+u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *); // number of BSSs in the 5 GHz file; they come first
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *);
 
-// Interfaces of the second file are named and counted on their own. Without one, nothing changes. Always 0.
+// If the interface belongs to the second file of a merged profile, these functions give it a name of its own, and *bss
+// becomes its index in this file. Otherwise nothing changes. Both always return 0.
 int multi_profile_devname_req(VSMP_ADAPTER *, char *name, u8 *bss); // name: 32 bytes
 int multi_profile_apcli_devname_req(VSMP_ADAPTER *, char *name, u32 link);
 
-// Values by band come 5 GHz first in a merged profile, else 2.4 GHz first.
+// If a key has one value for each band, the first value is for 5 GHz in a merged profile, otherwise for 2.4 GHz.
+// "order" is the position of a value, 0 or 1. The first function returns the band for this position. The second returns
+// TRUE if a wireless mode belongs to this band.
 u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *, u32 order);
 u8 vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *, u8 wmode, u32 order);

@@ -1,5 +1,5 @@
-// Keys of the profile: protection, thresholds, switches of the BSSs, channel selection, radar, beamforming and access
-// lists.
+// Applies the profile's keys for protection, thresholds, options of BSSs, channel selection, radar, beamforming and
+// access lists.
 #include "ql_wifi/embedded/ap/commands/ap_cfg.h"
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
@@ -54,13 +54,14 @@ static constexpr PROFILE_KEY kBursts[] = {
     {"PktAggregate", 10, TRIM, load_single_value, set_aggregation_and_piggyback, "PktAggregate=%d\n"},
 };
 
-// --- switches of the BSSs --------------------------------------------------------------------------------------------
+// --- options of the BSSs ---------------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kDirectLink[] = {
     {"DLSCapable", 32, TRIM, load_value_per_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, is_nonzero>,
      "I/F(vn%d) DLSCapable=%d\n"},
 };
 
-// One value is for all.
+// Sets U-APSD for each BSS. A single value applies to all BSSs. A client link without a setting of its own gets that of
+// the first BSS in its profile file.
 static void load_uapsd_settings(const PROFILE &p, const PROFILE_KEY &row)
 {
     AP_CFG &ap = p.pAd->ApCfg;
@@ -89,7 +90,7 @@ static s32 set_hidden_ssid_without_wps(VSMP_ADAPTER *pAd, u32 idx, char *text)
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     bss.HideSSID = parse_decimal(text) != 0;
     if (bss.HideSSID)
-        bss.WscControl.bWpsEnable = FALSE; // it would tell the name
+        bss.WscControl.bWpsEnable = FALSE; // WPS would reveal the hidden SSID
     return bss.HideSSID;
 }
 

@@ -58,8 +58,8 @@ static constexpr PROFILE_KEY kTargets[] = {
      "ApCliEntry[%d].wdev.PhyMode=%d\n"},
 };
 
-// The first link is on the main BSS's band, the second one on the other. A mode that none of the band's BSSs has gives
-// way to the widest of theirs.
+// The first client link uses the band of the first BSS, and the second link the other band. If no BSS of this band has
+// the link's wireless mode, the link gets the highest mode among these BSSs.
 static void match_link_modes_to_bss(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
@@ -82,7 +82,7 @@ static void match_link_modes_to_bss(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- how to speak --------------------------------------------------------------------------------------------------
+// --- transmit settings, WPS and U-APSD -----------------------------------------------------------------------------
 static s32 set_link_tx_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     trim_end(text);
@@ -132,7 +132,8 @@ static constexpr PROFILE_KEY kLinks[] = {
 template <auto Handler>
 static s32 run_link_command(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const ScopedRequestTarget link(pAd, IOCTL_IF_TYPE_APCLI, idx); // no lock: an open holds the network lock already
+    // No lock: the network lock is already held while an interface opens.
+    const ScopedRequestTarget link(pAd, IOCTL_IF_TYPE_APCLI, idx);
     return Handler(pAd, text);
 }
 

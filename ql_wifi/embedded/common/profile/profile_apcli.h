@@ -1,4 +1,5 @@
-// Keys of the profile: the links of the access point as a client, but for their security.
+// Applies the profile's keys for client links. Their authentication and encryption are read in
+// security/sec_profile.cpp.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -1,4 +1,4 @@
-// Keys of the profile: BSSs, addresses, regions and the radio.
+// Applies the profile's keys for BSSs, MAC addresses, regions and the radio.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/cmm_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
-// --- how many, and their addresses -------------------------------------------------------------------------------
+// --- number of BSSs, and MAC addresses ---------------------------------------------------------------------------
 static s32 set_bss_num(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const u8 num = u8(parse_decimal(text));
@@ -59,7 +59,7 @@ void VSMPSetCountryCode(VSMP_ADAPTER *pAd, const char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     std::strncpy(cfg.CountryCode, text, 2);
-    for (char &letter : cfg.CountryCode) // no phone knows "de", and no table
+    for (char &letter : cfg.CountryCode) // stations and the table of countries expect upper case
         letter = letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter;
     cfg.CountryCode[2] = ' ';
     if (cfg.CountryCode[0])
@@ -74,7 +74,7 @@ static s32 set_country_code_if_unset(VSMP_ADAPTER *pAd, u32, char *text)
     return 0;
 }
 
-// --- names -------------------------------------------------------------------------------------------------------
+// --- SSIDs -------------------------------------------------------------------------------------------------------
 static void set_ssid(MBSS_ENTRY &bss, const char *text)
 {
     const u32 len = std::min(u32(std::strlen(text)), SSID_LEN_MAX);
@@ -153,7 +153,7 @@ static s32 store_bss_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return channel;
 }
 
-// A BSS without a value of its own goes where the first one goes.
+// Sets the channel of each BSS. A BSS without a value in the list gets the first value.
 static void load_bss_channels(const PROFILE &p, const PROFILE_KEY &row)
 {
     p.pAd->ApCfg.AutoChannelMask = 0;
@@ -204,14 +204,14 @@ static void load_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
             bss.wdev.PhyMode = ap.MBSSID[0].wdev.PhyMode;
         wmode_valid_and_correct(p.pAd, &bss.wdev.PhyMode);
     }
-    if (p.pAd->CommonCfg.dbdc_mode) // a mode of both bands is that of the channel's: each band has a radio
+    if (p.pAd->CommonCfg.dbdc_mode) // each band has its own radio, so a BSS keeps only the modes of its channel's band
         for (MBSS_ENTRY &bss : bss_list(p.pAd))
             limit_modes_to_channel_band(bss.wdev);
     LOG(LOG_CFG, LOG_TRACE, "PhyMode=%d\n", ap.MBSSID[ap.BssidNum - 1].wdev.PhyMode);
 }
 
 // --- rates, beacons and power ----------------------------------------------------------------------------------------
-// A single value is for both bands. Of two, band 1's comes first, as it does for the power.
+// A single value applies to both bands. Of two values, the first is for band 1, as in the keys for transmit power.
 static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
@@ -224,7 +224,7 @@ static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
 
 static s32 set_beacon_period(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    constexpr u16 usual = 100; // time units
+    constexpr u16 usual = 100; // time units (TU) of 1,024 us
     const s32 period = parse_decimal(text);
     return pAd->CommonCfg.BeaconPeriod = period >= 20 && period <= 1000 ? u16(period) : usual;
 }
@@ -232,12 +232,12 @@ static s32 set_beacon_period(VSMP_ADAPTER *pAd, u32, char *text)
 static s32 set_dtim_period(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const u8 period = u8(parse_decimal(text));
-    if (period) // 0 would never come round
+    if (period) // 0 is not a valid period
         pAd->ApCfg.DtimPeriod = period;
     return pAd->ApCfg.DtimPeriod;
 }
 
-struct POWER_KEY { // a value for each band: with both bands on, band 1 comes first
+struct POWER_KEY { // key with one value for each band; if both bands are in use, the first value is for band 1
     const char *key;
     u16 size;
     void (*set)(VSMP_ADAPTER *, u32 band, s32 value);
@@ -283,7 +283,7 @@ static void load_tx_power_settings(const PROFILE &p)
     }
 }
 
-// --- the step --------------------------------------------------------------------------------------------------------
+// --- all keys of this file, in the order in which they are applied ---------------------------------------------------
 static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", 25, TRIM, load_single_value, set_bss_num}};
 
 static constexpr PROFILE_KEY kRegion[] = {

@@ -1,4 +1,4 @@
-// Keys of the profile: WMM and its access parameters.
+// Applies the profile's keys for WMM and its EDCA parameters.
 #include "ql_wifi/embedded/common/profile/profile_edca.h"
 
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-// --- is WMM on? --------------------------------------------------------------------------------------------------
+// --- WMM on or off -----------------------------------------------------------------------------------------------
 static void set_edca_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
 {
     pAd->CommonCfg.APEdcaParm[0].bValid = valid;
@@ -17,8 +17,8 @@ static void set_edca_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
         wlan_config_set_edca_valid(&pAd->ApCfg.MBSSID[bss].wdev, valid);
 }
 
-// Gives all sets the default parameters, in case the profile has no lists for them: with a valid set of zeros, a sender
-// would never back off. Whether a set is valid is decided afterwards, by set_edca_valid.
+// Sets the default parameters in all EDCA sets, in case the profile has no values for them. With a valid set of zeros,
+// a sender would never back off. set_edca_valid() decides later whether a set is valid.
 static void set_default_edca_sets(VSMP_ADAPTER *pAd)
 {
     set_default_ap_edca_param(&pAd->CommonCfg.APEdcaParm[0]);
@@ -31,7 +31,7 @@ void load_wmm_settings(const PROFILE &p)
     if (!read_profile_value(p, "WmmCapable", 32, TRIM))
         return;
     const VALUE_LIST values = split_values(p.value);
-    bool any = false; // the shared set stays valid as long as one BSS before had WMM
+    bool any = false; // true: WMM is on for this BSS or an earlier one, so the shared set stays valid
     if (values.num)
         set_default_edca_sets(p.pAd);
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
@@ -45,7 +45,7 @@ void load_wmm_settings(const PROFILE &p)
     }
 }
 
-// --- lists of four: a value for each access category -------------------------------------------------------------
+// --- lists with one value for each access category ---------------------------------------------------------------
 struct EDCA_LIST {
     const char *ap_key, *ap_line;
     const char *bss_key, *bss_line;
@@ -75,7 +75,8 @@ static void set_edca_list(EDCA_SET &set, const EDCA_LIST &list, const VALUE_LIST
     }
 }
 
-// All five in one line. The first ones are always shown.
+// Sets all five lists of an EDCA set from the fields of one line. The AIFSN values are always logged, the others only
+// at trace level.
 static void set_edca_fields(EDCA_SET &set, const VALUE_LIST &fields, u32 first, const char *EDCA_LIST::*line)
 {
     for (u32 i = 0; i < std::size(kLists); i++)
@@ -83,7 +84,7 @@ static void set_edca_fields(EDCA_SET &set, const VALUE_LIST &fields, u32 first, 
                       i ? LOG_TRACE : LOG_OFF);
 }
 
-// False: malformed, and the sets behind it are not read.
+// Reads the key APEdca<idx>. False: the line is malformed, and no further sets are read.
 static bool load_edca_set(const PROFILE &p, u32 idx)
 {
     const KEY_NAME key("APEdca%d", idx);
@@ -103,7 +104,7 @@ static bool load_edca_set(const PROFILE &p, u32 idx)
     return true;
 }
 
-// --- acknowledgement ---------------------------------------------------------------------------------------------
+// --- acknowledgement policies ------------------------------------------------------------------------------------
 static u32 parse_ack_policies(char *value, u8 (&policy)[WMM_QUE_NUM])
 {
     const VALUE_LIST values = split_values(value);
@@ -135,7 +136,7 @@ void load_shared_ack_policy(const PROFILE &p)
     wlan_config_set_ack_policy_all(&p.pAd->wpf_ctrl, policy);
 }
 
-// --- the sets, then what overrules them --------------------------------------------------------------------------
+// --- EDCA sets, and the keys that override them ------------------------------------------------------------------
 void load_edca_sets_and_ack_policies(const PROFILE &p)
 {
     for (u32 idx = 0; idx < WMM_SET_NUM; idx++)

@@ -15,7 +15,7 @@ static int open_file(OS_FILE *file, const char *path, u32 flags)
     return error == -T_ENOENT ? PROFILE_MISSING : STATUS_FAIL;
 }
 
-// A write may fail as late as here.
+// Closes the file. An error of an earlier write may be reported only now.
 static int close_file(OS_FILE *file, const char *path)
 {
     if (os_file_close(file) == 0)
@@ -24,9 +24,9 @@ static int close_file(OS_FILE *file, const char *path)
     return STATUS_FAIL;
 }
 
-// True: the file holds zeros where text should be, as after a power cut during a write. If the line of a passphrase is
-// among what is lost, a network would come up open. A text that is whole may have zeros behind its last line, or one
-// behind its last word.
+// True: the file contains zeros where text should be, as after a power cut during a write. If the line with a
+// passphrase is lost, a network would start without encryption. A complete text may have zeros behind its last line, or
+// one zero behind its last word.
 static bool has_zeroed_text(const char *text, s32 bytes)
 {
     const s32 len = s32(std::strlen(text));
@@ -56,13 +56,14 @@ int read_profile(const char *path, char *text)
     return bytes < 0 ? bytes : closed;
 }
 
-static s32 write_all(OS_FILE *file, const char *text, u32 len) // 0, or what came of it instead
+// Returns 0, an error, or the number of bytes if only a part was written.
+static s32 write_all(OS_FILE *file, const char *text, u32 len)
 {
     const s32 written = os_file_write(file, text, len);
     return written == s32(len) ? 0 : written ? written : -T_EIO;
 }
 
-// What is left of a longer text becomes empty lines.
+// Overwrites the rest of an older, longer text with empty lines.
 static s32 overwrite_rest_with_newlines(OS_FILE *file, u64 len)
 {
     constexpr char lines[] = "\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n";
@@ -72,7 +73,7 @@ static s32 overwrite_rest_with_newlines(OS_FILE *file, u64 len)
     return failed;
 }
 
-// Over the old text: were that cut off first, a full disk would have neither.
+// Writes over the old text. If the file were truncated first, a full disk could lose both the old and the new text.
 int write_profile(const char *path, const char *text, bool is_own)
 {
     OS_FILE file;
@@ -80,9 +81,9 @@ int write_profile(const char *path, const char *text, bool is_own)
         return status;
 
     u32 len = u32(std::strlen(text));
-    while (len > 1 && text[len - 1] == '\n' && text[len - 2] == '\n') // left by a longer one
+    while (len > 1 && text[len - 1] == '\n' && text[len - 2] == '\n') // removes empty lines that replaced a longer text
         len--;
-    s32 failed = os_file_set_mode(&file, FILE_MODE_OWNER_ONLY); // it may have been there before
+    s32 failed = os_file_set_mode(&file, FILE_MODE_OWNER_ONLY); // an older file may be readable for others
     if (!failed)
         failed = write_all(&file, text, len);
     if (!failed)

@@ -1,10 +1,12 @@
-// Profiles as files. Their texts hold keys and passphrases: memory is cleared before it is given back.
+// Reads and writes profile files. Their text contains keys and passphrases, so the memory for it is cleared before it
+// is freed.
 #pragma once
 
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// Zeroed to begin with, and zeroed again at the end. Check it before use: there may be no memory.
+// A buffer for secret text. It begins with zeros, and is cleared again before it is freed. It is null if memory was
+// short, so check it before use.
 class SecretText {
   public:
     SecretText(VSMP_ADAPTER *pAd, u32 size) : size(size)
@@ -29,7 +31,9 @@ class SecretText {
 
 constexpr int PROFILE_MISSING = 2;
 
-// The first PROFILE_TEXT_SIZE - 1 bytes of a file, which may be empty. 0, or the status of what went wrong.
+// Reads up to PROFILE_TEXT_SIZE - 1 bytes of a file, which may be empty. Returns 0, PROFILE_MISSING if there is no such
+// file, or another error.
 int read_profile(const char *path, char *text);
-// Readable for its owner only. The driver's own file is made when it is missing; one of the card's owner may be a link.
+// Writes a profile file that only its owner can read. is_own: the file belongs to the driver. It is created if it is
+// missing, and it can't be a symbolic link. A file of the administrator must exist, and may be a link.
 int write_profile(const char *path, const char *text, bool is_own = false);

@@ -1,4 +1,4 @@
-// Keys of the profile: repeater, antenna, HT and VHT.
+// Applies the profile's keys for the repeater, the antenna, HT and VHT.
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
@@ -17,7 +17,7 @@ static constexpr const char *kOn[] = {"OFF", "ON"};
 // --- repeater and antenna ------------------------------------------------------------------------------------------
 static s32 set_repeater_enabled(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 on = parse_decimal(text) != 0; // the chip is told when its firmware runs
+    const u8 on = parse_decimal(text) != 0; // the chip gets this setting later, by enable_configured_repeater()
     if (on && !pAd->ApCfg.RepeaterEnable)
         RepeaterCtrlInit(pAd);
     else if (!on && pAd->ApCfg.RepeaterEnable)
@@ -68,7 +68,7 @@ static constexpr BAND_KEY kHtBands[] = {
 // --- block ack -------------------------------------------------------------------------------------------------------
 static s32 disable_mimo_power_save(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    constexpr u32 off = 3; // whatever the key says
+    constexpr u32 off = 3; // MIMO power save stays off, whatever the profile contains
     set_ba_cap(pAd, BA_CAP_MIMO_PS, off);
     return parse_decimal(text);
 }
@@ -124,7 +124,7 @@ static constexpr PROFILE_KEY kBlockAck[] = {
     {"HT_BAWinSize", 25, TRIM, load_single_value, set_ba_window, "HT: BA Windw Size = %d\n"},
 };
 
-// --- HT, interface by interface -------------------------------------------------------------------------------------
+// --- HT settings of each BSS ----------------------------------------------------------------------------------------
 static s32 set_greenfield(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const bool on = parse_decimal(text) == 1;
@@ -140,7 +140,8 @@ static s32 set_fixed_tx_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 
 static void set_mcast_bw(TX_RATE_WORD &rate, bool wide) { rate.BW = wide ? BW_40 : BW_20; }
 
-// The first value is the card's, and each BSS then has its own.
+// The first value sets the channel width of the whole card, also for multicast frames. Then each BSS gets its own
+// value.
 static void load_ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
 {
     const VALUE_LIST values = split_values(p.value);
@@ -214,7 +215,8 @@ struct OBSS_PARAM {
     u16 COMMON_CONFIG::*field;
     u32 least, most;
     u16 usual;
-    const char *taken, *refused; // null: nothing is
+    // Log lines for an accepted and for a refused value; refused is null if any value is accepted.
+    const char *taken, *refused;
 };
 static constexpr OBSS_PARAM kObssParams[] = {
     {&COMMON_CONFIG::Dot11OBssScanPassiveDwell, 5, 1000, 20, "OBSSScanParam for Dot11OBssScanPassiveDwell=%d\n",
@@ -299,7 +301,7 @@ static s32 set_vht_bw(VSMP_ADAPTER *pAd, u32, char *text)
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const s32 wanted = parse_decimal(text);
     u8 bw = wanted >= VHT_BW_20_40M && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
-    if (cfg.dbdc_mode) // each band has half of the chip
+    if (cfg.dbdc_mode) // if both bands are in use, each supports at most 80 MHz
         bw = std::min<u8>(bw, VHT_BW_80M);
     cfg.vht_bw = cfg.vht_bw_saved = bw;
     wlan_config_set_vht_bw_all(&pAd->wpf_ctrl, bw);

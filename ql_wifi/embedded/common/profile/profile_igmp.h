@@ -1,4 +1,4 @@
-// The profile's key for IGMP snooping, by band.
+// Applies the profile's key for IGMP snooping, which has one value for each band.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -13,11 +13,12 @@ bool read_nonempty_value(const PROFILE &p, const char *key, u32 size)
 {
     if (!read_profile_value(p, key, size, TRIM))
         return false;
-    trim_end(p.value); // another system's line end is no value
+    trim_end(p.value); // a carriage return is not a value
     return p.value[0];
 }
 
-// A merged list names the BSSs of two files. What the last of them gets would be cut off.
+// Returns the buffer size for a value. A list in a merged profile contains the values for BSSs of two files, so the
+// usual limit could cut off the last ones.
 static u32 value_size_limit(const PROFILE &p, const PROFILE_KEY &row)
 {
     return is_multi_profile_enable(p.pAd) ? PROFILE_VALUE_SIZE : row.size;

@@ -1,5 +1,5 @@
-// The profile's keys, a row each: how the value is read, who stores it and what the log says. A file brings the
-// rows of one step.
+// Tables of profile keys. A row contains how the key's value is read, which function stores it, and what is logged.
+// Each file profile_*.cpp has the rows of its own keys.
 #pragma once
 
 #include "ql_wifi/embedded/common/profile/profile_text.h"
@@ -9,41 +9,45 @@
 
 struct PROFILE {
     VSMP_ADAPTER *pAd;
-    char *value; // PROFILE_VALUE_SIZE bytes that every value is read into
+    char *value; // buffer of PROFILE_VALUE_SIZE bytes for the value that was read last
     const char *text;
 };
 
 struct PROFILE_KEY {
     const char *key;
-    u16 size; // of the value, with its terminator: what is longer is cut
+    u16 size; // size of the value with its terminator; a longer value is cut
     u8 trim;
-    void (*read)(const PROFILE &, const PROFILE_KEY &); // load_single_value, load_value_per_bss and so on
-    // Takes the value, of a list one element with its place. Answers what the log line shows.
+    void (*read)(const PROFILE &, const PROFILE_KEY &); // load_single_value, load_value_per_bss or a similar function
+    // Stores the value, or one element of a list. idx: position in the list. Returns the number to log.
     s32 (*set)(VSMP_ADAPTER *, u32 idx, char *text);
-    const char *line = nullptr; // with what was stored, in lists with the place before it; null: the setter logs
+    // Log format for the stored value, in lists with its position before it; null: the setter writes the log.
+    const char *line = nullptr;
     u8 level = LOG_TRACE;
-    const char *const *names = nullptr; // two texts for a line that shows "off" or "on"
+    const char *const *names = nullptr; // two texts, logged in place of 0 and of any other value
 };
 
-bool read_profile_value(const PROFILE &, const char *key, u32 size, u8 trim); // false: absent
-bool read_nonempty_value(const PROFILE &, const char *key, u32 size);         // false: absent, or nothing behind it
+bool read_profile_value(const PROFILE &, const char *key, u32 size, u8 trim); // returns false if the key is absent
+// Returns false if the key is absent or has no value.
+bool read_nonempty_value(const PROFILE &, const char *key, u32 size);
 void load_profile_keys(const PROFILE &, std::span<const PROFILE_KEY>);
 void log_profile_value(const PROFILE_KEY &, s32 value);
 
-// --- how a value is cut up -------------------------------------------------------------------------------------
+// --- reading a single value or a list --------------------------------------------------------------------------
 void load_single_value(const PROFILE &, const PROFILE_KEY &);
-void load_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // of those in use
-void load_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // all 16, whether in use or not
-void load_value_per_link(const PROFILE &, const PROFILE_KEY &);     // of the AP client
+void load_value_per_bss(const PROFILE &, const PROFILE_KEY &);      // for each BSS in use
+void load_value_per_bss_slot(const PROFILE &, const PROFILE_KEY &); // for all 16 BSSs, in use or not
+void load_value_per_link(const PROFILE &, const PROFILE_KEY &);     // for each client link
 
-struct VALUE_LIST { // collected before a setter cuts up its element
+// Elements of a list; all are found first, because a setter may split its element with rstrtok(), too.
+struct VALUE_LIST {
     char *at[32];
     u32 num;
 };
 VALUE_LIST split_values(char *text, const char *set = ";");
 
 // --- numbers ---------------------------------------------------------------------------------------------------
-inline s32 parse_decimal(const char *text) { return os_str_tol(text, nullptr, 10); } // 0 for what is none
+// returns 0 if the text is not a number
+inline s32 parse_decimal(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 constexpr s32 unchanged_value(s32 value) { return value; }
 constexpr s32 low_byte(s32 value) { return u8(value); }
@@ -60,17 +64,17 @@ s32 store_config_field(Record &record, Value Record::*field, s32 value)
     return value;
 }
 
-// By band, 2.4 GHz first, for a merged profile 5 GHz first: a value goes to every BSS whose wireless mode is on that
-// band.
+// A key with one value for each band: first 2.4 GHz, or first 5 GHz in a merged profile. Each value is stored for all
+// BSSs whose wireless mode belongs to its band.
 struct BAND_KEY {
     const char *key;
-    u32 most; // values
+    u32 most; // maximum number of values
     s32 (*filter)(s32);
     void (*set)(WDEV *, s32 value);
-    const char *line = nullptr; // position and value; or one of two names
+    const char *line = nullptr; // log format for position and value, or for a text from "names"
     u8 level = LOG_TRACE;
     const char *const *names = nullptr;
-    NumberFilter second_name = is_nonzero; // for which values
+    NumberFilter second_name = is_nonzero; // returns 1 if names[1] is logged for a value, 0 for names[0]
 };
 void load_band_values(const PROFILE &, std::span<const BAND_KEY>);
 
@@ -80,7 +84,7 @@ void set_wlan_field(WDEV *wdev, s32 value)
     Set(wdev, value);
 }
 
-// --- setters of one field ----------------------------------------------------------------------------------------
+// --- setters of a single field -----------------------------------------------------------------------------------
 template <auto Field, NumberFilter filter = low_byte>
 s32 set_common_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
@@ -101,7 +105,7 @@ s32 set_bss_wsc_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return store_config_field(pAd->ApCfg.MBSSID[idx].WscControl, Field, filter(parse_decimal(text)));
 }
-// Through an accessor of the interface's configured values.
+// Stores the value by the function "Set", for example wlan_config_set_ht_ldpc().
 template <auto Set, NumberFilter filter = is_nonzero>
 s32 set_bss_wlan_value(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
@@ -111,10 +115,11 @@ s32 set_bss_wlan_value(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 void set_obss_scan_defaults(COMMON_CONFIG *);
-void set_obss_scan_params(COMMON_CONFIG *, const VALUE_LIST &, const char *not_seven); // all defaults, and this line
+// not_seven: log line if there are not seven values; all parameters then get their defaults
+void set_obss_scan_params(COMMON_CONFIG *, const VALUE_LIST &, const char *not_seven);
 
-// Handlers of private commands act on the interface that the request came from. While this object exists, that is the
-// given interface.
+// Handlers of private commands change the interface from which the request came. While this object exists, they change
+// the given interface instead.
 class ScopedRequestTarget {
   public:
     ScopedRequestTarget(VSMP_ADAPTER *pAd, u16 if_type, u32 idx)
@@ -136,11 +141,11 @@ class ScopedRequestTarget {
     const u8 old_if;
 };
 
-// --- the steps -------------------------------------------------------------------------------------------------------
-void load_bss_and_radio_settings(const PROFILE &); // BssidNum to CalCacheApply
-void load_ap_settings(const PROFILE &);            // BGProtection to RDRegion
+// --- steps by which a profile is applied -----------------------------------------------------------------------------
+void load_bss_and_radio_settings(const PROFILE &); // keys BssidNum to CalCacheApply
+void load_ap_settings(const PROFILE &);            // keys BGProtection to RDRegion
 void load_access_lists(const PROFILE &);
-void load_ht_and_vht_settings(const PROFILE &); // MACRepeaterEn to G_BAND_256QAM
+void load_ht_and_vht_settings(const PROFILE &); // keys MACRepeaterEn to G_BAND_256QAM
 void load_wsc_settings(const PROFILE &);
 void load_mcast_rates(const PROFILE &); // called by load_wsc_settings
 void load_tx_queue_length(const PROFILE &);

@@ -17,32 +17,33 @@ constexpr u32 kFiles[] = {FILE_5G, FILE_2G};
 
 struct MERGE {
     const BAND_PROFILES *from;
-    char *out;                      // starts as the 5 GHz text
-    bool failed;                    // something did not fit
-    char value[PROFILE_VALUE_SIZE]; // as read from a file
-    char line[PROFILE_VALUE_SIZE];  // as it will be written
+    char *out;                      // the merged text; begins as a copy of the 5 GHz text
+    bool failed;                    // true: a line or the whole text did not fit
+    char value[PROFILE_VALUE_SIZE]; // value that was read last from a file
+    char line[PROFILE_VALUE_SIZE];  // value of the line that is being built
     u32 len;
 };
 
-enum ListExtension : u8 { // of a list, where it ends: as it would be read from its own file
-    NO_EXTENSION,         // the others get the filler
-    EXTEND_SINGLE_VALUE,  // a single value is for all
-    EXTEND_FIRST_VALUE,   // the first value goes on
+// Values for BSSs behind the end of a file's list, so that they get the same as without merging.
+enum ListExtension : u8 {
+    NO_EXTENSION,        // these BSSs get MERGE_RULE::filler
+    EXTEND_SINGLE_VALUE, // if the list has a single value, it applies to all BSSs
+    EXTEND_FIRST_VALUE,  // these BSSs get the first value
 };
 
 struct MERGE_RULE {
     const char *key;
     void (*apply)(MERGE &, const MERGE_RULE &);
-    const char *filler = nullptr; // what counts behind a list's end; null: the last value goes on
-    u8 trim = TRIM;               // blanks in front of a list
-    u8 first = 1;                 // of numbered keys: the main BSS's number
-    const char *list = nullptr;   // of numbered keys: the key that names all BSSs, or the main one, at once
+    const char *filler = nullptr; // value for BSSs behind the end of a list; null: the last value is repeated
+    u8 trim = TRIM;               // TRIM: spaces in front of a list are skipped
+    u8 first = 1;                 // numbered keys: number of the first BSS
+    const char *list = nullptr;   // numbered keys: name of the key without a number, for a list or for the first BSS
     ListExtension list_extension = NO_EXTENSION;
-    bool may_have_semicolon = false; // a file with one BSS has a value, no list: it may hold a ";"
+    bool may_have_semicolon = false; // true: in a file with one BSS, the value may contain a ";"
 
-    // What a file without the key means: as its reader would have it. Null: the filler.
+    // Value for a file without the key: the default that applies when this file is read alone. Null: the filler.
     const char *if_key_missing = nullptr;
-    const char *if_key_missing_2g = nullptr; // where the 2.4 GHz file means something else
+    const char *if_key_missing_2g = nullptr; // other default for the 2.4 GHz file
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
@@ -80,10 +81,11 @@ void remove_key_lines(MERGE &m, const char *key)
         remove_first_key_line(key, m.out);
 }
 
-// A longer line would lose its end when it is read.
+// False: the line is so long that its end would be lost when the profile is read.
 bool fits_a_line(const MERGE &m, const char *key) { return std::strlen(key) + 1 + m.len <= PROFILE_LINE_MAX; }
 
-// The 5 GHz file may have the key twice: what is left of it would be read in place of the new line.
+// Removes all lines of the key, then appends the new line. The 5 GHz file may contain the key twice, and a remaining
+// line would be read in place of the new one.
 void write_merged_line(MERGE &m, const char *key)
 {
     remove_key_lines(m, key);
@@ -104,7 +106,8 @@ void write_merged_value(MERGE &m, const char *key)
     write_merged_line(m, key);
 }
 
-// The 5 GHz file may hold lines for BSSs that it doesn't have. They are no business of the other file's.
+// Writes the value that was read. If the key was not found, removes its lines: the 5 GHz file may have lines for BSS
+// numbers that now belong to the 2.4 GHz file.
 void write_or_remove_key(MERGE &m, const char *key, bool found)
 {
     if (found)
@@ -121,7 +124,7 @@ void copy_from_file(MERGE &m, const MERGE_RULE &rule)
         write_merged_value(m, rule.key);
 }
 
-// One for the card: whichever file has it.
+// Copies the value from the 2.4 GHz file if the 5 GHz file doesn't have the key.
 void copy_from_either_file(MERGE &m, const MERGE_RULE &rule)
 {
     if (!profile_has_key(rule.key, m.from->text[FILE_5G]))
@@ -164,7 +167,8 @@ const char *value_beyond_list(const MERGE_RULE &rule, const Values &values, u32 
     return rule.filler ? rule.filler : values[num - 1];
 }
 
-// "count" values of the file, cut or filled up: so none of the other file's moves to another BSS.
+// Appends exactly "count" values from the file's list. Longer lists are cut, shorter ones are filled up. Otherwise,
+// values of the other file would move to another BSS.
 void append_bss_value_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
 {
     Values values;
@@ -184,13 +188,15 @@ bool either_file_has_key(const MERGE &m, const char *key)
 
 void write_merged_list(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
-    const bool reader_knows = !rule.if_key_missing_2g; // what counts without a line
+    // False: files without the key have different defaults, so the line must be written.
+    const bool reader_knows = !rule.if_key_missing_2g;
     if (reader_knows && !either_file_has_key(m, rule.key))
         return;
     begin_line(m);
     for (u32 file : kFiles)
         append_bss_value_list(m, file, rule, count[file]);
-    if (rule.trim == TRIM && m.line[0] == ' ') // its reader would skip that, and each value go to the BSS before
+    // The reader would skip an empty first value, and each BSS would get the value of the next.
+    if (rule.trim == TRIM && m.line[0] == ' ')
         m.line[0] = '0';
     append_to_line(m, end);
     write_merged_line(m, rule.key);
@@ -209,7 +215,8 @@ void write_wireless_modes(MERGE &m, const MERGE_RULE &rule)
     is_list ? write_value_per_bss(m, rule) : write_terminated_list_per_bss(m, rule);
 }
 
-// In the order of the reader. A file's single value is its band's, of two values its band's one.
+// Writes the value for 2.4 GHz first, because these keys are read in this order. If a file has two values, the value of
+// its own band is used.
 void write_band_values_2g_first(MERGE &m, const MERGE_RULE &rule)
 {
     if (!either_file_has_key(m, rule.key))
@@ -238,7 +245,7 @@ void write_joined_values(MERGE &m, const MERGE_RULE &rule)
         write_merged_line(m, rule.key);
 }
 
-// The n-th line of these keys is about the n-th server of each BSS.
+// The n-th line of a RADIUS key contains the n-th server of each BSS.
 constexpr u32 RADIUS_LINES = 2;
 
 void write_radius_lines(MERGE &m, const MERGE_RULE &rule)
@@ -254,7 +261,7 @@ void write_radius_lines(MERGE &m, const MERGE_RULE &rule)
     }
 }
 
-// --- keys with the number of their BSS -------------------------------------------------------------------------
+// --- keys with the number of a BSS -----------------------------------------------------------------------------
 u32 first_bss(const MERGE &m, u32 file) { return file == FILE_5G ? 0 : m.from->bss_num[FILE_5G]; }
 
 void renumber_bss_lines(MERGE &m, const MERGE_RULE &rule)
@@ -274,7 +281,7 @@ bool has_numbered_key(const MERGE &m, u32 file, const MERGE_RULE &rule)
     return false;
 }
 
-// Leaves the BSS's place in the list as the value read.
+// Reads the value of one BSS from a list into m.value. False: the list has no value for this BSS.
 bool read_value_of_bss(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
 {
     if (rule.may_have_semicolon && m.from->bss_num[file] == 1)
@@ -286,8 +293,8 @@ bool read_value_of_bss(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 
     return true;
 }
 
-// Names and keys come in lines of their own or in one list, as the file's writer liked it. Merged they all have
-// lines: a list of one file would reach into the BSSs of the other.
+// SSIDs and keys are in numbered lines or in one list. The merged text has only numbered lines, because the list of one
+// file would also apply to BSSs of the other file. If a file has both, "wins" decides.
 enum Precedence { LINES_WIN, LIST_WINS };
 template <Precedence wins, u32 Lines = 1>
 void write_text_line_per_bss(MERGE &m, const MERGE_RULE &rule)
@@ -295,7 +302,7 @@ void write_text_line_per_bss(MERGE &m, const MERGE_RULE &rule)
     for (u32 file : kFiles) {
         const bool list_counts = wins == LIST_WINS || !has_numbered_key(m, file, rule);
         if (file == FILE_5G && !(list_counts && profile_has_key(rule.list, m.from->text[file])))
-            continue; // its lines stand there already
+            continue; // the merged text already contains these lines
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const KEY_NAME key(rule.key, i + rule.first), to(rule.key, i + rule.first + first_bss(m, file));
             const auto read_text = [&](u32 nth) {
@@ -316,19 +323,19 @@ void write_text_line_per_bss(MERGE &m, const MERGE_RULE &rule)
     remove_key_lines(m, rule.list);
 }
 
-// A link of its own: the other file's is the second one.
+// Copies the value of the client link from the 2.4 GHz file. In the merged profile, this is the second link.
 void write_second_link_value(MERGE &m, const MERGE_RULE &rule)
 {
     write_or_remove_key(m, KEY_NAME(rule.key, 1), read_file_value(m, FILE_2G, rule.list, KEEP_SPACES));
 }
 
-// --- access parameters -----------------------------------------------------------------------------------------
+// --- EDCA parameters -------------------------------------------------------------------------------------------
 constexpr u32 EDCA_LIST_NUM = 5;
 using EdcaLists = const char *const[EDCA_LIST_NUM];
 constexpr EdcaLists kApLists = {"APAifsn", "APCwmin", "APCwmax", "APTxop", "APACM"};
 constexpr EdcaLists kBssLists = {"BSSAifsn", "BSSCwmin", "BSSCwmax", "BSSTxop", "BSSACM"};
 
-// Five lists become the fields of one line. False: not all of them are there.
+// Builds one line with a field for each of the five lists. False: a list is missing or empty.
 bool build_line_from_edca_lists(MERGE &m, u32 file, const EdcaLists &keys, const char *in_front)
 {
     begin_line(m);
@@ -337,7 +344,7 @@ bool build_line_from_edca_lists(MERGE &m, u32 file, const EdcaLists &keys, const
         if (!read_file_value(m, file, keys[i], KEEP_SPACES))
             return false;
         trim_end(m.value);
-        if (!m.value[0]) // a line that lacks a field stops the reader
+        if (!m.value[0]) // the reader would stop at a line that lacks a field
             return false;
         multi_profile_replace(m.value, ';', ',');
         append_to_line(m, i ? ";" : "");
@@ -355,14 +362,14 @@ bool build_line_from_value(MERGE &m, u32 file, const char *key)
     return true;
 }
 
-// The lists are the file's set 0, whatever else it says of that.
+// Builds the line of an EDCA set. For set 0, the lists of the file have priority over its key APEdca0.
 bool build_edca_set_line(MERGE &m, u32 file, u32 set)
 {
     return (set == 0 && build_line_from_edca_lists(m, file, kApLists, "1;")) ||
            build_line_from_value(m, file, KEY_NAME("APEdca%d", set));
 }
 
-constexpr u8 SET_NONE = WMM_SET_NUM; // what is applied then is set 0
+constexpr u8 SET_NONE = WMM_SET_NUM; // no number was assigned; a BSS with this number uses set 0
 
 struct EDCA_RENUMBERING {
     u8 of_bss[FILE_NUM][MAX_MBSSID_NUM];
@@ -382,7 +389,7 @@ u8 lowest_free_edca_set_number(const EDCA_RENUMBERING &moves)
     return u8(std::find(moves.taken, std::end(moves.taken), false) - moves.taken);
 }
 
-// The sets of the 5 GHz file keep their numbers, those of the other move to free ones.
+// EDCA sets of the 5 GHz file keep their numbers. Sets of the 2.4 GHz file get free numbers.
 void assign_edca_set_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
 {
     for (u32 file : kFiles) {
@@ -403,7 +410,8 @@ void assign_edca_set_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
     }
 }
 
-// In the order of their new numbers. Does what it is given for each one that there is; false: there is none.
+// Builds the line of each EDCA set, in the order of the new numbers, and calls act(number) for it. False: there is no
+// set.
 template <class Do>
 bool for_each_edca_set(MERGE &m, const EDCA_RENUMBERING &moves, Do act)
 {
@@ -435,7 +443,8 @@ void write_edca_sets(MERGE &m, const MERGE_RULE &rule)
     os_fill_mem(moves.to, sizeof moves.to, SET_NONE);
     assign_edca_set_numbers(m, rule.key, moves);
 
-    const bool by_lists = !profile_has_key(rule.key, m.from->text[FILE_5G]); // then its sets stand first
+    // True: the lines of the sets are written before the EdcaIdx line.
+    const bool by_lists = !profile_has_key(rule.key, m.from->text[FILE_5G]);
     const bool any = by_lists ? write_edca_lines(m, moves) : has_edca_sets(m, moves);
     if (!any)
         return;
@@ -463,7 +472,7 @@ void write_bss_edca(MERGE &m, const MERGE_RULE &rule)
             else
                 remove_key_lines(m, to);
         }
-    for (const char *list : kBssLists) // they would reach every BSS
+    for (const char *list : kBssLists) // these lists would apply to every BSS
         remove_key_lines(m, list);
 }
 
@@ -475,15 +484,15 @@ void write_ack_policies(MERGE &m, const MERGE_RULE &rule)
                 read_file_value(m, file, rule.list, TRIM) || read_file_value(m, file, KEY_NAME(rule.key, i), TRIM);
             write_or_remove_key(m, KEY_NAME(rule.key, i + first_bss(m, file)), found);
         }
-    remove_key_lines(m, rule.list); // it would overrule them
+    remove_key_lines(m, rule.list); // AckPolicy would override the policies of single BSSs
 }
 
-// --- every key that needs a decision, in the order of the merged lines -----------------------------------------
+// --- rules for all keys that can't be copied unchanged from the 5 GHz file, in the order of the merged lines ---
 constexpr auto copy_from_5g_file = copy_from_file<FILE_5G>;
 constexpr auto copy_from_2g_file = copy_from_file<FILE_2G>;
 constexpr const char *OFF = "0";
 constexpr const char *ON = "1";
-constexpr const char *KEEP_DEFAULT = " "; // no keyword: the default stays
+constexpr const char *KEEP_DEFAULT = " "; // not a valid value, so the reader keeps its default
 constexpr const char *NO_NAME = "-- longer than any name can be --";
 static_assert(std::string_view(NO_NAME).size() > SSID_LEN_MAX);
 
@@ -682,7 +691,7 @@ constexpr MERGE_RULE kRules[] = {
 
 void multi_profile_replace(char *text, char from, char to) { std::replace(text, text + std::strlen(text), from, to); }
 
-static u8 profile_bss_num(const char *text) // 1 to MAX_MBSSID_NUM, also when the text has no number
+static u8 profile_bss_num(const char *text) // returns 1 to MAX_MBSSID_NUM; 1 if the text has no BssidNum
 {
     char value[25];
     if (!VSMPGetKeyParameter("BssidNum", value, sizeof value, text, TRIM))
@@ -711,7 +720,7 @@ int merge_profiles(VSMP_ADAPTER *pAd, BAND_PROFILES *from, char *out)
         rule.apply(*m, rule);
 
     const int status = m->failed ? STATUS_FAIL : STATUS_OK;
-    os_zero_mem(m, sizeof *m); // keys and passphrases
+    os_zero_mem(m, sizeof *m); // clears keys and passphrases
     os_free_mem(m);
     return status;
 }

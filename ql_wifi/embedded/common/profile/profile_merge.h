@@ -1,5 +1,5 @@
-// The profiles of a card's two bands, merged into one text: first the BSSs of the 5 GHz file, then those of the
-// 2.4 GHz file, each with what its own file says of it.
+// Merges the profiles of a card's two bands into one text. The BSSs of the 5 GHz file come first, then those of the 2.4
+// GHz file. Each BSS keeps the settings of its own file.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,12 +7,12 @@
 struct VSMP_ADAPTER;
 
 struct BAND_PROFILES {
-    const char *text[2]; // 5 GHz, 2.4 GHz
-    u8 bss_num[2];       // found while merging
+    const char *text[2]; // text of the 5 GHz file, text of the 2.4 GHz file
+    u8 bss_num[2];       // number of BSSs in each file; merge_profiles() sets it
 };
 
 void multi_profile_replace(char *text, char from, char to);
 
-// The merged text goes to a buffer of PROFILE_TEXT_SIZE. Fails without memory, when a line or the whole would not
-// fit, and for a text without its marker.
+// Writes the merged text to "out", a buffer of PROFILE_TEXT_SIZE bytes. Fails if memory is short, if a line or the
+// whole text doesn't fit, or if a file has no "Default" marker.
 int merge_profiles(VSMP_ADAPTER *, BAND_PROFILES *, char *out);

@@ -23,7 +23,7 @@ KEY_NAME::KEY_NAME(const char *format, u32 first, u32 second)
     *to = 0;
 }
 
-// --- lines -----------------------------------------------------------------------------------------------------
+// --- finding lines ---------------------------------------------------------------------------------------------
 static const char *line_end(const char *line) { return line + std::strcspn(line, "\n"); }
 
 const char *VSMPFindSection(const char *text)
@@ -32,7 +32,8 @@ const char *VSMPFindSection(const char *text)
     return marker ? marker + 1 : nullptr;
 }
 
-// True when the text has a marker. The "Default" of "DefaultKeyID=" is none: keys in front of it would not count.
+// True: the text has a "Default" marker. If "DefaultKeyID=" comes first, there is no marker, and the keys in front of
+// it would be ignored.
 bool has_default_marker(const char *text)
 {
     constexpr char key[] = "DefaultKeyID=";
@@ -40,7 +41,7 @@ bool has_default_marker(const char *text)
     return marker && std::strncmp(marker, key, sizeof key - 1) != 0;
 }
 
-// The key's next line that begins behind "from"; null when there is none.
+// Returns the next line of the key that begins behind "from", or null.
 static const char *find_key_line(const char *key, const char *from)
 {
     const std::size_t len = std::strlen(key);
@@ -84,10 +85,10 @@ int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 
     return 1;
 }
 
-// --- writing them ----------------------------------------------------------------------------------------------
+// --- writing lines ---------------------------------------------------------------------------------------------
 struct NEW_LINE {
     const char *key, *value;
-    bool behind_open_line; // the last line lacks its end
+    bool behind_open_line; // true: the last line of the text has no newline yet
     std::size_t size() const { return behind_open_line + std::strlen(key) + 1 + std::strlen(value) + 1; }
 };
 
@@ -210,7 +211,8 @@ int vsstrcasecmp(const char *a, const char *b)
     return 0;
 }
 
-// One part of a dotted address: "0x" for hexadecimal, "0" for octal. Too large a number stays too large.
+// Parses one part of a dotted IPv4 address. "0x" begins a hexadecimal number, "0" an octal one. Returns at most 2^32,
+// which is too large for any part.
 static u64 parse_ipv4_part(const char **text)
 {
     u32 base = 10;
@@ -227,7 +229,7 @@ static u64 parse_ipv4_part(const char **text)
 
 int vsinet_aton(const char *text, u32 *addr)
 {
-    u32 upper = 0; // the parts in front of the last one, a byte each
+    u32 upper = 0; // all parts but the last, one byte each
     u32 parts = 0;
     u64 last = parse_ipv4_part(&text);
     for (; *text == '.'; parts++) {

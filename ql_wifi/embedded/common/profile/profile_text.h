@@ -1,48 +1,53 @@
-// Profile text: lines of key=value behind a "Default" marker. Also the functions that cut up their values, and those of
-// private commands.
+// Profile text consists of lines "key=value" below a "Default" marker. These functions find and change keys, and split
+// the values of keys and of private commands.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 #include <span>
 
-constexpr u32 PROFILE_TEXT_SIZE = 16384; // with its terminator
-constexpr u32 PROFILE_LINE_MAX = 2047;   // characters of a line that are read
+constexpr u32 PROFILE_TEXT_SIZE = 16384; // bytes, with the terminator
+constexpr u32 PROFILE_LINE_MAX = 2047;   // characters; the rest of a longer line is ignored
 constexpr u32 PROFILE_VALUE_SIZE = PROFILE_LINE_MAX + 1;
 
-// The name of a numbered key: "Key%dStr%d" with its numbers in place.
+// The name of a numbered key. Each "%d" of a format such as "Key%dStr%d" is replaced by a number.
 struct KEY_NAME {
     char text[40];
     explicit KEY_NAME(const char *format, u32 first, u32 second = 0);
     operator const char *() const { return text; }
 };
 
-enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // in front of a value; tabs are always skipped
+enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // whether spaces in front of a value are skipped; tabs always are
 
-const char *VSMPFindSection(const char *text); // where keys begin; null without a marker
+const char *VSMPFindSection(const char *text); // returns where the keys begin, or null without a marker
 bool has_default_marker(const char *text);
 
-// 1: found. A longer value is cut to the buffer, and an absent key leaves it as it is.
+// Copies the value of a key to "dest" and returns 1. A value that is too long is cut. If the key is absent, returns 0
+// and leaves "dest" unchanged.
 int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim);
-// The same for a key on several lines: the next one from *offset on, 0 to begin with.
+// Like VSMPGetKeyParameter, for a key that is on several lines. Each call reads the next line behind *offset and
+// advances *offset, which begins with 0.
 int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 size, const char *text, u8 trim);
 
-// The text lies in a buffer of PROFILE_TEXT_SIZE. 0, and it is as it was: no marker, or the line doesn't fit.
-int VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text); // for the key's first line
-int VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text); // beside any other
-void remove_first_key_line(const char *key, char *text);                                 // its first line
+// Changes a text in a buffer of PROFILE_TEXT_SIZE bytes: removes the key's first line, and appends the new line.
+// Returns 1. If the text has no marker or the new line doesn't fit, returns 0 and leaves the text unchanged.
+int VSMPSetKeyParameter(const char *key, const char *value, u32 value_size, char *text);
+// Like VSMPSetKeyParameter, but keeps other lines of the key, and needs no marker.
+int VSMPAddKeyParameter(const char *key, const char *value, u32 value_size, char *text);
+void remove_first_key_line(const char *key, char *text);
 
-// Tokens, with one cursor for the whole driver: finish one text before another is begun.
-char *rstrtok(char *text, const char *set); // null goes on with the last text
+// Returns the next token of a text, or null. The position is in a variable of the whole driver, so finish one text
+// before you begin another.
+char *rstrtok(char *text, const char *set); // text: null continues the last text
 extern char *__rstrtok;
 int delimitcnt(const char *text, const char *set);
 
-// All tokens of a text at once, so that each may be cut up further. Answers how many there are; those that don't fit
-// are only counted.
+// Splits a text into all its tokens at once, so that each token may be split further. Returns the number of tokens.
+// Tokens that don't fit into "tokens" are only counted.
 u32 split_tokens(char *text, const char *set, std::span<char *> tokens);
-void trim_end(char *text); // of blanks, tabs and carriage returns
+void trim_end(char *text); // removes spaces, tabs and carriage returns
 template <class Char>
-Char *skip_blanks(Char *text) // and tabs, in front
+Char *skip_blanks(Char *text) // skips spaces and tabs at the beginning
 {
     while (*text == ' ' || *text == '\t')
         text++;
@@ -50,10 +55,12 @@ Char *skip_blanks(Char *text) // and tabs, in front
 }
 
 const char *vsstrstr(const char *text, const char *pattern);
-int vsstrcasecmp(const char *a, const char *b); // 1: equal but for the case of letters
-int vsinet_aton(const char *text, u32 *addr);   // 1: an IPv4 address, stored in network order
+int vsstrcasecmp(const char *a, const char *b); // returns 1 if the texts are equal, ignoring case
+int vsinet_aton(const char *text, u32 *addr);   // returns 1 for a valid IPv4 address, stored in network byte order
 
-// "aa:bb:cc:dd:ee:ff", with any separators. False, and nothing is stored: not 17 characters, or no digits.
+// Parses a MAC address like "aa:bb:cc:dd:ee:ff", with any separators. Returns false and stores nothing if the text
+// doesn't have 17 characters, or if a digit is not hexadecimal.
 bool parse_mac(const char *text, u8 *addr);
-bool parse_unicast_mac(const char *text, u8 *addr); // false also for 00:00:00:00:00:00 and a group address (stored)
+// Returns false also for 00:00:00:00:00:00 and for a group address, but stores the group address.
+bool parse_unicast_mac(const char *text, u8 *addr);
 constexpr u32 MAC_TEXT_LEN = 17;

@@ -26,7 +26,7 @@ static s32 set_rx_airtime_enabled(VSMP_ADAPTER *pAd, u32, char *text)
     return pAd->vow_rx_time_cfg.rx_airtime_en = parse_decimal(text) != 0;
 }
 
-// A limit and the token that it comes to with the refill period in force.
+// Stores a limit of a group, and the number of tokens to which it corresponds with the current refill period.
 template <auto Field, auto Token, auto Convert, u8 which, NumberFilter filter>
 static s32 set_vow_limit(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
@@ -46,7 +46,8 @@ static constexpr auto set_min_ratio = set_vow_limit<&VOW_GROUP_CFG::min_ratio, &
 static constexpr auto set_max_ratio = set_vow_limit<&VOW_GROUP_CFG::max_ratio, &VOW_GROUP_CFG::max_airtime_token,
                                                     vow_convert_airtime_token, MOST, low_byte>;
 
-// Of every station; it is an index, so what is no quantum changes nothing.
+// Sets the airtime quantum of an access category for all stations. The value is an index into the table of quantums, so
+// an invalid index is ignored.
 template <u32 ac>
 static s32 set_airtime_quantum(VSMP_ADAPTER *pAd, u32, char *text)
 {
@@ -57,7 +58,7 @@ static s32 set_airtime_quantum(VSMP_ADAPTER *pAd, u32, char *text)
     return pAd->vow_sta_cfg[0].dwrr_quantum[ac];
 }
 
-// --- rows ------------------------------------------------------------------------------------------------------------
+// --- keys for airtime fairness ---------------------------------------------------------------------------------------
 static constexpr u16 USUAL = 128;
 
 static constexpr PROFILE_KEY kAirtime[] = {
@@ -119,7 +120,7 @@ static constexpr PROFILE_KEY kFairRoundRobin[] = {
      set_vow_field<&VOW_FEATURE_CFG::vow_sta_frr_quantum>, "VOW_STA_FRR_QUANTUM --> %d\n"},
 };
 
-// An empty value is none.
+// Like load_profile_keys(), but ignores keys with an empty value.
 static void load_nonempty_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
@@ -127,7 +128,7 @@ static void load_nonempty_keys(const PROFILE &p, std::span<const PROFILE_KEY> ro
             row.read(p, row);
 }
 
-// --- weighted stations -----------------------------------------------------------------------------------------------
+// --- weights of single stations (WATF) -------------------------------------------------------------------------------
 static void load_watf_quantum(const PROFILE &p, u32 level)
 {
     VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
@@ -168,7 +169,7 @@ void vsmp_read_vow_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *t
     load_nonempty_keys(p, kFairRoundRobin);
 }
 
-// --- queues ---------------------------------------------------------------------------------------------------------
+// --- random early drop and CP support -------------------------------------------------------------------------------
 static s32 set_red_enabled(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->red_en = parse_decimal(text) != 0; }
 static s32 set_cp_support(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->cp_support = u8(parse_decimal(text)); }
 

@@ -1,4 +1,5 @@
-// Keys of the profile: airtime, random early drop and CP support. "value" has room for PROFILE_VALUE_SIZE bytes.
+// Applies the profile's keys for airtime fairness (VOW), random early drop and CP support. "value" is a buffer of
+// PROFILE_VALUE_SIZE bytes.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -1,4 +1,4 @@
-// Keys of the profile: Wi-Fi Protected Setup, and the switches behind it.
+// Applies the profile's keys for WPS, and some other keys that are read after them.
 #include "ql_wifi/embedded/common/profile/profile_wsc.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstring>
 
-// --- BSS by BSS ------------------------------------------------------------------------------------------------------
+// --- WPS settings of each BSS ----------------------------------------------------------------------------------------
 static void load_wsc_default_ssids(const PROFILE &p)
 {
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
@@ -57,7 +57,7 @@ static void load_wsc_security_modes(const PROFILE &p, const PROFILE_KEY &row)
     load_value_per_bss(p, row);
 }
 
-// One switch for all: on, unless the value begins with "0".
+// Sets a flag of all BSSs: on, unless the value begins with "0".
 template <auto Field>
 static s32 set_wsc_field_of_all_bss(VSMP_ADAPTER *pAd, u32, char *text)
 {
@@ -86,7 +86,7 @@ static void load_wsc_uuids(const PROFILE &p)
         if (!read_profile_value(p, KEY_NAME("WSC_UUID_E%d", i + 1), 40, KEEP_SPACES))
             continue;
         if (!starts_with_hex_digits(p.value, digits))
-            continue; // a number out of anything would be worse than the one that is made up later
+            continue; // not a UUID: ignored, and the driver generates one later
         u8(&uuid)[16] = p.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_E;
         AtoH(p.value, uuid, sizeof uuid);
         LOG(LOG_CFG, LOG_TRACE, "Wsc_Uuid_E[%d]", i);
@@ -111,7 +111,7 @@ static constexpr PROFILE_KEY kTrigger[] = {
      "bWscAutoTriggerDisable=%d\n"},
 };
 
-// --- what a device says of itself ------------------------------------------------------------------------------------
+// --- description of the device ---------------------------------------------------------------------------------------
 struct DEVICE_TEXT {
     const char *key;
     char *(*field)(WSC_DEV_INFO &);
@@ -137,7 +137,8 @@ void vsmp_read_wsc_user_parms(WSC_CTRL *wsc, char *value, const char *text)
         if (!VSMPGetKeyParameter(row.key, value, row.size, text, TRIM))
             continue;
         char *field = row.field(wsc->RegData.SelfInfo);
-        os_move_mem(field, value, row.size); // zeros and all
+        // Copies the zeros behind the text, too, so that nothing is left of an older, longer text.
+        os_move_mem(field, value, row.size);
         if (field[0])
             wsc->UserSetDeviceInfo |= row.flag;
     }
@@ -150,7 +151,7 @@ void vsmp_read_wsc_user_parms_from_file(VSMP_ADAPTER *pAd, char *value, const ch
     vsmp_read_wsc_user_parms(&pAd->ApCfg.ApCliTab[0].WscControl, value, text);
 }
 
-// --- PINs and the rest ----------------------------------------------------------------------------------------------
+// --- PINs and other settings ----------------------------------------------------------------------------------------
 static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
 {
     trim_end(text);
@@ -162,7 +163,7 @@ static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
     return valid;
 }
 
-static s32 set_wsc_oob_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // never logged
+static s32 set_wsc_oob_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // the passphrase is never logged
 {
     const std::size_t len = std::strlen(text);
     os_zero_mem(pAd->WscOobPassphrase, sizeof pAd->WscOobPassphrase);
