@@ -41,7 +41,7 @@ struct HDEV_RADIO_CTRL {
     u8 IsChannelSet; // 0: Channel is a default. The next BSS that comes up replaces it by its own channel.
     u8 Bw;
     u8 ExtCha;
-    u8 IsBfCap; // 1: this band uses the chip's only beamforming and MU-MIMO engines
+    u8 IsBfCap; // 1: this band has the chip's beamforming and MU-MIMO engines, which serve one band at a time
     u8 GreenAPActive;
 };
 
