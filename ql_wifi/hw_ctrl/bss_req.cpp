@@ -55,9 +55,8 @@ int HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 ty
 void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
 {
     const u8 bss = req.pWdev ? req.pWdev->bss_info_argument.BssIndex : 0xFF;
-    ignore_failure(
-        // if the firmware refuses, its packet budget stays as it was
-        QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type));
+    // if the firmware refuses, its packet budget stays as it was
+    ignore_failure(QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type));
 }
 
 // --- beacons ---------------------------------------------------------------------------------------------------------

@@ -26,9 +26,8 @@ int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    ignore_failure(
-        // if this fails, the entry remains a cloned station
-        AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx));
+    // if this fails, the entry remains a cloned station
+    ignore_failure(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx));
 }
 
 int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
