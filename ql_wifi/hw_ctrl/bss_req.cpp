@@ -188,7 +188,7 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         add_protection_modes(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
-    int &refused = pAd->HwCtrl.ProtectRefused; // not 0: the protection update that runs once a second sends it again
+    int &refused = pAd->HwCtrl.ProtectRefused; // if not 0, the check that runs once a second sends the protection again
     refused = update(pAd, &cfg[0]);
     if (both_bands)
         refused |= update(pAd, &cfg[1]);

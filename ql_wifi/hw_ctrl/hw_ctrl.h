@@ -19,8 +19,8 @@
 int HwCtrlInit(VSMP_ADAPTER *); // returns 0, or 1 if there is no thread or no memory
 void HwCtrlExit(VSMP_ADAPTER *);
 
-// Queues a request with a copy of its data. What the data owns belongs to the queue from then on, even if the request
-// fails. Only threads may wait, but not the thread that runs the requests. Returns:
+// Queues a request with a copy of its data. Memory that belongs to the data is freed with the request, also if the
+// request fails. Only threads may wait, but not the thread that runs the requests. Returns:
 // - HWCTRL_STATUS_OK: the request is queued. If the sender waits: its handler has run.
 // - HWCTRL_STATUS_FAIL: the queue refused the request, its handler was never called, or the wait timed out. After a
 //   timeout the handler may still run.

@@ -1,5 +1,5 @@
-// Functions that queue a request for the thread that programs the chip (hw_ctrl.h). Each returns HWCTRL_STATUS_*. Those
-// that wait until the request has ended say so.
+// Functions that queue a request for the thread that programs the chip (hw_ctrl.h). They return HWCTRL_STATUS_*. Most
+// don't wait for the end of the request. Comments name those that do.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -23,20 +23,21 @@ struct TX_STATISTIC;
 // Adds the TX counters of all stations to TxSuccessCount, TxFailCount, TxCurBwCount and TxOtherBwCount. Sleeps; not
 // queued.
 [[nodiscard]] int update_tx_totals(VSMP_ADAPTER *);
-[[nodiscard]] int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid); // queues a query_and_add_tx_statistic()
+// queues a call of query_and_add_tx_statistic()
+[[nodiscard]] int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid);
 
 // --- interfaces --------------------------------------------------------------------------------------------------
 [[nodiscard]] int HW_UPDATE_BSSINFO(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 [[nodiscard]] int HW_SET_SLOTTIME(VSMP_ADAPTER *, u8 use_short, u8 channel, WDEV *);
 [[nodiscard]] int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 
-// These three functions wait up to 2 s, the last one up to 30 s. 0: the firmware accepted the setting.
+// These three functions wait: the first two up to 2 s, the last one up to 30 s. 0: the firmware accepted the setting.
 [[nodiscard]] int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
 // sends the protection that each band's interfaces need now
 [[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *);
 
-// null: all interfaces, all stations
+// Changes the packet budget in the firmware. Null stands for all interfaces, or for all stations.
 [[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type);
 [[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason); // BCN_REASON_*
 // len, tim_pos and csa_pos count from the start of the TX descriptor, which is in front of the beacon.
@@ -49,8 +50,8 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
 // waits up to 2 s; 0: the firmware accepted the burst
 [[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
-// Starts or ends the burst with priority 0, when a link or a station comes or goes. Only for handlers: the function
-// sends the firmware command at once, instead of queueing a request.
+// Starts or ends the burst with priority 0, when a link or a station connects or disconnects. Only for handlers: the
+// function sends the firmware command at once, instead of queueing a request.
 void set_wdev_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
 void release_edca_set(VSMP_ADAPTER *, WDEV *); // also ends the interface's TX bursts; only for handlers
 
@@ -69,7 +70,7 @@ constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;
 [[nodiscard]] int VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *);
 
 // --- airtime -----------------------------------------------------------------------------------------------------
-// Assigns the station to the airtime group of its BSS. A root access point goes to the group of client links.
+// Assigns a station to the airtime group of its BSS, and a root access point to the group of client links.
 [[nodiscard]] int VSMP_SET_STA_DWRR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 [[nodiscard]] int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *, u8 restore, u8 quantum);
 

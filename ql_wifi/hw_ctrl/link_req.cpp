@@ -26,7 +26,7 @@ int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    // if this fails, the entry remains a cloned station
+    // if the firmware refuses the conversion, the entry remains a cloned station
     ignore_failure(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx));
 }
 

@@ -34,7 +34,7 @@ void set_green_ap_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
     const bool on = req.On == 1;
     if (AsicGreenAPOnOffCtrl(pAd, req.Band, on) != STATUS_OK)
-        // with the old state, the next station that joins or leaves triggers another attempt
+        // with the old state restored, the next station that joins or leaves triggers another attempt
         HcSetGreenAPActiveByBand(pAd, req.Band, !on);
 }
 
@@ -128,7 +128,7 @@ int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 {
     LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.Group, req.Wcid);
-    // if this fails, the station has no airtime share of its own
+    // if the firmware refuses, the station gets no airtime share of its own
     ignore_failure(vow_set_client(pAd, req.Group, req.Wcid));
 }
 

@@ -68,7 +68,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
     SEC_KEY_REQUEST request = *key;
     if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE) {
         u8 &sent = pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
-        request.Number = sent = u8(sent % 0xFF + 1); // 1 to 255; KeysSent is 0 if the station never got a key
+        request.Number = sent = u8(sent % 0xFF + 1); // numbers 1 to 255; KeysSent is 0 if the station never got a key
     }
     return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
@@ -136,7 +136,7 @@ int query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATIS
                             failed + std::exchange(entry.UnratedTxFailCount, 0));
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];
-    if (count.ReadingNum++ && failed < sent) // the first report covers an unknown time
+    if (count.ReadingNum++ && failed < sent) // the first report covers an unknown time and isn't counted
         count.SuccessCnt += sent - failed;
     return STATUS_OK;
 }

@@ -10,7 +10,7 @@
 #include <algorithm>
 
 static constexpr u16 BURST_TXOP = 0x60, EXT_BURST_TXOP = 0x80;
-static constexpr u32 BURST_HW_AC = 1; // the chip's index of best effort; in EDCA_SET it is 0
+static constexpr u32 BURST_HW_AC = 1; // the chip's index of best effort, which has index 0 in EDCA_SET
 
 static u16 burst_txop(const VSMP_ADAPTER *pAd) { return pAd->ExtTxBurst ? EXT_BURST_TXOP : BURST_TXOP; }
 
@@ -77,7 +77,8 @@ void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
     const EDCA_SET *edca = HcGetEdca(pAd, wdev);
     HcReleaseEdca(pAd, wdev);
     if (edca && edca->RfCnt)
-        ignore_failure(apply_merged_tx_burst(pAd, edca)); // if this fails, the other interfaces keep the old burst
+        // if the firmware refuses, the other interfaces keep the old burst
+        ignore_failure(apply_merged_tx_burst(pAd, edca));
 }
 
 void set_wdev_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)

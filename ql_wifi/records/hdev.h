@@ -59,7 +59,7 @@ struct HDEV {
     HDEV_CFG *pHdevCfg;
 };
 
-struct HD_REPT_ENRTY { // a repeater client, in the HDEV_OBJ of its client link
+struct HD_REPT_ENRTY { // a repeater client, listed in the HDEV_OBJ of its client link
     u8 CliIdx, ReptOmacIdx;
     ListLink list;
 };
@@ -87,8 +87,8 @@ struct WTC_ENTRY {
 };
 
 struct WTC_CTRL {
-    // Both fields have the same value. WCIDs below it are for stations, which get the lowest free one. The others are
-    // for group keys, which get the highest free one.
+    // Both fields contain the same WCID. Stations get the lowest free WCID below it. Group keys get the highest free
+    // WCID, from this one on.
     u8 MaxUcastEntryNum, MinMcastWcid;
     u8 McastWaiting; // number of callers that wait until the chip releases the WCID of a group key
     WTC_ENTRY Entry[WTC_ENTRY_NUM];

@@ -9,7 +9,8 @@
 
 namespace {
 
-// early chip revisions: a write passes ownership of the chip
+// On early chip revisions, a write to REG_HIF_SYS_REV makes the driver the owner of the chip, and a write to
+// REG_HIF_FUN_CAP makes the firmware its owner.
 constexpr u32 REG_HIF_SYS_REV = 0x4000, REG_HIF_FUN_CAP = 0x4004;
 constexpr u32 REG_OWNERSHIP = 0x41F0;
 constexpr u32 OWNERSHIP_TO_FW = 1, OWNERSHIP_TO_DRIVER = 2, OWNERSHIP_IS_FW = 1;

@@ -5,8 +5,8 @@
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/records/adapter.h"
 
-// Takes ownership of the chip from the firmware. Returns 0, or 1 if the firmware did not release the chip.
-// Busy-waits for up to 1.2 s.
+// Takes ownership of the chip from the firmware. Returns 0, or 1 if the firmware did not release the chip. Doesn't
+// sleep: it uses busy waits, for up to 1.2 s.
 int DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
 void reset_mcu_by_watchdog(VSMP_ADAPTER *); // both processors of the chip restart some time after this call

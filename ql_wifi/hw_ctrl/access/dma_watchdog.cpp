@@ -13,7 +13,7 @@
 
 namespace {
 
-enum : u32 { // REG_DMA_GLO_CFG
+enum : u32 { // bits of REG_DMA_GLO_CFG
     GLO_TX_DMA_BUSY = 1 << 1,
     GLO_RX_DMA_BUSY = 1 << 3,
     GLO_RESET_24 = 1 << 24,

@@ -119,7 +119,7 @@ static void finish_error_recovery(VSMP_ADAPTER *pAd)
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     ctl.SerTime[7] = read_tsf_us(pAd);
     SerTimeLogDump(pAd);
-    // Frames that arrived during the recovery have raised interrupts that were not handled.
+    // Interrupts for frames that arrived during the recovery were not handled. So both receive tasklets run now.
     tasklet_schedule(pAd->OS_Handle->tasklets.rx1_done_tasklet);
     tasklet_schedule(pAd->OS_Handle->tasklets.rx_done_tasklet);
 }

@@ -391,7 +391,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
 
     constexpr AsicOp set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
     vow_update_om_wmm(pAd, wdev, edca);
-    ignore_failure(set(pAd, edca)); // if this fails, the chip keeps its default parameters
+    ignore_failure(set(pAd, edca)); // if the firmware refuses, the chip keeps its default parameters
 }
 
 static u32 short_slot_flag(u8 band) { return band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT; }

@@ -90,8 +90,8 @@ inline constexpr AsicOp AsicBbpInitFromEEPROM{nullptr, &CHIP_OPS::ChipBbpInitFro
 inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}
 
 // --- operations that do more than call the chip's function -----------------------------------------------------------
-// Tunes the band that supports the channel. Does nothing while the band's radio is off. The function is exported to
-// other kernel modules.
+// Tunes the band that supports the channel. Does nothing while the band's radio is off. AsicSwitchChannel() is an
+// exported symbol, which other kernel modules may call.
 void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
 void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);
 

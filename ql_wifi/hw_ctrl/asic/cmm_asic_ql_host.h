@@ -28,14 +28,14 @@ int set_get_fid(VSMP_ADAPTER *, char *queue);                       // logs fram
 // Returns the busy time of a band's channel in microseconds, as a running total that wraps around. The chip's register
 // restarts at every read and has several readers. So each reader stores the total that it read last, and subtracts it.
 u32 update_ch_busy_total(VSMP_ADAPTER *, u8 band);
-// like update_ch_busy_total(), with log lines; without DBDC always for band 0
+// Like update_ch_busy_total(), but writes log lines. Without DBDC it always returns the total of band 0.
 u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band);
 u32 QlAsicGetCrcErrCnt(VSMP_ADAPTER *);
 u32 QlAsicGetCCACnt(VSMP_ADAPTER *);
 u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type); // type: 1 to 24; reading clears most counters
 
 // --- test mode -------------------------------------------------------------------------------------------------
-int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: WF path 0, path 1, or 2 for both
+int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0 for WF path 0, 1 for path 1, 2 for both
 int QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
 
 // Logs that only other chips support this operation, and returns "answer".

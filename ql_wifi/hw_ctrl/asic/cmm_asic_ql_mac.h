@@ -8,7 +8,7 @@
 int QlAsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *); // null or an invalid set changes nothing
 enum : u32 { WMM_PARAM_TXOP = 0, WMM_PARAM_AIFSN = 1, WMM_PARAM_CWMIN = 2, WMM_PARAM_CWMAX = 3 };
 int QlAsicSetWmmParam(VSMP_ADAPTER *, u8 wmm_set, u32 hw_ac, u32 type, u32 value); // hw_ac: 0 BK, 1 BE, 2 VI, 3 VO
-u32 QlAsicGetWmmParam(VSMP_ADAPTER *, u32 hw_queue, u32 type); // returns the current TXOP limit, whatever the type
+u32 QlAsicGetWmmParam(VSMP_ADAPTER *, u32 hw_queue, u32 type); // returns the TXOP limit; "type" is ignored
 int QlAsicSetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 band);
 int QlAsicRxHeaderTransCtl(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
 // frames of this EtherType keep their 802.11 header

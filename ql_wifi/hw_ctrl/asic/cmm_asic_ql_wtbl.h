@@ -13,7 +13,7 @@ struct TX_CAP_INFO { // transmit options of a fixed rate
 };
 
 int IsQlAsicWtblIndirectAccessIdle(VSMP_ADAPTER *); // returns 1 if the table is idle, or 0 after 100 busy reads
-int WtblWaitIdle(VSMP_ADAPTER *);                   // the same, with pauses of 50 us between the reads
+int WtblWaitIdle(VSMP_ADAPTER *);                   // like the function above, with pauses of 50 us between the reads
 
 // refuses words 0 and 1, which contain the station's MAC address
 int QlAsicWtblDwWrite(VSMP_ADAPTER *, u32 entry_addr, u8 dw, u32 value);

@@ -81,7 +81,7 @@ static bool pop_peer_removal(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 static void end_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
     detach_tx_tokens_from_wcid(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
-    // if this fails, the next peer with this WCID still gets a new record
+    // if the request fails, the next peer with this WCID still gets a new record
     ignore_failure(HW_WIFISYS_PEER_LINKDOWN(pAd, &end));
 }
 
@@ -180,7 +180,8 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
         return !any_peer_removal(pAd, is_same);
     WIFISYS_STA_REC &record = end.StaRec;
     *wcid = record.WlanIdx;
-    if (record.EnableFeature) { // the firmware still has the record, so the driver needs it to delete the record later
+    // the firmware still has this record, so the driver lists it again, to delete it when the peer leaves
+    if (record.EnableFeature) {
         record.ConnectionState = STA_REC_STATE_CONNECT;
         WifiSysAddStaRec(pAd, &pAd->MacTab.tr_entry[record.WlanIdx], record);
     }

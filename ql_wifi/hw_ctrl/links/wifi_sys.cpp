@@ -34,7 +34,8 @@ static void apply_igmp_snooping_setting(VSMP_ADAPTER *pAd, WDEV *wdev, bool open
     const u8 typed = wdev->IgmpSnoopByCommand;
     wdev->IgmpSnoopEnable = typed ? typed == IGMP_SNOOP_ON : pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
     if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
-        wdev->IgmpSnoopEnable = FALSE; // then all stations receive the multicast frames, not only the group members
+        // after a refusal, all stations receive the multicast frames, not only the group members
+        wdev->IgmpSnoopEnable = FALSE;
 }
 
 int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -125,8 +126,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    ignore_failure(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE,
-                                      TRUE)); // check_wdev_accepted_by_fw() finds out whether this succeeded
+    // check_wdev_accepted_by_fw() reports later whether the firmware accepted the BSS
+    ignore_failure(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE));
 
     req.StaRec = {.BssIndex = bss.BssIndex,
                   .WlanIdx = bss.BcMcWlanIdx,
@@ -295,7 +296,7 @@ void WifiSysUpdateBeamforming(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         return;
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = make_station_record(entry, STA_REC_STATE_CONNECT, STA_REC_BF);
-    // if this fails, the firmware keeps the old width for beamforming
+    // if the request fails, the firmware keeps the old width for beamforming
     ignore_failure(HW_WIFISYS_RA_UPDATE(pAd, &req, false));
 }
 

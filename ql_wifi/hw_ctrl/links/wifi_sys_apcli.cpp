@@ -125,6 +125,6 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
         bss.BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_SYNC_MODE;
         WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
     }
-    // if this fails, the next link on this interface still sends all its records
+    // if the request fails, the next link on this interface still sends all its records
     ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req));
 }

@@ -6,8 +6,8 @@
 #include "ql_wifi/records/adapter.h"
 
 void WifiSysUpdateDevInfo(VSMP_ADAPTER *, WDEV *, u8 active, WIFISYS_DEV_INFO *snapshot);
-// Adds an active BSS record to the list, or removes an inactive one and clears it. The snapshot contains
-// the values before this change.
+// Adds an active BSS record to the list, or removes an inactive one and clears it. The snapshot contains the values
+// before this change.
 void WifiSysUpdateBssInfo(VSMP_ADAPTER *, WDEV *, BSS_INFO_ARGUMENT *snapshot);
 
 // WifiSysUpdateStaRec() removes the record if the new state is STA_REC_STATE_DISCONNECT. Otherwise both functions add

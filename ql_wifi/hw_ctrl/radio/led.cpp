@@ -13,7 +13,7 @@ static constexpr u32 INF_TYPE_WITH_LED = 4; // third type of host interface with
 
 struct LED_STATUS_ROW { // one row for each LED_STATUS_*
     u32 command;        // LED command; the firmware receives its low byte
-    u8 link_status;     // only for the log
+    u8 link_status;     // link state, which is only logged
 };
 static constexpr u8 LINK_UP_2G = 0x60, LINK_UP_5G = 0xA0;
 static constexpr LED_STATUS_ROW kStatus[] = {

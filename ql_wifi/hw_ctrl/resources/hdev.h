@@ -80,5 +80,6 @@ int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel);
 // both, or if its other interfaces would get a narrower channel.
 int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 
-int HcShowBandInfo(VSMP_ADAPTER *); // prints all bands; not STATUS_OK: the firmware's part is missing
+// Prints all bands. If the firmware doesn't respond, its part is missing, and the result is not STATUS_OK.
+int HcShowBandInfo(VSMP_ADAPTER *);
 void HdevCfgShow(HDEV_CFG *);

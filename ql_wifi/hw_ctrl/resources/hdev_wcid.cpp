@@ -176,7 +176,7 @@ void WtcRecDump(HDEV_CFG *cfg)
     }
 }
 
-// --- functions that take an interface ----------------------------------------------------------------------------
+// --- functions for a WDEV ----------------------------------------------------------------------------------------
 void HcSetMaxStaNum(VSMP_ADAPTER *pAd) { WtcSetMaxStaNum(pAd->pHdevCfg, pAd->ApCfg.BssidNum, 0); }
 u8 HcGetMaxStaNum(VSMP_ADAPTER *pAd) { return WtcGetMaxStaNum(pAd->pHdevCfg); }
 

@@ -145,7 +145,7 @@ void WcReleaseEdca(HDEV_OBJ *obj)
         LOG(LOG_ANY, LOG_INFO, "%s(): Can't find HdevObj or Edca not required", __func__);
         return;
     }
-    // The interface gives up its set before the firmware command, because the command sleeps and other threads may run
+    // The interface's set is released before the firmware command, because the command sleeps and other threads may run
     // meanwhile.
     obj->WmmIdx = 0;
     obj->bWmmAcquired = FALSE;
@@ -175,7 +175,7 @@ void WcShowEdca(HDEV_CFG *cfg)
     }
 }
 
-// --- functions that take an interface ----------------------------------------------------------------------------
+// --- functions for a WDEV ----------------------------------------------------------------------------------------
 void HcAcquiredEdca(VSMP_ADAPTER *, WDEV *wdev, EDCA_SET *configured)
 {
     if (wdev->pHObj)
