@@ -104,8 +104,8 @@ struct HWCTRL_TABLE_ROW {
     u32 CmdId;
     int (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
     u32 RfCnt;
-    // Frees what the data owns if the handler is never called, for example because the queue refused the request. Null:
-    // the data owns nothing.
+    // Releases what belongs to the data, such as allocated memory or a count of pending clients. Only called if the
+    // handler never runs, for example because the queue refused the request. Null: nothing belongs to the data.
     void (*Release)(VSMP_ADAPTER *, const void *data);
 };
 
