@@ -55,8 +55,8 @@ int HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 ty
 void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
 {
     const u8 bss = req.pWdev ? req.pWdev->bss_info_argument.BssIndex : 0xFF;
-    ignore_failure(
-        QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type)); // else the default holds
+    // if the firmware refuses, its packet budget stays as it was
+    ignore_failure(QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type));
 }
 
 // --- beacons ---------------------------------------------------------------------------------------------------------
@@ -65,7 +65,8 @@ int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
 }
 
-// Client links have no beacon that tells the firmware their radio's new width or centre: their BSS records do.
+// Sends the BSS records of the client links on the band of the changed BSS. They contain the radio's new channel width
+// and centre channel, which the firmware otherwise takes from the beacon. A client link has no beacon.
 static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -97,8 +98,8 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is
                          BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
 }
 
-// The beacon may be composed anew at any time. So it is copied with bottom halves off, and with its present length and
-// positions instead of those of the request.
+// Copies the beacon or its TIM part for the firmware. Bottom halves are off, because the driver may rebuild the beacon
+// at any time. For the same reason the beacon's present length and positions replace those of the request.
 static bool copy_beacon_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req,
                                  BCN_OFFLOAD *offload)
 {
@@ -137,13 +138,15 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .csa_pos = u16(req.CsaPos),
                         .tim_pos = u16(req.TimPos),
                         .csa_count = req.IsTim ? u8(0) : wdev->bcn_buf.CsaCount};
-    // Without a whole template the beacon on the air stays as it is. To end a beacon, no template is needed.
+    // Without a complete template, nothing is sent, and the firmware continues with the old beacon. Stopping a beacon
+    // needs no template.
     if (!copy_beacon_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
     const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
-    const int status = req.Enable ? send() : send_with_one_retry(send); // an end is sent twice: the BSS closes next
+    // a refused stop is sent a second time at once, because the BSS closes next
+    const int status = req.Enable ? send() : send_with_one_retry(send);
     if (status != STATUS_OK)
         wdev->bcn_buf.ResendPending = TRUE;
     wdev->bcn_buf.BeaconStopRefused = status != STATUS_OK && !req.Enable;
@@ -152,7 +155,7 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
 // --- protection ------------------------------------------------------------------------------------------------------
 static void add_protection_modes(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
 {
-    const u8 on_5g = cfg->band; // only the second band has 80 MHz
+    const u8 on_5g = cfg->band; // only the second band has 80 MHz channels
     if (modes & PROTECT_ERP)
         cfg->erp = 31;
     if (modes & (PROTECT_NON_MEMBER | PROTECT_NON_HT_MIX))
@@ -180,12 +183,12 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         if (!wdev || !wdev->if_up_down_state)
             continue;
         const u32 modes = wdev->asked.ProtectModes | wdev->asked.ManualProtect;
-        if (modes & PROTECT_FORCE_RTS) // forced by hand: both bands stay as they are
+        if (modes & PROTECT_FORCE_RTS) // a command forces RTS: the protection of both bands stays as it is
             return;
         add_protection_modes(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
-    int &refused = pAd->HwCtrl.ProtectRefused; // the next second tries again
+    int &refused = pAd->HwCtrl.ProtectRefused; // if not 0, the check that runs once a second sends the protection again
     refused = update(pAd, &cfg[0]);
     if (both_bands)
         refused |= update(pAd, &cfg[1]);
@@ -193,7 +196,7 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 
 int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *pAd)
 {
-    pAd->HwCtrl.ProtectRefused = STATUS_OK; // stays so if protection is forced by hand: nothing is sent then
+    pAd->HwCtrl.ProtectRefused = STATUS_OK; // this value stays if a command forces RTS, because nothing is sent then
     const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
     return status == HWCTRL_STATUS_OK && HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
                                                                                        : int(HWCTRL_STATUS_FAIL);

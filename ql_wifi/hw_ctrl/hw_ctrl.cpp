@@ -14,7 +14,7 @@
 
 static constexpr u32 DEFAULT_WAIT_MS = 100;
 
-// The arrays of each request type, in the order that the statistics list them.
+// The tables of each HWCMD_TYPE_*. The show command "hwctrl" prints them in this order.
 static HWCTRL_TABLE_ROW *const HwCmdTable[HWCMD_TYPE_END][2] = {
     {asic_requests}, {key_requests},         {led_requests},
     {wtbl_requests}, {raw_counter_requests}, {wifi_sys_requests, tx_statistic_requests},
@@ -32,9 +32,9 @@ static HWCTRL_TABLE_ROW *find_request_row(u32 type, u32 id)
     return nullptr;
 }
 
-// --- memory ------------------------------------------------------------------------------------------------------
-// Requests about links, stations and keys must not get lost, or the chip's state would differ from the driver's lists.
-// RESERVE_NUM (128) of them find room when memory is short.
+// --- memory for requests -----------------------------------------------------------------------------------------
+// If a request about a link, a station or a key got lost, the chip's state would differ from the driver's tables. So
+// RESERVE_NUM (128) requests are allocated in advance, for times when memory is short.
 static constexpr u32 RESERVE_NUM = 128;
 static constexpr u32 RESERVE_ROOM = std::max(sizeof(WIFISYS_REQ), sizeof(SEC_KEY_REQUEST));
 
@@ -112,7 +112,7 @@ static bool wake_request_sender(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
     if (!req->NeedWait || req->Abandoned)
         return false;
     req->Ended = 1;
-    complete(req->CmdDone); // under the lock: the waiter may free the request at once
+    complete(req->CmdDone); // signalled under the lock, because the sender may free the request as soon as it wakes
     return true;
 }
 
@@ -124,7 +124,8 @@ static void end_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
         free_request(pAd->HwCtrl, req);
 }
 
-// False when the request ended between the time-out and the lock.
+// Marks a request as abandoned by its sender. False: the request ended after the sender's timeout, but before this
+// call.
 static bool abandon_request(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
     IrqLock guard{ctl.Queue.lock};
@@ -354,7 +355,7 @@ int HwCtrlInit(VSMP_ADAPTER *pAd)
     reset_request_block(pAd->HwCtrl);
     const int status = start_request_thread(pAd);
     if (status == HWCTRL_STATUS_OK)
-        ser_init(pAd); // if it fails, the chip can't recover from errors; all else works
+        ser_init(pAd); // without the recovery thread, the chip can't recover from errors, but all else works
     else
         HwCtrlExit(pAd);
     return status;
@@ -365,7 +366,7 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     close_task_queue(ctl.Queue, CMDQ_EXITING);
     ser_exit(pAd);
-    complete(ctl.SerDone); // wakes the senders that wait for the end of a recovery
+    complete(ctl.SerDone); // wakes threads that wait for the end of an error recovery
     stop_task(&ctl.Queue.task);
 
     while (HWCTRL_REQ *req = dequeue_element(ctl.Queue))

@@ -1,6 +1,7 @@
-// The thread that programs the chip, one request at a time: firmware commands sleep, and most callers may not.
+// The thread that programs the chip. Firmware commands sleep, and most callers must not sleep. So they queue a request,
+// and this thread runs the requests one after the other.
 //
-// A request is a row beside its handler (type, id, what it does) and a record that its sender fills:
+// A request has a record, which the sender fills, and a row in a table, which names its handler:
 //
 //     struct RTS_THLD_REQ { WDEV *pWdev; u32 PktThld, LenThld; };
 //     int HW_SET_RTS_THLD(...) { return queue_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{...}); }
@@ -15,21 +16,24 @@
 
 #include <type_traits>
 
-int HwCtrlInit(VSMP_ADAPTER *); // 0, or 1 without a thread or the memory set aside for a shortage
+int HwCtrlInit(VSMP_ADAPTER *); // returns 0, or 1 if there is no thread or no memory
 void HwCtrlExit(VSMP_ADAPTER *);
 
-// Copies the data and takes over what it owns, also on failure. HWCTRL_STATUS_OK: queued or, if the sender waits, done.
-// HWCTRL_STATUS_FAIL: refused, never run, or not done in time: then it may still run. Only threads may wait, and never
-// the one that serves the queue.
+// Queues a request with a copy of its data. Memory that belongs to the data is freed with the request, also if the
+// request fails. Only threads may wait, but not the thread that runs the requests. Returns:
+// - HWCTRL_STATUS_OK: the request is queued. If the sender waits: its handler has run.
+// - HWCTRL_STATUS_FAIL: the queue refused the request, its handler was never called, or the wait timed out. After a
+//   timeout the handler may still run.
+// - HWCTRL_STATUS_NO_RESOURCE: there was no memory.
 int HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
-int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data); // logs a refusal
+int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data); // doesn't wait; logs a failure
 template <class Record>
 int queue_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
     return HW_CTRL_BASIC_ENQ(pAd, type, id, sizeof record, &record);
 }
 
-// Queues a request, waits 2 s at most and returns its handler's answer. 0: the firmware accepted it.
+// Queues a request, waits up to 2 s and returns the result of its handler. 0: the firmware accepted the request.
 template <class Record>
 int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
@@ -45,16 +49,18 @@ int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &rec
     return status == HWCTRL_STATUS_OK ? answer : status;
 }
 
-// Asks for work without data. A flag that is set twice before the thread sees it is served once.
+// Makes the thread call the handler of each flag. A flag that is set twice before the thread runs is handled once.
 int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 
-// --- for handlers ------------------------------------------------------------------------------------------------
-// Writes the answer into the sender's buffer. Does nothing if the sender has stopped waiting, since its buffer is gone.
+// --- functions for handlers --------------------------------------------------------------------------------------
+// Copies the handler's result into the sender's buffer. Does nothing if the sender has stopped waiting, since its
+// buffer is gone.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
 int log_short_request(const HWCTRL_REQ *, u32 expected);
 
-// Calls the handler with the record that the sender filled. A sender that waits gets the handler's answer.
+// Calls a request's handler with the record that the sender filled. If the handler returns a status, a waiting sender
+// gets this status.
 template <class Record, auto Handler>
 int handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
@@ -75,9 +81,9 @@ constexpr Record record_type_of(Answer (*)(VSMP_ADAPTER *, const Record &));
 template <auto Handler>
 inline constexpr auto on_record = handle_record_request<decltype(record_type_of(Handler)), Handler>;
 
-// The rows of all requests, each array beside its handlers and ended by a row of HWCMD_ID_END.
+// Tables of all requests and their handlers. Each table ends with a row of HWCMD_ID_END.
 extern HWCTRL_TABLE_ROW asic_requests[], key_requests[], led_requests[], wtbl_requests[], raw_counter_requests[],
     wifi_sys_requests[], tx_statistic_requests[], pbc_requests[], rts_requests[];
-extern HWCTRL_FLAG_ROW hw_ctrl_flags[]; // ended by HWCTRL_FLAG_END
+extern HWCTRL_FLAG_ROW hw_ctrl_flags[]; // ends with a row of HWCTRL_FLAG_END
 
 int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *, char *value);

@@ -1,56 +1,68 @@
-// Requests to the thread that programs the chip. Each returns an HWCTRL_STATUS_*. Those that wait say so.
+// Functions that queue a request for the thread that programs the chip (hw_ctrl.h). They return HWCTRL_STATUS_*. Most
+// don't wait for the end of the request. Comments name those that do.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 struct TX_STATISTIC;
 
-[[nodiscard]] int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *); // waits until all earlier requests are done, 30 s at most
+[[nodiscard]] int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *); // waits until all earlier requests have ended, up to 30 s
 
 // --- stations ----------------------------------------------------------------------------------------------------
-// Waits, 2 s at most, if the WCID belongs to a station or a link. WCID 128 is a group entry.
+// Writes a new entry into the chip's station table. Waits up to 2 s if the WCID belongs to a station or a client link.
+// WCID 128 is a group entry.
 [[nodiscard]] int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *, u32 wcid, const u8 *addr, u8 is_group, u8 is_reset);
-[[nodiscard]] int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *, u32 wcid); // WCID_NONE: all
+[[nodiscard]] int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *, u32 wcid); // WCID_NONE: deletes all entries
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);
 [[nodiscard]] int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
 [[nodiscard]] int HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add,
-                                u32 session_type); // BA_SESSION_*
-// Asks the firmware for a station's counts; sleeps. It counts from 0 after each answer, so the sums are kept here.
+                                u32 session_type); // session_type: BA_SESSION_*
+// Requests a station's TX counters from the firmware and adds them to the driver's sums, because the firmware resets
+// its counters after each response. Sleeps; not queued.
 [[nodiscard]] int query_and_add_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
-[[nodiscard]] int update_tx_totals(VSMP_ADAPTER *); // of all stations: TxSuccessCount and the counts beside it
-[[nodiscard]] int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid); // adds up in StaTxCount
+// Adds the TX counters of all stations to TxSuccessCount, TxFailCount, TxCurBwCount and TxOtherBwCount. Sleeps; not
+// queued.
+[[nodiscard]] int update_tx_totals(VSMP_ADAPTER *);
+// queues a call of query_and_add_tx_statistic()
+[[nodiscard]] int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid);
 
 // --- interfaces --------------------------------------------------------------------------------------------------
 [[nodiscard]] int HW_UPDATE_BSSINFO(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 [[nodiscard]] int HW_SET_SLOTTIME(VSMP_ADAPTER *, u8 use_short, u8 channel, WDEV *);
 [[nodiscard]] int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 
-// These three wait. 0: the firmware accepted it.
+// These three functions wait: the first two up to 2 s, the last one up to 30 s. 0: the firmware accepted the setting.
 [[nodiscard]] int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
-[[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *); // of all bands, as their interfaces need it now
+// sends the protection that each band's interfaces need now
+[[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *);
 
-[[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type); // null: all of them
-[[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason);                  // BCN_REASON_*
-// Length and positions count from the start of the descriptor.
+// Changes the packet budget in the firmware. Null stands for all interfaces, or for all stations.
+[[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type);
+[[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason); // BCN_REASON_*
+// len, tim_pos and csa_pos count from the start of the TX descriptor, which is in front of the beacon.
 [[nodiscard]] int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *, u8 wdev_idx, u32 len, u8 enable, u8 is_tim, u32 tim_pos,
                                      u32 csa_pos);
 
 // --- TX burst ----------------------------------------------------------------------------------------------------
-// Each feature asks with its own priority, 0 to 8. The highest of all interfaces with the same EDCA set wins.
+// Starts or ends a TX burst of an interface. Each feature has its own priority, 0 to 8. Among all interfaces with the
+// same EDCA set, the burst with the highest priority applies.
 [[nodiscard]] int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
-[[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable); // waits. 0: the chip took it
-// For handlers, at once: sets the burst that each link and station asks for, with priority 0.
+// waits up to 2 s; 0: the firmware accepted the burst
+[[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
+// Starts or ends the burst with priority 0, when a link or a station connects or disconnects. Only for handlers: the
+// function sends the firmware command at once, instead of queueing a request.
 void set_wdev_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
-void release_edca_set(VSMP_ADAPTER *, WDEV *); // its bursts end, too
+void release_edca_set(VSMP_ADAPTER *, WDEV *); // also ends the interface's TX bursts; only for handlers
 
 // --- radio -------------------------------------------------------------------------------------------------------
 constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;
-// Waits, 2 s at most. Band 2: all bands.
-[[nodiscard]] int VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *, u8 band, u8 on); // RADIO_CTRL_*
+// Switches the radio of one band, or of both bands if "band" is 2. Waits up to 2 s.
+[[nodiscard]] int VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *, u8 band, u8 on); // on: RADIO_CTRL_*
 [[nodiscard]] int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *, u8 band, u8 on);
 [[nodiscard]] int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *);
-[[nodiscard]] int VSMP_GET_TEMPERATURE(VSMP_ADAPTER *, u32 *temperature); // waits, 100 ms at most; 0 without an answer
+// waits up to 100 ms; *temperature stays 0 without a response
+[[nodiscard]] int VSMP_GET_TEMPERATURE(VSMP_ADAPTER *, u32 *temperature);
 
 // --- counters ----------------------------------------------------------------------------------------------------
 [[nodiscard]] int VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *);
@@ -58,15 +70,17 @@ constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;
 [[nodiscard]] int VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *);
 
 // --- airtime -----------------------------------------------------------------------------------------------------
-[[nodiscard]] int VSMP_SET_STA_DWRR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // into the group of its BSS, or of links
+// Assigns a station to the airtime group of its BSS, and a root access point to the group of client links.
+[[nodiscard]] int VSMP_SET_STA_DWRR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 [[nodiscard]] int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *, u8 restore, u8 quantum);
 
 // --- client links ------------------------------------------------------------------------------------------------
 [[nodiscard]] int HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 [[nodiscard]] int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
-[[nodiscard]] int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *, u32, u32); // for chips that need it
+[[nodiscard]] int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *, u32, u32); // no effect on this chip
 [[nodiscard]] int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *, u8 enable);
-[[nodiscard]] int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *, WDEV *, const u8 *addr); // the client counts as pending until then
+// counts the client in ReptInsertPending until the request runs
+[[nodiscard]] int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 [[nodiscard]] int HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 
-extern const CMD_HDLR_ROW hw_ctrl_commands[]; // for the internal command thread
+extern const CMD_HDLR_ROW hw_ctrl_commands[]; // handlers for the internal command queue

@@ -26,8 +26,8 @@ int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 void convert_cloned_sta_to_normal(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    ignore_failure(
-        AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx)); // else its entry stays a cloned one
+    // if the firmware refuses the conversion, the entry remains a cloned station
+    ignore_failure(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx));
 }
 
 int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
@@ -49,7 +49,8 @@ static void change_pending_repeater_num(VSMP_ADAPTER *pAd, const WDEV *wdev, s32
     pAd->ReptInsertPending[wdev->func_idx % MAX_APCLI_NUM] += u32(change);
 }
 
-// The client counts as pending before the request is queued: the thread may run it before this function goes on.
+// Counts the repeater client as pending before the request is queued, because the thread may run the request before
+// this function returns.
 int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
 {
     ADD_REPT_REQ req{.pWdev = wdev};

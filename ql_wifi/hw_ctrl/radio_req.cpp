@@ -34,7 +34,8 @@ void set_green_ap_enabled(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
     const bool on = req.On == 1;
     if (AsicGreenAPOnOffCtrl(pAd, req.Band, on) != STATUS_OK)
-        HcSetGreenAPActiveByBand(pAd, req.Band, !on); // the next station that joins or leaves asks again
+        // with the old state restored, the next station that joins or leaves triggers another attempt
+        HcSetGreenAPActiveByBand(pAd, req.Band, !on);
 }
 
 int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
@@ -42,7 +43,8 @@ int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd)
     return queue_request_without_data(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF);
 }
 
-// Leaves the work to the command thread: switching a radio off waits for requests to this thread.
+// Queues a command that switches the radios off. This handler can't do it itself: switching a radio off waits for other
+// requests, which run on this same thread.
 int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
     LOG(LOG_HW, LOG_ERROR, "%s:", __func__);
@@ -54,7 +56,7 @@ int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 
 static int disable_radios_on_overheat(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
-    u32 done = 0; // bands, a bit each
+    u32 done = 0; // bit n: band n has been handled
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !wdev->if_up_down_state || !HcIsRadioAcq(wdev))
             continue;
@@ -126,7 +128,8 @@ int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 {
     LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.Group, req.Wcid);
-    ignore_failure(vow_set_client(pAd, req.Group, req.Wcid)); // else it shares its airtime with all others
+    // if the firmware refuses, the station gets no airtime share of its own
+    ignore_failure(vow_set_client(pAd, req.Group, req.Wcid));
 }
 
 int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)

@@ -1,10 +1,11 @@
-// The records of the requests in hw_ctrl_req.h, and what the thread that programs the chip does for each.
+// Records and handlers of the requests in hw_ctrl_req.h. The thread that programs the chip calls the handlers.
 #pragma once
 
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/records/adapter.h"
 
-// Queues a request, and logs nothing if it is refused.
+// Queues a request of type HWCMD_TYPE_ASIC. Unlike queue_request(), it logs no failure. wait_ms: 0 means that it
+// doesn't wait.
 template <class Record>
 int queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms = 0)
 {

@@ -48,7 +48,7 @@ int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
 void delete_wcid_from_chip(VSMP_ADAPTER *pAd, const u32 &wcid)
 {
     if (wcid < MAX_LEN_OF_MAC_TABLE || wcid == WCID_NONE)
-        ignore_failure(AsicDelWcidTab(pAd, u8(wcid))); // it was sent twice already
+        ignore_failure(AsicDelWcidTab(pAd, u8(wcid))); // AsicDelWcidTab() has already tried twice
 }
 
 int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
@@ -68,7 +68,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
     SEC_KEY_REQUEST request = *key;
     if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE) {
         u8 &sent = pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
-        request.Number = sent = u8(sent % 0xFF + 1); // 1 to 255; 0: it never got a key
+        request.Number = sent = u8(sent % 0xFF + 1); // numbers 1 to 255; KeysSent is 0 if the station never got a key
     }
     return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
@@ -80,7 +80,7 @@ void install_or_remove_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
         handle_group_key_result(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
         handle_installed_key(pAd, key);
-    else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // without its key its data would leave unencrypted
+    else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // without a key, the station's data would be sent unencrypted
         close_port_and_queue_disconnect(pAd, key.Wcid, key.PeerAddr);
 }
 
@@ -105,7 +105,7 @@ void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
     if (AsicUpdateBASession(pAd, req.Wcid, req.Tid, req.Sn, req.WinSize, req.IsAdd, req.SessionType) == STATUS_OK ||
         !req.IsAdd)
         return;
-    // The firmware refused a block-ack agreement that the peer relies on: the peer is told that it has ended.
+    // The firmware refused a block-ack session that the peer already uses. A DELBA ends the session at the peer.
     if (req.SessionType == BA_SESSION_ORIGINATOR)
         BAOriSessionTearDown(pAd, req.Wcid, req.Tid, FALSE, FALSE);
     else
@@ -126,7 +126,7 @@ int query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATIS
     if (status != STATUS_OK || !(fields & TX_STATISTIC_COUNTS))
         return status;
     const u32 sent = reply->total, failed = reply->failed;
-    BhLock guard{pAd->MacTabLock}; // a command and the thread of requests may both ask
+    BhLock guard{pAd->MacTabLock}; // private commands and the request thread may call this function at the same time
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
     if (entry.EntryType != ENTRY_TYPE_FREE) {
         record_tx_results(&entry, sent, failed);
@@ -136,7 +136,7 @@ int query_and_add_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATIS
                             failed + std::exchange(entry.UnratedTxFailCount, 0));
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];
-    if (count.ReadingNum++ && failed < sent) // the first reading covers an unknown time
+    if (count.ReadingNum++ && failed < sent) // the first report covers an unknown time and isn't counted
         count.SuccessCnt += sent - failed;
     return STATUS_OK;
 }
@@ -146,7 +146,7 @@ int update_tx_totals(VSMP_ADAPTER *pAd)
     constexpr u8 all_stations = 0;
     TX_STATISTIC sent;
     os_zero_mem(&sent, sizeof sent);
-    if (!pAd->chipCap.fw_rate_adapt) // the driver counts by itself
+    if (!pAd->chipCap.fw_rate_adapt) // the driver counts these frames itself, in AsicTxCntUpdate()
         return STATUS_OK;
     if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
         return status;

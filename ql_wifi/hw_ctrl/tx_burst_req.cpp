@@ -10,7 +10,7 @@
 #include <algorithm>
 
 static constexpr u16 BURST_TXOP = 0x60, EXT_BURST_TXOP = 0x80;
-static constexpr u32 BURST_HW_AC = 1; // best effort, as the hardware counts
+static constexpr u32 BURST_HW_AC = 1; // the chip's index of best effort, which has index 0 in EDCA_SET
 
 static u16 burst_txop(const VSMP_ADAPTER *pAd) { return pAd->ExtTxBurst ? EXT_BURST_TXOP : BURST_TXOP; }
 
@@ -32,7 +32,8 @@ int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
                                  TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
 }
 
-// Merges what all interfaces with this EDCA set ask for. The highest priority wins.
+// Merges the TX bursts of all interfaces that use this EDCA set, and sends the one with the highest priority to the
+// chip.
 static int apply_merged_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 {
     u32 prios = 0;
@@ -76,7 +77,8 @@ void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
     const EDCA_SET *edca = HcGetEdca(pAd, wdev);
     HcReleaseEdca(pAd, wdev);
     if (edca && edca->RfCnt)
-        ignore_failure(apply_merged_tx_burst(pAd, edca)); // at worst the others keep the old burst
+        // if the firmware refuses, the other interfaces keep the old burst
+        ignore_failure(apply_merged_tx_burst(pAd, edca));
 }
 
 void set_wdev_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)

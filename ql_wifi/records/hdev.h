@@ -1,4 +1,5 @@
-// Bands and what is bound to them: own-MACs, WMM sets and station-table entries.
+// The bands of a card, and the resources of the chip that their interfaces use: own MAC addresses (OMAC), WMM sets and
+// entries of the station table (WCIDs).
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -10,7 +11,7 @@ struct HDEV_CFG;
 constexpr u32 HDEV_BAND_NUM = 2;
 constexpr u32 HDEV_OBJ_NUM = 18;
 constexpr u32 HDEV_DEFAULT_MAX_STA_NUM = 75;
-constexpr u32 WTC_ENTRY_NUM = 128; // of the chip's station table
+constexpr u32 WTC_ENTRY_NUM = 128; // entries in the chip's station table
 constexpr u32 WMM_SET_NUM = 4;
 constexpr u32 WMM_QUE_NUM = 4;
 
@@ -18,17 +19,18 @@ enum : u8 { RF_CAP_2G = 1, RF_CAP_5G = 2 };
 enum : u8 { RADIO_STAT_ON = 1, RADIO_STAT_OFF = 2 };
 enum : u8 { EXT_CHA_NONE = 0, EXT_CHA_ABOVE = 1, EXT_CHA_BELOW = 3, EXT_CHA_UNASSIGNED = 15 };
 
-struct EDCA_SET { // parameters of an interface, or one of the chip's sets. Order: BE, BK, VI, VO
+// EDCA parameters of an interface, or one of the chip's WMM sets. The arrays have the order BE, BK, VI, VO.
+struct EDCA_SET {
     u8 bValid;
-    u8 bAPSDCapable; // in a beacon: its sender supports U-APSD
+    u8 bAPSDCapable; // 1: the access point that sent these parameters in its beacon supports U-APSD
     u8 reserved[4];
     u8 ParamSetCount;
     u8 Aifsn[4], Cwmin[4], Cwmax[4];
     u16 Txop[4]; // units of 32 us
     u8 Acm[4];
     u8 BandIdx;
-    u8 WmmSet; // index of this set
-    u8 RfCnt;  // interfaces that use it
+    u8 WmmSet; // index of the chip's WMM set
+    u8 RfCnt;  // number of interfaces that use this WMM set
 };
 
 struct HDEV_RADIO_CTRL {
@@ -36,10 +38,10 @@ struct HDEV_RADIO_CTRL {
     u8 CurStat; // RADIO_STAT_*
     u8 PhyMode;
     u8 Channel, Channel2, CentralCh;
-    u8 IsChannelSet; // 0: Channel is a default, and the next BSS that opens sets it
+    u8 IsChannelSet; // 0: Channel is a default. The next BSS that comes up replaces it by its own channel.
     u8 Bw;
     u8 ExtCha;
-    u8 IsBfCap; // this band owns the beamforming and MU-MIMO engines
+    u8 IsBfCap; // 1: this band has the chip's beamforming and MU-MIMO engines, which serve one band at a time
     u8 GreenAPActive;
 };
 
@@ -57,21 +59,21 @@ struct HDEV {
     HDEV_CFG *pHdevCfg;
 };
 
-struct HD_REPT_ENRTY { // a repeater's proxy station on an interface's band object
+struct HD_REPT_ENRTY { // a repeater client, listed in the HDEV_OBJ of its client link
     u8 CliIdx, ReptOmacIdx;
     ListLink list;
 };
 
 struct HDEV_OBJ {
-    u8 ObjIdx; // the interface's slot
-    u8 Type;   // the low byte of its WDEV_TYPE_*
+    u8 ObjIdx; // the interface's index in wdev_list
+    u8 Type;   // low byte of the interface's WDEV_TYPE_*
     u8 OmacIdx;
     u8 WmmIdx;
-    u8 bWmmAcquired; // holds the set WmmIdx
+    u8 bWmmAcquired; // 1: the interface uses the WMM set WmmIdx
     HDEV *pHdev;
     ListLink ReptList;
-    ListLink list; // of the band
-    u8 RefCnt;     // repeater entries
+    ListLink list; // links the interfaces of a band (HDEV::DevObjList)
+    u8 RefCnt;     // number of repeater clients in ReptList
     SpinLock RefCntLock;
 };
 
@@ -80,27 +82,29 @@ enum : u8 { WTC_STATE_FREE = 0, WTC_STATE_SW = 1, WTC_STATE_HW = 2, WTC_STATE_RE
 struct WTC_ENTRY {
     u8 State; // WTC_STATE_*
     u8 LinkToOmacIdx;
-    u8 LinkToWdevType; // as in HDEV_OBJ
+    u8 LinkToWdevType; // low byte of the interface's WDEV_TYPE_*
     u8 Wcid;
 };
 
 struct WTC_CTRL {
-    u8 MaxUcastEntryNum, MinMcastWcid; // stations get the lowest free entry, group keys the highest
-    u8 McastWaiting;                   // callers that wait until the chip releases a group-key entry
+    // Both fields contain the same WCID. Stations get the lowest free WCID below it. Group keys get the highest free
+    // WCID, from this one on.
+    u8 MaxUcastEntryNum, MinMcastWcid;
+    u8 McastWaiting; // number of callers that wait until the chip releases the WCID of a group key
     WTC_ENTRY Entry[WTC_ENTRY_NUM];
     Completion McastWaitDone;
-    SpinLock lock; // bottom halves
+    SpinLock lock; // taken with BhLock
 };
 
 struct HDEV_CFG {
     HDEV Hdev[HDEV_BAND_NUM];
     HDEV_PHY_CTRL PhyCtrl[HDEV_BAND_NUM];
     EDCA_SET *pWmmSet;
-    u32 OmacBitmap;     // hardware own-MACs in use; bit 0 is the main BSS
-    u32 ReptOmacBitmap; // own-MACs of repeater clients
+    u32 OmacBitmap;     // bit n: own MAC address n is in use. Bit 0 belongs to the main BSS.
+    u32 ReptOmacBitmap; // bit n: the own MAC address of repeater client n is in use
     WTC_CTRL WcidCtrl;
-    u8 BandNum;                   // bands that run at the same time
-    HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // null: that interface holds no band object
+    u8 BandNum;                   // number of bands that run at the same time
+    HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // by the interface's index in wdev_list; null: the interface has no band
     HDEV_OBJ Obj[HDEV_OBJ_NUM];
     VSMP_ADAPTER *pAd;
 };
@@ -119,9 +123,9 @@ struct BAND_CTRL_ENTRY {
     u8 Type, Index, BandIdx;
 };
 constexpr u32 BAND_CTRL_ENTRY_NUM = 64;
-struct DBDC_BAND_CTRL { // which of the chip's units serves which band
+struct DBDC_BAND_CTRL { // assigns units of the chip (BAND_CTRL_TYPE_*) to bands
     u8 DbdcEnable;
-    u32 TotalNum; // entries that follow
+    u32 TotalNum; // number of used elements of Entry
     BAND_CTRL_ENTRY Entry[BAND_CTRL_ENTRY_NUM];
 };
 

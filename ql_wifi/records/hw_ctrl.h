@@ -1,4 +1,5 @@
-// The thread that programs the chip: its requests and tables, and the error recovery beside it.
+// Data of the thread that programs the chip (hw_ctrl/hw_ctrl.h): its requests and their tables of handlers. Also the
+// state of the recovery from chip errors (hw_ctrl/access/ser.h), of interface protection and of the LEDs.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -6,7 +7,7 @@
 
 struct HWCTRL_REQ;
 
-enum : u32 { // CmdType
+enum : u32 { // HWCTRL_REQ::CmdType: each type has its own tables of handlers
     HWCMD_TYPE_ASIC = 0,
     HWCMD_TYPE_KEY = 1,
     HWCMD_TYPE_LED = 2,
@@ -18,7 +19,7 @@ enum : u32 { // CmdType
     HWCMD_TYPE_END = 8,
 };
 
-enum : u32 { // CmdId: one number space for all types
+enum : u32 { // HWCTRL_REQ::CmdId: unique across all types
     HWCMD_ID_NOP = 0,
     HWCMD_ID_SET_LED_STATUS = 3,
     HWCMD_ID_SET_WCID_SEC_INFO = 5,
@@ -68,11 +69,11 @@ enum : u32 { // CmdId: one number space for all types
 enum : int { HWCTRL_STATUS_OK = 0, HWCTRL_STATUS_FAIL = 1, HWCTRL_STATUS_NO_RESOURCE = 3 };
 enum : u32 { HWCTRL_FLAG_UPDATE_PROTECT = 1, HWCTRL_FLAG_END = 2 };
 
-struct HWCTRL_REQ_DESC { // what a sender fills
+struct HWCTRL_REQ_DESC { // parameters of HwCtrlEnqueueCmd()
     u32 CmdType, CmdId;
     u8 NeedWait;
-    u32 WaitTimeMs;    // 0: 100
-    const void *pData; // copied, never kept
+    u32 WaitTimeMs;    // ms to wait; 0 for 100 ms
+    const void *pData; // the queue copies this data
     u32 DataLen;
     void *pRspBuf;
     u32 RspBufLen;
@@ -80,10 +81,11 @@ struct HWCTRL_REQ_DESC { // what a sender fills
     uptr CallbackArg;
 };
 
-// Owned by the queue, then by the thread. When it ends, a sender that still waits owns it and frees it.
+// A queued request. The queue owns it, then the thread that runs it. If the sender still waits when the request ends,
+// the sender frees it. Otherwise the thread frees it.
 struct HWCTRL_REQ {
     u32 CmdType, CmdId;
-    void *pData; // the request's own copy, right behind it, or null
+    void *pData; // copy of the sender's data, stored behind this struct; or null
     u32 DataLen;
     u8 NeedWait;
     Completion CmdDone;
@@ -91,10 +93,10 @@ struct HWCTRL_REQ {
     u32 RspBufLen;
     void (*CallbackFun)(VSMP_ADAPTER *, uptr);
     uptr CallbackArg;
-    u32 Abandoned; // its waiter gave up: the thread frees it
-    u8 Ended;      // CmdDone was signalled: the waiter frees it
-    u8 Ran;        // 1: its handler has run, and owns what the data points to
-    u8 Reserve;    // from the requests set aside for a shortage of memory
+    u32 Abandoned; // 1: the sender has stopped waiting, so the thread frees the request
+    u8 Ended;      // 1: CmdDone was signalled, so the sender frees the request
+    u8 Ran;        // 1: the handler was called, and owns what the data points to
+    u8 Reserve;    // 1: allocated in advance, for times when memory is short
     HWCTRL_REQ *next;
 };
 
@@ -102,7 +104,8 @@ struct HWCTRL_TABLE_ROW {
     u32 CmdId;
     int (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
     u32 RfCnt;
-    // Gives back what the data owns when the handler never runs, also after a refusal. Null: it owns nothing.
+    // Releases what belongs to the data, such as allocated memory or a count of pending clients. Only called if the
+    // handler never runs, for example because the queue refused the request. Null: nothing belongs to the data.
     void (*Release)(VSMP_ADAPTER *, const void *data);
 };
 
@@ -129,22 +132,22 @@ enum : u32 {
 constexpr u32 SER_EVENT_MASK = 0x1F00003E;
 
 struct HWCTRL_BLOCK {
-    TASK_QUEUE<HWCTRL_REQ> Queue; // its lock guards all that senders and the thread share
-    HWCTRL_REQ *ReserveHead;      // set aside at start
+    TASK_QUEUE<HWCTRL_REQ> Queue; // Queue.lock guards all data that senders and the thread share
+    HWCTRL_REQ *ReserveHead;      // requests that were allocated at start, for times when memory is short
     u8 FlagPending;
     u32 FlagBits;
-    int ProtectRefused; // the answer to the last HWCTRL_FLAG_UPDATE_PROTECT
+    int ProtectRefused; // 0: the firmware accepted the last protection update (HWCTRL_FLAG_UPDATE_PROTECT)
     u32 TotalCnt;
     VSMP_OS_TASK SerTask;
     u32 SerTaskState;
     u32 SerEvent;
-    u32 SerTime[8];     // us
+    u32 SerTime[8];     // TSF times of the recovery's steps, in us
     u32 SerStart;       // tick at which the recovery began
-    Completion SerDone; // signalled when a recovery ends. Each thread that waits for this wakes the next
+    Completion SerDone; // Signalled when a recovery ends. Each waiting thread signals it again, to wake the next one.
 };
 
-// --- what handlers know --------------------------------------------------------------------------------------------
-enum : u32 { // ProtectModes
+// --- interface protection, TX counters, LEDs -----------------------------------------------------------------------
+enum : u32 { // bits of IF_HW_CTRL::ProtectModes
     PROTECT_OFF = 0x001,
     PROTECT_NON_MEMBER = 0x002,
     PROTECT_HT20 = 0x004,
@@ -157,8 +160,8 @@ enum : u32 { // ProtectModes
     PROTECT_FORCE_RTS = 0x400,
 };
 
-struct STA_TX_COUNT { // a peer's transmissions as the firmware reports them
-    u8 ReadingNum;    // the first one only shows where the count stands
+struct STA_TX_COUNT { // transmissions to one station, as the firmware reports them
+    u8 ReadingNum;    // Reports so far. The first report covers an unknown time, so SuccessCnt leaves it out.
     u32 SuccessCnt;
 };
 
@@ -166,9 +169,9 @@ constexpr u8 LED_MODE_NOT_SET = 0xFF, LED_POLARITY = 0x80, LED_MODE_SIGNAL = 0x4
 constexpr u8 LED_SIGNAL_NONE = 0xFF;
 
 struct LED_CONTROL {
-    u8 Mode; // LED_MODE_*, with LED_POLARITY beside it
+    u8 Mode; // LED mode from the EEPROM, such as LED_MODE_SIGNAL. Bit 7 is LED_POLARITY.
     u16 Config[3];
-    u8 SignalLevel; // the last one sent
+    u8 SignalLevel; // signal level that was last sent to the LED, or LED_SIGNAL_NONE
     u8 Status;      // LED_STATUS_*
 };
 
@@ -179,8 +182,9 @@ struct HardwareControl {
     STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
     LED_CONTROL LedCtrl;
 
-    u8 ExtTxBurst;                        // 1: client links that ask for a burst get a longer one
-    u32 ReptInsertPending[MAX_APCLI_NUM]; // by client link: repeater clients whose entry the chip has not made yet
+    u8 ExtTxBurst; // 1: TX bursts last 0x80 units of 32 us instead of 0x60
+    // for each client link: repeater clients whose HWCMD_ID_ADD_REPT_ENTRY is still queued
+    u32 ReptInsertPending[MAX_APCLI_NUM];
 };
 
 // True: an error recovery is in progress, and the rings must not be touched.

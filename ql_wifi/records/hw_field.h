@@ -1,4 +1,5 @@
-// Fields of the chip's formats, which are rows of 32-bit words. A format's writer and its printer use the same fields.
+// Bit fields in the chip's formats, such as descriptors and firmware commands. A format is an array of 32-bit words.
+// The code that writes a format and the code that prints it use the same HwField constants.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,14 +9,14 @@ struct HwField {
     u32 mask;
 };
 
-// The words are little-endian ones in place (le32), or plain ones under construction (u32).
+// Word is le32 for a finished format in little-endian byte order, or u32 for words that are still being composed.
 template <class Word>
 constexpr u32 field_get(const Word *words, HwField field)
 {
     return (u32(words[field.word]) & field.mask) >> __builtin_ctz(field.mask);
 }
 
-// A value wider than its field does not spill into the neighbours.
+// Drops the bits of the value that don't fit into the field.
 template <class Word>
 constexpr void field_set(Word *words, HwField field, u32 value)
 {

@@ -1,12 +1,12 @@
-// The chip's table of stations, and the MAC's switches.
+// Where the driver finds the chip's station table.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-struct MAC_CTRL {       // where the station table lies
-    u32 wtbl_base_addr; // in the register window
+struct MAC_CTRL {
+    u32 wtbl_base_addr; // offset in the register window
     u16 wtbl_entry_size;
-    u8 wtbl_entry_cnt; // 0: not initialised
+    u8 wtbl_entry_cnt; // number of entries; 0 before initialisation
 };
 
 struct MacControl {

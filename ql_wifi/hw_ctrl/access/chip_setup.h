@@ -1,17 +1,20 @@
-// Calls of the bring-up that work with any chip and any store of the EEPROM image.
+// Functions of the bring-up that work with any chip and any EEPROM storage: they call the operations of the card's chip
+// (chipOps).
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-int VsmpChipOpsHook(VSMP_ADAPTER *); // fills the chip's tables: 0, or -1 when the card does not answer
+// Fills in the chip's operations and capabilities. Returns 0, or -1 if the card doesn't respond.
+int VsmpChipOpsHook(VSMP_ADAPTER *);
 void WfSysPreInit(VSMP_ADAPTER *);
 
-// The result of the store's own operation, or 0 with the output untouched while no store is chosen.
+// Read the EEPROM image from its storage, and return the result of that operation. While no storage is selected, they
+// return 0 and leave the output unchanged.
 int vs54xx_eeprom_read16(VSMP_ADAPTER *, u16 offset, u16 *value);
 int vs54xx_eeprom_read_with_range(VSMP_ADAPTER *, u16 start, u16 length, u8 *data);
 
 inline int WaitForAsicReady(VSMP_ADAPTER *) { return 1; }
 
-// The firmware does transmit power on this chip.
+// These two functions only write a log line, because this chip's firmware controls the transmit power.
 void VSMPReadTxPwrPerRate(VSMP_ADAPTER *);
 int tx_pwr_comp_init(VSMP_ADAPTER *);

@@ -9,10 +9,12 @@
 
 namespace {
 
-constexpr u32 REG_HIF_SYS_REV = 0x4000, REG_HIF_FUN_CAP = 0x4004; // ownership on early silicon
+// On early chip revisions, a write to REG_HIF_SYS_REV makes the driver the owner of the chip, and a write to
+// REG_HIF_FUN_CAP makes the firmware its owner.
+constexpr u32 REG_HIF_SYS_REV = 0x4000, REG_HIF_FUN_CAP = 0x4004;
 constexpr u32 REG_OWNERSHIP = 0x41F0;
 constexpr u32 OWNERSHIP_TO_FW = 1, OWNERSHIP_TO_DRIVER = 2, OWNERSHIP_IS_FW = 1;
-constexpr u32 MCU_STATUS_DRIVER_OWN = 1; // the notice, in REG_MCU_INT_STATUS
+constexpr u32 MCU_STATUS_DRIVER_OWN = 1; // bit in REG_MCU_INT_STATUS: the driver owns the chip
 
 constexpr u32 OWN_POLLS = 300, OWN_POLL_US = 1000;
 constexpr u32 OWN_ATTEMPTS = 4;
@@ -20,7 +22,8 @@ constexpr u32 OWN_ATTEMPTS = 4;
 constexpr u32 INT_ENABLE_QL5290 = 0xFFF000E3;
 constexpr u32 INT_ENABLE_QL = 0x3FFBFFEF;
 
-// True: early silicon reports that the driver owns the chip. The interrupt for it is masked while the chip comes up.
+// True: an early chip revision reports that the driver owns it. The driver polls for this, because the interrupt is
+// masked while the chip starts.
 bool is_driver_ownership_reported(VSMP_ADAPTER *pAd)
 {
     constexpr u32 card_gone = 0xFFFFFFFF;
@@ -28,7 +31,7 @@ bool is_driver_ownership_reported(VSMP_ADAPTER *pAd)
     return status != card_gone && status & MCU_STATUS_DRIVER_OWN;
 }
 
-u32 wait_for_chip_ownership(VSMP_ADAPTER *pAd) // returns how many polls it took
+u32 wait_for_chip_ownership(VSMP_ADAPTER *pAd) // returns the number of polls
 {
     u32 polls = 0;
     while (polls < OWN_POLLS && !pAd->bDrvOwn) {
@@ -106,7 +109,7 @@ int DriverOwn(VSMP_ADAPTER *pAd)
         LOG(LOG_HW, LOG_ERROR, "%s()::Try to Clear FW Own...", __func__);
         reg_write(pAd, REG_OWNERSHIP, OWNERSHIP_TO_DRIVER);
         const u32 polls = wait_for_chip_ownership(pAd);
-        // No notice came, yet the register may show that the firmware let go.
+        // Without an interrupt, the register may still show that the firmware has released the chip.
         if (!pAd->bDrvOwn && !owned_by_firmware(pAd))
             pAd->bDrvOwn = 1;
         if (pAd->bDrvOwn) {
@@ -155,7 +158,7 @@ void VS54XXDMADisable(VSMP_ADAPTER *pAd) { AsicSetWPDMA(pAd, PDMA_TX_RX, 0); }
 
 void VS54XXDMAEnable(VSMP_ADAPTER *pAd)
 {
-    ignore_failure(AsicWaitPDMAIdle(pAd, 200, 1000)); // after 200 ms the engine is switched on in any case
+    ignore_failure(AsicWaitPDMAIdle(pAd, 200, 1000)); // after 200 ms, the DMA engine is enabled even if it is busy
     os_usec_delay(50);
     AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
     LOG(LOG_HIF, LOG_TRACE, "<== %s(): WPDMABurstSIZE = %d", __func__, pAd->chipCap.WPDMABurstSIZE);

@@ -1,22 +1,25 @@
-// The chip and its driver: who owns it, its host DMA, its interrupt sources, and mapped buffers.
+// The PCI interface between driver and chip: ownership of the chip (by driver or firmware), DMA, interrupt sources and
+// mapped buffers.
 #pragma once
 
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/records/adapter.h"
 
-// 0: the driver owns the chip. 1: the chip did not give way. Sleeps.
+// Takes ownership of the chip from the firmware. Returns 0, or 1 if the firmware did not release the chip. Doesn't
+// sleep: it uses busy waits, for up to 1.2 s.
 int DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
-void reset_mcu_by_watchdog(VSMP_ADAPTER *); // both processors start over, some time after
+void reset_mcu_by_watchdog(VSMP_ADAPTER *); // both processors of the chip restart some time after this call
 
-int vsmp_irq_init(VSMP_ADAPTER *); // chooses the interrupt sources that the driver needs
+int vsmp_irq_init(VSMP_ADAPTER *); // selects the interrupt sources that the driver uses
 void VS54XXDMAEnable(VSMP_ADAPTER *);
 void VS54XXDMADisable(VSMP_ADAPTER *);
 
 int VSMPInitHifAdapterBlock(VSMP_ADAPTER *);
 int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *);
 
-// A frame's bytes for the card to read. The bus address, or 0: they can't be mapped, and the log says so.
+// map_buffer_to_device() maps a frame that the card reads. It returns the bus address. If the frame can't be mapped, it
+// logs an error and returns 0.
 void log_dma_mapping_failure();
 inline u32 map_buffer_to_device(VSMP_ADAPTER *pAd, void *buffer, u32 size)
 {
@@ -27,10 +30,11 @@ inline u32 map_buffer_to_device(VSMP_ADAPTER *pAd, void *buffer, u32 size)
     return 0;
 }
 
-enum : u32 { MAP_BUFFER = 0, MAP_TX_BLK = 1 }; // kinds
-// The bus address, or 0. A TX_BLK's payload is mapped once and its address kept there; size is then not read.
+enum : u32 { MAP_BUFFER = 0, MAP_TX_BLK = 1 }; // kind of buffer for VsmpDrvPciMapSingle()
+// Maps a buffer and returns its bus address, or 0. With MAP_TX_BLK, "buffer" is a TX_BLK. Its payload is mapped only
+// once, the address is stored in the TX_BLK, and "size" is ignored.
 u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *, void *buffer, u32 size, u32 kind, u32 direction);
 
-// Nothing to do on this host interface.
+// These functions only write a log line, because this host interface has no such operation.
 int AsicCheckCommanOk(VSMP_ADAPTER *, u8 command);
 int VS54xxPciAsicRadioOff(VSMP_ADAPTER *, u8 level);

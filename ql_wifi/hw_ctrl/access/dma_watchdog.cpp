@@ -13,17 +13,17 @@
 
 namespace {
 
-enum : u32 { // REG_DMA_GLO_CFG
+enum : u32 { // bits of REG_DMA_GLO_CFG
     GLO_TX_DMA_BUSY = 1 << 1,
     GLO_RX_DMA_BUSY = 1 << 3,
     GLO_RESET_24 = 1 << 24,
     GLO_RESET_25 = 1 << 25,
 };
 
-constexpr u32 REG_DMA_PROBE = 0x4244; // a selector is written, its answer read
+constexpr u32 REG_DMA_PROBE = 0x4244; // the driver writes a selector here, and then reads the selected state
 constexpr u32 PROBE_TX = 0x98000000, PROBE_RX_PSE_IDLE = 1 << 9;
 
-// The host interface's client of the chip.
+// Register that resets the chip's host interface. Its bits also report whether the interface is idle.
 constexpr u32 CLIENT_RESET = 0xE070;
 enum : u32 {
     CLIENT_RESET_2 = 1 << 0,
@@ -40,10 +40,11 @@ constexpr u32 REG_PSE_RESET = 0x816C;
 enum : u32 { PSE_RESET = 1 << 0, PSE_RESET_DONE = 1 << 1 };
 
 constexpr u32 POLLS = 501;
-constexpr u8 STALLS = 10; // in a row before a reset
+constexpr u8 STALLS = 10; // consecutive stalled checks that cause a reset
 constexpr u32 SUB_CATEGORY = 0x1;
 
-// False when the card is gone.
+// Waits until the DMA engine was idle in 5,001 register reads, or until 20,000 reads have passed. False: the card is
+// gone.
 bool wait_for_dma_idle_or_timeout(VSMP_ADAPTER *pAd, u32 busy, const char *text)
 {
     constexpr u32 readings = 20000, idle_readings = 5001;
@@ -95,7 +96,8 @@ void clean_all_rings(VSMP_ADAPTER *pAd)
         VSMPRingCleanUp(pAd, ring);
 }
 
-// An error recovery takes the rings down and sets them up itself; one that failed leaves them empty.
+// True: the rings may be reset. False during an error recovery, which replaces the rings itself, and after a failed
+// recovery, which leaves no rings.
 bool are_rings_ready(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED) && !IsStopingPdma(&pAd->SerCurStat);
@@ -132,7 +134,8 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     if (!are_rings_ready(pAd))
         return;
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
-    // A tasklet that ends during the reset writes REG_INT_MASK, too. Without enabled sources it writes 0.
+    // A tasklet that ends during the reset writes int_enable_reg to REG_INT_MASK. So int_enable_reg is 0 until the
+    // reset is over.
     const u32 enabled = std::exchange(pAd->int_enable_reg, 0);
     reg_write(pAd, REG_INT_MASK, 0);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
@@ -140,7 +143,8 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     VS54XXDMADisable(pAd);
     os_msec_delay(1);
     pAd->bPdmaReset = 1;
-    pAd->RxDropCount = PDMA_RESET_DROPS - 1; // drops one buffer: on a quiet channel the next may be replies
+    // only one received buffer is dropped: on a quiet channel, the next ones may contain responses of the firmware
+    pAd->RxDropCount = PDMA_RESET_DROPS - 1;
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_25, GLO_RESET_25);
     reset_host_interface(pAd);
     AsicDisableSync(pAd, 0);

@@ -1,18 +1,19 @@
-// Is the host's DMA engine idle, or stuck? A stuck one is reset, and so is the chip's packet switch engine (PSE).
+// Watchdogs for the host DMA engine and for the chip's packet switch engine (PSE). They detect an engine that is stuck,
+// and reset it.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-void QLPciPollTxRxEmpty(VSMP_ADAPTER *); // waits for idle DMA before a close
+void QLPciPollTxRxEmpty(VSMP_ADAPTER *); // waits until DMA is idle, before the card closes
 
-// Every 100 ms while they are switched on. Busy waits only: they run in timers.
+// Called by a timer every 100 ms if the watchdog is enabled. Timers must not sleep, so the reset uses busy waits.
 void PDMAWatchDog(VSMP_ADAPTER *);
 void PSEWatchDog(VSMP_ADAPTER *);
-int PciMonitorRxPse(VSMP_ADAPTER *); // 1: a reset is due
+int PciMonitorRxPse(VSMP_ADAPTER *); // returns 1 if the PSE needs a reset
 
-// Do nothing on a card that is not up. Frames that the reset drops give their tokens back.
+// Both functions do nothing while the rings are not set up. The tokens of dropped frames become free.
 void PDMAResetAndRecovery(VSMP_ADAPTER *);
 void PSEResetAndRecovery(VSMP_ADAPTER *);
 

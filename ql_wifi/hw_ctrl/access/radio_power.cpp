@@ -19,7 +19,7 @@ namespace {
 
 constexpr u8 ALL_BANDS = 2, ALL_RF = RF_CAP_2G | RF_CAP_5G;
 
-// False when ring 0 has nothing.
+// Reads a packet from receive ring 0 and frees it. False: the ring is empty.
 bool drop_received_packet(VSMP_ADAPTER *pAd, u32 *pending)
 {
     RX_BLK block;
@@ -77,7 +77,8 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
     FwOwn(pAd);
-    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD); // commands would wait in vain, and hold locks
+    // the firmware would not respond, and senders of commands would hold locks while they wait
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
 }
 
 int QLMlmeLpExit(VSMP_ADAPTER *pAd)
@@ -124,9 +125,10 @@ void handle_close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
 {
     if (!pAd->LowPower)
         return;
-    if (pAd->VirtualIfCnt <= 1) // the card closes with it
+    if (pAd->VirtualIfCnt <= 1) // the last open device closes, and the card with it
         return QLRegainChipOwnership(pAd);
-    ignore_failure(end_low_power_and_start_bsses(pAd)); // else the others stay in low power until the next request
+    // if low power can't be ended, the other devices stay in it until the next request
+    ignore_failure(end_low_power_and_start_bsses(pAd));
     queue_stop(closes);
 }
 
@@ -144,7 +146,8 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
 
     for (u32 query = 1; query <= queries; query++) {
         le32 reply[2] = {0, 0};
-        ignore_failure(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply)); // without an answer nothing seems to wait
+        // without a response, reply[1] stays 0, and the function returns
+        ignore_failure(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply));
         if (reply[1] == 0)
             return;
         while (drop_received_packet(pAd, &pending)) {}

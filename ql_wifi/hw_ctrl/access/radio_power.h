@@ -1,20 +1,24 @@
-// The radio of a band on and off, and the chip's low-power mode, in which its firmware owns it.
+// Switches the radio of a band on and off, and controls the chip's low-power mode. In this mode the firmware owns the
+// chip.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// All may sleep.
-int QLRadioOn(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
+// All these functions may sleep.
+int QLRadioOn(VSMP_ADAPTER *, WDEV *); // switches on the radio of the interface's band; 0: the firmware accepted
 int QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
-int QLMlmeLpExit(VSMP_ADAPTER *); // takes the chip back and switches its radios on. Starts no BSS
-// The same, and starts the BSSs. FALSE: the chip is still in low power, or a BSS did not start.
+int QLMlmeLpExit(VSMP_ADAPTER *); // ends low power and switches the radios on, but starts no BSS
+// Ends low power, switches the radios on and starts the BSSs. FALSE: the chip is still in low power, or a BSS did not
+// start.
 [[nodiscard]] int end_low_power_and_start_bsses(VSMP_ADAPTER *);
-void QLRegainChipOwnership(VSMP_ADAPTER *); // for the close of a card in low power, when the firmware takes no commands
-void handle_close_in_low_power(VSMP_ADAPTER *, NetDevice *); // one device: the others go on with full power
-void QLHifPolling(VSMP_ADAPTER *, u8 band);                  // until nothing is left on its way to the host
+// takes ownership of the chip when the card closes; sends no firmware command, since low power may have disabled them
+void QLRegainChipOwnership(VSMP_ADAPTER *);
+// called when one of several devices closes in low power: the other devices leave low power
+void handle_close_in_low_power(VSMP_ADAPTER *, NetDevice *);
+void QLHifPolling(VSMP_ADAPTER *, u8 band); // drops received packets until the chip has no more for the host
 
-// The main device and those of the additional BSSs.
+// Calls Do for the main network device and for the devices of the additional BSSs.
 template <void (*Do)(NetDevice *)>
 void for_each_bss_device(VSMP_ADAPTER *pAd)
 {

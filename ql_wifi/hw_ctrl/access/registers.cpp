@@ -55,7 +55,7 @@ RemapWindow::~RemapWindow() { reg_write(pAd, reg, saved); }
 
 bool RemapWindow::covers(u32 chip_address) const
 {
-    constexpr u32 no_card = 0xFFFFFFFF; // the card is gone
+    constexpr u32 no_card = 0xFFFFFFFF; // value of every register when the card is gone
     return base != no_card && chip_address - base < size;
 }
 

@@ -1,4 +1,5 @@
-// The chip's registers: one 32-bit word each, by their offset in the window.
+// Access to the chip's 32-bit registers, by their offset in the register window of the PCI device. chip_read() and
+// chip_write() use chip addresses instead, and also reach registers outside this window.
 #pragma once
 
 #include "ql_wifi/os/linux/pci.h"
@@ -22,7 +23,8 @@ inline void reg_write(const VSMP_ADAPTER *pAd, u32 offset, u32 value)
     io_write32(pAd->PciHif.CSRBaseAddress + offset, value);
 }
 
-// Changes the bits of the mask and keeps the rest. A value wider than its field does not spill.
+// Sets the bits of the mask to those of the value, and keeps all other bits. Bits of the value outside the mask are
+// ignored.
 inline void reg_update(const VSMP_ADAPTER *pAd, u32 offset, u32 mask, u32 value)
 {
     reg_write(pAd, offset, (reg_read(pAd, offset) & ~mask) | (value & mask));
@@ -34,17 +36,19 @@ constexpr u32 word_with_field(u32 word, u32 mask, u32 value)
     return (word & ~mask) | (value << __builtin_ctz(mask) & mask);
 }
 
-// Reaches chip addresses outside the window by moving one of its two remap windows, and moves it back.
+// Accesses chip addresses outside the register window. The constructor moves one of two remap windows to the address,
+// and the destructor moves it back.
 class RemapWindow {
   public:
-    enum Number { Window1, Window2 }; // 256 KB at 0x40000, 512 KB at 0x80000
+    enum Number { Window1, Window2 }; // Window1: 256 KB at offset 0x40000; Window2: 512 KB at 0x80000
 
     RemapWindow(VSMP_ADAPTER *pAd, Number, u32 chip_address);
     ~RemapWindow();
     RemapWindow(const RemapWindow &) = delete;
 
-    bool covers(u32 chip_address) const; // the base that the chip accepted may be another than asked
-    u32 read(u32 chip_address) const;    // 0 where it does not cover
+    // True: the remap window contains this address. The chip may have set another base than requested.
+    bool covers(u32 chip_address) const;
+    u32 read(u32 chip_address) const; // returns 0 if the remap window doesn't contain the address
     void write(u32 chip_address, u32 value) const;
 
   private:
@@ -52,11 +56,13 @@ class RemapWindow {
     u32 reg, offset, size, saved, base;
 };
 
-// A single word by its chip address, wherever it lies.
+// Read or write one register by its chip address. If the address is outside the register window, they use a remap
+// window.
 u32 chip_read(VSMP_ADAPTER *, u32 chip_address);
 void chip_write(VSMP_ADAPTER *, u32 chip_address, u32 value);
 
-// Turns a chip address into its offset in the register window. TRUE, or FALSE where the window does not hold it.
+// Converts a chip address into its offset in the register window. Returns TRUE, or FALSE if the address is outside the
+// window.
 int ql_mac_cr_range_mapping(VSMP_ADAPTER *, u32 *address);
 
 inline bool is_ql5290(const VSMP_ADAPTER *pAd) { return u16(pAd->ChipID) == CHIP_ID_QL5290; }

@@ -19,7 +19,7 @@
 static constexpr u32 REG_SER_ANSWER = 0x41F8, REG_SER_STORED = 0x4224;
 static constexpr u32 ANSWER_STOPPED = 1, ANSWER_REINIT_DONE = 2, ANSWER_RECOVER_SEEN = 8;
 
-// --- time --------------------------------------------------------------------------------------------------------
+// --- time log ----------------------------------------------------------------------------------------------------
 static u32 read_tsf_us(VSMP_ADAPTER *pAd)
 {
     u32 high, low;
@@ -39,7 +39,7 @@ void SerTimeLogDump(const VSMP_ADAPTER *pAd)
     LOG(LOG_ANY, LOG_OFF, "%s,::E  R  , Total Time(us)=%u", __func__, time[7] - time[0]);
 }
 
-// --- the steps: what the firmware announced, and the host's answer -----------------------------------------------
+// --- steps of a recovery: the firmware announces each step, and the driver acknowledges it -----------------------
 static void ack_dma_stop_and_wait(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
@@ -50,32 +50,35 @@ static void ack_dma_stop_and_wait(VSMP_ADAPTER *pAd)
     pAd->SerCurStat = SER_STAT_STOP_PDMA_DONE;
     reg_write(pAd, REG_SER_ANSWER, ANSWER_STOPPED);
 
-    pAd->bRegAccessBlocked = TRUE; // the chip is left alone while it resets its engines
+    pAd->bRegAccessBlocked = TRUE; // the chip resets its DMA engines and must not be accessed meanwhile
     os_usec_delay(100'000);
     pAd->bRegAccessBlocked = FALSE;
     ctl.SerTime[1] = read_tsf_us(pAd);
 }
 
-// True: the card closes, and frees the rings. In low power commands are off, too, but the card stays open.
+// True: the card is closing, which frees the rings. In low power, firmware commands are disabled as well, but the card
+// stays open.
 static bool is_card_closing(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) ||
            !(pAd->LowPower || flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD));
 }
 
-// The rings' buffers go back to the system here, so the DMA engine is switched off first and gets 100 ms to finish.
-// After that the recovery goes on in any case: a chip may call its engine busy until it has recovered.
+// Frees the buffers of all rings and allocates new ones. The DMA engine is disabled first and has 100 ms to finish,
+// because it could write to freed buffers. After that, the recovery continues in any case: the chip may report a busy
+// engine until it has recovered. False: the card is closing.
 static bool realloc_rings(VSMP_ADAPTER *pAd)
 {
     if (is_card_closing(pAd))
         return false;
     VS54XXDMADisable(pAd);
     ignore_failure(AsicWaitPDMAIdle(pAd, 100, 1000));
-    if (pAd->RxRing[1].RingSize) // events from before the error, such as radar, come only once
+    // processes events from before the error, such as radar, because the firmware doesn't repeat them
+    if (pAd->RxRing[1].RingSize)
         drain_rx_ring(pAd, 1);
     VSMPResetTxRxRingMemory(pAd);
     constexpr u32 between_attempts = 100; // ms
-    while (WfHifInit(pAd) != STATUS_OK) { // memory may be short for a moment
+    while (WfHifInit(pAd) != STATUS_OK) { // repeated, because memory may be short for a moment
         msleep(between_attempts);
         if (is_card_closing(pAd))
             return false;
@@ -116,7 +119,7 @@ static void finish_error_recovery(VSMP_ADAPTER *pAd)
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     ctl.SerTime[7] = read_tsf_us(pAd);
     SerTimeLogDump(pAd);
-    // What has arrived raised its interrupt while none was served.
+    // Interrupts for frames that arrived during the recovery were not handled. So both receive tasklets run now.
     tasklet_schedule(pAd->OS_Handle->tasklets.rx1_done_tasklet);
     tasklet_schedule(pAd->OS_Handle->tasklets.rx_done_tasklet);
 }
@@ -142,7 +145,8 @@ static constexpr SER_STEP kSteps[] = {
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, realloc_rings_and_ack},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, ack_mac_recovery},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, finish_error_recovery},
-    // Another error during the recovery: the firmware begins anew, and waits for this answer only.
+    // Another error occurred during the recovery. The firmware begins again with the first step, and accepts only the
+    // acknowledgement of that step.
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_STOP_PDMA, restart_recovery},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_STOP_PDMA, restart_recovery},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_STOP_PDMA, restart_recovery},
@@ -173,7 +177,7 @@ void VSMP_MAC_RECOVERY(VSMP_ADAPTER *pAd, u32 status)
         return;
     }
     const u32 event = status & SER_EVENT_MASK;
-    if (event == ctl.SerEvent && !(event & SER_EVENT_STOP_PDMA)) { // a second stop is a new error
+    if (event == ctl.SerEvent && !(event & SER_EVENT_STOP_PDMA)) { // a repeated stop event reports a new error
         LOG(LOG_HW, LOG_ERROR, "%s::ERR! prev state=%x, new stat=%x", __func__, ctl.SerEvent, event);
         return;
     }
@@ -205,7 +209,7 @@ static int ser_task(void *argument)
 int ser_init(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    pAd->SerCurStat = SER_STAT_IDLE; // the last close may have cut a recovery off
+    pAd->SerCurStat = SER_STAT_IDLE; // the card may have closed during a recovery
     ctl.SerEvent = 0;
     ctl.SerTaskState = SER_TASK_INIT;
     VsmpOSTaskInit(&ctl.SerTask, "ser_task", pAd);
@@ -220,7 +224,7 @@ void ser_exit(VSMP_ADAPTER *pAd)
         VsmpOSTaskKill(&pAd->HwCtrl.SerTask);
 }
 
-// --- waiting for its end -----------------------------------------------------------------------------------------
+// --- waiting for the end of a recovery ---------------------------------------------------------------------------
 static bool does_recovery_block_commands(const VSMP_ADAPTER *pAd)
 {
     return IsStopingPdma(&pAd->SerCurStat) && pAd->HwCtrl.Queue.state != CMDQ_EXITING &&
@@ -240,10 +244,10 @@ void wait_for_recovery_end(VSMP_ADAPTER *pAd)
         if (spent >= limit || !wait_for_completion_timeout(ctl.SerDone, limit - spent))
             return;
     } while (does_recovery_block_commands(pAd));
-    complete(ctl.SerDone); // each waiter wakes the next
+    complete(ctl.SerDone); // wakes the next waiting thread
 }
 
-// --- for others --------------------------------------------------------------------------------------------------
+// --- state queries for other files -------------------------------------------------------------------------------
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *pAd) { return !pAd || pAd->SerCurStat == SER_STAT_IDLE; }
 u32 ErrRecoveryCurStat(const u32 *SerCurStat) { return SerCurStat ? *SerCurStat : 0; }
 void ser_sys_reset(const void *) {}

@@ -1,23 +1,24 @@
-// Recovery from an error inside the chip: its firmware leads the host step by step through stopping its rings and
-// setting them up anew.
+// Recovery from errors inside the chip. The firmware announces each step by an interrupt. The driver stops DMA,
+// allocates new rings, and acknowledges each step. The log shows the state before each step ("Ser ... stat=") and,
+// after the last one, the time of each.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-int ser_init(VSMP_ADAPTER *); // 1, also when its thread did not start
+int ser_init(VSMP_ADAPTER *); // returns 1, even if the recovery thread did not start
 void ser_exit(VSMP_ADAPTER *);
 
-void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // from the tasklet: wakes the recovery's thread
-void HwRecoveryFromError(VSMP_ADAPTER *);          // one step
-void resume_recovery(VSMP_ADAPTER *);              // after a factory test, during which a recovery waits
+void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // called by a tasklet; wakes the recovery thread
+void HwRecoveryFromError(VSMP_ADAPTER *);          // runs the next step of the recovery
+void resume_recovery(VSMP_ADAPTER *); // called after a factory test; continues a recovery that had to wait for its end
 
-// Sleeps until a running recovery has ended: meanwhile the firmware refuses every command, and a refused command is
-// lost. It returns as well when the chip does not recover in time, and when the card closes.
+// Sleeps until a running recovery has ended. During a recovery the firmware refuses every command, and a refused
+// command is lost. Also returns if the chip doesn't recover within 3 s, or if the card closes.
 void wait_for_recovery_end(VSMP_ADAPTER *);
 
-int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE also without an adapter
+int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE for a null adapter, too
 u32 ErrRecoveryCurStat(const u32 *SerCurStat);
 void SerTimeLogDump(const VSMP_ADAPTER *);
 void ser_sys_reset(const void *data);

@@ -1,12 +1,13 @@
-// How the generic layers call the chip's tables.
+// Calls of operations that depend on the chip: AsicOp and AsicAct look up a function in the tables of the card's chip,
+// and call it.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Only logs: this chip has nothing for the caller.
+// Logs that this chip doesn't support the caller's operation.
 void AsicNotSupportFunc(VSMP_ADAPTER *, const char *caller);
 
-// Where an operation is found: in one of the chip's tables, or it is the function itself.
+// Returns an operation from one of the chip's tables. A function instead of a table entry is returned as it is.
 template <class F>
 F find_asic_operation(const VSMP_ADAPTER *pAd, F ARCH_OPS::*slot)
 {
@@ -28,8 +29,8 @@ auto find_asic_operation(const VSMP_ADAPTER *, R (*function)(VSMP_ADAPTER *, P..
     return function;
 }
 
-// One operation of the layer, called like a function: AsicSetSMPS(pAd, wcid, mode). Where the chip has nothing
-// for it, that is logged and the neutral answer given; a row without a name does so silently.
+// An operation of the chip that is called like a function: AsicSetSMPS(pAd, wcid, mode). If the chip doesn't support
+// it, the call logs this and returns the value "neutral". Without a name it logs nothing.
 template <class Where, class F = decltype(find_asic_operation(nullptr, Where{}))>
 struct AsicOp;
 
@@ -54,7 +55,8 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 template <class Where>
 AsicOp(const char *, Where, int = 0) -> AsicOp<Where>;
 
-// An operation that can't fail, since it only writes registers or does nothing on this chip. It returns nothing.
+// Like AsicOp, but returns nothing. For operations that can't fail, because they only write registers or have no effect
+// on this chip.
 template <class Where>
 struct AsicAct {
     AsicOp<Where> operation;

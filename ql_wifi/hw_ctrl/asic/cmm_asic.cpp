@@ -30,7 +30,7 @@ MAC_TABLE_ENTRY *station_entry_of(VSMP_ADAPTER *pAd, u16 wcid)
     return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
-// True: the entry is in use, but no interface has it.
+// True: the entry is in use but has no interface. Such an entry is a bug.
 bool is_used_entry_without_interface(const MAC_TABLE_ENTRY *entry)
 {
     const bool lacks = entry && entry->EntryType != ENTRY_TYPE_FREE && !entry->wdev;
@@ -38,7 +38,7 @@ bool is_used_entry_without_interface(const MAC_TABLE_ENTRY *entry)
     return lacks;
 }
 
-// Sends a station record to the firmware, and notes it in the history that a command prints.
+// Sends a station record to the firmware, and adds it to the history that a show command prints.
 int send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
     STA_REC_HISTORY &history = pAd->StaRecHistory[pAd->StaRecIdx % STA_REC_HISTORY_NUM];
@@ -82,7 +82,7 @@ void print_edca(const VSMP_ADAPTER *pAd, const EDCA_SET *edca)
             edca->Acm[ac]);
 }
 
-// True: the band that serves the channel may change to it from 2.4 to 5 GHz, or back.
+// True: the modes of the first band include those of the channel, so its radio may change from 2.4 to 5 GHz or back.
 bool may_band_change_to_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
@@ -91,7 +91,8 @@ bool may_band_change_to_channel(VSMP_ADAPTER *pAd, u8 channel)
 
 void switch_band_to_channel(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
 {
-    const bool is_narrow = scan || central_channel == band_channel; // the centre of a wide one lies beside its channel
+    // the centre of a wide channel differs from its primary channel
+    const bool is_narrow = scan || central_channel == band_channel;
     const u8 bw = is_narrow ? u8(BW_20) : decide_phy_bw_by_channel(pAd, central_channel);
     QBSS_LoadStatusClear(pAd, central_channel);
 
@@ -166,7 +167,7 @@ void fill_wcid_table_info(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_
     info->TiBfVht = pAd->CommonCfg.ITxBfEn && !explicit_vht;
     info->TeBfVht = pAd->CommonCfg.ETxBfEnCond == 1 && explicit_vht;
     info->SupportVHT = 1;
-    info->Gid = 0x3F; // single user
+    info->Gid = 0x3F; // 63: single-user transmission
 }
 
 void set_avg_and_last_rssi(VSMP_ADAPTER *pAd, const s8 (&rssi)[4])
@@ -201,7 +202,7 @@ int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
 {
     constexpr AsicOp set{"AsicSetMacTxRx", &ARCH_OPS::archSetMacTxRx};
     int status = set(pAd, path, enable, 0);
-    if (pAd->CommonCfg.dbdc_mode) // also if band 0 refuses
+    if (pAd->CommonCfg.dbdc_mode) // also sent if band 0 has refused
         status |= set(pAd, path, enable, 1);
     if (status != 0)
         LOG(LOG_HW, LOG_ERROR, "%s(): SetMacTxRx failed!", __func__);
@@ -260,9 +261,8 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
     MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
     if (is_used_entry_without_interface(entry))
         return -1;
-    if (needs_bf_record(entry, features))
-        ignore_failure(
-            AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid)); // else the station is served without beamforming
+    if (needs_bf_record(entry, features)) // if the update fails, the station gets no beamforming
+        ignore_failure(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid));
 
     const int status = send_sta_rec(pAd, {.BssIndex = bss_idx,
                                           .WlanIdx = wcid,
@@ -273,7 +273,7 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
                                           .IsNewSta = is_new,
                                           .pWdev = wdev,
                                           .pEntry = entry});
-    // Also after a refusal: else the WCID would never be free again.
+    // Also done if the firmware refused the record. Otherwise the WCID would never become free again.
     if (connection_state)
         HcHwAcquireWcid(pAd, wcid);
     else
@@ -380,7 +380,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
         print_edca(pAd, edca);
     } else {
         LOG(LOG_HW, LOG_TRACE, "%s(): NoEDCAParam", __func__);
-        // Only this interface loses WMM: the others have sets of their own.
+        // Only the stations of this interface lose WMM, because the other interfaces have their own sets.
         for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
             if (wdev && entry.wdev == wdev && entry.EntryType != ENTRY_TYPE_FREE)
                 entry.CapFlags &= ~STA_CAP_WMM;
@@ -391,7 +391,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
 
     constexpr AsicOp set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
     vow_update_om_wmm(pAd, wdev, edca);
-    ignore_failure(set(pAd, edca)); // else the chip's defaults hold
+    ignore_failure(set(pAd, edca)); // if the firmware refuses, the chip keeps its default parameters
 }
 
 static u32 short_slot_flag(u8 band) { return band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT; }
@@ -412,7 +412,8 @@ void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
     const u8 band = HcGetBandByChannel(pAd, channel);
     if (uses_short_slot_time(pAd, channel) == (use_short != 0))
         return;
-    if (send_slot_time(pAd, use_short, band) == STATUS_OK) // else the next second tries again
+    // after a failure the flag stays, so the next periodic update tries again
+    if (send_slot_time(pAd, use_short, band) == STATUS_OK)
         (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, short_slot_flag(band));
 }
 
@@ -468,9 +469,9 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
     }
     if (!enable)
         RepeaterCtrlExit(pAd);
-    else if (!pAd->ApCfg.RepeaterEnable) // a profile has done it before the firmware ran
+    else if (!pAd->ApCfg.RepeaterEnable) // the profile may have enabled the repeater before the firmware started
         RepeaterCtrlInit(pAd);
-    if (enable && !pAd->ApCfg.RepeaterEnable) // there was no memory
+    if (enable && !pAd->ApCfg.RepeaterEnable) // RepeaterCtrlInit() had no memory
         return STATUS_FAIL;
     return pAd->archOps.archSetReptFuncEnable(pAd, enable);
 }
@@ -495,7 +496,7 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
 
     // The two counters are read one after the other, so there may be more failures than frames.
     const u32 sent = count->TxCount, failed = count->TxFailCount;
-    if (!pAd->chipCap.fw_rate_adapt) { // else update_tx_totals() counts these frames
+    if (!pAd->chipCap.fw_rate_adapt) { // with rate adaptation in the firmware, update_tx_totals() counts these frames
         pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
         pAd->TxFailCount += failed;
     }
@@ -503,7 +504,8 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
     if (MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid)) {
         record_tx_results(entry, sent, failed);
-        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // query_and_add_tx_statistic() learns their rate
+        // query_and_add_tx_statistic() counts these frames later, when it knows their rate
+        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) {
             entry->UnratedTxCount += sent;
             entry->UnratedTxFailCount += failed;
         } else {

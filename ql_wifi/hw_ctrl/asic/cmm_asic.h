@@ -1,4 +1,5 @@
-// The generic Asic layer: the rest of the driver programs the chip through these, whatever the chip is.
+// Operations by which the rest of the driver programs the chip. They are the same for all chips: each looks up the
+// function of the card's chip in a table (asic_op.h).
 #pragma once
 
 #include "ql_wifi/hw_ctrl/asic/asic_op.h"
@@ -12,7 +13,7 @@ inline constexpr AsicOp AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWait
 inline constexpr AsicAct AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
 
 // --- MAC -------------------------------------------------------------------------------------------------------
-[[nodiscard]] int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable); // both bands
+[[nodiscard]] int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable); // applies to both bands
 inline constexpr AsicOp AsicSetMacWD{"AsicSetMacWD", &ARCH_OPS::archSetMacWD};
 inline constexpr AsicOp AsicSetBW{"AsicSetBW", &ARCH_OPS::archSetBW};
 inline constexpr AsicAct AsicSetCtrlCh{"AsicSetCtrlCh", &ARCH_OPS::archSetCtrlCh};
@@ -23,7 +24,7 @@ inline constexpr AsicOp AsicGetDbdcCtrl{"AsicGetDbdcCtrl", &ARCH_OPS::archGetDbd
 inline constexpr AsicOp AsicSetDbdcCtrl{"AsicSetDbdcCtrl", &ARCH_OPS::archSetDbdcCtrl};
 
 // --- counters ----------------------------------------------------------------------------------------------------
-// The busy time is a total that runs on: keep what you saw last and subtract.
+// AsicGetChBusyCnt() returns a running total. Callers store the last value and subtract it.
 inline constexpr AsicOp AsicGetChBusyCnt{"AsicGetChBusyCnt", &ARCH_OPS::archGetChBusyCnt};
 inline constexpr AsicOp AsicGetCrcErrCnt{"AsicGetCrcErrCnt", &ARCH_OPS::archGetCrcErrCnt};
 inline constexpr AsicOp AsicGetCCACnt{"AsicGetCCACnt", &ARCH_OPS::archGetCCACnt};
@@ -50,7 +51,7 @@ inline constexpr AsicAct AsicSetExtMbssEnableCR{"AsicSetExtMbssEnableCR", &ARCH_
 inline constexpr AsicAct AsicSetExtTTTTHwCRSetting{"AsicSetExtTTTTHwCRSetting", &ARCH_OPS::archSetExtTTTTHwCRSetting};
 
 // --- stations and keys -----------------------------------------------------------------------------------------------
-inline constexpr AsicOp AsicDelWcidTab{"AsicDelWcidTab", &ARCH_OPS::archDelWcidTab}; // WCID_NONE: all
+inline constexpr AsicOp AsicDelWcidTab{"AsicDelWcidTab", &ARCH_OPS::archDelWcidTab}; // WCID_NONE: deletes all entries
 inline constexpr AsicOp AsicSetWcidAAD_OM{"AsicSetWcidAAD_OM", &ARCH_OPS::archSetWcidAAD_OM};
 inline constexpr AsicOp AsicAddRemoveKeyTab{"AsicAddRemoveKeyTab", &ARCH_OPS::archAddRemoveKeyTab};
 inline constexpr AsicOp AsicGetTxTsc{"AsicGetTxTsc", &ARCH_OPS::archGetTxTsc};
@@ -70,7 +71,7 @@ inline constexpr AsicOp AsicTxBfReptClonedStaToNormalSta{"AsicTxBfReptClonedStaT
                                                          &CHIP_OPS::TxBfReptClonedStaToNormalSta};
 inline constexpr AsicOp AsicTxBfHwEnStatusUpdate{"AsicTxBfHwEnStatusUpdate", &CHIP_OPS::TxBfHwEnStatusUpdate};
 
-// --- nothing to do on the QL5290; the calls stand where another chip needs them ------------------------------------
+// --- operations without effect on the QL5290, for other chips ------------------------------------------------------
 inline constexpr AsicAct AsicSetRxFilter{"AsicSetRxFilter", &ARCH_OPS::archSetRxFilter};
 inline constexpr AsicAct AsicSetTxStream{"AsicSetTxStream", &ARCH_OPS::archSetTxStream};
 inline constexpr AsicAct AsicSetRxStream{"AsicSetRxStream", &ARCH_OPS::archSetRxStream};
@@ -88,15 +89,18 @@ inline constexpr AsicOp AsicSetRxAnt{nullptr, &CHIP_OPS::AsicSetRxAntHook};
 inline constexpr AsicOp AsicBbpInitFromEEPROM{nullptr, &CHIP_OPS::ChipBbpInitFromEEPROM};
 inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}
 
-// --- with a head of their own ----------------------------------------------------------------------------------------
-// Tunes the band that serves the channel. Exported to other modules. A radio that is off stays as it is.
+// --- operations that do more than call the chip's function -----------------------------------------------------------
+// Tunes the band that supports the channel. Does nothing while the band's radio is off. AsicSwitchChannel() is an
+// exported symbol, which other kernel modules may call.
 void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
 void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);
 
 [[nodiscard]] int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
 [[nodiscard]] int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
-u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that the peer is served by
-// 0, the firmware's status, or -1 for an entry without interface. Notes whether the chip uses the WCID.
+// index of the own MAC address with which the card communicates with this peer
+u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+// Sends a station record to the firmware, and stores whether the chip uses the WCID. Returns 0, the firmware's status,
+// or -1 for an entry without an interface.
 [[nodiscard]] int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type,
                                    u8 connection_state, u32 features, u8 is_new);
 [[nodiscard]] int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
@@ -106,17 +110,17 @@ u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that
 
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
-bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel);         // the band of that channel
-[[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // after a factory test, which sets its own timing
-void AsicUpdateProtect(VSMP_ADAPTER *);                        // redone by the thread that programs the chip
+bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel);         // true: the channel's band uses the short slot time
+[[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // restores the slot time after a factory test
+void AsicUpdateProtect(VSMP_ADAPTER *); // makes the thread that programs the chip update the protection of all bands
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
 [[nodiscard]] int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
 void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
 [[nodiscard]] int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
 
-// Reads what the chip has sent to a station. That clears the chip's counts, so this function adds them to every
-// statistic.
+// Reads the chip's TX counters of a station. Reading clears them, so this function also adds them to all statistics of
+// the driver.
 void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
 void record_tx_results(MAC_TABLE_ENTRY *, u32 sent, u32 failed);
 void RssiUpdate(VSMP_ADAPTER *);

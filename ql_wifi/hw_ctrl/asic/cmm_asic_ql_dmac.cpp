@@ -8,8 +8,8 @@
 namespace {
 
 constexpr u32 OFFSET_ENABLE = 0xC0000000;
-constexpr u32 OFFSET_GROUP_ENABLE = 1 << 29; // in the first register of each group
-constexpr u32 REG_MBSS_OFFSET = 0x242A0;     // of BSS 1, the others behind it
+constexpr u32 OFFSET_GROUP_ENABLE = 1 << 29; // enables a group of offsets; only in the group's first register
+constexpr u32 REG_MBSS_OFFSET = 0x242A0;     // register of BSS 1; the registers of the next BSSs follow
 constexpr u32 REG_MBSS_ENABLE = 0x21458;
 constexpr u32 MBSS_OFFSET_STEP = 0x1014, MBSS_OFFSET_MASK = 0xFFFFC;
 constexpr u32 TTTT_OFFSET = 0x2800;
@@ -26,7 +26,7 @@ void set_beacon_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, u8 on)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
 }
 
-// The group's common enable stays while any member is on.
+// Sets the group's common enable bit while any member is enabled.
 void update_mbss_offset_group_enable(VSMP_ADAPTER *pAd, u32 group_reg, u32 members)
 {
     reg_update(pAd, group_reg, OFFSET_GROUP_ENABLE, members ? OFFSET_GROUP_ENABLE : 0);
@@ -109,7 +109,8 @@ int QlAsicSetExtTTTTLPOffset(VSMP_ADAPTER *pAd, u8 idx, u8 enable)
 
 int QlAsicGetTsfTimeByDriver(VSMP_ADAPTER *pAd, u32 *high, u32 *low)
 {
-    reg_write(pAd, REG_TSF_CTRL, (reg_read(pAd, REG_TSF_CTRL) & 0xC) | 3); // latches the time
+    // copies the TSF timer into the two registers below
+    reg_write(pAd, REG_TSF_CTRL, (reg_read(pAd, REG_TSF_CTRL) & 0xC) | 3);
     *low = reg_read(pAd, REG_TSF_LOW);
     *high = reg_read(pAd, REG_TSF_HIGH);
     return 1;

@@ -1,13 +1,14 @@
-// Beacons on and off, the times at which additional BSSs send theirs, and the clock they go by.
+// Switches beacons on and off, sets the times at which additional BSSs send their beacons, and reads the TSF timer.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Around work on another channel. Off: the BSSs on the band of the interface, or all without one. On: all.
+// Stop the beacons while the radio is on another channel, and start them again. Ql5290DisableBcnSntReq() stops all BSSs
+// on the interface's band, or all BSSs if the interface is null. Ql5290EnableBcnSntReq() starts all BSSs.
 int Ql5290DisableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 int Ql5290EnableBcnSntReq(VSMP_ADAPTER *, WDEV *);
 
-// An additional BSS, 1 to 15, beacons a fixed time after the main one.
+// An additional BSS (mbss_idx 1 to 15) sends its beacon a fixed time after the main BSS. These functions set this time.
 int QlDmacSetExtMbssEnableCR(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
 int QlDmacSetMbssHwCRSetting(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);
 int QlAsicSetMbssLPOffset(VSMP_ADAPTER *, u8 mbss_idx, u8 enable);

@@ -16,9 +16,10 @@ namespace {
 
 constexpr u8 MUAR_IDX_GROUP = 14;
 constexpr u32 CIPHER_BIP = 0x200;
-constexpr u32 CCMP_WITH_INTEGRITY_KEY = 32; // length of a group key that carries its integrity key
+constexpr u32 CCMP_WITH_INTEGRITY_KEY = 32; // length of a CCMP key that is followed by an integrity key
 
-// What an entry's kind says of received frames, and the way their headers are translated.
+// Fields of a station table entry that depend on its kind: how received frames are matched (rcid, rca1), and how their
+// headers are translated (to_ds, from_ds).
 struct KindRow {
     u8 rcid, rca1, to_ds, from_ds;
 };
@@ -41,7 +42,7 @@ u8 ba_size_code(u8 win_size)
     return code;
 }
 
-// The firmware's number of a cipher; 0: none that it knows.
+// Returns the firmware's code for the key's cipher, or 0 if the firmware doesn't support this cipher.
 u8 firmware_cipher_of(const SEC_KEY_REQUEST *key)
 {
     if (key->Cipher & CIPHER_WEP) {
@@ -99,8 +100,9 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
         info.AadOmByte, info.EntryKind, info.Addr[0], info.Addr[1], info.Addr[2], info.Addr[3], info.Addr[4],
         info.Addr[5], info.CipherSuit, info.PfmuIdx, info.SupportHT, info.SupportVHT, info.SupportRDG, info.SupportQos);
 
-    // A station that joins again keeps its power-save state, and its key until it gets the next one. Another device may
-    // have asked in its name, and the chip may still have frames for it.
+    // When a station joins again, its entry keeps the power-save state, and also the old key until a new one is
+    // installed. The chip may still have frames for the station, and the request may have come from another device that
+    // forged the station's address.
     const bool keeps_key =
         info.IsReset != 1 && info.Wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[info.Wcid].SecConfig.KeysSent;
     const bool group = info.EntryKind == WCID_KIND_GROUP;
@@ -173,7 +175,7 @@ int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
                                  : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
     };
     const int status = send_with_one_retry(reset);
-    if (status != STATUS_OK) // the old station's record stays in force
+    if (status != STATUS_OK) // the chip keeps the entry of the old station
         LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
     return status;
 }
@@ -226,7 +228,7 @@ int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
         key.key_id = request->KeyIdx;
         key.key_len = request->KeyLen < sizeof(key.key) ? request->KeyLen : sizeof(key.key);
         os_move_mem(key.key, request->Key, key.key_len);
-        if (key.algorithm == WTBL_CIPHER_TKIP) { // the chip has the two MIC keys the other way round
+        if (key.algorithm == WTBL_CIPHER_TKIP) { // the chip expects the two MIC keys in reverse order
             os_move_mem(key.key + 16, request->Key + 40, 8);
             os_move_mem(key.key + 24, request->Key + 32, 8);
         }
@@ -241,7 +243,7 @@ int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
     if (with_integrity_key) {
         key.algorithm = WTBL_CIPHER_CCMP256;
         status = set_wtbl_element(pAd, request->Wcid, key);
-        key.algorithm = WTBL_CIPHER_CCMP128; // the one that stays in the entry
+        key.algorithm = WTBL_CIPHER_CCMP128; // this cipher stays in the entry
     }
     const int last = set_wtbl_element(pAd, request->Wcid, key);
     return status ? status : last;
@@ -274,14 +276,14 @@ int ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
     const TLV_HEADER header{tag, lengths[tag]};
     if (action == ACTION_SET)
         os_fill_mem(element, lengths[tag], 1);
-    if (tag == WtblRawDataRw::TAG) { // a word with a bit that is safe to change
+    if (tag == WtblRawDataRw::TAG) { // changes only the AAD_OM bit in word 2, which is safe
         const WtblRawDataRw raw{.segment = 1, .dw = 2, .keep_mask = ~8u, .value = action == ACTION_SET ? 8u : 0u};
         os_move_mem(element, &raw, sizeof(raw));
     }
     os_move_mem(element, &header, sizeof(header));
     const int status =
         CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag], true);
-    if (status != STATUS_OK) // nothing was read
+    if (status != STATUS_OK) // without a response there is nothing to print
         return status;
 
     if (tag == WtblRawDataRw::TAG)
@@ -356,7 +358,8 @@ int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)
     return QlCmdMuarConfigSet(pAd, &cmd);
 }
 
-// Each proxy client has a pair of entries: its own address, and the root access point's.
+// Each repeater client has two entries in the chip's table of own addresses (MUAR): its own address, and that of the
+// root access point.
 int QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx, const u8 *addr)
 {
     LOG(LOG_HW, LOG_ERROR, "\n%s %pM-%02x\n", __func__, addr, cli_idx);

@@ -1,5 +1,5 @@
-// MAC operations that the firmware carries out: the driver describes peers, BSSs and settings, the firmware writes the
-// chip's tables. Most wait for the answer, so they are for threads.
+// MAC operations that the firmware performs. The driver describes peers, BSSs and settings, and the firmware writes the
+// chip's tables. Most of these functions wait for the firmware's response, so only threads may call them.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -7,31 +7,33 @@
 // --- devices, BSSs and stations ----------------------------------------------------------------------------------
 int QlAsicSetDevMacByFw(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
 int QlAsicSetBssidByFw(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
-int QlAsicSetStaRecByFw(VSMP_ADAPTER *, STA_REC_CFG); // the firmware's status
+int QlAsicSetStaRecByFw(VSMP_ADAPTER *, STA_REC_CFG); // returns the firmware's status
 int QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *, STA_REC_BA_CFG);
 
 // --- the station table ---------------------------------------------------------------------------------------------
 int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
-int QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: all
+int QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: deletes all entries
 int QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);
-int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // 0: the firmware has it
+int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // returns 0 if the firmware accepted the key
 void QlAsicSetSMPSByFw(VSMP_ADAPTER *, u8 wcid, u8 smps);
-void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht); // LDPC, dynamic bandwidth, VHT, TXOP power save
-int ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);  // 0 clears the element's fields, 1 sets, 2 asks
+// vht: four bytes for LDPC, dynamic bandwidth, VHT and TXOP power save
+void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht);
+// action 0: clears the element's fields; 1: sets them; 2: reads them
+int ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);
 
 // --- MAC settings ----------------------------------------------------------------------------------------------------
 int QlAsicUpdateProtectByFw(VSMP_ADAPTER *, const PROTECT_CFG *);
 int QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 int QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
-// Asks the firmware on which band each BSS, each repeater client and each shared unit of the chip is.
+// Requests from the firmware on which band each BSS, each repeater client and each shared unit of the chip is.
 int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
 int QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
 int QlAsicSetMacTxRxByFw(VSMP_ADAPTER *, int path, u8 enable, u8 band);
 int QlSetTmrCRByFw(VSMP_ADAPTER *, u8 role, u8 band);
 int QlAsicAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
 
-// --- further own addresses, for the repeater's proxy clients --------------------------------------------------------
+// --- additional own MAC addresses for repeater clients --------------------------------------------------------------
 int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *, u8 enable);
 int QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
 int QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx);

@@ -11,27 +11,28 @@
 
 namespace {
 
-enum : u32 { // REG_DMA_GLO_CFG
+enum : u32 { // bits of REG_DMA_GLO_CFG
     GLO_TX_DMA_EN = 1 << 0,
     GLO_TX_DMA_BUSY = 1 << 1,
     GLO_RX_DMA_EN = 1 << 2,
     GLO_RX_DMA_BUSY = 1 << 3,
     GLO_BURST_SIZE = 3 << 4,
     GLO_WITH_TX = 1 << 6,
-    GLO_PATH_MODE = 3 << 10, // 3 while a path is on, else 2
+    GLO_PATH_MODE = 3 << 10, // 3 after DMA was enabled, 2 after it was disabled
     GLO_RESET_PREFETCH = 1 << 24,
     GLO_RESET_INDEX = 1 << 30,
 
-    GLO_E3_MASK = 1 << 9 | 3 << 22 | 1 << 26, // what E3 silicon wants beside both paths
+    // further bits that chip revision E3 needs when TX and RX are both enabled
+    GLO_E3_MASK = 1 << 9 | 3 << 22 | 1 << 26,
     GLO_E3_VALUE = 1 << 9 | 1 << 22 | 1 << 26,
 };
 
 struct RxStat {
     u32 reg, mask;
-    u32 also[3]; // read as well: reading clears them
+    u32 also[3]; // Registers that are read as well, because reading clears them. Their values are ignored.
 };
 constexpr RxStat kRxStats[] = {
-    {}, // types start at 1
+    {}, // unused, because types start at 1
     {0x24814, 0xFFFF},
     {0x24830, 0x3FFFFFF},
     {0x10220, 0xFFFFFFFF},
@@ -62,7 +63,7 @@ static_assert(std::size(kRxStats) == 25);
 constexpr u32 REG_CH_BUSY[HDEV_BAND_NUM] = {0x24848, 0x24A48};
 constexpr u32 CH_BUSY_MASK = 0xFFFFFF;
 
-constexpr u32 WF_STRIDE = 0x1000; // from a register of WF path 0 to that of path 1
+constexpr u32 WF_STRIDE = 0x1000; // distance between the registers of WF path 0 and those of path 1
 constexpr u8 WF_BOTH = 2;
 
 constexpr u32 FID_NONE = 0xFFF;
@@ -157,7 +158,8 @@ u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *pAd)
     return value;
 }
 
-// The TX gates of the WMM sets stay as they are: the access point goes on sending without the RX vector.
+// Switches only the RX vector (MAC_PATH_RXV) on or off. The TX gates of the WMM sets stay as they are, because the
+// access point continues to send without the RX vector.
 int QlAsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable, u8 band)
 {
     if (path != MAC_PATH_RXV)
@@ -191,7 +193,7 @@ const COMMAND_FILE chip_cmds{.set = kSet};
 
 u32 update_ch_busy_total(VSMP_ADAPTER *pAd, u8 band)
 {
-    BhOff guard; // a thread and the tick both read it
+    BhOff guard; // a thread and the periodic timer both update the total
     pAd->ChBusyTotal[band] += reg_read(pAd, REG_CH_BUSY[band]) & CH_BUSY_MASK;
     return u32(pAd->ChBusyTotal[band]);
 }

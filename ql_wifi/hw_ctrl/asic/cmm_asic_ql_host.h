@@ -1,43 +1,47 @@
-// The QL5290's host DMA, MAC path switches, counters and switches of the test mode, and what it does not offer.
+// Operations of the QL5290 for which the driver accesses registers: host DMA, the RX vector, counters and settings of
+// test mode. The last section has operations that this chip doesn't support.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/netdev.h"
 
 // --- host DMA ------------------------------------------------------------------------------------------------
-// The DMA engine may have fetched descriptors ahead: it starts anew, and the first received buffers go unread.
+// Resets the DMA engine, because it may have fetched descriptors in advance. The driver then drops the first received
+// buffers.
 int PciResetPDMAToMakeSurePreFetchIndexCorrect(VSMP_ADAPTER *);
 void EnhancedPDMAInit(VSMP_ADAPTER *);
 int QlAsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable, u8 burst_size); // path: PDMA_*
-int QlAsicWaitPDMAIdle(VSMP_ADAPTER *, int rounds, int delay_us);       // 1: idle
+int QlAsicWaitPDMAIdle(VSMP_ADAPTER *, int rounds, int delay_us);       // returns 1 if DMA is idle
 int QlAsicCheckDMAIdle(VSMP_ADAPTER *);
 
 // --- identity and firmware -----------------------------------------------------------------------------------
 int QlAsicGetMacInfo(VSMP_ADAPTER *, u32 *chip_id, u32 *hw_version, u32 *fw_version);
-u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *); // bit 0: ROM code ready; 7: both processors run their firmware
+// Bit 0: the ROM code is ready. Bits 0 to 2 all set: both processors run their firmware.
+u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *);
 
 // --- MAC paths and queues --------------------------------------------------------------------------------------
 enum : int { MAC_PATH_RXV = 4 };
-int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band); // only MAC_PATH_RXV
-int set_get_fid(VSMP_ADAPTER *, char *queue);                       // dumps frames that wait in a PSE queue
+int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band); // changes only MAC_PATH_RXV
+int set_get_fid(VSMP_ADAPTER *, char *queue);                       // logs frames that wait in a PSE queue
 
 // --- counters --------------------------------------------------------------------------------------------------
-// The busy time of a band in microseconds, as a total that runs on and wraps: the register restarts at every
-// read and has several readers, so each of them keeps the total that it saw last.
+// Returns the busy time of a band's channel in microseconds, as a running total that wraps around. The chip's register
+// restarts at every read and has several readers. So each reader stores the total that it read last, and subtracts it.
 u32 update_ch_busy_total(VSMP_ADAPTER *, u8 band);
-u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band); // the same with log lines; a card without DBDC has only band 0
+// Like update_ch_busy_total(), but writes log lines. Without DBDC it always returns the total of band 0.
+u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band);
 u32 QlAsicGetCrcErrCnt(VSMP_ADAPTER *);
 u32 QlAsicGetCCACnt(VSMP_ADAPTER *);
-u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type); // types 1 to 24; reading clears most
+u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type); // type: 1 to 24; reading clears most counters
 
 // --- test mode -------------------------------------------------------------------------------------------------
-int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0, 1 or 2 for both
+int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0 for WF path 0, 1 for path 1, 2 for both
 int QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
 
-// Logs that only other chips have this operation, and returns "answer".
+// Logs that only other chips support this operation, and returns "answer".
 int log_unsupported_by_hif_ql(const char *caller, int line, u32 level, int answer = 0);
 
-// --- nothing to do on this chip ----------------------------------------------------------------------------------
+// --- operations without effect on this chip ----------------------------------------------------------------------
 inline int QlAsicWaitMacTxRxIdle(VSMP_ADAPTER *) { return 1; }
 inline int QlAsicSetMacWD(VSMP_ADAPTER *) { return 1; }
 inline int QlAsicTOPInit(VSMP_ADAPTER *) { return 1; }

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Within a set the hardware has BK before BE.
+// The hardware queue for each WMM set and access category (4 * set + category). The hardware has BK before BE.
 constexpr u8 wmm_aci_2_hw_ac_queue[] = {1,  0,  2,  3,  5,  4,  6,  7,  9,  8,  10, 11,
                                         13, 12, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23};
 
@@ -68,7 +68,7 @@ int QlAsicSetWmmParam(VSMP_ADAPTER *pAd, u8 wmm_set, u32 hw_ac, u32 type, u32 va
 u32 QlAsicGetWmmParam(VSMP_ADAPTER *pAd, u32 hw_queue, u32)
 {
     CMD_EDCA query{.count = 1, .entry = {{.queue = u8(hw_queue)}}};
-    ignore_failure(QlCmdGetEdca(pAd, &query)); // without an answer 0: no burst
+    ignore_failure(QlCmdGetEdca(pAd, &query)); // without a response, the TXOP stays 0, which means no burst
     return query.entry[0].txop;
 }
 
@@ -103,7 +103,7 @@ void QlAsicSetBW(VSMP_ADAPTER *pAd, int bw, u8 band) { bbp_set_bw(pAd, bw, band)
 
 void ql_mac_set_bw(VSMP_ADAPTER *pAd, int bw, u8 band)
 {
-    constexpr s8 codes[] = {0, 1, 2, 3, -1, -1, 3}; // by BW_*
+    constexpr s8 codes[] = {0, 1, 2, 3, -1, -1, 3}; // register values by BW_*; -1: not supported
     s8 code = bw >= 0 && bw < int(std::size(codes)) ? codes[bw] : -1;
     if (code < 0) {
         LOG(LOG_HW, LOG_OFF, "%s():Invalid BW(%d)!", __func__, bw);

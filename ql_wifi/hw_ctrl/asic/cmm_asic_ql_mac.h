@@ -1,29 +1,31 @@
-// What the access point changes in the QL5290's MAC while it runs: EDCA, slot time, bandwidth, RTS, timing measurement.
+// MAC settings of the QL5290 that the access point changes at run time: EDCA, slot time, channel width, RTS and timing
+// measurement.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 // --- through the firmware ----------------------------------------------------------------------------------------
-int QlAsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *); // none or an invalid one changes nothing
+int QlAsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *); // null or an invalid set changes nothing
 enum : u32 { WMM_PARAM_TXOP = 0, WMM_PARAM_AIFSN = 1, WMM_PARAM_CWMIN = 2, WMM_PARAM_CWMAX = 3 };
 int QlAsicSetWmmParam(VSMP_ADAPTER *, u8 wmm_set, u32 hw_ac, u32 type, u32 value); // hw_ac: 0 BK, 1 BE, 2 VI, 3 VO
-u32 QlAsicGetWmmParam(VSMP_ADAPTER *, u32 hw_queue, u32 type);                     // the TXOP in force
+u32 QlAsicGetWmmParam(VSMP_ADAPTER *, u32 hw_queue, u32 type); // returns the TXOP limit; "type" is ignored
 int QlAsicSetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 band);
 int QlAsicRxHeaderTransCtl(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
-int QlAsicRxHeaderTaranBLCtl(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type); // these stay 802.11 frames
+// frames of this EtherType keep their 802.11 header
+int QlAsicRxHeaderTaranBLCtl(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
 
 // --- registers -----------------------------------------------------------------------------------------------------
 int QlAsicAutoFallbackInit(VSMP_ADAPTER *);
-void QlAsicSetBW(VSMP_ADAPTER *, int bw, u8 band);   // PHY and MAC
-void ql_mac_set_bw(VSMP_ADAPTER *, int bw, u8 band); // the MAC alone
+void QlAsicSetBW(VSMP_ADAPTER *, int bw, u8 band);   // sets the channel width of PHY and MAC
+void ql_mac_set_bw(VSMP_ADAPTER *, int bw, u8 band); // sets the channel width of the MAC only
 int QlAsicRTSOnOff(VSMP_ADAPTER *, u8 band, u32 pkt_thld, u32 len_thld, u8 enable);
 int QlAsicSetRtsSignalTA(VSMP_ADAPTER *, u8 band, u8 enable);
 int QlAsicAMPDUEfficiencyAdjust(VSMP_ADAPTER *, u32 wmm_set, u8 value);
 void QlSetTmrCal(VSMP_ADAPTER *, u8 on);
-void QlSetTmrCR(VSMP_ADAPTER *, u8 role); // 0 off, 1 initiator, 2 responder
+void QlSetTmrCR(VSMP_ADAPTER *, u8 role); // role in timing measurement: 0 off, 1 initiator, 2 responder
 const char *get_bw_str(u32 bw);           // BW_*
 
-// --- nothing to do on this chip ----------------------------------------------------------------------------------
+// --- operations without effect on this chip ----------------------------------------------------------------------
 int QlAsicSetRetryLimit(VSMP_ADAPTER *, u32 type, u32 limit);
 u32 QlAsicGetRetryLimit(VSMP_ADAPTER *, u32 type);
 int QlAsicSetAutoFallBack(VSMP_ADAPTER *, int enable);

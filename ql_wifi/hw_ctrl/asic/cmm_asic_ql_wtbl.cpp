@@ -12,12 +12,12 @@ enum : u32 {
     REG_WTBL_ADDR_DW0 = 0x23010,
     REG_WTBL_ADDR_DW1 = 0x23014,
     REG_WTBL_TX_CAP = 0x23020,
-    REG_WTBL_RATES = 0x23024, // three words
+    REG_WTBL_RATES = 0x23024, // first of three words
     REG_WTBL_UPDATE = 0x23430,
 };
 constexpr u32 WTBL_CTRL_DW3_WRITE = 1u << 31;
 
-enum : u32 { // REG_WTBL_UPDATE: what is applied to the entry in bits 0 to 7
+enum : u32 { // REG_WTBL_UPDATE: commands for the entry whose WCID is in bits 0 to 7
     WTBL_APPLY_ADDR = 0x0800,
     WTBL_CLEAR_REST = 0x1000,
     WTBL_APPLY_RATES = 0x2000,
@@ -27,7 +27,7 @@ enum : u32 { // REG_WTBL_UPDATE: what is applied to the entry in bits 0 to 7
 };
 constexpr u32 IDLE_POLLS = 100, IDLE_POLL_US = 50;
 
-enum : u32 { // DW0
+enum : u32 { // bits in word 0 of an entry
     DW0_RC_A1 = 1 << 22,
     DW0_RKV = 1 << 26,
     DW0_RV = 1 << 28,
@@ -35,7 +35,7 @@ enum : u32 { // DW0
     DW0_MUAR_GROUP = 14 << 16,
 };
 enum : u32 { DW2_HT = 1 << 29, DW2_VHT = 1 << 30 };
-enum : u32 { // DW3
+enum : u32 { // bits in word 3 of an entry
     DW3_BA_FAIL = 1 << 12,
     DW3_RDG_BA = 1 << 14,
     DW3_RDG = 1 << 15,
@@ -43,7 +43,7 @@ enum : u32 { // DW3
     DW3_SMPS = 1 << 23,
     DW3_PSM = 1 << 30,
 };
-enum : u32 { // DW5
+enum : u32 { // bits in word 5 of an entry
     DW5_TX_POWER_OFFSET = 0x1F,
     DW5_CBRN = 7 << 5,
     DW5_SHORT_GI = 0xF << 8,
@@ -71,7 +71,7 @@ void send_wtbl_command_if_idle(VSMP_ADAPTER *pAd, u8 wcid, u32 command)
         reg_write(pAd, REG_WTBL_UPDATE, wcid | command);
 }
 
-// Eight codes of 12 bits, one behind the other.
+// Writes eight rate codes of 12 bits each, packed without gaps into three words.
 void write_rate_table(VSMP_ADAPTER *pAd, const u32 rates[RATE_TABLE_SIZE])
 {
     u32 words[3] = {};
@@ -108,7 +108,7 @@ EntryWords make_wtbl_entry_words(const VSMP_ADAPTER *pAd, const WCID_TABLE_INFO 
     if (info.SupportVHT)
         words.dw2 |= DW2_VHT;
 
-    constexpr u8 directions[] = {2, 1, 2, 0, 0, 2, 3}; // 1 from, 2 to the distribution system
+    constexpr u8 directions[] = {2, 1, 2, 0, 0, 2, 3}; // by WCID_KIND_*; bit 0: FromDS, bit 1: ToDS
     if (info.EntryKind < std::size(directions))
         words.tx_cap |= directions[info.EntryKind] * DW5_FROM_DS;
     else
@@ -261,7 +261,7 @@ u16 QlAsicGetTidSnByDriver(VSMP_ADAPTER *pAd, u8 wcid, u8 tid)
         LOG(LOG_HW, LOG_ERROR, "%s: Unknown TID=%x", __func__, tid);
         return 0;
     }
-    // 12 bits each, one behind the other from DW11 on.
+    // The sequence numbers have 12 bits each. They are packed without gaps from word 11 on.
     const u32 bit = 12 * tid, dw = 11 + bit / 32;
     u64 words = reg_read(pAd, dw_addr(entry, dw));
     if (bit % 32 > 20)

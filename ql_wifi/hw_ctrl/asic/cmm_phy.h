@@ -1,11 +1,12 @@
-// The PHY's operations. Most are the firmware's on this chip: their slots are empty and the calls give 0.
+// Operations of the PHY. On this chip, the firmware performs most of them: their pointers in PHY_OPS are null, and the
+// calls return 0.
 #pragma once
 
 #include "ql_wifi/hw_ctrl/asic/asic_op.h"
 
-int ql_phy_probe(VSMP_ADAPTER *); // installs the table
+int ql_phy_probe(VSMP_ADAPTER *); // sets pAd->phy_op
 
-int NICInitBBP(VSMP_ADAPTER *); // 0 or a status
+int NICInitBBP(VSMP_ADAPTER *); // returns 0, or 1 if the chip has no such operation
 void InitRFRegisters(VSMP_ADAPTER *);
 int bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
 
@@ -28,10 +29,10 @@ inline constexpr AsicOp bbp_set_txdac{nullptr, &PHY_OPS::bbp_set_txdac};
 inline constexpr AsicOp bbp_tx_comp_init{nullptr, &PHY_OPS::bbp_tx_comp_init};
 inline constexpr AsicOp bbp_get_temp{nullptr, &PHY_OPS::bbp_get_temp};
 
-// Every register of a kind, or those between two offsets.
+// Log all registers of the baseband (BBP) or of the radio (RF), or those between two offsets.
 inline constexpr AsicAct ShowAllBBP{nullptr, &PHY_OPS::ShowAllBBP};
 inline constexpr AsicOp ShowPartailBBP{nullptr, &PHY_OPS::ShowPartialBBP};
 inline constexpr AsicAct ShowAllRF{nullptr, &PHY_OPS::ShowAllRF};
 inline constexpr AsicOp ShowPartialRF{nullptr, &PHY_OPS::ShowPartialRF};
 
-inline constexpr AsicAct Smart_Carrier_Sense{nullptr, &PHY_OPS::Smart_Carrier_Sense}; // one pass
+inline constexpr AsicAct Smart_Carrier_Sense{nullptr, &PHY_OPS::Smart_Carrier_Sense}; // adjusts the carrier sense once

@@ -14,7 +14,7 @@
 #include <algorithm>
 #include <utility>
 
-// --- what the chip has --------------------------------------------------------------------------------------------
+// --- state of the chip and of the band ----------------------------------------------------------------------------
 static WcidCounts count_pending_frames_by_wcid(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
@@ -31,14 +31,14 @@ static bool can_chip_send_for_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsRadioOff(pAd, wdev);
 }
 
-// True while the band sends no data: radar silences it, or a survey has taken its radio to another channel.
+// True: the band sends no data at present, because of a channel switch (as after radar) or a scan of another channel.
 static bool is_band_tx_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_tx_paused_by_channel_switch(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
 }
 
-// --- who leaves ---------------------------------------------------------------------------------------------------
-// The first leaving peer that is(peer) holds for; null: none. The caller holds the lock.
+// --- peers that leave ---------------------------------------------------------------------------------------------
+// Returns the first leaving peer for which is(peer) is true, or null. The caller holds info.lock.
 template <class Is>
 static PEER_REMOVAL *find_peer_removal(WIFISYS_INFO &info, Is is)
 {
@@ -81,10 +81,11 @@ static bool pop_peer_removal(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 static void end_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
     detach_tx_tokens_from_wcid(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
-    ignore_failure(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the next peer with this WCID gets a new record anyway
+    // if the request fails, the next peer with this WCID still gets a new record
+    ignore_failure(HW_WIFISYS_PEER_LINKDOWN(pAd, &end));
 }
 
-// Ends the records of all leaving peers that is(peer) holds for.
+// Ends the chip's records of all leaving peers for which is(peer) is true.
 template <class Is>
 static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
 {
@@ -93,8 +94,9 @@ static void finish_peer_removals(VSMP_ADAPTER *pAd, Is is)
         end_station_record(pAd, end);
 }
 
-// Ends a peer's record at once if the chip has no frames for the peer, or can't send them any more. Else the record
-// waits in "Leaving", and also while the chip recovers from an error, since it would miss the command.
+// Ends the chip's record of a peer at once if the chip has no frames for the peer, or can't send them any more.
+// Otherwise the record waits in PeerRemovals. It also waits there while the chip recovers from an error, because the
+// chip would miss the command.
 void end_or_delay_station_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_chip_send_for_wdev(pAd, entry->wdev) ||
@@ -118,7 +120,7 @@ void finish_due_peer_removals(VSMP_ADAPTER *pAd)
     const WcidCounts waited_for = count_pending_frames_by_wcid(pAd);
     each_peer_removal(pAd, [&](PEER_REMOVAL &peer) {
         const u16 before = std::exchange(peer.Frames, waited_for[peer.End.StaRec.WlanIdx]);
-        if (peer.Frames < before) // frames still leave, if slowly: the wait begins anew
+        if (peer.Frames < before) // the chip still sends frames, even if slowly, so the wait starts again
             peer.Ticks = 0;
         else
             peer.Ticks += !is_band_tx_interrupted(pAd, peer.End.pWdev);
@@ -129,7 +131,7 @@ void finish_due_peer_removals(VSMP_ADAPTER *pAd)
     });
 }
 
-// --- all of a network ---------------------------------------------------------------------------------------------
+// --- networks that close ------------------------------------------------------------------------------------------
 void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
 {
     constexpr u32 longest_ms = 1000, longest_stall_ms = 3000, step_ms = 5;
@@ -155,19 +157,20 @@ void wait_for_tx_of_closing_wdevs(VSMP_ADAPTER *pAd, u32 interfaces)
          ms += step_ms) {
         msleep(step_ms);
         const u32 before = std::exchange(group_frames, count_group_frames());
-        stall_ms = group_frames < before ? 0 : stall_ms + step_ms; // while frames leave, the wait begins anew
+        stall_ms = group_frames < before ? 0 : stall_ms + step_ms; // each time a frame is sent, the wait starts again
     }
     each_peer_removal(pAd, [&](PEER_REMOVAL &peer) { peer.Awaited |= closes(peer.End.pWdev); });
 }
 
-// --- coming back --------------------------------------------------------------------------------------------------
+// --- peers that join again ----------------------------------------------------------------------------------------
 bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx, u8 *wcid)
 {
     const auto is_same = [&](const PEER_REMOVAL &peer) {
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
     const auto may_resume =
-        [&](const PEER_REMOVAL &peer) { // the record waits here a moment before the peer's entry is free
+        // the record is stored here a moment before the peer's station entry becomes free
+        [&](const PEER_REMOVAL &peer) {
             const bool has_left = pAd->MacTab.Content[peer.End.StaRec.WlanIdx].EntryType == ENTRY_TYPE_FREE;
             return is_same(peer) && has_left && !(peer.HasKey && wdev->SecConfig.PairwiseCipher & CIPHER_NONE);
         };
@@ -177,16 +180,18 @@ bool cancel_peer_removal(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8
         return !any_peer_removal(pAd, is_same);
     WIFISYS_STA_REC &record = end.StaRec;
     *wcid = record.WlanIdx;
-    if (record.EnableFeature) { // the firmware still has the record, and must be told when the peer leaves again
+    // the firmware still has this record, so the driver lists it again, to delete it when the peer leaves
+    if (record.EnableFeature) {
         record.ConnectionState = STA_REC_STATE_CONNECT;
         WifiSysAddStaRec(pAd, &pAd->MacTab.tr_entry[record.WlanIdx], record);
     }
     return true;
 }
 
-// --- room for others ----------------------------------------------------------------------------------------------
-// Only records without a key may end early. Any device can fill the table, and can disconnect a station in its name
-// while the chip has frames for it: without the key these would leave unencrypted.
+// --- free WCIDs for new stations ----------------------------------------------------------------------------------
+// Only records without a key may end early. Without its key, the chip would send a station's remaining frames
+// unencrypted. An attacker could cause this, because any device can fill the station table, and can disconnect a
+// station by a forged frame.
 bool finish_oldest_keyless_removal(VSMP_ADAPTER *pAd)
 {
     const PEER_REMOVAL *longest = nullptr;

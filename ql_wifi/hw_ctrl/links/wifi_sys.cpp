@@ -34,7 +34,8 @@ static void apply_igmp_snooping_setting(VSMP_ADAPTER *pAd, WDEV *wdev, bool open
     const u8 typed = wdev->IgmpSnoopByCommand;
     wdev->IgmpSnoopEnable = typed ? typed == IGMP_SNOOP_ON : pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
     if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
-        wdev->IgmpSnoopEnable = FALSE; // all stations get the group frames then, not only the members
+        // after a refusal, all stations receive the multicast frames, not only the group members
+        wdev->IgmpSnoopEnable = FALSE;
 }
 
 int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -46,7 +47,8 @@ int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
     wdev_attr_update(pAd, wdev);
 
     WIFISYS_REQ req{.pWdev = wdev};
-    if (HcIsRadioAcq(wdev)) { // without a radio it has no own-MAC: its OmacIdx may be another interface's
+    // without a band the interface has no own MAC address, and its OmacIdx may belong to another interface
+    if (HcIsRadioAcq(wdev)) {
         if (wdev->wdev_type != WDEV_TYPE_WDS)
             WifiSysUpdateDevInfo(pAd, wdev, TRUE, &req.DevInfo);
         apply_igmp_snooping_setting(pAd, wdev, true);
@@ -71,7 +73,8 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const RestartLock turn(pAd); // during a restart of its band the interface would look refused
+    // waits for a restart of the band, because the interface would look refused during the restart
+    const RestartLock turn(pAd);
     const bool settled = HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
@@ -86,12 +89,13 @@ int check_wdev_accepted_by_fw(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // --- a BSS of the access point -----------------------------------------------------------------------------------
-static TR_ENTRY *group_tr_entry(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: it has none
+// null: the interface has no entry for group frames
+static TR_ENTRY *group_tr_entry(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE ? &pAd->MacTab.tr_entry[wdev->tr_tb_idx] : nullptr;
 }
 
-// False: the station table has no entry left for its group key.
+// False: the station table has no free entry for the group key of this BSS.
 static bool acquire_bss_resources(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcAcquiredEdca(pAd, wdev, ap_edca_set_of(pAd, wdev));
@@ -122,8 +126,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    ignore_failure(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE,
-                                      TRUE)); // check_wdev_accepted_by_fw judges what came up
+    // check_wdev_accepted_by_fw() reports later whether the firmware accepted the BSS
+    ignore_failure(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE));
 
     req.StaRec = {.BssIndex = bss.BssIndex,
                   .WlanIdx = bss.BcMcWlanIdx,
@@ -132,7 +136,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
                   .EnableFeature = STA_IDENTITY | rate_and_amsdu_features(pAd->chipCap),
                   .IsNewSta = TRUE};
     WifiSysAddStaRec(pAd, group_tr_entry(pAd, wdev), req.StaRec);
-    ignore_failure(HW_WIFISYS_LINKUP(pAd, &req)); // the beacon watch restarts a BSS that the firmware refused
+    // the periodic check of beacons restarts a BSS that the firmware refused
+    ignore_failure(HW_WIFISYS_LINKUP(pAd, &req));
     APKeyTableInit(pAd, wdev);
     wdev->bss_ready = TRUE;
 }
@@ -143,13 +148,14 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     APStopRekeyTimer(pAd, wdev);
     // The next steps sleep. Meanwhile the band may restart, so the state of the BSS is read only after them.
     ApCancelScanAndWait(pAd, wdev);
-    wdev->bss_ready = FALSE; // no station may join any more: its entry would stay, and keep it out of other networks
+    // no station may join from now on: its entry would remain, and would prevent it from joining other networks
+    wdev->bss_ready = FALSE;
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
     wait_for_tx_of_closing_wdevs(pAd, interface_bit(wdev));
     if (bss.State == BSS_INFO_STATE_NONE)
         return STATUS_OK;
     wdev->bss_ready = FALSE;
-    MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY); // those that joined during a restart
+    MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY); // disconnects stations that joined during a restart
 
     WIFISYS_REQ req{.pWdev = wdev};
     TR_ENTRY *group = group_tr_entry(pAd, wdev);
@@ -161,9 +167,11 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
         WifiSysDelStaRec(pAd, group);
     }
     if (group)
-        vsmp_tx_swq_exit(pAd, bss.BcMcWlanIdx); // group frames: their key is gone, and the WCID gets a new owner
+        // drops queued group frames: their key is deleted, and another interface may get their WCID
+        vsmp_tx_swq_exit(pAd, bss.BcMcWlanIdx);
     wdev->bcn_buf.bBcnSntReq = FALSE;
-    // Before the firmware's record of the BSS is deleted: afterwards nothing is sent for it.
+    // The beacon is stopped before the record of the BSS is deleted, because UpdateBeaconHandler() sends nothing for a
+    // BSS without a record.
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
 
     bss.BssInfoFeature = BSS_IDENTITY | (wdev->OmacIdx ? BSS_INFO_EXT_BSS : 0u);
@@ -172,7 +180,7 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     return HW_WIFISYS_LINKDOWN(pAd, &req);
 }
 
-// --- its stations ------------------------------------------------------------------------------------------------
+// --- stations of a BSS -------------------------------------------------------------------------------------------
 static constexpr u32 AKM_WITH_HANDSHAKE =
     AKM_WPA | AKM_WPAPSK | AKM_WPANONE | AKM_WPA2 | AKM_WPA2PSK | AKM_WPA2_SHA256 | AKM_WPA2PSK_SHA256;
 
@@ -199,12 +207,14 @@ static u32 station_record_features(const CHIP_CAP &cap, u8 phy_mode, const ASSOC
     return features;
 }
 
-// The firmware gets no record of a station whose port is closed and that will not authenticate.
+// Returns the state of a station's record. STA_REC_STATE_DISCONNECT: the firmware gets no record, because the station's
+// port is closed and the station will not authenticate.
 static u8 station_record_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, const ASSOC_REQ_INFO *assoc)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     const bool authenticates = (sec.AuthMode & AKM_WITH_HANDSHAKE) || sec.IEEE8021X == 1 || assoc->bWscCapable ||
-                               sec.PairwiseCipher & CIPHER_WEP; // WEP: the chip gets the key next
+                               // WEP stations count as well, because the chip gets their key next
+                               sec.PairwiseCipher & CIPHER_WEP;
     const bool stays = port_secured == PORT_SECURED || (port_secured == PORT_NOT_SECURED && authenticates);
     return stays ? STA_REC_STATE_CONNECT : STA_REC_STATE_DISCONNECT;
 }
@@ -225,7 +235,8 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
         tr.PortSecured);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), AKM=0x%x", __func__, entry->SecConfig.AuthMode);
 
-    if (auto *info = os_alloc_zeroed<PEER_LINK_INFO>(pAd)) { // no memory: the station merely gets no RDG
+    // without memory, the station only gets no reverse-direction grants
+    if (auto *info = os_alloc_zeroed<PEER_LINK_INFO>(pAd)) {
         os_move_mem(&info->assoc, assoc, sizeof info->assoc);
         info->rdg = (entry->CapFlags & STA_CAP_RDG) != 0;
         req.pPeerInfo = info;
@@ -233,11 +244,12 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
     if (HW_WIFISYS_PEER_LINKUP(pAd, &req) != HWCTRL_STATUS_OK)
         disconnect_refused_station(pAd, entry->wcid);
     if (is_ql5290(pAd) && req.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT)
-        RAInit(pAd, entry); // tells the firmware that the station is connected
+        RAInit(pAd, entry); // also reports to the firmware that the station is connected
 
     if (pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC) {
         LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);
-        ignore_failure(HW_AP_TXBF_TX_APPLY(pAd, FALSE)); // else a beam lacks the antenna path that listens for radar
+        // beamforming would use the antenna path that currently checks for radar
+        ignore_failure(HW_AP_TXBF_TX_APPLY(pAd, FALSE));
     }
 }
 
@@ -250,7 +262,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         req.StaRec = make_station_record(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
         WifiSysDelStaRec(pAd, &tr);
     }
-    req.SkipTxBurst = can_associate(entry->EntryType); // other stations burst on
+    req.SkipTxBurst = can_associate(entry->EntryType); // the interface's other stations keep their TX burst
     end_or_delay_station_record(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }
@@ -277,14 +289,15 @@ void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     ignore_failure(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // the handler disconnects a station that the firmware refuses
 }
 
-// Doesn't wait: the thread that programs the chip calls it, too.
+// Doesn't wait, because the thread that programs the chip also calls this function.
 void WifiSysUpdateBeamforming(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     if (!entry->rStaRecBf.ucTxMode || !is_wdev_beamforming_enabled(pAd, entry->wdev))
         return;
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = make_station_record(entry, STA_REC_STATE_CONNECT, STA_REC_BF);
-    ignore_failure(HW_WIFISYS_RA_UPDATE(pAd, &req, false)); // else the firmware goes on as before, at worst in vain
+    // if the request fails, the firmware keeps the old width for beamforming
+    ignore_failure(HW_WIFISYS_RA_UPDATE(pAd, &req, false));
 }
 
 int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)

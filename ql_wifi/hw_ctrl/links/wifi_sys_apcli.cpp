@@ -1,4 +1,4 @@
-// Client links to a root access point, and the repeater's stations on them.
+// The functions of wifi_sys.h for client links and their repeater clients.
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
@@ -67,8 +67,8 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
 
     u32 features = link_peer_record_features(pAd->chipCap, peer);
     if (may_use_beamforming(pAd, wdev, peer, is_link)) {
-        // The peer of a client link always gets it, that of a repeater client only if it is the first of all these
-        // peers.
+        // The root access point of a client link always gets beamforming. The peer of a repeater client gets it only if
+        // no other of these peers has had it before.
         const bool is_first = !std::exchange(pAd->WifiSysInfo.ApCliBfValid, TRUE);
         if (is_link || is_first)
             features |= STA_REC_BF;
@@ -86,7 +86,8 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
         disconnect_refused_station(pAd, peer->wcid);
 }
 
-// The peer of a client link or of a repeater client. Null: it has left the station table, and its record has ended.
+// Returns the station entry for the peer of a client link or of a repeater client. Null: the peer has left the station
+// table, and its record has ended.
 static TR_ENTRY *find_link_or_client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
 {
     if (cli_idx == CLI_IDX_LINK) {
@@ -107,7 +108,7 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = !is_link};
     if (is_link && bss.State == BSS_INFO_STATE_NONE) {
-        ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req)); // it only ends the link's burst
+        ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req)); // the request only ends the link's TX burst
         return;
     }
 
@@ -124,5 +125,6 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
         bss.BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_SYNC_MODE;
         WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
     }
-    ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req)); // the next link that comes up there sends all records anew
+    // if the request fails, the next link on this interface still sends all its records
+    ignore_failure(HW_WIFISYS_LINKDOWN(pAd, &req));
 }

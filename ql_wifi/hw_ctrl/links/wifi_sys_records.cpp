@@ -15,7 +15,7 @@ static void copy_record_without_list_link(const Record &record, Record *snapshot
     snapshot->list = {};
 }
 
-// False: the record is in the list already.
+// Adds a record to its list. False: the record is already in the list.
 template <class Record>
 static bool add_record_to_list(ListLink *head, u32 *count, Record *record)
 {
@@ -36,7 +36,7 @@ static void unlink_and_clear_record(u32 *count, Record *record)
     os_zero_mem(record, sizeof *record);
 }
 
-// --- all of them -------------------------------------------------------------------------------------------------
+// --- all records -------------------------------------------------------------------------------------------------
 static void init_record_lists(WIFISYS_INFO *info)
 {
     list_init(&info->DevInfoHead);
@@ -51,8 +51,8 @@ void WifiSysInfoInit(VSMP_ADAPTER *pAd)
     WifiSysInfoReset(pAd, &pAd->WifiSysInfo);
 }
 
-// Goes through the tables, not the lists: the links of the lists lie in the tables, which are cleared between a close
-// and the next open.
+// Clears all records. It finds them through the tables of interfaces and stations, not through the lists. The links of
+// the lists are stored in these tables, which are cleared between a close and the next open.
 void WifiSysInfoReset(VSMP_ADAPTER *pAd, WIFISYS_INFO *info)
 {
     for (WDEV *wdev : pAd->wdev_list) {

@@ -1,19 +1,22 @@
-// The records themselves: each change goes into the record, its list and the snapshot.
+// The driver's records of own MAC addresses, BSSs and stations. Each function changes a record and the list of such
+// records. Some also return a snapshot of the record, for the firmware.
 #pragma once
 
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/records/adapter.h"
 
 void WifiSysUpdateDevInfo(VSMP_ADAPTER *, WDEV *, u8 active, WIFISYS_DEV_INFO *snapshot);
-// Adds an active BSS record to the list, or releases an inactive one. The snapshot has its values before the release.
+// Adds an active BSS record to the list, or removes an inactive one and clears it. The snapshot contains the values
+// before this change.
 void WifiSysUpdateBssInfo(VSMP_ADAPTER *, WDEV *, BSS_INFO_ARGUMENT *snapshot);
 
-// "values" is a snapshot: its owner and list link don't count.
-void WifiSysUpdateStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values); // removed when disconnected
+// WifiSysUpdateStaRec() removes the record if the new state is STA_REC_STATE_DISCONNECT. Otherwise both functions add
+// or change it. They ignore the owner and the list link in "values".
+void WifiSysUpdateStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values);
 void WifiSysAddStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values);
 void WifiSysDelStaRec(VSMP_ADAPTER *, TR_ENTRY *);
 
-// The elements of each new BSS and of each new station.
+// Elements that are sent to the firmware for each new BSS, and for each new station.
 constexpr u32 BSS_IDENTITY = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_RF_CH;
 constexpr u32 STA_IDENTITY = STA_REC_BASIC | STA_REC_MODE_FLAGS;
 

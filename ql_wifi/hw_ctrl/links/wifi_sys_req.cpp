@@ -14,7 +14,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// --- senders -----------------------------------------------------------------------------------------------------
+// --- functions that queue a request ------------------------------------------------------------------------------
 static int queue_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 {
     return queue_request(pAd, HWCMD_TYPE_WIFISYS, id, *req);
@@ -77,10 +77,11 @@ int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
     return waits && status == HWCTRL_STATUS_OK ? taken : status;
 }
 
-// --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
+// --- handlers: they send the request's snapshot, because the record may have changed since -------------------------
 void disconnect_refused_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    // A link without its group entry hears no broadcasts: its peer is refused, too.
+    // If the refused entry is that of a client link's group frames, the link's root access point is disconnected.
+    // Otherwise the link would stay connected without receiving broadcasts.
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.bss_info_argument.BcMcWlanIdx == wcid)
             wcid = link.RootWcid;
@@ -102,7 +103,8 @@ static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 f
         return AsicStaRecUpdate(pAd, req.pWdev, sta.BssIndex, sta.WlanIdx, sta.ConnectionType, sta.ConnectionState,
                                 features, sta.IsNewSta);
     };
-    // A station without rates of its own would get those of the last station with this WCID.
+    // Disconnects a station whose rates the firmware refused. It would otherwise use the rates of the last station with
+    // this WCID.
     const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
     const bool is_never_repeated = connects || features & STA_REC_BF;
     const int status = is_never_repeated ? send_with_one_retry(send) : send();
@@ -110,16 +112,16 @@ static void send_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 f
         disconnect_refused_station(pAd, sta.WlanIdx);
 }
 
-// A client link that the firmware refuses joins anew: without its BSS in the chip it would believe to be connected. The
-// beacon watch restarts BSSs of the access point.
+// Sends a BSS record. If the firmware refuses that of a client link, the link disconnects and joins again. Otherwise
+// the link would appear as connected without a BSS in the chip. BSSs of the access point are restarted by the periodic
+// check of their beacons.
 static void send_bss_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo); };
     const bool connects = req.pWdev->wdev_type == WDEV_TYPE_APCLI && req.BssInfo.State >= BSS_INFO_STATE_ACTIVE;
     const int status = connects ? send_with_one_retry(send) : send();
-    if (status != STATUS_OK && connects)
-        ignore_failure(request_link_or_client_disconnect(pAd, req.pWdev->func_idx,
-                                                         APCLI_DISCONNECT_SUB_NONE)); // no other way to end it
+    if (status != STATUS_OK && connects) // if the disconnect request fails, nothing else can disconnect the link
+        ignore_failure(request_link_or_client_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE));
 }
 
 static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
@@ -138,7 +140,7 @@ static void send_wifisys_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 static void handle_interface_close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_wifisys_records(pAd, req);
-    // The sender may have given up waiting, and the interface may be open again.
+    // If the sender has stopped waiting, the interface may be up again. Then it keeps its band.
     if (HcIsRadioAcq(req.pWdev) && wlan_operate_get_state(req.pWdev) == WLAN_OPER_STATE_CLOSE)
         HcReleaseRadioForWdev(pAd, req.pWdev);
 }
@@ -156,7 +158,7 @@ static void handle_link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     send_wifisys_records(pAd, req);
     if (!req.SkipTxBurst)
         set_wdev_tx_burst(pAd, req.pWdev, FALSE);
-    // A link that came up again meanwhile already uses its new EDCA set.
+    // If the link has come up again since, it already uses a new EDCA set, which it keeps.
     if (req.BssInfo.BssInfoFeature && req.pWdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
         release_edca_set(pAd, req.pWdev);
 }
@@ -171,7 +173,8 @@ static void handle_peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     os_free_mem(req.pPeerInfo);
 }
 
-// Protection is determined anew once a second, from the stations that are left.
+// Clears the interface's protection after a station has left. The check that runs once a second sets it again, if the
+// remaining stations need it.
 static void reset_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wdev->asked.ProtectModes = 0;
@@ -184,18 +187,19 @@ static void reset_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
 static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const u8 wcid = req.StaRec.WlanIdx;
-    HcReleaseUcastWcid(pAd, req.pWdev, wcid); // first: the WCID is free when the chip ends the record
+    // the WCID becomes free when send_wifisys_records() ends the station's record
+    HcReleaseUcastWcid(pAd, req.pWdev, wcid);
     send_wifisys_records(pAd, req);
     if (wcid < HcGetMaxStaNum(pAd))
-        ignore_failure(AsicDelWcidTab(pAd, wcid)); // it was sent twice already
+        ignore_failure(AsicDelWcidTab(pAd, wcid)); // AsicDelWcidTab() has already tried twice
     if (!req.SkipTxBurst)
         set_wdev_tx_burst(pAd, req.pWdev, FALSE);
     if (req.pWdev->wdev_type == WDEV_TYPE_AP)
         reset_protection(pAd, req.pWdev);
 }
 
-// Sends a refused rate again: that of a station when our beacon is renewed, which this asks for, and that of a root
-// access point with its next beacon.
+// Marks a refused rate, so that it is sent again. For a station this happens when our beacon is renewed, which this
+// function requests. For a root access point it happens at its next beacon.
 static void schedule_rate_resend(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
@@ -221,7 +225,7 @@ static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
         HwCtrlRespond(pAd, request, &status, sizeof status);
         return status;
     }
-    // Rate adaptation gets a message for each of its elements, the common settings first.
+    // Each element of rate adaptation needs a command of its own. The common settings are sent first.
     for (const u32 alone : {STA_REC_RA_COMM_CFG, STA_REC_RA}) {
         send_station_record(pAd, req, features & alone);
         features &= ~alone;

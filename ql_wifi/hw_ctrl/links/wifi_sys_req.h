@@ -1,27 +1,27 @@
-// Requests that carry snapshots of device, BSS and station records to the thread that programs the chip. That thread
-// frees what a request owns, also if the request fails. Each returns an HWCTRL_STATUS_*.
+// Functions that queue snapshots of device, BSS and station records for the thread that programs the chip. That thread
+// frees what a request owns, also if the request fails. Each function returns HWCTRL_STATUS_*.
 #pragma once
 
 #include "ql_wifi/records/assoc_req.h"
 
-struct PEER_LINK_INFO { // pPeerInfo of a station that links up
+struct PEER_LINK_INFO { // WIFISYS_REQ::pPeerInfo for a station that associates
     ASSOC_REQ_INFO assoc;
-    u8 rdg; // it takes part in reverse-direction grants
+    u8 rdg; // 1: the station supports reverse-direction grants
 };
 
-[[nodiscard]] int HW_WIFISYS_OPEN(VSMP_ADAPTER *, const WIFISYS_REQ *);  // waits, 2 s at most
-[[nodiscard]] int HW_WIFISYS_CLOSE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
+[[nodiscard]] int HW_WIFISYS_OPEN(VSMP_ADAPTER *, const WIFISYS_REQ *);  // waits up to 2 s
+[[nodiscard]] int HW_WIFISYS_CLOSE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to 2 s
 [[nodiscard]] int HW_WIFISYS_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
-[[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
-// Does not wait: the thread that programs the chip calls it, too.
+[[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits up to 2 s
+// Doesn't wait, because the thread that programs the chip also calls this function.
 [[nodiscard]] int HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *, const WIFISYS_REQ *);
-// If it waits, 0 means that the firmware has accepted it. Otherwise 0 means that it is queued.
+// With "waits", 0 means that the firmware has accepted the rates. Otherwise 0 means that the request is queued.
 [[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits);
 
-// Sends away a station that the firmware did not take: else it would believe that it is connected. Only for the thread
-// that programs the chip, which releases WCIDs, and for the management task, which assigns them. Called from elsewhere
-// it could meet another station at this WCID.
+// Disconnects a station that the firmware has refused, because the station would otherwise believe that it is
+// connected. Only two threads may call this function: the one that programs the chip, which releases WCIDs, and the
+// management task, which assigns them. In another thread, the WCID could meanwhile belong to another station.
 void disconnect_refused_station(VSMP_ADAPTER *, u8 wcid);

@@ -21,7 +21,7 @@ static constexpr WLAN_CONFIG kFirstConfig{.ht = {.ext_cha = EXT_CHA_UNASSIGNED,
                                           .vht = {.vht_bw = VHT_BW_80M, .vht_stbc = 1, .vht_ldpc = 1}};
 static constexpr HT_OPER kFirstHtOper{.frag_thld = 2346, .rts_pkt_thld = 2, .rts_len_thld = 2347};
 
-// --- the slots ---------------------------------------------------------------------------------------------------
+// --- slots of the interfaces -------------------------------------------------------------------------------------
 void wpf_config_init(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(&pAd->wpf_ctrl, sizeof pAd->wpf_ctrl);
@@ -47,7 +47,7 @@ static bool bind_config_slot(WPF_CTRL &pool, WDEV *wdev)
     return false;
 }
 
-// Calls act(wdev) for each interface that the card can have, BSSs before links, until it returns false.
+// Calls act(wdev) for each interface that the card can have, BSSs before client links. Stops when act() returns false.
 template <class Do>
 static void each_possible_wdev(VSMP_ADAPTER *pAd, Do act)
 {
@@ -76,7 +76,7 @@ void wpf_exit(VSMP_ADAPTER *pAd)
     });
 }
 
-// --- a value of an interface: its part of the slot, and the field there ----------------------------------------------
+// --- access to one field in an interface's slot ----------------------------------------------------------------------
 template <class Part, class Value>
 static Value get_config_value(const WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field)
 {
@@ -136,7 +136,7 @@ static void store_secondary_channel_offset(WLAN_OPERATE *op, u8 ext_cha)
     offset = u8((offset & ~HT_OP_OFFSET) | (ext_cha & HT_OP_OFFSET));
 }
 
-// --- configured --------------------------------------------------------------------------------------------------
+// --- configured values -------------------------------------------------------------------------------------------
 u8 wlan_config_get_tx_stream(const WDEV *wdev) { return get_config_value(wdev, PHY, &PHY_CFG::tx_stream); }
 void wlan_config_set_tx_stream(WDEV *wdev, u8 streams) { set_config_value(wdev, PHY, &PHY_CFG::tx_stream, streams); }
 u8 wlan_config_get_rx_stream(const WDEV *wdev) { return get_config_value(wdev, PHY, &PHY_CFG::rx_stream); }
@@ -163,7 +163,7 @@ u8 wlan_config_get_configured_ht_bw(const WDEV *wdev) { return get_config_value(
 u8 wlan_config_is_narrow_for_link(const WDEV *wdev) { return get_config_value(wdev, HT, &HT_CFG::narrow_for_link); }
 u8 wlan_config_get_ht_bw(const WDEV *wdev)
 {
-    const bool uses_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // 0: no mode was chosen yet
+    const bool uses_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // PhyMode is 0 until a mode is chosen
     return uses_ht && !wlan_config_is_narrow_for_link(wdev) ? wlan_config_get_configured_ht_bw(wdev) : u8(HT_BW_20M);
 }
 void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
@@ -175,7 +175,7 @@ void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 void wlan_config_set_narrow_for_link(WDEV *wdev, u8 narrow)
 {
     set_config_value(wdev, HT, &HT_CFG::narrow_for_link, narrow);
-    if (narrow) // a wider one waits for the band's restart: until then the radio is narrow
+    if (narrow) // a return to 40 MHz waits for the band's restart, because the radio uses 20 MHz until then
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
 }
 
@@ -246,7 +246,7 @@ void wlan_config_set_rts_pkt_thld(WDEV *wdev, u8 packets)
     set_config_value(wdev, HT, &HT_CFG::rts_pkt_thld, packets);
 }
 
-// --- in force ----------------------------------------------------------------------------------------------------
+// --- values in use -----------------------------------------------------------------------------------------------
 static bool has_operating_config(const WDEV *wdev, const char *caller)
 {
     if (wdev->wpf_op)
@@ -350,7 +350,8 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
         return 0;
 
     VSMP_ADAPTER *pAd = wdev->sys_handle;
-    // Wide BSSs of a channel have their second 20 MHz on the same side. One that gets narrow doesn't change that side.
+    // All 40 MHz interfaces on a channel have the same extension channel. An interface that changes to 20 MHz doesn't
+    // change it.
     const auto keeps_side = [wdev](const WDEV *other) {
         return other != wdev && uses_40mhz_on_channel(other, wdev->channel) &&
                wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;
@@ -375,7 +376,7 @@ int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
 
 static int send_rts_thld(WDEV *wdev)
 {
-    if (wdev->wpf_op && HcIsRadioAcq(wdev)) // a closed interface is told when it opens
+    if (wdev->wpf_op && HcIsRadioAcq(wdev)) // an interface that is down sends the threshold when it comes up
         return HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
     return 0;
 }

@@ -3,10 +3,11 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// The items that a cache holds once. Group 0 of the fifth stands for all nine.
+// Describes where the cache stores a calibration result. Results for RxFd exist for nine channel groups, and kRxFd
+// describes the first one.
 struct CAL_ITEM {
     u32 offset, size, done;
-    u32 header; // bytes that the dump leaves out
+    u32 header; // length of the header, which the dump leaves out
     const char *mismatch, *status, *title;
 };
 #define ITEM(member) offsetof(RLM_CAL_CACHE, member), sizeof(RLM_CAL_CACHE::member)
@@ -60,7 +61,7 @@ int rlmCalCacheDone(const RLM_CAL_CACHE *cache)
     return cache && (cache->done & needed) == needed;
 }
 
-// --- what the firmware reports -----------------------------------------------------------------------------------
+// --- results that the firmware reports ---------------------------------------------------------------------------
 static bool is_valid_cal_result(const CAL_ITEM &item, const void *payload, u32 len)
 {
     if (len != item.size)
@@ -102,7 +103,7 @@ int RlmCalCacheRxFdInfo(RLM_CAL_CACHE *cache, const void *payload, u32 len)
     return group < CAL_GROUP_NUM ? store_cal_result(cache, rx_fd_item_of_group(group), payload, len) : 0;
 }
 
-// --- and what it gets back ---------------------------------------------------------------------------------------
+// --- results that the firmware gets back -------------------------------------------------------------------------
 static u32 alloc_payload_copy(VSMP_ADAPTER *pAd, const void *from, u32 size, void **payload)
 {
     if (os_alloc_mem(pAd, payload, size) != STATUS_OK)
@@ -148,7 +149,7 @@ u32 RlmPorCalInfoAlloc(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *, void **payload)
     return alloc_payload_copy(pAd, &power_on_reset, sizeof power_on_reset, payload);
 }
 
-// --- for a person ------------------------------------------------------------------------------------------------
+// --- log output --------------------------------------------------------------------------------------------------
 void rlmCalCacheStatus(const RLM_CAL_CACHE *cache)
 {
     if (!cache)

@@ -1,22 +1,25 @@
-// Calibration results, kept for the life of the adapter: a firmware that starts again need not calibrate anew.
+// Cache of the firmware's calibration results. It exists as long as the adapter, so that the firmware need not
+// calibrate again after a restart.
 #pragma once
 
 #include "ql_wifi/records/cal_cache.h"
 
 struct VSMP_ADAPTER;
 
-int rlmCalCacheInit(VSMP_ADAPTER *, RLM_CAL_CACHE **); // 1, or 0 without memory
-int rlmCalCacheDeinit(RLM_CAL_CACHE **);               // 1, or 0 when there was none
-int rlmCalCacheDone(const RLM_CAL_CACHE *);            // TRUE: all that a start needs
+int rlmCalCacheInit(VSMP_ADAPTER *, RLM_CAL_CACHE **); // returns 1, or 0 if there is no memory
+int rlmCalCacheDeinit(RLM_CAL_CACHE **);               // returns 1, or 0 if there was no cache
+int rlmCalCacheDone(const RLM_CAL_CACHE *);            // TRUE: the cache has all results that a firmware start needs
 
-// An event's payload into the cache. 1, or 0 when it is not one or there is no cache.
+// Store the payload of a calibration event in the cache. They return 1, or 0 if the payload is invalid or there is no
+// cache.
 int RlmCalCacheTxLpfInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
 int RlmCalCacheTxIqInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
 int RlmCalCacheTxDcInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
 int RlmCalCacheRxFiInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
 int RlmCalCacheRxFdInfo(RLM_CAL_CACHE *, const void *payload, u32 len);
 
-// The payload of a restore command: its length, or 0 without one. The caller frees it.
+// Allocate the payload of a command that restores a calibration result. They return its length, or 0 if there is no
+// result or no memory. The caller frees the payload.
 u32 TxLpfCalInfoAlloc(VSMP_ADAPTER *, const RLM_CAL_CACHE *, void **payload);
 u32 TxIqCalInfoAlloc(VSMP_ADAPTER *, const RLM_CAL_CACHE *, void **payload);
 u32 TxDcCalInfoAlloc(VSMP_ADAPTER *, const RLM_CAL_CACHE *, void **payload);

@@ -9,11 +9,11 @@
 
 #include <iterator>
 
-static constexpr u32 INF_TYPE_WITH_LED = 4; // beside PCI and PCIe
+static constexpr u32 INF_TYPE_WITH_LED = 4; // third type of host interface with an LED, besides PCI and PCIe
 
-struct LED_STATUS_ROW { // by status
-    u32 command;        // for the firmware, which takes the low byte
-    u8 link_status;     // for the log
+struct LED_STATUS_ROW { // one row for each LED_STATUS_*
+    u32 command;        // LED command; the firmware receives its low byte
+    u8 link_status;     // link state, which is only logged
 };
 static constexpr u8 LINK_UP_2G = 0x60, LINK_UP_5G = 0xA0;
 static constexpr LED_STATUS_ROW kStatus[] = {
@@ -47,8 +47,9 @@ void VSMPSetLEDStatus(VSMP_ADAPTER *pAd, u8 status)
         pAd->LedCtrl.Status = status;
 }
 
-// --- the signal LED, by the older way to the MCU that other chips have -------------------------------------------
-enum : u8 { MCU_LED_SIGNAL = 0x51, MCU_LED_CONFIG = 0x52 }; // the latter for the first of three words
+// --- signal LED, only for other chips: AsicSendCommandToMcu() has no effect on this one --------------------------
+// MCU_LED_CONFIG is the command for the first of three words
+enum : u8 { MCU_LED_SIGNAL = 0x51, MCU_LED_CONFIG = 0x52 };
 static constexpr u8 NO_TOKEN = 255;
 
 static void send_led_signal_level(VSMP_ADAPTER *pAd, u8 level)
@@ -59,7 +60,7 @@ static void send_led_signal_level(VSMP_ADAPTER *pAd, u8 level)
 static u8 rssi_to_led_signal_level(s32 rssi)
 {
     constexpr s32 below[] = {-89, -80, -70, -66, -56};
-    u8 level = 0; // a bit for each limit that is reached
+    u8 level = 0; // one bit for each limit that the RSSI reaches
     for (s32 limit : below)
         if (rssi >= limit)
             level = u8(level << 1 | 1);

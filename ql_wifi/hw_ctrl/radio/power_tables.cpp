@@ -13,11 +13,12 @@ namespace {
 constexpr u32 TEXT_BUFFER_SIZE = 16384; // a longer file gets a larger buffer
 constexpr u8 BOTH_BANDS = 0xFF;
 
-// The values of a line, in the order in which the file has them. Reader and printer share it.
+// A group of power limits in a line of the file. The groups have the same order as in the file. Both the parser and the
+// printer use them.
 struct LimitGroup {
     const char *title;
     u8 count;
-    u8 band; // lines of the other band do not have them
+    u8 band; // the group exists only in lines of this band
 };
 constexpr LimitGroup kSkuGroups[] = {
     {"CCK: ", 2, 0},
@@ -49,7 +50,7 @@ constexpr u32 power_limit_num()
     return num;
 }
 
-// The next word of the line, or null. Only spaces separate.
+// Returns the next word of the line, or null. Only spaces separate words.
 const char *next_token(const char **text)
 {
     *text += std::strspn(*text, " ");
@@ -79,7 +80,8 @@ Row *last_power_row(ListLink *list)
     return list_empty(list) ? nullptr : static_cast<Row *>(list_entry<&POWER_ROW::list>(list->prev));
 }
 
-// A channel line. False: no memory.
+// Adds the limits of a channel to the list. If they equal those of the last row, the channel is added to that row.
+// False: there is no memory.
 template <class Row>
 bool add_channel_power_limits(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
 {
@@ -157,7 +159,8 @@ void free_power_table(ListLink *list)
     }
 }
 
-// The text of the open file, terminated; the caller frees it. Null: the file can't be read.
+// Returns the text of the open file, with a 0 at its end. The caller frees the text. Null: the file can't be read, or
+// there is no memory.
 char *read_text_file(VSMP_ADAPTER *pAd, OS_FILE *file, const char *path)
 {
     const u32 size = std::max(u32(file->size), TEXT_BUFFER_SIZE);
@@ -190,7 +193,7 @@ int load_power_table(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const 
         return 0;
     const bool parsed = parse_power_table<Row>(pAd, list, text);
     os_free_mem(text);
-    if (!parsed) { // half a table would lift the limits of the other half
+    if (!parsed) { // an incomplete table would lift the limits of the missing channels
         free_power_table<Row>(list);
         return 0;
     }

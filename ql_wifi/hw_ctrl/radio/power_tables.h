@@ -1,13 +1,15 @@
-// Power limits by channel, from the board maker's two files.
+// Loads the transmit power limits of each channel from two files of the board maker. The second file has the limits for
+// beamforming.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// 1, also without a file: then nothing is limited. 0: no memory, and the list is empty.
+// Return 1, also if there is no file: then there are no limits. Return 0 if the file can't be read or there is no
+// memory. Then the list is empty.
 int QlSingleSkuLoadParam(VSMP_ADAPTER *);
 int QlBfBackOffLoadTable(VSMP_ADAPTER *);
-void QlSingleSkuUnloadParam(VSMP_ADAPTER *); // what was never loaded is fine
+void QlSingleSkuUnloadParam(VSMP_ADAPTER *); // may also be called if nothing was loaded
 void QlBfBackOffUnloadTable(VSMP_ADAPTER *);
 
-// What the firmware takes off a rate's power, in half dB. For the test mode.
+// Returns by how much the firmware lowers the power of a rate, in units of 0.5 dB. Only for test mode.
 s8 SKUTxPwrOffsetGet(VSMP_ADAPTER *, u8 band, u8 bw, u8 phy_mode, u8 mcs, u8 nss, u8 spe);

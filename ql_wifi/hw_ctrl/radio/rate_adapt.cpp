@@ -17,7 +17,7 @@ namespace {
 
 constexpr u32 LOG_RA = 0x40;
 
-enum : u8 { RATES_CCK = 0x1, RATES_OFDM = 0x2, RATES_HT = 0x4, RATES_VHT = 0x8 }; // SupportRateMode
+enum : u8 { RATES_CCK = 0x1, RATES_OFDM = 0x2, RATES_HT = 0x4, RATES_VHT = 0x8 }; // bits of SupportRateMode
 constexpr u32 LEGACY_RATE_MAX = 12;
 
 constexpr u8 QAM256_PEER = 1, QAM256_WANTED = 2;
@@ -45,9 +45,9 @@ TX_RATE_WORD phy_cfg_to_rate_word(const RA_PHY_CFG &phy)
             .MODE = phy.Mode};
 }
 
-// --- widths ------------------------------------------------------------------------------------------------------
-// Whose announced width and streams hold for a peer. For a repeater client these are the root access point's, which
-// announces them for all its stations in its beacons.
+// --- channel widths ----------------------------------------------------------------------------------------------
+// Returns the entry whose announced channel width and streams apply to a peer. For a repeater client this is the root
+// access point, which announces them for all its stations in its beacons.
 const MAC_TABLE_ENTRY &operating_mode_source(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI)
@@ -67,7 +67,7 @@ u8 max_tx_width_to_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return entry->FixedRate.Type ? std::min(width, entry->FixedRate.Bw) : width;
 }
 
-u8 rx_nss_field_of_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
+u8 rx_nss_field_of_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // returns the number of streams - 1
 {
     constexpr u8 all = 3;
     const MAC_TABLE_ENTRY &announcer = operating_mode_source(pAd, entry);
@@ -76,7 +76,7 @@ u8 rx_nss_field_of_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: o
 
 RA_PARAM fixed_rate_for_width(RA_PARAM rate, u8 width)
 {
-    constexpr u8 needs_40 = 32, highest_at_20 = 8; // at 20 MHz only three streams have MCS 9
+    constexpr u8 needs_40 = 32, highest_at_20 = 8; // VHT at 20 MHz has MCS 9 only with three streams
     rate.Bw = width;
     if (width == BW_20 && rate.Mode == MODE_VHT && rate.VhtNss != 3)
         rate.Mcs = std::min(rate.Mcs, highest_at_20);
@@ -86,7 +86,7 @@ RA_PARAM fixed_rate_for_width(RA_PARAM rate, u8 width)
 }
 
 // --- rates -------------------------------------------------------------------------------------------------------
-// One legacy rate, in units of 500 kbit/s.
+// Adds a CCK or OFDM rate to those that the station supports. rate: units of 500 kbit/s.
 void add_legacy_rate(MAC_TABLE_ENTRY *entry, u8 rate)
 {
     constexpr u8 cck[] = {2, 4, 11, 22}, ofdm[] = {12, 18, 24, 36, 48, 72, 96, 108};
@@ -136,7 +136,7 @@ void for_each_rate_switching_station(VSMP_ADAPTER *pAd, RatePass pass)
 
 } // namespace
 
-// Doesn't wait: the thread that programs the chip calls it, too.
+// Doesn't wait, because the thread that programs the chip also calls this function.
 static void send_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
@@ -236,7 +236,8 @@ void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *entry, const
             entry->SupportRateMode |= RATES_HT;
     }
     if (peer->VhtCapLen && wdev->DesiredHtPhyInfo.VhtEnable) {
-        constexpr u16 sets[] = {0x0FF, 0x1FF, 0x3FF, 0}; // by the peer's code for the stream count
+        // MCS bitmaps, by the peer's 2-bit code for a number of streams
+        constexpr u16 sets[] = {0x0FF, 0x1FF, 0x3FF, 0};
         const u8 own_streams = wlan_config_get_tx_stream(wdev);
         for (u32 streams = 0; streams < own_streams && streams < std::size(vht); streams++) {
             *vht[streams] = sets[peer->VhtRxMcsMap >> 2 * streams & 3];
@@ -369,7 +370,7 @@ int StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRe
     switch (param->Type) {
     case RA_PARAM_OPERATING_MODE:
         os_move_mem(element->params, &info->OpModeNotifyValid, 4);
-        element->params[0] = TRUE; // also if the peer receives all widths and streams again
+        element->params[0] = TRUE; // always valid, also if the peer receives all widths and streams again
         break;
     case RA_PARAM_FIXED_RATE:
         os_move_mem(element->params, &param->Mode, 9);
@@ -393,7 +394,8 @@ u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 ove
 
 void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *pAd)
 {
-    // The tick can't wait. While a command fixes a rate, the stations are left to the next tick.
+    // This periodic function can't wait for the lock. While a command sets a fixed rate, the stations' rates are left
+    // to the next tick.
     if (ate_running(pAd) || !down_trylock(pAd->AutoRateLock))
         return;
     for_each_rate_switching_station(pAd, DynamicTxRateSwitchingAdaptQL);

@@ -1,22 +1,25 @@
-// Rate adaptation: the firmware chooses each station's rates, and is told here what the station can do.
+// Rate adaptation. The firmware chooses the rates for each station. The functions in this file send it the station's
+// capabilities.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/netdev.h"
 
-void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // at association
-// Does nothing before RAInit. With "waits": not 0 if the firmware refuses. The management task may not wait.
+void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // called when a station associates
+// Sends changed parameters of a station to the firmware. Does nothing before RAInit(). With "waits", the result is not
+// 0 if the firmware refuses. The management task may not wait.
 int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
-// Tells the firmware the width and streams that the peer receives now. Called after a notice of the peer, and after
-// each change of its interface's width.
+// Sends the channel width and the number of streams that the peer receives at present to the firmware. Called after an
+// operating mode notification of the peer, and after each change of its interface's width.
 void update_peer_operating_mode(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss); // all of a BSS
-// Makes HTPhyMode the station's fixed rate: the firmware adapts nothing. Called before RAInit.
+void update_station_operating_modes(VSMP_ADAPTER *, const WDEV *bss); // for all stations of a BSS
+// Makes HTPhyMode the station's fixed rate, so that the firmware doesn't adapt the rate. Called before RAInit().
 void fix_rate(MAC_TABLE_ENTRY *);
 
-// What the station and the interface both support. Lengths are 0 where the peer has no such element.
+// Rates from a peer's elements. A length is 0 if the peer has sent no such element. VSMPSetSupportMCS() stores the
+// rates that both the peer and the interface support.
 struct PEER_RATES {
     const u8 *SupRate;
     u8 SupRateLen;
@@ -29,7 +32,7 @@ struct PEER_RATES {
 };
 void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *, const PEER_RATES *);
 
-// --- the records, and the elements of a station record that carry them ------------------------------------------
+// --- parameters of rate adaptation, and the elements of a station record that contain them ----------------------
 void raWrapperEntrySet(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, RA_ENTRY_INFO *);
 void raWrapperEntryRestore(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_ENTRY_INFO *);
 void raWrapperConfigSet(VSMP_ADAPTER *, WDEV *, RA_COMMON_INFO *);
@@ -71,10 +74,10 @@ int StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
 int StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
 int StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
 
-// STBC stays on only for rates with one stream. An override switches it off.
+// Returns whether a rate may use STBC, which needs a rate with one stream. Any override switches STBC off.
 u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2);
 
-// --- for a chip whose firmware leaves the rates to the driver -----------------------------------------------------
+// --- rate adaptation by the driver, for chips whose firmware doesn't choose the rates -----------------------------
 void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *);
 void APQuickResponeForRateUpExec(void *, void *context, void *, void *timer);
 void DynamicTxRateSwitchingAdaptQL(VSMP_ADAPTER *, u8 wcid);

@@ -1,4 +1,4 @@
-// Private commands that fix a station's rate.
+// Private commands that fix a station's rate, or select the algorithm of rate adaptation.
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
@@ -20,10 +20,11 @@ struct FixedRate {
 
 constexpr s32 RATE_ALG_MAX = 4;
 
-// What is wrong with the request; null when nothing is. Negative numbers are above every limit.
+// Returns an error message, or null if the request is valid. Negative numbers are invalid, because they exceed every
+// limit as unsigned numbers.
 const char *find_rate_error(VSMP_ADAPTER *pAd, const FixedRate &rate)
 {
-    constexpr u8 mcs_num[] = {4, 8, 33, 33, 10}; // by mode
+    constexpr u8 mcs_num[] = {4, 8, 33, 33, 10}; // number of MCS values, by MODE_*
     if (u32(rate[Wcid]) >= HcGetMaxStaNum(pAd))
         return "WCID exceed pAd->MaxUcastEntryNum!\n";
     if (u32(rate[Mode]) >= std::size(mcs_num))
@@ -53,7 +54,8 @@ void print_fixed_rate_usage(bool fallback)
         LOG(LOG_ANY, LOG_OFF, line);
 }
 
-// For a firmware that leaves the rates to the driver: all eight rates of the station's entry become this one.
+// Writes the fixed rate to all eight rates of the station's entry in the chip. Only used if the firmware doesn't choose
+// the rates.
 void write_fixed_rate_to_wtbl(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))
@@ -66,7 +68,7 @@ void write_fixed_rate_to_wtbl(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
     QlAsicTxCapAndRateTableUpdate(pAd, rate[Wcid], &cap, rates, rate[SpeEn] != 0);
 }
 
-// False: there is no such station, or the firmware does not take it.
+// Sets a station's fixed rate. False: there is no such station, or the firmware refuses the rate.
 bool apply_fixed_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
 {
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[rate[Wcid]];

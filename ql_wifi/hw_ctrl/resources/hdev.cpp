@@ -43,7 +43,7 @@ HDEV *RcGetHdevByPhyMode(HDEV_CFG *cfg, u8 phy_mode)
     return band;
 }
 
-// --- set-up ------------------------------------------------------------------------------------------------------
+// --- initialisation ----------------------------------------------------------------------------------------------
 int HcCfgInit(VSMP_ADAPTER *pAd)
 {
     auto *cfg = os_alloc_zeroed<HDEV_CFG>(pAd);
@@ -103,7 +103,7 @@ static bool serves_both_bands(u8 rf_ic_type)
 
 static u8 rf_cap_of_band(VSMP_ADAPTER *pAd, u32 band, u8 dbdc_mode)
 {
-    const u32 band_selection = pAd->NicConfig >> 12 & 3; // of the EEPROM
+    const u32 band_selection = pAd->NicConfig >> 12 & 3; // bits 12 and 13 of EEPROM word 0x36
     if (band_selection == RF_CAP_2G || band_selection == RF_CAP_5G)
         return u8(band_selection);
     if (!serves_both_bands(pAd->RfIcType))
@@ -151,7 +151,7 @@ static void RcRadioInit(HDEV_CFG *cfg, u8 dbdc_mode)
 int HcRadioInit(VSMP_ADAPTER *pAd, u8, u8 dbdc_mode)
 {
     HDEV_CFG *cfg = pAd->pHdevCfg;
-    // Releases what a close could not give back: the chip refused it, or the card was gone.
+    // Releases resources that the last close could not release, because the chip refused or the card was gone.
     unbind_all_interfaces(cfg);
     cfg->OmacBitmap = cfg->ReptOmacBitmap = 0;
     WcReset(cfg);
@@ -160,7 +160,7 @@ int HcRadioInit(VSMP_ADAPTER *pAd, u8, u8 dbdc_mode)
     return 0;
 }
 
-// --- an interface's place on a band --------------------------------------------------------------------------------
+// --- binding of interfaces to bands --------------------------------------------------------------------------------
 static void RcReleaseBandForObj(HDEV_OBJ *obj)
 {
     ReleaseOmacIdx(obj->pHdev->pHdevCfg, obj->Type, obj->OmacIdx);
@@ -224,12 +224,14 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (u8(wdev->wdev_idx) >= HDEV_OBJ_NUM)
         return 1;
     HDEV_OBJ *obj = RcAcquiredBandForObj(pAd->pHdevCfg, wdev);
-    if (!obj || !obj->pHdev) // a late close released it while the firmware was told
+    // RcAcquiredBandForObj() sleeps during firmware commands, and a late close may release the band meanwhile
+    if (!obj || !obj->pHdev)
         return 1;
 
     HDEV_RADIO_CTRL *radio = obj->pHdev->pRadioCtrl;
     const bool same_band = wmode_band_equal(wdev->PhyMode, radio->PhyMode);
-    const bool first = obj->pHdev->ObjNum == 1; // a later one takes the band's channel, where stations are served
+    // later interfaces use the band's channel, because stations may be connected there
+    const bool first = obj->pHdev->ObjNum == 1;
     if (first && same_band && wdev->channel && mode_fits_channel(wdev->PhyMode, wdev->channel))
         radio->Channel = wdev->channel;
     if (!same_band)
@@ -259,7 +261,7 @@ int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
         }
     }
     RcReleaseBandForObj(obj);
-    flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED); // a survey's end lets only open interfaces send again
+    flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED); // the end of a scan resumes only interfaces that are up
     return 0;
 }
 

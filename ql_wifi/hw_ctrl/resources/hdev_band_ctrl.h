@@ -1,8 +1,9 @@
-// Tells the chip which of its units serves which band: own-MACs, WMM sets, management queues, engines.
+// Assigns units of the chip to the bands: own MAC addresses, WMM sets, management queues, and the engines for
+// beamforming and MU-MIMO. The firmware receives each assignment.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
 
-void RcUpdateBandCtrl(HDEV_CFG *); // the whole list
+void RcUpdateBandCtrl(HDEV_CFG *); // sends the assignments of all units
 void RcUpdateRepeaterEntry(const HDEV_OBJ *, u8 cli_idx);
-void RcUpdateWmmEntry(HDEV_OBJ *, u8 wmm_idx); // the interface has that set from now on
+void RcUpdateWmmEntry(HDEV_OBJ *, u8 wmm_idx); // also stores the interface's WMM set

@@ -1,14 +1,14 @@
-// Look-ups of a band, for the files hdev*.cpp.
+// Functions that find a band or its interfaces, for the files hdev*.cpp.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Null: none serves it.
-HDEV *RcGetHdevByRf(HDEV_CFG *, u8 rf_cap);       // the first with one of these frequencies (RF_CAP_*)
-HDEV *RcGetHdevByChannel(HDEV_CFG *, u8 channel); // a 2.4 GHz channel may find a band that has only 5 GHz
+// These functions return null if there is no such band.
+HDEV *RcGetHdevByRf(HDEV_CFG *, u8 rf_cap);       // the first band with one of these frequencies (RF_CAP_*)
+HDEV *RcGetHdevByChannel(HDEV_CFG *, u8 channel); // without a 2.4 GHz band, a 2.4 GHz channel finds the 5 GHz band
 HDEV *RcGetHdevByPhyMode(HDEV_CFG *, u8 phy_mode);
 
-constexpr u8 FIRST_CHANNEL_2G = 1, FIRST_CHANNEL_5G = 36; // of a band that has not been given one
+constexpr u8 FIRST_CHANNEL_2G = 1, FIRST_CHANNEL_5G = 36; // channel of a band until it is configured
 
 inline bool mode_fits_channel(u8 phy_mode, u8 channel)
 {

@@ -8,7 +8,7 @@
 
 static constexpr u32 LOG_SUB_REPEATER = 2;
 
-static int take_free_bit(u32 *bitmap, u32 first, u32 end) // the lowest, or -1
+static int take_free_bit(u32 *bitmap, u32 first, u32 end) // returns the lowest free bit, or -1
 {
     for (u32 bit = first; bit < end; bit++) {
         if (*bitmap & 1u << bit)
@@ -31,7 +31,8 @@ static int take_omac(HDEV_CFG *cfg, u32 first, u32 end)
     return omac_idx < 0 ? log_no_free_omac("GetFirstAvailableOmacIdx") : omac_idx;
 }
 
-// Takes the own-MAC with the client's number: the client's pair of addresses in the chip has the same number.
+// Reserves the own MAC address with the same index as the repeater client, because the client's pair of address entries
+// in the chip also has this index.
 static int take_repeater_omac(HDEV_CFG *cfg, u8 cli_idx)
 {
     const CHIP_CAP &cap = cfg->pAd->chipCap;
@@ -56,7 +57,7 @@ int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 slot)
     case WDEV_TYPE_GO:
     case WDEV_TYPE_GC:
     case WDEV_TYPE_APCLI:
-        return take_omac(cfg, 1, cap.omac_hw_num); // 0 is the main BSS's, also while that is closed
+        return take_omac(cfg, 1, cap.omac_hw_num); // index 0 is reserved for the main BSS, even while it is down
     case WDEV_TYPE_P2P_DEVICE:
         return take_omac(cfg, cap.omac_hw_num, cap.omac_range_end);
     case WDEV_TYPE_REPEATER:
@@ -100,7 +101,7 @@ void ReleaseOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 omac_idx)
     }
 }
 
-// --- the repeater's stations ---------------------------------------------------------------------------------------
+// --- repeater clients ----------------------------------------------------------------------------------------------
 int OcAddRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
 {
     auto *client = os_alloc_zeroed<HD_REPT_ENRTY>(obj->pHdev->pHdevCfg->pAd);

@@ -1,4 +1,4 @@
-// The chip's own MAC addresses: those of interfaces, and those of repeater clients.
+// Assigns the chip's own MAC addresses (OMAC) to interfaces and repeater clients.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -9,15 +9,16 @@ struct MAC_TABLE_ENTRY;
 
 constexpr u8 OMAC_IDX_NONE = 255;
 
-int GetOmacIdx(HDEV_CFG *, u32 wdev_type, u8 slot); // -1: none is free
+int GetOmacIdx(HDEV_CFG *, u32 wdev_type, u8 slot); // returns -1 if none is free
 void ReleaseOmacIdx(HDEV_CFG *, u32 wdev_type, u8 omac_idx);
 
-// A repeater client keeps its link bound to the band until it is deleted. 0, or 1 without band or memory.
+// Add or delete a repeater client of a client link. The link stays bound to its band while it has repeater clients.
+// Both return 0, or 1 if the link has no band or there is no memory.
 int HcAddRepeaterEntry(WDEV *, u8 cli_idx);
 int HcDelRepeaterEntry(WDEV *, u8 cli_idx);
-u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // OMAC_IDX_NONE: not one of them
+u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // OMAC_IDX_NONE: the entry is no repeater client
 
 int OcAddRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
 void OcDelRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
-HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *, u8 cli_idx); // null: none
+HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *, u8 cli_idx); // null: there is no such repeater client
 void OcFreeRepeaterEntries(HDEV_OBJ *);

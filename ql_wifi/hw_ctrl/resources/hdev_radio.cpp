@@ -1,4 +1,5 @@
-// What the bands serve, whether they are on, and what their interfaces take over from them.
+// The functions of hdev.h that read and change a band's channel, width, mode and radio state, and that copy its
+// settings to its interfaces.
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
@@ -18,7 +19,7 @@ static const HDEV_RADIO_CTRL *radio_by_rf(VSMP_ADAPTER *pAd, u8 rf_cap)
     return band ? band->pRadioCtrl : nullptr;
 }
 
-// A closed interface belongs to the band that will serve its modes.
+// Returns the index of the interface's band. For an interface that is down, this is the band that supports its PhyMode.
 static u32 band_idx_of(const WDEV *wdev)
 {
     if (const HDEV *band = band_of(wdev))
@@ -31,7 +32,7 @@ static u32 band_idx_of(const WDEV *wdev)
     return 0;
 }
 
-// --- what a band serves ------------------------------------------------------------------------------------------
+// --- properties of a band ----------------------------------------------------------------------------------------
 u8 HcGetRadioChannel(VSMP_ADAPTER *pAd) { return first_radio(pAd).Channel; }
 u8 HcGetRadioPhyMode(VSMP_ADAPTER *pAd) { return first_radio(pAd).PhyMode; }
 u8 HcGetRadioRfIC(VSMP_ADAPTER *pAd) { return pAd->pHdevCfg->PhyCtrl[0].RfCap; }
@@ -96,7 +97,8 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
     return 0;
 }
 
-// On which side of the channel the radio's second 20 MHz lie. EXT_CHA_NONE: it has none.
+// Returns on which side of the primary channel the radio's secondary 20 MHz are. EXT_CHA_NONE: the radio uses only 20
+// MHz.
 u8 HcGetTunedExtCha(VSMP_ADAPTER *pAd, u8 channel)
 {
     const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
@@ -105,7 +107,7 @@ u8 HcGetTunedExtCha(VSMP_ADAPTER *pAd, u8 channel)
     return band->pRadioCtrl->CentralCh > channel ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
 }
 
-// --- what an interface's band gives it ---------------------------------------------------------------------------
+// --- properties of an interface's band ---------------------------------------------------------------------------
 u8 HcGetBandByWdev(const WDEV *wdev) { return u8(band_idx_of(wdev)); }
 
 WDEV *first_open_bss(VSMP_ADAPTER *pAd, u8 band)
@@ -211,7 +213,7 @@ u8 IsHcGreenAPActiveByWdev(const WDEV *wdev)
     return band ? band->pRadioCtrl->GreenAPActive : 0;
 }
 
-// --- changes that a band passes on to its interfaces -------------------------------------------------------------
+// --- settings that a band copies to its interfaces ---------------------------------------------------------------
 static int log_unsupported_mode(const char *caller, u8 mode)
 {
     LOG(LOG_ANY, LOG_ERROR, "%s(): Update PhyMode %d faild, not support this RF", caller, mode);
@@ -260,7 +262,7 @@ int HcSetPhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
 
 static void copy_channel_to_wdev(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
 {
-    wdev->channel = radio.Channel; // its modes stay
+    wdev->channel = radio.Channel; // PhyMode stays as it is
     wlan_operate_set_ext_cha(wdev, radio.ExtCha);
     LOG(LOG_ANY, LOG_INFO, "%s(): Update PhyMode for wdev%d for this band PhyMode:%d,Channel=%d", "HcUpdateChannel",
         wdev->wdev_idx, wdev->PhyMode, radio.Channel);
@@ -277,7 +279,7 @@ int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
         return -1;
     LOG(LOG_ANY, LOG_INFO, "Is the same band,.not need to do more change");
 
-    // At boot the channel is chosen before an interface is there.
+    // At boot, the channel is chosen before the band has an interface.
     const WDEV *first = band->ObjNum ? wdev_of(list_entry<&HDEV_OBJ::list>(band->DevObjList.next)) : nullptr;
     if (!first)
         return 0;
@@ -298,7 +300,8 @@ int HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_chann
     radio->CentralCh = central_channel;
     radio->Channel2 = central_channel2;
     each_wdev_of_band(band, [central_channel](WDEV *wdev) {
-        const bool is_told = wdev->bss_info_argument.State == BSS_INFO_STATE_ACTIVE_ACKED; // of the old centre
+        // the firmware has a BSS record with the old centre channel
+        const bool is_told = wdev->bss_info_argument.State == BSS_INFO_STATE_ACTIVE_ACKED;
         wdev->bcn_buf.ResendPending |= is_told && wdev->CentralChannel != central_channel;
         wdev->CentralChannel = central_channel;
     });

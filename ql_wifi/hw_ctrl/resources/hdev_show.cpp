@@ -1,4 +1,4 @@
-// The bands' state, printed for the private show command.
+// Prints the state of the bands for a show command.
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -49,7 +49,8 @@ void HdevCfgShow(HDEV_CFG *cfg)
 
 static void show_band_ctrl(const DBDC_BAND_CTRL &list)
 {
-    constexpr const char *names[] = {"WMM", "MGMT", "BSS", "MBSS", "REPEATER", "MU", "BF", "PTA"}; // by type
+    // by BAND_CTRL_TYPE_*
+    constexpr const char *names[] = {"WMM", "MGMT", "BSS", "MBSS", "REPEATER", "MU", "BF", "PTA"};
     for (u32 i = 0; i < list.TotalNum && i < BAND_CTRL_ENTRY_NUM; i++) {
         const BAND_CTRL_ENTRY &entry = list.Entry[i];
         if (entry.Type >= std::size(names))

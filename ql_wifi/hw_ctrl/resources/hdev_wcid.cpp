@@ -37,7 +37,7 @@ u8 WtcGetMaxStaNum(const HDEV_CFG *cfg)
     return HDEV_DEFAULT_MAX_STA_NUM;
 }
 
-// --- by software -------------------------------------------------------------------------------------------------
+// --- assignment by the driver ------------------------------------------------------------------------------------
 static bool take_wcid_if_free(WTC_CTRL &ctrl, u32 wcid, const HDEV_OBJ *obj)
 {
     WTC_ENTRY &entry = ctrl.Entry[wcid];
@@ -66,7 +66,7 @@ u8 WtcAcquireUcastWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
     return WCID_NONE;
 }
 
-// The highest free entry.
+// Reserves the highest free WCID for a group key. WCID_NONE: none is free.
 static u8 take_group_wcid(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
     for (u32 wcid = WTC_ENTRY_NUM; wcid-- > ctrl.MinMcastWcid;) {
@@ -80,7 +80,8 @@ static u8 take_group_wcid(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
     return WCID_NONE;
 }
 
-// If no entry is free, the caller waits for the next one that the chip releases. Both bands may wait at once.
+// Reserves a WCID for a group key. If none is free, it counts the caller among those that wait for the next WCID that
+// the chip releases. Both bands may wait at the same time.
 static u8 take_group_wcid_or_add_waiter(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
     BhLock guard{ctrl.lock};
@@ -130,7 +131,7 @@ static u8 release_wcid(HDEV_CFG *cfg, const char *caller, u8 wcid)
 u8 WtcReleaseUcastWcid(HDEV_CFG *cfg, u8 wcid) { return release_wcid(cfg, __func__, wcid); }
 u8 WtcReleaseGroupKeyWcid(HDEV_CFG *cfg, u8 wcid) { return release_wcid(cfg, __func__, wcid); }
 
-// --- by the chip -------------------------------------------------------------------------------------------------
+// --- use by the chip ---------------------------------------------------------------------------------------------
 void WtcHwAcquireWcid(HDEV_CFG *cfg, u8 wcid)
 {
     if (wcid >= WTC_ENTRY_NUM)
@@ -157,7 +158,7 @@ void WtcHwReleaseWcid(HDEV_CFG *cfg, u8 wcid)
             complete(ctrl.McastWaitDone);
         break;
     case WTC_STATE_HW:
-        entry.State = WTC_STATE_SW; // the chip has released it, the driver still uses it
+        entry.State = WTC_STATE_SW; // the chip has released the entry, but the driver still uses it
         break;
     default:
         LOG(LOG_ANY, LOG_ERROR, "%s: try to release non hw occupied idx:%d, something wrong?", __func__, wcid);
@@ -175,7 +176,7 @@ void WtcRecDump(HDEV_CFG *cfg)
     }
 }
 
-// --- by interface ------------------------------------------------------------------------------------------------
+// --- functions for a WDEV ----------------------------------------------------------------------------------------
 void HcSetMaxStaNum(VSMP_ADAPTER *pAd) { WtcSetMaxStaNum(pAd->pHdevCfg, pAd->ApCfg.BssidNum, 0); }
 u8 HcGetMaxStaNum(VSMP_ADAPTER *pAd) { return WtcGetMaxStaNum(pAd->pHdevCfg); }
 

@@ -1,5 +1,5 @@
-// Entries of the chip's station table (WCIDs): stations get the lowest free one, group keys of interfaces the highest.
-// An entry that the driver has released is free when the chip has released it, too.
+// Assigns the entries of the chip's station table (WCIDs). Stations get the lowest free entry, group keys of interfaces
+// the highest. An entry is free again when both the driver and the chip have released it.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -7,25 +7,26 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-void HcSetMaxStaNum(VSMP_ADAPTER *); // as many group keys as there are BSSs and links
-u8 HcGetMaxStaNum(VSMP_ADAPTER *);   // stations have the WCIDs below it
+void HcSetMaxStaNum(VSMP_ADAPTER *); // reserves as many WCIDs for group keys as there are BSSs and client links
+u8 HcGetMaxStaNum(VSMP_ADAPTER *);   // the WCIDs of stations are below this number
 
-// WCID_NONE (255) when none is free. For a group key the caller sleeps until the chip has let go of one, up to 30 s.
+// Return a WCID, or WCID_NONE (255) if none is free. HcAcquireGroupKeyWcid() first sleeps until the chip releases one,
+// up to 30 s.
 u8 HcAcquireUcastWcid(VSMP_ADAPTER *, WDEV *);
-u8 HcAcquireGroupKeyWcid(VSMP_ADAPTER *, WDEV *); // also the interface's tr_tb_idx
-// WCID_NONE once it is given back, else the WCID.
+u8 HcAcquireGroupKeyWcid(VSMP_ADAPTER *, WDEV *); // also sets the interface's tr_tb_idx
+// Return WCID_NONE if the WCID was released, or else the WCID.
 u8 HcReleaseUcastWcid(VSMP_ADAPTER *, WDEV *, u8 wcid);
 u8 HcReleaseGroupKeyWcid(VSMP_ADAPTER *, WDEV *, u8 wcid);
 
-void HcHwAcquireWcid(VSMP_ADAPTER *, u8 wcid); // the chip uses the entry
-void HcHwReleaseWcid(VSMP_ADAPTER *, u8 wcid); // the chip has released it
+void HcHwAcquireWcid(VSMP_ADAPTER *, u8 wcid); // stores that the chip uses the entry
+void HcHwReleaseWcid(VSMP_ADAPTER *, u8 wcid); // stores that the chip has released the entry
 
-u8 HcGetWcidLinkType(VSMP_ADAPTER *, u8 wcid); // the low byte of a WDEV_TYPE_*
+u8 HcGetWcidLinkType(VSMP_ADAPTER *, u8 wcid); // low byte of the interface's WDEV_TYPE_*
 void HcWtblRecDump(VSMP_ADAPTER *);
 
 void WtcInit(HDEV_CFG *);
 void WtcExit(HDEV_CFG *);
-void WtcReset(HDEV_CFG *); // all free; the split stays
+void WtcReset(HDEV_CFG *); // frees all WCIDs; the ranges for stations and group keys stay
 void WtcSetMaxStaNum(HDEV_CFG *, u8 bss_num, u8 wds_num);
 u8 WtcGetMaxStaNum(const HDEV_CFG *);
 u8 WtcAcquireUcastWcid(HDEV_CFG *, const HDEV_OBJ *);

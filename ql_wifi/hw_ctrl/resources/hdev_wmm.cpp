@@ -39,7 +39,7 @@ u8 WcGetWmmNum(const HDEV_CFG *cfg) { return cfg->pAd->chipCap.wmm_set_num; }
 
 EDCA_SET *WcGetWmmByIdx(HDEV_CFG *cfg, u8 idx) { return idx < WcGetWmmNum(cfg) ? &cfg->pWmmSet[idx] : nullptr; }
 
-static EDCA_SET *edca_set_of(const HDEV_OBJ *obj) // null: it holds none
+static EDCA_SET *edca_set_of(const HDEV_OBJ *obj) // null: the interface uses no WMM set
 {
     return obj->bWmmAcquired ? WcGetWmmByIdx(obj->pHdev->pHdevCfg, obj->WmmIdx) : nullptr;
 }
@@ -65,7 +65,7 @@ static EDCA_SET *edca_set_of_band(HDEV_CFG *cfg, u32 band)
     return find_edca_set(cfg, [band](const EDCA_SET &set) { return set.bValid && set.BandIdx == band; });
 }
 
-// The last free set is kept for a band that has none.
+// Returns an unused WMM set, or null. The last unused set is reserved for the other band, if that has none yet.
 static EDCA_SET *find_free_edca_set_for_band(HDEV_CFG *cfg, u32 band)
 {
     const auto is_free = [](const EDCA_SET &set) { return !set.bValid; };
@@ -145,7 +145,8 @@ void WcReleaseEdca(HDEV_OBJ *obj)
         LOG(LOG_ANY, LOG_INFO, "%s(): Can't find HdevObj or Edca not required", __func__);
         return;
     }
-    // Released before the chip is told: that sleeps, and other threads may run meanwhile.
+    // The interface's set is released before the firmware command, because the command sleeps and other threads may run
+    // meanwhile.
     obj->WmmIdx = 0;
     obj->bWmmAcquired = FALSE;
     if (!set->bValid) {
@@ -174,7 +175,7 @@ void WcShowEdca(HDEV_CFG *cfg)
     }
 }
 
-// --- by interface ------------------------------------------------------------------------------------------------
+// --- functions for a WDEV ----------------------------------------------------------------------------------------
 void HcAcquiredEdca(VSMP_ADAPTER *, WDEV *wdev, EDCA_SET *configured)
 {
     if (wdev->pHObj)

@@ -1,4 +1,5 @@
-// The chip's few WMM sets. Interfaces of one band whose access parameters are equal share one.
+// Assigns the chip's WMM sets (EDCA parameters) to interfaces. The chip has only a few, so interfaces of one band with
+// equal parameters share a set.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -6,15 +7,16 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Chooses a set. "configured" is filled with the defaults when it holds nothing. The chip learns of it by HcSetEdca.
+// Chooses a WMM set for the interface. If "configured" is not valid, the function first fills it with default
+// parameters. HcSetEdca() then sends the set to the chip.
 void HcAcquiredEdca(VSMP_ADAPTER *, WDEV *, EDCA_SET *configured);
 void HcSetEdca(WDEV *);
 void HcReleaseEdca(VSMP_ADAPTER *, WDEV *);
-EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *); // null: the interface has none
+EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *); // null: the interface uses no WMM set
 
-int WcInit(HDEV_CFG *); // 0, or 1 without memory
+int WcInit(HDEV_CFG *); // returns 0, or 1 if there is no memory
 void WcExit(HDEV_CFG *);
-void WcReset(HDEV_CFG *); // no set is in use
+void WcReset(HDEV_CFG *); // marks all sets as unused
 u8 WcGetWmmNum(const HDEV_CFG *);
 EDCA_SET *WcGetWmmByIdx(HDEV_CFG *, u8 idx); // null: there is no such set
 void WcAcquiredEdca(HDEV_OBJ *, EDCA_SET *configured);

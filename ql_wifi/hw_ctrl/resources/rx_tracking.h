@@ -1,5 +1,5 @@
-// The chip's receiver keeps one transmitter address for each own-MAC and TID of a client link. When another transmitter
-// sends, the chip is told its address.
+// For client links, the chip compares the transmitter address and the TID of received frames with a register of the
+// band. When another transmitter sends with the same TID, the driver writes its address to this register.
 #pragma once
 
 #include "ql_wifi/records/rx_blk.h"
