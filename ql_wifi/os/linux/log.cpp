@@ -63,7 +63,7 @@ bool RepeatedLineFilter::ratelimit_line(const char *text)
     return place->times++ < most;
 }
 
-// printing
+// --- printing --------------------------------------------------------------------------------------------------------
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> args)
 {
     if (!RepeatedLineFilter::ratelimit_line(text))
