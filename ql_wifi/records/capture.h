@@ -1,4 +1,4 @@
-// Spectrum capture: where the samples are written.
+// Spectrum capture: paths of the files to which the samples are written.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

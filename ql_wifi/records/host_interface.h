@@ -1,9 +1,10 @@
-// The chip's host interface: DMA rings with what shadows them, and the interrupt bookkeeping.
+// State of the chip's host interface: the DMA rings with the driver's record of each slot, interrupt sources, and the
+// watchdogs of the DMA engine.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
 
-// Ring and queue identifiers.
+// Identifiers of rings and queues.
 enum : u8 {
     QID_BE = 0,
     QID_BK = 1,
@@ -25,9 +26,10 @@ constexpr u32 RX_RING_NUM = 2;
 constexpr u32 TX_FIRST_BUF_SIZE = 128;
 constexpr u32 RX_RING0_BUFFER_SIZE = 1900;
 constexpr u32 RX_RING1_BUFFER_SIZE = 1700;
-constexpr u32 RING_MAX_PER_RUN = 65; // frames or events one run of an RX tasklet takes
+constexpr u32 RING_MAX_PER_RUN = 65; // highest number of frames or events that an RX tasklet handles in one run
 
-// Shared with the DMA engine, which writes it while the host looks: every access is one 32-bit word.
+// DMA descriptor of a ring slot. The DMA engine may write it while the driver reads it, so each access is a whole
+// 32-bit word.
 struct PCI_DMA_DESC {
     u32 SDPtr0;
     u32 word1; // the DESC_* fields
@@ -41,58 +43,59 @@ constexpr u32 DESC_LASTSEC1 = 0x00004000;
 constexpr u32 DESC_BURST = 0x00008000;
 constexpr u32 DESC_SDLEN0 = 0x3FFF0000;
 constexpr u32 DESC_LASTSEC0 = 0x40000000;
-constexpr u32 DESC_DMADONE = 0x80000000; // 1: the host's, 0: the DMA engine's
+constexpr u32 DESC_DMADONE = 0x80000000; // 1: the driver owns the descriptor; 0: the DMA engine owns it
 constexpr u32 desc_len0(u32 word1) { return (word1 & DESC_SDLEN0) >> 16; }
 constexpr u32 desc_len1(u32 word1) { return word1 & DESC_SDLEN1; }
 
-struct DMA_BLOCK { // coherent memory, or one mapped buffer
+struct DMA_BLOCK { // a block of coherent memory, or one mapped buffer
     u32 AllocSize;
     u8 *AllocVa;
     u32 AllocPa;
 };
 
-// What a slot carries has one owner: the token if the slot has one, else this cell.
+// The driver's record of a ring slot. A packet and its DMA mapping belong to the slot's token if it has one, otherwise
+// to this cell.
 struct RING_CELL {
     u32 AllocSize;
     PCI_DMA_DESC *AllocVa;
     u32 AllocPa;
-    void *pNdisPacket;            // a packet; on RX ring 0 a page fragment
-    NDIS_PACKET *pNextNdisPacket; // always none on this chip
-    u32 PacketPa;                 // TX: the mapped payload
-    u32 PacketLen;                // TX: bytes of it that were mapped
+    void *pNdisPacket; // TX: the packet; RX ring 0: the buffer's page fragment; RX ring 1: the buffer's packet
+    NDIS_PACKET *pNextNdisPacket; // always null on this chip
+    u32 PacketPa;                 // TX: DMA address of the payload
+    u32 PacketLen;                // TX: payload bytes that this cell has to unmap; 0 if a token owns the mapping
     DMA_BLOCK DmaBuf;             // TX: the slot's first buffer; RX: the receive buffer
-    u16 TokenId;                  // CT_TOKEN_NONE where the cell owns
+    u16 TokenId;                  // CT_TOKEN_NONE if this cell owns the packet
 };
 
 struct RING_REGS { // offsets of the ring's registers
     u32 RegBase, RegCount, RegCpuIdx, RegDmaIdx;
 };
 
-struct TX_RING : RING_REGS { // one slot stays empty, else a full ring would look like an empty one
+struct TX_RING : RING_REGS { // one slot always stays empty: otherwise a full ring would look like an empty one
     RING_CELL Cell[TX_RING_SIZE];
-    u32 TxCpuIdx;    // next slot the host fills
-    u32 TxDmaIdx;    // as last read back
-    u32 TxSwFreeIdx; // next slot to reclaim
-    u32 OwnPackets;  // slots whose packet no token owns
+    u32 TxCpuIdx;    // next slot that the driver fills
+    u32 TxDmaIdx;    // the DMA engine's index, as last read from the chip
+    u32 TxSwFreeIdx; // next slot whose packet the driver reclaims
+    u32 OwnPackets;  // number of slots whose packet belongs to the cell and not to a token
     u32 ReclaimCnt, ReclaimThreshold;
 };
 
-struct CTRL_RING : RING_REGS { // firmware commands, and the download
+struct CTRL_RING : RING_REGS { // ring for firmware commands or for the firmware download
     RING_CELL Cell[CTRL_RING_SIZE];
     u32 TxCpuIdx, TxDmaIdx, TxSwFreeIdx;
     u32 RingSize;
-    SpinLock lock; // bottom halves: commands are placed from threads and tasklets
+    SpinLock lock; // disables bottom halves: threads and tasklets send commands
 };
 
 struct RX_RING : RING_REGS {
     RING_CELL Cell[RX_RING_SIZE];
-    u32 RxCpuIdx;    // last slot handed to the hardware
-    u32 RxDmaIdx;    // as last read back
-    u32 RxSwReadIdx; // next slot the host reads
-    u16 RingSize;    // 0 unless every slot has its buffer: the ring then counts as empty
+    u32 RxCpuIdx;    // last slot that was given to the DMA engine
+    u32 RxDmaIdx;    // the DMA engine's index, as last read from the chip
+    u32 RxSwReadIdx; // next slot that the driver reads
+    u16 RingSize;    // number of slots. 0 if a slot has no buffer: the driver then treats the ring as empty
     u16 BufferSize;
-    // Fixed when the ring is filled, whatever the cut-through mode becomes: each buffer starts with room for its
-    // frame's RX_BLK, which the DMA area follows, and has an RX token. Ring 0 alone.
+    // Only for ring 0. 1: each buffer has an RX token, and begins with space for the frame's RX_BLK; the area for DMA
+    // follows. This is fixed when the ring is filled, even if the cut-through mode changes later.
     u8 CutThroughRx;
 };
 
@@ -101,7 +104,8 @@ constexpr u32 num_free_ring_slots(u32 cpu_idx, u32 free_idx, u32 size)
     return (cpu_idx < free_idx ? free_idx : free_idx + size) - cpu_idx - 1;
 }
 
-// The order in which stations queued packets on one access category: a WCID for each packet, 0 for a free slot.
+// The order in which packets were queued on one access category. swq has the WCID of each packet's station, and 0 in
+// free slots.
 constexpr u32 TX_SWQ_SIZE = 512;
 struct TX_SWQ {
     u8 swq[TX_SWQ_SIZE];
@@ -109,35 +113,36 @@ struct TX_SWQ {
 };
 
 struct PCI_HIF {
-    u8 *CSRBaseAddress; // the register window
+    u8 *CSRBaseAddress; // start of the mapped register window
 };
 
 constexpr u32 FRAG_FRAME_SIZE = 3840;
-struct FRAG_FRAME { // the frame being put together from fragments
+struct FRAG_FRAME { // a frame that is reassembled from its fragments
     NDIS_PACKET *pFragPacket;
-    u32 RxSize;                  // collected so far
-    u16 Sequence, LastFrag;      // LastFrag tells a repeated fragment, also of a frame that is complete
-    u8 wcid, slot, is_protected; // the sender. A fragment in which one of these differs belongs to another frame
-    u8 Header802_3;              // the chip had translated the first fragment
-    u8 header_len;               // of the 802.11 header in front
-    u8 Header[16], Addr[3][6];   // of a translated frame: what stands for its 802.11 header, and its addresses
+    u32 RxSize;             // bytes received so far
+    u16 Sequence, LastFrag; // LastFrag also detects a retransmitted fragment of a frame that is already complete
+    // Sender, TID slot and encryption. A fragment that differs in one of these belongs to another frame.
+    u8 wcid, slot, is_protected;
+    u8 Header802_3;            // 1: the chip has replaced the 802.11 header of the first fragment by an Ethernet header
+    u8 header_len;             // length of the header in front of the data
+    u8 Header[16], Addr[3][6]; // for Header802_3: the reported part of the 802.11 header, and its addresses
 };
 
-constexpr u32 FRAG_FRAME_NUM = 5; // frames that may be put together at the same time. 802.11 asks for three
+constexpr u32 FRAG_FRAME_NUM = 5; // number of frames that can be reassembled at the same time. 802.11 requires three
 
 constexpr u32 PDMA_RESET_DROPS = 11;
 
 struct HostInterface {
     PCI_HIF PciHif;
-    u8 bRegAccessBlocked; // reads give 0, writes are dropped
-    u8 bDrvOwn;           // the driver owns the chip
-    u8 LowPower;          // radios off, BSSs stopped, and the chip is the firmware's
+    u8 bRegAccessBlocked; // 1: the driver can't access registers. Reads return 0, and writes are dropped
+    u8 bDrvOwn;           // 1: the driver owns the chip, and not the firmware
+    u8 LowPower;          // 1: the radios are off, the BSSs are stopped, and the firmware owns the chip
 
-    u32 int_enable_reg;       // sources the driver wants
-    u32 int_disable_mask;     // sources whose bottom half is pending
-    u32 int_pending;          // sources whose bottom half is scheduled and has not taken them yet
-    u32 ser_int_status;       // the last error-recovery event, for its tasklet
-    SpinLock ser_status_lock; // interrupts
+    u32 int_enable_reg;       // interrupt sources that the driver uses
+    u32 int_disable_mask;     // interrupt sources that are masked until their bottom half has run
+    u32 int_pending;          // interrupt sources that have fired, and that their bottom half has not handled yet
+    u32 ser_int_status;       // cause of the last error-recovery interrupt, for ser_tasklet
+    SpinLock ser_status_lock; // disables interrupts: the interrupt handler writes ser_int_status
 
     TX_RING TxRing[TX_RING_NUM];
     DMA_BLOCK TxDescRing[TX_RING_NUM];
@@ -148,22 +153,23 @@ struct HostInterface {
     DMA_BLOCK FwDwloDescRing;
     RX_RING RxRing[RX_RING_NUM];
     DMA_BLOCK RxDescRing[RX_RING_NUM];
-    FRAG_FRAME FragFrame[FRAG_FRAME_NUM]; // the last one is for all stations that have not logged in
-    u8 NextFragFrame;                     // the one that the next sender without a frame here gets
+    FRAG_FRAME FragFrame[FRAG_FRAME_NUM]; // the last element is for all devices whose port is closed
+    u8 NextFragFrame;                     // counter that selects the element for a new sender
 
-    u8 bPdmaReset;   // received buffers go back unread
-    u32 RxDropCount; // how many did; the reset is over with PDMA_RESET_DROPS
+    u8 bPdmaReset;   // 1: the DMA engine was reset, and received frames are dropped
+    u32 RxDropCount; // frames dropped since the reset. At PDMA_RESET_DROPS, bPdmaReset ends
 
-    // The watchdogs: stalls seen in a row, resets that followed, and their steps that timed out.
+    // Watchdogs of the DMA engine and of the packet buffer (PSE): stalls detected in a row (CheckTimes), resets that
+    // followed, and failed resets.
     u8 PDMAMonitorEn, PSEMonitorEn;
     u8 TxDMACheckTimes, RxDMACheckTimes, RxPseCheckTimes;
     u32 TxRCntr, RxRCounter, PDMARFailCount;
     u32 RCounter, PSETriggerType1Count, PSETriggerType2Count, PSERFailCount;
 
-    u16 mgmt_seq; // 0 to 4095
+    u16 mgmt_seq; // sequence number of the next management frame, 0 to 4095
     u32 TxDoneCount[4];
-    TX_SWQ tx_swq[4];     // by access category
-    u32 TxSwqUsed;        // taken in all of them
-    SpinLock TxQueueLock; // bottom halves: tx_swq, and each station's queues with their counts
+    TX_SWQ tx_swq[4];     // one for each access category
+    u32 TxSwqUsed;        // number of packets in all elements of tx_swq
+    SpinLock TxQueueLock; // disables bottom halves; protects tx_swq, and the queues of each station with their counters
     u32 DeqNoTxDesc;      // dequeue attempts that found too few free descriptors
 };

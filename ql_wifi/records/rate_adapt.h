@@ -1,4 +1,5 @@
-// Rate adaptation: what the firmware is told of a station and of the adapter.
+// Records for rate adaptation, which runs in the firmware: capabilities and rates of a station, and settings of the
+// adapter.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -23,7 +24,7 @@ struct RA_ENTRY_INFO {
     u8 Reserved64;
 };
 
-struct RA_INTERNAL_INFO { // the firmware's bookkeeping, reset here
+struct RA_INTERNAL_INFO { // state of the firmware's rate adaptation. The driver only sets its initial values
     u8 MinRatePER, reserved;
     u16 TpInterval;
     u8 data[28];
@@ -33,23 +34,23 @@ struct RA_COMMON_INFO {
     u8 OpMode, AntennaDiversity, RdgSupport;
     u8 TxStream, RxStream;
     u8 RateAlg;
-    u8 switches[12]; // further adapter switches, in the order they are sent
-    u16 values[4];   // the last one 0
+    u8 switches[12]; // further settings, in the order in which they are sent
+    u16 values[4];   // further settings; the driver sends 0
     u32 PhyCaps;
     u32 RateAdaptInterval, QuickResponseInterval; // ms
 };
 
-enum : u32 { // Type
+enum : u32 { // RA_PARAM::Type
     RA_PARAM_OPERATING_MODE = 1,
     RA_PARAM_FIXED_RATE = 3,
     RA_PARAM_FIXED_RATE_WITH_FALLBACK = 4,
     RA_PARAM_SMPS = 5,
 };
-struct RA_PARAM { // what of a station changed
+struct RA_PARAM { // a change in the rate or operating mode of a station
     u32 Type;
-    // A fixed rate. A short preamble is 0, LDPC is 3.
+    // These fields describe a fixed rate. Preamble 0 is a short one, and Ldpc 3 switches LDPC on.
     u8 Mode, Bw, Mcs, VhtNss, ShortGi, Preamble, Stbc, Ldpc, SpeEn;
-    u8 Is5G; // with fallback only
+    u8 Is5G; // sent only with RA_PARAM_FIXED_RATE_WITH_FALLBACK
     u8 reserved[10];
 };
 static_assert(sizeof(RA_PARAM) == 24);
@@ -57,5 +58,5 @@ static_assert(sizeof(RA_PARAM) == 24);
 struct RateAdaptation {
     u32 RateAdaptInterval, QuickResponseInterval; // ms; 0: off
     u8 RateSwitchPending, QuickResponseRunning;
-    u32 LastTxRate; // a TX_RATE_WORD
+    u32 LastTxRate; // bits of a TX_RATE_WORD
 };

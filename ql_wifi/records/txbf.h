@@ -1,11 +1,12 @@
-// Beamforming: what the firmware knows of a beamformee, and the profiles in its PFMU memory.
+// Beamforming: the firmware's record of each station that receives beamformed frames, and the profiles in the chip's
+// PFMU memory.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 constexpr u16 PFMU_ID_NONE = 0xFFFF;
-struct TXBF_STAREC { // a beamformee, as the firmware has it
-    le16 u2PfmuId;   // 0xFFFF: none
+struct TXBF_STAREC { // beamforming record of a station, in the firmware's format
+    le16 u2PfmuId;   // index of the station's profile, or PFMU_ID_NONE
     u8 fgSU_MU, fgETxBfCap, ucSoundingPhy, ucNdpaRate, ucNdpRate, ucReptPollRate, ucTxMode;
     u8 ucNc, ucNr, ucCBW, ucTotMemRequire, ucMemRequire20M;
     u8 ucMemRow0, ucMemCol0, ucMemRow1, ucMemCol1, ucMemRow2, ucMemCol2, ucMemRow3, ucMemCol3;
@@ -15,24 +16,25 @@ struct TXBF_STAREC { // a beamformee, as the firmware has it
 };
 WIRE_SIZE(TXBF_STAREC, 30);
 
-struct TXBF_STATE { // of a station, made when it joins
+struct TXBF_STATE { // beamforming settings of a station, determined when it associates
     u8 explicit_condition, implicit_en;
     u8 sounding_streams;
     u8 no_sounding_threshold;
     u32 sounding_count, no_sounding_count, feedback_count;
 };
 
-// Fields by bits, lowest first, across the words: txbf/pfmu.h has the lists of widths.
+// These records consist of bit fields, packed from the lowest bit on, also across words. txbf/pfmu.h defines the widths
+// of the fields.
 struct PFMU_PROFILE_TAG1 {
     le32 dw[4];
 };
 struct PFMU_PROFILE_TAG2 {
     le32 dw[3];
 };
-struct PFMU_PROFILE_DATA { // one subcarrier
+struct PFMU_PROFILE_DATA { // angles and SNRs of one subcarrier
     le32 dw[5];
 };
-struct PFMU_PROFILE_PN { // one bandwidth; type 3 uses two words
+struct PFMU_PROFILE_PN { // phase noise for one channel width. Width type 3 uses only two words
     le32 dw[5];
 };
 WIRE_SIZE(PFMU_PROFILE_TAG1, 16);
@@ -41,9 +43,11 @@ WIRE_SIZE(PFMU_PROFILE_DATA, 20);
 WIRE_SIZE(PFMU_PROFILE_PN, 20);
 
 struct Beamforming {
-    TXBF_STAREC rStaRecBf;       // the last one that the firmware reported
-    PFMU_PROFILE_TAG1 rPfmuTag1; // edited by commands, and the last ones that the firmware reported
+    TXBF_STAREC rStaRecBf; // the record that the firmware last reported
+    // The tags that the firmware last reported. Commands edit them, then TxBfProfileTagWrite sends them.
+    PFMU_PROFILE_TAG1 rPfmuTag1;
     PFMU_PROFILE_TAG2 rPfmuTag2;
     PFMU_PROFILE_DATA rPfmuData;
-    u8 ApClientClusterEn, ApClientClusterPfmuIdx; // links of one cluster share a profile
+    // En = 1: all client links share the profile PfmuIdx. No code sets En yet
+    u8 ApClientClusterEn, ApClientClusterPfmuIdx;
 };

@@ -1,38 +1,39 @@
-// Airtime fairness: how much of the air each station and BSS may use. Quanta and waits are in 256 us.
+// Airtime fairness ("vow"): how much airtime each station and BSS may use. Quanta and maximum waiting times are in
+// units of 256 us unless a comment says otherwise.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/hdev.h"
 
-constexpr u32 VOW_GROUP_NUM = 16;                       // one for each BSS
-constexpr u8 VOW_CLIENT_LINK_GROUP = VOW_GROUP_NUM - 1; // a sixteenth BSS would share it
+constexpr u32 VOW_GROUP_NUM = 16;                       // one group for each BSS
+constexpr u8 VOW_CLIENT_LINK_GROUP = VOW_GROUP_NUM - 1; // group of all client links. A sixteenth BSS would share it
 constexpr u32 VOW_QUANTUM_NUM = 8;
 constexpr u32 VOW_WATF_LEVEL_NUM = 4;
 constexpr u32 VOW_WATF_ENTRY_NUM = 128;
 
 struct VOW_STA_CFG {
-    u8 dwrr_quantum[WMM_QUE_NUM]; // index into the eight quanta: BK, BE, VI, VO
+    u8 dwrr_quantum[WMM_QUE_NUM]; // indexes into vow_sta_dwrr_quantum, for BK, BE, VI and VO
     u8 group;
     u8 reserved;
-    u8 ac_change_rule; // 0 none, 1 to BE, 2 to BK
+    u8 ac_change_rule; // access category in which the station's frames are sent. 0: their own, 1: BE, 2: BK
     u8 paused;
 };
 
 struct VOW_GROUP_CFG {
     u16 min_rate, max_rate;                              // Mbit/s
-    u8 min_ratio, max_ratio;                             // percent of the air
+    u8 min_ratio, max_ratio;                             // percent of the airtime
     u16 min_rate_bucket_size, max_rate_bucket_size;      // KB
     u16 max_backlog_size;                                // KB
-    u8 min_airtime_bucket_size, max_airtime_bucket_size; // 1.024 ms
-    u8 max_wait_time;                                    // 1.024 ms
+    u8 min_airtime_bucket_size, max_airtime_bucket_size; // units of 1.024 ms
+    u8 max_wait_time;                                    // units of 1.024 ms
     u8 dwrr_quantum;
-    u16 min_rate_token, max_rate_token;       // 1/8 byte for each refill
-    u16 min_airtime_token, max_airtime_token; // 1/8 us for each refill
+    u16 min_rate_token, max_rate_token;       // tokens for each refill period, in units of 1/8 byte
+    u16 min_airtime_token, max_airtime_token; // tokens for each refill period, in units of 1/8 us
     u8 band;
     u8 rate_ctrl_en, airtime_ctrl_en;
 };
 
-struct VOW_WATF_LIST { // stations of one weight
+struct VOW_WATF_LIST { // stations of one WATF level
     u8 vow_watf_num;
     u8 addr[VOW_WATF_ENTRY_NUM][ADDR_LEN];
 };
@@ -41,9 +42,10 @@ struct VOW_FEATURE_CFG {
     u8 en_bw_ctrl, en_bw_refill;
     u8 en_airtime_fairness;
     u8 en_txop_no_change_bss;
-    u8 dbdc0_search_rule, dbdc1_search_rule; // 0 by access category, 1 by WMM set
-    u8 refill_period;                        // 2^n us
-    u16 bss_enable;                          // a bit for each group
+    // Search rule of the scheduler, for each band. 0: by access category, 1: by WMM set.
+    u8 dbdc0_search_rule, dbdc1_search_rule;
+    u8 refill_period; // exponent n of a period of 2^n us
+    u16 bss_enable;   // bitmap of the groups
     u8 sta_max_wait_time, group_max_wait_time;
     u8 vow_sta_dwrr_quantum[VOW_QUANTUM_NUM];
     u8 at_estimator_en;
@@ -51,31 +53,31 @@ struct VOW_FEATURE_CFG {
     u8 bad_node_en;
     u16 bad_node_monitor_period, bad_node_fallback_th, bad_node_per_th;
 
-    u8 vow_dvt_en; // 1: a display each second. The next fields say for which stations and BSSs
+    u8 vow_dvt_en; // 1: airtime counters are printed each second. The next fields select the stations and BSSs
     u8 vow_monitor_sta, vow_monitor_bss, vow_monitor_mbss;
     u16 vow_avg_num;
     u32 vow_show_sta, vow_show_mbss;
 
-    u8 vow_watf_en; // weighted: a station's level decides its quantum
+    u8 vow_watf_en; // 1: weighted airtime fairness (WATF). A station's level determines its quantum
     u8 vow_watf_q_lv[VOW_WATF_LEVEL_NUM];
     u8 vow_sta_frr_quantum;
 };
 
 struct VOW_RX_AT_CFG {
-    u8 ed_offset; // 1.024 us
+    u8 ed_offset; // units of 1.024 us
     u16 obss_backoff, non_qos_backoff;
     u8 om_wmm_sel[WMM_SET_NUM];
-    u16 wmm_backoff[WMM_SET_NUM][WMM_QUE_NUM]; // BK, BE, VI, VO
+    u16 wmm_backoff[WMM_SET_NUM][WMM_QUE_NUM]; // times for BK, BE, VI and VO
     u16 om_wmm_backoff[WMM_QUE_NUM], repeater_wmm_backoff[WMM_QUE_NUM];
     u8 bss2wmm_map[VOW_GROUP_NUM];
     u8 rx_airtime_en;
 };
 
-struct VOW_DISPLAY { // "vow_dvt_en": sums since the last average
+struct VOW_DISPLAY { // sums since the last average, for the display that "vow_dvt_en" switches on
     u32 vow_tx_time[MAX_LEN_OF_MAC_TABLE], vow_rx_time[MAX_LEN_OF_MAC_TABLE];
     u32 vow_last_tx_time[MAX_LEN_OF_MAC_TABLE], vow_last_rx_time[MAX_LEN_OF_MAC_TABLE];
     u32 vow_tx_ok[MAX_LEN_OF_MAC_TABLE], vow_tx_fail[MAX_LEN_OF_MAC_TABLE];
-    u32 vow_tx_bss_byte[4], vow_rx_bss_byte[4]; // the chip counts four BSSs
+    u32 vow_tx_bss_byte[4], vow_rx_bss_byte[4]; // the chip has byte counters for four BSSs
     u32 vow_tx_mbss_byte[VOW_GROUP_NUM], vow_rx_mbss_byte[VOW_GROUP_NUM];
     u32 vow_sum_tx_rx_time, vow_avg_sum_time, vow_ampdu_cnt, vow_interval, vow_last_free_cnt;
     u16 vow_idx; // seconds since the last average
@@ -89,7 +91,7 @@ struct Airtime {
     VOW_WATF_LIST vow_watf_list[VOW_WATF_LEVEL_NUM];
     VOW_DISPLAY vow_display;
 
-    u8 red_en; // "RED_Enable": random early drop in the firmware's queues
+    u8 red_en; // profile key "RED_Enable": random early drop in the firmware's queues
     u8 red_next;
-    u8 cp_support; // "CP_SUPPORT": 1 to 3
+    u8 cp_support; // profile key "CP_SUPPORT": mode 1 to 3
 };

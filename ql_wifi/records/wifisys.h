@@ -1,5 +1,5 @@
-// What the firmware is told of own addresses, BSSs and stations: the driver's copies, the lists of those in
-// force, and the block that carries a change to the hardware-control thread.
+// Records that the driver sends to the firmware: own MAC addresses (DEV_INFO), BSSs (BSS_INFO) and stations (STA_REC).
+// WIFISYS_INFO lists the active records. WIFISYS_REQ carries a change of records to the hardware-control thread.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -12,13 +12,13 @@ struct TR_ENTRY;
 enum : u32 { DEVINFO_ACTIVE_FEATURE = 0x1 };
 
 enum : u32 {
-    BSS_INFO_STATE_NONE = 0,         // unlinked
-    BSS_INFO_STATE_INACTIVE = 1,     // linked, the BSS is down
-    BSS_INFO_STATE_ACTIVE = 2,       // link-up sent
-    BSS_INFO_STATE_ACTIVE_ACKED = 3, // confirmed by the firmware
+    BSS_INFO_STATE_NONE = 0,         // the interface has no BSS record
+    BSS_INFO_STATE_INACTIVE = 1,     // the BSS has a record, but is down
+    BSS_INFO_STATE_ACTIVE = 2,       // the driver has sent the active BSS to the firmware
+    BSS_INFO_STATE_ACTIVE_ACKED = 3, // the firmware has confirmed the active BSS
 };
 
-enum : u32 { // BssInfoFeature
+enum : u32 { // BSS_INFO_ARGUMENT::BssInfoFeature
     BSS_INFO_OWN_MAC = 0x001,
     BSS_INFO_BASIC = 0x002,
     BSS_INFO_RF_CH = 0x004,
@@ -52,7 +52,7 @@ enum : u32 {
 
 enum : u8 { STA_REC_STATE_DISCONNECT = 0, STA_REC_STATE_CONNECT = 1, STA_REC_STATE_PORT_SECURE = 2 };
 
-enum : u32 { // EnableFeature of a station record
+enum : u32 { // WIFISYS_STA_REC::EnableFeature
     STA_REC_BASIC = 0x001,
     STA_REC_RA = 0x002,
     STA_REC_RA_COMM_CFG = 0x004,
@@ -72,32 +72,32 @@ struct WIFISYS_DEV_INFO {
     u8 BandIdx;
     u8 Active;
     u32 EnableFeature;
-    u8 Acked; // 1: active, and confirmed by the firmware
+    u8 Acked; // 1: the address is active, and the firmware has confirmed it
     WDEV *pWdev;
     ListLink list;
 };
 
-struct BSS_RADIO { // what the firmware was told last
-    u8 Channel;    // 0: not known, since an answer was lost. The next update tells all of it
+struct BSS_RADIO { // channel of a BSS, as last sent to the firmware
+    u8 Channel;    // 0: unknown, because an answer was lost. The next update then sends the channel again
     u8 Centre;
     u8 Width; // BW_*
     bool operator==(const BSS_RADIO &) const = default;
 };
 
 struct BSS_INFO_ARGUMENT {
-    u32 BssInfoDest; // 2 and 3: to the data-path processor
-    u32 State;       // BSS_INFO_STATE_*; listed exactly while 2 or 3
+    u32 BssInfoDest; // 2 and 3: the record is sent to the data-path processor
+    u32 State;       // BSS_INFO_STATE_*. The record is in BssInfoHead only in the two active states
     u8 OwnMacIdx;
-    u8 BssIndex; // 0xFF: none was free
+    u8 BssIndex; // index of the BSS in the firmware; 0xFF: none was free
     u8 Bssid[ADDR_LEN];
     u8 BcMcWlanIdx;
-    u8 PeerWlanIdx; // the root access point of an AP-client link
+    u8 PeerWlanIdx; // client link: WCID of the root access point
     u32 NetworkType;
     u32 ConnectionType;
     u8 CipherSuit;
     u8 WmmIdx;
-    u32 PrioBitmap;   // TX burst: priorities in force
-    u16 TxopArray[9]; // TXOP of each of these priorities
+    u32 PrioBitmap;   // TX burst: bitmap of the active priorities
+    u16 TxopArray[9]; // TX burst: TXOP of each priority
     u32 BssInfoFeature;
     TX_RATE_WORD BcTransmit;
     TX_RATE_WORD McTransmit;
@@ -117,36 +117,38 @@ struct WIFISYS_STA_REC {
     ListLink list;
 };
 
-struct WIFISYS_REQ { // snapshots: a record with an empty feature word is not sent
+struct WIFISYS_REQ { // request to send copies of these records. A record without feature bits is not sent
     WDEV *pWdev;
     WIFISYS_DEV_INFO DevInfo;
     WIFISYS_STA_REC StaRec;
     BSS_INFO_ARGUMENT BssInfo;
-    void *pPeerInfo; // a copy that the request owns
+    void *pPeerInfo; // a PEER_LINK_INFO or RA_PARAM, which the request's handler frees
     u8 SkipTxBurst;
 };
 
-// A peer that has left the station table while the chip still has frames for it. Its record in the chip stays until
-// these have been returned.
+// A peer that has left the station table while the chip still has frames for it. Its record in the chip stays until the
+// chip has returned these frames.
 struct PEER_REMOVAL {
-    WIFISYS_REQ End; // the request that ends the record. pWdev is null: this slot is free
+    WIFISYS_REQ End; // the request that ends the peer's record. pWdev is null in a free slot
     u8 Addr[ADDR_LEN], ReptCliIdx;
-    u16 Frames; // frames that the chip had for it at the last tick
-    u16 Ticks;  // ticks without a returned frame while its radio could send. At 50 the record ends
-    u8 Awaited; // 1: the closing network has already waited for these frames, and does not wait again
+    u16 Frames; // frames that the chip had for the peer at the last tick
+    // Ticks in which the radio could send, but the chip returned no frame for the peer. After 50, the record ends.
+    u16 Ticks;
+    u8 Awaited; // 1: a closing network has already waited for these frames, and doesn't wait again
     u8 HasKey;  // 1: the chip has a key for the peer. Without this record, frames for the peer would leave unencrypted
 };
 
-struct WIFISYS_INFO { // the records in force
+struct WIFISYS_INFO { // lists of the active records, and the peers whose records end later
     u32 DevInfoNum;
     ListLink DevInfoHead;
     u32 BssInfoNum;
     ListLink BssInfoHead;
     u32 StaRecNum;
     ListLink StaRecHead;
-    PEER_REMOVAL PeerRemovals[MAX_LEN_OF_MAC_TABLE]; // by WCID
+    PEER_REMOVAL PeerRemovals[MAX_LEN_OF_MAC_TABLE]; // index: WCID
     u32 PeerRemovalNum;
-    SpinLock lock; // bottom halves: guards all of these
+    SpinLock lock; // disables bottom halves; protects all fields above
 
-    u8 ApCliBfValid; // 1: a peer of a client link has got beamforming. Repeater clients that come after it get none
+    // 1: the peer of a client link or repeater client uses beamforming. Peers of further repeater clients then get none
+    u8 ApCliBfValid;
 };

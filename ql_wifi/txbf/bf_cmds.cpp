@@ -19,20 +19,21 @@
 
 #include <cstring>
 
-// --- arguments ------------------------------------------------------------------------------------------------------
+// --- parsing of arguments -------------------------------------------------------------------------------------------
 namespace {
 
 constexpr bool is_valid_wcid(u8 wlan_idx) { return wlan_idx < MAX_LEN_OF_MAC_TABLE; }
 
 template <u32 NUM, class Run>
-int parse_bytes_and_run(const char *text, Run run) // exactly so many
+int parse_bytes_and_run(const char *text, Run run) // the text must contain exactly NUM bytes
 {
     u8 bytes[NUM];
     const char *rest = text ? parse_colon_bytes(text, bytes) : nullptr;
     return rest && !*rest && run(bytes);
 }
 
-// "0a:1ff:...": two to four digits each. The whole text has a fixed length; values that are not there are 0.
+// Parses hexadecimal values of two to four digits: "0a:1ff:...". Returns false unless the text has exactly "length"
+// characters. Words without a value become 0.
 bool parse_hex_words(const char *text, u32 length, std::span<u16> words)
 {
     if (!text || std::strlen(text) != length)
@@ -49,7 +50,7 @@ bool parse_hex_words(const char *text, u32 length, std::span<u16> words)
         if (*text++ != ':')
             return false;
     }
-    return false; // more than there are fields
+    return false; // the text has more values than "words" has elements
 }
 
 // --- settings -------------------------------------------------------------------------------------------------------
@@ -101,14 +102,16 @@ bool has_stations(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return false;
 }
 
-// What the interface can do by itself decides for all its stations.
+// Switches beamforming on or off for the stations of all interfaces. The interface's own capabilities decide, not those
+// of its stations.
 int set_beamforming_of_all_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
 {
     if (value < 0 || value > 1)
         return FALSE;
     bool any = false, done = true;
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || !has_stations(pAd, wdev) || !HcIsBfCapSupport(wdev)) // one radio forms beams
+        // Only one radio of a card can use beamforming.
+        if (!wdev || !has_stations(pAd, wdev) || !HcIsBfCapSupport(wdev))
             continue;
         constexpr u32 both_ways = 1;
         le32 ht = 0, vht = 0;
@@ -134,7 +137,7 @@ int Set_ITxBfEn_Proc(VSMP_ADAPTER *pAd, char *text)
     return set_beamforming_of_all_stations(pAd, parse_number(text), &TXBF_CAP_CFG::ITxBfEn);
 }
 
-// With the MAC at rest.
+// Runs the calibration while the MAC neither sends nor receives.
 int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr char waits[] = "%s:: Wait until MAC 0x1200 bit0 and BBP 0x2130 become 0\n";
@@ -168,7 +171,7 @@ int set_txbf_field_of_stations(VSMP_ADAPTER *pAd, char *text)
 
 } // namespace
 
-// --- who is beamformed ----------------------------------------------------------------------------------------------
+// --- sounding and beamforming of single stations --------------------------------------------------------------------
 int Set_TxBfTxApply(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<5>(text, [pAd](const u8 *b) {
@@ -221,7 +224,7 @@ static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-// --- single records of the firmware ---------------------------------------------------------------------------------
+// --- records that are sent to the firmware --------------------------------------------------------------------------
 int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     return parse_bytes_and_run<23>(text, [pAd](const u8 *b) {
@@ -298,7 +301,7 @@ int Set_DevInfoUpdate(VSMP_ADAPTER *pAd, char *text)
     });
 }
 
-// "aa:bb:cc:dd:ee:ff-1"
+// Announces sounding to a station. Text: "aa:bb:cc:dd:ee:ff-1". The number is only logged.
 static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 address_len = 17;
@@ -313,7 +316,7 @@ static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- profiles -------------------------------------------------------------------------------------------------------
+// --- profiles in PFMU memory ----------------------------------------------------------------------------------------
 template <auto Setter>
 static int set_pfmu_tag1_field(VSMP_ADAPTER *pAd, const char *text)
 {
@@ -375,7 +378,7 @@ int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text)
 
 int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
 {
-    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) { // column and row of each place
+    return parse_bytes_and_run<8>(text, [pAd](const u8 *b) { // column and row of each of four memory blocks
         const u8 columns[] = {b[0], b[2], b[4], b[6]}, rows[] = {b[1], b[3], b[5], b[7]};
         TxBfProfileTag_Mem(&pAd->rPfmuTag1, columns, rows);
         return true;
@@ -397,7 +400,7 @@ int Set_TxBfProfileTag_SNR(VSMP_ADAPTER *pAd, char *text)
 }
 int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
 {
-    return parse_bytes_and_run<6>(text, [pAd](const u8 *b) { // two for each number of streams
+    return parse_bytes_and_run<6>(text, [pAd](const u8 *b) { // two thresholds for each of 1 to 3 streams
         const u8 l[] = {b[0], b[2], b[4]}, s[] = {b[1], b[3], b[5]};
         TxBfProfileTag_McsThd(&pAd->rPfmuTag2, l, s);
         return true;
@@ -418,7 +421,7 @@ int Set_TxBfProfileDataRead(VSMP_ADAPTER *pAd, char *text)
         text, [pAd](const u8 *b) { return TxBfProfileDataRead(pAd, b[0], b[1], u16(b[2] << 8 | b[3])); });
 }
 
-// Index, what it is about, and the fields of a record.
+// Returns a record with these field values, in the order of FIELDS.
 template <const auto &FIELDS, class Record>
 static Record build_pfmu_record(std::span<const u16> values)
 {
@@ -444,7 +447,7 @@ static int Set_TxBfProfilePnRead(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u32 of_160m = 4; // values
+    constexpr u32 of_160m = 4; // number of values in a record for 160 MHz
     u16 w[2 + std::size(kPfmuPn.width)];
     if (!parse_hex_words(text, 55, w))
         return FALSE;
@@ -459,7 +462,7 @@ static int Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
     static constexpr char rule[] = "========================================================================="
                                    "===============================================\n";
     static constexpr struct {
-        const char *keyword, *form; // without a form: a heading
+        const char *keyword, *form; // without a form, the line is a heading
     } lines[] = {
         {"TxBfProfile Tag1 setting example :"},
         {"TxBfProfileTagPfmuIdx", "xx"},

@@ -1,10 +1,10 @@
-// Beamforming by hand: commands for engineers. The test mode calls those declared here as well, with constant texts: a
-// handler must not write into its text.
+// Private commands that read and change the chip's beamforming settings. Test mode also calls the handlers below, with
+// constant texts, so a handler must not write into its text.
 #pragma once
 
 struct VSMP_ADAPTER;
 
-// TRUE: it was sent, or stored.
+// These handlers return TRUE if the command was sent, or the value stored.
 int Set_TxBfTxApply(VSMP_ADAPTER *, char *text);
 int Set_Trigger_Sounding_Proc(VSMP_ADAPTER *, char *text);
 int Set_Stop_Sounding_Proc(VSMP_ADAPTER *, char *text);

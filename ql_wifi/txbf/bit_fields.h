@@ -1,10 +1,10 @@
-// Records of the firmware whose fields are bits, side by side from the lowest one on, across its words. A list of
-// widths packs them and takes them apart.
+// Reads and writes the bit fields of firmware records. The fields are packed from the lowest bit on, also across words.
+// A BIT_FIELDS lists their widths.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-// Bits from the lowest of the first byte on.
+// Read and write "width" bits. Bit number "at" is counted from the lowest bit of the first byte.
 inline u32 get_bits(const u8 *bytes, u32 at, u32 width)
 {
     u32 value = 0;
@@ -38,7 +38,7 @@ struct BIT_FIELDS {
         return get_bits(reinterpret_cast<const u8 *>(&record), bit_offset(field), width[field]);
     }
     template <Wire Record>
-    void set(Record &record, u32 field, u32 value) const // what is wider than the field is cut
+    void set(Record &record, u32 field, u32 value) const // cuts off the bits of a value that don't fit
     {
         put_bits(reinterpret_cast<u8 *>(&record), bit_offset(field), width[field], value);
     }

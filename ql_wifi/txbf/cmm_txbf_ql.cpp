@@ -32,10 +32,10 @@ void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 condition, l
         pAd->chipOps.SetVHTETxBFCap(pAd, &cfg);
 }
 
-// --- who can --------------------------------------------------------------------------------------------------------
+// --- beamforming capabilities of stations ---------------------------------------------------------------------------
 namespace {
 
-enum : u32 { // of an HT transmit-beamforming capabilities field
+enum : u32 { // bits of the HT Transmit Beamforming Capabilities field
     HT_BF_RX_NDP = 1u << 3,
     HT_BF_NONCOMPRESSED = 3u << 13,
     HT_BF_COMPRESSED = 3u << 15,
@@ -43,7 +43,7 @@ enum : u32 { // of an HT transmit-beamforming capabilities field
     HT_BF_COMPRESSED_ANTENNAS = 3u << 23,
     HT_BF_CHANNEL_ESTIMATION = 3u << 27,
 };
-enum : u32 { // of a VHT capabilities information field
+enum : u32 { // bits of the VHT Capabilities Information field
     VHT_BF_SU_BEAMFORMER = 1u << 11,
     VHT_BF_SU_BEAMFORMEE = 1u << 12,
     VHT_BF_BEAMFORMEE_STS = 7u << 13,
@@ -82,8 +82,8 @@ int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *pAd, const u8 *vht_cap_info)
     return ql_clientSupportsVhtETxBF(pAd, read_capability_word(vht_cap_info));
 }
 
-// --- a station that joins -------------------------------------------------------------------------------------------
-// It is sounded with no more antennas than it can tell apart.
+// --- association of a station ---------------------------------------------------------------------------------------
+// Returns the number of antennas with which a station is sounded: at most as many as the station supports.
 static u8 sounding_streams(const VSMP_ADAPTER *pAd, const ASSOC_REQ_INFO *info, u8 antennas)
 {
     const u32 cap = info->HtCapLen ? read_capability_word(info->HtCap + offsetof(HT_CAPABILITY, TxBFCap)) : 0;
@@ -106,21 +106,23 @@ void ql_WrapTxBFInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ
                     .sounding_streams = explicit_capable ? sounding_streams(pAd, info, antennas) : antennas};
 }
 
-// --- its record -----------------------------------------------------------------------------------------------------
+// --- beamforming record of a station --------------------------------------------------------------------------------
 namespace {
 
 enum : u8 { TX_LEGACY = 1, TX_HT = 2, TX_VHT = 4 };
 constexpr u8 IMPLICIT_TIMEOUT = 24, IMPLICIT_TIMEOUT_NARROW = 72;
 
-// Numbers are of streams or antennas, less one.
+// Limits for a station's beamforming record. In the record, all numbers of streams and antennas are stored minus 1.
 struct SoundingLimits {
-    u8 most;      // antennas of the band
+    u8 most;      // number of the band's antennas, minus 1
     u8 bw;        // BW_*
-    u8 explicit_; // the station reports what it hears
+    u8 explicit_; // not used
 };
 
 u8 ht_streams_minus_one(const u8 *mcs_set) { return mcs_set[2] ? 2 : mcs_set[1] ? 1 : 0; }
-u8 ht_tx_streams_minus_one(const u8 *mcs_set) // when it sends others than it receives
+// Returns the number of streams that the station sends, minus 1. The MCS set states this number only if the station
+// receives another number of streams.
+u8 ht_tx_streams_minus_one(const u8 *mcs_set)
 {
     constexpr u8 defined = 0x01, unequal = 0x02, streams = 0x0C;
     const u8 how = mcs_set[12];
@@ -191,7 +193,7 @@ void fill_pfmu_memory_fields(const SoundingLimits &shape, TXBF_STAREC &record)
     const u8 rows = record.fgETxBfCap == 1 ? shape.most : record.ucNr;
     record.ucMemRequire20M = g_ru2PfmuMemReq[rows & 3][record.ucNc & 3];
     record.ucTotMemRequire = u8(g_aPfmuTimeOfMem20M[record.ucCBW & 3] * record.ucMemRequire20M);
-    os_zero_mem(&record.ucMemRow0, 8); // the firmware finds the places
+    os_zero_mem(&record.ucMemRow0, 8); // the firmware allocates the memory blocks
     record.u2SmartAnt = 0;
 }
 
@@ -295,7 +297,8 @@ void stop_beamforming_on_band(VSMP_ADAPTER *pAd, u8 band)
         const bool has_record = entry.EntryType != ENTRY_TYPE_FREE && entry.wdev && entry.rStaRecBf.ucTxMode;
         if (!has_record || HcGetBandByWdev(entry.wdev) != band)
             continue;
-        ignore_failure(CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE)); // it has no beam in any case
+        // If this fails, the band still can't send beamformed frames: the engine is gone.
+        ignore_failure(CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE));
         ql_AsicBfStaRecRelease(pAd, entry.wdev->bss_info_argument.BssIndex, u8(wcid));
     }
 }
@@ -304,7 +307,7 @@ int StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
 {
     const TXBF_STAREC &record = pEntry->rStaRecBf;
     element->u2PfmuId = record.u2PfmuId;
-    os_move_mem(&element->fgSU_MU, &record.fgSU_MU, 20); // up to the last column
+    os_move_mem(&element->fgSU_MU, &record.fgSU_MU, 20); // copies the fields from fgSU_MU to ucMemCol3
     element->u2SmartAnt = record.u2SmartAnt;
     element->ucSEIdx = record.ucSEIdx;
     os_move_mem(&element->uciBfTimeOut, &record.uciBfTimeOut, 4);
@@ -331,12 +334,13 @@ bool is_mu_capable(VSMP_ADAPTER *pAd, u8 wcid)
     return wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[wcid].rStaRecBf.fgSU_MU;
 }
 
-// --- on and off -----------------------------------------------------------------------------------------------------
+// --- switching beamforming on and off -------------------------------------------------------------------------------
 void ql_AsicClientBfCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     if (pAd->ApClientClusterEn == 1)
         ignore_failure(
-            AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx)); // each has a beam of its own
+            // If this fails, each link keeps a profile of its own.
+            AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx));
 }
 
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)

@@ -1,5 +1,5 @@
-// Beamforming on the QL5290: which interfaces and stations can do it, and the record by which the firmware sounds a
-// station.
+// Beamforming on the QL5290: determines which interfaces and stations support it, and fills the record that the
+// firmware needs to sound a station.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_elements.h"
@@ -10,17 +10,18 @@ int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *ht_txbf_cap);
 int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *vht_cap_info);
 int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
 int ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
-void stop_beamforming_on_band(VSMP_ADAPTER *, u8 band); // the other radio takes the engine
+void stop_beamforming_on_band(VSMP_ADAPTER *, u8 band); // called when the beamforming engine changes to the other radio
 void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
-// Fill what the interface announces of beamforming. The condition is CommonCfg.ETxBfEnCond, or another for a frame.
+// Both functions fill in the beamforming capabilities that the interface announces. condition: CommonCfg.ETxBfEnCond,
+// or another value for a single frame.
 void ql_WrapSetETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *ht_txbf_cap);
 void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *vht_cap_info);
 
 // Starts or ends the periodic sounding of stations.
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx);
 
-struct CMD_STAREC_BF_T { // a TXBF_STAREC in a station's record
+struct CMD_STAREC_BF_T { // a TXBF_STAREC as an element of a station's record
     static constexpr u16 TAG = 4;
     TLV_HEADER header;
     le16 u2PfmuId;
@@ -32,10 +33,11 @@ struct CMD_STAREC_BF_T { // a TXBF_STAREC in a station's record
     u8 uciBfTimeOut, uciBfDBW, uciBfNcol, uciBfNrow, reserved34[2];
 };
 WIRE_SIZE(CMD_STAREC_BF_T, 36);
-int StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // not 0: nothing to tell
+int StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // always returns 0
 
-// For "ETxBfEnCond" and "ITxBfEn": the stations of an interface are beamformed, or none of them is any more.
+// Commands "ETxBfEnCond" and "ITxBfEn": switches beamforming on or off for all stations of an interface. Switches it on
+// only if the interface supports it.
 int AsicTxBfEnCondProc(VSMP_ADAPTER *, const TXBF_CAP_CFG &);
 
-void StaRecBfRead(VSMP_ADAPTER *, const u8 *record); // what the firmware reports of a station
-bool is_mu_capable(VSMP_ADAPTER *, u8 wcid);         // it may be served together with others
+void StaRecBfRead(VSMP_ADAPTER *, const u8 *record); // stores and prints the record that the firmware reports
+bool is_mu_capable(VSMP_ADAPTER *, u8 wcid);         // True: the station supports MU-MIMO

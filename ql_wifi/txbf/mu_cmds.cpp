@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/txbf/mu_reply.h"
 
-// --- numbers ------------------------------------------------------------------------------------------------------
+// --- numbers of a command -----------------------------------------------------------------------------------------
 
 bool parse_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex)
 {
@@ -86,7 +86,8 @@ static bool is_first_value_at_most(u32 *values)
     return values[0] <= MOST;
 }
 
-// "AC_PATTERN_STATIONS_ROUNDS", then the index of each station, then the length of each one's frames.
+// Text: "AC_PATTERN_STATIONS_ROUNDS", then the WCID of each station, then the frame length for each station, all
+// separated by '_'.
 static int SetTriggerMuTxProc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 head = 4;

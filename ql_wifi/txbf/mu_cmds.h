@@ -1,5 +1,5 @@
-// Commands that hand their numbers on to the firmware: a row says where these stand in the text and how wide they are
-// on the way.
+// Private commands for MU-MIMO that pass their numbers on to the firmware. A table row describes the numbers in the
+// text, and their widths in the firmware command.
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -7,28 +7,32 @@
 
 #include <span>
 
-int SetMuEnableProc(VSMP_ADAPTER *, char *value); // "0" or "1". TRUE: it is on its way
+int SetMuEnableProc(VSMP_ADAPTER *, char *value); // value: "0" or "1". Returns TRUE if the command was sent
 
-struct MD_SET_TRIGGER_MU_TX_FRAME { // frames to up to four stations at once
+struct MD_SET_TRIGGER_MU_TX_FRAME { // sends test frames by MU-MIMO to up to four stations
     u8 ucAcIndex, fgIsRandomPattern, reserved2[2];
     le32 u4NumOfSTAs, u4Round, au4PayloadLength[4];
     u8 aucWlanIndexArray[4];
 };
 WIRE_SIZE(MD_SET_TRIGGER_MU_TX_FRAME, 32);
 
-// --- numbers ------------------------------------------------------------------------------------------------------
+// --- numbers of a command -----------------------------------------------------------------------------------------
 
-// False: one is missing. More than asked for are no error. Bit n of "hex": number n has hexadecimal digits.
+// Parses the numbers of a text. Bit n of "hex" is set if number n is hexadecimal. Returns false if a number is missing,
+// and ignores those that are too many.
 bool parse_mu_numbers(const char *text, char separator, std::span<u32> numbers, u32 hex = 0);
 
-constexpr u8 MU_ZERO = 0x80; // with a width: bits that no number of the text fills
+// Flag of a width: the text has no number for these bits. They are 0 unless `adjust` sets them.
+constexpr u8 MU_ZERO = 0x80;
 constexpr u32 MU_VALUE_NUM = 22;
 
 struct MU_NUMBERS {
-    u8 widths[MU_VALUE_NUM] = {}; // in bits, from the lowest on; the text has the numbers in the same order
+    // Width of each number in bits. The numbers are packed in the order of the text, from the lowest bit on.
+    u8 widths[MU_VALUE_NUM] = {};
     char separator = '_';
     u32 hex = 0;
-    bool (*adjust)(u32 *values) = nullptr; // a last look at the values, cut to their widths. False: refused
+    // Checks or changes the values, after each was cut to its width. Returns false for invalid values.
+    bool (*adjust)(u32 *values) = nullptr;
 };
 
 struct MU_PAYLOAD {
@@ -43,6 +47,6 @@ struct MU_COMMAND {
     const char *keyword, *name;
     MU_REQUEST request = {};
     MU_NUMBERS numbers = {};
-    PRIV_CMD_PROC handler = nullptr; // for a text that no row describes
+    PRIV_CMD_PROC handler = nullptr; // handles the command if no MU_NUMBERS can describe its text
 };
 int run_command_row(VSMP_ADAPTER *, const MU_COMMAND &, char *text);

@@ -69,7 +69,8 @@ static constexpr MU_FIELDS kTxCounters[] = {
     {16, 1, "c(n,4) tx succes count: %x"},
 };
 
-enum : u8 { NO_BYTES, BYTES_BEFORE, BYTES_BEHIND, COUNTED_BYTES_BEHIND }; // whether the reply is shown raw, too
+// MU_EVENT_ROW::raw: whether the reply's bytes are printed before or after its values
+enum : u8 { NO_BYTES, BYTES_BEFORE, BYTES_BEHIND, COUNTED_BYTES_BEHIND };
 
 struct MU_EVENT_ROW {
     u8 event;
@@ -142,7 +143,8 @@ static void show_mu_reply(const MU_EVENT_ROW &row, std::span<const u8> reply)
     PRINT("######## END ##########");
 }
 
-// A status may come in place of any answer. It is shown, and the query has failed.
+// Prints a reply, and copies its values for the sender of the query. The firmware may reply to any query with a status
+// instead: the status is printed, and the query has failed.
 bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 {
     const auto *event = wire_record_at<le32>(reply);

@@ -1,13 +1,14 @@
-// What the firmware answers about stations that are served at once, as text.
+// Prints the firmware's replies to MU-MIMO commands.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 #include "ql_wifi/txbf/bit_fields.h"
 
-// Values of one width, side by side from the lowest bit on. The text takes the value, or its index and the value.
+// "num" values of a reply, each of them "width" bits wide, packed from the lowest bit on. "text" is the format in which
+// they are printed. If there are several values, its first argument is the index.
 struct MU_FIELDS {
     u8 width, num;
-    const char *text; // null: nothing to show
+    const char *text; // null: the values are not printed
 };
 void show_mu_fields(std::span<const MU_FIELDS>, const u8 *values);
 
@@ -19,4 +20,4 @@ inline constexpr MU_FIELDS kLqReport[] = {{32, 5, "lq_report[0][%u] = 0x%x"},
 inline constexpr MU_FIELDS kSuLqReport[] = {{32, 5, "lq_report[%u] = 0x%x"}};
 inline constexpr MU_FIELDS kQdReport[] = {{32, 14, "qd_report[%u] = 0x%x"}};
 
-bool eventDispatcher(CMD_MSG *, std::span<const u8> reply); // of each query of EXT_CMD_ID_MU_CTRL
+bool eventDispatcher(CMD_MSG *, std::span<const u8> reply); // handles the reply to each query of EXT_CMD_ID_MU_CTRL

@@ -7,7 +7,7 @@
 #define PRINT(...) LOG(LOG_BF, LOG_ERROR, __VA_ARGS__)
 #define PRINT_PIECE(...) LOG_PIECE(LOG_BF, LOG_ERROR, __VA_ARGS__)
 
-// --- the state of the algorithm -----------------------------------------------------------------------------------
+// --- state of the firmware's rate adaptation ----------------------------------------------------------------------
 
 constexpr u32 SLOT_NUM = 8, GROUP_NUM = 68;
 
@@ -17,7 +17,7 @@ struct MuraState {
     u8 users, sounding_users, waiting_users, su_space, reserved16[8];
     struct {
         le32 sent[SLOT_NUM], failed[SLOT_NUM];
-    } users_of[3]; // groups of two, three and four
+    } users_of[3]; // counters for groups of two, three and four stations
     u8 error_rate[3][SLOT_NUM];
     u8 wlan_id[SLOT_NUM];
     u8 candidate[SLOT_NUM], groups[SLOT_NUM][GROUP_NUM];
@@ -38,7 +38,7 @@ struct MuraFallback {
     le32 event;
     u8 down_on[MCS_NUM], up_on[MCS_NUM], down_threshold[MCS_NUM], up_threshold[MCS_NUM];
     u8 down_value[MCS_NUM], up_value[MCS_NUM];
-    u8 samples[3][MCS_NUM], samples_unit[3]; // 20, 40 and 80 MHz
+    u8 samples[3][MCS_NUM], samples_unit[3]; // for channel widths of 20, 40 and 80 MHz
     u8 reserved97[3];
 };
 WIRE_SIZE(MuraFallback, 100);
@@ -52,7 +52,7 @@ static void show_slot_values(const char *title, const Value (&list)[SLOT_NUM])
     PRINT_PIECE("\n");
 }
 
-// The colour tells how many users an entry has.
+// The colour shows the number of stations in a group: default for two, red for three, green for four.
 static void show_candidate_groups(const u8 (&groups)[GROUP_NUM])
 {
     constexpr u32 in_a_line = 20, first_red = 28, first_green = 63;
@@ -64,7 +64,7 @@ static void show_candidate_groups(const u8 (&groups)[GROUP_NUM])
     PRINT_PIECE("\n");
 }
 
-// Which of the two is the later one changes.
+// Returns the time between two timestamps. Either of them may be the later one.
 static u32 time_difference(const le32 (&time)[2])
 {
     const u32 ahead = time[0] - time[1];
@@ -130,7 +130,7 @@ static void show_rate_fallback(const MuraFallback &state)
     }
 }
 
-// --- answers ------------------------------------------------------------------------------------------------------
+// --- replies ------------------------------------------------------------------------------------------------------
 
 template <class State, void (*Show)(const State &)>
 static bool read_and_print_mura_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
@@ -186,7 +186,7 @@ static int SetMuraTestAlgorithmInit(VSMP_ADAPTER *pAd, char *text)
     return number == 0 ? run_command_row(pAd, kTest, first) : TRUE;
 }
 
-// "USERS-X-WLAN0-RATE0-WLAN1-RATE1...": one user alone has neither.
+// Text: "USERS-X-WLAN0-RATE0-WLAN1-RATE1...". With USERS = 1, there are no numbers for WLAN and RATE.
 static int SetMuraFixedGroupRateProc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 head = 2, most_users = 4, rate_offset = 10;
@@ -215,7 +215,7 @@ static bool set_flag_if_next_is_zero(u32 *values)
     return true;
 }
 
-// "1", "2-GROUP" or "3".
+// Text: "1" for the algorithm's state, "2-GROUP" for the state of a group, "3" for the rate fallback.
 static int GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
 {
     static constexpr MU_REQUEST state = mura_request(CMD_MURA_GET_ALGORITHM_STATE, sizeof(MuraState),

@@ -1,8 +1,10 @@
-// How the firmware finds the rates of stations that are served at once: what a test fixes, and what it shows of itself.
+// Private commands for the firmware's rate adaptation in MU-MIMO transmission: they fix its values for a test, and
+// print its state.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 
-void SetMuraPlatformTypeProc(VSMP_ADAPTER *); // tells the firmware what kind of board it is on
+void SetMuraPlatformTypeProc(VSMP_ADAPTER *); // sends the firmware its platform type: access point
 
-bool MuraEventDispatcher(CMD_MSG *, std::span<const u8> reply); // of each query of EXT_CMD_ID_MURA_CTRL
+// Handles the reply to each query of EXT_CMD_ID_MURA_CTRL.
+bool MuraEventDispatcher(CMD_MSG *, std::span<const u8> reply);

@@ -11,7 +11,7 @@
 
 static constexpr char RULE[] = "===============================================================\n";
 
-// --- fields of tags -------------------------------------------------------------------------------------------------
+// --- functions that set fields of a tag -----------------------------------------------------------------------------
 template <const auto &FIELDS, class Tag>
 static u32 set_tag_field(Tag *tag, u32 field, u32 value)
 {
@@ -80,7 +80,7 @@ u32 TxBfProfileTag_DesiredNr(PFMU_PROFILE_TAG2 *tag, u8 nrow)
     return set_tag_field<kTag2>(tag, TAG2_DESIRED_NROW, nrow);
 }
 
-// --- as text --------------------------------------------------------------------------------------------------------
+// --- printing of reports --------------------------------------------------------------------------------------------
 static void print_pfmu_tag1(const PFMU_PROFILE_TAG1 &tag)
 {
     const auto f = [&tag](u32 field) { return kTag1.get(tag, field); };
@@ -174,7 +174,7 @@ void TxBfProfileMemAllocMap(const u8 *map)
     }
 }
 
-// --- commands -------------------------------------------------------------------------------------------------------
+// --- reading and writing profiles -----------------------------------------------------------------------------------
 int TxBfProfileTagRead(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 is_bfer)
 {
     return CmdETxBfPfmuProfileTagRead(pAd, pfmu_idx, is_bfer) == STATUS_OK;
@@ -208,10 +208,10 @@ int TxBfProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const PFMU_PROFILE
 
 // --- a whole profile from a factory tool ----------------------------------------------------------------------------
 struct TOOL_SUBCARRIER {
-    u8 value[5][4]; // index, then one for each antenna; big endian
+    u8 value[5][4]; // the index, then a value for each antenna; big-endian
 };
 struct PFMU_SUBCARRIER {
-    le16 index, difference[3]; // to the last antenna, or to the first one
+    le16 index, difference[3]; // value of the last antenna minus that of each other antenna
 };
 WIRE_SIZE(TOOL_SUBCARRIER, 20);
 WIRE_SIZE(PFMU_SUBCARRIER, 8);

@@ -1,5 +1,5 @@
-// Profiles of beamformees in the chip's PFMU memory: two tags that describe one, its angles by subcarrier, and its
-// phase noise by bandwidth.
+// Beamforming profiles in the chip's PFMU memory. A profile consists of two tags that describe it, the steering angles
+// of each subcarrier, and the phase noise for each channel width.
 #pragma once
 
 #include "ql_wifi/records/txbf.h"
@@ -7,7 +7,7 @@
 
 struct VSMP_ADAPTER;
 
-// --- fields, in their order ------------------------------------------------------------------------------------------
+// --- bit fields of a profile, from the lowest bit on -----------------------------------------------------------------
 enum : u32 {
     TAG1_PFMU_ID,
     TAG1_TXBF_TYPE,
@@ -62,13 +62,14 @@ enum : u32 {
 };
 inline constexpr BIT_FIELDS<TAG2_NUM> kTag2{{12, 3, 5, 3, 1, 4, 4, 4, 4, 4, 4, 8, 24, 2, 2, 2}};
 
-// Phi11, Psi21, Phi21, Psi31, Phi31, Psi41, Phi22, Psi32, Phi32, Psi42, Phi33, Psi43, four SNRs.
+// Fields: Phi11, Psi21, Phi21, Psi31, Phi31, Psi41, Phi22, Psi32, Phi32, Psi42, Phi33, Psi43, four SNRs.
 inline constexpr BIT_FIELDS<16> kPfmuData{{9, 7, 9, 7, 9, 7, 9, 7, 9, 7, 9, 7, 4, 4, 4, 4}};
-inline constexpr BIT_FIELDS<12> kPfmuPn{{11, 11, 11, 11, 11, 11, 11, 11, 11, 11, 11, 11}}; // by streams, then antenna
-constexpr u8 PN_BW_NUM = 4; // bandwidth types; the last one has two antennas
+// Phase noise of four antennas for one stream, then for two and for three streams.
+inline constexpr BIT_FIELDS<12> kPfmuPn{{11, 11, 11, 11, 11, 11, 11, 11, 11, 11, 11, 11}};
+constexpr u8 PN_BW_NUM = 4; // 20, 40, 80 and 160 MHz. The record for 160 MHz contains two antennas, the others four
 
-// --- one field of a tag ----------------------------------------------------------------------------------------------
-// The others stay. Answers the word that holds it.
+// --- functions that set fields of a tag ------------------------------------------------------------------------------
+// Each function keeps all other fields, and returns the last word that it changed.
 u32 TxBfProfileTag_PfmuIdx(PFMU_PROFILE_TAG1 *, u8 idx);
 u32 TxBfProfileTag_TxBfType(PFMU_PROFILE_TAG1 *, u8 type);
 u32 TxBfProfileTag_DBW(PFMU_PROFILE_TAG1 *, u8 bw);
@@ -86,8 +87,9 @@ u32 TxBfProfileTag_DesiredBW(PFMU_PROFILE_TAG2 *, u8 bw);
 u32 TxBfProfileTag_DesiredNc(PFMU_PROFILE_TAG2 *, u8 ncol);
 u32 TxBfProfileTag_DesiredNr(PFMU_PROFILE_TAG2 *, u8 nrow);
 
-// --- to and from the firmware ----------------------------------------------------------------------------------------
-// TRUE: it is on its way; what is read comes back as a report.
+// --- reading and writing profiles ------------------------------------------------------------------------------------
+// TRUE: the command was sent. The firmware reports the values of a read later, and the functions under "reports" print
+// them.
 int TxBfProfileTagRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer);
 int TxBfProfileTagWrite(VSMP_ADAPTER *, const PFMU_PROFILE_TAG1 *, const PFMU_PROFILE_TAG2 *, u8 pfmu_idx);
 int TxBfProfileDataRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer, u16 subcarrier);
@@ -95,7 +97,8 @@ int TxBfProfileDataWrite(VSMP_ADAPTER *, u8 pfmu_idx, u16 subcarrier, const PFMU
 int TxBfProfilePnRead(VSMP_ADAPTER *, u8 pfmu_idx);
 int TxBfProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw, const PFMU_PROFILE_PN *);
 
-// All subcarriers of 20 MHz, as factory tools write them: 64 records {index, value of each antenna}, big endian.
+// All subcarriers of a 20 MHz profile, as factory tools write them: 64 records of an index and a value for each
+// antenna, all big-endian.
 constexpr u32 PFMU_20M_SUBCARRIERS = 64;
 int TxBfProfileDataFormatTranslate(VSMP_ADAPTER *, const u8 from[1280], u8 to[512]);
 int TxBfProfileDataWrite20MAll(VSMP_ADAPTER *, u8 pfmu_idx, const u8 profile[1280]);

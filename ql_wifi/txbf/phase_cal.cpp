@@ -7,17 +7,17 @@
 
 #define PRINT(...) LOG(LOG_HW, LOG_OFF, __VA_ARGS__)
 
-// --- a group's phases ---------------------------------------------------------------------------------------------
+// --- phases of a channel group ------------------------------------------------------------------------------------
 
 enum : u8 { PART_L = 0, PART_M = 1, PART_H = 2 };
 
 struct PHASE {
     const char *line;
-    u8 part;  // of the group: its report brings the phase
-    bool sx2; // measured with the second synthesiser, which group 0 does not use
+    u8 part;  // PART_*: the part of the group whose report contains the phase
+    bool sx2; // measured with the second synthesiser. Group 0 has no such phases
 };
 static constexpr PHASE kPhases[] = {
-    // in the order of a group's slot, and of the report
+    // Same order as in IBF_PHASES::Groups and in the firmware's report.
     {"G%d_R0_H = %d", PART_M},           {"G%d_R0_M = %d", PART_M},
     {"G%d_R0_L = %d", PART_M},           {"G%d_R1_H = %d", PART_M},
     {"G%d_R1_M = %d", PART_M},           {"G%d_R1_L = %d", PART_M},
@@ -37,7 +37,7 @@ static constexpr PHASE kPhases[] = {
 static constexpr u32 GROUP_NUM = std::size(IBF_PHASES{}.Failed);
 static_assert(std::size(kPhases) == sizeof IBF_PHASES{}.Groups[0]);
 
-// Walks over the phases that the group has: (phase, its place in the report, its place in the slot).
+// Calls visit(phase, index in the report, value in IBF_PHASES) for each phase of the group.
 template <class Visit>
 static void for_each_phase(IBF_PHASES &phases, u8 group, const Visit &visit)
 {
@@ -50,7 +50,7 @@ static void for_each_phase(IBF_PHASES &phases, u8 group, const Visit &visit)
 // --- the firmware's report ----------------------------------------------------------------------------------------
 
 struct PhaseReport {
-    u8 low[4], middle[4], high[3], reserved11; // C0 to C3
+    u8 low[4], middle[4], high[3], reserved11; // parts L, M and H of C0 to C3
     u8 phase[std::size(kPhases)];
 };
 WIRE_SIZE(PhaseReport, 42);
@@ -99,7 +99,7 @@ void iBFPhaseCalReport(VSMP_ADAPTER *pAd, u8 group_l_m_h, u8 group, u8 sx2, u8 s
 
 // --- the EEPROM image ---------------------------------------------------------------------------------------------
 
-struct EEPROM_RANGE { // bytes that lie together in the image and in IBF_PHASES
+struct EEPROM_RANGE { // consecutive bytes, at "offset" in the EEPROM image and at "at" in IBF_PHASES
     u16 offset, length, at;
 };
 constexpr u16 offset_of_group_phases(u32 group)
@@ -107,7 +107,7 @@ constexpr u16 offset_of_group_phases(u32 group)
     return u16(offsetof(IBF_PHASES, Groups) + (group - 1) * std::size(kPhases));
 }
 static constexpr EEPROM_RANGE kGroupRanges[] = {
-    // Group 2 has room for 26 phases: its last four are not kept.
+    // The image has only 26 bytes for group 2, so the last four phases of this group are not stored.
     {0x220, 21, 0},
     {0x235, 30, offset_of_group_phases(1)},
     {0x253, 26, offset_of_group_phases(2)},
@@ -134,7 +134,7 @@ static u8 *phases_in_range(VSMP_ADAPTER *pAd, const EEPROM_RANGE &run)
 static int write_phase_ranges_to_eeprom(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> runs)
 {
     const auto write = pAd->chipOps.eewrite_with_range;
-    int done = write ? TRUE : FALSE; // other stores than the flash have no room for them
+    int done = write ? TRUE : FALSE; // only the EEPROM image in flash has space for the phases
     for (const EEPROM_RANGE &run : runs)
         if (write && write(pAd, run.offset, run.length, phases_in_range(pAd, run)) != 0)
             done = FALSE;

@@ -1,16 +1,17 @@
-// Phases of implicit beamforming: what the chip's paths turn between sending and receiving. The firmware measures them
-// in the factory, the EEPROM image keeps them.
+// Phase calibration for implicit beamforming: by how much the phase differs between the chip's transmit and receive
+// paths. The firmware measures the phases in the factory, and the EEPROM image stores them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// The firmware's report. "group_l_m_h" is the part of the group that it is about, "kind" whether it measured or
-// checked.
+// Handles the firmware's report on a channel group. group_l_m_h: part of the group (low, middle or high). kind: whether
+// the firmware measured or verified the phases.
 void iBFPhaseCalReport(VSMP_ADAPTER *, u8 group_l_m_h, u8 group, u8 sx2, u8 status, u8 kind, const u8 *record);
 
-// TRUE: done. FALSE: there is no such group or update, a check failed, or the image took nothing.
+// Both functions return TRUE if they have succeeded. FALSE: the group or type is unknown, a verification has failed, or
+// the phases can't be stored in the EEPROM.
 enum : u8 { IBF_STORE_GROUP = 0, IBF_STORE_ALL = 1, IBF_CLEAR = 2, IBF_RELOAD = 3 };
 int iBFPhaseCalE2PUpdate(VSMP_ADAPTER *, u8 group, u8 sx2, u8 type);
-int iBFPhaseCalE2PInit(VSMP_ADAPTER *); // reloads, and forgets what failed
+int iBFPhaseCalE2PInit(VSMP_ADAPTER *); // reads the phases from the EEPROM, and clears the results of all verifications

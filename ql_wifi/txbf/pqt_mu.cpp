@@ -7,7 +7,7 @@
 #define PRINT(...) LOG(LOG_BF, LOG_ERROR, __VA_ARGS__)
 #define PRINT_PIECE(...) LOG_PIECE(LOG_BF, LOG_ERROR, __VA_ARGS__)
 
-// --- what is set --------------------------------------------------------------------------------------------------
+// --- settings -----------------------------------------------------------------------------------------------------
 
 template <Wire P>
 static int send_pqt_command(VSMP_ADAPTER *pAd, const char *name, u8 request, const P &payload)
@@ -83,7 +83,7 @@ int pqt_wifi_test_mu_group_set(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_GROUP *grou
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_GROUP, cmd);
 }
 
-struct METRIC_KIND { // by METRIC_TABLE_*
+struct METRIC_KIND { // index: METRIC_TABLE_*
     u8 request;
     u16 size, in_a_line;
     const char *title, *too_long;
@@ -146,7 +146,7 @@ int pqt_wifi_test_mu_trigger_mu_tx(VSMP_ADAPTER *pAd, const MU_STRUCT_TRIGGER_MU
     return send_pqt_command(pAd, __func__, CMD_MU_SET_TRIGGER_MU_TX, frame);
 }
 
-// --- what is computed ---------------------------------------------------------------------------------------------
+// --- calculations -------------------------------------------------------------------------------------------------
 
 static constexpr MU_FIELDS kMuLq[] = {
     {8, 1, "num_of_user = %u"},        {8, 1, "bandwidth = %u"},   {8, 4, "nss_of_user%u = %u"},
@@ -182,7 +182,7 @@ int pqt_wifi_test_su_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_SU_LQ *user)
     return send_pqt_command(pAd, __func__, CMD_PQT_SET_SU_CALC_LQ, *user);
 }
 
-// --- what is read -------------------------------------------------------------------------------------------------
+// --- reports ------------------------------------------------------------------------------------------------------
 
 template <Wire Report>
 static int request_pqt_report(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 event, std::span<const u8> payload,
@@ -216,7 +216,7 @@ int pqt_wifi_test_mu_get_qd(VSMP_ADAPTER *pAd, u8 subcarrier, MU_STRUCT_MU_QD *r
     return request_pqt_report(pAd, __func__, CMD_PQT_GET_QD, MU_EVENT_PQT_GET_QD, {&subcarrier, 1}, report);
 }
 
-// --- the same as commands -----------------------------------------------------------------------------------------
+// --- private commands for the functions above ---------------------------------------------------------------------
 
 struct PQT_COMMAND {
     const char *keyword;

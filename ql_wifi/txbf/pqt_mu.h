@@ -1,7 +1,7 @@
-// The factory's tests of stations that are served at once: each function takes one step of the firmware's algorithm.
+// Factory tests of MU-MIMO transmission. Each function runs one step of the firmware's algorithm.
 //
-// 0: on its way, and answered where something is read. 1: refused, not sent, or no answer; what is to be read is then
-// as it was. Reports stand in memory as the firmware sent them.
+// All functions return 0 if the command was sent, or answered where a report is read. 1: the command was refused or not
+// sent, or there was no answer. The memory for the report is then unchanged. Reports have the firmware's format.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -10,9 +10,9 @@ struct VSMP_ADAPTER;
 
 constexpr u32 MU_USER_NUM = 4;
 
-// --- what is set --------------------------------------------------------------------------------------------------
+// --- settings -----------------------------------------------------------------------------------------------------
 
-struct MU_STRUCT_MU_STA_PARAM { // groups that a station belongs to, and its place in each
+struct MU_STRUCT_MU_STA_PARAM { // MU-MIMO groups of a station, and its user position in each group
     le32 gid[2], up[4];
 };
 WIRE_SIZE(MU_STRUCT_MU_STA_PARAM, 24);
@@ -38,21 +38,21 @@ int pqt_wifi_test_mu_group_set(VSMP_ADAPTER *, const MU_STRUCT_MU_GROUP *);
 enum : u32 { METRIC_TABLE_SU = 0, METRIC_TABLE_MU = 1 };
 constexpr u32 SU_METRIC_SIZE = 60, MU_METRIC_SIZE = 480;
 struct MU_METRIC_TABLE {
-    u32 type, length; // a shorter one is filled up with zeros
+    u32 type, length; // a table that is too short is filled up with zeros
     const u8 *data;
 };
 int pqt_wifi_test_mu_table_set(VSMP_ADAPTER *, const MU_METRIC_TABLE *);
 
-struct MU_STRUCT_TRIGGER_MU_TX { // frames to stations 1 to 4
+struct MU_STRUCT_TRIGGER_MU_TX { // test frames to the stations with WCID 1 to 4
     u8 is_random_pattern;
-    le32 payload_length[MU_USER_NUM], rounds, last_station; // their number less one
+    le32 payload_length[MU_USER_NUM], rounds, last_station; // last_station: number of stations minus 1
 };
 WIRE_SIZE(MU_STRUCT_TRIGGER_MU_TX, 25);
 int pqt_wifi_test_mu_trigger_mu_tx(VSMP_ADAPTER *, const MU_STRUCT_TRIGGER_MU_TX *);
 
-// --- what is computed, and read -----------------------------------------------------------------------------------
+// --- calculations and their reports -------------------------------------------------------------------------------
 
-struct MU_STRUCT_MU_LQ { // whose link quality, or whose first rates
+struct MU_STRUCT_MU_LQ { // stations for which the firmware calculates link quality or initial rates
     u8 num_of_user, bandwidth;
     u8 nss_of_user[MU_USER_NUM], pf_mu_id_of_user[MU_USER_NUM];
     u8 num_of_txer, spe_index;
@@ -62,7 +62,7 @@ WIRE_SIZE(MU_STRUCT_MU_LQ, 16);
 int pqt_wifi_test_mu_cal_lq(VSMP_ADAPTER *, const MU_STRUCT_MU_LQ *);
 int pqt_wifi_test_mu_cal_init_mcs(VSMP_ADAPTER *, const MU_STRUCT_MU_LQ *);
 
-struct MU_STRUCT_SU_LQ { // of one station alone
+struct MU_STRUCT_SU_LQ { // the single station for which the firmware calculates link quality
     u8 num_of_user, bandwidth, nss_of_user0, pf_mu_id_of_user0, num_of_txer, spe_index, reserved6[2];
     le32 group_index;
 };

@@ -1,4 +1,4 @@
-// DMA memory and buffer mapping of the card.
+// Allocates memory for DMA by the card, and maps buffers for it.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,17 +8,19 @@
 
 struct VSMP_ADAPTER;
 
-enum : u32 { // directions: the driver's codes; the kernel's own are taken as well
+enum : u32 { // the driver's codes for the direction of a transfer. The kernel's codes 1 and 2 are accepted as well
     OS_DMA_TO_DEVICE = 0xFF00,
     OS_DMA_FROM_DEVICE = 0xFF01,
 };
 
-void VsmpAllocDescBuf(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa); // zeroed; may sleep
+// Allocates zeroed memory. May sleep.
+void VsmpAllocDescBuf(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa);
 void VsmpFreeDescBuf(kern::PciDev *, u32 length, void *va, u32 pa);
 void VSMP_AllocateFirstTxBuffer(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa);
 void VSMP_FreeFirstTxBuffer(kern::PciDev *, u32 length, u8 cacheable, void *va, u32 pa);
 
-// Each frame passes here, with a direction that the compiler knows.
+// Converts a direction to the kernel's. This runs for each frame; the compiler computes it if the direction is a
+// constant.
 constexpr kern::Dma dma_direction(u32 code)
 {
     switch (code) {
@@ -35,22 +37,23 @@ inline u32 linux_pci_map_single(kern::PciDev *dev, void *va, u32 length, u32 /* 
 {
     return kern::dma_map(dev, va, length, dma_direction(direction));
 }
-inline void linux_pci_unmap_single(kern::PciDev *dev, u32 pa, u32 length, u32 direction) // length 0 does nothing
+inline void linux_pci_unmap_single(kern::PciDev *dev, u32 pa, u32 length, u32 direction) // does nothing if length is 0
 {
     if (length)
         kern::dma_unmap(dev, pa, length, dma_direction(direction));
 }
 inline bool dma_mapping_error(u32 pa) { return kern::dma_mapping_error(pa); }
 
-// Receive buffers, mapped from the device. A bare one lies RX_FRAG_HEADROOM into a page fragment.
+// Receive buffers, which the chip writes. A buffer without a packet begins RX_FRAG_HEADROOM bytes after the start of
+// its page fragment. A packet can then be built around it.
 constexpr u32 RX_FRAG_HEADROOM = 96;
 constexpr u32 rx_page_frag_size(u32 length)
 {
     const u32 size = ((length + 31) & ~31u) + RX_FRAG_HEADROOM + kern::PACKET_TRAILER;
     return size < 1984 ? 1984 : size;
 }
-void log_no_rx_buffer(u32 length);                                // logs it
-inline u32 map_rx_buffer(kern::PciDev *dev, u8 *data, u32 length) // 0: it can't be
+void log_no_rx_buffer(u32 length);
+inline u32 map_rx_buffer(kern::PciDev *dev, u8 *data, u32 length) // returns 0 if the mapping fails
 {
     const u32 pa = linux_pci_map_single(dev, data, length, 0, OS_DMA_FROM_DEVICE);
     return dma_mapping_error(pa) ? 0 : pa;

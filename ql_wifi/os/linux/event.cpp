@@ -35,7 +35,7 @@ int VsmpOSWrielessEventSendExt(NetDevice *dev, u32 type, int flags, const u8 *sr
     iwreq_data request;
     os_zero_mem(&request, sizeof request);
 
-    // An address and a length with its flags share their bytes: the kind of event says which it is.
+    // iwreq_data is a union. These three events contain a station's address, all others a length and flags.
     if (event == SIOCGIWAP || event == IWEVEXPIRED || event == IWEVREGISTERED) {
         request.ap_addr.sa_family = family;
         if (src_addr)
@@ -64,7 +64,7 @@ void AP_E2PROM_IOCTL_PostCtrl(IOCTL_REQ_DATA *request, const char *text)
 
 int VsPrivIoctlSetVal() { return SIOCIWFIRSTPRIV + 2; }
 
-// --- for other modules ----------------------------------------------------------------------------------
+// --- functions for other kernel modules -----------------------------------------------------------------
 
 int VsmpOsMemIORead(VSMP_ADAPTER *pAd, u32 offset, u32 *value)
 {
@@ -79,6 +79,6 @@ int VsmpOsRfRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
 
 int VsmpOsRfTest() { return 0; }
 
-// No hook is ever taken, so none can be given back. Other modules link against both.
+// Other kernel modules link against these two functions. The driver supports no packet hooks, so both always fail.
 int VsmpOsTxRxHookRegister(void *) { return -1; }
 int VsmpOsTxRxHookUnRegister(void *) { return -1; }

@@ -1,4 +1,5 @@
-// Wireless events to user space, and what other modules may call.
+// Sends events of the wireless extensions to user space. Also contains the functions that other kernel modules may
+// call.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

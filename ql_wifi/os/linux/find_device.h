@@ -3,4 +3,4 @@
 
 #include "platform/kernel/netdev.h"
 
-using kern::netdev_get_by_name; // with a reference, for VsmpOSNetDeviceRefPut; null: there is none
+using kern::netdev_get_by_name; // null: not found. The caller releases the device with VsmpOSNetDeviceRefPut

@@ -12,7 +12,7 @@
 #include <linux/wireless.h>
 #include <utility>
 
-enum : u16 { // private numbers
+enum : u16 { // numbers of the private ioctls
     IWPRIV_OID = SIOCIWFIRSTPRIV + 0x01,
     IWPRIV_SET = SIOCIWFIRSTPRIV + 0x02,
     IWPRIV_BBP = SIOCIWFIRSTPRIV + 0x03,
@@ -50,14 +50,14 @@ static constexpr iw_priv_args ap_privtab[] = {
 };
 static_assert(sizeof ap_privtab == 312);
 
-// --- one request -----------------------------------------------------------------------------------------------
+// --- ioctls that are handled here ------------------------------------------------------------------------------
 struct REQUEST {
     VSMP_ADAPTER *pAd;
     NetDevice *net_dev;
-    iwreq_data &user;    // as the caller sent it, and as it goes back
-    IOCTL_REQ_DATA data; // its buffer
+    iwreq_data &user;    // the request as the caller sent it. The handler writes its response here
+    IOCTL_REQ_DATA data; // the request's buffer in user memory
     u32 priv_flags;      // IOCTL_IF_TYPE_* of the device
-    u32 index;           // of the interface that it is for
+    u32 index;           // index of the BSS or client link that the request is for
 };
 
 static int call_ap_ioctl(REQUEST &r, u32 code, void *data, uptr extra = 0)
@@ -136,7 +136,7 @@ static int get_max_bit_rate(REQUEST &r)
 {
     MAX_RATE_REQ rate = {.priv_flags = r.priv_flags, .rate = 0};
     const int status = run_internal_ioctl(r.pAd, CMD_VSPRIV_IOCTL_MAX_RATE_GET, &rate);
-    constexpr u32 most = 2147483647; // that the record can tell
+    constexpr u32 most = 2147483647; // highest value of iw_param::value
     r.user.bitrate = {};
     r.user.bitrate.value = s32(std::min(rate.rate, most));
     return status;
@@ -148,21 +148,23 @@ static int get_hardware_address(REQUEST &r)
     return call_ap_ioctl(r, CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, nullptr);
 }
 
-// --- the numbers -----------------------------------------------------------------------------------------------
+// --- table of all ioctls ---------------------------------------------------------------------------------------
 enum : u8 {
-    IN_RECORD = 0x01,    // the answer fits into the request, which has no buffer
-    UNPREPARED = 0x02,   // for no interface in particular: also while the chip is down
-    WHOLE_BUFFER = 0x04, // all of it is readable and writable, or nothing is done
-    ADMIN = 0x08,        // the core lets everybody send an odd private number
+    IN_RECORD = 0x01,    // the request has no buffer: its response is stored in iwreq_data itself
+    UNPREPARED = 0x02,   // the request is for no interface, and also works while the card is closed
+    WHOLE_BUFFER = 0x04, // the request fails unless its whole buffer is readable and writable
+    // The caller needs CAP_NET_ADMIN. The kernel checks this only for even private numbers, so the driver checks it for
+    // odd ones.
+    ADMIN = 0x08,
 };
 struct IOCTL_ROW {
     u16 number;
     u8 needs;
     int (*handle_ioctl)(REQUEST &);
-    u32 code = 0; // or the code that the core serves it by
-    u16 room = 0; // for the answer; 0: the declared length
+    u32 code = 0; // CMD_VSPRIV_IOCTL_* that handles the ioctl if handle_ioctl is null
+    u16 room = 0; // size of the response buffer; 0: the length that the caller declared
 };
-static constexpr u16 WHOLE_RECORD = 0xFFFF; // its size is known to both sides
+static constexpr u16 WHOLE_RECORD = 0xFFFF; // the response is a record whose size the caller knows
 static constexpr IOCTL_ROW kIoctls[] = {
     {SIOCGIWNAME, IN_RECORD, get_protocol_name},
     {SIOCGIWFREQ, IN_RECORD, get_frequency},
@@ -221,7 +223,7 @@ static int to_errno(int status)
     }
 }
 
-// Finds the interface that the request is for. 0 or the error.
+// Finds the interface that the request is for. Returns 0 or an error code.
 static int resolve_ioctl_interface(REQUEST &r)
 {
     IOCTL_TARGET_QUERY query = {
@@ -273,9 +275,9 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
     return result;
 }
 
-// --- through the wireless extensions ---------------------------------------------------------------------------
+// --- handlers of the wireless extensions -----------------------------------------------------------------------
 
-// How much the core takes back from a handler's buffer.
+// Returns how many bytes the kernel copies at most from a handler's buffer to the caller.
 static u32 max_ioctl_reply_size(u16 cmd)
 {
     if (cmd == SIOCGIWRANGE)
@@ -290,7 +292,7 @@ static u32 max_ioctl_reply_size(u16 cmd)
 
 static int vs54xx_ap_iw_handler(NetDevice *net_dev, kern::WirelessInfo *info, iwreq_data *data, char *extra)
 {
-    // The record that holds the union begins with the interface's name.
+    // "data" is the union in an iwreq. The iwreq begins with the interface's name.
     auto *request = reinterpret_cast<iwreq *>(reinterpret_cast<char *>(data) - IFNAMSIZ);
     const int result = vs54xx_ap_ioctl(net_dev, request, info->cmd);
 

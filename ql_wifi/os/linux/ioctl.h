@@ -1,8 +1,10 @@
-// What user space asks of the driver's network devices.
+// Handles the ioctls of the driver's network devices: wireless extensions, and private commands (iwpriv).
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-extern const kern::WirelessHandlers vs54xx_ap_iw_handler_def; // every device carries it
+// Handlers of the wireless extensions, for every network device of the driver.
+extern const kern::WirelessHandlers vs54xx_ap_iw_handler_def;
 
-int vs54xx_ap_ioctl(NetDevice *, iwreq *, int cmd); // 0 or negative; a handler's own positive code as it is
+// Returns 0, a negative error code, or the positive code that a handler returned.
+int vs54xx_ap_ioctl(NetDevice *, iwreq *, int cmd);

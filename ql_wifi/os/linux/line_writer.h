@@ -1,5 +1,5 @@
-// Collects the lines of a text file and writes them in pieces of half a kilobyte: a write for each of tens of thousands
-// of lines would be slow.
+// Writes text files of many thousand lines. Lines are collected and written in blocks of half a kilobyte, because a
+// separate write for each line would be slow.
 #pragma once
 
 #include "ql_wifi/os/linux/file.h"
@@ -12,7 +12,7 @@ class LineWriter {
     LineWriter(const LineWriter &) = delete;
 
     template <class... Args>
-    void buffer_line(const char *format, const Args &...args) // up to 31 characters
+    void buffer_line(const char *format, const Args &...args) // the line must have at most 31 characters
     {
         constexpr u32 longest = 32;
         if (sizeof text - used < longest)

@@ -1,11 +1,13 @@
-// Locks, the bits that every context shares, completions and semaphores. One CPU: a lock keeps out what it disables.
+// Spinlocks, atomic bits, completions, semaphores and tasklets. The platform has one CPU, so a spinlock only disables
+// what could interrupt its holder: bottom halves, or all interrupts.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 #include "platform/kernel/sched.h"
 
-// Keeps softirqs out: timers, tasklets, the transmit path. Nests.
+// Holds a lock with bottom halves disabled: no timer, tasklet or transmission of the network stack runs meanwhile.
+// Inside a BhLock, another lock may be taken by a second BhLock.
 class BhLock {
   public:
     explicit BhLock(SpinLock &lock) : lock(lock) { kern::spin_lock_bh(lock); }
@@ -16,7 +18,7 @@ class BhLock {
     SpinLock &lock;
 };
 
-// Keeps interrupts out as well. Its end restores the state from before.
+// Holds a lock with interrupts disabled. The destructor restores the previous interrupt state.
 class IrqLock {
   public:
     explicit IrqLock(SpinLock &lock) : lock(lock), state(kern::spin_lock_irqsave(lock)) {}
@@ -28,7 +30,8 @@ class IrqLock {
     u32 state;
 };
 
-// The same without a lock of its own.
+// BhOff disables bottom halves, and IrqOff disables interrupts, both without a lock. The destructors restore the
+// previous state.
 class BhOff {
   public:
     BhOff() { kern::local_bh_disable(); }
@@ -64,7 +67,7 @@ inline int OS_CLEAR_BIT(u32 bit, u32 *words)
     return TRUE;
 }
 
-// Flag words that the interrupt handler changes too.
+// Atomic access to flag words, which the interrupt handler changes as well.
 inline void flags_set(u32 *word, u32 bits) { __atomic_fetch_or(word, bits, __ATOMIC_RELAXED); }
 inline void flags_clear(u32 *word, u32 bits) { __atomic_fetch_and(word, ~bits, __ATOMIC_RELAXED); }
 inline bool flags_any(const u32 *word, u32 bits) { return __atomic_load_n(word, __ATOMIC_RELAXED) & bits; }
@@ -74,11 +77,12 @@ inline void write_barrier() { __atomic_thread_fence(__ATOMIC_RELEASE); }
 using kern::complete;
 using kern::completion_init;
 using kern::down;
-using kern::down_trylock; // false: another thread has it
+using kern::down_trylock; // returns false if another thread holds the semaphore
 using kern::in_interrupt;
-inline bool may_sleep() { return !in_interrupt() && !kern::irqs_disabled(); } // no lock is held, either
+// True: the caller may sleep. False also while it holds a BhLock or an IrqLock.
+inline bool may_sleep() { return !in_interrupt() && !kern::irqs_disabled(); }
 using kern::tasklet_init;
 using kern::tasklet_kill;
 using kern::tasklet_schedule;
 using kern::up;
-using kern::wait_for_completion_timeout; // in ticks; 0: too late
+using kern::wait_for_completion_timeout; // timeout in ticks; returns 0 if it expired

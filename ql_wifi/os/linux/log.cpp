@@ -17,8 +17,8 @@ void log_piece(u32 category, u32 level, const char *text, std::span<const kern::
     kern::log_write(category, int(level), text, args);
 }
 
-// --- frames that come on and on --------------------------------------------------------------------------------------
-// What interrupts a change of this list leaves it as it was.
+// --- limit for repeated lines ----------------------------------------------------------------------------------------
+// This list needs no lock: code that interrupts a change of the list removes its own filters before it returns.
 RepeatedLineFilter *RepeatedLineFilter::all;
 
 RepeatedLineFilter::RepeatedLineFilter(bool wanted) : thread(wanted ? kern::current() : nullptr), outer(all)
@@ -36,7 +36,7 @@ RepeatedLineFilter::~RepeatedLineFilter()
 
 bool RepeatedLineFilter::ratelimit_line(const char *text)
 {
-    constexpr u32 most = 10, second = 100; // ticks
+    constexpr u32 most = 10, second = 100; // most: lines; second: ticks
     struct Said {
         const char *text;
         u32 since, times;
@@ -63,7 +63,7 @@ bool RepeatedLineFilter::ratelimit_line(const char *text)
     return place->times++ < most;
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
+// --- printing --------------------------------------------------------------------------------------------------------
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> args)
 {
     if (!RepeatedLineFilter::ratelimit_line(text))
@@ -76,10 +76,12 @@ void log_line(u32 category, u32 level, const char *text, std::span<const kern::A
 
 void log_failed_assertion(const char *file, int line, const char *expression)
 {
-    const RepeatedLineFilter sparing; // a stack takes long to print, and who caused one may go on and on
+    // Limits the number of stacks: printing one takes long, and a device may cause the same failure again and again.
+    const RepeatedLineFilter sparing;
     if (!RepeatedLineFilter::ratelimit_line(expression))
         return;
-    const char *place = std::strstr(file, "ql_wifi/"); // the same wherever the driver was built
+    // The path begins at ql_wifi/, so that the text doesn't depend on the build folder.
+    const char *place = std::strstr(file, "ql_wifi/");
     LOG(LOG_ANY, LOG_WARN, "%s:%d assert %s failed\n", place ? place : file, line, expression);
     kern::dump_stack();
 }

@@ -1,11 +1,12 @@
-// The driver's log: one test, and no argument evaluated for a line that will not print.
+// The driver's log. LOG() prints a line if DebugLevel and DebugCategory select it, and evaluates its arguments only
+// then. The private commands "Debug" and "DebugCat" change the two values.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 #include "platform/kernel/log.h"
 
-enum : u32 { // categories: one bit each of DebugCategory
+enum : u32 { // log categories: bits of DebugCategory
     LOG_OS = 0x1,
     LOG_HW = 0x2,
     LOG_FW = 0x4,
@@ -23,13 +24,15 @@ enum : u32 { // categories: one bit each of DebugCategory
     LOG_PROTO = 0x8000,
     LOG_POWER = 0x10000,
     LOG_TOKEN = 0x80000,
-    LOG_ANY = 0xFFFFFFFF, // prints while any category is on
+    LOG_ANY = 0xFFFFFFFF, // printed if any category is on
 };
-enum : u32 { LOG_OFF = 0, LOG_ERROR = 1, LOG_WARN = 2, LOG_TRACE = 3, LOG_INFO = 4, LOG_LOUD = 6 }; // 0 always prints
+// Log levels. LOG_OFF is printed at every DebugLevel.
+enum : u32 { LOG_OFF = 0, LOG_ERROR = 1, LOG_WARN = 2, LOG_TRACE = 3, LOG_INFO = 4, LOG_LOUD = 6 };
 
 extern u32 DebugLevel;
 extern u32 DebugCategory;
-extern u32 DebugSubCategory[32]; // all ones, or the sub-categories that print
+// For each category, the sub-categories that are printed. All ones: every line of the category is printed.
+extern u32 DebugSubCategory[32];
 
 inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
 {
@@ -41,27 +44,30 @@ inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
     return wanted == 0xFFFFFFFF || (wanted & sub_category);
 }
 
-// A text without a line end is a whole line, and the call ends it; a piece of a line is left as it is.
+// log_line adds a newline to a text without one. log_piece prints the text as it is, for lines that several calls put
+// together.
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 
-// While one exists, its thread handles a received frame. Any device can send without end, so each text is printed at
-// most ten times a second. With DebugLevel above LOG_ERROR there is no limit.
+// Limits the log of the thread that creates this object, for as long as the object exists: each text is printed at most
+// ten times a second. It is used while a received frame is handled, because any device can send frames without end.
+// With DebugLevel above LOG_ERROR there is no limit.
 class RepeatedLineFilter {
   public:
     explicit RepeatedLineFilter(bool wanted = true);
     ~RepeatedLineFilter();
     RepeatedLineFilter(const RepeatedLineFilter &) = delete;
 
-    static bool ratelimit_line(const char *text); // false: it has come too often
+    static bool ratelimit_line(const char *text); // returns false if the text has reached the limit for this second
 
   private:
-    const void *thread; // null: it is not wanted
+    const void *thread; // the thread whose log is limited, or null for no limit
     RepeatedLineFilter *outer;
-    static RepeatedLineFilter *all; // of threads that sleep as well
+    static RepeatedLineFilter *all; // newest filter; the list `outer` also contains the filters of sleeping threads
 };
 
-// Out of the caller's way: a line that does not print costs no more than its test.
+// Prints a line. The function is never inlined, so that a line which is not printed costs its caller only the test of
+// log_wanted().
 template <auto Write, class... Args>
 [[gnu::noinline, gnu::cold]] void log_args(u32 category, u32 level, const char *text, Args... args)
 {
@@ -89,10 +95,11 @@ template <auto Write, class... Args>
             log_args<log_piece>(category, level, __VA_ARGS__);                                                         \
     } while (0)
 
-// Prints place and expression, dumps the stack and carries on: the code behind it guards the same condition.
+// Logs file, line and expression of a failed ASSERT, and dumps the stack. The driver then continues: the code after an
+// ASSERT handles the failure itself.
 void log_failed_assertion(const char *file, int line, const char *expression);
 #define ASSERT(expression) ((expression) ? (void)0 : log_failed_assertion(__FILE__, __LINE__, #expression))
 #define ASSERT_TEXT(expression, text) ((expression) ? (void)0 : log_failed_assertion(__FILE__, __LINE__, text))
 
 using kern::dump_stack;
-void hex_dump(const char *title, const void *data, u32 len); // trace level only
+void hex_dump(const char *title, const void *data, u32 len); // prints only at DebugLevel LOG_TRACE and above

@@ -1,4 +1,4 @@
-// The driver as a module: what loads it, and its parameters.
+// The driver as a kernel module, and its parameters.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,6 +8,6 @@ struct Module;
 }
 extern const kern::Module ql5290_module;
 
-// Module parameters, set before it loads.
-extern const char *module_param_mac;  // "00:11:22:33:44:55", or empty
-extern const char *module_param_mode; // read by nothing
+// Module parameters, which are set before the module is loaded.
+extern const char *module_param_mac;  // MAC address of the card, such as "00:11:22:33:44:55", or empty
+extern const char *module_param_mode; // not used

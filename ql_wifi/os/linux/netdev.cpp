@@ -27,7 +27,7 @@ static constexpr int DEV_NUMBER_MAX = 31;
 
 static NET_DEV_PRIV *priv_of(const NetDevice *net_dev) { return static_cast<NET_DEV_PRIV *>(net_dev->priv); }
 
-// --- what hangs on a device ------------------------------------------------------------------------------------
+// --- private data of a device ----------------------------------------------------------------------------------
 void VsmpOsSetNetDevPriv(NetDevice *net_dev, VSMP_ADAPTER *pAd)
 {
     priv_of(net_dev)->pAd = pAd;
@@ -58,7 +58,7 @@ int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *net_dev, const u8 *addr)
     return 0;
 }
 
-// --- a device's life -------------------------------------------------------------------------------------------
+// --- creation and removal of a device --------------------------------------------------------------------------
 int VsmpOsStatsAlloc(kern::NetStats **stats, iw_statistics **iw_stats)
 {
     *stats = os_alloc_zeroed<kern::NetStats>(nullptr);
@@ -135,7 +135,7 @@ void VsmpOSNetDeviceRefPut(NetDevice *net_dev)
         kern::netdev_put(net_dev);
 }
 
-// The first name that no other device has. Empty when all are taken.
+// Gives the device the first free name: the prefix and a number of first_num to DEV_NUMBER_MAX. False: there is none.
 static bool assign_free_device_name(NetDevice *net_dev, int first_num, const char *prefix)
 {
     const bool prefix_fits = std::strlen(prefix) < kern::IFNAMSIZ_;
@@ -211,7 +211,7 @@ static void install_net_device_hook(NetDevice *net_dev, const NET_DEV_HOOK &hook
 int VsmpOSNetDevAttach(u8 op_mode, NetDevice *net_dev, const NET_DEV_HOOK *hook)
 {
     LOG(LOG_OS, LOG_TRACE, "VsmpOSNetDevAttach()--->");
-    kern::carrier_off(net_dev); // until it is opened
+    kern::carrier_off(net_dev); // the device has no carrier until it is up
     kern::queue_stop(net_dev);
     if (hook)
         install_net_device_hook(net_dev, *hook, op_mode);
@@ -250,8 +250,8 @@ NetDevice *VsmpPhyNetDevInit(VSMP_ADAPTER *pAd, NET_DEV_HOOK *hook)
     hook->iw_handler = op_mode == OPMODE_AP ? &vs54xx_ap_iw_handler_def : nullptr;
     hook->priv_flags = u16(priv_flags);
 
-    // The core frees a device that it can't bind. The adapter then has no main device.
     VsmpOsSetNetDevPriv(net_dev, pAd);
+    // This request frees the device if its interface can't be set up. pAd->net_dev is then null.
     run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_NETDEV_SET, net_dev);
     return pAd->net_dev;
 }
@@ -264,7 +264,7 @@ int VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     VsmpOSNetDevProtect(1);
     VsmpOSNetDevDetach(net_dev);
     VsmpOSNetDevProtect(0);
-    wpf_exit(pAd); // a device that was open needed its values until now
+    wpf_exit(pAd); // releases the interfaces' configuration, which a device that was up needed until now
     return TRUE;
 }
 
@@ -273,7 +273,8 @@ static VIRTUAL_INF_HOOK virtual_interface_hook(NetDevice *net_dev)
     return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
 }
 
-static int close_after_failed_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf) // no stop follows a failed open
+// Undoes a failed open. The kernel doesn't call stop() for it.
+static int close_after_failed_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf)
 {
     VSMPInfClose(pAd);
     run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
@@ -294,7 +295,8 @@ int MainVirtualIF_open(NetDevice *net_dev)
         return -1;
     }
     if (check_wdev_accepted_by_fw(pAd, &pAd->ApCfg.MBSSID[0].wdev) !=
-        STATUS_OK) // where another device had brought the chip up
+        // The start of the chip includes this check. It is needed here if another network device has started the chip.
+        STATUS_OK)
         return close_after_failed_open(pAd, inf);
     if (!kern::module_get()) {
         LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module", __func__);
@@ -335,7 +337,7 @@ static int handle_interface_up_down(NetDevice *net_dev, u8 up)
 int virtual_if_up_handler(NetDevice *net_dev) { return handle_interface_up_down(net_dev, TRUE); }
 int virtual_if_down_handler(NetDevice *net_dev) { return handle_interface_up_down(net_dev, FALSE); }
 
-// --- what the kernel asks of every device ----------------------------------------------------------------------
+// --- operations that the kernel calls on each device -----------------------------------------------------------
 int vs54xx_send_packets(NDIS_PACKET *pkt, NetDevice *net_dev)
 {
     if (!VsmpOSNetDevIsUp(net_dev)) {

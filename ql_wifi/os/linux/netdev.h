@@ -1,4 +1,4 @@
-// Network devices and their operations.
+// Creates, registers and removes the driver's network devices, and implements their operations.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -6,26 +6,28 @@
 NetDevice *VsmpOSNetDevCreate(s32 row, u32 *ioctl_if, int type, int first_num, u32 priv_size, const char *prefix);
 int VsmpOSNetDevAlloc(NetDevice **, u32 priv_size);
 int VsmpOSNetDevOpsAlloc(kern::NetDeviceOps **);
-int VsmpOsStatsAlloc(kern::NetStats **, iw_statistics **); // 0, or 1 with neither
+int VsmpOsStatsAlloc(kern::NetStats **, iw_statistics **); // returns 0, or 1 and two null pointers
 void VsmpOsStatsFree(kern::NetStats **, iw_statistics **);
 int VsmpOSNetDevAttach(u8 op_mode, NetDevice *, const NET_DEV_HOOK *);
-void VsmpOSNetDevDetach(NetDevice *); // the caller holds the network lock
+void VsmpOSNetDevDetach(NetDevice *); // the caller holds the RTNL lock
 void VsmpOSNetDevProtect(int take);
 void VsmpOSNetDevClose(NetDevice *);
 void VsmpOSNetDevFree(NetDevice *);
 void VsmpOSNetDeviceRefPut(NetDevice *);
 int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
-using kern::queue_stop; // the stack keeps its packets until the wake-up
+using kern::queue_stop; // the network stack keeps its packets until queue_wake
 using kern::queue_wake;
 int VsmpOSNetDevIsUp(const NetDevice *);
-using kern::netdev_next; // all devices of the machine, null to start: with bottom halves off or the network lock
+// Returns the machine's next network device, or the first one after null. The caller holds the RTNL lock or has
+// disabled bottom halves.
+using kern::netdev_next;
 inline bool is_bridge(const NetDevice *net_dev) { return net_dev->priv_flags == kern::IFF_EBRIDGE_; }
-inline bool VsmpOSNetDevIsBridged(const NetDevice *net_dev) // it is a port of a bridge
+inline bool VsmpOSNetDevIsBridged(const NetDevice *net_dev) // True: the device is a port of a bridge
 {
     return net_dev && net_dev->priv_flags & kern::IFF_BRIDGE_PORT_;
 }
 
-void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // clears the private flags
+void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // also clears the device's private flags
 VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *);
 void VsmpOsSetNetDevWdev(NetDevice *, WDEV *);
 WDEV *VsmpOsGetNetDevWdev(const NetDevice *);

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-static constexpr u32 IP_ALIGN = 2; // behind it a 14-byte Ethernet header leaves the IP header aligned
+static constexpr u32 IP_ALIGN = 2; // bytes in front of the 14-byte Ethernet header: they align the IP header behind it
 static constexpr u32 ETH_HEADER_LEN = 14;
 static constexpr u32 VLAN_TAG_LEN = 4;
 static constexpr u32 TKIP_MIC_LEN = 8;
@@ -150,7 +150,7 @@ void wlan_802_11_to_802_3_packet(NetDevice *dev, u8, u16 vlan_vid, u16 vlan_prio
     VLAN_8023_Header_Copy(vlan_vid, vlan_priority, header_802_3, ETH_HEADER_LEN, header, tpid);
 }
 
-// A packet of the driver's own for this device, with nothing in it yet.
+// Allocates an empty packet for a frame that the driver builds. Null: no memory.
 static NDIS_PACKET *frame_alloc(NetDevice *dev, u32 len)
 {
     NDIS_PACKET *pkt = kern::packet_alloc(len + IP_ALIGN);
@@ -189,7 +189,8 @@ int VSMPL2FrameTxAction(VSMP_ADAPTER *pAd, NetDevice *dev, L2SendFunction send, 
     return TRUE;
 }
 
-// Tells the switches of the network where a station is now: IEEE 802.11F, 6.3.
+// Layer-2 Update frame of IEEE 802.11F, 6.3. Its source is a station's address: the switches of the network learn from
+// it at which port the station now is.
 struct IappL2Update {
     u8 destination[ADDR_LEN], source[ADDR_LEN];
     u8 length[2]; // big-endian
@@ -220,7 +221,7 @@ NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *dev, const u8 *station)
     return pkt;
 }
 
-// --- up to the network stack ----------------------------------------------------------------------------
+// --- receive path to the network stack ------------------------------------------------------------------
 
 void announce_802_3_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8)
 {
@@ -234,7 +235,6 @@ void announce_802_3_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8)
     VsmpOsPktRcvHandle(pkt);
 }
 
-// Callers keep it in step with the media-connected status: it is the same bit.
 void VSMP_IndicateMediaState(VSMP_ADAPTER *pAd, u32 state)
 {
     if (state)

@@ -1,26 +1,27 @@
-// Packets: allocation, copies, header conversion and the hand-off to the network stack.
+// Allocates and copies packets, writes their Ethernet headers, and passes received packets to the network stack.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// The driver's own bytes of a packet's control block. Cleared when a packet enters from the stack.
+// The driver's part of a packet's control block (cb). vs54xx_send_packets() clears it for each packet of the network
+// stack.
 struct PacketControlBlock {
     u8 user_priority;
     u8 fragments;
-    u8 wcid; // of the station; read signed where "none" is negative
+    u8 wcid; // WCID of the receiver. VSMP_GET_PACKET_WCID returns WCID_NONE as -1
     u8 wdev_idx;
-    u8 apcli_idx;   // repeater client, 255 none
-    u8 tx_type;     // frame type of a management packet: 1 group
+    u8 apcli_idx;   // index of the sending repeater client, or 255
+    u8 tx_type;     // frame type of a management frame: TX_BMC_FRAME for a group frame. No code sets it yet
     u8 kind;        // PKT_KIND_*
-    u8 is_mgmt;     // prepared by the driver, descriptor in front
-    u8 clear_frame; // leaves unprotected
+    u8 is_mgmt;     // 1: a management frame, with space for its descriptor in front
+    u8 clear_frame; // 1: sent unencrypted
     u8 more_data, eosp;
-    u8 ether_type[2]; // low byte first
-    u8 tx_class;      // 1 group frame, 2 ARP, DHCP or EAPOL
+    u8 ether_type[2]; // EtherType, low byte first
+    u8 tx_class;      // 1: group frame; 2: ARP, DHCP or EAPOL frame
     u8 txs_pid;
-    u8 translated; // 1: already has the source address that it needs on a client link
+    u8 translated; // 1: the source address was already translated for the client link
     u8 spare[10];
 };
 constexpr u32 PACKET_CONTROL_BLOCK_OFFSET = 10;
@@ -32,7 +33,7 @@ enum : u8 {
     PKT_KIND_IPV4 = 0x04,
     PKT_KIND_VLAN = 0x10,
     PKT_KIND_LLC_SNAP = 0x20,
-    PKT_KIND_TEST = 0x40, // of the test mode
+    PKT_KIND_TEST = 0x40, // frame of the test mode
 };
 
 inline PacketControlBlock &packet_control_block(NDIS_PACKET *pkt)
@@ -46,18 +47,18 @@ struct PACKET_INFO {
     u8 *pFirstBuffer;
 };
 
-NDIS_PACKET *VsmpOSNetPktAlloc(VSMP_ADAPTER *, u32 size); // 2 more, so that an IP header is aligned
+NDIS_PACKET *VsmpOSNetPktAlloc(VSMP_ADAPTER *, u32 size); // allocates 2 more bytes, for the alignment of the IP header
 NDIS_PACKET *VSMP_AllocateFragPacketBuffer(VSMP_ADAPTER *, u32 size);
 int VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **, const u8 *header, u32 header_len, const u8 *data,
                            u32 data_len);
-inline void VSMPFreeNdisPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt) // null is fine
+inline void VSMPFreeNdisPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt) // pkt may be null
 {
     if (pkt)
         kern::packet_free(pkt);
 }
 void VSMPFreeNdisPacketIRQ(VSMP_ADAPTER *, NDIS_PACKET *);
 u32 VSMP_QueryPacketInfo(NDIS_PACKET *, PACKET_INFO *, u8 **data, u32 *len);
-using kern::packet_orphan; // its sender no longer waits for it
+using kern::packet_orphan; // releases the packet from its socket, which may then send the next one
 using kern::packet_push;
 using kern::packet_put;
 using kern::packet_reserve;
@@ -72,12 +73,13 @@ inline void VsmpOsPktInit(NDIS_PACKET *pkt, NetDevice *dev, u8 *data, u32 len)
 NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *);
 NDIS_PACKET *ClonePacket(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len);
 NDIS_PACKET *DuplicatePacket(NetDevice *, NDIS_PACKET *);
-// Both take the packet. They return it, or free it and return another one, or null.
+// Both functions return a packet with enough room, or null without memory. This is the given packet, or a copy in its
+// place. They free the given packet unless they return it.
 NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *);
 NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailroom);
 
-// The packet itself if its bytes are not shared and there is room behind them. Else a copy, which the caller owns as
-// well; null without memory.
+// Returns the packet itself if no other packet shares its bytes and "tailroom" bytes are free behind them. Otherwise
+// returns a copy, or null without memory. The caller has to free the copy as well as the packet.
 NDIS_PACKET *copy_packet_if_not_writable(NDIS_PACKET *, u32 tailroom);
 
 u32 VLAN_8023_Header_Copy(u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len, u8 *dest, const u8 *tpid);

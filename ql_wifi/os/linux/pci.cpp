@@ -22,8 +22,10 @@ static constexpr u32 PCI_VENDOR_QL = 0x514C;
 static constexpr u32 PCI_CONFIG_DEVICE_ID = 0x02, PCI_CONFIG_SUBVENDOR = 0x2C, PCI_CONFIG_SUBSYSTEM = 0x2E;
 static constexpr u32 REG_HIF_SYS_REV = 0x4000;
 
-// --- the cards -------------------------------------------------------------------------------------------------
-static const void *adapt_list[CARD_MAX]; // once a card has gone its slot holds the list's own address: no adapter's
+// --- list of the cards -----------------------------------------------------------------------------------------
+// one adapter for each slot. The slot of a removed card contains the address of adapt_list itself, which is no
+// adapter's
+static const void *adapt_list[CARD_MAX];
 static s32 g_AdapCount;
 
 int multi_inf_adapt_reg(VSMP_ADAPTER *pAd)
@@ -62,7 +64,7 @@ VSMP_ADAPTER *get_adapter_by_idx(u32 idx)
 
 kern::Device *vsmp_get_dev(VSMP_ADAPTER *pAd) { return pAd->OS_Handle->pDev; }
 
-// --- who is this chip? -----------------------------------------------------------------------------------------
+// --- identity of the chip --------------------------------------------------------------------------------------
 int ql_pci_chip_cfg(VSMP_ADAPTER *pAd, u16 device_id)
 {
     if (device_id == 0)
@@ -103,7 +105,7 @@ void VSMPInitPCIeDevice(PCIE_INIT_REQ *req, VSMP_ADAPTER *pAd)
     req->result = pAd->infType == 0 || VsmpRaDevCtrlInit(pAd, pAd->infType) == STATUS_OK;
 }
 
-// --- a card comes ----------------------------------------------------------------------------------------------
+// --- probe of a card -------------------------------------------------------------------------------------------
 static bool init_pcie_card(VSMP_ADAPTER *pAd, PciDev *pci_dev, u8 *csr)
 {
     PCIE_INIT_REQ req = {.pci_dev = pci_dev,
@@ -213,7 +215,7 @@ int vs_pci_probe(PciDev *pci_dev, const kern::PciDeviceId *)
     return 0;
 }
 
-// --- and goes --------------------------------------------------------------------------------------------------
+// --- removal of a card -----------------------------------------------------------------------------------------
 void vs_pci_remove(PciDev *pci_dev)
 {
     auto *net_dev = static_cast<NetDevice *>(pci_dev->driver_data);
@@ -239,7 +241,7 @@ void vs_pci_remove(PciDev *pci_dev)
     LOG(LOG_OS, LOG_ERROR, "In remove, pci probe count=%d", g_AdapCount);
 }
 
-// --- the interrupt line ----------------------------------------------------------------------------------------
+// --- interrupt line --------------------------------------------------------------------------------------------
 static bool has_pci_line(u32 inf_type) { return inf_type == INF_TYPE_PCI || inf_type == INF_TYPE_PCIE; }
 
 int VsmpOSIRQRequest(NetDevice *net_dev)
@@ -267,7 +269,7 @@ int VsmpOSIRQRelease(NetDevice *net_dev, u32 inf_type, PciDev *pci_dev)
     return 0;
 }
 
-// --- the module ------------------------------------------------------------------------------------------------
+// --- kernel module ---------------------------------------------------------------------------------------------
 static const kern::PciDeviceId vs_pci_ids[] = {
     {PCI_VENDOR_QL, CHIP_ID_QL5290, kern::PCI_ANY_ID, kern::PCI_ANY_ID, 0, 0, 0},
     {},
@@ -276,7 +278,7 @@ static const kern::PciDriver vs_pci_driver = {"ql_drv", vs_pci_ids, vs_pci_probe
 
 static int vs_pci_init_module()
 {
-    for (const void *&slot : adapt_list) // the memory of a module that was loaded before
+    for (const void *&slot : adapt_list) // the list may still contain the cards of an earlier load
         slot = nullptr;
     g_AdapCount = 0;
 

@@ -1,4 +1,4 @@
-// The driver as a PCI driver: the cards it binds, and the line that interrupts it.
+// Registers the driver for PCI cards with a QL5290, maps a card's registers and requests its interrupt.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -8,14 +8,16 @@
 int vs_pci_probe(kern::PciDev *, const kern::PciDeviceId *);
 void vs_pci_remove(kern::PciDev *);
 void VSMPInitPCIeDevice(PCIE_INIT_REQ *, VSMP_ADAPTER *);
-int ql_pci_chip_cfg(VSMP_ADAPTER *, u16 device_id); // 0 when the chip is usable
+int ql_pci_chip_cfg(VSMP_ADAPTER *, u16 device_id); // returns 0 if the chip is usable, else 1
 
-// The cards in the order of their probes. At most three are ever listed while the module is loaded.
+// List of the cards, in the order of their probes. It has CARD_MAX slots. While the module is loaded, a removed card's
+// slot is not used again, so a fourth card is refused.
 int multi_inf_adapt_reg(VSMP_ADAPTER *);
-void multi_inf_adapt_retire(const VSMP_ADAPTER *); // keeps the slot taken, so that no later card inherits its number
-u32 multi_inf_get_idx(const VSMP_ADAPTER *);       // 0 to 2, 3 when it is not listed
+// Removes the card from the list. Its slot stays taken, so that no later card gets its number.
+void multi_inf_adapt_retire(const VSMP_ADAPTER *);
+u32 multi_inf_get_idx(const VSMP_ADAPTER *); // returns 0 to 2, or CARD_MAX if the card is not in the list
 constexpr u32 CARD_MAX = 3;
-VSMP_ADAPTER *get_adapter_by_idx(u32 idx); // null: there is none, or it has gone
+VSMP_ADAPTER *get_adapter_by_idx(u32 idx); // returns null if there is no such card, or if it was removed
 template <class Action>
 void for_each_card(Action action)
 {
@@ -25,8 +27,8 @@ void for_each_card(Action action)
 }
 kern::Device *vsmp_get_dev(VSMP_ADAPTER *);
 
-using kern::io_read32; // words of the mapped window
+using kern::io_read32; // 32-bit accesses to the mapped register window
 using kern::io_write32;
 
-int VsmpOSIRQRequest(NetDevice *); // 0 or the kernel's error
+int VsmpOSIRQRequest(NetDevice *); // returns 0 or the kernel's error code
 int VsmpOSIRQRelease(NetDevice *, u32 inf_type, kern::PciDev *);

@@ -1,4 +1,4 @@
-// Random bytes for keys and nonces: they can't be predicted.
+// Returns random bytes that can't be predicted, for keys and nonces.
 #pragma once
 
 #include "platform/kernel/log.h"

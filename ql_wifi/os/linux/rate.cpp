@@ -7,7 +7,7 @@
 
 // clang-format off
 const u32 VesnorRate[256] = {
-    // CCK, OFDM
+    // CCK with MCS 0 to 3, then OFDM
     2, 4, 11, 22, 12, 18, 24, 36, 48, 72, 96, 108, 109, 110, 111, 112,
     // HT 20 MHz, MCS 0 to 23
     13, 26, 39, 52, 78, 104, 117, 130, 26, 52, 78, 104, 156, 208, 234, 260, 39, 78, 117, 156, 234, 312, 351, 390,
@@ -15,7 +15,7 @@ const u32 VesnorRate[256] = {
     27, 54, 81, 108, 162, 216, 243, 270, 54, 108, 162, 216, 324, 432, 486, 540, 81, 162, 243, 324, 486, 648, 729, 810,
     // HT 20 MHz, short guard interval
     14, 29, 43, 57, 87, 115, 130, 144, 29, 59, 87, 115, 173, 230, 260, 288, 43, 87, 130, 173, 260, 317, 390, 433,
-    // HT 40 MHz
+    // HT 40 MHz, short guard interval
     30, 60, 90, 120, 180, 240, 270, 300, 60, 120, 180, 240, 360, 480, 540, 600, 90, 180, 270, 360, 540, 720, 810, 900,
     // VHT 20 MHz, MCS 0 to 8
     13, 26, 39, 52, 78, 104, 117, 130, 156,
@@ -25,9 +25,9 @@ const u32 VesnorRate[256] = {
     59, 117, 176, 234, 351, 468, 527, 585, 702, 780,
     // VHT 20 MHz, short guard interval
     14, 29, 43, 57, 87, 115, 130, 144, 173,
-    // VHT 40 MHz
+    // VHT 40 MHz, short guard interval
     30, 60, 90, 120, 180, 240, 270, 300, 360, 400,
-    // VHT 80 MHz
+    // VHT 80 MHz, short guard interval
     65, 130, 195, 260, 390, 520, 585, 650, 780, 866,
     // VHT 160 MHz
     118, 234, 352, 468, 702, 936, 1054, 1170, 1404, 1560,
@@ -40,7 +40,8 @@ const u32 VesnorRate[256] = {
 
 static u32 ofdm_index(u8 code)
 {
-    constexpr u8 codes[] = {0xB, 0xF, 0xA, 0xE, 0x9, 0xD, 0x8, 0xC}; // 6 to 54 Mbit/s
+    // Rate codes of the OFDM SIGNAL field, for 6 to 54 Mbit/s.
+    constexpr u8 codes[] = {0xB, 0xF, 0xA, 0xE, 0x9, 0xD, 0x8, 0xC};
     const u8 *found = std::find(std::begin(codes), std::end(codes), code);
     return found == std::end(codes) ? code : u32(found - codes);
 }
@@ -61,7 +62,8 @@ static u32 rate_index(u8 mode, u8 short_gi, u8 bw, u8 mcs)
         u8 first, short_gi;
     } vht[] = {{112, 29}, {121, 29}, {131, 29}, {170, 10}}; // 20, 40, 80 and 160 MHz
     const auto &row = vht[std::min<u8>(bw, BW_160)];
-    return row.first + row.short_gi * short_gi + (mcs & 0xF); // the stream count may stand above the MCS
+    // In "mcs", the bits above the MCS may contain the number of streams.
+    return row.first + row.short_gi * short_gi + (mcs & 0xF);
 }
 
 void VsmpDrvMaxRateGet(VSMP_ADAPTER *, u8 mode, u8 short_gi, u8 bw, u8 mcs, u8 streams, u32 *rate)

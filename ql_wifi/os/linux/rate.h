@@ -1,10 +1,10 @@
-// The PHY rate that a transmit setting gives.
+// Computes the PHY rate of a transmit setting.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-extern const u32 VesnorRate[256]; // in 500 kbit/s, for one stream
+extern const u32 VesnorRate[256]; // PHY rates of one stream, in units of 500 kbit/s
 
-void VsmpDrvMaxRateGet(VSMP_ADAPTER *, u8 mode, u8 short_gi, u8 bw, u8 mcs, u8 streams, u32 *rate); // bit/s
+void VsmpDrvMaxRateGet(VSMP_ADAPTER *, u8 mode, u8 short_gi, u8 bw, u8 mcs, u8 streams, u32 *rate); // rate: bit/s

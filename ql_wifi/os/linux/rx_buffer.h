@@ -1,12 +1,13 @@
-// Received frames in bare page fragments: the packet is built around one once a frame has arrived.
+// Receive buffers in page fragments. A packet is built around a fragment only after the chip has written a frame into
+// it.
 #pragma once
 
 #include "ql_wifi/os/linux/dma.h"
 
 #include "platform/kernel/memory.h"
 
-// A packet around a fragment that was allocated for buffer_len bytes. The packet owns the fragment. Null: it is still
-// the caller's.
+// Builds a packet around a fragment that was allocated for buffer_len bytes. The packet then owns the fragment. Null:
+// no memory, and the caller still owns the fragment.
 inline NDIS_PACKET *wrap_rx_page_frag(u8 *fragment, u32 buffer_len)
 {
     return kern::packet_wrap(fragment, rx_page_frag_size(buffer_len));

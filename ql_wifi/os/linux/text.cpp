@@ -19,7 +19,7 @@ u8 BtoH(char ch)
 bool starts_with_hex_digits(const char *text, u32 count)
 {
     for (u32 i = 0; i < count; i++)
-        if (BtoH(text[i]) == NOT_HEX) // also the terminator
+        if (BtoH(text[i]) == NOT_HEX) // true for the terminator, too
             return false;
     return true;
 }

@@ -1,4 +1,4 @@
-// The kernel's clock, and ways to wait.
+// Reads the kernel's clock, and delays or suspends the caller.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,13 +7,13 @@
 
 constexpr u32 OS_HZ = 100; // ticks per second
 
-u32 VSMP_GetCurrentSystemTime(u32 *time); // ticks; stored too unless null
+u32 VSMP_GetCurrentSystemTime(u32 *time); // returns the time in ticks, and stores it in *time unless time is null
 u32 VSMP_GetCurrentSystemTick(u32 *now);
-u32 VSMPMsecsToJiffies(u32 ms); // rounded up
-void VsmpusecDelay(u32 us);     // busy
-void VsmpOsMsDelay(u32 ms);     // busy
-using kern::msleep;             // others run meanwhile
-using kern::yield;              // for long work: lets other threads run first
+u32 VSMPMsecsToJiffies(u32 ms); // rounds up to whole ticks
+void VsmpusecDelay(u32 us);     // busy wait: no other thread runs
+void VsmpOsMsDelay(u32 ms);     // busy wait: no other thread runs
+using kern::msleep;             // sleeps: other threads run meanwhile
+using kern::yield;              // lets other threads run, in the middle of long work
 inline void os_usec_delay(u32 us) { VsmpusecDelay(us); }
 inline void os_msec_delay(u32 ms) { VsmpOsMsDelay(ms); }
 u32 QlRandom32();

@@ -6,9 +6,9 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-// --- the kernel's timer -----------------------------------------------------------------------------------
+// --- kernel timers ----------------------------------------------------------------------------------------
 
-// Rounded down: 9 ms is the next tick.
+// Returns the time, in ticks, at which a timer expires. Rounds down: a timer of 9 ms expires at the next tick.
 static u32 expiry(u32 ms) { return kern::jiffies() + ms / (1000 / OS_HZ); }
 
 void VSMP_OS_Init_Timer(VSMP_ADAPTER *, kern::Timer *timer, void (*callback)(uptr), uptr data)
@@ -36,13 +36,13 @@ void VSMP_OS_Release_Timer(kern::Timer *) {}
 void run_timer_handler_and_rearm(uptr data, TimerHandler handler)
 {
     VSMP_TIMER *timer = reinterpret_cast<VSMP_TIMER *>(data);
-    const bool periodic = timer->PeriodicType; // a one-shot timer may go with its handler
+    const bool periodic = timer->PeriodicType; // read here, because the handler may free a one-shot timer
     handler(nullptr, timer->cookie, nullptr, timer);
     if (periodic && timer->Repeat)
         VSMP_OS_Add_Timer(&timer->os_timer, timer->TimerValue);
 }
 
-// --- the adapter's list: its lock is held -------------------------------------------------------------------
+// --- the adapter's list of timers; the caller holds TimerLock -----------------------------------------------
 
 static bool VSMP_TimerListAdd(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 {
@@ -85,9 +85,10 @@ static void VSMP_TimerListRelease(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
     os_free_mem(node);
 }
 
-// --- the driver's timer -------------------------------------------------------------------------------------
+// --- driver timers ------------------------------------------------------------------------------------------
 
-// Unlisted it would outlive the adapter's close, so it can't be armed then.
+// Adds the timer to the adapter's list. Without memory for the list's node, the timer is marked as Unlisted and can't
+// be armed: it would still run after the card has closed.
 static void add_to_timer_list(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 {
     timer->Valid = VSMP_TimerListAdd(pAd, timer);
@@ -96,7 +97,8 @@ static void add_to_timer_list(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 
 static bool add_timer_if_unlisted(VSMP_TIMER *timer)
 {
-    if (timer->Unlisted && !flags_any(&timer->pAd->Flags, fVSMP_ADAPTER_GONE)) // a close may be through with the list
+    // While the card closes, the timer must not be added: the timers of the list may already have been released.
+    if (timer->Unlisted && !flags_any(&timer->pAd->Flags, fVSMP_ADAPTER_GONE))
         add_to_timer_list(timer->pAd, timer);
     return timer->Valid;
 }
@@ -141,8 +143,9 @@ void VSMPSetTimer(VSMP_TIMER *timer, u32 ms)
     LOG(LOG_OS, LOG_INFO, "%s: %lx\n", __func__, uptr(timer));
 }
 
-// The kernel's timer is deleted without the lock, so that a callback that runs at this moment isn't kept
-// waiting: it finds that it is not to repeat. False, and nothing is written, for a timer that isn't valid.
+// Stops the timer. The kernel timer is deleted without the lock, so that a callback which runs at this moment needn't
+// wait; it finds Repeat = 0 and doesn't re-arm the timer. Returns false for a timer that isn't valid, and leaves
+// *cancelled as it is.
 static bool stop_valid_timer(VSMP_TIMER *timer, u8 *cancelled)
 {
     u8 unread;
@@ -185,7 +188,7 @@ void VSMPModTimer(VSMP_TIMER *timer, u32 ms)
         timer->TimerValue = ms;
         timer->State = 0;
         if (!timer->PeriodicType)
-            VSMP_OS_Mod_Timer(&timer->os_timer, ms); // also during a halt
+            VSMP_OS_Mod_Timer(&timer->os_timer, ms); // works also while the card closes
     }
     if (timer->PeriodicType) {
         VSMPCancelTimer(timer, nullptr);
@@ -223,7 +226,8 @@ void VSMP_AllTimerListRelease(VSMP_ADAPTER *pAd)
         VSMPReleaseTimer(timer, nullptr);
 
         BhLock guard{pAd->TimerLock};
-        VSMP_TimerListRelease(pAd, timer); // still there when its owner's record was cleared meanwhile
+        // VSMPReleaseTimer leaves the node in the list if the timer's record was zeroed meanwhile
+        VSMP_TimerListRelease(pAd, timer);
     }
 }
 

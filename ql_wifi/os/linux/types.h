@@ -1,4 +1,5 @@
-// The kernel's plain halves under the driver's names: all that a record needs of the OS.
+// Basic types for all code of the driver: integers in a fixed byte order, status codes, and kernel objects under the
+// driver's names.
 #pragma once
 
 #include "platform/kernel/netdev.h"
@@ -11,16 +12,16 @@
 #include <span>
 #include <type_traits>
 
-// Answers of command handlers and of the bring-up's functions.
+// Results of command handlers, and of the functions that start the card.
 constexpr int TRUE = 1;
 constexpr int FALSE = 0;
 
-// Statuses of the OS layer, the allocations and the firmware channel.
+// Status codes of the OS layer, of allocations and of firmware commands.
 constexpr int STATUS_OK = 0;
 constexpr int STATUS_FAIL = 1;
 constexpr int STATUS_NO_RESOURCE = 3;
 
-// Says that a refusal changes nothing here; a comment beside it says why.
+// Marks a result that the caller ignores on purpose. A comment at the call says why a failure does no harm.
 template <class Answer>
 constexpr void ignore_failure(const Answer &)
 {
@@ -32,12 +33,12 @@ using NDIS_PACKET = kern::Packet;
 using kern::Completion;
 using kern::NetDevice;
 using kern::Semaphore;
-using kern::SpinLock; // in records a comment names what the lock keeps out: interrupts, or bottom halves
+using kern::SpinLock; // a comment at each lock of a record says what the lock disables: interrupts, or bottom halves
 using kern::Tasklet;
 using kern::WaitQueue;
 
-// Little-endian integers as the chip, the firmware and the air have them. Made of bytes: alignment 1, so a
-// plain struct of them has no hidden padding and may lie anywhere.
+// Little-endian integers, as the chip, the firmware and 802.11 frames contain them. They consist of bytes, so their
+// alignment is 1: a struct of them has no hidden padding, and may begin at any address.
 template <class T>
 struct LittleEndian {
     u8 byte[sizeof(T)];
@@ -51,7 +52,7 @@ using le16 = LittleEndian<u16>;
 using le32 = LittleEndian<u32>;
 using le64 = LittleEndian<u64>;
 
-// The same for integers in network order.
+// Big-endian integers (network byte order), also with alignment 1.
 template <class T>
 struct BigEndian {
     u8 byte[sizeof(T)];

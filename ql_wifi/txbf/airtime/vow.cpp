@@ -20,7 +20,8 @@ bool is_airtime_control_on(const VSMP_ADAPTER *pAd)
     return pAd->vow_cfg.en_bw_ctrl || pAd->vow_cfg.en_airtime_fairness;
 }
 
-// What follows the head of a record that says what it is about.
+// Offset of the member "value" in VOW_RX_AT_CTRL_T and VOW_MODULE_CTRL_T. The offsets for write_record_value() count
+// from the start of the record.
 constexpr u32 VALUES_AT = 24;
 template <Wire T, class Record>
 void write_record_value(Record &record, u32 offset, T value)
@@ -39,7 +40,8 @@ static u32 pack_station_settings(const VOW_STA_CFG &sta)
     return word;
 }
 
-// Returns the value of one setting. For an unknown number, it logs an error and returns 0, which is sent all the same.
+// Returns the value that is sent for one setting. For an unknown subcmd, logs an error and returns 0, which is sent as
+// well.
 static u32 encode_station_setting(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG &sta, u32 subcmd)
 {
     if (subcmd >= ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM && subcmd < ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + WMM_QUE_NUM)
@@ -161,7 +163,7 @@ int vow_set_feature_all(VSMP_ADAPTER *pAd)
     return QlCmdSetVoWFeatureCtrl(pAd, &record);
 }
 
-// --- what is received -----------------------------------------------------------------------------------------------
+// --- airtime of received frames -------------------------------------------------------------------------------------
 int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
 {
     constexpr u16 SWITCH = 1, ALLOCATION = 2, PARAMETERS = 3, TIMES = 4;
@@ -182,7 +184,7 @@ int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
-// An index with what it is set to.
+// Sends the choice for one index. offset: position of the two bytes in the record.
 static int send_rx_wmm_mapping(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
 {
     VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
@@ -245,7 +247,7 @@ bool vow_get_rx_time_counter(VSMP_ADAPTER *pAd, u8 target, u8 band, u32 *time)
     return true;
 }
 
-// --- the modules that watch -----------------------------------------------------------------------------------------
+// --- airtime estimator and bad-node detector ------------------------------------------------------------------------
 static constexpr u16 MODULE_ESTIMATOR = 1, MODULE_BAD_NODE = 2;
 
 int vow_set_at_estimator(VSMP_ADAPTER *pAd, u16 subcmd)
@@ -296,11 +298,11 @@ int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
     return QlCmdSetVoWModuleCtrl(pAd, &record);
 }
 
-// --- the start ------------------------------------------------------------------------------------------------------
+// --- start of the card ----------------------------------------------------------------------------------------------
 namespace {
 
-// Sends the some 450 commands of the start and waits for each answer. A command that fails is sent a second time: the
-// limits of guest networks are among them. After two commands without an answer, no others are sent.
+// Sends about 450 commands at the start, and waits for the answer to each. A command that fails is sent a second time,
+// because the limits of guest networks are among them. After two commands without an answer, no others are sent.
 class InitCommands {
   public:
     explicit InitCommands(VSMP_ADAPTER *adapter) : pAd(adapter), unanswered_max(unanswered() + 2) {}
@@ -309,7 +311,7 @@ class InitCommands {
     void send_while_answered(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
         if (unanswered() < unanswered_max && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < unanswered_max)
-            ignore_failure(send(pAd, Takes(args)...)); // the chip shares by its defaults
+            ignore_failure(send(pAd, Takes(args)...)); // if this fails, too, the chip uses its default setting
     }
 
   private:
@@ -391,7 +393,7 @@ void vow_restore_quanta(VSMP_ADAPTER *pAd)
 void vow_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: start ...\33[m\n", __func__);
-    // Client links have the last group. It has no limits, unless a sixteenth BSS shares it.
+    // Client links use the last group. This group has no limits, unless a sixteenth BSS shares it.
     if (pAd->ApCfg.BssidNum <= VOW_CLIENT_LINK_GROUP) {
         VOW_GROUP_CFG &links = pAd->vow_bss_cfg[VOW_CLIENT_LINK_GROUP];
         links.airtime_ctrl_en = links.rate_ctrl_en = FALSE;
@@ -405,7 +407,7 @@ void vow_init(VSMP_ADAPTER *pAd)
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: end ...\33[m\n", __func__);
 }
 
-// --- BSSs and stations that come ------------------------------------------------------------------------------------
+// --- start of BSSs, and association of stations ---------------------------------------------------------------------
 void vow_group_band_map(VSMP_ADAPTER *pAd, u8 band, u8 group)
 {
     constexpr u32 REG_BAND_OF_GROUP = 0x82EC;
@@ -427,8 +429,8 @@ int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
     return status;
 }
 
-// Sets up the airtime group of a starting BSS, which has the BSS's number. If the firmware refuses a setting, the group
-// keeps that of the last BSS with this number.
+// Sets up the airtime group of a starting BSS. The group has the same index as the BSS. If the firmware refuses a
+// setting, the group keeps the setting of the last BSS with this index.
 void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!is_airtime_control_on(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)
@@ -442,10 +444,11 @@ void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
     ignore_failure(vow_set_client(pAd, group, wdev->tr_tb_idx));
 }
 
-// How long the others of a WMM set wait on average, by what stations are told of it.
+// Sets how long the stations of a WMM set wait on average before they send. This is calculated from the EDCA parameters
+// that the BSS announces.
 void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
 {
-    constexpr u32 place[WMM_QUE_NUM] = {1, 0, 2, 3}; // of BK, BE, VI, VO among the parameters
+    constexpr u32 place[WMM_QUE_NUM] = {1, 0, 2, 3}; // indexes of BK, BE, VI and VO in Cwmin and Aifsn
     const EDCA_SET *told = wdev ? wlan_config_get_ht_edca(wdev) : nullptr;
     if (!is_airtime_control_on(pAd) || !edca || edca->WmmSet >= WMM_SET_NUM || !told || !told->bValid)
         return;
@@ -456,5 +459,5 @@ void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
         const u32 time = slot * ((1u << exponent) + aifsn - 1) + sifs;
         pAd->vow_rx_time_cfg.wmm_backoff[edca->WmmSet][ac] = u16(std::min(time, 0xFFFFu));
     }
-    ignore_failure(vow_set_backoff_time(pAd, edca->WmmSet)); // an estimate, of airtime alone
+    ignore_failure(vow_set_backoff_time(pAd, edca->WmmSet)); // if refused, only the estimated airtime is less exact
 }

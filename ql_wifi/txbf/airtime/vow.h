@@ -1,5 +1,6 @@
-// Airtime fairness: how much of the air each station and BSS may use. A sender builds one command from the records and
-// returns the firmware's status. The code that changes the records checks the ranges.
+// Airtime fairness: limits how much airtime each station and BSS uses. Each vow_set_* function builds one firmware
+// command from the settings in records/vow.h, and returns the status of this command. The code that changes a setting
+// checks its range.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,19 +10,19 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct EDCA_SET;
 
-// --- senders ---------------------------------------------------------------------------------------------------------
-enum : u32 { // of vow_set_sta
+// --- firmware commands -----------------------------------------------------------------------------------------------
+enum : u32 { // subcmd of vow_set_sta
     ENUM_VOW_DRR_STA_ALL_CFG_ITEM = 0x00,
     ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM = 0x01,
     ENUM_VOW_DRR_PRIORITY_CFG_ITEM = 0x02,
-    ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM = 0x03, // to 06
+    ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM = 0x03, // 0x03 to 0x06, one for each access category
     ENUM_VOW_DRR_STA_MAX_WAIT_TIME_CFG_ITEM = 0x10,
     ENUM_VOW_DRR_GROUP_MAX_WAIT_TIME_CFG_ITEM = 0x11,
-    ENUM_VOW_DRR_QUANTUM_CFG_ITEM = 0x20, // to 27
+    ENUM_VOW_DRR_QUANTUM_CFG_ITEM = 0x20, // 0x20 to 0x27, one for each quantum
     ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM = 0x28,
     ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM = 0x30,
 };
-enum : u32 { // of vow_set_group
+enum : u32 { // subcmd of vow_set_group
     ENUM_VOW_GROUP_ALL_CFG_ITEM = 0x00,
     ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM = 0x01,
     ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM = 0x02,
@@ -34,10 +35,11 @@ enum : u32 { // of vow_set_group
     ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM = 0x09,
     ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM = 0x0A,
     ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM = 0x10,
-    ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM = 0x20, // to 2F
+    ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM = 0x20, // 0x20 to 0x2F, one for each group
     ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM = 0x30,
 };
-enum : u16 { // of vow_set_rx_airtime: command 1, 2 and 3
+// Values of subcmd for vow_set_rx_airtime and similar commands: one for cmd 1, three for cmd 2, two for cmd 3.
+enum : u16 {
     VOW_RX_AT_AIRTIME_EN = 1,
     VOW_RX_AT_COUNTER_CLR = 1,
     VOW_RX_AT_OM_WMM_SEL = 3,
@@ -45,7 +47,7 @@ enum : u16 { // of vow_set_rx_airtime: command 1, 2 and 3
     VOW_RX_AT_ED_OFFSET = 1,
     VOW_RX_AT_BACKOFF_TIME = 3,
 };
-enum : u16 { // of vow_set_at_estimator and, with BN, of vow_set_bad_node
+enum : u16 { // subcmd of vow_set_at_estimator* (VOW_AT_*) and of vow_set_bad_node (VOW_BN_*)
     VOW_AT_EST_ENABLE = 1,
     VOW_AT_EST_MON_PERIOD = 2,
     VOW_AT_EST_GROUP_RATIO = 3,
@@ -55,7 +57,7 @@ enum : u16 { // of vow_set_at_estimator and, with BN, of vow_set_bad_node
     VOW_BN_FALLBACK_TH = 3,
     VOW_BN_PER_TH = 4,
 };
-enum : u8 { // of vow_set_backoff_time; 0 to 3: a WMM set
+enum : u8 { // target of vow_set_backoff_time. 0 to 3 are the WMM sets
     VOW_BACKOFF_REPEATER = 4,
     VOW_BACKOFF_OM = 5,
     VOW_BACKOFF_NON_QOS = 6,
@@ -75,22 +77,24 @@ enum : u8 { // of vow_set_backoff_time; 0 to 3: a WMM set
 [[nodiscard]] int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
 [[nodiscard]] int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
 
-// Time in which others used the air. False: no answer, or there is no such counter.
+// Reads how long other networks (OBSS), or devices without Wi-Fi, have used the channel. False: the firmware did not
+// answer, or there is no such counter.
 enum : u8 { VOW_RX_TIME_NON_WIFI = 1, VOW_RX_TIME_OBSS = 2 };
 bool vow_get_rx_time_counter(VSMP_ADAPTER *, u8 target, u8 band, u32 *time);
 
-// --- a card's life ---------------------------------------------------------------------------------------------------
+// --- card, BSSs and stations -----------------------------------------------------------------------------------------
 void vow_init(VSMP_ADAPTER *);
 void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
-void vow_reset(VSMP_ADAPTER *); // the access point stops
+void vow_reset(VSMP_ADAPTER *); // called when the access point stops
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
 [[nodiscard]] int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 u8 vow_group_of(const MAC_TABLE_ENTRY *);
-void vow_restore_quanta(VSMP_ADAPTER *); // of the four levels, or the usual ones
+void vow_restore_quanta(VSMP_ADAPTER *); // sets the quanta of the four WATF levels, or without WATF the default quanta
 void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
 void vow_restart_ampdu_counts(VSMP_ADAPTER *);  // called when "vow_dvt_en" switches the display on
-void vow_display_info_periodic(VSMP_ADAPTER *); // once a second
+void vow_display_info_periodic(VSMP_ADAPTER *); // called once a second
 
-// --- weighted stations -----------------------------------------------------------------------------------------------
+// --- weighted airtime fairness (WATF) --------------------------------------------------------------------------------
 int vow_watf_is_enabled(VSMP_ADAPTER *);
-void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid); // by the level that lists the address
+// Sets the station's quantum to that of the level whose list contains the address.
+void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid);

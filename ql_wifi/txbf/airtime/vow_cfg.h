@@ -1,4 +1,4 @@
-// The configuration of airtime fairness: defaults, and what the profile and the private commands compute.
+// Configuration of airtime fairness: default values, and the conversion of limits to tokens of the chip.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,6 +7,6 @@ struct VSMP_ADAPTER;
 
 void vow_set_defaults(VSMP_ADAPTER *);
 
-// What a group may send in a refill period. "which": 1 the most, else the least.
-u16 vow_convert_rate_token(VSMP_ADAPTER *, u8 which, u8 group);    // by its rate
-u16 vow_convert_airtime_token(VSMP_ADAPTER *, u8 which, u8 group); // by its share of the air
+// Return the tokens that a group gets in each refill period. "which": 1 for its upper limit, else for its lower limit.
+u16 vow_convert_rate_token(VSMP_ADAPTER *, u8 which, u8 group);    // from its rate, in units of 1/8 byte
+u16 vow_convert_airtime_token(VSMP_ADAPTER *, u8 which, u8 group); // from its share of the airtime, in units of 1/8 us

@@ -17,26 +17,29 @@
 
 namespace {
 
-using Numbers = const s32 *; // of the text
-// Stores the last number and puts the old value in its place: the same call once more undoes it. Null: nothing is kept.
+using Numbers = const s32 *; // the numbers in the command's text
+// Exchanges a setting with the last number of the command, so that a second call restores the old value. Null: the
+// command stores nothing.
 using Store = void (*)(VSMP_ADAPTER *, s32 *);
-using Send = int (*)(VSMP_ADAPTER *, Numbers); // 0: the firmware took it; null: it need not know
+// Sends the setting to the firmware. Returns 0 if the firmware accepted it. Null: the firmware doesn't need it.
+using Send = int (*)(VSMP_ADAPTER *, Numbers);
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE, CATEGORY = WMM_QUE_NUM, SET = WMM_SET_NUM;
 constexpr u32 ANY = 0x80000000, WORD = 0x10000;
 
 struct VOW_ROW {
-    const char *name; // of its handler: "set_" and the keyword, unless the keyword is given
-    u32 below[3];     // how many numbers stand there, and where each of them ends
+    // Name of the handler: "set_" and the keyword. If the keyword differs from this, the field "keyword" contains it.
+    const char *name;
+    u32 below[3]; // upper limit of each number, which must be below it. 0: the text has no such number
     Store store;
     Send send;
     const char *usage;
-    const char *line = nullptr; // with the last numbers; null: the usual one
+    const char *line = nullptr; // log line after success, with the last numbers. Null: a default line
     const char *failure = "%s: set command failed.\n";
-    bool fails_on_refusal = true; // when the firmware refuses
+    bool fails_on_refusal = true; // true: the command fails if the firmware refuses the setting
     const char *keyword = nullptr;
 };
 
-// --- where values go ------------------------------------------------------------------------------------------------
+// --- storing values -------------------------------------------------------------------------------------------------
 template <class T>
 void exchange_value(T &stored, s32 &value)
 {
@@ -64,12 +67,12 @@ void swap_rx_field(VSMP_ADAPTER *pAd, s32 *n)
     exchange_value(pAd->vow_rx_time_cfg.*Field, n[0]);
 }
 template <auto Field>
-void swap_rx_list_field(VSMP_ADAPTER *pAd, s32 *n) // an element of a list
+void swap_rx_list_field(VSMP_ADAPTER *pAd, s32 *n) // n: index in the list, and the new value
 {
     exchange_value((pAd->vow_rx_time_cfg.*Field)[n[0]], n[1]);
 }
 
-// A limit of a group, with the token that the chip counts it by.
+// Exchanges a limit of a group, and calculates the token by which the chip enforces the limit.
 template <auto Field, auto Token, auto Convert, u8 WHICH>
 void swap_group_limit_and_token(VSMP_ADAPTER *pAd, s32 *n)
 {
@@ -99,7 +102,7 @@ void swap_airtime_display_enable(VSMP_ADAPTER *pAd, s32 *n)
     exchange_value(pAd->vow_cfg.vow_dvt_en, n[0]);
 }
 
-// --- who tells the firmware -----------------------------------------------------------------------------------------
+// --- sending values to the firmware ---------------------------------------------------------------------------------
 template <u32 ITEM>
 int send_group_setting(VSMP_ADAPTER *pAd, Numbers n)
 {
@@ -110,7 +113,7 @@ int send_group_quantum(VSMP_ADAPTER *pAd, Numbers n)
     return vow_set_group(pAd, u8(n[0]), ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM + u32(n[0]));
 }
 template <u32 ITEM>
-int send_airtime_ratio(VSMP_ADAPTER *pAd, Numbers n) // the estimator has it too
+int send_airtime_ratio(VSMP_ADAPTER *pAd, Numbers n) // also sends the ratio to the airtime estimator
 {
     const int status = vow_set_group(pAd, u8(n[0]), ITEM);
     return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_RATIO, u8(n[0])) | status;
@@ -170,7 +173,7 @@ int set_station_power_save(VSMP_ADAPTER *pAd, Numbers n)
     return STATUS_OK;
 }
 
-// --- the rows -------------------------------------------------------------------------------------------------------
+// --- table of commands ----------------------------------------------------------------------------------------------
 using G = VOW_GROUP_CFG;
 using F = VOW_FEATURE_CFG;
 using R = VOW_RX_AT_CFG;
@@ -297,7 +300,7 @@ constexpr VOW_ROW kRows[] = {
 constexpr const char *keyword_of(const VOW_ROW &row) { return row.keyword ? row.keyword : row.name + 4; }
 constexpr u32 num_command_values(const VOW_ROW &row) { return 1 + (row.below[1] != 0) + (row.below[2] != 0); }
 
-// --- all of them ----------------------------------------------------------------------------------------------------
+// --- execution of commands ------------------------------------------------------------------------------------------
 void log_vow_values(const VOW_ROW &row, const char *line, Numbers n)
 {
     const u32 wanted = u32(std::count(line, line + std::strlen(line), '%')) - 1;
@@ -328,7 +331,7 @@ int store_and_send_vow_values(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char 
     if (row.send && row.send(pAd, n) != STATUS_OK && row.fails_on_refusal) {
         if (row.store)
             row.store(pAd, old);
-        if (std::strstr(row.failure, "%d")) // it names the station
+        if (std::strstr(row.failure, "%d")) // the text contains the station's index
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name, n[0]);
         else
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name);

@@ -1,9 +1,10 @@
-// Airtime by command. Others call some of these by name, with a text of their own: "group-value", or a value alone.
+// Private commands for airtime fairness. Other code of the driver calls the handlers below, too, with a text such as
+// "group-value" or a single value.
 #pragma once
 
 struct VSMP_ADAPTER;
 
-// TRUE: stored, and the firmware took it.
+// These handlers return TRUE if the value was stored, and the firmware has accepted it.
 int set_vow_airtime_ctrl_en(VSMP_ADAPTER *, char *text);
 int set_vow_bw_ctrl_en(VSMP_ADAPTER *, char *text);
 int set_vow_airtime_fairness_en(VSMP_ADAPTER *, char *text);
@@ -12,4 +13,4 @@ int set_vow_max_rate(VSMP_ADAPTER *, char *text);
 int set_vow_min_rate(VSMP_ADAPTER *, char *text);
 int set_vow_max_ratio(VSMP_ADAPTER *, char *text);
 int set_vow_min_ratio(VSMP_ADAPTER *, char *text);
-int set_vow_sta_dwrr_quantum(VSMP_ADAPTER *, char *text); // "quantum id-value"
+int set_vow_sta_dwrr_quantum(VSMP_ADAPTER *, char *text); // text: "quantum id-value"

@@ -1,4 +1,5 @@
-// What the chip counted in the last second, printed while "vow_dvt_en" is on, with averages over "vow_avg_num" of them.
+// Prints the chip's airtime and frame counters once a second while "vow_dvt_en" is on, and their averages over
+// "vow_avg_num" seconds.
 #include "ql_wifi/txbf/airtime/vow.h"
 #include "ql_wifi/txbf/airtime/vow_watf.h"
 
@@ -14,13 +15,14 @@
 
 namespace {
 
-// An average is due when so many seconds were counted; also when the number was lowered below them.
+// True: vow_avg_num seconds have passed since the last average. More may have passed if the number was lowered
+// meanwhile.
 bool is_average_due(const VSMP_ADAPTER *pAd)
 {
     return pAd->vow_cfg.vow_avg_num && pAd->vow_display.vow_idx >= pAd->vow_cfg.vow_avg_num;
 }
 
-// Two sums with their averages, and a new beginning.
+// Prints two sums with their averages and resets the sums, if an average is due.
 void print_and_reset_averages_if_due(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 *received)
 {
     if (!is_average_due(pAd))
@@ -43,8 +45,8 @@ u32 read_airtime_of_all_acs(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
     return sum;
 }
 
-// By how much a station's counter has grown since the last call. If it is lower than then, the chip has started it anew
-// for another station with the same WCID.
+// Returns by how much a station's counter has grown since the last call. If the counter is lower than before, the chip
+// has reset it for another station with the same WCID.
 u32 count_since_last(u32 now, u32 *last)
 {
     const u32 before = std::exchange(*last, now);
@@ -185,8 +187,8 @@ void vow_reset_dvt(VSMP_ADAPTER *pAd)
 
 } // namespace
 
-// Reads the counters of sum_and_show_ampdu_counts once. Its first lines then tell what the chip has counted since the
-// display was switched on, and not what it counted before.
+// Reads the counters of sum_and_show_ampdu_counts once, when the display is switched on. The first lines then don't
+// include what the chip has counted before.
 void vow_restart_ampdu_counts(VSMP_ADAPTER *pAd)
 {
     pAd->vow_display.vow_last_free_cnt = reg_read(pAd, REG_FREE_COUNT);

@@ -1,4 +1,4 @@
-// What the driver has set for airtime, and the scheduler's own tables.
+// Private commands that print the driver's airtime settings, and the tables of the chip's scheduler.
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-// For commands that take the number of a station or a group.
+// Handles a command whose text is the index of a station or group.
 template <u32 BELOW, auto Show>
 int show_selected_entry(VSMP_ADAPTER *pAd, char *text)
 {
@@ -150,7 +150,7 @@ int show_vow_dump_vow(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- the rows -------------------------------------------------------------------------------------------------------
+// --- table of commands ----------------------------------------------------------------------------------------------
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE;
 int show_vow_help(VSMP_ADAPTER *, char *);
 

@@ -9,8 +9,8 @@
 #include "ql_wifi/txbf/airtime/vow.h"
 #include "ql_wifi/txbf/airtime/vow_cmds.h"
 
-// --- the lists ------------------------------------------------------------------------------------------------------
-static u8 *find_watf_entry(VOW_WATF_LIST &list, const u8 *addr) // null: it is not there
+// --- lists of stations ----------------------------------------------------------------------------------------------
+static u8 *find_watf_entry(VOW_WATF_LIST &list, const u8 *addr) // null: the list doesn't contain the address
 {
     for (u32 i = 0; i < list.vow_watf_num; i++)
         if (os_equal_mem(list.addr[i], addr, ADDR_LEN))
@@ -18,7 +18,7 @@ static u8 *find_watf_entry(VOW_WATF_LIST &list, const u8 *addr) // null: it is n
     return nullptr;
 }
 
-// A byte may have one digit.
+// Parses "level-address". Each byte of the address has one or two digits.
 static bool parse_watf_entry(const char *text, u32 *level, u8 *addr)
 {
     char *at;
@@ -84,7 +84,8 @@ int set_vow_watf_del_entry(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// Those of the profile have to outlive a change of channel: they go with the whole access point.
+// Clears the lists when the card closes. A restart for a new channel keeps them, because it doesn't read the profile
+// again.
 void vow_reset_watf(VSMP_ADAPTER *pAd)
 {
     const bool runs = flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
@@ -92,7 +93,7 @@ void vow_reset_watf(VSMP_ADAPTER *pAd)
         os_zero_mem(pAd->vow_watf_list, sizeof pAd->vow_watf_list);
 }
 
-// --- their shares ---------------------------------------------------------------------------------------------------
+// --- quanta of the levels -------------------------------------------------------------------------------------------
 int vow_watf_is_enabled(VSMP_ADAPTER *pAd) { return pAd->vow_cfg.vow_watf_en; }
 
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid)
@@ -130,7 +131,7 @@ int set_vow_watf_q(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_ERROR, "vow_watf_q_lv is setting fail.\n");
         return TRUE;
     }
-    if (!set_vow_sta_dwrr_quantum(pAd, text)) // the level's quantum has its number
+    if (!set_vow_sta_dwrr_quantum(pAd, text)) // the quantum of a level has the level's number as its id
         return FALSE;
     pAd->vow_cfg.vow_watf_q_lv[level] = u8(quantum);
     LOG(LOG_CFG, LOG_ERROR, "vow_watf_q_lv%d is set to %d\n", level, pAd->vow_cfg.vow_watf_q_lv[level]);

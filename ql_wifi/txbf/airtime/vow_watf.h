@@ -1,11 +1,12 @@
-// Weighted stations: those of a level's list get the level's share of the air, all others that of level 0. The profile
-// and commands fill the lists: "2-11:22:33:44:55:66" is a level, and a station for its list.
+// Weighted airtime fairness (WATF). A station in the list of a level gets the airtime share of this level, and any
+// other station that of level 0. The profile and private commands fill the lists. Their text "2-11:22:33:44:55:66"
+// contains a level, and the station to add or remove.
 #pragma once
 
 struct VSMP_ADAPTER;
 
 int set_vow_watf_add_entry(VSMP_ADAPTER *, char *text);
 int set_vow_watf_del_entry(VSMP_ADAPTER *, char *text);
-int set_vow_watf_q(VSMP_ADAPTER *, char *text); // "level-quantum"
+int set_vow_watf_q(VSMP_ADAPTER *, char *text); // text: "level-quantum"
 int show_vow_watf_info(VSMP_ADAPTER *, char *);
 void vow_reset_watf(VSMP_ADAPTER *);
