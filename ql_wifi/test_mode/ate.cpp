@@ -13,7 +13,7 @@
 #include "ql_wifi/test_mode/ate_tx.h"
 #include "ql_wifi/test_mode/loopback.h"
 
-// --- with the card -------------------------------------------------------------------------------------------------
+// --- open and close of the card ------------------------------------------------------------------------------------
 static void set_band_defaults(ATE_BAND_INFO *band)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
@@ -46,9 +46,9 @@ void ATEExit(VSMP_ADAPTER *pAd)
 {
     LoopBack_Exit(pAd);
     if (ate_running(pAd))
-        ignore_failure(ate_clean_up_test(pAd)); // the card goes
+        ignore_failure(ate_clean_up_test(pAd)); // the card closes in any case
     mark_test_mode_off(pAd);
-    QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
+    QL_ATEReleaseLogDump(pAd); // logs and sequences may exist without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         end_and_free_mps_sequence(pAd, band);
 }
