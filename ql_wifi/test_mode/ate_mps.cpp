@@ -124,8 +124,8 @@ int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
     return 0;
 }
 
-// Loads the next item and sends its settings to the firmware. The item is copied under the lock. The commands follow
-// without the lock, because they sleep, and the sequence may be freed meanwhile.
+// Loads the next item and sends its settings to the firmware. Commands sleep, so the lock is released before them. The
+// function works on a copy of the item, because the sequence may be freed meanwhile.
 int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
@@ -164,7 +164,8 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     LOG(LOG_BF, LOG_TRACE, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x\n", idx,
         item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr);
-    // wakes the TX thread: no frame may come back to do so, if the last item is complete or this one has no frames
+    // Wakes the TX thread. Normally, returning frames do this. But the last frame of the previous item may have
+    // returned already, and an item without frames has none.
     if (status == 0)
         QL_ATETxControl(pAd, band_idx, nullptr);
     return status;

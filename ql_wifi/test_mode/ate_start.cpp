@@ -54,7 +54,7 @@ namespace {
 template <class Order>
 int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
 {
-    // a time limit, since each attempt takes seconds if the firmware doesn't answer
+    // Time is limited instead of the number of attempts, since an attempt takes seconds if the firmware doesn't answer.
     constexpr u32 longest = 5 * OS_HZ, between_ms = 100;
     const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
     int status = order();
@@ -105,7 +105,7 @@ void save_and_set_registers(VSMP_ADAPTER *pAd)
     if (!is_ql5290(pAd))
         return;
     for (const TEST_REGISTER &reg : kRegisters) {
-        // the table has room for all of these registers
+        // Never fails: the table has room for all of these registers.
         ignore_failure(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC));
         if (reg.keep != ~0u)
             reg_write(pAd, reg.offset, (reg_read(pAd, reg.offset) & reg.keep) | reg.value);
@@ -129,7 +129,7 @@ int restore_frequency_registers(VSMP_ADAPTER *pAd)
 int restore_registers(VSMP_ADAPTER *pAd)
 {
     for (const TEST_REGISTER &reg : kRegisters)
-        // fails only for a register that was not saved, and so not changed
+        // Fails only for a register that was not saved, and so not changed.
         ignore_failure(QlTestModeRestoreCr(pAd, reg.offset));
     ignore_failure(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
     return restore_frequency_registers(pAd);
@@ -271,7 +271,8 @@ int end_running_cac(VSMP_ADAPTER *pAd)
     pAd->DfsParameter.CacRefused = FALSE;
     if (!is_silent)
         return 0;
-    // time for the deauthentication frames that the firmware has held back; each queue sends them in turn
+    // Time for the frames that the firmware has held back. A station's deauthentication may be queued behind frames of
+    // other stations.
     constexpr u32 farewells_ms = 100;
     msleep(farewells_ms);
     return retry_for_5_s(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
@@ -334,7 +335,7 @@ void mark_test_mode_on(VSMP_ADAPTER *pAd)
 {
     run_on_each_band(pAd, [pAd](u8 band) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
-        // TXCONT is still set for a carrier that could not be stopped
+        // TXCONT stays set if a carrier could not be stopped.
         mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START;
         return 0;
     });
@@ -413,7 +414,8 @@ int restart_access_point_after_test(VSMP_ADAPTER *pAd)
     pAd->TunedBands = 0;
     int status = read_and_send_eeprom_image(pAd);
     status = first_failure(status, send_with_one_retry([=] { return NICInitializeAdapter(pAd); }));
-    // the access point scans for neighbouring access points before it chooses its channel width
+    // Reception must work before the start: the access point scans for neighbouring access points to choose its channel
+    // width.
     const int opened = run_on_each_band(pAd, [pAd](u8 band) {
         const int switched = retry_for_5_s(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
         return first_failure(switched, send_with_one_retry([=] { return QlATEInitCCK_OFDM_Path(pAd, band); }));
@@ -559,7 +561,7 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     int status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == 0)
         status = stop_rf_test(pAd);
-    // a carrier or tone that continues would disturb the access point, and no later command could stop it
+    // A carrier or tone that continues would disturb the access point, and no later command could stop it.
     if (status == 0)
         status = run_on_each_band(pAd, [pAd](u8 band) {
             return retry_for_5_s(pAd, [=] { return ate_stop_continuous_tx_and_tone(pAd, band); });

@@ -246,7 +246,7 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
 }
 
 // --- start and stop ------------------------------------------------------------------------------------------------
-// Prepares the band for a new test frame: frames of the last test leave the chip before it is built.
+// Prepares the band for a new test frame: no frame of the last test enters the chip while the new one is built.
 int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;

@@ -1,4 +1,4 @@
-// "ATESHOW" and "ATEHELP": what the next test frame looks like, and who can say it.
+// The private commands "ATESHOW", which prints the settings of the test, and "ATEHELP", which lists the test commands.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
