@@ -23,7 +23,7 @@ enum : u32 { // bits of ATE_BAND_INFO::Mode
     ATE_MODE_BIT_RFTEST_SUB = 0x80,
     ATE_MODE_BIT_STOP = 0x100, // test mode is off. No other bit is set then
     ATE_MODE_BIT_RFTEST = 0x200,
-    // only on band 0: the factory tool has not read the final result of a beamforming calibration yet
+    // Only on band 0: the factory tool has not read the final result of a beamforming calibration yet.
     ATE_MODE_BIT_IBF_PENDING = 0x400,
     ATE_MODE_BIT_RFTEST3 = 0x800,
 
@@ -57,7 +57,7 @@ struct MPS_CB {
     u32 mps_cnt;
     u8 running;  // 1: frames of an item are being sent
     u32 ref_idx; // index of the next item to load; the first item has index 1
-    // items, from index 1 on. Entry 0 has ones in the fields that were set. Null: there is no sequence
+    // Items, from index 1 on. Entry 0 has ones in the fields that were set. Null: there is no sequence.
     MPS_SETTING *mps_setting;
 };
 
@@ -65,7 +65,7 @@ struct MPS_CB {
 constexpr u32 ATE_TEST_BUF_LEN = 13311;
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
-// TxCount of a transmission that only a stop ends. Some commands accept 0 for it
+// TxCount of a transmission that only a stop ends. Some commands accept 0 for it.
 constexpr u32 ATE_TX_ENDLESS = 0x8FFFFFFF;
 
 struct ATE_BAND_INFO {
@@ -74,7 +74,7 @@ struct ATE_BAND_INFO {
     // The test frame that the band sends: TX descriptor, 802.11 header and payload.
     u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes. Null: no test runs, or the band has no interface
     u32 FrameLen; // length of the frame in TestBuf without its descriptor. 0: no frame is built
-    // WCID whose station entry may contain the rate of a frame with PktTxTime. 0: the descriptor contains the rate
+    // WCID whose station entry may contain the rate of a frame with PktTxTime. 0: the descriptor contains the rate.
     u8 FrameWcid;
     NDIS_PACKET *TestPkt;
     u32 PktReady; // 0: TestPkt is outdated, and the next transmission builds it again
@@ -95,7 +95,7 @@ struct ATE_BAND_INFO {
     u8 ETxBf, ITxBf;
 
     u32 TxLength;
-    // numbers of frames: to send, queued so far, and returned by the chip after sending
+    // Numbers of frames: to send, queued so far, and returned by the chip after sending.
     u32 TxCount, TxedCount, TxDoneCount;
     u8 TxPending; // 1: frames of the last start are not queued yet, or a sequence runs
     u32 FreqOffset, IPG, ThermalValue, DutyCycle;
@@ -310,10 +310,10 @@ struct ATE_CTRL {
     u32 WaitTime; // ticks
     ICAP_STATUS IcapStatus;
     ATE_BF_REPORT BfReport;
-    // recalibration that the firmware is reporting: function, id, and bytes received so far
+    // Recalibration that the firmware is reporting: function, id, and bytes received so far.
     u32 RecalFunction, RecalId, RecalBytes;
 
-    // Beamforming.
+    // Settings of beamforming and MU-MIMO tests.
     u8 MuEnable, MuUsers;
     u8 TxBfInitMode, BfEverEnabled;
 

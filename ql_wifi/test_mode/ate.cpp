@@ -116,7 +116,7 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *pAd, s8 band)
     return -1;
 }
 
-// --- settings ------------------------------------------------------------------------------------------------------
+// --- settings of a band --------------------------------------------------------------------------------------------
 template <class Field, class Value>
 static int set_band_field(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value value)
 {
@@ -151,7 +151,7 @@ int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *pAd, u32 us, u8 band)
     return set_band_field(pAd, band, &ATE_BAND_INFO::PktTxTime, us);
 }
 
-// --- bandwidths ----------------------------------------------------------------------------------------------------
+// --- bandwidth codes -----------------------------------------------------------------------------------------------
 bool ate_decode_bandwidth(u32 code, u8 *bw)
 {
     constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};

@@ -15,13 +15,13 @@ void ATEExit(VSMP_ADAPTER *); // ends a running test, but doesn't start the acce
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
 // --- start and stop of a test --------------------------------------------------------------------------------------
-// stops the access point. During a test, stops all transmission and reception instead
+// Stops the access point. During a test, stops all transmission and reception instead.
 [[nodiscard]] int QL_ATEStart(VSMP_ADAPTER *);
 // Starts the access point again. The card stays in test mode if the firmware is stopped, or if a carrier or the
 // firmware's RF test doesn't end.
 [[nodiscard]] int QL_ATEStop(VSMP_ADAPTER *);
 
-// stops frames, carriers, tones and reception of the band, and enables all its antenna paths
+// Stops frames, carriers, tones and reception of the band, and enables all its antenna paths.
 [[nodiscard]] int ate_stop_tx_and_rx(VSMP_ADAPTER *, u8 band);
 
 // Returns "status" if an earlier step has failed, or else "next", the status of the next step. For steps that all run,
@@ -38,7 +38,7 @@ void ate_track_station(VSMP_ADAPTER *, u8 wcid);
 u8 ate_band_count(const VSMP_ADAPTER *);
 u32 ate_path_mask_per_band(const VSMP_ADAPTER *);       // mask of the antenna paths that each band has
 ATE_BAND_INFO *find_ate_band(VSMP_ADAPTER *, s32 band); // null: the card has no such band
-// interface that sends the band's test frames. Null: no test runs, or the band has no interface
+// Interface that sends the band's test frames. Null: no test runs, or the band has no interface.
 WDEV *ate_wdev_of_band(VSMP_ADAPTER *, u8 band);
 ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);    // band of the interface that received the command, or null
 ATE_PEER *ate_peer_or_first(VSMP_ADAPTER *, u32 wcid); // returns peer 1 for a WCID without an entry

@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-// --- registers -----------------------------------------------------------------------------------------------------
+// --- saved registers -----------------------------------------------------------------------------------------------
 
 static constexpr u32 TYPE_MAC_LAST = 4, TYPE_UNKNOWN = 6;
 static constexpr int INVALID_TYPE = 2, BACKUP_FULL = 3;

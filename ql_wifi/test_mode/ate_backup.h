@@ -13,7 +13,7 @@ struct VSMP_ADAPTER;
 // of the read.
 [[nodiscard]] int QlTestModeBkCr(VSMP_ADAPTER *, u32 offset, u32 type);
 constexpr int ATE_BK_NOT_SAVED = 2;
-// returns 0 or ATE_BK_NOT_SAVED. After any other status, a second call tries again
+// Restores a register. Returns 0 or ATE_BK_NOT_SAVED. After an error, a second call tries again.
 [[nodiscard]] int QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset);
 
 constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // written by the golden device of a beamforming test

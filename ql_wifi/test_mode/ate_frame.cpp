@@ -299,7 +299,7 @@ int build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     QlATEPayloadInit(pAd, band, {frame + header_len, length - header_len});
     band.FrameLen = length;
     band.FrameWcid = band.PktTxTime ? wcid_of_test_frames(ate, band_idx) : u8(0);
-    // cleared last: while this function waited for firmware commands, the TX thread still sent the old packet
+    // Cleared last: while this function waited for firmware commands, the TX thread was still sending the old packet.
     band.PktReady = 0;
     if (ate.en_log & ATE_LOG_TXDUMP)
         dump_frame(pAd, {band.TestBuf, descriptor_len}, {frame, length}, header_len);

@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 
 enum : u32 { ATE_LOG_OFF = 0, ATE_LOG_ON = 1, ATE_LOG_DUMP = 2 };
-// size: number of entries, if the log has no buffer yet
+// size: number of entries for a new buffer, if the log has none yet.
 [[nodiscard]] int QL_ATELogOnOff(VSMP_ADAPTER *, u32 type, u32 control, u32 size);
 [[nodiscard]] int QL_ATEDumpLog(VSMP_ADAPTER *, u32 type); // returns -1 if the log has no buffer, or is being printed
 int QL_ATEReleaseLogDump(VSMP_ADAPTER *);

@@ -222,7 +222,7 @@ int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     if (status == 0)
         status = ate_start_mps_frames(pAd, band_idx);
     if (status)
-        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // the start has failed already
+        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // the start returns its own error
     return status;
 }
 

@@ -23,7 +23,7 @@
 
 static constexpr u32 REPORT_WAIT_MS = 30; // time for the firmware's report, which may arrive after the command's answer
 
-// --- the MAC -------------------------------------------------------------------------------------------------------
+// --- MAC settings --------------------------------------------------------------------------------------------------
 static int send_ate_command(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
 {
     CMD_ATE_TEST cmd{.testing = TRUE, .function = type};
@@ -82,7 +82,7 @@ int QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
 
 static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
-    // recorded first: if the answer is lost, the own-MAC may be open all the same
+    // Recorded first: if the answer is lost, the own-MAC may be open all the same.
     ate_track_own_mac(pAd, band, omac_idx);
     return AsicDevInfoUpdate(pAd, omac_idx, addr, band, TRUE, DEVINFO_ACTIVE_FEATURE);
 }
@@ -122,7 +122,7 @@ int QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, ARB Rx On:%x\n", __func__, start);
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
-        // test reception continues when the detector stops
+        // Test reception continues when the detector stops.
         const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME;
         if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
             return status;
@@ -231,7 +231,7 @@ int QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8
     return QlCmdSetAntennaPort(pAd, rf_mode_mask, rf_port_mask, ant_port_mask);
 }
 
-// --- the channel ---------------------------------------------------------------------------------------------------
+// --- channel switch of a test --------------------------------------------------------------------------------------
 // Returns how many 20 MHz channels a channel of this width has. One of them is the control channel.
 static u32 num_control_channel_positions(u8 bw)
 {
@@ -239,7 +239,7 @@ static u32 num_control_channel_positions(u8 bw)
     return bw < std::size(by_bw) ? by_bw[bw] : 1;
 }
 
-// returns -1 if there is no such control channel
+// Returns -1 if there is no such control channel.
 static s32 find_control_channel(const ATE_BAND_INFO &info, u32 pri_sel)
 {
     const u32 num = num_control_channel_positions(info.BW);
@@ -376,7 +376,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
     return status;
 }
 
-// --- power ---------------------------------------------------------------------------------------------------------
+// --- transmit power ------------------------------------------------------------------------------------------------
 int QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
 {
     const ATE_BAND_INFO *info = find_ate_band(pAd, power.Band);
@@ -490,7 +490,7 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
     if (status == 0 && !start)
         info->Mode &= ~ATE_MODE_BIT_TXCONT;
     if (status && start)
-        // if this fails, the end of the test tries to stop the carrier again
+        // If this fails, the end of the test tries to stop the carrier again.
         ignore_failure(set_continuous_tx_enabled(pAd, band, tx_mode, false));
     return status;
 }
@@ -517,7 +517,7 @@ int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
     if (status == 0)
         info->ToneRuns = tone.Start;
     else if (tone.Start)
-        // if this fails, the end of the test tries to stop the tone again
+        // If this fails, the end of the test tries to stop the tone again.
         ignore_failure(QL_ATEDBDCTxTone(pAd, {.Band = tone.Band}));
     return status;
 }

@@ -45,12 +45,12 @@ struct ATE_EFUSE_POWER {
 // --- antennas --------------------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
 [[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band); // enables the paths of all antennas
-// disables the paths of all other antennas
+// Disables the paths of all antennas that are not in "selection".
 [[nodiscard]] int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band);
 [[nodiscard]] int QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
-// --- the MAC ---------------------------------------------------------------------------------------------------
-// RXV: reception with an RX vector report for each frame
+// --- MAC settings ----------------------------------------------------------------------------------------------
+// RXV: reception with an RX vector report for each frame.
 enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 };
 [[nodiscard]] int QlATESetMacTxRx(VSMP_ADAPTER *, u32 selector, u32 enable, u8 band);
 [[nodiscard]] int QlATESetRxPath(VSMP_ADAPTER *, u32 path_mask, u8 band);
@@ -64,11 +64,11 @@ struct ATE_RX_FILTER {
 [[nodiscard]] int QL_ATESetSlotTime(VSMP_ADAPTER *, u32 slot, u32 sifs, u8 band);
 [[nodiscard]] int QL_ATESetAIFS(VSMP_ADAPTER *, u32 value);
 [[nodiscard]] int QL_ATESetAutoResp(VSMP_ADAPTER *, u8 band, const u8 *addr, u8 on);
-// opens an own-MAC, which the end of the test closes
+// Opens an own-MAC, which the end of the test closes.
 [[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);
 // Opens a BSS in the firmware, which the end of the test closes.
 [[nodiscard]] int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid);
-// starts or stops a radar detector
+// Starts or stops a radar detector.
 [[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start);
 [[nodiscard]] int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
 [[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // copies the last 36 bytes of the N9 firmware image
@@ -76,7 +76,7 @@ struct ATE_RX_FILTER {
 // --- carriers and tones ----------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATEStartContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band); // sets ATE_MODE_BIT_TXCONT
 [[nodiscard]] int QL_ATEStopContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band);
-// starts or stops a tone, and sets ToneRuns of its band
+// Starts or stops a tone, and sets ToneRuns of its band.
 [[nodiscard]] int QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
 [[nodiscard]] int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2, u8 ant, u8 band);
 // These three functions only log their call. QL_ATEDBDCTxTone() sends tones.
@@ -86,9 +86,9 @@ struct ATE_RX_FILTER {
 [[nodiscard]] inline int QL_ATEFFT(VSMP_ADAPTER *, u32) { return 0; }
 [[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; } // always refused: not supported
 
-// --- tables ----------------------------------------------------------------------------------------------------
+// --- frequencies, and values of the EEPROM ---------------------------------------------------------------------
 u32 QlATECh2Freq(u32 channel, u32 channel_band); // returns MHz, or 0 for an unknown channel
-// returns the offset of the power in the EEPROM image, or 0
+// Returns the offset of the power in the EEPROM image, or 0.
 u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna);
-// returns "rssi" with the path's correction from the EEPROM
+// Returns "rssi" with the path's correction from the EEPROM.
 s32 QlATERSSIOffset(VSMP_ADAPTER *, s32 rssi, u32 path, u32 channel_band);

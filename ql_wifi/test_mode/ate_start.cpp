@@ -440,7 +440,7 @@ void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
         ignore_failure(restart_access_point_after_test(pAd));
         return;
     }
-    // the access point still uses the radios and stations, so only registers are restored
+    // The access point still uses the radios and stations, so only registers are restored.
     ignore_failure(restore_registers(pAd));
     for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
         free_band_buffers(pAd, &band);

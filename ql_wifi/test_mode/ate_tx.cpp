@@ -25,7 +25,7 @@ static constexpr u32 MAX_QUEUED_FRAMES = 2000; // the same limit for QL_ATEStart
 static constexpr u8 HT_DUPLICATE_MCS = 32;     // HT MCS that sends the same data on both halves of a 40 MHz channel
 
 // --- conditions of a start -----------------------------------------------------------------------------------------
-// returns null if the start is allowed
+// Returns null if the start is allowed.
 static const char *start_refusal_reason(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what)
 {
     constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
@@ -56,7 +56,7 @@ bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &band, u8 mcs)
     return mcs == HT_DUPLICATE_MCS && band.PerPktBW != BW_40 && band.BW != BW_40;
 }
 
-// --- one frame -----------------------------------------------------------------------------------------------------
+// --- a single test frame -------------------------------------------------------------------------------------------
 void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 {
     VSMPFreeNdisPacket(pAd, band->TestPkt);
@@ -174,7 +174,7 @@ static void send_pending_frames(VSMP_ADAPTER *pAd)
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         if (!consume_tx_request(pAd, band))
             continue;
-        if (QL_ATETxHandler(pAd, band)) { // memory is short, or the queue is full
+        if (QL_ATETxHandler(pAd, band)) { // memory is short, or the queue is full: tries again one tick later
             msleep(tick_ms);
             wake_ate_tx_thread(pAd, band);
         }
@@ -245,7 +245,7 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
     return 0;
 }
 
-// --- start and stop ------------------------------------------------------------------------------------------------
+// --- start and stop of test frames ---------------------------------------------------------------------------------
 // Prepares the band for a new test frame: no frame of the last test enters the chip while the new one is built.
 int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
@@ -277,14 +277,14 @@ int ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 // Queues frames while the MAC doesn't transmit, then lets the MAC send them in one burst.
 static int queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
 {
-    // if this fails, the first frames are only sent earlier
+    // If this fails, the first frames are only sent earlier.
     ignore_failure(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band));
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     while (count && QL_ATETxPkt(pAd, band) == 0)
         count--;
     QL_ATETxControl(pAd, band, nullptr); // the TX thread sends the rest, and frames for which there was no memory
     const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
-    // second attempt: otherwise, the frames would stay queued for good
+    // Second attempt: otherwise, the frames would stay queued for good.
     return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status;
 }
 
@@ -324,7 +324,7 @@ static int start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, b
     }
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
-        ignore_failure(ate_stop_frames_and_mps(pAd, band_idx)); // the start has failed already
+        ignore_failure(ate_stop_frames_and_mps(pAd, band_idx)); // the start returns its own error
     }
     return status;
 }

@@ -58,7 +58,7 @@ static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
 static int FWSwitchToROM(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    // set even if the restart fails: either the firmware or the ROM code may then be running
+    // Set even if the restart fails: either the firmware or the ROM code may then be running.
     loopback_of(pAd).FwStopped = TRUE;
     NICRestartFirmware(pAd);
     const int status = ATECheckFWROMWiFiSysOn(pAd);

@@ -11,11 +11,11 @@ struct VSMP_ADAPTER;
 void LoopBack_Status(VSMP_ADAPTER *, LOOPBACK_RESULT *);
 // Copies the last data that was sent or received, at most "length" bytes. Returns the number of bytes.
 u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
-// stores the data to send. Returns 1 without memory
+// Stores the data to send. Returns 1 without memory.
 [[nodiscard]] int LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data);
-// stores the data that is expected back
+// Stores the data that is expected back.
 [[nodiscard]] int LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data);
 void LoopBack_Exit(VSMP_ADAPTER *); // ends the thread and frees the data when the card closes
 
-// false: a loopback test has stopped the firmware, and the chip runs its ROM code
+// False: a loopback test has stopped the firmware, and the chip runs its ROM code.
 bool is_firmware_running(const VSMP_ADAPTER *);

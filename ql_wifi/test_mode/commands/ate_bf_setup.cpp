@@ -151,7 +151,7 @@ bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *
     if (idx < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
         return false;
     pAd->ATECtrl.Band[band].wdev_idx = u8(idx);
-    // the band's number serves as BSS index, because an interface that is down has no BSS
+    // The band's number serves as BSS index, because an interface that is down has no BSS.
     *bss = {pAd->wdev_list[idx]->OmacIdx, u8(band)};
     PRINT("%s: OwnMacIdx: %d, BssIdx: %d \n", name, bss->own_mac, bss->idx);
     return true;

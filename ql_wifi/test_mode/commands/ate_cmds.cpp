@@ -202,7 +202,7 @@ static int log_mps_usage(u32 type)
     return FALSE;
 }
 
-// Sets one setting of each item. The text "3:7:7:9" has the number of items first, then their values.
+// Stores a value for each item of the sequence. The text "3:7:7:9" contains the number of items, then their values.
 static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
@@ -235,7 +235,7 @@ static int set_mps_list(VSMP_ADAPTER *pAd, char *text)
     return SetATEMPSParam(pAd, text, TYPE);
 }
 
-// --- logs -----------------------------------------------------------------------------------------------------------
+// --- commands for the logs of a test --------------------------------------------------------------------------------
 static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 entries = 2000;
@@ -261,7 +261,7 @@ static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- the MAC --------------------------------------------------------------------------------------------------------
+// --- MAC settings ---------------------------------------------------------------------------------------------------
 // Switches transmission or reception of the MAC. Refused outside a test: the access point could no longer send or
 // receive.
 static int SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
@@ -309,7 +309,7 @@ static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
     if (!parse_address(text, addr))
         return FALSE;
     LOG(LOG_BF, LOG_TRACE, "%s: (DA = %pM)\n", __func__, addr);
-    // outside a test, this WCID may belong to a station, so only the address is stored
+    // Outside a test, this WCID may belong to a station, so only the address is stored.
     if (ate_is_ap_station(pAd, ATE_TEST_PEER))
         return TRUE;
     WtblGeneric peer{};
@@ -362,7 +362,7 @@ static int SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
 // --- rates, powers and antennas -------------------------------------------------------------------------------------
 static bool CheckMCSValid(u8 tx_mode, u8 mcs)
 {
-    // valid MCS of each MODE_*: bit n is MCS n
+    // Valid MCS of each MODE_*: bit n is MCS n.
     constexpr u64 valid[] = {0xF0F, 0xFF, 0x1'FFFF'FFFF, 0x1'FFFF'FFFF, 0x3FF};
     if (tx_mode < std::size(valid))
         return mcs < 64 && valid[tx_mode] >> mcs & 1;
@@ -491,7 +491,7 @@ static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
     return done;
 }
 
-// --- keywords -------------------------------------------------------------------------------------------------------
+// --- tables of all commands -----------------------------------------------------------------------------------------
 static constexpr PRIV_CMD_ENTRY kTextCommands[] = {
     {"ATEMPSPHY", set_mps_list<ATE_MPS_PARAM_PHYMODE>},
     {"ATEMPSRATE", set_mps_list<ATE_MPS_PARAM_RATE>},
@@ -540,7 +540,7 @@ static constexpr PRIV_CMD_ENTRY kTextCommands[] = {
     {"BBPWrite", accept_without_effect},
 };
 
-// The rows of both tables.
+// The rows of kNumberCommands and kTextCommands.
 static constexpr auto kSet = [] {
     constexpr auto numbers = commands_of<kNumberCommands>;
     std::array<PRIV_CMD_ENTRY, numbers.size() + std::size(kTextCommands)> rows{};

@@ -22,7 +22,7 @@ int ate_run_commands(VSMP_ADAPTER *pAd, const char *format, const Args &...args)
 struct ADDRESS_TEXT {
     char text[3 * ADDR_LEN];
 };
-ADDRESS_TEXT format_address(const u8 *addr); // "00:11:22:aa:bb:cc"
+ADDRESS_TEXT format_address(const u8 *addr); // returns "00:11:22:aa:bb:cc"
 
 // --- commands that the factory tool uses, too -----------------------------------------------------------------------
 int SetATE(VSMP_ADAPTER *, char *mode); // "ATESTART", "TXFRAME", ...: starts or stops test mode, or one test
@@ -45,11 +45,11 @@ int SetATEEBfProfileConfig(VSMP_ADAPTER *, char *text);
 int SetATETxPacketWithBf(VSMP_ADAPTER *, char *text);
 
 // --- a peer without an association: pAd->ManualPeer -----------------------------------------------------------------
-// parses a description of the peer, and enters the peer in the station tables
+// Parses a description of the peer, and enters the peer in the station tables.
 int SetATEAssocProc(VSMP_ADAPTER *, char *text);
 int ate_apply_manual_peer(VSMP_ADAPTER *, u32 log_level);
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *);
 int SetATEApplyStaToAsic(VSMP_ADAPTER *);
 constexpr u8 ATE_TEST_PEER = 1; // WCID of the peer in beamforming tests
-// true: the WCID belongs to a station of the running access point
+// True: the WCID belongs to a station of the running access point.
 bool ate_is_ap_station(const VSMP_ADAPTER *, u8 wcid);

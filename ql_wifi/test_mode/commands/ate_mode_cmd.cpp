@@ -31,11 +31,11 @@ int start_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 int stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     u32 &mode = pAd->ATECtrl.Band[band].Mode;
-    if (!(mode & ATE_MODE_BIT_TXCONT)) // TXFRAME alone stands for test frames, which "TXSTOP" ends
+    if (!(mode & ATE_MODE_BIT_TXCONT)) // no carrier is sent: TXFRAME then belongs to test frames, which "TXSTOP" ends
         return 0;
     LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
     if (const int status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
-        // the carrier is still sent: TXCONT stays set, and the end of the test tries to stop the carrier again
+        // The carrier is still sent: TXCONT stays set, and the end of the test tries to stop the carrier again.
         return status;
     mode &= ~CONTINUOUS;
     return 0;
@@ -170,7 +170,7 @@ constexpr MODE_ROW kModes[] = {
     {"TX2GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
     {"TX5GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
     {"TXDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, BOTH>},
-    // must stand before "PRECAL", which would match this keyword, too
+    // Stands before "PRECAL", which would match this keyword, too.
     {"PRECALTX", IN_TEST, run_pre_calibration<1>, true},
     {"PRECAL", IN_TEST, run_pre_calibration<0>, true},
     {"PATRIM", IN_TEST, write_pa_trim_values, true},
@@ -226,7 +226,7 @@ int SetATE(VSMP_ADAPTER *pAd, char *text)
     return status == 0;
 }
 
-// --- a channel ------------------------------------------------------------------------------------------------------
+// --- commands that set the channel ----------------------------------------------------------------------------------
 int SetATEChannel(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
@@ -277,7 +277,7 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
     return status == 0;
 }
 
-// --- a transmission -------------------------------------------------------------------------------------------------
+// --- the command that starts a transmission -------------------------------------------------------------------------
 static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };

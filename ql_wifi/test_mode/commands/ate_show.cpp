@@ -10,7 +10,7 @@
 
 namespace {
 
-// --- names ----------------------------------------------------------------------------------------------------------
+// --- names of modes -------------------------------------------------------------------------------------------------
 struct NAMED {
     u32 value;
     const char *name;
@@ -28,7 +28,7 @@ const char *find_name_or_print_error(std::span<const NAMED> names, u32 value, co
     return unknown;
 }
 
-// --- fields ---------------------------------------------------------------------------------------------------------
+// --- printed fields -------------------------------------------------------------------------------------------------
 struct FIELD {
     const char *text;
     u32 (*value)(const ATE_CTRL &, const ATE_BAND_INFO &);
@@ -186,7 +186,7 @@ int SetATEShow(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- help -----------------------------------------------------------------------------------------------------------
+// --- the command "ATEHELP" ------------------------------------------------------------------------------------------
 int SetATEHelp(VSMP_ADAPTER *, char *)
 {
     static constexpr const char *lines[] = {

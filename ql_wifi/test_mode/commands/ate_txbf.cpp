@@ -87,7 +87,7 @@ int SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
 static bool read_bf_profile_tags(VSMP_ADAPTER *pAd, u8 pfmu)
 {
     constexpr u32 patience_ms = 30;
-    // the last byte of the tag is reserved: 0xFF shows that no report has arrived yet
+    // The last byte of the tag is reserved: 0xFF shows that no report has arrived yet.
     constexpr u8 as_beamformer = 1, unknown = 0xFF;
     const PFMU_PROFILE_TAG1 before = pAd->rPfmuTag1;
     const u8 &mark = reinterpret_cast<const u8 *>(&pAd->rPfmuTag1)[sizeof before - 1];

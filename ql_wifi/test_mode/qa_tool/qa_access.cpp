@@ -191,7 +191,8 @@ int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
 }
 
 // Writes a part of the EEPROM image. Tools write the whole image in blocks of 16 bytes, which only change the image in
-// memory. After the last block, the log requests the board's own tool to write the flash.
+// memory. After the last block, the log requests the board's own tool to write the flash. Parts of any other length go
+// to the store at once.
 int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 block = 16;
@@ -216,7 +217,7 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
     if (end == EEPROM_SIZE)
-        // fails for other stores than a flash: PQT_WriteBufferDone() writes these
+        // Fails for other stores than a flash: PQT_WriteBufferDone() writes these.
         ignore_failure(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer));
     const int status = length == block ? 0 : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);

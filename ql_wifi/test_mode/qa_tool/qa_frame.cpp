@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-// --- parameters ----------------------------------------------------------------------------------------------------
+// --- parameters of a request ---------------------------------------------------------------------------------------
 template <class Wire, class Value>
 static void convert_to_host_order(void *place, u32 size)
 {
@@ -100,7 +100,7 @@ static int ResponseToQA(PQT_FRAME *frame, IOCTL_REQ_DATA *req, u32 length, int s
     return -T_EFAULT;
 }
 
-// --- commands ------------------------------------------------------------------------------------------------------
+// --- commands of the tool ------------------------------------------------------------------------------------------
 const QA_COMMAND *find_qa_command(QA_COMMANDS rows, u32 id)
 {
     for (const QA_COMMAND &row : rows)

@@ -57,7 +57,7 @@ int write_phases_to_eeprom(VSMP_ADAPTER *pAd, char *text)
 
 constexpr u32 SEND = 10, VERIFY = 14;
 constexpr STEP kSteps[] = {
-    // the first row is action 1
+    // The first row is action 1.
     {SetATETxBfDutInitProc, NUMBER, true}, // starts test mode
     {SetATEChannel, CHANNEL},
     {SetATETxMcs, NUMBER},
@@ -137,7 +137,7 @@ int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-// --- profiles ------------------------------------------------------------------------------------------------------
+// --- beamforming profiles ------------------------------------------------------------------------------------------
 int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     char text[128];

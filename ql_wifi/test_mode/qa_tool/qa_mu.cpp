@@ -95,12 +95,12 @@ int PQT_MUSetStaGidUp(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
-    qa.read_word(); // an unused value of older tools
+    qa.read_word(); // the first value is not used
     MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.read_word_as_u8()};
     read_request_words(qa, trigger.payload_length);
     trigger.rounds = qa.read_word();
     trigger.last_station = qa.read_word();
-    // the frames go to stations 1 to 4; addresses in the request are ignored
+    // The frames go to stations 1 to 4; addresses in the request are ignored.
     return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger);
 }
 

@@ -21,7 +21,7 @@ int PQT_OpenAdapter(VSMP_ADAPTER *pAd, QaCall &)
 
 int PQT_CloseAdapter(VSMP_ADAPTER *pAd, QaCall &)
 {
-    pAd->ATECtrl.ToolOpened = 0; // the test goes on
+    pAd->ATECtrl.ToolOpened = 0; // the test continues
     return PQT_STATUS_OK;
 }
 
@@ -63,7 +63,7 @@ int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStopRx(pAd, qa.band
 
 int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    // the tool marks a spatial extension by this bit, TxAntennaSel by its highest bit
+    // The tool marks a spatial extension with this bit, and TxAntennaSel with its highest bit.
     constexpr u32 is_extension = 0x8000;
     const u32 selection = qa.read_halfword();
     const u32 path = selection & is_extension ? (selection & ~is_extension) | 0x80000000 : selection;

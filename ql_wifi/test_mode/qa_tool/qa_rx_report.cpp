@@ -10,13 +10,14 @@ namespace {
 enum SOURCE : u8 {
     NOTHING,
     COUNTER,        // counter of the chip: QlAsicGetRxStat(number)
-    COUNTER_BAND1,  // the same for a counter of the second band. 0 if the card has only one band
+    COUNTER_BAND1,  // counter of the chip, or 0 without a second band
     MEASURED,       // word "number" of ATE_RX_STATISTIC
-    MEASURED_BAND1, // the same for a word about the second band. 0 if the card has only one band
+    MEASURED_BAND1, // word "number" of ATE_RX_STATISTIC, or 0 without a second band
     IN_BAND,
     WIDE_BAND, // IN_BAND, WIDE_BAND: RSSI of path "number"
 };
-enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 }; // part of the value. BYTE_*: RSSI of "path"
+// Reported part of the counter. BYTE_*: RSSI of a path.
+enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 };
 
 struct REPORT_WORD {
     SOURCE source;
@@ -46,8 +47,8 @@ constexpr REPORT_WORD kReport[] = {
     {MEASURED, 23},          // word 17: RCPI of path 0
     {MEASURED, 24},          // word 18: RCPI of path 1
     {MEASURED, 3},           // word 19: frequency offset
-    {MEASURED, 15},          // word 20
-    {MEASURED, 16},          // word 21
+    {MEASURED, 15},          // word 20: always 0
+    {MEASURED, 16},          // word 21: always 0
     {COUNTER, 18},           // word 22
     {COUNTER, 16},           // word 23
     {COUNTER_BAND1, 14},     // word 24
@@ -73,8 +74,8 @@ constexpr REPORT_WORD kReport[] = {
     {MEASURED_BAND1, 1},      // word 44: frames received on the second band
     {MEASURED, 25},           // word 45: RCPI of path 2
     {MEASURED, 26},           // word 46: RCPI of path 3
-    {MEASURED, 17},           // word 47
-    {MEASURED, 18},           // word 48
+    {MEASURED, 17},           // word 47: always 0
+    {MEASURED, 18},           // word 48: always 0
     {MEASURED, 19},           // word 49: SNR
     {},
     {},

@@ -56,7 +56,7 @@ int PQT_FFT(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 value = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: %d\n", __func__, value);
-    ignore_failure(QL_ATEFFT(pAd, value)); // the tool gets no reply, so no status either
+    ignore_failure(QL_ATEFFT(pAd, value)); // the tool gets no reply, so the result is not needed
     return PQT_NO_REPLY;
 }
 
@@ -193,8 +193,7 @@ int put_eeprom_mode(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 constexpr auto PQT_CheckEfuseModeType = put_eeprom_mode<&EepromState::e2p_cur_mode>,
-               // the store that the profile configures
-    PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>;
+               PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>; // the configured store
 
 int PQT_GetChipID(VSMP_ADAPTER *pAd, QaCall &qa)
 {

@@ -25,8 +25,8 @@ static void complete_bf_report_query(ATE_CTRL *ate, const u8 *payload, u8 length
     complete(ate->CmdDone);
 }
 
-// Handles a beamforming report of the firmware. Its kind determines its length. Only the requested report ends a wait,
-// since other reports may arrive late or without a request.
+// Handles a beamforming report of the firmware. The kind in payload[0] determines its length. Only the requested report
+// ends a wait, since other reports may arrive late or without a request.
 void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
 {
     constexpr u8 both_tags = 28, first_tag = 16, angles = 20;
@@ -37,7 +37,7 @@ void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
         report.CalStatus = payload[4];
         report.CalArrived = TRUE;
     } else if (kind == BF_REPORT_TAG && report.Awaited == kind) {
-        // only a beamformer has a second tag
+        // Only a beamformer has a second tag.
         complete_bf_report_query(&ate, payload, payload[4] ? both_tags : first_tag);
     } else if (kind == BF_REPORT_DATA && report.Awaited == kind &&
                report.Subcarrier == (payload[2] | payload[3] << 8)) {
@@ -55,7 +55,7 @@ int request_bf_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, int (*ask)(VSM
     report.Subcarrier = subcarrier;
     report.Awaited = kind;
     if (ask(pAd, text))
-        // a late capture status also completes CmdDone, and the wait then continues
+        // A late capture status also completes CmdDone, and the wait then continues.
         while (!report.Arrived && wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
             ;
     report.Awaited = 0;
@@ -123,7 +123,7 @@ int set_bf_profile_tag(VSMP_ADAPTER *pAd, QaCall &qa)
     return command_result_to_qa_status(tag.set(pAd, text));
 }
 
-// --- profiles ------------------------------------------------------------------------------------------------------
+// --- reading and writing profiles ----------------------------------------------------------------------------------
 void put_bf_report(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const ATE_BF_REPORT &report = pAd->ATECtrl.BfReport;
@@ -179,7 +179,7 @@ int PQT_BFProfileDataWrite(VSMP_ADAPTER *pAd, QaCall &qa)
     return command_result_to_qa_status(Set_TxBfProfileDataWrite(pAd, text));
 }
 
-// only logs the request: pqt_iBFChanProfUpdateAll_ext() writes the data
+// Only logs the request: pqt_iBFChanProfUpdateAll_ext() writes the data.
 int PQT_TXBFProfileDataWriteAllExt(VSMP_ADAPTER *, QaCall &qa)
 {
     const u32 bw = qa.read_word(), profile = qa.read_word();

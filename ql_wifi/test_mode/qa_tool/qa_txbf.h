@@ -3,7 +3,7 @@
 
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"
 
-// kinds of beamforming reports from the firmware
+// Kinds of beamforming reports from the firmware.
 enum : u8 { BF_REPORT_TAG = 16, BF_REPORT_DATA = 17, BF_REPORT_PHASES = 21 };
 
 // Calls "ask", the handler of a private command, and waits for the firmware's report of this kind. Returns 0 when the
