@@ -21,5 +21,5 @@ constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // written by the golden devic
 // --- settings made by the firmware's test command -------------------------------------------------------------------
 // Records that a setting is about to change. Does nothing outside a test.
 void ate_track_fw_setting(VSMP_ADAPTER *, u8 function, std::span<const u8> param);
-constexpr u8 ATE_BK_CLOCKS = 0xFF; // stands for the clock switching, which has a firmware command of its own
+constexpr u8 ATE_BK_CLOCKS = 0xFF; // function number of the clock switching, which has a firmware command of its own
 [[nodiscard]] int ate_restore_fw_settings(VSMP_ADAPTER *); // sends the normal value of each recorded setting

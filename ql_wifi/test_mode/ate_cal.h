@@ -1,4 +1,4 @@
-// Calibrations whose results a factory stores beside the EEPROM image, and reports of the firmware's RF test:
+// Calibrations whose results a factory stores in a file or in the flash, and reports of the firmware's RF test:
 // recalibrations, radar pulses and spectrum captures.
 #pragma once
 

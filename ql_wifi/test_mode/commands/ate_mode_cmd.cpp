@@ -170,7 +170,7 @@ constexpr MODE_ROW kModes[] = {
     {"TX2GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
     {"TX5GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
     {"TXDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, BOTH>},
-    // Stands before "PRECAL", which would match this keyword, too.
+    // "PRECALTX" must come before "PRECAL", which would match this keyword, too.
     {"PRECALTX", IN_TEST, run_pre_calibration<1>, true},
     {"PRECAL", IN_TEST, run_pre_calibration<0>, true},
     {"PATRIM", IN_TEST, write_pa_trim_values, true},

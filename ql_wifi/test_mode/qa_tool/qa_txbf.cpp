@@ -169,7 +169,7 @@ int PQT_BFProfileDataRead(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_BFProfileDataWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr char widths[] = "23"           // profile, subcarrier
-                              "323232323232" // angles
+                              "323232323232" // six pairs of angles: Phi, Psi
                               "2222";        // SNR of the streams
     if (qa.length > sizeof(be32) * (sizeof widths - 1))
         return PQT_STATUS_BAD_PARAM;
