@@ -35,7 +35,7 @@ enum : u32 { // bits of ATE_BAND_INFO::Mode
 // --- multi-packet sequences (MPS): test frames whose settings change from item to item -----------------------------
 constexpr u32 ATE_MAX_MPS_ITEMS = 1024;
 
-enum : u32 { // setting of the items that QL_MPSSetParm() stores
+enum : u32 { // which setting of the items QL_MPSSetParm() changes
     ATE_MPS_PARAM_ITEM = 0,
     ATE_MPS_PARAM_PHYMODE = 1,
     ATE_MPS_PARAM_PATH = 2,
