@@ -1,38 +1,41 @@
-// The factory test of a card: its settings and its results.
+// The factory test mode (ATE) of a card: the settings of a test, its results, and the values that the end of the test
+// restores. The code is in ql_wifi/test_mode.
 #pragma once
 
 #include "ql_wifi/records/frame.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/task.h"
 
-// True: the card is in its factory test, and normal traffic rests. The data path asks this for each frame.
+// True: the card is in test mode and carries no normal traffic. The data path calls this for each frame.
 inline bool ate_running(const AdapterFrame *pAd)
 {
     return __atomic_load_n(&pAd->Flags, __ATOMIC_RELAXED) & fVSMP_ADAPTER_TEST_MODE;
 }
 
-enum : u32 { // Mode of a band
+enum : u32 { // bits of ATE_BAND_INFO::Mode
     ATE_MODE_BIT_START = 0x1,
-    ATE_MODE_BIT_TXFRAME = 0x2, // frames are sent
+    ATE_MODE_BIT_TXFRAME = 0x2, // test frames are sent. The private command "ATE" also sets this bit for a carrier
     ATE_MODE_BIT_RXFRAME = 0x4,
     ATE_MODE_BIT_TXCONT = 0x8,
     ATE_MODE_BIT_TXCARR = 0x10,
     ATE_MODE_BIT_TXCARS = 0x20,
-    ATE_MODE_BIT_MPS = 0x40, // a sequence runs
+    ATE_MODE_BIT_MPS = 0x40, // a sequence of test frames is being sent (MPS_CB)
     ATE_MODE_BIT_RFTEST_SUB = 0x80,
-    ATE_MODE_BIT_STOP = 0x100, // alone: no test runs, and the card is an access point
+    ATE_MODE_BIT_STOP = 0x100, // test mode is off. No other bit is set then
     ATE_MODE_BIT_RFTEST = 0x200,
-    ATE_MODE_BIT_IBF_PENDING = 0x400, // of band 0: the result of an implicit calibration is awaited
+    // Only on band 0: the factory tool has not read the final result of a beamforming calibration yet.
+    ATE_MODE_BIT_IBF_PENDING = 0x400,
     ATE_MODE_BIT_RFTEST3 = 0x800,
 
-    // Bits that a new start keeps. Without them the stop would leave the firmware in its RF test.
+    // Bits of the firmware's RF test. A second start of the test mode keeps them: without them, the stop would not end
+    // the RF test.
     ATE_MODE_RFTEST = ATE_MODE_BIT_RFTEST_SUB | ATE_MODE_BIT_RFTEST | ATE_MODE_BIT_RFTEST3,
 };
 
-// --- a sequence of frames, each item with settings of its own ------------------------------------------------------
+// --- multi-packet sequences (MPS): test frames whose settings change from item to item -----------------------------
 constexpr u32 ATE_MAX_MPS_ITEMS = 1024;
 
-enum : u32 { // what a list of values sets
+enum : u32 { // which setting of the items QL_MPSSetParm() changes
     ATE_MPS_PARAM_ITEM = 0,
     ATE_MPS_PARAM_PHYMODE = 1,
     ATE_MPS_PARAM_PATH = 2,
@@ -45,80 +48,86 @@ enum : u32 { // what a list of values sets
 };
 
 struct MPS_SETTING {
-    u32 phy; // PHY mode in bits 24 to 27, TX path in 8 to 23, rate in 0 to 7
+    u32 phy; // bits 24 to 27: PHY mode, 8 to 23: TX path, 0 to 7: rate
     u32 pkt_len, pkt_cnt, pwr, nss, pkt_bw;
 };
 
 struct MPS_CB {
-    SpinLock lock; // bottom halves
+    SpinLock lock; // taken with BhLock
     u32 mps_cnt;
-    u8 running;               // an item is on its way
-    u32 ref_idx;              // the item to load next, from 1 on
-    MPS_SETTING *mps_setting; // the items from 1 on; 0 tells with 1 which values were set. Null: no sequence
+    u8 running;  // 1: frames of an item are being sent
+    u32 ref_idx; // index of the next item to load; the first item has index 1
+    // Items, from index 1 on. Entry 0 has ones in the fields that were set. Null: there is no sequence.
+    MPS_SETTING *mps_setting;
 };
 
-// --- a band ---------------------------------------------------------------------------------------------------------
+// --- settings of a test on one band ---------------------------------------------------------------------------------
 constexpr u32 ATE_TEST_BUF_LEN = 13311;
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
-constexpr u32 ATE_TX_ENDLESS = 0x8FFFFFFF; // frames; some commands take 0 for this
+// TxCount of a transmission that only a stop ends. Some commands accept 0 for it.
+constexpr u32 ATE_TX_ENDLESS = 0x8FFFFFFF;
 
 struct ATE_BAND_INFO {
     u32 Mode; // ATE_MODE_*
 
-    // The frame as it is sent: descriptor, header and payload.
-    u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes; null: no interface runs here
-    u32 FrameLen; // without the descriptor, as it was built; 0: there is none
-    u8 FrameWcid; // the station entry that has the frame's rate. 0: the rate is in the descriptor
+    // The test frame that the band sends: TX descriptor, 802.11 header and payload.
+    u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes. Null: no test runs, or the band has no interface
+    u32 FrameLen; // length of the frame in TestBuf without its descriptor. 0: no frame is built
+    // WCID whose station entry may contain the rate of a frame with PktTxTime. 0: the descriptor contains the rate.
+    u8 FrameWcid;
     NDIS_PACKET *TestPkt;
-    u32 PktReady; // 0: the next transmission builds the packet again
+    u32 PktReady; // 0: TestPkt is outdated, and the next transmission builds it again
 
-    u8 wdev_idx; // the interface whose address, WMM set and ring test frames use
+    u8 wdev_idx; // index of the interface whose own-MAC, WMM set and TX ring the test frames use
     u16 QueIdx;
-    s32 TxAntennaSel; // paths, or in the low 31 bits of a negative value a spatial extension
+    s32 TxAntennaSel; // mask of TX paths. Negative: the low 31 bits are the index of a spatial extension
     u32 RxAntennaSel;
-    u8 Channel, Channel2; // the centre, and that of the second segment of 80+80 MHz
-    u8 ChannelBand;       // 0: 2.4 GHz
+    u8 Channel, Channel2; // centre channels. Channel2 is the centre of the second segment of 80+80 MHz
+    u8 ChannelBand;       // 0: 2.4 GHz, else 5 GHz
     u8 ControlChannel, PriSel;
     u32 OutbandFreq;
-    u8 BW, PerPktBW; // BW_*: of the channel, and of the frames
+    u8 BW, PerPktBW; // BW_*. BW: width of the channel. PerPktBW: width of the test frames
     u8 TxMode;       // MODE_*
-    u8 Mcs;          // CCK's short preamble: 9 to 11
-    u8 Nss;          // 0 counts as 1
+    u8 Mcs;          // rate index. For CCK, 9 to 11 are the rates with a short preamble
+    u8 Nss;          // spatial streams; 0 means 1
     u8 Stbc, Ldpc, Sgi;
     u8 ETxBf, ITxBf;
 
     u32 TxLength;
-    u32 TxCount, TxedCount, TxDoneCount; // to send, handed over, and gone
-    u8 TxPending;                        // 1: frames of the last start are still to be handed over, or a sequence runs
+    // Numbers of frames: to send, queued so far, and returned by the chip after sending.
+    u32 TxCount, TxedCount, TxDoneCount;
+    u8 TxPending; // 1: frames of the last start are not queued yet, or a sequence runs
     u32 FreqOffset, IPG, ThermalValue, DutyCycle;
 
-    // Frames that last a given time: the length follows.
-    u32 PktTxTime; // us; 0: TxLength holds
+    // Test frames with a given duration: the driver computes their length from it.
+    u32 PktTxTime; // us; 0: frames have the length TxLength
     u32 PktLength, MsduLength, PktHdrLen, AmpduCount;
     u8 NeedQos, NeedAmsdu, NeedAmpdu;
 
     u8 FagcRssiPath;
-    u8 Header[ATE_HEADER_LEN]; // the first HdrLen bytes go in front of each frame
+    u8 Header[ATE_HEADER_LEN]; // 802.11 header. Each test frame begins with its first HdrLen bytes
     u16 HdrLen;
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];
-    u32 FixedPayload; // 0: the pattern once, then zeros, 1: again and again, 2: random bytes
+    u32 FixedPayload; // 0: the pattern once, then zeros. 1: the pattern repeated. 2: random bytes
     u8 Payload[ATE_PATTERN_MAX];
-    u32 PayloadLen; // of the pattern
+    u32 PayloadLen; // length of the pattern in Payload
 
     MPS_CB Mps;
     u8 ToneRuns;
-    u8 RadioWasOff; // the test switched it on, and its end switches it off
-    u64 OwnMacs;    // a bit for each that a test opened here
-    // A bit for each function of the firmware that the test changed. Functions of the whole card are noted in band 0.
+    u8 RadioWasOff; // 1: the start of the test switched the radio on, and the end switches it off again
+    u64 OwnMacs;    // bit n: the test has opened own-MAC n on this band
+    // Bit n: the test has changed the firmware setting kFunctions[n] of ate_backup.cpp. Settings of the whole card are
+    // recorded in band 0.
     u16 ChangedFunctions;
 
-    u8 PowerPercentEn, BFBackoffEn; // 1: the test applies them. TestSkuOn (power_limits.h) belongs to these
+    // 1: the test has switched this power feature on. TestSkuOn (power_limits.h) does the same for the SKU limits.
+    u8 PowerPercentEn, BFBackoffEn;
     u32 PowerPercent;
 };
 
 // --- logs -----------------------------------------------------------------------------------------------------------
-enum : u32 { // en_log
+enum : u32 { // bits of en_log
     ATE_LOG_RXV = 0x2,
     ATE_LOG_RDD = 0x4,
     ATE_LOG_RE_CAL = 0x8,
@@ -126,7 +135,7 @@ enum : u32 { // en_log
     ATE_LOG_TXDUMP = 0x40,
     ATE_LOG_TEST = 0x80,
 };
-enum : u32 { // log numbers of commands and tools. The first three logs have a buffer
+enum : u32 { // log types as commands and tools number them. The first three logs have a buffer
     ATE_LOG_TYPE_RXV = 1,
     ATE_LOG_TYPE_RDD = 2,
     ATE_LOG_TYPE_RE_CAL = 3,
@@ -138,7 +147,7 @@ constexpr u32 ATE_LOG_BUFFER_NUM = 3;
 
 struct ATE_RDD_LOG { // one radar pulse
     u32 prefix, count;
-    u8 continued; // an earlier entry began the record
+    u8 continued; // 1: the entry before this one has a pulse of the same firmware event
     le32 raw[2];
 };
 struct ATE_RECAL_LOG {
@@ -155,27 +164,27 @@ struct ATE_LOG_ENTRY {
 };
 
 struct ATE_LOG_CB {
-    SpinLock lock; // bottom halves
+    SpinLock lock; // taken with BhLock
     u8 overwritable, is_dumping, is_overwritten;
-    u32 idx, len;    // where the next one goes, and how many fit
-    u32 dump_pos;    // where a dump in pieces goes on
-    u8 dump_started; // 1: a dump in pieces has begun and not ended
+    u32 idx, len;    // index of the next entry to write, and number of entries
+    u32 dump_pos;    // index at which the next part of a long dump begins
+    u8 dump_started; // 1: a dump has printed its first line, but not its last line yet
     ATE_LOG_ENTRY *entry;
 };
 
-// --- reception ------------------------------------------------------------------------------------------------------
-struct ATE_RX_STATISTIC { // tools read most of it by number
+// --- statistics of received frames ----------------------------------------------------------------------------------
+struct ATE_RX_STATISTIC { // qa_rx_report.cpp reads most of these 32-bit words by number
     // [0]: frames received on any band. [1]: frames received on the channels of the second band.
     u32 RxCount[HDEV_BAND_NUM];
     u32 RssiCount;
     u32 FreqOffset;
     u32 RxMacCount;
-    u32 Word5[3]; // the tool's own, as are the others with a number
+    u32 Word5[3]; // words 5 to 7: counters that the factory tool's report stores. Word15 and Word21 stay 0
     u8 Snr[4];
     s8 LastRssi[4], AvgRssi[4], MaxRssi[4], MinRssi[4];
     s16 AvgRssiX8[4];
     u32 Word15[4];
-    s32 SNR0, SNR1; // of the last vector; the tool's
+    s32 SNR0, SNR1; // SNR0: SNR of the last RX vector. SNR1 stays 0
     u32 Word21[2];
     s32 Rcpi[4];
     s32 FagcRssiIB[4], FagcRssiWB[4];
@@ -185,14 +194,14 @@ struct ATE_RX_STATISTIC { // tools read most of it by number
 };
 static_assert(sizeof(ATE_RX_STATISTIC) == 156);
 
-// --- peers, and what tests opened -----------------------------------------------------------------------------------
-struct ATE_PEER { // of beamformed frames
+// --- peers of test frames -------------------------------------------------------------------------------------------
+struct ATE_PEER { // receiver of beamformed test frames
     u8 Wcid, BssIdx;
     u8 Addr[ADDR_LEN];
 };
-constexpr u32 ATE_PEER_NUM = 5; // by WCID; 0 is not used
+constexpr u32 ATE_PEER_NUM = 5; // ATE_CTRL::Peer has the WCID as its index; entry 0 is not used
 
-struct ATE_MANUAL_PEER { // described by hand
+struct ATE_MANUAL_PEER { // peer that a command describes, because no association has negotiated its capabilities
     u8 Addr[ADDR_LEN];
     u8 Band;
     u8 IsAp;
@@ -210,22 +219,22 @@ struct ATE_MANUAL_PEER { // described by hand
     u8 VhtMcsSet[8];
 };
 
-struct ATE_BF_REPORT { // the last one that was waited for
-    u8 Awaited;        // the kind that ends the wait; 0: none
-    u16 Subcarrier;    // of a profile's data: the subcarrier that ends the wait
+struct ATE_BF_REPORT { // last beamforming report of the firmware that a command has requested
+    u8 Awaited;        // BF_REPORT_*: kind of report that ends the wait. 0: no command waits
+    u16 Subcarrier;    // BF_REPORT_DATA ends the wait only for this subcarrier
     u8 Arrived, Length;
     u8 Data[28];
-    u8 CalArrived, CalStatus; // of an implicit calibration
+    u8 CalArrived, CalStatus; // result of an implicit-beamforming calibration
 };
 
-// --- the loop-back of the host interface ----------------------------------------------------------------------------
+// --- loopback test of the host interface ----------------------------------------------------------------------------
 constexpr u32 LOOPBACK_DATA_MAX = 61440;
 
 struct LOOPBACK_SETTING {
     u32 StartLen, StopLen;
-    u32 RepeatTimes; // 0: without end
+    u32 RepeatTimes; // 0: repeats until a stop
     u32 IsDefaultPattern;
-    u32 reserved[7]; // for other buses
+    u32 reserved[7]; // settings for other buses than PCIe; they are only logged
 };
 enum : u32 { LOOPBACK_RUNNING = 0, LOOPBACK_DONE = 1, LOOPBACK_FAILED = 2 };
 enum : u32 { LOOPBACK_FAIL_NONE = 0, LOOPBACK_FAIL_NO_RX = 2, LOOPBACK_FAIL_MISMATCH = 3 };
@@ -241,27 +250,27 @@ struct LOOPBACK_DATA {
     u8 ExpectTx[LOOPBACK_DATA_MAX], ExpectRx[LOOPBACK_DATA_MAX];
 };
 struct ATE_LOOPBACK {
-    u8 DebugMode; // 1: a run leaves the firmware as it is, instead of switching to the ROM code
+    u8 DebugMode; // 1: the start of the loopback test doesn't switch from the firmware to the chip's ROM code
     u8 IsRunning;
-    u8 WaitRx; // a packet is out
+    u8 WaitRx; // 1: a packet was sent and has not come back yet
     u8 IsDefaultPattern;
-    u8 FwStopped; // 1: a run has stopped the firmware. Its ROM code answers until the next open
+    u8 FwStopped; // 1: a loopback test has stopped the firmware. The chip runs its ROM code until the card opens again
     SpinLock lock;
     LOOPBACK_RESULT Result;
     LOOPBACK_SETTING Setting;
     u32 TxRawLen, RxRawLen, ExpectTxLen, ExpectRxLen;
-    LOOPBACK_DATA *Data; // from its first command to the card's close
+    LOOPBACK_DATA *Data; // allocated by the first loopback command that needs it, and freed when the card closes
     VSMP_OS_TASK Task;
 };
 
-// --- all of it ------------------------------------------------------------------------------------------------------
+// --- the whole test mode --------------------------------------------------------------------------------------------
 constexpr u32 ATE_BK_CR_NUM = 26;
-enum : u32 { // 2 to 4 are as 1
+enum : u32 { // how a saved register is accessed. 2 to 4 mean the same as 1
     ATE_BK_TYPE_FREE = 0,
     ATE_BK_TYPE_MAC = 1,
-    ATE_BK_TYPE_HIF = 5, // read and written by the firmware
+    ATE_BK_TYPE_HIF = 5, // the firmware reads and writes the register
 };
-struct ATE_BK_CR { // a register's value from before the test
+struct ATE_BK_CR { // value that a register had before the test
     u32 offset, value;
     u32 type; // ATE_BK_TYPE_*
 };
@@ -270,12 +279,12 @@ enum : u32 { ATE_TX_DONE_NORMAL = 0, ATE_TX_DONE_LOOPBACK = 1 };
 
 struct ATE_TX_THREAD {
     VSMP_OS_TASK Task;
-    u8 ServiceBits; // a bit for each band that has work
+    u8 ServiceBits; // bit n: the thread has to queue frames of band n
     u32 DequeueCount;
     u32 Index;
 };
 
-struct ICAP_STATUS { // as the firmware reports it
+struct ICAP_STATUS { // status of a spectrum capture, as the firmware reports it
     le32 FuncIndex, FuncLength;
     le32 StartAddr1, StartAddr2, StartAddr3, EndAddr, StopAddr, Wrap;
 };
@@ -283,8 +292,8 @@ WIRE_SIZE(ICAP_STATUS, 32);
 
 struct ATE_CTRL {
     ATE_BAND_INFO Band[HDEV_BAND_NUM];
-    s8 TxPower[4]; // by antenna, for both bands
-    u8 Wcid;       // of test frames
+    s8 TxPower[4]; // power of each antenna; both bands share these values
+    u8 Wcid;       // WCID of test frames
     ATE_PEER Peer[ATE_PEER_NUM];
     ATE_TX_THREAD TxThread;
     u32 TxDoneMode; // ATE_TX_DONE_*
@@ -294,25 +303,26 @@ struct ATE_CTRL {
     ATE_LOG_CB LogCb[ATE_LOG_BUFFER_NUM];
     ATE_BK_CR BkCr[ATE_BK_CR_NUM];
     u32 BkFreqOffset;
-    u8 ManualFreqSet; // the frequency registers hold what a test wrote
+    u8 ManualFreqSet; // 1: the end of the test restores the frequency registers. No command sets this yet
 
-    // Signalled when the thread has started, or a capture or report has come.
+    // Completed when the TX thread has started, and when a capture status or a beamforming report has arrived.
     Completion CmdDone;
     u32 WaitTime; // ticks
     ICAP_STATUS IcapStatus;
     ATE_BF_REPORT BfReport;
-    u32 RecalFunction, RecalId, RecalBytes; // the record that is being reported
+    // Recalibration that the firmware is reporting: function, id, and bytes received so far.
+    u32 RecalFunction, RecalId, RecalBytes;
 
-    // Beamforming.
+    // Settings of beamforming and MU-MIMO tests.
     u8 MuEnable, MuUsers;
     u8 TxBfInitMode, BfEverEnabled;
 
-    // Opened by tests, a bit each: the stop takes them down.
+    // BSSs and stations that the test has opened in the firmware, a bit for each. The end of the test closes them.
     u64 TestBsses;
     u32 Stations[4];
 
-    // The factory tool's.
-    u8 TxsEnable; // test frames ask for their TX status
+    // Tool*: the factory tool has opened the card, has requested frames, and its frames are being sent.
+    u8 TxsEnable; // 1: the chip reports the TX status of each test frame
     u8 ToolOpened, ToolTxStart, ToolTxRuns;
 
     ATE_LOOPBACK Loopback;
@@ -320,8 +330,9 @@ struct ATE_CTRL {
 
 struct TestMode {
     ATE_CTRL ATECtrl;
-    // Values that stay when the card closes.
-    u8 BfCertification, BfCertificationOn; // test frames take the spatial extension of a certification run
+    // The values below stay when the card closes. With BfCertification, test frames use spatial extension 0 if
+    // BfCertificationOn is set, and otherwise 24.
+    u8 BfCertification, BfCertificationOn;
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;
 };

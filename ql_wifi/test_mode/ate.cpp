@@ -13,7 +13,7 @@
 #include "ql_wifi/test_mode/ate_tx.h"
 #include "ql_wifi/test_mode/loopback.h"
 
-// --- with the card -------------------------------------------------------------------------------------------------
+// --- open and close of the card ------------------------------------------------------------------------------------
 static void set_band_defaults(ATE_BAND_INFO *band)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
@@ -46,9 +46,9 @@ void ATEExit(VSMP_ADAPTER *pAd)
 {
     LoopBack_Exit(pAd);
     if (ate_running(pAd))
-        ignore_failure(ate_clean_up_test(pAd)); // the card goes
+        ignore_failure(ate_clean_up_test(pAd)); // the card closes in any case
     mark_test_mode_off(pAd);
-    QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
+    QL_ATEReleaseLogDump(pAd); // logs and sequences may exist without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         end_and_free_mps_sequence(pAd, band);
 }
@@ -116,7 +116,7 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *pAd, s8 band)
     return -1;
 }
 
-// --- settings ------------------------------------------------------------------------------------------------------
+// --- settings of a band --------------------------------------------------------------------------------------------
 template <class Field, class Value>
 static int set_band_field(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value value)
 {
@@ -151,7 +151,7 @@ int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *pAd, u32 us, u8 band)
     return set_band_field(pAd, band, &ATE_BAND_INFO::PktTxTime, us);
 }
 
-// --- bandwidths ----------------------------------------------------------------------------------------------------
+// --- bandwidth codes -----------------------------------------------------------------------------------------------
 bool ate_decode_bandwidth(u32 code, u8 *bw)
 {
     constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};

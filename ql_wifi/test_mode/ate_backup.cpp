@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-// --- registers -----------------------------------------------------------------------------------------------------
+// --- saved registers -----------------------------------------------------------------------------------------------
 
 static constexpr u32 TYPE_MAC_LAST = 4, TYPE_UNKNOWN = 6;
 static constexpr int INVALID_TYPE = 2, BACKUP_FULL = 3;
@@ -35,7 +35,7 @@ int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
         LOG(LOG_BF, LOG_ERROR, "%s:bk-type not supported\n", __func__);
         return 0;
     }
-    // What was saved first is from before the test, and stays.
+    // A register that is already saved keeps its first value, which is from before the test.
     if (find_backup_entry(pAd, "%s:update bk entry %d\n", __func__,
                           [=](const ATE_BK_CR &entry) { return entry.type == type && entry.offset == offset; }))
         return 0;
@@ -48,7 +48,7 @@ int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
         if (const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
             return status;
         *entry = {.offset = offset, .value = access.Value, .type = type};
-    } else if (!pAd->bRegAccessBlocked) { // what is read then is no value to go back to
+    } else if (!pAd->bRegAccessBlocked) { // a blocked access reads 0, which must not be restored
         *entry = {.offset = offset, .value = chip_read(pAd, offset), .type = type};
     }
     return 0;
@@ -71,19 +71,20 @@ int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
     return status;
 }
 
-// --- functions -----------------------------------------------------------------------------------------------------
+// --- settings of the firmware --------------------------------------------------------------------------------------
 namespace {
 
 constexpr u8 NOT_PER_BAND = 0xFF;
 
 struct FUNCTION_ROW {
     u8 function;
-    u8 band_param;                                     // place of the band among the parameters, or NOT_PER_BAND
-    u8 default_value;                                  // the first parameter
-    int (*restore)(VSMP_ADAPTER *, u8 band) = nullptr; // null: the function, with its normal parameter
+    u8 band_param;    // index of the band among the command's parameters, or NOT_PER_BAND
+    u8 default_value; // normal value, which the command has as its first parameter
+    int (*restore)(VSMP_ADAPTER *, u8 band) = nullptr; // null: sends the test command with default_value
 };
 
-// The access point's start chooses streams of its own from all that there are.
+// These two functions enable all receive paths and transmit streams of the band. The start of the access point then
+// chooses the ones that it uses.
 int enable_all_rx_paths(VSMP_ADAPTER *pAd, u8 band) { return QlATESetRxPath(pAd, ate_path_mask_per_band(pAd), band); }
 int enable_all_tx_streams(VSMP_ADAPTER *pAd, u8 band)
 {

@@ -1,4 +1,4 @@
-// What a test changes, and what held before.
+// Restores what a factory test has changed: registers, and settings of the firmware.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,15 +7,19 @@
 
 struct VSMP_ADAPTER;
 
-// --- registers: ATE_BK_TYPE_* --------------------------------------------------------------------------------------
+// --- saved registers -----------------------------------------------------------------------------------------------
 
-[[nodiscard]] int QlTestModeBkCr(VSMP_ADAPTER *, u32 offset, u32 type); // 0: saved. 2: no such type, 3: no room
+// Saves a register's value. type: ATE_BK_TYPE_*. Returns 0, 2 for an unknown type, 3 if the table is full, or the error
+// of the read.
+[[nodiscard]] int QlTestModeBkCr(VSMP_ADAPTER *, u32 offset, u32 type);
 constexpr int ATE_BK_NOT_SAVED = 2;
-[[nodiscard]] int QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset); // 0 and ATE_BK_NOT_SAVED: nothing is left to do
+// Restores a register. Returns 0 or ATE_BK_NOT_SAVED. After an error, a second call tries again.
+[[nodiscard]] int QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset);
 
-constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // the other end of a beamforming test writes it
+constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // written by the golden device of a beamforming test
 
-// --- functions of the firmware's test command -----------------------------------------------------------------------
-void ate_track_fw_setting(VSMP_ADAPTER *, u8 function, std::span<const u8> param); // during a test, before it is told
-constexpr u8 ATE_BK_CLOCKS = 0xFF;                         // the switching of clocks, a command of its own
-[[nodiscard]] int ate_restore_fw_settings(VSMP_ADAPTER *); // tells the normal state of each that was noted
+// --- settings made by the firmware's test command -------------------------------------------------------------------
+// Records that a setting is about to change. Does nothing outside a test.
+void ate_track_fw_setting(VSMP_ADAPTER *, u8 function, std::span<const u8> param);
+constexpr u8 ATE_BK_CLOCKS = 0xFF; // function number of the clock switching, which has a firmware command of its own
+[[nodiscard]] int ate_restore_fw_settings(VSMP_ADAPTER *); // sends the normal value of each recorded setting

@@ -18,8 +18,8 @@
 
 namespace {
 
-// --- a factory's calibration: each channel's result into its place of the store -------------------------------------
-struct CAL_GROUP { // of the list of frequencies
+// --- factory calibration: measures each channel, and writes the results to the store --------------------------------
+struct CAL_GROUP { // part of the frequency list that has one band and channel width
     u8 first, num;
     u8 is_5g, bw;
     const char *done, *failed;
@@ -59,8 +59,8 @@ struct CAL_KIND {
     int (*calibrate_channel)(VSMP_ADAPTER *, u8 direction, CAL_TARGET, Result *);
     void (*show)(VSMP_ADAPTER *, const Result *);
     u8 *(*record)(VSMP_ADAPTER *, u32 idx);
-    u32 offset; // of the first record in the store
-    u16 flags;  // of E2P_CAL_FLAGS
+    u32 offset; // offset of the first record in the store
+    u16 flags;  // bits that are set in E2P_CAL_FLAGS after a successful calibration
 };
 constexpr CAL_KIND<DCOC_RESULT> kDcocKind{.name = "QlATE_DCOC_Cal_Store_Proc",
                                           .verdict = "RX_SELF_TEST : [%s] \n",
@@ -136,7 +136,7 @@ int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : 0;
 }
 
-// For who debugs the store ("ktoflash_debug"): what it really holds now.
+// Prints the results that the store now contains, if the private command "ktoflash_debug" has switched this on.
 template <class Result>
 void print_stored_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
 {
@@ -180,7 +180,8 @@ bool can_store_calibration(const VSMP_ADAPTER *pAd, const char *caller)
     return false;
 }
 
-// The buffers hold what the store had when the card opened: what is not calibrated now goes back as it came.
+// Calibrates the bands and writes the whole buffers to the store. The card's open has loaded the buffers from the
+// store, so channels that are not calibrated now keep their results.
 template <class Result>
 int calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
@@ -217,7 +218,8 @@ int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
     LOG(LOG_BF, LOG_OFF, "%s: Cal Id = %d, ChGrpId = %d\n", __func__, cal_id, channel_group);
     if (channel_group >= std::size(groups) || !can_store_calibration(pAd, __func__))
         return STATUS_FAIL;
-    // The buffer stays until the card closes: the command thread may still write the last run's results from it.
+    // The buffer stays allocated until the card closes: the command thread may still be writing results of the last run
+    // from it.
     u8 *&buffer = pAd->PreCalStoreBuffer;
     if (!buffer && os_alloc_mem_suspend(pAd, &buffer, CAL_PRECAL_SIZE) != STATUS_OK) {
         LOG(LOG_BF, LOG_OFF, "\33[42m %s : Not enough memory for pre-cal stored buffer!!\33[m\n", __func__);
@@ -228,19 +230,19 @@ int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
     return QlCmdGetPreCalResult(pAd, all_items, groups[channel_group]);
 }
 
-// --- what RF tests report ------------------------------------------------------------------------------------------
+// --- reports of the firmware's RF test -----------------------------------------------------------------------------
 namespace {
 
-struct RF_TEST_EVENT { // its head; a capture is an ICAP_STATUS
+struct RF_TEST_EVENT { // head of a report. The report of a spectrum capture is an ICAP_STATUS instead
     le32 function, length;
-    le32 prefix, id; // id: of a calibration, or how many pulses there were
+    le32 prefix, id; // id: number of the calibration, or number of radar pulses
 };
 enum : u32 { RF_RECAL = 1, RF_NONE = 2, RF_RDD = 10, RF_ICAP = 12 };
 
 struct WORD_PAIR {
     le32 word[2];
 };
-// Those that lie in the event, whatever it says of its length.
+// Returns the word pairs from offset "at" on that the event really contains, even if its length field claims more.
 std::span<const WORD_PAIR> word_pairs_of_event(std::span<const u8> event, u32 at, u32 claimed)
 {
     const u32 room = event.size() > at ? u32(event.size()) - at : 0;
@@ -317,7 +319,7 @@ void log_recalibration(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<c
 
 int QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
 {
-    constexpr u32 answer_len = 8; // of a command: no report
+    constexpr u32 answer_len = 8; // length of a command's answer, which is no report
     const std::span<const u8> event{data, len};
     ATE_CTRL &ate = pAd->ATECtrl;
     if (len == answer_len)
@@ -353,7 +355,7 @@ int QL_ATESetCapWiFiSpectrum(VSMP_ADAPTER *pAd, const ICAP_PARAM &param)
 int QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *pAd, ICAP_STATUS *out)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    completion_init(ate.CmdDone); // an older report is no answer
+    completion_init(ate.CmdDone); // discards the completion by an older report
     int status = QlCmdRfTestIcapResultGet(pAd);
     if (status == 0 && !wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
         status = STATUS_FAIL;

@@ -1,4 +1,5 @@
-// Calibrations that a factory stores, and what the test mode makes of the firmware's RF-test reports.
+// Calibrations whose results a factory stores in a file or in the flash, and reports of the firmware's RF test:
+// recalibrations, radar pulses and spectrum captures.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"
@@ -6,14 +7,16 @@
 
 struct VSMP_ADAPTER;
 
-// A calibration of each channel group, into the flash or the file. Seconds.
-enum : u32 { ATE_CAL_2G = 0, ATE_CAL_5G = 1 }; // others: both
+// QlATE_DCOC_Cal_Store_Proc() calibrates reception and QlATE_DPD_Cal_Store_Proc() transmission on each channel of the
+// bands, which takes seconds. They write the results to the calibration file. A flash is written by the board's own
+// tool.
+enum : u32 { ATE_CAL_2G = 0, ATE_CAL_5G = 1 }; // other values: both bands
 [[nodiscard]] int QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
 [[nodiscard]] int QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *, u32 bands);
 [[nodiscard]] int QlATE_PA_Trim_Proc(VSMP_ADAPTER *, const u32 words[4]);
-[[nodiscard]] int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *, u8 cal_id, u32 channel_group); // group 0 or 1
+[[nodiscard]] int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *, u8 cal_id, u32 channel_group); // channel_group: 0 or 1
 
 int QL_ATERFTestCB(VSMP_ADAPTER *, const u8 *data, u32 len);
 [[nodiscard]] int QL_ATESetCapWiFiSpectrum(VSMP_ADAPTER *, const ICAP_PARAM &);
-[[nodiscard]] int QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *,
-                                           ICAP_STATUS *); // waits for the report. As it was, without one
+// Waits for the firmware's report on the spectrum capture. If none arrives, the record contains the last report.
+[[nodiscard]] int QL_ATEGetCapWiFiSpectrum(VSMP_ADAPTER *, ICAP_STATUS *);

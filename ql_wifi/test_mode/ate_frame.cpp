@@ -25,7 +25,8 @@ enum : u8 { PAYLOAD_ONCE = 0, PAYLOAD_REPEATED = 1, PAYLOAD_RANDOM = 2 };
 
 bool is_beamformed(const ATE_BAND_INFO &band) { return band.ETxBf || band.ITxBf; }
 
-// Long frames have the rate of their entry, so each band needs one of its own. A beam has that of its receiver.
+// Returns the WCID of the band's test frames. Frames with PktTxTime may have the rate of their station entry, so the
+// second band uses an entry of its own. Beamformed frames use the entry of their receiver.
 u8 wcid_of_test_frames(const ATE_CTRL &ate, u8 band_idx)
 {
     const ATE_BAND_INFO &band = ate.Band[band_idx];
@@ -44,15 +45,16 @@ u8 spatial_extension(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
     return pAd->BfCertificationOn ? 0 : 24;
 }
 
-// --- frames that last a given time ---------------------------------------------------------------------------------
-// Rates of one stream with the long guard interval; an unknown MCS has the first one.
+// --- test frames with a given duration -----------------------------------------------------------------------------
+// Returns the rate of an MCS. An unknown MCS has the first rate. The tables are for one spatial stream and the long
+// guard interval.
 template <u32 SIZE>
 u32 rate_of_mcs(const u16 (&rates)[SIZE], u32 mcs)
 {
     return rates[mcs < SIZE ? mcs : 0];
 }
 
-u32 legacy_rate(const ATE_BAND_INFO &band) // 100 kbit/s
+u32 legacy_rate(const ATE_BAND_INFO &band) // returns units of 100 kbit/s
 {
     constexpr u16 cck[] = {10, 20, 55, 110}, ofdm[] = {60, 90, 120, 180, 240, 360, 480, 540};
     if (band.TxMode == MODE_OFDM)
@@ -62,7 +64,7 @@ u32 legacy_rate(const ATE_BAND_INFO &band) // 100 kbit/s
 
 u32 adjust_rate_for_gi(u32 rate, const ATE_BAND_INFO &band) { return band.Sgi ? rate / 9 * 10 : rate; }
 
-u32 ht_rate(const ATE_BAND_INFO &band) // kbit/s
+u32 ht_rate(const ATE_BAND_INFO &band) // returns kbit/s
 {
     constexpr u16 rates[] = {6500, 13000, 19500, 26000, 39000, 52000, 58500, 65000};
     if (band.Mcs == 32)
@@ -70,7 +72,7 @@ u32 ht_rate(const ATE_BAND_INFO &band) // kbit/s
     return adjust_rate_for_gi(rates[band.Mcs % 8] * (band.BW == BW_40 ? 2 : 1) * (band.Mcs / 8 + 1), band);
 }
 
-u32 vht_rate(const ATE_BAND_INFO &band) // 100 kbit/s
+u32 vht_rate(const ATE_BAND_INFO &band) // returns units of 100 kbit/s
 {
     constexpr u16 rates[][10] = {
         {65, 130, 195, 260, 390, 520, 585, 650, 780, 65},
@@ -81,7 +83,7 @@ u32 vht_rate(const ATE_BAND_INFO &band) // 100 kbit/s
     return adjust_rate_for_gi(rate_of_mcs(rates[band.BW <= BW_160 ? band.BW : u8(BW_20)], band.Mcs), band);
 }
 
-struct PPDU_LIMIT { // PPDU, by mode
+struct PPDU_LIMIT { // longest PPDU of a PHY mode. The index of kPpduLimits is MODE_*
     u32 bytes;
     const char *line;
 };
@@ -93,7 +95,7 @@ constexpr PPDU_LIMIT kPpduLimits[] = {
     {428800, "%s(): Expected txlen > VHT mode PPDU max length, reduce the txlen=%d \n"},
 };
 
-// How the WLAN table makes an A-MPDU of them.
+// Writes the rate and the A-MPDU settings of the test frames to their entry in the chip's station table (WTBL).
 int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -142,7 +144,7 @@ void ql_ate_ampdu_ba_limit(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, const W
     LOG(LOG_BF, LOG_TRACE, "%s(): wdev_idx=%d, WmmIdx=%d\n", __func__, band.wdev_idx, set);
 }
 
-// Length, header and kind of the frame that fills the time.
+// Computes length, header length and aggregation of a frame that lasts PktTxTime.
 void set_frame_size_by_tx_time(ATE_BAND_INFO *band)
 {
     u32 length = ql_ate_get_txlen_by_pkt_tx_time(*band);
@@ -168,7 +170,7 @@ void set_frame_size_by_tx_time(ATE_BAND_INFO *band)
         kind.HdrLen, kind.NeedQos, kind.NeedAmsdu, kind.NeedAmpdu);
 }
 
-// --- the descriptor ------------------------------------------------------------------------------------------------
+// --- the TX descriptor ---------------------------------------------------------------------------------------------
 void set_tx_info_rate(TEST_TX_INFO *info, const ATE_BAND_INFO &band)
 {
     info->Mcs = band.Mcs;
@@ -297,7 +299,8 @@ int build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     QlATEPayloadInit(pAd, band, {frame + header_len, length - header_len});
     band.FrameLen = length;
     band.FrameWcid = band.PktTxTime ? wcid_of_test_frames(ate, band_idx) : u8(0);
-    band.PktReady = 0; // not earlier: while commands were waited for, the old frame went on leaving
+    // Cleared last: while this function waited for firmware commands, the TX thread was still sending the old packet.
+    band.PktReady = 0;
     if (ate.en_log & ATE_LOG_TXDUMP)
         dump_frame(pAd, {band.TestBuf, descriptor_len}, {frame, length}, header_len);
     return 0;

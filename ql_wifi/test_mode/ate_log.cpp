@@ -35,7 +35,7 @@ void print_recal_entry(u32, const ATE_LOG_ENTRY &entry)
     PRINT("[Recal][%08x][%08x]%08x\n", entry.re_cal.cal_id, entry.re_cal.value[0], entry.re_cal.value[1]);
 }
 
-struct LOG_KIND { // in the order of the buffers, which is that of their types
+struct LOG_KIND { // properties of a log. kKinds begins with the logs that have a buffer, in the order of LogCb
     u32 bit, type;
     u8 overwritable;
     const char *name;
@@ -58,7 +58,8 @@ const LOG_KIND *find_log_kind(u32 LOG_KIND::*field, u32 value)
     return nullptr;
 }
 
-ATE_LOG_CB *log_buffer_of(VSMP_ADAPTER *pAd, const LOG_KIND &kind) // null: it is printed at once
+// Returns null if the log has no buffer: its entries are printed at once.
+ATE_LOG_CB *log_buffer_of(VSMP_ADAPTER *pAd, const LOG_KIND &kind)
 {
     return kind.print ? &pAd->ATECtrl.LogCb[&kind - kKinds] : nullptr;
 }
@@ -94,7 +95,8 @@ bool is_at_last_log_slot(const ATE_LOG_CB &cb) { return cb.idx + 1 == cb.len; }
 
 bool has_log_room(const ATE_LOG_CB &cb) { return cb.entry && (!is_at_last_log_slot(cb) || cb.overwritable); }
 
-// Marks the buffer while it is printed: QL_ATEInsertLog then refuses new entries. False: it is being printed already.
+// Sets or clears the mark that the log is being printed. While the mark is set, QL_ATEInsertLog() refuses new entries.
+// Returns false if the log is already being printed.
 bool try_set_log_dumping(ATE_LOG_CB *cb, u8 on)
 {
     BhLock guard{cb->lock};
@@ -104,7 +106,8 @@ bool try_set_log_dumping(ATE_LOG_CB *cb, u8 on)
     return true;
 }
 
-// Ends at the place of the next entry, or in a piece of a long log.
+// Prints the entries that were not printed yet, from the oldest one on. With SegmentedLogDump, it stops after 1724
+// entries, and the next call continues there.
 void print_new_log_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KIND &kind)
 {
     constexpr u32 piece = 1724;

@@ -1,4 +1,4 @@
-// Sequences of frames, each item with a rate, a power, a length and a count of its own.
+// Multi-packet sequences (MPS) of test frames: each item has its own rate, power, frame length and number of frames.
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -14,9 +14,9 @@ namespace {
 
 constexpr u32 MPS_PHY_MODE = 0x0F000000, MPS_PHY_PATH = 0x00FFFF00, MPS_PHY_RATE = 0x000000FF;
 
-// Where a value goes, by ATE_MPS_PARAM_*.
+// Field of MPS_SETTING that a parameter sets, and the limits of its values. The index of kFields is ATE_MPS_PARAM_*.
 struct MPS_FIELD {
-    u32 MPS_SETTING::*word; // null: there is no such value
+    u32 MPS_SETTING::*word; // null: there is no such parameter
     u32 mask = ~0u;
     u32 least = 0, most = ~0u;
 };
@@ -60,7 +60,8 @@ void print_mps_item(u32 idx, const MPS_SETTING &item)
         item.nss, item.pkt_bw);
 }
 
-// What was not given stays the band's. Item 0 tells what was: of the first word by masks.
+// Applies an item to the band's settings. "given" is entry 0 of the sequence: its fields have ones where the items have
+// values. All other settings of the band stay as they are.
 void apply_mps_item(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &given, const MPS_SETTING &item)
 {
     if (given.phy & MPS_PHY_MODE)
@@ -123,7 +124,8 @@ int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
     return 0;
 }
 
-// No command while the lock is held, and the item may be gone once one was waited for.
+// Loads the next item and sends its settings to the firmware. Commands sleep, so the lock is released before them. The
+// function works on a copy of the item, because the sequence may be freed meanwhile.
 int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
@@ -154,7 +156,7 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 
     int status = QL_ATESetTxPower0(
         pAd, {.Power = item.pwr, .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
-    if (idx != 1) { // the first one's paths and frame come with the start
+    if (idx != 1) { // for item 1, start_test_frames() sets the paths and builds the frame
         if (status == 0)
             status = ate_set_tx_paths(pAd, band_idx);
         if (status == 0)
@@ -162,13 +164,15 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     LOG(LOG_BF, LOG_TRACE, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x\n", idx,
         item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr);
-    if (status == 0) // the last frame of the item before may be back already, and one without frames has none
+    // Wakes the TX thread. Normally, returning frames do this. But the last frame of the previous item may have
+    // returned already, and an item without frames has none.
+    if (status == 0)
         QL_ATETxControl(pAd, band_idx, nullptr);
     return status;
 }
 
-// Ends the running item when all its frames are sent, and notes in "all" whether it was the last one. False: no item
-// runs, or frames are still on their way. The next item must wait for them, because it may have another power.
+// Ends the running item when all its frames are sent, and sets "all" if it was the last item. False: no item runs, or
+// frames are still being sent. The next item must wait for these frames, because it may have another power.
 static bool finish_sent_mps_item(ATE_BAND_INFO *band, bool *all)
 {
     MPS_CB &cb = band->Mps;
@@ -196,7 +200,7 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
         LOG(LOG_BF, LOG_TRACE, "%s, MPS All Finished idx:%d mps_cnt:%d\n", __func__, band.Mps.ref_idx,
             band.Mps.mps_cnt);
     if (all || QL_ATEMPSLoadSetting(pAd, band_idx))
-        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // each start sets the paths again
+        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // if this fails, the next start sets the antenna paths again
 }
 
 int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
@@ -213,12 +217,12 @@ int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     band->Mode |= ATE_MODE_BIT_MPS;
     cb.ref_idx = 1;
-    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // there are items
+    ignore_failure(QL_SetATEMPSDump(pAd, band_idx)); // fails only without items
     int status = QL_ATEMPSLoadSetting(pAd, band_idx);
     if (status == 0)
         status = ate_start_mps_frames(pAd, band_idx);
     if (status)
-        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // the start has failed already
+        ignore_failure(QL_MPSTxStop(pAd, band_idx)); // the start returns its own error
     return status;
 }
 
@@ -230,7 +234,7 @@ int QL_MPSTxStop(VSMP_ADAPTER *pAd, u8 band_idx)
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, Mode:%x, setting_addr:%p\n", __func__, band_idx, band->Mode,
         band->Mps.mps_setting);
     const int status = ate_stop_frames_and_mps(pAd, band_idx);
-    end_and_free_mps_sequence(pAd, band_idx); // also one that was only described
+    end_and_free_mps_sequence(pAd, band_idx); // also frees a sequence that was never started
     return status;
 }
 

@@ -21,9 +21,9 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr u32 REPORT_WAIT_MS = 30; // until the firmware's report is there, too
+static constexpr u32 REPORT_WAIT_MS = 30; // time for the firmware's report, which may arrive after the command's answer
 
-// --- the MAC -------------------------------------------------------------------------------------------------------
+// --- MAC settings --------------------------------------------------------------------------------------------------
 static int send_ate_command(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
 {
     CMD_ATE_TEST cmd{.testing = TRUE, .function = type};
@@ -82,14 +82,15 @@ int QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
 
 static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
-    ate_track_own_mac(pAd, band, omac_idx); // also when the answer is lost
+    // Recorded first: if the answer is lost, the own-MAC may be open all the same.
+    ate_track_own_mac(pAd, band, omac_idx);
     return AsicDevInfoUpdate(pAd, omac_idx, addr, band, TRUE, DEVINFO_ACTIVE_FEATURE);
 }
 
 int QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    const u8 own_mac = band ? 17 : 0; // each band answers by its own
+    const u8 own_mac = band ? 17 : 0; // each band acknowledges frames with an own-MAC of its own
     u8 *own = pAd->ATECtrl.Band[band].Addr3;
     if (on)
         os_move_mem(own, addr, ADDR_LEN);
@@ -105,7 +106,7 @@ int QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bssid)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, OwnMacIdx:%d BssIdx:%d Bssid:%pM\n", __func__, omac_idx, bss_idx, bssid);
-    // BSS_INFO_OWN_MAC connects the BSS to this own-MAC. Without it, the BSS would stay with the one that it had last.
+    // BSS_INFO_OWN_MAC connects the BSS to this own-MAC. Without this feature bit, the BSS would keep its last own-MAC.
     BSS_INFO_ARGUMENT bss{.State = BSS_INFO_STATE_ACTIVE,
                           .OwnMacIdx = omac_idx,
                           .BssIndex = bss_idx,
@@ -121,7 +122,8 @@ int QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, ARB Rx On:%x\n", __func__, start);
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
-        const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME; // also after the detector stops
+        // Test reception continues when the detector stops.
+        const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME;
         if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
             return status;
     }
@@ -145,7 +147,8 @@ int QL_ATEGetFWInfo(VSMP_ADAPTER *pAd, u8 info[36])
 }
 
 // --- antennas ------------------------------------------------------------------------------------------------------
-// What of the CCK and OFDM paths an antenna needs. With two bands at once each has two antennas, and half of the rows.
+// Register fields that switch an antenna's CCK and OFDM path on or off. With two bands at once, each band has two
+// antennas, and the rows with one_band_only are not used.
 struct PATH_FIELD {
     u32 reg, mask;
     u8 on, off;
@@ -176,7 +179,7 @@ static int set_rf_path_register(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
     return QlCmdRFRegAccessWrite(pAd, antenna, reg, word_with_field(word, mask, value));
 }
 
-// The antennas' registers, a bit each. The first failure.
+// Switches the CCK and OFDM paths of antennas on or off. antennas: a bit for each antenna. Returns the first failure.
 static int set_antenna_paths_enabled(VSMP_ADAPTER *pAd, u32 antennas, bool on)
 {
     int status = 0;
@@ -202,7 +205,7 @@ int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
     const u32 chosen = u32(selection) & ate_path_mask_per_band(pAd);
-    if (selection <= 0 || !chosen) // all antennas, or a spatial extension, which needs them
+    if (selection <= 0 || !chosen) // 0 stands for all antennas. A spatial extension (negative) needs all of them, too
         return 0;
     const u32 off = antenna_mask_of_band(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)
@@ -228,15 +231,16 @@ int QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8
     return QlCmdSetAntennaPort(pAd, rf_mode_mask, rf_port_mask, ant_port_mask);
 }
 
-// --- the channel ---------------------------------------------------------------------------------------------------
-// How many 20 MHz channels a segment has, of which one is the control channel; 1: nothing to choose.
+// --- channel switch of a test --------------------------------------------------------------------------------------
+// Returns how many 20 MHz channels a channel of this width has. One of them is the control channel.
 static u32 num_control_channel_positions(u8 bw)
 {
     constexpr u8 by_bw[] = {1, 2, 4, 8, 1, 1, 8};
     return bw < std::size(by_bw) ? by_bw[bw] : 1;
 }
 
-static s32 find_control_channel(const ATE_BAND_INFO &info, u32 pri_sel) // -1: there is none
+// Returns -1 if there is no such control channel.
+static s32 find_control_channel(const ATE_BAND_INFO &info, u32 pri_sel)
 {
     const u32 num = num_control_channel_positions(info.BW);
     if (num == 1)
@@ -267,11 +271,12 @@ static u8 num_tx_streams(const ATE_BAND_INFO &info, u32 most)
 
 static u8 num_rx_streams(const ATE_BAND_INFO &info, u32 most)
 {
-    const u32 paths = info.RxAntennaSel & 0xF; // a split channel takes two of them for a stream
+    const u32 paths = info.RxAntennaSel & 0xF; // with two segments, a stream uses two paths: n and n + 2
     return clamp_streams(u32(std::popcount(ate_has_two_segments(info.BW) ? paths & paths >> 2 : paths)), most);
 }
 
-// The answer is an event of its own.
+// True: the card has external power amplifiers. The firmware reports them in an event after the command's answer. If no
+// report arrives, the last known value counts.
 static bool query_external_amplifiers(VSMP_ADAPTER *pAd)
 {
     constexpr u8 unknown = 0xFF;
@@ -299,8 +304,8 @@ static int send_training_frames(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
     return status ? status : stopped;
 }
 
-// Waits until TxDoneCount has not changed for 10 ms. No earlier frame is then on its way, and whatever the count grows
-// by afterwards belongs to the caller's next frames.
+// Waits until TxDoneCount has not changed for 10 ms. All earlier frames are then sent, and TxDoneCount only counts the
+// caller's next frames.
 static void wait_for_last_frames(const ATE_BAND_INFO &info)
 {
     constexpr u32 silence_ms = 10;
@@ -308,11 +313,12 @@ static void wait_for_last_frames(const ATE_BAND_INFO &info)
         done = info.TxDoneCount;
 }
 
-// The firmware measures the strength of frames on both halves of the channel, and levels them.
+// Trains the transmit power control (TSSI): the firmware measures the strength of test frames on both halves of the
+// channel, and equalizes them.
 static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
 {
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    int status = ate_stop_frames_and_mps(pAd, band); // those of the test
+    int status = ate_stop_frames_and_mps(pAd, band); // stops the frames that the test is sending
     const auto keep = [&status](int result) { status = first_failure(status, result); };
     wait_for_last_frames(info);
     const u32 done = info.TxDoneCount, count = std::exchange(info.TxCount, ATE_TX_ENDLESS);
@@ -370,7 +376,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
     return status;
 }
 
-// --- power ---------------------------------------------------------------------------------------------------------
+// --- transmit power ------------------------------------------------------------------------------------------------
 int QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
 {
     const ATE_BAND_INFO *info = find_ate_band(pAd, power.Band);
@@ -430,7 +436,7 @@ int QL_ATEGetTxFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
     return status;
 }
 
-// The registers' functions answer 1 when it is done.
+// QlAsicSetTSSI() and QlAsicSetDPD() return 1 on success.
 int QL_ATESetTSSI(VSMP_ADAPTER *pAd, u8 band, u8 on) { return !QlAsicSetTSSI(pAd, on, band); }
 int QL_ATESetDPD(VSMP_ADAPTER *pAd, u8 band, u8 on) { return !QlAsicSetDPD(pAd, on, band); }
 
@@ -452,21 +458,21 @@ int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
 
 int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 {
-    if (!enter) // the access point waits for the end of the test
+    if (!enter) // switches only the radios on: the access point starts at the end of the test
         return pAd->LowPower ? QLMlmeLpExit(pAd) : 0;
     if (!pAd->LowPower)
         MlmeLpEnter(pAd);
     return 0;
 }
 
-// --- without a frame -----------------------------------------------------------------------------------------------
+// --- carriers and tones --------------------------------------------------------------------------------------------
 [[nodiscard]] static int set_continuous_tx_enabled(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
 {
     ATE_BAND_INFO *info = find_ate_band(pAd, band);
     if (!info || (start && ate_check_start_allowed(pAd, band, ATE_START_CARRIER)))
         return STATUS_FAIL;
     u8 bw = info->BW;
-    if (start) // also when the answer gets lost
+    if (start) // set first: if the answer is lost, the carrier may have started all the same
         info->Mode |= ATE_MODE_BIT_TXCONT;
     if (start && bw == BW_8080)
         bw = BW_160;
@@ -484,7 +490,8 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
     if (status == 0 && !start)
         info->Mode &= ~ATE_MODE_BIT_TXCONT;
     if (status && start)
-        ignore_failure(set_continuous_tx_enabled(pAd, band, tx_mode, false)); // the end of the test tries again
+        // If this fails, the end of the test tries to stop the carrier again.
+        ignore_failure(set_continuous_tx_enabled(pAd, band, tx_mode, false));
     return status;
 }
 
@@ -504,13 +511,14 @@ int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
     ATE_BAND_INFO *info = find_ate_band(pAd, s32(tone.Band));
     if (!info || (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER)))
         return STATUS_FAIL;
-    if (tone.Start) // also when the answer gets lost
+    if (tone.Start) // set first: if the answer is lost, the tone may have started all the same
         info->ToneRuns = TRUE;
     const int status = QlCmdTxTone(pAd, tone);
     if (status == 0)
         info->ToneRuns = tone.Start;
     else if (tone.Start)
-        ignore_failure(QL_ATEDBDCTxTone(pAd, {.Band = tone.Band})); // the end of the test tries again
+        // If this fails, the end of the test tries to stop the tone again.
+        ignore_failure(QL_ATEDBDCTxTone(pAd, {.Band = tone.Band}));
     return status;
 }
 
@@ -538,7 +546,7 @@ int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2)
     return 0;
 }
 
-// --- tables --------------------------------------------------------------------------------------------------------
+// --- frequencies, and values of the EEPROM -------------------------------------------------------------------------
 u32 QlATECh2Freq(u32 channel, u32 channel_band)
 {
     struct RANGE {
@@ -557,7 +565,7 @@ u32 QlATECh2Freq(u32 channel, u32 channel_band)
 
 struct POWER_GROUP {
     u16 above, up_to; // MHz
-    u16 offset[4];    // in the EEPROM image, by antenna
+    u16 offset[4];    // offset in the EEPROM image, for each antenna
 };
 static constexpr POWER_GROUP txpwr_group_map[] = {
     {2407, 2484, {88, 94, 100, 106}},   {4910, 5140, {112, 152, 322, 362}}, {5140, 5250, {117, 157, 327, 367}},
@@ -576,7 +584,7 @@ u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna)
 
 s32 QlATERSSIOffset(VSMP_ADAPTER *pAd, s32 rssi, u32 path, u32 channel_band)
 {
-    constexpr u16 eeprom_rssi_offset = 304; // a byte for each path, 2.4 GHz first
+    constexpr u16 eeprom_rssi_offset = 304; // offset of the corrections: a byte for each path, 2.4 GHz first
     constexpr u8 valid = 0x80, none = 0xFF, adds = 0x40;
     if (channel_band > 1 || path > 3)
         return rssi;

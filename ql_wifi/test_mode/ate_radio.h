@@ -1,5 +1,6 @@
-// The radio of a test: channel, powers, antennas, tones and timing. What only sends one command of the firmware is that
-// command's: QlCmdEfuseFreeBlockCount, QlCmdRFRegAccessRead and QlCmdRFRegAccessWrite.
+// Radio settings of a test: channel, power, antennas, MAC, carriers and tones. Operations that consist of one firmware
+// command have no function here. Call these directly: QlCmdEfuseFreeBlockCount, QlCmdRFRegAccessRead and
+// QlCmdRFRegAccessWrite.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"
@@ -12,18 +13,19 @@ struct VSMP_ADAPTER;
 constexpr bool ate_has_two_segments(u8 bw) { return bw == BW_160 || bw == BW_8080; }
 
 // --- channel and power -----------------------------------------------------------------------------------------
-// As the band is set. -1: there is no such control channel, or no test. Another status: the radio did not take it.
+// Tunes the radio to the band's Channel and BW. pri_sel: position of the control channel in the channel. Returns -1 if
+// there is no such control channel or no test runs, or the status of a failed firmware command.
 [[nodiscard]] int QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
 
 struct ATE_TXPOWER {
     u32 Ant;
-    u32 Power;   // 0: as it is
-    u32 Channel; // 0: the band's
+    u32 Power;   // 0: the power doesn't change
+    u32 Channel; // 0: the band's current channel
     u8 Band;
     u32 ChannelBand;
 };
 [[nodiscard]] int QL_ATESetTxPowerX(VSMP_ADAPTER *, const ATE_TXPOWER &);
-[[nodiscard]] int QL_ATESetTxPower0(VSMP_ADAPTER *, ATE_TXPOWER); // of that antenna, whatever the record says
+[[nodiscard]] int QL_ATESetTxPower0(VSMP_ADAPTER *, ATE_TXPOWER); // SetTxPower0 to 3 ignore ATE_TXPOWER::Ant
 [[nodiscard]] int QL_ATESetTxPower1(VSMP_ADAPTER *, ATE_TXPOWER);
 [[nodiscard]] int QL_ATESetTxPower2(VSMP_ADAPTER *, ATE_TXPOWER);
 [[nodiscard]] int QL_ATESetTxPower3(VSMP_ADAPTER *, ATE_TXPOWER);
@@ -42,44 +44,51 @@ struct ATE_EFUSE_POWER {
 
 // --- antennas --------------------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
-[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band);               // all of them on
-[[nodiscard]] int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band); // the others off
+[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band); // enables the paths of all antennas
+// Disables the paths of all antennas that are not in "selection".
+[[nodiscard]] int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band);
 [[nodiscard]] int QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
-// --- the MAC ---------------------------------------------------------------------------------------------------
-enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 }; // RXV: with a report for each frame
+// --- MAC settings ----------------------------------------------------------------------------------------------
+// RXV: reception with an RX vector report for each frame.
+enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 };
 [[nodiscard]] int QlATESetMacTxRx(VSMP_ADAPTER *, u32 selector, u32 enable, u8 band);
 [[nodiscard]] int QlATESetRxPath(VSMP_ADAPTER *, u32 path_mask, u8 band);
 [[nodiscard]] int QlATESetTxStream(VSMP_ADAPTER *, u32 streams, u8 band);
 struct ATE_RX_FILTER {
     u32 FrameMask;
-    u8 Promiscuous, Report, Band; // Report: frames for any receiver come up
+    u8 Promiscuous, Report, Band; // Report: 1 during a test, 0 for the access point
 };
 [[nodiscard]] int QlATESetRxFilter(VSMP_ADAPTER *, const ATE_RX_FILTER &);
 [[nodiscard]] int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *, u8 on, u8 band, u32 length);
 [[nodiscard]] int QL_ATESetSlotTime(VSMP_ADAPTER *, u32 slot, u32 sifs, u8 band);
 [[nodiscard]] int QL_ATESetAIFS(VSMP_ADAPTER *, u32 value);
 [[nodiscard]] int QL_ATESetAutoResp(VSMP_ADAPTER *, u8 band, const u8 *addr, u8 on);
-[[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr); // the stop closes it
-// The stop ends this record, too.
+// Opens an own-MAC, which the end of the test closes.
+[[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);
+// Opens a BSS in the firmware, which the end of the test closes.
 [[nodiscard]] int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid);
-[[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start); // radar
+// Starts or stops a radar detector.
+[[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start);
 [[nodiscard]] int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
-[[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // the last bytes of the N9's image
+[[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // copies the last 36 bytes of the N9 firmware image
 
-// --- without a frame -------------------------------------------------------------------------------------------
+// --- carriers and tones ----------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATEStartContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band); // sets ATE_MODE_BIT_TXCONT
 [[nodiscard]] int QL_ATEStopContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band);
-[[nodiscard]] int QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &); // noted in the record of its band
+// Starts or stops a tone, and sets ToneRuns of its band.
+[[nodiscard]] int QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
 [[nodiscard]] int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2, u8 ant, u8 band);
-// These only log: the functions above have the tones.
+// These three functions only log their call. QL_ATEDBDCTxTone() sends tones.
 [[nodiscard]] int QL_ATEStartTxTone(VSMP_ADAPTER *, u32 type);
 [[nodiscard]] int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
 [[nodiscard]] int QL_ATEStopTxTone(VSMP_ADAPTER *);
 [[nodiscard]] inline int QL_ATEFFT(VSMP_ADAPTER *, u32) { return 0; }
-[[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; } // not offered
+[[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; } // always refused: not supported
 
-// --- tables ----------------------------------------------------------------------------------------------------
-u32 QlATECh2Freq(u32 channel, u32 channel_band);                           // MHz, or 0
-u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna);           // offset in the EEPROM image, or 0
-s32 QlATERSSIOffset(VSMP_ADAPTER *, s32 rssi, u32 path, u32 channel_band); // corrected
+// --- frequencies, and values of the EEPROM ---------------------------------------------------------------------
+u32 QlATECh2Freq(u32 channel, u32 channel_band); // returns MHz, or 0 for an unknown channel
+// Returns the offset of the power in the EEPROM image, or 0.
+u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna);
+// Returns "rssi" with the path's correction from the EEPROM.
+s32 QlATERSSIOffset(VSMP_ADAPTER *, s32 rssi, u32 path, u32 channel_band);

@@ -17,11 +17,11 @@
 
 #include <algorithm>
 
-// --- start and stop ------------------------------------------------------------------------------------------------
+// --- start and stop of the reception -------------------------------------------------------------------------------
 static void clear_rx_counts_not_read_by_tool(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    if (!ate.ToolOpened) // the tool reads and clears them itself
+    if (!ate.ToolOpened) // the factory tool clears the counters itself
         os_zero_mem(ate.RxStat.RxCount, sizeof ate.RxStat.RxCount);
     pAd->RxWithCrc = 0;
 }
@@ -69,20 +69,21 @@ int QL_ATEStopRx(VSMP_ADAPTER *pAd, u8 band_idx)
     return status;
 }
 
-// --- a frame -------------------------------------------------------------------------------------------------------
+// --- a received frame ----------------------------------------------------------------------------------------------
 int QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     if (const u32 groups = field_get(pRxBlk->rmac_info->word, rxd::GroupValid); groups & RXD_GROUP_3)
-        store_rx_signal_and_rate(pRxBlk, rxd_vector(pRxBlk->rmac_info, groups)); // a data frame comes without
+        // The receive path doesn't store the signal of data frames.
+        store_rx_signal_and_rate(pRxBlk, rxd_vector(pRxBlk->rmac_info, groups));
     const u8 channel = u8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency));
     const u32 paths = std::min<u32>(pAd->Antenna >> 4 & 0xF, std::size(stat.LastRssi));
     for (u8 path = 0; path < paths; path++) {
-        stat.Snr[path] = 0; // this chip tells none with a frame
+        stat.Snr[path] = 0; // the chip reports no SNR with a frame
         if (!pRxBlk->rx_signal[path])
             continue;
         const s8 rssi = ConvertToRssi(pAd, pRxBlk->rx_signal, path, channel);
-        const bool first = stat.MaxRssi[path] == -1; // as after a reset
+        const bool first = stat.MaxRssi[path] == -1; // MaxRssi is -1 after a reset
         stat.LastRssi[path] = rssi;
         stat.MaxRssi[path] = first ? rssi : std::max(stat.MaxRssi[path], rssi);
         stat.MinRssi[path] = std::min(stat.MinRssi[path], rssi);
@@ -109,10 +110,10 @@ int QL_ATERxDoneHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return 1;
 }
 
-// --- what the receiver reports -------------------------------------------------------------------------------------
+// --- reported RX vectors -------------------------------------------------------------------------------------------
 namespace {
 
-namespace rxv { // a report's words: the first two are not the vector's
+namespace rxv { // fields of RXV_ENTRY, which has two words before the RX vector
 constexpr HwField Mcs{2, 0x0000007F}, Stbc{2, 0x00000180}, Ldpc{2, 0x00000200}, Mode{2, 0x00007000};
 constexpr HwField Bw{2, 0x00018000}, ShortGi{2, 0x00080000};
 constexpr HwField GroupId{3, 0x07E00000}, Nsts{3, 0x38000000}, Mu{3, 0x40000000};

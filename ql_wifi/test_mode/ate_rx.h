@@ -1,4 +1,4 @@
-// Reception in a test: frames are counted and measured, and go no further.
+// Reception in a test: the driver counts and measures each frame, then drops it.
 #pragma once
 
 #include "ql_wifi/records/ate.h"
@@ -8,10 +8,11 @@ struct VSMP_ADAPTER;
 
 [[nodiscard]] int QL_ATEStartRx(VSMP_ADAPTER *, u8 band);
 [[nodiscard]] int QL_ATEStopRx(VSMP_ADAPTER *, u8 band);
-int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *); // a frame that came
+int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *); // counts and measures a received frame
 int QL_ATESampleRssi(VSMP_ADAPTER *, RX_BLK *);
 
-// What it learns of the receiver: a reported RX vector (RXV_ENTRY), or the MAC's counters; or it forgets all.
+// Requests of QL_ATEUpdateRxStatistic(). VECTOR: the record is an RXV_ENTRY that the chip has reported. MAC: the record
+// is an ATE_MAC_STATISTIC. RESET clears the statistics and needs no record.
 enum : u32 { ATE_RX_STAT_VECTOR = 0, ATE_RX_STAT_RESET = 2, ATE_RX_STAT_MAC = 3 };
 struct ATE_MAC_STATISTIC {
     u32 reserved0[24];

@@ -1,4 +1,5 @@
-// The access point ends for a test, and begins again behind it.
+// Start and stop of a factory test. The start stops the access point and saves what the test may change. The stop
+// restores these values and starts the access point again.
 #include "ql_wifi/test_mode/ate_start.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
@@ -48,12 +49,13 @@
 
 namespace {
 
-// Repeats a step every 100 ms until it succeeds, for 5 seconds at most: memory may be short for a while, or the
-// firmware refuse for a while, and no later step repeats it. Returns the status of the last attempt.
+// Repeats a step every 100 ms until it succeeds, for 5 seconds at most. For steps that no later step repeats, and that
+// may fail for a while: memory is short, or the firmware refuses the command. Returns the status of the last attempt.
 template <class Order>
 int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
 {
-    constexpr u32 longest = 5 * OS_HZ, between_ms = 100; // one that never answers takes seconds for each
+    // Time is limited instead of the number of attempts, since an attempt takes seconds if the firmware doesn't answer.
+    constexpr u32 longest = 5 * OS_HZ, between_ms = 100;
     const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
     int status = order();
     while (status && VSMP_GetCurrentSystemTime(nullptr) - begin < longest &&
@@ -87,7 +89,7 @@ constexpr TEST_REGISTER kRegisters[] = {
     {0x8368},
     {0x836C},
     {0x20A7C, ~0xF000u},
-    // What holds a path's power and straightens it: a test may switch both off.
+    // TSSI (power control) and DPD (predistortion) of two antenna paths. A test may switch both off.
     {0x10D04},
     {0x11D04},
     {0x10D18},
@@ -103,7 +105,8 @@ void save_and_set_registers(VSMP_ADAPTER *pAd)
     if (!is_ql5290(pAd))
         return;
     for (const TEST_REGISTER &reg : kRegisters) {
-        ignore_failure(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC)); // there is room for all of them
+        // Never fails: the table has room for all of these registers.
+        ignore_failure(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC));
         if (reg.keep != ~0u)
             reg_write(pAd, reg.offset, (reg_read(pAd, reg.offset) & reg.keep) | reg.value);
     }
@@ -126,14 +129,15 @@ int restore_frequency_registers(VSMP_ADAPTER *pAd)
 int restore_registers(VSMP_ADAPTER *pAd)
 {
     for (const TEST_REGISTER &reg : kRegisters)
-        ignore_failure(QlTestModeRestoreCr(pAd, reg.offset)); // it was not saved, nor changed
+        // Fails only for a register that was not saved, and so not changed.
+        ignore_failure(QlTestModeRestoreCr(pAd, reg.offset));
     ignore_failure(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
     return restore_frequency_registers(pAd);
 }
 
-// --- bands ---------------------------------------------------------------------------------------------------------
+// --- settings and radios of the bands ------------------------------------------------------------------------------
 template <class Action>
-int run_on_each_band(VSMP_ADAPTER *pAd, Action action) // the first failure
+int run_on_each_band(VSMP_ADAPTER *pAd, Action action) // returns the first failure
 {
     int status = 0;
     for (u8 band = 0; band < ate_band_count(pAd); band++)
@@ -141,7 +145,8 @@ int run_on_each_band(VSMP_ADAPTER *pAd, Action action) // the first failure
     return status;
 }
 
-// The second band begins anew with each test, the first one keeps what it was told.
+// Resets the settings of the second band at the start of each test. The first band keeps most of its settings from the
+// last test.
 void reset_second_band_settings(VSMP_ADAPTER *pAd)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xBA, 0x2D, 0x11};
@@ -162,7 +167,7 @@ int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
     } first[HDEV_BAND_NUM] = {{1, 16}, {36, 20}};
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.Channel = info.ControlChannel = first[band].channel;
-    info.ChannelBand = 0; // after a test on 5 GHz a power would be for a channel that isn't there
+    info.ChannelBand = 0; // with the last test's 5 GHz, a power command would name a channel that doesn't exist
     info.OutbandFreq = 0;
     info.QueIdx = first[band].queue;
     info.TxLength = 1024;
@@ -178,7 +183,7 @@ int init_band_settings_and_buffer(VSMP_ADAPTER *pAd, u8 band)
     const s32 wdev_idx = QL_ATEGetWDevIdxByBand(pAd, s8(band));
     if (wdev_idx < 0) {
         LOG(LOG_BF, LOG_ERROR, "%s: cannot find wdev by band_idx %u\n", "QL_ATEInitBandInfo", band);
-        return 0; // the other one may have one
+        return 0; // no failure: the other band may have an interface
     }
     info.wdev_idx = u8(wdev_idx);
     if (!info.TestBuf && os_alloc_mem_suspend(pAd, &info.TestBuf, ATE_TEST_BUF_LEN) != STATUS_OK) {
@@ -197,8 +202,9 @@ void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
     info->TestBuf = nullptr;
 }
 
-// A closed interface has neither band nor queues, and its frames would leave on the first one. A link on a band without
-// networks has no mode, either, and gets none.
+// Acquires the band's radio for the interface that sends the test frames. An interface that is down has neither a band
+// nor queues: its frames would be sent on the first band. A client link on a band without BSSs has no PHY mode, and
+// gets no radio.
 int acquire_radio(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
@@ -211,7 +217,7 @@ int acquire_radio(VSMP_ADAPTER *pAd, u8 band)
     return 0;
 }
 
-// A radio that is off, by its owner's will or by heat, would send nothing and hear nothing.
+// Switches the band's radio on for the test. The administrator or the thermal protection may have switched it off.
 int enable_radio_for_test(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_wdev_of_band(pAd, band);
@@ -237,7 +243,7 @@ int release_radio(VSMP_ADAPTER *pAd, u8 band)
     return HcReleaseRadioForWdev(pAd, wdev);
 }
 
-// --- what the firmware is told -------------------------------------------------------------------------------------
+// --- commands to the firmware --------------------------------------------------------------------------------------
 int set_firmware_test_mode_enabled(VSMP_ADAPTER *pAd, bool test)
 {
     const int status = send_with_one_retry([=] { return QlCmdATEModeCtrl(pAd, test); });
@@ -251,8 +257,9 @@ int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
         [=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
-// Ends a running check for radar: the firmware would hold the band back for good. The radio is off meanwhile, since the
-// frames that the firmware kept back would leave on the unchecked channel. The access point's start begins a new check.
+// Ends a running CAC. Otherwise, the firmware would keep the band silent for good. The radio is off meanwhile, because
+// frames that the firmware has held back would be sent on the unchecked channel. The access point's start begins a new
+// CAC.
 int end_running_cac(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_5g(pAd);
@@ -264,12 +271,14 @@ int end_running_cac(VSMP_ADAPTER *pAd)
     pAd->DfsParameter.CacRefused = FALSE;
     if (!is_silent)
         return 0;
-    constexpr u32 farewells_ms = 100; // a guest's may stand behind those of others
+    // Time for the frames that the firmware has held back. A station's deauthentication may be queued behind frames of
+    // other stations.
+    constexpr u32 farewells_ms = 100;
     msleep(farewells_ms);
     return retry_for_5_s(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
 }
 
-// --- into the test -------------------------------------------------------------------------------------------------
+// --- start of a test -----------------------------------------------------------------------------------------------
 int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
@@ -287,14 +296,16 @@ int init_test_and_tx_thread(VSMP_ADAPTER *pAd)
     ate.TxPower[0] = s8(pAd->e2p_buffer[0x58]);
     ate.TxPower[1] = s8(pAd->e2p_buffer[0x5E]);
     os_zero_mem(ate.Peer, sizeof ate.Peer);
-    for (const u32 counter : {9, 10}) // reading clears them
+    for (const u32 counter : {9, 10}) // reading clears the counters
         QlAsicGetRxStat(pAd, counter);
     return start_ate_tx_thread(pAd);
 }
 
 int stop_access_point_for_test(VSMP_ADAPTER *pAd)
 {
-    run_on_each_band(pAd, [pAd](u8 band) { // its stations hear nothing on the way to another channel
+    // First completes an announced channel switch: stations on their way to the new channel would miss their
+    // deauthentication.
+    run_on_each_band(pAd, [pAd](u8 band) {
         if (const WDEV *wdev = ate_wdev_of_band(pAd, band))
             finish_announced_channel_switch(pAd, wdev);
         return 0;
@@ -324,14 +335,15 @@ void mark_test_mode_on(VSMP_ADAPTER *pAd)
 {
     run_on_each_band(pAd, [pAd](u8 band) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
-        mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START; // a carrier that did not end
+        // TXCONT stays set if a carrier could not be stopped.
+        mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START;
         return 0;
     });
     flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
-    flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); // received frames are taken
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); // without this flag, the receive path drops all frames
 }
 
-// --- and out of it -------------------------------------------------------------------------------------------------
+// --- end of a test -------------------------------------------------------------------------------------------------
 int stop_rf_test(VSMP_ADAPTER *pAd)
 {
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
@@ -347,8 +359,9 @@ int stop_rf_test(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// Closes stations first and own-MACs last: the firmware refuses to close a BSS or own-MAC that is still in use. The
-// lists are cleared even if it refuses: after the test, these numbers belong to the access point.
+// Closes the stations, BSSs and own-MACs that the test has opened, in this order: the firmware refuses to close a BSS
+// or own-MAC that is still in use. The lists are cleared even if the firmware refuses, because these numbers belong to
+// the access point after the test.
 int close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
@@ -375,9 +388,9 @@ int close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// Reads the EEPROM image from its store again, as the card's open does, and tells the firmware: what a tool has stored
-// during the test holds from now on, and the test's own powers end. A firmware that doesn't know the command for the
-// image is no failure, as in the card's open.
+// Reads the EEPROM image from its store again and sends it to the firmware, as when the card opens. Values that a tool
+// has stored during the test apply from now on, and powers that the test has set end. It is no failure if the firmware
+// doesn't support the command.
 int read_and_send_eeprom_image(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
@@ -401,7 +414,9 @@ int restart_access_point_after_test(VSMP_ADAPTER *pAd)
     pAd->TunedBands = 0;
     int status = read_and_send_eeprom_image(pAd);
     status = first_failure(status, send_with_one_retry([=] { return NICInitializeAdapter(pAd); }));
-    const int opened = run_on_each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
+    // Reception must work before the start: the access point scans for neighbouring access points to choose its channel
+    // width.
+    const int opened = run_on_each_band(pAd, [pAd](u8 band) {
         const int switched = retry_for_5_s(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
         return first_failure(switched, send_with_one_retry([=] { return QlATEInitCCK_OFDM_Path(pAd, band); }));
     });
@@ -415,16 +430,18 @@ int restart_access_point_after_test(VSMP_ADAPTER *pAd)
     return first_failure(status, are_bsses_accepted_by_fw(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
 }
 
-// Whatever was begun: nothing of it is left, and the access point is there.
+// Undoes a start that has failed, and leaves the access point running. stopped: the start had already stopped the
+// access point.
 void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
 {
     if (stopped) {
-        ignore_failure(ate_clean_up_test(pAd)); // the command has failed already
+        ignore_failure(ate_clean_up_test(pAd)); // QL_ATEStart() returns the first failure
         mark_test_mode_off(pAd);
         ignore_failure(restart_access_point_after_test(pAd));
         return;
     }
-    ignore_failure(restore_registers(pAd)); // the radios and the stations are the access point's
+    // The access point still uses the radios and stations, so only registers are restored.
+    ignore_failure(restore_registers(pAd));
     for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
         free_band_buffers(pAd, &band);
     mark_test_mode_off(pAd);
@@ -444,11 +461,11 @@ void mark_test_mode_off(VSMP_ADAPTER *pAd)
 int ate_stop_tx_and_rx(VSMP_ADAPTER *pAd, u8 band)
 {
     int status = ate_stop_continuous_tx_and_tone(pAd, band);
-    status = first_failure(status, QL_MPSTxStop(pAd, band)); // frames, and the items of a sequence
+    status = first_failure(status, QL_MPSTxStop(pAd, band)); // stops frames, and frees the items of a sequence
     return first_failure(status, send_with_one_retry([=] { return QL_ATEStopRx(pAd, band); }));
 }
 
-// Steps that end a test while the firmware runs. A failed step is logged with its name, and the others follow.
+// Steps that end a test while the firmware runs. A failed step is logged with its name, and the next steps still run.
 struct END_STEP {
     const char *name;
     int (*step)(VSMP_ADAPTER *, u8 band);
@@ -471,7 +488,7 @@ static constexpr END_STEP kEndBandSteps[] = {
     {"release the radio", release_radio},
 };
 
-// Returns the first failure. "band" is for steps that concern one band.
+// Runs all steps, and returns the first failure. Steps for the whole card ignore "band".
 static int run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 band)
 {
     int status = 0;
@@ -486,13 +503,13 @@ static int run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 
 
 int ate_clean_up_test(VSMP_ADAPTER *pAd)
 {
-    stop_ate_tx_thread(pAd); // it may stand in the middle of what goes now
+    stop_ate_tx_thread(pAd); // the thread may still be using what is freed below
     int status = is_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : 0;
     fast_path_drop_mgmt_frames_of_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_and_free_mps_sequence(pAd, band);
-        if (is_firmware_running(pAd)) // if it is stopped, the card's next open releases the radio
+        if (is_firmware_running(pAd)) // if the firmware is stopped, the card's next open releases the radio
             status = first_failure(status, run_end_steps(pAd, kEndBandSteps, band));
         free_band_buffers(pAd, &pAd->ATECtrl.Band[band]);
     }
@@ -507,10 +524,11 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
         LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
         return STATUS_FAIL;
     }
-    int status = QL_ATELowPower(pAd, FALSE); // a test may have left it there
+    int status = QL_ATELowPower(pAd, FALSE); // the last test may have left the card in low power
     if (status == 0)
         status = set_firmware_test_mode_enabled(pAd, true);
-    // A refusal does no harm: the access point's stations are gone when the test begins, and there is none to sound.
+    // Stops sounding. A failure does no harm: the test disconnects the access point's stations, so there is none to
+    // sound.
     ignore_failure(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
     if (ate_running(pAd)) {
         status = first_failure(status, run_on_each_band(pAd, [pAd](u8 each) { return ate_stop_tx_and_rx(pAd, each); }));
@@ -543,7 +561,8 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     int status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == 0)
         status = stop_rf_test(pAd);
-    if (status == 0) // one that stays would be on the air beside the access point, and no later command end it
+    // A carrier or tone that continues would disturb the access point, and no later command could stop it.
+    if (status == 0)
         status = run_on_each_band(pAd, [pAd](u8 band) {
             return retry_for_5_s(pAd, [=] { return ate_stop_continuous_tx_and_tone(pAd, band); });
         });
@@ -560,7 +579,7 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// --- what tests open -----------------------------------------------------------------------------------------------
+// --- own-MACs, BSSs and stations that tests open -------------------------------------------------------------------
 void ate_track_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx)
 {
     if (band < HDEV_BAND_NUM && omac_idx < 64)

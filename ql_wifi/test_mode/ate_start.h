@@ -1,7 +1,8 @@
-// The two steps that end a factory test, for the card's close: unlike the stop command they start no access point.
+// The two steps that end a factory test when the card closes. Unlike QL_ATEStop(), they don't start the access point
+// again.
 #pragma once
 
 struct VSMP_ADAPTER;
 
-[[nodiscard]] int ate_clean_up_test(VSMP_ADAPTER *); // 0, or what could not be ended
-void mark_test_mode_off(VSMP_ADAPTER *);             // ate_running() is false from here on
+[[nodiscard]] int ate_clean_up_test(VSMP_ADAPTER *); // runs all steps, and returns the first error
+void mark_test_mode_off(VSMP_ADAPTER *);             // ate_running() returns false afterwards

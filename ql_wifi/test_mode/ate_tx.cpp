@@ -19,13 +19,14 @@
 
 #include <algorithm>
 
-static constexpr u32 RESERVED_TX_NODES = 200;  // of the fast path, while long bursts are queued
-static constexpr u32 MAX_BURST_FRAMES = 4000;  // frames that are queued ahead
-static constexpr u32 MAX_QUEUED_FRAMES = 2000; // and without a packet time
-static constexpr u8 HT_DUPLICATE_MCS = 32;     // MCS that sends the same on both halves of 40 MHz
+static constexpr u32 RESERVED_TX_NODES = 200;  // queue elements that frames with PktTxTime leave to other traffic
+static constexpr u32 MAX_BURST_FRAMES = 4000;  // limit of frames with PktTxTime that are queued before the burst starts
+static constexpr u32 MAX_QUEUED_FRAMES = 2000; // the same limit for QL_ATEStartTxSKB()
+static constexpr u8 HT_DUPLICATE_MCS = 32;     // HT MCS that sends the same data on both halves of a 40 MHz channel
 
-// --- may it start? -------------------------------------------------------------------------------------------------
-static const char *start_refusal_reason(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
+// --- conditions of a start -----------------------------------------------------------------------------------------
+// Returns null if the start is allowed.
+static const char *start_refusal_reason(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what)
 {
     constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
     const ATE_BAND_INFO *band = find_ate_band(pAd, band_idx);
@@ -55,7 +56,7 @@ bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &band, u8 mcs)
     return mcs == HT_DUPLICATE_MCS && band.PerPktBW != BW_40 && band.BW != BW_40;
 }
 
-// --- one frame -----------------------------------------------------------------------------------------------------
+// --- a single test frame -------------------------------------------------------------------------------------------
 void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 {
     VSMPFreeNdisPacket(pAd, band->TestPkt);
@@ -63,7 +64,7 @@ void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
     band->PktReady = 0;
 }
 
-// Its copies share their bytes with it: another frame needs another packet.
+// Builds TestPkt from TestBuf. The old packet is freed and not changed, because its queued copies share its data.
 static int make_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 {
     const u32 length = band->FrameLen, total = length + pAd->chipCap.tx_hw_hdr_len;
@@ -107,7 +108,7 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
     return 0;
 }
 
-// --- the thread ----------------------------------------------------------------------------------------------------
+// --- the TX thread -------------------------------------------------------------------------------------------------
 static void wake_ate_tx_thread(VSMP_ADAPTER *pAd, u32 band)
 {
     ATE_TX_THREAD &thread = pAd->ATECtrl.TxThread;
@@ -139,7 +140,8 @@ static bool ensure_tx_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u
             pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
 }
 
-// Hands frames over until the band has sent its count, or there is no room. Each one that comes back asks again.
+// Queues frames until the band has sent its number of frames, DequeueCount frames are queued, or there is no room. Each
+// frame that the chip returns wakes the thread again.
 static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -172,7 +174,7 @@ static void send_pending_frames(VSMP_ADAPTER *pAd)
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         if (!consume_tx_request(pAd, band))
             continue;
-        if (QL_ATETxHandler(pAd, band)) { // memory is short, or the queue is full
+        if (QL_ATETxHandler(pAd, band)) { // memory is short, or the queue is full: tries again one tick later
             msleep(tick_ms);
             wake_ate_tx_thread(pAd, band);
         }
@@ -189,7 +191,7 @@ static int TestMode_TxThread(void *argument)
     s32 status;
     while (VsmpOSTaskWait(pAd, task, &status)) {
         send_pending_frames(pAd);
-        yield(); // frames that come back at once would keep it busy for ever
+        yield(); // lets other threads run: frames that return at once would keep this thread busy for ever
     }
     VsmpOSTaskNotifyToExit(task);
     LOG(LOG_BF, LOG_TRACE, "%s leave\n", __func__);
@@ -225,7 +227,7 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
         return 0;
     if (pkt) {
         const PacketControlBlock &marks = packet_control_block(pkt);
-        if (!(marks.kind & PKT_KIND_TEST)) // the access point's last ones
+        if (!(marks.kind & PKT_KIND_TEST)) // a frame that the access point has queued before the test
             return 0;
         const WDEV *wdev = wdev_at(pAd, marks.wdev_idx);
         if (!wdev) {
@@ -243,8 +245,8 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
     return 0;
 }
 
-// --- start and stop ------------------------------------------------------------------------------------------------
-// No frame of the test before is on its way into the chip, while the new one is made.
+// --- start and stop of test frames ---------------------------------------------------------------------------------
+// Prepares the band for a new test frame: no frame of the last test enters the chip while the new one is built.
 int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;
@@ -272,16 +274,18 @@ int ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
     return status;
 }
 
-// They leave together: the MAC is silent meanwhile.
+// Queues frames while the MAC doesn't transmit, then lets the MAC send them in one burst.
 static int queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
 {
-    ignore_failure(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band)); // then the first ones leave earlier
+    // If this fails, the first frames are only sent earlier.
+    ignore_failure(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band));
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     while (count && QL_ATETxPkt(pAd, band) == 0)
         count--;
-    QL_ATETxControl(pAd, band, nullptr); // the rest, and what found no memory
+    QL_ATETxControl(pAd, band, nullptr); // the TX thread sends the rest, and frames for which there was no memory
     const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
-    return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status; // else they would stay for good
+    // Second attempt: otherwise, the frames would stay queued for good.
+    return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status;
 }
 
 static int queue_first_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
@@ -320,7 +324,7 @@ static int start_test_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, b
     }
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
-        ignore_failure(ate_stop_frames_and_mps(pAd, band_idx)); // the start has failed already
+        ignore_failure(ate_stop_frames_and_mps(pAd, band_idx)); // the start returns its own error
     }
     return status;
 }

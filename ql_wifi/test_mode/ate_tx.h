@@ -1,4 +1,5 @@
-// Test frames on their way: a thread keeps the ring filled until a band has sent its count. And sequences of them.
+// Transmission of test frames: a thread keeps the TX ring filled until the band has sent its number of frames. Also
+// multi-packet sequences (MPS), whose settings change from item to item.
 #pragma once
 
 #include "ql_wifi/records/ate.h"
@@ -7,41 +8,44 @@
 
 struct VSMP_ADAPTER;
 
-// Whether something may start on the band: 0, or a refusal, which is logged. Call it before anything is stored or sent.
+// What a caller wants to start on a band. ate_check_start_allowed() returns 0, or logs why the start is refused. Call
+// it before anything is stored or sent.
 enum ATE_START : u8 {
     ATE_START_RX,      // reception. Refused while the band's radio is off
-    ATE_START_CARRIER, // a carrier or tone, which replaces one that runs. Refused also while frames are still to leave
-    ATE_START_FRAMES,  // test frames. Refused also while a carrier or tone runs
+    ATE_START_CARRIER, // carrier or tone, which replaces a running one. Also refused while test frames wait to be sent
+    ATE_START_FRAMES,  // test frames. Also refused while a carrier or tone is sent
 };
 [[nodiscard]] int ate_check_start_allowed(VSMP_ADAPTER *, s32 band, ATE_START);
 
-// True: frames of this MCS need 40 MHz, which neither the band's channel nor its frames have.
+// True: the MCS is 32, which needs 40 MHz, but neither the band's channel nor its frames have this width.
 bool ate_mcs32_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 
 [[nodiscard]] int QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // what is queued ahead leaves in one burst
-[[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // frames, sequence, carrier and tone
-[[nodiscard]] int ate_stop_frames_and_mps(VSMP_ADAPTER *,
-                                          u8 band); // frames, and the sequence that runs. Then all paths are on
-[[nodiscard]] int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *, u8 band); // carriers and tones
-[[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // one frame, now
+[[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // queues up to 2000 frames, then sends them in one burst
+[[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // stops frames, a sequence, a carrier and a tone
+// Stops frames and a running sequence, and enables all antenna paths.
+[[nodiscard]] int ate_stop_frames_and_mps(VSMP_ADAPTER *, u8 band);
+[[nodiscard]] int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *, u8 band); // stops a carrier and a tone
+[[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // queues one frame
 
-// A frame that left (band 255), or a band that has work (no packet).
+// Wakes the TX thread for a band. With a packet: the chip has sent this frame. A test frame is counted and determines
+// the band, other frames are ignored. Without a packet: "band" has frames to send.
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
-[[nodiscard]] int ate_quiesce_band(VSMP_ADAPTER *, u8 band,
-                                   bool stop_dma);     // nothing comes or goes until the caller lets it
-[[nodiscard]] int start_ate_tx_thread(VSMP_ADAPTER *); // 0 once it runs
+// Pauses reception for 30 ms. stop_dma: also switches TX DMA off, until the caller enables it again.
+[[nodiscard]] int ate_quiesce_band(VSMP_ADAPTER *, u8 band, bool stop_dma);
+[[nodiscard]] int start_ate_tx_thread(VSMP_ADAPTER *); // returns 0 when the thread runs
 void stop_ate_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
-// --- sequences -------------------------------------------------------------------------------------------------
-[[nodiscard]] int ate_start_mps_frames(VSMP_ADAPTER *, u8 band); // their frames: the sequence has asked already
-[[nodiscard]] int ate_set_tx_paths(VSMP_ADAPTER *, u8 band);     // as the next frames need them
-[[nodiscard]] int QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values); // ATE_MPS_PARAM_*
-[[nodiscard]] int QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // 1: there are no items
+// --- multi-packet sequences ------------------------------------------------------------------------------------
+[[nodiscard]] int ate_start_mps_frames(VSMP_ADAPTER *, u8 band); // the caller has called ate_check_start_allowed()
+[[nodiscard]] int ate_set_tx_paths(VSMP_ADAPTER *, u8 band);     // enables the antenna paths that the next frames need
+// type: ATE_MPS_PARAM_*
+[[nodiscard]] int QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values);
+[[nodiscard]] int QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // returns an error if there are no items
 [[nodiscard]] int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints it. -1: there are no items
+[[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the items. Returns -1 if there are none
 [[nodiscard]] int QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
-void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);     // the next item, when the last one is through
-void end_and_free_mps_sequence(VSMP_ADAPTER *, u8 band); // with its items
+void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);     // loads the next item when all frames of the last one are sent
+void end_and_free_mps_sequence(VSMP_ADAPTER *, u8 band); // also frees the items

@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-static constexpr u32 MIN_PACKET_LEN = 32; // a descriptor
+static constexpr u32 MIN_PACKET_LEN = 32; // length of a TX descriptor
 
 static ATE_LOOPBACK &loopback_of(VSMP_ADAPTER *pAd) { return pAd->ATECtrl.Loopback; }
 
@@ -38,13 +38,13 @@ static bool is_loopback_active(const ATE_LOOPBACK &loop)
     return loop.IsRunning && loop.Result.Status == LOOPBACK_RUNNING;
 }
 
-// --- the firmware steps aside --------------------------------------------------------------------------------------
+// --- from the firmware to the ROM code -----------------------------------------------------------------------------
 static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
 {
     constexpr u32 polls = 501, ready = 1;
     LOG(LOG_BF, LOG_TRACE, "%s: 2. power on WiFi SYS\n", __func__);
     const int power = QlCmdPowerOnWiFiSys(pAd);
-    u32 sync = QlAsicGetFwSyncValue(pAd); // a restarted one is ready at once
+    u32 sync = QlAsicGetFwSyncValue(pAd); // a chip that has just restarted is ready at once
     for (u32 i = 1; sync != ready && i < polls; i++) {
         msleep(1);
         sync = QlAsicGetFwSyncValue(pAd);
@@ -58,7 +58,8 @@ static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
 static int FWSwitchToROM(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    loopback_of(pAd).FwStopped = TRUE; // also if the restart fails: firmware or ROM code may answer then
+    // Set even if the restart fails: either the firmware or the ROM code may then be running.
+    loopback_of(pAd).FwStopped = TRUE;
     NICRestartFirmware(pAd);
     const int status = ATECheckFWROMWiFiSysOn(pAd);
     if (status)
@@ -66,7 +67,7 @@ static int FWSwitchToROM(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// --- a run ---------------------------------------------------------------------------------------------------------
+// --- a loopback test -----------------------------------------------------------------------------------------------
 static int LoopBack_Fail(VSMP_ADAPTER *pAd, u32 reason)
 {
     LOOPBACK_RESULT &result = loopback_of(pAd).Result;
@@ -78,7 +79,7 @@ static int LoopBack_Fail(VSMP_ADAPTER *pAd, u32 reason)
     return 0;
 }
 
-static void LoopBack_Run(u32 length) // this bus has no way for the packet
+static void LoopBack_Run(u32 length) // sends nothing, because PCIe has no loopback path
 {
     if (length > LOOPBACK_DATA_MAX)
         LOG(LOG_BF, LOG_ERROR, "%s, LOOPBACK length too long\n", __func__);
@@ -96,7 +97,8 @@ static bool wait_for_returned_packet(const ATE_LOOPBACK &loop)
     return true;
 }
 
-// Packets of growing length, or the expected data once.
+// With the default pattern, sends one packet of each length from StartLen to StopLen. Otherwise, sends one packet of
+// ExpectTxLen.
 static void send_loopback_packets(VSMP_ADAPTER *pAd, ATE_LOOPBACK *loop)
 {
     constexpr u32 gap_us = 200;
@@ -129,7 +131,7 @@ static int LoopBack_TxThread(void *argument)
     for (u32 i = 0; (!times || i < times) && is_loopback_active(loop); i++)
         send_loopback_packets(pAd, &loop);
     if (loop.IsRunning)
-        ignore_failure(LoopBack_Stop(pAd)); // the result tells how it ended
+        ignore_failure(LoopBack_Stop(pAd)); // LoopBack_Status() reports how the test ended
     LOG(LOG_BF, LOG_INFO, "+ + + + Control Thread Terminated + + + + \n");
     return 0;
 }
@@ -144,7 +146,7 @@ int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     }
     if (setting.StartLen > setting.StopLen || loop.IsRunning || !allocate_loopback_data(&loop))
         return STATUS_FAIL;
-    stop_task(&loop.Task); // the last run's ended by itself
+    stop_task(&loop.Task); // releases the thread of the last test, which has ended by itself
 
     loop.Setting = setting;
     loop.IsDefaultPattern = u8(setting.IsDefaultPattern);
@@ -213,7 +215,7 @@ void LoopBack_Exit(VSMP_ADAPTER *pAd)
     loop.Data = nullptr;
 }
 
-// --- what the tool asks and brings ---------------------------------------------------------------------------------
+// --- results and data for the factory tool -------------------------------------------------------------------------
 void LoopBack_Status(VSMP_ADAPTER *pAd, LOOPBACK_RESULT *out)
 {
     const LOOPBACK_RESULT &result = *out = loopback_of(pAd).Result;

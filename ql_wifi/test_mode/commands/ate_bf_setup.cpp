@@ -1,5 +1,6 @@
-// Two cards for a beamforming test: the one that is tested sends, the golden device answers its sounding. Each command
-// sets up one of them. A step that fails does not keep the others from being taken, but the command says so.
+// Private commands that set up the two cards of a beamforming test: the tested card (DUT) sends frames, and the golden
+// device answers its sounding. Each command sets up one of the cards. If a step fails, the next steps still run, and
+// the command returns FALSE.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
@@ -21,7 +22,7 @@
 namespace {
 
 constexpr u8 GOLDEN[ADDR_LEN] = {0x00, 0x11, 0x11, 0x11, 0x11, 0x11};
-constexpr u8 TESTED[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22}; // and the BSSID
+constexpr u8 TESTED[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22}; // address of the tested card, and the BSSID
 
 class Stopwatch {
   public:
@@ -62,9 +63,10 @@ int set_antennas(VSMP_ADAPTER *pAd, u32 tx_and_rx)
     return ate_run_commands(pAd, "ATETXANT=%d,ATERXANT=%d", tx_and_rx, tx_and_rx);
 }
 
-// --- for the steps that follow by hand ------------------------------------------------------------------------------
+// --- setup for tests that continue with single commands -------------------------------------------------------------
 
-// The second band has a BSS and an own-MAC of its own, unless the mode says otherwise.
+// Sets the addresses, the BSS and the rate of a card. The second band has its own BSS and own-MAC, unless shares_bss is
+// set.
 int set_up_bf_device(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, const u8 *own, BSS *bss)
 {
     PRINT("BandIdx = %d\n", band);
@@ -116,10 +118,11 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
     return done;
 }
 
-// --- for frames without end -----------------------------------------------------------------------------------------
+// --- setup for continuous frames ------------------------------------------------------------------------------------
 namespace {
 
-// Decimal numbers, in a text of exactly this length. One too many is told, and the others count.
+// Reads decimal numbers from a text of exactly this length. False: wrong length, or too few numbers. If there are too
+// many, the function logs "surplus", sets *done to 0, and returns true.
 bool parse_decimal_fields(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus,
                           int *done)
 {
@@ -138,7 +141,8 @@ bool parse_decimal_fields(const char *name, const char *text, u32 length, std::s
     return true;
 }
 
-// Into the test, with the band's interface as it is there. False: there is none, or no test.
+// Starts test mode, and finds the own-MAC and the BSS of the band's interface. False: the band has no interface, or the
+// test did not start.
 bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
 {
     PRINT("%s: BandIdx = %d \n", name, band);
@@ -147,7 +151,8 @@ bool start_test_and_find_bss(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *
     if (idx < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
         return false;
     pAd->ATECtrl.Band[band].wdev_idx = u8(idx);
-    *bss = {pAd->wdev_list[idx]->OmacIdx, u8(band)}; // a closed interface has no BSS any more
+    // The band's number serves as BSS index, because an interface that is down has no BSS.
+    *bss = {pAd->wdev_list[idx]->OmacIdx, u8(band)};
     PRINT("%s: OwnMacIdx: %d, BssIdx: %d \n", name, bss->own_mac, bss->idx);
     return true;
 }
@@ -171,14 +176,14 @@ u8 matrix_rows_minus_one(u8 tx_mode, u8 bw, u8 streams)
 {
     if (tx_mode != MODE_VHT || !ate_has_two_segments(bw))
         return u8(streams - 1);
-    if (streams == 4) // two of them for each half of the channel
+    if (streams == 4) // each half of the channel uses two streams
         return 1;
     LOG(LOG_BF, LOG_ERROR, "%s : Invalid Configuration for BW160!! For BW160, TxStream number must be 4!! \n",
         "SetATEConTxETxBfInitProc");
     return 0;
 }
 
-// The profile, the station that it belongs to, and its sounding.
+// Writes the beamforming profile, enters the station that it is for, and starts the sounding.
 int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 streams)
 {
     enum : u8 { LM_HT = 1, LM_VHT = 2 };
@@ -197,7 +202,7 @@ int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u
     const ADDRESS_TEXT peer = format_address(info.Addr1);
     ate_track_station(pAd, ATE_TEST_PEER);
     done &= ate_run_commands(pAd, "StaRecCmmUpdate=01:%.2x:00:%s", bss.idx, peer.text);
-    // The rates of announcement, sounding and poll, and the frames' mode.
+    // Rates of the NDP announcement, the NDP and the report poll, then the PHY mode of the data frames.
     char rates[16];
     os_format(rates, vht ? "09:00:09:04" : "00:%.2x:00:02", 8 * (streams - 1));
     done &= ate_run_commands(pAd,

@@ -31,16 +31,16 @@ ADDRESS_TEXT format_address(const u8 *a)
     return address;
 }
 
-// --- one number for the band ----------------------------------------------------------------------------------------
+// --- commands with one number, for the band of the interface --------------------------------------------------------
 namespace {
 
 struct NUMBER_ROW {
     const char *keyword, *name;
-    const char *line;                                  // for the log, with the name and the text; null: none
-    int (*apply)(VSMP_ADAPTER *, u32 number, u8 band); // 0: done
+    const char *line;                                  // log line with the name and the text. Null: nothing is logged
+    int (*apply)(VSMP_ADAPTER *, u32 number, u8 band); // returns 0 or an error status
     u32 mask = ~0u, most = ~0u;
-    const char *refusal = nullptr; // of a number above, with the name and the number
-    const char *missing = nullptr; // of no text at all
+    const char *refusal = nullptr; // error line for a number above "most", with the name and the number
+    const char *missing = nullptr; // error line for a missing text. Null: the text may be missing
 };
 
 template <auto FIELD>
@@ -51,7 +51,8 @@ int store_band_field(VSMP_ADAPTER *pAd, u32 number, u8 band)
     return 0;
 }
 
-// What the firmware does by itself to the power. The test's channel switch asks what was stored.
+// Switches a power feature of the firmware on or off. type: ATE_CFG_ONOFF_*. Stores the new state in *stored, where
+// channel switches and test frames read it.
 int set_power_feature_enabled(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
 {
     const int status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
@@ -79,7 +80,8 @@ int set_tx_mode(VSMP_ADAPTER *pAd, u32 mode, u8 band)
     return 0;
 }
 
-// A slot and a SIFS of this length. Stations of a running access point would not be answered in time.
+// Sets the slot time and the SIFS to "gap". Refused outside a test: a running access point would answer its stations
+// too late.
 int set_slot_and_sifs(VSMP_ADAPTER *pAd, u32 gap, u8 band)
 {
     if (!ate_running(pAd))
@@ -101,7 +103,7 @@ constexpr NUMBER_ROW kNumberCommands[] = {
     {"ATERXSTREAM", "SetATERxStream", nullptr, QlATESetRxPath},
     {"ATETXLEN", "SetATETxLength", "%s: TxLength = %s\n", store_band_field<&ATE_BAND_INFO::TxLength>},
     {"ATETXCNT", "SetATETxCount", "%s: TxCount = %s\n",
-     [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // 0: without end
+     [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // 0: sends frames until a stop
          return store_band_field<&ATE_BAND_INFO::TxCount>(pAd, count ? count : ~0u, band);
      }},
     {"ATEVHTNSS", "SetATEVhtNss", "%s: Nss = %s\n", store_band_field<&ATE_BAND_INFO::Nss>},
@@ -159,7 +161,7 @@ int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
 
 } // namespace
 
-// --- a number that no band has --------------------------------------------------------------------------------------
+// --- other commands with one number ---------------------------------------------------------------------------------
 static int SetATETxSEnable(VSMP_ADAPTER *pAd, char *text)
 {
     pAd->ATECtrl.TxsEnable = u8(parse_number(text));
@@ -170,7 +172,7 @@ static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
 {
     const u32 count = u32(parse_number(text));
     ECHO("%s: deq_cnt:%d\n", __func__, count);
-    if (!count) // no frame would leave any more
+    if (!count) // with 0, no frame would be sent any more
         return FALSE;
     pAd->ATECtrl.TxThread.DequeueCount = count;
     return TRUE;
@@ -191,16 +193,16 @@ static int SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-static int accept_without_effect(VSMP_ADAPTER *, char *) { return TRUE; } // known to old tools
+static int accept_without_effect(VSMP_ADAPTER *, char *) { return TRUE; } // old tools still send these keywords
 
-// --- lists for a sequence of frames ---------------------------------------------------------------------------------
+// --- lists of values for a sequence of frames -----------------------------------------------------------------------
 static int log_mps_usage(u32 type)
 {
     REFUSE("%s:[%u]Format: num_itmes:param1:param2:...\n", "SetATEMPSParam", type);
     return FALSE;
 }
 
-// "3:7:7:9": their number first.
+// Stores a value for each item of the sequence. The text "3:7:7:9" contains the number of items, then their values.
 static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
@@ -212,7 +214,7 @@ static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
     if (count < 1 || count > s32(ATE_MAX_MPS_ITEMS))
         return log_mps_usage(type);
 
-    s32 *items; // their number, then the items
+    s32 *items; // the number of items, then their values
     if (os_alloc_mem_suspend(pAd, &items, (u32(count) + 1) * sizeof *items) != STATUS_OK) {
         REFUSE("%s: Mem allocate fail\n", __func__);
         return log_mps_usage(type);
@@ -233,7 +235,7 @@ static int set_mps_list(VSMP_ADAPTER *pAd, char *text)
     return SetATEMPSParam(pAd, text, TYPE);
 }
 
-// --- logs -----------------------------------------------------------------------------------------------------------
+// --- commands for the logs of a test --------------------------------------------------------------------------------
 static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 entries = 2000;
@@ -254,17 +256,18 @@ static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
     if (type > ATE_LOG_TYPE_RE_CAL)
         return FALSE;
     if (type)                                     // no log has type 0
-        ignore_failure(QL_ATEDumpLog(pAd, type)); // an empty log has nothing to print
+        ignore_failure(QL_ATEDumpLog(pAd, type)); // fails if the log has no buffer, and so nothing to print
     ECHO("%s: log_type:%08x, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
     return TRUE;
 }
 
-// --- the MAC --------------------------------------------------------------------------------------------------------
-// Refused without a test: the access point would no longer hear or send.
+// --- MAC settings ---------------------------------------------------------------------------------------------------
+// Switches transmission or reception of the MAC. Refused outside a test: the access point could no longer send or
+// receive.
 static int SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    s32 number[2] = {}; // selector, on or off
+    s32 number[2] = {}; // ATE_MAC_*, then 1 for on or 0 for off
     read_number_list(text, number, 16);
     return band >= 0 && ate_running(pAd) && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == 0;
 }
@@ -283,7 +286,7 @@ static int SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
     return QlATESetRxFilter(pAd, filter) == 0;
 }
 
-// --- what test frames say -------------------------------------------------------------------------------------------
+// --- addresses and payload of test frames ---------------------------------------------------------------------------
 bool ate_is_ap_station(const VSMP_ADAPTER *pAd, u8 wcid)
 {
     return !ate_running(pAd) && wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE;
@@ -306,7 +309,8 @@ static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
     if (!parse_address(text, addr))
         return FALSE;
     LOG(LOG_BF, LOG_TRACE, "%s: (DA = %pM)\n", __func__, addr);
-    if (ate_is_ap_station(pAd, ATE_TEST_PEER)) // the entry is no test's yet
+    // Outside a test, this WCID may belong to a station, so only the address is stored.
+    if (ate_is_ap_station(pAd, ATE_TEST_PEER))
         return TRUE;
     WtblGeneric peer{};
     os_move_mem(peer.peer_addr, addr, ADDR_LEN);
@@ -358,7 +362,8 @@ static int SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
 // --- rates, powers and antennas -------------------------------------------------------------------------------------
 static bool CheckMCSValid(u8 tx_mode, u8 mcs)
 {
-    constexpr u64 valid[] = {0xF0F, 0xFF, 0x1'FFFF'FFFF, 0x1'FFFF'FFFF, 0x3FF}; // by MODE_*, a bit each
+    // Valid MCS of each MODE_*: bit n is MCS n.
+    constexpr u64 valid[] = {0xF0F, 0xFF, 0x1'FFFF'FFFF, 0x1'FFFF'FFFF, 0x3FF};
     if (tx_mode < std::size(valid))
         return mcs < 64 && valid[tx_mode] >> mcs & 1;
     REFUSE("%s: Unrecognizable Tx Mode %d\n", __func__, tx_mode);
@@ -393,7 +398,7 @@ int SetATETxPower0(VSMP_ADAPTER *pAd, char *text) { return set_antenna_power_by_
 
 int SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr s32 by_extension = 1; // the value is a spatial extension
+    constexpr s32 by_extension = 1; // with this mode, the value is the index of a spatial extension
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
         return FALSE;
@@ -425,7 +430,7 @@ int SetATERxAntenna(VSMP_ADAPTER *pAd, char *text)
 // --- registers and the EEPROM image ---------------------------------------------------------------------------------
 static int SetATEReadRF(VSMP_ADAPTER *pAd, char *)
 {
-    return ShowAllRF.operation(pAd); // FALSE: one could not be read
+    return ShowAllRF.operation(pAd); // returns FALSE if a register could not be read
 }
 
 static constexpr u32 IMAGE_WORDS = 512;
@@ -472,7 +477,7 @@ static bool read_eeprom_image_file(std::span<u8> image)
 
 static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u32 size = 1024, written = 512; // the rest of the file is no calibration
+    constexpr u32 size = 1024, written = 512; // bytes. The rest of the file contains no calibration
     const s32 wanted = parse_number(text);
     ECHO("===> %s (value=%d)\n\n", __func__, wanted);
     u8 *image;
@@ -486,7 +491,7 @@ static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
     return done;
 }
 
-// --- keywords -------------------------------------------------------------------------------------------------------
+// --- tables of all commands -----------------------------------------------------------------------------------------
 static constexpr PRIV_CMD_ENTRY kTextCommands[] = {
     {"ATEMPSPHY", set_mps_list<ATE_MPS_PARAM_PHYMODE>},
     {"ATEMPSRATE", set_mps_list<ATE_MPS_PARAM_RATE>},
@@ -535,7 +540,7 @@ static constexpr PRIV_CMD_ENTRY kTextCommands[] = {
     {"BBPWrite", accept_without_effect},
 };
 
-// Those of both tables.
+// The rows of kNumberCommands and kTextCommands.
 static constexpr auto kSet = [] {
     constexpr auto numbers = commands_of<kNumberCommands>;
     std::array<PRIV_CMD_ENTRY, numbers.size() + std::size(kTextCommands)> rows{};

@@ -1,5 +1,5 @@
-// Commands of the factory's test mode. They are for the band of the interface that was commanded, and none of them
-// writes into its text. TRUE: done.
+// Private commands of the factory test mode. Most of them apply to the band of the interface that received the command,
+// some only to band 0. They don't write into their text. They return TRUE, or FALSE if they fail.
 #pragma once
 
 #include "ql_wifi/os/linux/text.h"
@@ -9,9 +9,9 @@
 
 struct VSMP_ADAPTER;
 
-// Private commands in a row, as a person gives them: "ATETXMODE=%d,ATETXGI=0". FALSE: one was refused, and the others
-// ran all the same.
-int ate_run_command_text(VSMP_ADAPTER *, char *commands); // writes into them
+// Runs private commands that stand in one text, like those of a user: "ATETXMODE=4,ATETXGI=0". Returns FALSE if a
+// command fails. The next commands still run, but not after an unknown keyword.
+int ate_run_command_text(VSMP_ADAPTER *, char *commands); // writes into the text while it parses
 template <class... Args>
 int ate_run_commands(VSMP_ADAPTER *pAd, const char *format, const Args &...args)
 {
@@ -22,16 +22,16 @@ int ate_run_commands(VSMP_ADAPTER *pAd, const char *format, const Args &...args)
 struct ADDRESS_TEXT {
     char text[3 * ADDR_LEN];
 };
-ADDRESS_TEXT format_address(const u8 *addr); // "00:11:22:aa:bb:cc"
+ADDRESS_TEXT format_address(const u8 *addr); // returns "00:11:22:aa:bb:cc"
 
-// --- those that the factory's tool gives, too -----------------------------------------------------------------------
-int SetATE(VSMP_ADAPTER *, char *mode); // "ATESTART", "TXFRAME", ...: what begins and ends
+// --- commands that the factory tool uses, too -----------------------------------------------------------------------
+int SetATE(VSMP_ADAPTER *, char *mode); // "ATESTART", "TXFRAME", ...: starts or stops test mode, or one test
 int SetATEChannel(VSMP_ADAPTER *, char *text);
 int SetATETxPower0(VSMP_ADAPTER *, char *text);
 int SetATETxAntenna(VSMP_ADAPTER *, char *text);
 int SetATERxAntenna(VSMP_ADAPTER *, char *text);
 int SetATETxMcs(VSMP_ADAPTER *, char *text);
-void EEReadAll(VSMP_ADAPTER *, std::span<u16, 512> words); // the EEPROM image
+void EEReadAll(VSMP_ADAPTER *, std::span<u16, 512> words); // reads the EEPROM image
 
 int SetATETxBfDutInitProc(VSMP_ADAPTER *, char *text);
 int SetATETxBfLnaGain(VSMP_ADAPTER *, char *text);
@@ -45,9 +45,11 @@ int SetATEEBfProfileConfig(VSMP_ADAPTER *, char *text);
 int SetATETxPacketWithBf(VSMP_ADAPTER *, char *text);
 
 // --- a peer without an association: pAd->ManualPeer -----------------------------------------------------------------
-int SetATEAssocProc(VSMP_ADAPTER *, char *text); // describes it and applies the record
+// Parses a description of the peer, and enters the peer in the station tables.
+int SetATEAssocProc(VSMP_ADAPTER *, char *text);
 int ate_apply_manual_peer(VSMP_ADAPTER *, u32 log_level);
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *);
 int SetATEApplyStaToAsic(VSMP_ADAPTER *);
-constexpr u8 ATE_TEST_PEER = 1;                        // its WCID in beamforming tests
-bool ate_is_ap_station(const VSMP_ADAPTER *, u8 wcid); // it belongs to a station of the access point
+constexpr u8 ATE_TEST_PEER = 1; // WCID of the peer in beamforming tests
+// True: the WCID belongs to a station of the running access point.
+bool ate_is_ap_station(const VSMP_ADAPTER *, u8 wcid);

@@ -1,4 +1,5 @@
-// "ATE=...": what a test begins and ends, and the commands that set a whole channel or a whole transmission at once.
+// The private command "ATE=..." starts and stops test mode, frames, carriers and calibrations. The other commands of
+// this file set a channel or a transmission with all its parameters at once.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/log.h"
@@ -30,11 +31,12 @@ int start_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 int stop_continuous_tx(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     u32 &mode = pAd->ATECtrl.Band[band].Mode;
-    if (!(mode & ATE_MODE_BIT_TXCONT)) // the frames' bit is that of frames
+    if (!(mode & ATE_MODE_BIT_TXCONT)) // no carrier is sent: TXFRAME then belongs to test frames, which "TXSTOP" ends
         return 0;
     LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
     if (const int status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
-        return status; // it is still there, and the end of the test tries again
+        // The carrier is still sent: TXCONT stays set, and the end of the test tries to stop the carrier again.
+        return status;
     mode &= ~CONTINUOUS;
     return 0;
 }
@@ -46,13 +48,13 @@ int set_tone_power(VSMP_ADAPTER *pAd, s8 power)
                             : QL_ATESetTxTonePower(pAd, u8(power) >> 1 & 0xF, (power & 1) * 2);
 }
 
-template <u32 MODE_BIT, u32 FIRST, u32 SECOND> // types of tone, by antenna
+template <u32 MODE_BIT, u32 FIRST, u32 SECOND> // FIRST, SECOND: tone types for antenna 1 and antenna 2
 int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     if (const int refused = ate_check_start_allowed(pAd, band, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    const s32 antenna = info.TxAntennaSel; // 1 or 2: a single one
+    const s32 antenna = info.TxAntennaSel; // 1 or 2: a single antenna
     int status;
     if (antenna == 1 || antenna == 2) {
         status = QL_ATEStartTxTone(pAd, antenna == 1 ? FIRST : SECOND);
@@ -96,7 +98,7 @@ int write_pa_trim_values(VSMP_ADAPTER *pAd, u8, const char *parameter)
     return QlATE_PA_Trim_Proc(pAd, words);
 }
 
-// --- stations served at once, and beams -----------------------------------------------------------------------------
+// --- MU-MIMO and beamforming ----------------------------------------------------------------------------------------
 int set_mu_and_explicit_bf_enabled(VSMP_ADAPTER *pAd, bool on)
 {
     constexpr u8 users = 4;
@@ -111,14 +113,14 @@ int set_explicit_bf_enabled(VSMP_ADAPTER *pAd, u8, const char *)
     return 0;
 }
 
-// --- "ATE" ----------------------------------------------------------------------------------------------------------
+// --- the command "ATE" ----------------------------------------------------------------------------------------------
 enum CONDITION : u8 { ALWAYS, IN_TEST, NOT_JUST_STARTED, NO_TEST };
 
 struct MODE_ROW {
     const char *keyword;
     CONDITION condition;
-    int (*act)(VSMP_ADAPTER *, u8 band, const char *parameter); // 0: done
-    bool takes_parameter = false;                               // behind one more character
+    int (*act)(VSMP_ADAPTER *, u8 band, const char *parameter); // returns 0 or an error status
+    bool takes_parameter = false; // the parameter follows the keyword after one separator character
 };
 
 template <auto Operation>
@@ -168,12 +170,13 @@ constexpr MODE_ROW kModes[] = {
     {"TX2GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
     {"TX5GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
     {"TXDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, BOTH>},
-    {"PRECALTX", IN_TEST, run_pre_calibration<1>, true}, // the longer keyword first
+    // "PRECALTX" must come before "PRECAL", which would match this keyword, too.
+    {"PRECALTX", IN_TEST, run_pre_calibration<1>, true},
     {"PRECAL", IN_TEST, run_pre_calibration<0>, true},
     {"PATRIM", IN_TEST, write_pa_trim_values, true},
 };
 
-// With its parameter, or null for another keyword.
+// Finds the row for a value of "ATE", and the parameter behind its keyword. Returns null for an unknown keyword.
 const MODE_ROW *find_ate_mode(const char *text, const char **parameter)
 {
     for (const MODE_ROW &row : kModes) {
@@ -193,7 +196,7 @@ bool is_ate_mode_condition_met(CONDITION condition, const ATE_BAND_INFO &band)
     switch (condition) {
     case IN_TEST:
         return band.Mode & ATE_MODE_BIT_START;
-    case NOT_JUST_STARTED: // no test, or one in which something runs on this band
+    case NOT_JUST_STARTED: // no test runs, or something is active on this band
         return band.Mode != ATE_MODE_BIT_START || band.ToneRuns;
     case NO_TEST:
         return band.Mode == ATE_MODE_BIT_STOP;
@@ -223,7 +226,7 @@ int SetATE(VSMP_ADAPTER *pAd, char *text)
     return status == 0;
 }
 
-// --- a channel ------------------------------------------------------------------------------------------------------
+// --- commands that set the channel ----------------------------------------------------------------------------------
 int SetATEChannel(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
@@ -274,7 +277,7 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
     return status == 0;
 }
 
-// --- a transmission -------------------------------------------------------------------------------------------------
+// --- the command that starts a transmission -------------------------------------------------------------------------
 static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };

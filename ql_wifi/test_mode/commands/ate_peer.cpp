@@ -1,4 +1,5 @@
-// "ManualAssoc": enters a peer in the station tables without an association, for tests of rates and beams.
+// The private command "ManualAssoc" enters a peer in the station tables of driver and chip without an association. For
+// tests of rates and beamforming.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
@@ -21,7 +22,7 @@ struct NUMBER_KEY {
     const char *key;
     void (*store_peer_field)(ATE_MANUAL_PEER &, u32 value);
     u32 least = 0, most = ~0u;
-    u32 fallback = 0; // for one outside
+    u32 fallback = 0; // replaces a value below "least" or above "most"
     const char *invalid = nullptr;
 };
 using Peer = ATE_MANUAL_PEER;
@@ -33,7 +34,7 @@ void store_peer_field(Peer &peer, u32 value)
     field = std::remove_reference_t<decltype(field)>(value);
 }
 template <auto FIELD, u32 BIT, u32 MASK = 1>
-void set_peer_bits(Peer &peer, u32 value) // a 0 leaves them
+void set_peer_bits(Peer &peer, u32 value) // sets bits whose value is 1, and clears none
 {
     auto &field = peer.*FIELD;
     field = std::remove_reference_t<decltype(field)>(field | (value & MASK) << BIT);
@@ -85,7 +86,7 @@ void parse_numeric_parameter(Peer *peer, const char *key, const char *text)
     }
 }
 
-// --- and those that are not -----------------------------------------------------------------------------------------
+// --- values that are texts ------------------------------------------------------------------------------------------
 void parse_peer_address(VSMP_ADAPTER *, Peer *peer, const char *text)
 {
     if (parse_hex_bytes(text, peer->Addr))
@@ -130,7 +131,7 @@ void parse_spatial_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
     peer->Nss = streams > most ? u8(1) : u8(streams);
 }
 
-void parse_max_rate(VSMP_ADAPTER *, Peer *peer, const char *text) // "vht_9"
+void parse_max_rate(VSMP_ADAPTER *, Peer *peer, const char *text) // text: "vht_9" for VHT and MCS 9
 {
     static constexpr struct {
         const char *name;
@@ -171,14 +172,15 @@ void ATEManualParsingParam(VSMP_ADAPTER *pAd, const char *key, const char *value
     for (const auto &row : kTexts)
         if (std::strcmp(row.key, key) == 0)
             return row.parse(pAd, &pAd->ManualPeer, value);
-    parse_numeric_parameter(&pAd->ManualPeer, key, value); // others mean nothing
+    parse_numeric_parameter(&pAd->ManualPeer, key, value); // ignores unknown keys
 }
 
-// --- a description --------------------------------------------------------------------------------------------------
+// --- the whole description ------------------------------------------------------------------------------------------
 struct WORD {
     char text[40];
 };
-WORD copy_parameter_text(const char *from, const char *end) // cut, and of no use then
+// Copies a key or value. A text of 40 or more characters is cut: no valid key or value is that long.
+WORD copy_parameter_text(const char *from, const char *end)
 {
     WORD word;
     os_format({word.text, std::min(sizeof word.text, std::size_t(end - from) + 1)}, "%s", from);
@@ -240,7 +242,7 @@ int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *pAd)
     if (peer.Wcid >= MAX_LEN_OF_MAC_TABLE || ate_is_ap_station(pAd, peer.Wcid))
         return FALSE;
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[peer.Wcid];
-    const u8 *map = peer.VhtMcsSet; // for both ways
+    const u8 *map = peer.VhtMcsSet; // bytes 0 and 1: received MCS, bytes 4 and 5: sent MCS
     entry.VhtCapInfo = peer.VhtCapInfo;
     entry.HtCapInfo = peer.HtCapInfo;
     entry.VhtRxMcsMap = u16(map[0] | map[1] << 8);

@@ -1,4 +1,4 @@
-// "ATESHOW" and "ATEHELP": what the next test frame looks like, and who can say it.
+// The private commands "ATESHOW", which prints the settings of the test, and "ATEHELP", which lists the test commands.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-// --- names ----------------------------------------------------------------------------------------------------------
+// --- names of modes -------------------------------------------------------------------------------------------------
 struct NAMED {
     u32 value;
     const char *name;
@@ -28,7 +28,7 @@ const char *find_name_or_print_error(std::span<const NAMED> names, u32 value, co
     return unknown;
 }
 
-// --- fields ---------------------------------------------------------------------------------------------------------
+// --- printed fields -------------------------------------------------------------------------------------------------
 struct FIELD {
     const char *text;
     u32 (*value)(const ATE_CTRL &, const ATE_BAND_INFO &);
@@ -186,7 +186,7 @@ int SetATEShow(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- help -----------------------------------------------------------------------------------------------------------
+// --- the command "ATEHELP" ------------------------------------------------------------------------------------------
 int SetATEHelp(VSMP_ADAPTER *, char *)
 {
     static constexpr const char *lines[] = {

@@ -1,4 +1,5 @@
-// Steps of a beamforming test: profiles, phases, and frames with a beam or without.
+// Private commands for the single steps of a beamforming test: profiles, phase calibration, and frames with or without
+// beamforming.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
@@ -17,10 +18,10 @@
 
 #define PRINT(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
 
-// --- frames' flags --------------------------------------------------------------------------------------------------
+// --- beamforming of test frames -------------------------------------------------------------------------------------
 static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 {
-    const u32 ways = u32(parse_number(text)); // 1 explicit, 2 implicit
+    const u32 ways = u32(parse_number(text)); // bit 0: explicit, bit 1: implicit beamforming
     if (ways > 3) {
         LOG(LOG_BF, LOG_ERROR, "Set_ATE_TXBF_Proc: Invalid parameter %d\n", ways);
         return FALSE;
@@ -61,13 +62,13 @@ int SetATEIBfInstCal(VSMP_ADAPTER *pAd, char *text)
 
 int SetATEIBfPhaseComp(VSMP_ADAPTER *pAd, char *text)
 {
-    u8 b[5]; // bandwidth, band, group
+    u8 b[5]; // bandwidth, band, group, read_from_e2p, value2
     return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == 0;
 }
 
 static int SetATEIBfPhaseVerify(VSMP_ADAPTER *pAd, char *text)
 {
-    u8 b[6]; // group, its part, second synthesiser
+    u8 b[6]; // group, group_l_m_h, sx2, value1 and value2 of the calibration, then read_from_e2p
     PRINT("%s\n", __func__);
     return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, 0, b[0] == 1, b[2], b[0], b[5], 0) == 0 &&
            CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == 0;
@@ -79,13 +80,15 @@ int SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
     return parse_hex_bytes(text, b) && iBFPhaseCalE2PUpdate(pAd, b[0], b[1], b[2]);
 }
 
-// --- a profile's tags and angles ------------------------------------------------------------------------------------
+// --- tags and angles of a profile -----------------------------------------------------------------------------------
 
-// The tags as the chip has them, which come as a report. FALSE: none came, and the driver's copy is as it was.
+// Requests a profile's tags from the chip and waits for the firmware's report. False: no report has arrived, and
+// rPfmuTag1 is unchanged.
 static bool read_bf_profile_tags(VSMP_ADAPTER *pAd, u8 pfmu)
 {
     constexpr u32 patience_ms = 30;
-    constexpr u8 as_beamformer = 1, unknown = 0xFF; // no report has its reserved bits set
+    // The last byte of the tag is reserved: 0xFF shows that no report has arrived yet.
+    constexpr u8 as_beamformer = 1, unknown = 0xFF;
     const PFMU_PROFILE_TAG1 before = pAd->rPfmuTag1;
     const u8 &mark = reinterpret_cast<const u8 *>(&pAd->rPfmuTag1)[sizeof before - 1];
     os_fill_mem(&pAd->rPfmuTag1, sizeof before, unknown);
@@ -106,7 +109,7 @@ static bool set_bf_profile_invalid(VSMP_ADAPTER *pAd, u8 pfmu, u8 invalid)
     return TxBfProfileTagWrite(pAd, &pAd->rPfmuTag1, &pAd->rPfmuTag2, pfmu);
 }
 
-// What the antennas turn, against the last one.
+// Writes the phase angles of a subcarrier: each antenna's angle relative to the last antenna.
 int SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     enum { PFMU, SUBCARRIER, NEW_TAG, H11 = 4, H21 = 6, H31 = 8, H41 = 10, NUM };
@@ -137,24 +140,24 @@ int SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
     return parse_3_digit_hex_values(text, value) && TxBfProfileDataRead(pAd, u8(value[0]), as_beamformer, value[1]);
 }
 
-// --- a profile with its station -------------------------------------------------------------------------------------
+// --- a profile and its station --------------------------------------------------------------------------------------
 struct PROFILE_KIND {
     u8 is_explicit;
-    const char *memory; // columns and rows of the profile's places
-    const char *places; // the same the other way round
+    const char *memory; // memory of the profile: column and row of each part
+    const char *places; // the same memory: row and column of each part
 };
 
 static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const PROFILE_KIND &kind)
 {
-    constexpr u8 extensions[] = {24, 8, 16, 24}; // by rows
-    u8 b[3];                                     // profile, -, columns
+    constexpr u8 extensions[] = {24, 8, 16, 24}; // rate of the sounding NDP; the index is "rows"
+    u8 b[3];                                     // profile, an unused byte, columns
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0 || !parse_hex_bytes(text, b) || ate_is_ap_station(pAd, ATE_TEST_PEER))
         return FALSE;
     const ATE_CTRL &test = pAd->ATECtrl;
     const u8 pfmu = b[0], columns = b[2];
     const u8 rows = band || test.TxBfInitMode ? u8(1) : u8(tx_path_num_of_band(pAd, u8(band)) - 1);
-    const bool second = band && !test.TxBfInitMode; // with a BSS and an own-MAC of its own
+    const bool second = band && !test.TxBfInitMode; // the second band then has its own BSS and own-MAC
     const u8 bss = second, own_mac = second ? 17 : 0;
     const ADDRESS_TEXT address = format_address(test.Band[0].Addr1);
 
@@ -198,11 +201,11 @@ int SetATEEBfProfileConfig(VSMP_ADAPTER *pAd, char *text)
         pAd, text, {.is_explicit = 1, .memory = "00:00:00:01:00:02:00:03", .places = "00:00:01:00:02:00:03:00"});
 }
 
-// --- frames with a beam, and without --------------------------------------------------------------------------------
+// --- frames with and without beamforming ----------------------------------------------------------------------------
 int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 profile = 2;
-    u8 b[3]; // 0: without a beam; the station's WCID; the number of frames
+    u8 b[3]; // 1 for beamforming or 0, WCID of the station, number of frames
     ATE_BAND_INFO *band = ate_band_of_request(pAd);
     if (!band || !parse_hex_bytes(text, b))
         return FALSE;
@@ -212,7 +215,7 @@ int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
     if (b[0]) {
         done &= set_bf_profile_invalid(pAd, profile, FALSE);
         test.BfEverEnabled = TRUE;
-    } else if (test.BfEverEnabled) { // the next call sends
+    } else if (test.BfEverEnabled) { // this call only makes the profile invalid; the next call sends frames
         test.BfEverEnabled = FALSE;
         return done & set_bf_profile_invalid(pAd, profile, TRUE);
     }

@@ -1,4 +1,5 @@
-// Set 1300: registers, the EEPROM image, and tones and carriers of either band.
+// Commands 0x1300 to 0x1314 of the factory tool: registers, the EEPROM image, power, and carriers and tones on either
+// band.
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 #include "ql_wifi/hw_ctrl/access/chip_setup.h"
@@ -30,7 +31,7 @@ int PQT_MacBbpRegWrite(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-REG_ACCESS RegPair[128]; // one reader at a time: an ioctl holds the network lock
+REG_ACCESS RegPair[128]; // used by one command at a time: ioctls hold the RTNL lock
 
 int VSMP_IO_MCU_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
 {
@@ -50,7 +51,8 @@ int VSMP_IO_MCU_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
     return 0;
 }
 
-// Several words outside the register window are the firmware's to read, unless it tests the radio itself.
+// Reads consecutive words. Outside the register window, the firmware reads two or more words, except in RF-test mode 3.
+// All other words are read by the driver.
 int VSMP_IO_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
 {
     u32 offset = address;
@@ -126,7 +128,7 @@ int PQT_ReadEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u16 offset = qa.read_halfword();
     u16 word = 0;
-    vs54xx_eeprom_read16(pAd, offset, &word); // tells whether it is blank
+    vs54xx_eeprom_read16(pAd, offset, &word); // the return value only says whether the word is blank
     LOG(LOG_BF, LOG_WARN, "e2p r %02Xh = 0x%02X\n", offset, word & 0xFF);
     LOG(LOG_BF, LOG_WARN, "e2p r %02Xh = 0x%02X\n", offset + 1, word >> 8);
     qa.put_halfword(word);
@@ -152,7 +154,8 @@ IMAGE *allocate_eeprom_image(VSMP_ADAPTER *pAd, const char *caller)
     return image;
 }
 
-// Words have their high byte first in a frame, and behind it in the image. A single last byte stays one.
+// Swaps the bytes of each 16-bit word: a frame is big-endian, and the image little-endian. A single last byte is copied
+// unchanged.
 void swap_word_bytes(u8 *to, const u8 *from, u32 length)
 {
     for (u32 i = 0; i < length; i++)
@@ -179,7 +182,7 @@ int PQT_ReadBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
 {
-    if (pAd->chipOps.eewrite_with_range) // at once: each write has its line in the log
+    if (pAd->chipOps.eewrite_with_range) // one write for all words, because each write logs a line
         return pAd->chipOps.eewrite_with_range(pAd, offset, u16(bytes.size()), bytes.data());
     int status = 0;
     for (u32 i = 0; i < bytes.size() && status == 0; i += 2)
@@ -187,7 +190,9 @@ int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
     return status;
 }
 
-// Tools write the whole image in blocks of 16 bytes, which only gather in memory. The last one stores them.
+// Writes a part of the EEPROM image. Tools write the whole image in blocks of 16 bytes, which only change the image in
+// memory. After the last block, the log requests the board's own tool to write the flash. Parts of any other length go
+// to the store at once.
 int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 block = 16;
@@ -212,7 +217,8 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
     if (end == EEPROM_SIZE)
-        ignore_failure(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer)); // other stores take it when the tool says so
+        // Fails for other stores than a flash: PQT_WriteBufferDone() writes these.
+        ignore_failure(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer));
     const int status = length == block ? 0 : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);
     return status;
@@ -232,7 +238,7 @@ int PQT_GetFreeEfuseBlock(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// --- power, and what the firmware does by itself -------------------------------------------------------------------
+// --- power, and other settings of the firmware ---------------------------------------------------------------------
 int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 channel = qa.read_word(), band = qa.read_word(), channel_band = qa.read_word();
@@ -286,7 +292,7 @@ int PQT_GetTXInfo(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-// --- without a frame -----------------------------------------------------------------------------------------------
+// --- carriers and tones --------------------------------------------------------------------------------------------
 int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word();
@@ -304,7 +310,7 @@ int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
     if (tone.Start && ate_check_start_allowed(pAd, s32(tone.Band), ATE_START_CARRIER))
         return PQT_STATUS_FAIL;
     const int status = QL_ATESetDBDCTxTonePower(pAd, power1, power2, tone.AntIndex, u8(band));
-    const int sent = QL_ATEDBDCTxTone(pAd, tone); // in any case: it may be the end of one
+    const int sent = QL_ATEDBDCTxTone(pAd, tone); // sent even after a failure, since the command may stop a tone
     return status ? status : sent;
 }
 

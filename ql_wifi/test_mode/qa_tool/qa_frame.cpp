@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-// --- parameters ----------------------------------------------------------------------------------------------------
+// --- parameters of a request ---------------------------------------------------------------------------------------
 template <class Wire, class Value>
 static void convert_to_host_order(void *place, u32 size)
 {
@@ -18,7 +18,8 @@ static void convert_to_host_order(void *place, u32 size)
     LOG(LOG_BF, LOG_INFO, "%s::size %u, val: %u\n", "EthGetParamAndShiftBuff", size, value);
 }
 
-// 0, or -1 with nothing taken, or not converted.
+// Copies the next parameter to "out". convert: from network to host byte order. A missing parameter becomes 0. Returns
+// -1 for a null pointer, or if a parameter of this size can't be converted.
 static int EthGetParamAndShiftBuff(bool convert, u32 size, FrameView *from, void *out)
 {
     if (!from || !out) {
@@ -63,7 +64,7 @@ u16 QaCall::read_halfword()
 
 void QaCall::read_mac_address(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
 
-// --- values --------------------------------------------------------------------------------------------------------
+// --- values of the reply -------------------------------------------------------------------------------------------
 void QaCall::put_word(u32 value)
 {
     const be32 wire = value;
@@ -99,7 +100,7 @@ static int ResponseToQA(PQT_FRAME *frame, IOCTL_REQ_DATA *req, u32 length, int s
     return -T_EFAULT;
 }
 
-// --- commands ------------------------------------------------------------------------------------------------------
+// --- commands of the tool ------------------------------------------------------------------------------------------
 const QA_COMMAND *find_qa_command(QA_COMMANDS rows, u32 id)
 {
     for (const QA_COMMAND &row : rows)
@@ -142,8 +143,8 @@ struct QA_FRAMES {
     PQT_FRAME request, reply;
 };
 
-// 0 also when the frame gets no answer, as with a wrong magic number or an unknown command: the tool then finds its
-// buffer unchanged.
+// Runs the command of a request and copies the reply to the tool. Returns 0 also for a frame without a reply, such as a
+// frame with a wrong magic number or an unknown command. The tool's buffer is then unchanged.
 static int PQT_CMDHandler(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, QA_FRAMES *frames)
 {
     if (frames->request.Magic != PQT_MAGIC)

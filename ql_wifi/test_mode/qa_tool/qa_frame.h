@@ -1,5 +1,6 @@
-// The factory's tool drives a test over one ioctl: a frame brings a command with its parameters, and takes the answer
-// back. Each file of this folder has the commands of a topic, a row for each:
+// Protocol of the factory tool (QA tool), which controls a test by one ioctl. The tool's frame contains a command with
+// its parameters, and the driver writes the reply into the same buffer. Each file of this folder has the commands of
+// one topic, with a table row for each command:
 //
 //     int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxAntenna(pAd, qa.read_halfword(), qa.band); }
 //     constexpr QA_COMMAND kAdapter[] = {{0x100B, PQT_SetTxPath, QA_NEEDS_BAND}, ...};
@@ -16,35 +17,35 @@ struct VSMP_ADAPTER;
 constexpr u32 PQT_MAGIC = 0x18142880, PQT_DATA_MAX = 2048;
 struct PQT_FRAME {
     be32 Magic;
-    be16 Type; // this and the sequence number come back as they are
+    be16 Type; // the reply repeats Type, CommandId and Sequence
     be16 CommandId;
-    be16 Length; // of what Data holds: parameters, or a status and values
+    be16 Length; // bytes used in Data: parameters, or in a reply the status and values
     be16 Sequence;
     u8 Data[PQT_DATA_MAX];
 };
 WIRE_SIZE(PQT_FRAME, 2060);
 
-enum : int { // status; any other is that of the operation
+enum : int { // status of a reply. All other values are errors of the operation
     PQT_STATUS_OK = 0,
     PQT_STATUS_FAIL = 1,
-    PQT_STATUS_BAD_PARAM = 2, // nothing was done
+    PQT_STATUS_BAD_PARAM = 2, // invalid parameters; nothing was done
     PQT_STATUS_REFUSED = -1,
-    PQT_NO_REPLY = -0x7FFFFFFF, // the tool's buffer stays as it is
+    PQT_NO_REPLY = -0x7FFFFFFF, // no reply: the tool's buffer stays unchanged
 };
 
-// The parameters of a command in turn, and the values of its answer. What was not sent is 0, and what finds no room is
-// not written.
+// Reads the parameters of a command one by one, and writes the values of the reply. A missing parameter reads as 0. A
+// value that does not fit into the reply is dropped.
 class QaCall {
   public:
     QaCall(const PQT_FRAME &request, PQT_FRAME *reply);
 
     const u16 id;
-    const u16 length; // of the parameters, as the tool says
-    u8 band = 0;      // of the interface, where the row asks for it
+    const u16 length; // length of the parameters as the request states it; not checked
+    u8 band = 0;      // band of the interface that the ioctl came through, if the command has QA_NEEDS_BAND
 
     u32 read_word();
     u16 read_halfword();
-    u8 read_word_as_u8() { return u8(read_word()); } // these have a word for themselves
+    u8 read_word_as_u8() { return u8(read_word()); } // the tool sends a byte parameter as a whole word
     s8 read_word_as_s8() { return s8(read_word()); }
     void read_mac_address(u8 *to);
     std::span<const u8> unread_parameters() const { return parameters.left; }
@@ -52,7 +53,8 @@ class QaCall {
     void put_word(u32 value);
     void put_halfword(u16 value);
     void put_bytes(const void *from, u32 count);
-    void extend_reply(u32 count) { reply_used += std::min(count, u32(reply_space().size())); } // as the tool sent them
+    // Adds bytes that reply_space() already contains: data of the caller, or else those of the request.
+    void extend_reply(u32 count) { reply_used += std::min(count, u32(reply_space().size())); }
     void drop_reply_values() { reply_used = STATUS_SIZE; }
     std::span<u8> reply_space() const { return std::span(reply->Data).subspan(reply_used); }
     u32 reply_length() const { return reply_used; }
@@ -67,17 +69,17 @@ class QaCall {
 inline bool has_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_count(pAd); }
 
 enum : u8 {
-    QA_IN_TEST = 1,      // only during a test, since it would disturb an access point. Else PQT_STATUS_FAIL
-    QA_NEEDS_BAND = 2,   // for the band of the interface that the ioctl came through. None: PQT_STATUS_REFUSED
-    QA_KEEPS_VALUES = 4, // also when it fails
+    QA_IN_TEST = 1,      // the command would disturb an access point. Outside a test it returns PQT_STATUS_FAIL
+    QA_NEEDS_BAND = 2,   // the command needs QaCall::band. Without a band it returns PQT_STATUS_REFUSED
+    QA_KEEPS_VALUES = 4, // a reply with an error status keeps its values
 };
 struct QA_COMMAND {
     u16 id;
-    int (*handle)(VSMP_ADAPTER *, QaCall &); // answers the status. Null: the command is known, and does nothing
+    int (*handle)(VSMP_ADAPTER *, QaCall &); // returns the status. Null: the command is accepted without effect
     u8 needs;
-    const char *name; // for the log, of one that does nothing
+    const char *name; // printed to the log if "handle" is null
     u8 level;
-    u16 last; // of a row for several; 0: this one alone
+    u16 last; // last id, if the row is for a range of ids; else 0
 };
 constexpr QA_COMMAND ignored_command(u16 id, const char *name, u8 level = LOG_TRACE)
 {
@@ -88,10 +90,12 @@ using QA_COMMANDS = std::span<const QA_COMMAND>;
 extern const QA_COMMANDS qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal, qa_set_1500, qa_txbf, qa_mu_mimo,
     qa_icap, qa_set_1600;
 
-const QA_COMMAND *find_qa_command(QA_COMMANDS, u32 id);                  // or null
-int run_qa_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &); // unless it is refused
+const QA_COMMAND *find_qa_command(QA_COMMANDS, u32 id); // returns null for an unknown id
+// Runs the handler, or refuses the command because of "needs".
+int run_qa_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &);
 
-// While registers and profiles are read in bulk, a line for each of them would only take time.
+// Switches the log off while the object exists. For commands that read many registers or profiles: a log line for each
+// of them would take too long.
 class QuietLog {
   public:
     QuietLog() { DebugLevel = LOG_OFF; }

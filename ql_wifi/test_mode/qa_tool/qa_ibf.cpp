@@ -11,17 +11,19 @@ namespace {
 
 constexpr u32 TEXT_SIZE = 64;
 
-// --- steps ---------------------------------------------------------------------------------------------------------
+// --- steps of a calibration ----------------------------------------------------------------------------------------
 enum : u8 {
-    NUMBER = 0,     // the first value's low byte; else so many bytes
-    CHANNEL = 0xFE, // with ":1" for 5 GHz
+    // STEP::values is the number of bytes that the step takes, or one of these constants. NUMBER stands for a decimal
+    // number, the low byte of the first value.
+    NUMBER = 0,
+    CHANNEL = 0xFE, // the channel, followed by ":1" for 5 GHz
     RECEPTION = 0xFF,
 };
 struct STEP {
     int (*run)(VSMP_ADAPTER *, char *text);
     u8 values;
-    bool allowed_without_test = false; // also outside a test
-    const char *refusal = nullptr;     // for the log
+    bool allowed_without_test = false;
+    const char *refusal = nullptr; // error line if the step fails
 };
 
 int update_and_apply_implicit_profile(VSMP_ADAPTER *pAd, char *text)
@@ -35,7 +37,8 @@ int update_and_apply_implicit_profile(VSMP_ADAPTER *pAd, char *text)
     return FALSE;
 }
 
-// The result comes by itself, and the tool asks for it.
+// Starts a calibration of the phases. The firmware reports the result later, and the tool requests it with
+// pqt_iBFResult_ext().
 int start_phase_calibration(VSMP_ADAPTER *pAd, char *text)
 {
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
@@ -48,14 +51,14 @@ int start_phase_calibration(VSMP_ADAPTER *pAd, char *text)
 
 int write_phases_to_eeprom(VSMP_ADAPTER *pAd, char *text)
 {
-    pAd->IBfPhases.AnyFailed = FALSE; // also if a group is not as good as it should be
+    pAd->IBfPhases.AnyFailed = FALSE; // stores the phases even if a group has failed its verification
     return SetATETxBfPhaseE2pUpdate(pAd, text);
 }
 
 constexpr u32 SEND = 10, VERIFY = 14;
 constexpr STEP kSteps[] = {
-    // from 1 on
-    {SetATETxBfDutInitProc, NUMBER, true}, // begins the test
+    // The first row is action 1.
+    {SetATETxBfDutInitProc, NUMBER, true}, // starts test mode
     {SetATEChannel, CHANNEL},
     {SetATETxMcs, NUMBER},
     {SetATETxPower0, NUMBER},
@@ -134,7 +137,7 @@ int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-// --- profiles ------------------------------------------------------------------------------------------------------
+// --- beamforming profiles ------------------------------------------------------------------------------------------
 int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     char text[128];

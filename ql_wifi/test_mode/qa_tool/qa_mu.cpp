@@ -1,4 +1,4 @@
-// Sets 1560 and 1580: stations that are served at once, and samples of the spectrum.
+// Commands 0x1560 to 0x156C and 0x1580 of the factory tool: MU-MIMO, and captures of the spectrum.
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate_cal.h"
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// --- what is set ---------------------------------------------------------------------------------------------------
+// --- MU-MIMO settings ----------------------------------------------------------------------------------------------
 int PQT_MUSetSNROffset(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u8 offset = qa.read_word_as_u8();
@@ -95,15 +95,16 @@ int PQT_MUSetStaGidUp(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
-    qa.read_word(); // older tools say here what the firmware knows
+    qa.read_word(); // the first value is not used
     MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.read_word_as_u8()};
     read_request_words(qa, trigger.payload_length);
     trigger.rounds = qa.read_word();
     trigger.last_station = qa.read_word();
-    return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger); // to stations 1 to 4, whatever their addresses
+    // The frames go to stations 1 to 4; addresses in the request are ignored.
+    return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger);
 }
 
-// --- what is computed, and read ------------------------------------------------------------------------------------
+// --- link quality and initial rates --------------------------------------------------------------------------------
 MU_STRUCT_MU_LQ read_mu_users(QaCall &qa)
 {
     MU_STRUCT_MU_LQ users;
@@ -138,7 +139,7 @@ int PQT_MUCalLQ(VSMP_ADAPTER *pAd, QaCall &qa)
     return pqt_wifi_test_su_cal_lq(pAd, &user);
 }
 
-// Reports go out as the firmware has them: its words are little-endian.
+// The replies contain the firmware's reports unchanged, so their words are little-endian.
 int PQT_MUGetInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u16 group = qa.read_halfword();
@@ -185,7 +186,7 @@ constexpr QA_COMMAND kMuMimo[] = {
     {0x156C, PQT_MUTriggerTx},
 };
 
-// --- 1580: samples of the spectrum ---------------------------------------------------------------------------------
+// --- 0x1580: captures of the spectrum ------------------------------------------------------------------------------
 int put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     ICAP_STATUS result{};
@@ -199,7 +200,8 @@ int put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// Reads the parameters of a capture. "source" takes the address of the frames that trigger it; all zero: any frame.
+// Reads the parameters of a capture. "source" receives the address of the frames that trigger the capture. If all bytes
+// are 0, any frame triggers it.
 ICAP_PARAM read_capture_request(QaCall &qa, u8 *source)
 {
     constexpr u32 has_address = 1u << 16;

@@ -1,4 +1,4 @@
-// What begins and ends, channel and rate, counters, the thermometer.
+// Commands 0x1000 to 0x1402 of the factory tool: start and stop, channel and rate, counters, temperature.
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/cmd_test.h"
@@ -11,17 +11,17 @@
 
 namespace {
 
-// --- 1000: the card ------------------------------------------------------------------------------------------------
+// --- 0x1000: start and stop, antennas and power --------------------------------------------------------------------
 int PQT_OpenAdapter(VSMP_ADAPTER *pAd, QaCall &)
 {
     pAd->ATECtrl.ToolOpened = 1;
-    ignore_failure(QL_ATEStart(pAd)); // the tool is told by the first command that needs a test
+    ignore_failure(QL_ATEStart(pAd)); // the tool gets the error from its first command that needs a test
     return PQT_STATUS_OK;
 }
 
 int PQT_CloseAdapter(VSMP_ADAPTER *pAd, QaCall &)
 {
-    pAd->ATECtrl.ToolOpened = 0; // the test goes on
+    pAd->ATECtrl.ToolOpened = 0; // the test continues
     return PQT_STATUS_OK;
 }
 
@@ -35,7 +35,7 @@ int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
     band.TxLength = qa.read_halfword();
     ate.ToolTxStart = 1;
     const int status = QL_ATEStartTx(pAd, qa.band);
-    if (status == 0 && ate.ToolTxStart) // not stopped meanwhile
+    if (status == 0 && ate.ToolTxStart) // PQT_StopTx() clears ToolTxStart, and may have run meanwhile
         ate.ToolTxRuns = 1;
     return status;
 }
@@ -48,7 +48,7 @@ int PQT_StartTxExt(VSMP_ADAPTER *, QaCall &)
 
 int PQT_StartRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStartRx(pAd, qa.band); }
 
-// A carrier stays: another command ends it.
+// Stops frames. A carrier continues: PQT_StopContiTx() ends it.
 int PQT_StopTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     pAd->ATECtrl.ToolTxStart = 0;
@@ -63,7 +63,8 @@ int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStopRx(pAd, qa.band
 
 int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 is_extension = 0x8000; // of the tool; the band has it in its highest bit
+    // The tool marks a spatial extension with this bit, and TxAntennaSel with its highest bit.
+    constexpr u32 is_extension = 0x8000;
     const u32 selection = qa.read_halfword();
     const u32 path = selection & is_extension ? (selection & ~is_extension) | 0x80000000 : selection;
     return QL_ATESetTxAntenna(pAd, s32(path), qa.band);
@@ -107,7 +108,7 @@ int PQT_FWPacketCMD_ClockSwitchDisable(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_AntennaSelExt(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.read_word(); // its masks name the antennas of both
+    const u32 band = qa.read_word(); // only logged: the masks contain the antennas of both bands
     const u8 rf_mode = qa.read_word_as_u8(), rf_port = qa.read_word_as_u8(), ant_port = qa.read_word_as_u8();
     LOG(LOG_BF, LOG_TRACE, "%s, BandIdx:%x, RfModeMask:%x, RfPortMask:%x, AntPortMask:%x\n", __func__, band, rf_mode,
         rf_port, ant_port);
@@ -139,7 +140,7 @@ constexpr QA_COMMAND kAdapter[] = {
     {0x1015, PQT_AntennaSelExt},
 };
 
-// --- 1100: the first band's channel and rate -----------------------------------------------------------------------
+// --- 0x1100: channel and rate of the first band --------------------------------------------------------------------
 int PQT_SetChannel(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
@@ -190,14 +191,14 @@ constexpr QA_COMMAND kRf[] = {
     {0x110B, PQT_LowPower, QA_IN_TEST},
 };
 
-// --- 1200: counters, and what the firmware measures ----------------------------------------------------------------
+// --- 0x1200: counters and measurements -----------------------------------------------------------------------------
 int PQT_ResetTxRxCounter(VSMP_ADAPTER *pAd, QaCall &)
 {
-    for (const u32 counter : {9, 10}) // reading clears them
+    for (const u32 counter : {9, 10}) // reading clears the counters
         QlAsicGetRxStat(pAd, counter);
     int status = PQT_STATUS_OK;
     for (u8 band = 0; band < ate_band_count(pAd); band++) {
-        for (const u8 on : {0, 1}) // and switching these off and on
+        for (const u8 on : {0, 1}) // switching the PHY counters off and on clears them
             if (const int failed = QlCmdSetPhyCounter(pAd, on, band); status == 0)
                 status = failed;
         pAd->ATECtrl.Band[band].TxDoneCount = 0;
@@ -257,7 +258,7 @@ constexpr QA_COMMAND kStatistics[] = {
     {0x120A, PQT_SetFAGCRssiPath},
 };
 
-// --- 1400: the thermometer -----------------------------------------------------------------------------------------
+// --- 0x1400: temperature -------------------------------------------------------------------------------------------
 int PQT_GetThermalValue(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     u32 &value = pAd->ATECtrl.Band[0].ThermalValue;

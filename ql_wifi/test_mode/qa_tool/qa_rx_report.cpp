@@ -9,14 +9,15 @@ namespace {
 
 enum SOURCE : u8 {
     NOTHING,
-    COUNTER,        // the chip's, by number
-    COUNTER_BAND1,  // the same, of the second band alone
-    MEASURED,       // a word of ATE_RX_STATISTIC
-    MEASURED_BAND1, // of the second band alone
+    COUNTER,        // counter of the chip: QlAsicGetRxStat(number)
+    COUNTER_BAND1,  // counter of the chip, or 0 without a second band
+    MEASURED,       // word "number" of ATE_RX_STATISTIC
+    MEASURED_BAND1, // word "number" of ATE_RX_STATISTIC, or 0 without a second band
     IN_BAND,
-    WIDE_BAND, // strengths of a path
+    WIDE_BAND, // IN_BAND, WIDE_BAND: RSSI of path "number"
 };
-enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 }; // bytes are strengths of a path
+// Reported part of the counter. BYTE_*: RSSI of a path.
+enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 };
 
 struct REPORT_WORD {
     SOURCE source;
@@ -26,75 +27,75 @@ struct REPORT_WORD {
 };
 constexpr u32 COUNTER_NUM = 25, WORD_NUM = 69;
 constexpr REPORT_WORD kReport[] = {
-    {COUNTER, 1},            // 0
-    {COUNTER, 2},            // 1
-    {COUNTER, 4, LOW},       // 2
-    {COUNTER, 4, HIGH},      // 3
-    {COUNTER, 5, LOW},       // 4
-    {COUNTER, 5, HIGH},      // 5
-    {COUNTER, 6, HIGH},      // 6
-    {COUNTER, 6, LOW},       // 7
-    {COUNTER, 7, HIGH},      // 8
-    {COUNTER, 7, LOW},       // 9
-    {COUNTER, 8, BYTE_2, 0}, // 10
-    {COUNTER, 8, BYTE_3, 0}, // 11
-    {COUNTER, 8, BYTE_0, 1}, // 12
-    {COUNTER, 8, BYTE_1, 1}, // 13
-    {COUNTER, 3, LOW},       // 14
-    {COUNTER, 3, HIGH},      // 15
-    {MEASURED, 0},           // 16: frames
-    {MEASURED, 23},          // 17: RCPI
-    {MEASURED, 24},          // 18
-    {MEASURED, 3},           // 19: frequency offset
-    {MEASURED, 15},          // 20
-    {MEASURED, 16},          // 21
-    {COUNTER, 18},           // 22
-    {COUNTER, 16},           // 23
-    {COUNTER_BAND1, 14},     // 24
-    {COUNTER_BAND1, 15},     // 25
+    {COUNTER, 1},            // word 0
+    {COUNTER, 2},            // word 1
+    {COUNTER, 4, LOW},       // word 2
+    {COUNTER, 4, HIGH},      // word 3
+    {COUNTER, 5, LOW},       // word 4
+    {COUNTER, 5, HIGH},      // word 5
+    {COUNTER, 6, HIGH},      // word 6
+    {COUNTER, 6, LOW},       // word 7
+    {COUNTER, 7, HIGH},      // word 8
+    {COUNTER, 7, LOW},       // word 9
+    {COUNTER, 8, BYTE_2, 0}, // word 10
+    {COUNTER, 8, BYTE_3, 0}, // word 11
+    {COUNTER, 8, BYTE_0, 1}, // word 12
+    {COUNTER, 8, BYTE_1, 1}, // word 13
+    {COUNTER, 3, LOW},       // word 14
+    {COUNTER, 3, HIGH},      // word 15
+    {MEASURED, 0},           // word 16: frames received
+    {MEASURED, 23},          // word 17: RCPI of path 0
+    {MEASURED, 24},          // word 18: RCPI of path 1
+    {MEASURED, 3},           // word 19: frequency offset
+    {MEASURED, 15},          // word 20: always 0
+    {MEASURED, 16},          // word 21: always 0
+    {COUNTER, 18},           // word 22
+    {COUNTER, 16},           // word 23
+    {COUNTER_BAND1, 14},     // word 24
+    {COUNTER_BAND1, 15},     // word 25
     {IN_BAND, 0},
     {IN_BAND, 1},
     {IN_BAND, 2},
     {IN_BAND, 3},
-    {WIDE_BAND, 0}, // 30
+    {WIDE_BAND, 0}, // word 30: wide-band RSSI of path 0
     {WIDE_BAND, 1},
     {WIDE_BAND, 2},
     {WIDE_BAND, 3},
-    {COUNTER, 8, BYTE_3, 0},  // 34: as 11
-    {COUNTER, 8, BYTE_1, 1},  // 35: as 13
-    {COUNTER, 11, BYTE_3, 2}, // 36
-    {COUNTER, 11, BYTE_1, 3}, // 37
-    {COUNTER, 8, BYTE_2, 0},  // 38: as 10
-    {COUNTER, 8, BYTE_0, 1},  // 39: as 12
-    {COUNTER, 11, BYTE_2, 2}, // 40
-    {COUNTER, 11, BYTE_0, 3}, // 41
-    {COUNTER, 12, BIT_18},    // 42
-    {COUNTER, 13, BIT_18},    // 43
-    {MEASURED_BAND1, 1},      // 44: frames
-    {MEASURED, 25},           // 45: RCPI
-    {MEASURED, 26},           // 46
-    {MEASURED, 17},           // 47
-    {MEASURED, 18},           // 48
-    {MEASURED, 19},           // 49: SNR
+    {COUNTER, 8, BYTE_3, 0},  // word 34: same as word 11
+    {COUNTER, 8, BYTE_1, 1},  // word 35: same as word 13
+    {COUNTER, 11, BYTE_3, 2}, // word 36
+    {COUNTER, 11, BYTE_1, 3}, // word 37
+    {COUNTER, 8, BYTE_2, 0},  // word 38: same as word 10
+    {COUNTER, 8, BYTE_0, 1},  // word 39: same as word 12
+    {COUNTER, 11, BYTE_2, 2}, // word 40
+    {COUNTER, 11, BYTE_0, 3}, // word 41
+    {COUNTER, 12, BIT_18},    // word 42
+    {COUNTER, 13, BIT_18},    // word 43
+    {MEASURED_BAND1, 1},      // word 44: frames received on the second band
+    {MEASURED, 25},           // word 45: RCPI of path 2
+    {MEASURED, 26},           // word 46: RCPI of path 3
+    {MEASURED, 17},           // word 47: always 0
+    {MEASURED, 18},           // word 48: always 0
+    {MEASURED, 19},           // word 49: SNR
     {},
     {},
     {},
-    {COUNTER_BAND1, 19}, // 53
-    {COUNTER_BAND1, 17}, // 54
-    {COUNTER, 22, LOW},  // 55
-    {COUNTER, 22, HIGH}, // 56
-    {COUNTER, 23, HIGH}, // 57
-    {COUNTER, 23, LOW},  // 58
-    {COUNTER, 24, HIGH}, // 59
-    {COUNTER, 24, LOW},  // 60
-    {COUNTER, 20, LOW},  // 61
-    {COUNTER, 20, HIGH}, // 62
+    {COUNTER_BAND1, 19}, // word 53
+    {COUNTER_BAND1, 17}, // word 54
+    {COUNTER, 22, LOW},  // word 55
+    {COUNTER, 22, HIGH}, // word 56
+    {COUNTER, 23, HIGH}, // word 57
+    {COUNTER, 23, LOW},  // word 58
+    {COUNTER, 24, HIGH}, // word 59
+    {COUNTER, 24, LOW},  // word 60
+    {COUNTER, 20, LOW},  // word 61
+    {COUNTER, 20, HIGH}, // word 62
     {},
     {},
-    {MEASURED, 35}, // 65: frames for several users
-    {MEASURED, 36}, // 66: rate of the last one
-    {MEASURED, 37}, // 67
-    {MEASURED, 38}, // 68
+    {MEASURED, 35}, // word 65: frames received with MU-MIMO
+    {MEASURED, 36}, // word 66: MCS of the last frame
+    {MEASURED, 37}, // word 67: word 9 of the last RX vector
+    {MEASURED, 38}, // word 68: in-band RSSI of the last frame
 };
 static_assert(std::size(kReport) == WORD_NUM);
 
@@ -105,7 +106,7 @@ struct RxReport {
 
     const ATE_BAND_INFO &band_of(u32 path) const { return pAd->ATECtrl.Band[path >= 2 && two_bands ? 1 : 0]; }
 
-    // Reading one clears it, and several words are made of the same.
+    // Reads each counter once: reading clears a counter, and several words use the same one.
     void read_counters()
     {
         bool wanted[COUNTER_NUM] = {};
@@ -140,7 +141,8 @@ struct RxReport {
         return value;
     }
 
-    u32 corrected_rssi(const s32 *by_path, u32 path) const // as the path that the band's gain control listens to
+    // Returns the RSSI of a path with the EEPROM's correction for FagcRssiPath.
+    u32 corrected_rssi(const s32 *by_path, u32 path) const
     {
         const ATE_BAND_INFO &band = band_of(path);
         return u32(QlATERSSIOffset(pAd, by_path[path], band.FagcRssiPath, band.ChannelBand));

@@ -1,4 +1,4 @@
-// What a test has received: the chip's counters and the last frame's measurements, as the tool numbers them.
+// Receive statistics for the factory tool: counters of the chip, and measurements of the last received frame.
 #pragma once
 
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"

@@ -1,4 +1,5 @@
-// Set 1500: carriers, the RF test, sequences, the loop-back, stores and modes.
+// Commands 0x1500 to 0x1537 of the factory tool: carriers, the firmware's RF test, sequences of frames, EEPROM stores,
+// band modes, and the loopback test.
 #include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
@@ -37,7 +38,7 @@ int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
     band.TxMode = qa.read_word_as_u8();
     band.BW = qa.read_word_as_u8();
     band.ControlChannel = qa.read_word_as_u8();
-    band.Mcs = qa.read_word_as_u8(); // and an antenna, which another command sets
+    band.Mcs = qa.read_word_as_u8(); // the request also contains an antenna, which is ignored: another command sets it
     return QL_ATEStartContinousTx(pAd, 1, 0);
 }
 
@@ -55,11 +56,11 @@ int PQT_FFT(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 value = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: %d\n", __func__, value);
-    ignore_failure(QL_ATEFFT(pAd, value)); // the tool waits for no answer
+    ignore_failure(QL_ATEFFT(pAd, value)); // the tool gets no reply, so the result is not needed
     return PQT_NO_REPLY;
 }
 
-// --- the firmware's test of the radio ------------------------------------------------------------------------------
+// --- the firmware's RF test ----------------------------------------------------------------------------------------
 int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 capture = 3,
@@ -73,7 +74,7 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
     u32 &band_mode = pAd->ATECtrl.Band[0].Mode;
     const u32 kept = band_mode & ~(mode ? ATE_MODE_BIT_RFTEST3 : ATE_MODE_RFTEST);
     if (known && mode)
-        band_mode = kept | modes[mode]; // also if the answer gets lost: the end of the test takes it out
+        band_mode = kept | modes[mode]; // set first: if the answer is lost, the end of the test still ends the RF test
     const int status = QlCmdRfTestSwitchMode(pAd, known ? mode : 0, u8(length), 8);
     if (known && !mode && status == 0)
         band_mode = kept;
@@ -90,7 +91,8 @@ int PQT_DoCalibrationTestItem(VSMP_ADAPTER *pAd, QaCall &qa)
     return has_band(pAd, band) ? QlCmdDoCalibration(pAd, run, item, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
-// Not without a test: a detector that stops leaves the access point deaf to radar.
+// Starts or stops a radar detector. Only allowed during a test: without its detector, the access point would not detect
+// radar.
 template <u32 START>
 int start_or_stop_radar_detector(VSMP_ADAPTER *pAd, QaCall &qa)
 {
@@ -140,7 +142,7 @@ int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_TRACE, "%s::len:%u\n", setter->name, qa.length);
     if (qa.length > PQT_DATA_MAX)
         return PQT_STATUS_BAD_PARAM;
-    const u32 words = qa.length / 4, band = qa.read_word(); // in front of the values
+    const u32 words = qa.length / 4, band = qa.read_word(); // the band, followed by the values
     if (words < 2)
         return PQT_STATUS_OK;
     if (!has_band(pAd, band))
@@ -171,10 +173,10 @@ int PQT_MPSStop(VSMP_ADAPTER *pAd, QaCall &qa)
     return has_band(pAd, band) ? QL_MPSTxStop(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
-// --- stores and modes ----------------------------------------------------------------------------------------------
+// --- EEPROM stores and band modes ----------------------------------------------------------------------------------
 int PQT_WriteBufferDone(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 mode = qa.read_word(); // E2P_*_MODE, as the command has it
+    const u32 mode = qa.read_word(); // E2P_*_MODE; the private command uses the same numbers
     if (mode < E2P_EFUSE_MODE || mode > E2P_BIN_MODE) {
         LOG(LOG_BF, LOG_TRACE, "%s: Unknow write back mode(%d)\n", __func__, mode);
         return PQT_STATUS_BAD_PARAM;
@@ -191,7 +193,7 @@ int put_eeprom_mode(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 constexpr auto PQT_CheckEfuseModeType = put_eeprom_mode<&EepromState::e2p_cur_mode>,
-               PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>; // as the profile wants it
+               PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>; // the configured store
 
 int PQT_GetChipID(VSMP_ADAPTER *pAd, QaCall &qa)
 {
@@ -237,7 +239,7 @@ int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-// --- records of the firmware, and logs -----------------------------------------------------------------------------
+// --- BSSs and own-MACs of the firmware, and logs -------------------------------------------------------------------
 int PQT_BssInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u8 own_mac = qa.read_word_as_u8(), bss = qa.read_word_as_u8();
@@ -260,14 +262,14 @@ int PQT_DevInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_LogOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.read_word(), type = qa.read_word(), control = qa.read_word(),
-              size = qa.read_word(); // one log for both bands
+              size = qa.read_word(); // the band is only logged: both bands share the logs
     const int status = QL_ATELogOnOff(pAd, type, control, size);
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%x, log_type:%x, log_ctrl:%x, en_log:%x, log_size:%u\n", __func__, band, type,
         control, pAd->ATECtrl.en_log, size);
     return status;
 }
 
-// --- the loop-back of the host interface ---------------------------------------------------------------------------
+// --- loopback test of the host interface ---------------------------------------------------------------------------
 int PQT_HIFTestSetStartLoopback(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     LOOPBACK_SETTING setting;
@@ -300,7 +302,7 @@ int PQT_HIFTestSetStopLoopback(VSMP_ADAPTER *pAd, QaCall &)
     ATE_CTRL &ate = pAd->ATECtrl;
     const int status = ate.Loopback.IsRunning ? LoopBack_Stop(pAd) : 0;
     ate.Loopback.DebugMode = 0;
-    ate.TxDoneMode = ATE_TX_DONE_NORMAL; // else no test frame leaves any more
+    ate.TxDoneMode = ATE_TX_DONE_NORMAL; // in loopback mode, no further test frames would be sent
     return status;
 }
 
@@ -330,7 +332,8 @@ int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// A block behind its length, cut to what is left in front of "behind" further bytes.
+// Writes the length of the data to the reply, then the data that was sent or received. Leaves room for "behind" further
+// bytes. Returns the length.
 u32 put_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
 {
     constexpr u32 head = 4;

@@ -1,5 +1,5 @@
-// Command 1600: newer tools set up a whole transmission or reception of a band at once. The first parameter says which
-// command of theirs it is, and the answer begins with it.
+// Command 0x1600 of newer factory tools. Its subcommands set up a whole transmission or reception of a band at once.
+// The first parameter is the number of the subcommand, and the reply begins with this number.
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_radio.h"
@@ -15,7 +15,7 @@ int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 count = qa.read_word(), band_idx = qa.read_word(), channel = qa.read_word(), channel2 = qa.read_word();
     const u32 bw = qa.read_word(), pkt_bw = qa.read_word(), pri_sel = qa.read_word();
-    qa.read_word(); // why it switches: the firmware does not ask
+    qa.read_word(); // reason of the channel switch, which the firmware doesn't need
     const u32 channel_band = qa.read_word(), out_of_band = qa.read_word();
     if (!has_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
@@ -34,7 +34,7 @@ int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-// --- a frame -------------------------------------------------------------------------------------------------------
+// --- content of a test frame ---------------------------------------------------------------------------------------
 void write_frame_header(u8 *header, u16 control, u16 duration, u16 sequence)
 {
     constexpr u32 duration_at = 2, sequence_at = 22;
@@ -74,7 +74,7 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- start and stop ------------------------------------------------------------------------------------------------
 int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.read_word(); // how many parameters there are
+    qa.read_word(); // number of parameters, which is not needed
     const u32 band_idx = qa.read_word(), frames = qa.read_word();
     const u8 phy_mode = qa.read_word_as_u8(), mcs = qa.read_word_as_u8();
     const u32 power = qa.read_word();
@@ -137,7 +137,7 @@ int stop_tx_or_rx(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_ba
 int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopTx); }
 int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_tx_or_rx(pAd, qa, __func__, QL_ATEStopRx); }
 
-// --- which one -----------------------------------------------------------------------------------------------------
+// --- subcommands ---------------------------------------------------------------------------------------------------
 constexpr u32 LAST = 12;
 constexpr QA_COMMAND kCommands[] = {
     {1, pqt_set_channel_ext, QA_IN_TEST | QA_KEEPS_VALUES},
@@ -155,7 +155,9 @@ constexpr QA_COMMAND kCommands[] = {
 
 int pqt_ext_cmds(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 in_network_order = 9; // else the index comes back the other way round
+    // pqt_iBFResult_ext() writes this index itself, in network byte order. All other replies begin with a little-endian
+    // index.
+    constexpr u32 in_network_order = 9;
     const u32 index = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: 0x%x\n", __func__, index);
     const QA_COMMAND *command = find_qa_command(kCommands, index);

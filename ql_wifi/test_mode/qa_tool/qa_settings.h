@@ -1,11 +1,11 @@
-// Commands that more than one set has.
+// Handlers that several command sets of the factory tool use.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate_radio.h"
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"
 
-// A byte of the first band's settings.
+// Stores a parameter in a byte field of band 0.
 template <u8 ATE_BAND_INFO::*FIELD>
 int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
 {
@@ -13,7 +13,7 @@ int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
     return PQT_STATUS_OK;
 }
 
-// On or off, for band 0, 1 or both (2).
+// Switches a feature on or off. The second parameter is the band: 0, 1, or 2 for both bands.
 template <int (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
 int set_feature_enabled_on_bands(VSMP_ADAPTER *pAd, QaCall &qa)
 {

@@ -1,5 +1,6 @@
-// Set 1540: profiles of beamformed stations, their records in the firmware, and sounding. Most of it are the engineers'
-// commands, with the tool's values in their text: one that is too wide makes a command fail.
+// Commands 0x1540 to 0x155A of the factory tool: profiles of beamformed stations, their records in the firmware, and
+// sounding. Most commands format the tool's values as text and call the handler of a private command. This handler
+// refuses a value with too many digits.
 #include "ql_wifi/test_mode/qa_tool/qa_txbf.h"
 
 #include "ql_wifi/os/linux/lock.h"
@@ -13,7 +14,7 @@
 
 #include <cstring>
 
-// --- reports -------------------------------------------------------------------------------------------------------
+// --- reports of the firmware ---------------------------------------------------------------------------------------
 static void complete_bf_report_query(ATE_CTRL *ate, const u8 *payload, u8 length)
 {
     ATE_BF_REPORT &report = ate->BfReport;
@@ -24,7 +25,8 @@ static void complete_bf_report_query(ATE_CTRL *ate, const u8 *payload, u8 length
     complete(ate->CmdDone);
 }
 
-// The payload is as long as its kind says. Only what was asked for ends a wait: others may come late, or by themselves.
+// Handles a beamforming report of the firmware. The kind in payload[0] determines its length. Only the requested report
+// ends a wait, since other reports may arrive late or without a request.
 void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
 {
     constexpr u8 both_tags = 28, first_tag = 16, angles = 20;
@@ -35,7 +37,8 @@ void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
         report.CalStatus = payload[4];
         report.CalArrived = TRUE;
     } else if (kind == BF_REPORT_TAG && report.Awaited == kind) {
-        complete_bf_report_query(&ate, payload, payload[4] ? both_tags : first_tag); // the second one is a beamformer's
+        // Only a beamformer has a second tag.
+        complete_bf_report_query(&ate, payload, payload[4] ? both_tags : first_tag);
     } else if (kind == BF_REPORT_DATA && report.Awaited == kind &&
                report.Subcarrier == (payload[2] | payload[3] << 8)) {
         complete_bf_report_query(&ate, payload, angles);
@@ -52,13 +55,14 @@ int request_bf_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, int (*ask)(VSM
     report.Subcarrier = subcarrier;
     report.Awaited = kind;
     if (ask(pAd, text))
-        while (!report.Arrived && wait_for_completion_timeout(ate.CmdDone, ate.WaitTime)) // a late capture ends it, too
+        // A late capture status also completes CmdDone, and the wait then continues.
+        while (!report.Arrived && wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
             ;
     report.Awaited = 0;
     return report.Arrived ? PQT_STATUS_OK : PQT_STATUS_FAIL;
 }
 
-// --- values into the text of a command -----------------------------------------------------------------------------
+// --- text of a private command -------------------------------------------------------------------------------------
 void format_hex_values(std::span<char> text, QaCall &qa, const char *widths)
 {
     u32 used = 0;
@@ -74,11 +78,11 @@ constexpr u32 TEXT_SIZE = 512;
 
 int command_result_to_qa_status(int answer) { return answer ? PQT_STATUS_OK : PQT_STATUS_FAIL; }
 
-// --- a profile's tags ----------------------------------------------------------------------------------------------
+// --- tags of a profile ---------------------------------------------------------------------------------------------
 struct TAG_SETTER {
     const char *name;
     int (*set)(VSMP_ADAPTER *, char *text);
-    const char *widths; // null: one number
+    const char *widths; // widths for format_hex_values(). Null: the text is one decimal number
 };
 constexpr u16 FIRST_TAG = 0x1540;
 constexpr TAG_SETTER kTags[] = {
@@ -119,7 +123,7 @@ int set_bf_profile_tag(VSMP_ADAPTER *pAd, QaCall &qa)
     return command_result_to_qa_status(tag.set(pAd, text));
 }
 
-// --- profiles ------------------------------------------------------------------------------------------------------
+// --- reading and writing profiles ----------------------------------------------------------------------------------
 void put_bf_report(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const ATE_BF_REPORT &report = pAd->ATECtrl.BfReport;
@@ -144,12 +148,12 @@ int PQT_TxBfProfileTagRead(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_BFProfileDataRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 most = 102; // in a frame
+    constexpr u32 most = 102; // subcarriers that fit into one reply
     const u32 profile = qa.read_word(), is_bfer = qa.read_word(), first = qa.read_word(), last = qa.read_word();
     if (last < first || last - first >= most)
         return PQT_STATUS_BAD_PARAM;
     const QuietLog quiet;
-    qa.put_word(last - first + 1); // the tool sees by the length how many came
+    qa.put_word(last - first + 1); // requested number. The length of the reply shows how many subcarriers it contains
     for (u32 subcarrier = first; subcarrier <= last; subcarrier++) {
         char text[TEXT_SIZE];
         os_format(text, "%02x:%02x:%02x:%02x", profile, is_bfer, subcarrier >> 8, subcarrier & 0xFF);
@@ -165,7 +169,7 @@ int PQT_BFProfileDataRead(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_BFProfileDataWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr char widths[] = "23"           // profile, subcarrier
-                              "323232323232" // angles
+                              "323232323232" // six pairs of angles: Phi, Psi
                               "2222";        // SNR of the streams
     if (qa.length > sizeof(be32) * (sizeof widths - 1))
         return PQT_STATUS_BAD_PARAM;
@@ -175,14 +179,15 @@ int PQT_BFProfileDataWrite(VSMP_ADAPTER *pAd, QaCall &qa)
     return command_result_to_qa_status(Set_TxBfProfileDataWrite(pAd, text));
 }
 
-int PQT_TXBFProfileDataWriteAllExt(VSMP_ADAPTER *, QaCall &qa) // another command writes them
+// Only logs the request: pqt_iBFChanProfUpdateAll_ext() writes the data.
+int PQT_TXBFProfileDataWriteAllExt(VSMP_ADAPTER *, QaCall &qa)
 {
     const u32 bw = qa.read_word(), profile = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, bw:%x, profile_idx:%x\n", __func__, bw, profile);
     return PQT_STATUS_OK;
 }
 
-// --- stations ------------------------------------------------------------------------------------------------------
+// --- station records of the firmware -------------------------------------------------------------------------------
 int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 size = 18;
@@ -211,7 +216,7 @@ int PQT_StaRecBfUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     char text[TEXT_SIZE];
     format_hex_values(text, qa, widths);
     const int status = command_result_to_qa_status(Set_StaRecBfUpdate(pAd, text));
-    log_args<log_line>(LOG_BF, LOG_OFF, "StaRecBfUpdate%s\n", std::strchr(text, ':')); // whatever the log is told
+    log_args<log_line>(LOG_BF, LOG_OFF, "StaRecBfUpdate%s\n", std::strchr(text, ':')); // printed at any log level
     return status;
 }
 
@@ -235,7 +240,7 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 wcid = qa.read_word();
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return PQT_STATUS_BAD_PARAM;
-    ATE_MANUAL_PEER &peer = pAd->ManualPeer; // what it can do stays as it was described last
+    ATE_MANUAL_PEER &peer = pAd->ManualPeer; // the peer's capabilities stay as "ManualAssoc" has set them last
     peer.IsAp = role;
     peer.Wcid = u8(wcid);
     peer.OwnMacIdx = qa.read_word_as_u8();
