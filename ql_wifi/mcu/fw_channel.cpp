@@ -18,7 +18,7 @@ static constexpr u32 DEFAULT_WAIT_MS = 3000;
 
 static bool sender_waits_for_reply(const CMD_MSG *msg) { return msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT; }
 
-// --- a message --------------------------------------------------------------------------------------------------
+// --- allocating, filling and freeing messages -------------------------------------------------------------------
 
 static NDIS_PACKET *alloc_cmd_packet(VSMP_ADAPTER *pAd, u32 length)
 {
@@ -104,7 +104,7 @@ void DuvozForceFreeCmdMsg(CMD_MSG *msg)
     DuvozFreeCmdMsg(msg);
 }
 
-// --- the six lists ----------------------------------------------------------------------------------------------
+// --- the six lists of messages ----------------------------------------------------------------------------------
 
 SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *ctl, ListLink *list)
 {
@@ -186,7 +186,7 @@ void DuvozIncErrorCount(DUVOZ_CTRL *ctl, u32 type)
     }
 }
 
-// --- sending ----------------------------------------------------------------------------------------------------
+// --- sending a message ------------------------------------------------------------------------------------------
 
 // Returns the log line with the reason why no command may be sent now, or null if commands may be sent.
 static const char *reason_not_to_send(const VSMP_ADAPTER *pAd)

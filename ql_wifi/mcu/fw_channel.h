@@ -23,7 +23,7 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 int DuvozCtrlInit(VSMP_ADAPTER *);
 void DuvozCtrlExit(VSMP_ADAPTER *); // closes the channel, and wakes all senders that wait for a reply
 
-// --- functions for the code of the rings ------------------------------------------------------------------------
+// --- lists and counters of the channel, also used by fw_hif.cpp -------------------------------------------------
 constexpr u32 INF_TYPE_ON_CHIP = 4; // VSMP_ADAPTER::infType: an on-chip bus, handled like PCI
 constexpr u32 DUVOZ_CTRL_UP = 1;
 inline bool is_fw_cmd_channel_up(const DUVOZ_CTRL &ctl) { return ctl.state & DUVOZ_CTRL_UP; }

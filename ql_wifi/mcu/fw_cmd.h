@@ -102,7 +102,7 @@ template <class Send>
 // First value of CHIP_OPS::SendCmdMsg, until ChipOpsMCUHook() installs DuvozSendCmdMsg().
 [[nodiscard]] int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *);
 
-// --- replies ----------------------------------------------------------------------------------------------------
+// --- replies of the firmware ------------------------------------------------------------------------------------
 // Returns the record at this offset of the reply, or null if the reply is too short to contain all of it.
 template <Wire T>
 const T *wire_record_at(std::span<const u8> reply, u32 offset = 0)
@@ -135,7 +135,7 @@ bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdEfuseBufferModeRsp(CMD_MSG *, std::span<const u8> reply);
 
-// --- channels ---------------------------------------------------------------------------------------------------
+// --- payload of a channel switch --------------------------------------------------------------------------------
 constexpr u8 GetCfgBw2RawBw(u8 bw) { return bw <= 6 ? bw : 0; } // bw: BW_*; returns the firmware's code
 
 // Payload of EXT_CMD_ID_CHANNEL_SWITCH and EXT_CMD_ID_SET_RX_PATH: a channel and its transmit power limits.

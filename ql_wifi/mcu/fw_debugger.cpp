@@ -28,7 +28,7 @@ u32 HostAccessFwCr(VSMP_ADAPTER *pAd, u32 address, u32 operation, u32 value)
 
 static void print_register(VSMP_ADAPTER *pAd, u32 address) { PRINT("0x%x = 0x%x", address, read_cr(pAd, address)); }
 
-// --- the N9's probe ---------------------------------------------------------------------------------------------
+// --- commands of the N9's debug probe ---------------------------------------------------------------------------
 
 static constexpr u32 PROBE_STATUS = 0x8206C064, PROBE_COMMAND = 0x8206C068, PROBE_TRIGGER = 0x81040118;
 // The probe returns its first result in PROBE_ARG_0.
@@ -185,7 +185,7 @@ void fdb_enable(VSMP_ADAPTER *pAd)
     start(DI_HW_BREAKPOINT);
 }
 
-// --- the N9 -----------------------------------------------------------------------------------------------------
+// --- dump of the N9 ---------------------------------------------------------------------------------------------
 
 // Prints registers and stack as a script for a debugger on another machine.
 static void dump_call_trace(VSMP_ADAPTER *pAd)
@@ -298,7 +298,7 @@ void intern_cmd(VSMP_ADAPTER *pAd, const char *keyword)
             cmd.run(pAd);
 }
 
-// --- the CR4 ----------------------------------------------------------------------------------------------------
+// --- dump of the CR4 --------------------------------------------------------------------------------------------
 
 static u32 cr4_cmd(VSMP_ADAPTER *pAd, u32 index)
 {
@@ -382,7 +382,7 @@ int show_fdb_cr4_log(VSMP_ADAPTER *pAd, const char *)
     return TRUE;
 }
 
-// --- the DMA engines --------------------------------------------------------------------------------------------
+// --- dump of the DMA engines ------------------------------------------------------------------------------------
 
 struct PDMA {
     const char *info_title, *cr_title;

@@ -92,7 +92,7 @@ static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// --- images -----------------------------------------------------------------------------------------------------
+// --- images of the ROM patch and the firmware -------------------------------------------------------------------
 
 struct ROM_PATCH_HEADER {
     char build_date[16], platform[4];
@@ -187,7 +187,7 @@ static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
     pAd->RxDropCount = 10;
 }
 
-// --- the ROM patch ----------------------------------------------------------------------------------------------
+// --- download of the ROM patch ----------------------------------------------------------------------------------
 
 static constexpr u32 DATA_MODE = 0x80000000;
 
@@ -315,7 +315,7 @@ static int DuvozQLLoadRomPatch(VSMP_ADAPTER *pAd)
                                                              : log_unknown_download_type(pAd, __func__);
 }
 
-// --- the firmware -----------------------------------------------------------------------------------------------
+// --- download of the firmware -----------------------------------------------------------------------------------
 
 enum : u32 { N9_ILM, N9_DLM, N9_SECTIONS }; // sections of the N9's image: instructions and data
 

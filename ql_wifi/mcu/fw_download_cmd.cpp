@@ -63,7 +63,7 @@ static bool CmdReStartDLRsp(CMD_MSG *, std::span<const u8> reply)
     return true;
 }
 
-// --- commands ---------------------------------------------------------------------------------------------------
+// --- commands to the ROM code -----------------------------------------------------------------------------------
 
 // Sends a command of the download, and waits for the answer. Also fails if the ROM code answers that it refused the
 // command.

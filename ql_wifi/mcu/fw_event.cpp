@@ -11,7 +11,7 @@
 
 static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_rows, &fw_event_payload_rows};
 
-// --- results ----------------------------------------------------------------------------------------------------
+// --- log lines for the status of a command ----------------------------------------------------------------------
 
 struct CmdResult { // payload of EVENT_ID_CMD_RESULT
     u8 status, cid;
@@ -56,7 +56,7 @@ void GenericEventHandler(u8 event_id, std::span<const u8> payload)
         LOG(LOG_FW, LOG_OFF, "%s: Unknown Event(%x)", __func__, event_id);
 }
 
-// --- replies ----------------------------------------------------------------------------------------------------
+// --- replies to commands ----------------------------------------------------------------------------------------
 
 static bool is_rom_code_reply(u8 eid)
 {
@@ -206,7 +206,7 @@ static void UnsolicitedEventHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         LOG(LOG_FW, LOG_OFF, "%s: Unknown Event(%x)", __func__, event.eid);
 }
 
-// --- reception --------------------------------------------------------------------------------------------------
+// --- reception of events ----------------------------------------------------------------------------------------
 
 static constexpr u32 SHORT_HEADER = offsetof(FW_RXD, ext_eid);
 static u32 event_header_len(u8 eid)

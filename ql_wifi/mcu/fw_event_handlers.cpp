@@ -30,7 +30,7 @@ static void handle_rf_test_event(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     QL_ATERFTestCB(pAd, event.payload.data(), u32(event.payload.size()));
 }
 
-// --- texts ------------------------------------------------------------------------------------------------------
+// --- log texts of the firmware ----------------------------------------------------------------------------------
 
 static const char *text_of(const FW_EVENT &event) { return reinterpret_cast<const char *>(event.payload.data()); }
 
@@ -68,7 +68,7 @@ static void handle_text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
     LOG(LOG_ANY, LOG_ERROR, "%s", text_of(event));
 }
 
-// --- the radio --------------------------------------------------------------------------------------------------
+// --- events about beacons, temperature, bursts, radar and channel switches --------------------------------------
 
 struct BeaconLost {
     u8 own_mac[ADDR_LEN], reason;
@@ -149,7 +149,7 @@ static void handle_timing_report(VSMP_ADAPTER *pAd, const FW_EVENT &event)
                     *wire_record_at<le32>(event.payload, calibration_at));
 }
 
-// --- stations ---------------------------------------------------------------------------------------------------
+// --- events about stations and their traffic --------------------------------------------------------------------
 
 static void handle_ba_trigger(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
@@ -197,7 +197,7 @@ static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event
     ql_dynamic_wmm_be_tx_op(pAd, be_threshold);
 }
 
-// --- measurements: files are written by the command thread ------------------------------------------------------
+// --- measurements, which the command thread writes to files -----------------------------------------------------
 
 static void handle_spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {

@@ -16,7 +16,7 @@
 
 #include <algorithm>
 
-// --- factory calibration ----------------------------------------------------------------------------------------
+// --- results of a factory calibration run -----------------------------------------------------------------------
 
 struct PreCalItem {
     u8 header;
@@ -148,7 +148,7 @@ const CMD_HDLR_ROW event_payload_commands[] = {
     {CMDTHREAD_END},
 };
 
-// --- beamforming ------------------------------------------------------------------------------------------------
+// --- beamforming reports ----------------------------------------------------------------------------------------
 
 enum : u8 { // first byte of a beamforming report: the kind of its record
     BF_TAG = 16,

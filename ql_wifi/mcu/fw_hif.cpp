@@ -12,7 +12,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 
-// --- headers ----------------------------------------------------------------------------------------------------
+// --- headers of a command ---------------------------------------------------------------------------------------
 
 struct CMD_TXD { // the hardware descriptor; a command uses only its first two words
     le32 word0, word1, reserved[6];
