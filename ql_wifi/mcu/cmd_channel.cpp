@@ -53,7 +53,7 @@ static void log_power_limits(const SKU_LIMITS &limits)
     constexpr struct {
         const char *text;
         u8 at, count;
-        // first: the number that the text has for the first value. step: how it changes for the next value.
+        // The text contains a number: `first` for the first value, then changed by `step` for each further value.
         s8 first, step;
     } rows[] = {
         {"CCK[%d]: 0x%x ", CCK, 2, 0, 1},

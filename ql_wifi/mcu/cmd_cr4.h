@@ -8,8 +8,8 @@ struct VSMP_ADAPTER;
 
 // --- multicast as unicast copies --------------------------------------------------------------------------------
 [[nodiscard]] int CmdMcastCloneEnable(VSMP_ADAPTER *, u8 enable, u8 omac_idx);
-// These two add or remove a member of a multicast group. If `member` is null, they add or remove the group itself. They
-// don't use the NetDevice.
+// CmdMcastEntryInsert() adds a member to a multicast group, CmdMcastEntryDelete() removes the member. If `member` is
+// null, they add or remove the group itself. The NetDevice is not used.
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *, u8 member_wcid);
 u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
 

@@ -265,8 +265,8 @@ struct EdcaAnswer {
     EdcaEntry entry[EDCA_ENTRY_MAX];
 };
 
-// Copies all fields but `valid` to the caller's entries. This field keeps the caller's value: it says which fields
-// QlCmdEdcaParameterSet() changes.
+// Copies all fields but `valid` to the caller's entries. `valid` keeps the caller's value, since it selects the fields
+// that QlCmdEdcaParameterSet() changes.
 static bool QlCmdGetEdcaRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(EdcaAnswer, entry))

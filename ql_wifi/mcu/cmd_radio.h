@@ -19,7 +19,7 @@ struct PM_STATE_CFG {
 // Bits 0 to 7 are the band. Bit 8 switches the power saving of the access point on.
 [[nodiscard]] int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *, u32 band_and_on);
 [[nodiscard]] int QlCmdWiFiRxDisable(VSMP_ADAPTER *);
-// Operation 1 asks whether the chip still has received packets for the driver. If so, reply[1] is not 0.
+// operation 1 is a query: reply[1] is not 0 if the chip still has received packets for the driver.
 [[nodiscard]] int QlCmdWifiHifCtrl(VSMP_ADAPTER *, u8 band, u8 operation, le32 reply[2]);
 
 // --- temperature ------------------------------------------------------------------------------------------------

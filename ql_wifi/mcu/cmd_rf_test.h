@@ -23,7 +23,7 @@ struct TX_TONE_CFG {
     u32 DcOffset_I, DcOffset_Q, Band;
 };
 [[nodiscard]] int QlCmdTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
-// func_idx: 7 or 8.
+// func_idx: 7 for the first power value of the tone, 8 for the second.
 [[nodiscard]] int QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band);
 
 struct TX_CONTINUOUS_CFG {

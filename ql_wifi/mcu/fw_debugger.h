@@ -1,5 +1,6 @@
 // Shows the state of the chip's two processors without the help of their firmware. This works also if the firmware
-// hangs or has stopped at an assertion. The functions sleep: only threads may call them, and only one at a time.
+// hangs or has stopped at an assertion. The functions for the processors sleep: only threads may call them, and only
+// one thread at a time.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -116,8 +116,8 @@ struct FW_SECTION {
     std::span<const u8> data;
 };
 
-// Says which fields of CHIP_CAP and FirmwareChannel belong to an image: the ROM patch or the N9's firmware. Also
-// contains the log lines about the image.
+// The fields of CHIP_CAP and FirmwareChannel for one image (the ROM patch or the N9's firmware), and the log lines
+// about this image.
 struct IMAGE_PLACE {
     const u8 *CHIP_CAP::*image;
     u32 CHIP_CAP::*len;
@@ -353,8 +353,8 @@ static void log_image_section(const char *title, const FW_SECTION &section)
     LOG(LOG_FW, LOG_TRACE, "download len = %d", section.data.size());
 }
 
-// download_data_mode() returns the mode of a section for QlCmdAddressLenReq(). Bit 3 says whether the data is
-// protected. This bit comes from the trailer of the section `protection`: for the CR4, this is the N9's ILM.
+// download_data_mode() returns the mode of a section for QlCmdAddressLenReq(). Bit 3 is set if the data is protected.
+// This bit comes from the trailer of the section `protection`: for the CR4, this is the N9's ILM.
 static constexpr u32 CR4_MODE = 1 << 4;
 static u32 download_data_mode(const FW_SECTION &section, const FW_SECTION &protection)
 {

@@ -156,8 +156,8 @@ static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
     return nullptr;
 }
 
-// Passes a reply to the command that waits for it, and wakes the command's sender. The sender then takes the message
-// off the list. If no command waits, the reply came too late and is dropped.
+// Passes a reply to the command that waits for it, and wakes the command's sender. The sender then removes the message
+// from the list. If no command waits, the reply came too late and is dropped.
 static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     CMD_MSG *msg = find_waiting_cmd(pAd->ctl, event);

@@ -1,5 +1,5 @@
-// Events of the firmware. An event that answers a command goes to the sender that waits for the answer. Any other event
-// goes to the handler in its FW_EVENT_ROW.
+// Events of the firmware. An event that answers a command is passed to the sender that waits for the answer. Any other
+// event is passed to the handler in its FW_EVENT_ROW.
 #pragma once
 
 #include "ql_wifi/mcu/fw_ids.h"

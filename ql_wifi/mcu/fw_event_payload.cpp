@@ -79,8 +79,8 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     return true;
 }
 
-// Writes the results of a run to flash or to a file. If this succeeds, sets the flag in the EEPROM image which says
-// that the results exist.
+// Writes the results of a run to flash or to a file. If this succeeds, sets the flag for stored results in the EEPROM
+// image.
 static void store_pre_cal_results(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)

@@ -125,7 +125,7 @@ struct FW_OPEN {
 
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
-    // Separate from ctl: the channel clears ctl when it goes up, and this happens within an open.
+    // Separate from ctl, since DuvozCtrlInit() clears ctl during an open.
     FW_OPEN FwOpen;
     u8 *FwFile, *RomPatchFile; // firmware and ROM patch that were loaded from files; null except during a download
     // 1, for debugging: the N9's log lines are printed without the processor's name, and calibration data is read back
