@@ -1,9 +1,11 @@
-// Samples of a capture, as its node packs them: Q in the low bits, I above it, then the gains of the receiver.
+// Unpacks the I/Q samples that the chip captures. Each 32-bit word contains Q in the low bits, then I, then the
+// receiver's gains (LNA and LPF).
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-// Of I and of Q each, in two's complement. 0: a node of the RF test's own capture.
+// Returns the number of bits of I, which is also that of Q. Both are in two's complement. node: the capture node. 0:
+// this node belongs to the capture of the RF test, not to that of the spectrum commands.
 constexpr u32 sample_bit_width(u32 node)
 {
     const u32 iqc_node = node & ~0x1000u;

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/mcu/cmd_kinds.h"
 
-// The firmware answers with the same record, its results filled in.
+// Describes a command whose answer is the same record, with the results filled in.
 template <Wire Record>
 static constexpr FwOp airtime_record_op(u8 ext, RspHandler rsp)
 {
@@ -39,7 +39,7 @@ static bool QlCmdSetVoWGroupCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     return copy_airtime_reply<VOW_GROUP_CTRL_T>(__func__, msg, reply);
 }
 
-// Fails, too, if the firmware answers that it didn't carry the setting out.
+// Sends a setting. Also fails if the firmware answers that it has not applied the setting.
 template <Wire Record>
 static int set_airtime_values(VSMP_ADAPTER *pAd, const char *name, FwOp op, const Record *record)
 {
@@ -70,7 +70,7 @@ int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 struct VowFeature {
     const char *text;
     u8 index;
-    u16 mask; // bits of the value; printed if the answer's mask has the lowest of them
+    u16 mask; // the feature's bits in value[index]; logged if the lowest of them is set in the answer's mask[index]
 };
 static constexpr VowFeature kVowFeatures[] = {
     {"%s: u2Bss_0_to_16_CtrlValue = 0x%0x", 0, 0xFFFF},
@@ -106,7 +106,7 @@ int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *pAd, const VOW_FEATURE_CTRL_T *record)
     return send_airtime_record(pAd, __func__, op, record, &answer);
 }
 
-// --- received airtime, and the modules that watch ---------------------------------------------------------------
+// --- airtime of received frames, estimator and bad-node detector ------------------------------------------------
 
 template <Wire Record>
 static void log_airtime_field(const char *name, const CMD_MSG *msg, const Record &answer)
@@ -116,7 +116,7 @@ static void log_airtime_field(const char *name, const CMD_MSG *msg, const Record
     LOG(LOG_FW, LOG_INFO, "%s: u4CtrlSetStatus = 0x%x", name, u32(answer.set_status));
 }
 
-struct RxAirtimes { // the value of an answer about TIMES
+struct RxAirtimes { // VOW_RX_AT_CTRL_T::value of an answer whose field is TIMES
     le32 non_wifi;
     u8 non_wifi_band, reserved5[3];
     le32 obss;
@@ -173,7 +173,7 @@ int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *pAd, u8 command, u8 value)
     return send_cmd(pAd, __func__, op, std::array<u8, 2>{command, value});
 }
 
-// --- early drop and CP ------------------------------------------------------------------------------------------
+// --- early packet drop (RED) and CPS ----------------------------------------------------------------------------
 
 static int send_value_to_processor(VSMP_ADAPTER *pAd, const char *name, u8 ext, u16 mcu_dest, u32 value)
 {

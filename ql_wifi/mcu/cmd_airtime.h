@@ -1,24 +1,26 @@
-// Commands to the firmware: shares of the air ("vow"), early drop and CP. Where it waits for its answer, a command
-// returns 0, or the status of what went wrong.
+// Commands to the firmware: airtime fairness ("vow"), early packet drop (RED) and CPS. Each command returns 0 or an
+// error. QlCmdSetVoWCounterCtrl() and the commands for RED and CPS don't wait for an answer.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-struct VOW_DRR_CTRL_T { // a station's share
-    le32 field;         // ENUM_VOW_DRR_*
+// Airtime settings of a station.
+struct VOW_DRR_CTRL_T {
+    le32 field; // ENUM_VOW_DRR_*
     u8 wcid;
-    u8 status; // of the answer; 1: carried out
+    u8 status; // in an answer, 1: the firmware has applied the setting
     u8 reserved6[6];
-    u8 value[8]; // a word, or eight quanta
+    u8 value[8]; // one word or eight quanta, depending on `field`
 };
 WIRE_SIZE(VOW_DRR_CTRL_T, 20);
 
-struct VOW_GROUP_CTRL_T { // a group's share
-    le32 field;           // ENUM_VOW_GROUP_*
+// Airtime settings of a group, which is usually a BSS.
+struct VOW_GROUP_CTRL_T {
+    le32 field; // ENUM_VOW_GROUP_*
     u8 group;
-    u8 status; // as above
+    u8 status; // same as in VOW_DRR_CTRL_T
     u8 reserved6[6];
     le32 value;
     struct Limits {
@@ -28,36 +30,41 @@ struct VOW_GROUP_CTRL_T { // a group's share
 };
 WIRE_SIZE(VOW_GROUP_CTRL_T, 288);
 
-struct VOW_FEATURE_CTRL_T { // each value counts where its mask has bits
+// General settings. Only the bits of `value` change that are set in `mask`.
+struct VOW_FEATURE_CTRL_T {
     le16 mask[10], value[10];
 };
 WIRE_SIZE(VOW_FEATURE_CTRL_T, 40);
 
-struct VOW_RX_AT_CTRL_T { // airtime of what is received
-    le16 field, sub_item; // VOW_RX_AT_*
+// Settings and counters for the airtime of received frames.
+struct VOW_RX_AT_CTRL_T {
+    le16 field, sub_item; // sub_item: VOW_RX_AT_*
     le32 set_status, get_status;
     u8 reserved12[12];
-    u8 value[44]; // by field
+    u8 value[44]; // format depends on `field`
 };
 WIRE_SIZE(VOW_RX_AT_CTRL_T, 68);
 
-struct VOW_MODULE_CTRL_T { // estimator and bad-node detector
-    le16 field, sub_item;  // VOW_MODULE_*
+// Settings of the airtime estimator and of the bad-node detector.
+struct VOW_MODULE_CTRL_T {
+    le16 field, sub_item; // sub_item: VOW_AT_EST_* or VOW_BN_*
     le32 set_status, get_status;
     u8 reserved12[12];
     u8 value[76];
 };
 WIRE_SIZE(VOW_MODULE_CTRL_T, 100);
 
-[[nodiscard]] int QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *, const VOW_DRR_CTRL_T *); // 1 also when the firmware refused
+// QlCmdSetVoWDRRCtrl() and QlCmdSetVoWGroupCtrl() also fail if the answer says that the firmware has not applied the
+// setting.
+[[nodiscard]] int QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *, const VOW_DRR_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *, const VOW_GROUP_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *, const VOW_FEATURE_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *, const VOW_RX_AT_CTRL_T *);
-[[nodiscard]] int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *); // the answer takes the record's place
+[[nodiscard]] int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *); // the answer overwrites the record
 [[nodiscard]] int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);
 
-// To the processor MCU_DEST_*. 3 for another one.
+// These functions send the command to one processor. mcu_dest: MCU_DEST_*. They return 3 for any other processor.
 [[nodiscard]] int QlCmdSetRedEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 enable);
 [[nodiscard]] int QlCmdSetRedShowSta(VSMP_ADAPTER *, u16 mcu_dest, u32 wcid);
 [[nodiscard]] int QlCmdSetRedTargetDelay(VSMP_ADAPTER *, u16 mcu_dest, u32 delay);

@@ -10,9 +10,10 @@
 
 namespace {
 
-constexpr u8 HW_BSSID_MAX = 4; // own addresses above it are those of extended BSSs
+// Highest index of an own MAC address that belongs to a main BSS. Extended BSSs have higher indexes.
+constexpr u8 HW_BSSID_MAX = 4;
 
-// --- elements -----------------------------------------------------------------------------------------------------
+// --- elements of the records --------------------------------------------------------------------------------------
 struct BssOwnMac {
     static constexpr u16 TAG = 0;
     TLV_HEADER header;
@@ -41,7 +42,7 @@ struct BssRfCh {
 };
 WIRE_SIZE(BssRfCh, 8);
 
-struct BssUapsd { // always sent as zeros
+struct BssUapsd { // U-APSD settings; the driver always sends zeros
     static constexpr u16 TAG = 4;
     TLV_HEADER header;
     u8 supported, trigger_acs, delivery_acs, reserved7;
@@ -92,7 +93,7 @@ WIRE_SIZE(DevInfoActive, 12);
 using BssList = TlvList<sizeof(BssOwnMac) + sizeof(BssBasic) + sizeof(BssRfCh) + sizeof(BssUapsd) +
                         sizeof(BssReserved5) + sizeof(BssExtended) + sizeof(BssBroadcast) + sizeof(BssSyncMode)>;
 
-// --- their fillers ------------------------------------------------------------------------------------------------
+// --- functions that add the elements ------------------------------------------------------------------------------
 bool is_active(const BSS_INFO_ARGUMENT &bss) { return bss.State >= BSS_INFO_STATE_ACTIVE; }
 
 void bssConnectOwnDev(VSMP_ADAPTER *, const BSS_INFO_ARGUMENT &bss, BssList &list)
@@ -185,8 +186,9 @@ constexpr struct {
     {BSS_INFO_SYNC_MODE, add_sync_mode_element},
 };
 
-// --- answers ------------------------------------------------------------------------------------------------------
-// False: the reply is too short. The record is null if the firmware refused the command.
+// --- answers to the commands --------------------------------------------------------------------------------------
+// Reads the reply to a record command. Returns false if the reply is too short. `record` becomes null if the firmware
+// refused the command.
 bool read_record_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply, const RecordHeader **record)
 {
     const auto *answer = wire_record_at<RecordReply>(reply);

@@ -1,13 +1,16 @@
-// What the firmware knows of BSSs and of own addresses. All wait for its answer, and none returns the firmware's own
-// status: 0: answered, 1: refused or not answered, 3: no message.
+// Commands to the firmware: records of BSSs, and the chip's own MAC addresses. All of them wait for the answer. They
+// return 0 on success, the firmware's status if it refuses the command, 1 if no usable answer came, or 3 if there was
+// no memory for the message.
 #pragma once
 
 #include "ql_wifi/records/wifisys.h"
 
 struct VSMP_ADAPTER;
 
-// The answer moves the record's state on: an active one is confirmed, any other is gone.
+// Sends the record of a BSS. If the firmware accepts it, an active BSS gets the state BSS_INFO_STATE_ACTIVE_ACKED, and
+// any other BSS gets BSS_INFO_STATE_NONE.
 [[nodiscard]] int CmdExtBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
-[[nodiscard]] int CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *,
-                                                BSS_INFO_ARGUMENT); // beacon times alone: on while it is active
+// Sends only the beacon interval and the DTIM period of a BSS. If the BSS is not active, sends zeros, which switch
+// the beacon times off.
+[[nodiscard]] int CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 [[nodiscard]] int CmdExtDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);

@@ -7,12 +7,13 @@
 
 #include <algorithm>
 
-// --- one item of the cache --------------------------------------------------------------------------------------
+// --- one result of the cache ------------------------------------------------------------------------------------
 
-struct RestoreHead { // what all items but POR begin with
+// First bytes of each result in the cache, except RLM_POR_CAL_INFO_T.
+struct RestoreHead {
     u8 to_flash, valid;
     le16 group_map;
-    le32 next; // of TX LPF the temperature, of RX FD the channel group
+    le32 next; // TX LPF: the temperature; RX FD: the channel group
 };
 
 static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
@@ -20,7 +21,7 @@ static constexpr FwOp cal_item_op(u8 ext, const char *result = FwOp{}.result)
     return {.ext = ext, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02, .log = LOG_OFF, .result = result};
 }
 
-// Alloc copies the item out of the cache.
+// Sends one result of the cache. Alloc: the function that copies this result out of the cache.
 template <auto Alloc, class... Group>
 static int send_cal_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line,
                          const RLM_CAL_CACHE *cache, Group... group)
@@ -67,17 +68,18 @@ int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_g
                                            CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
-// Tells the firmware that it starts from a cold boot: it then calibrates what the cache could not give it. This command
-// has no RestoreHead, so send_cal_item() gets no line to log.
+// Reports a cold boot to the firmware, which then calibrates everything that it has not received from the cache. The
+// payload does not begin with a RestoreHead, so send_cal_item() gets no text for its log line.
 int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item_op(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
     return send_cal_item<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
 }
 
-// --- all of them ------------------------------------------------------------------------------------------------
+// --- all results of the cache -----------------------------------------------------------------------------------
 
-// Each of these may fail: what the cache lacks, or the firmware refuses, is calibrated again.
+// Sends all results. Any of these commands may fail: the firmware calibrates again what it has not received or has
+// refused.
 static void send_all_cal_items(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     ignore_failure(QlCmdSetTxLpfCal(pAd, cache));
@@ -97,7 +99,7 @@ int rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
     return QlCmdSetRlmPorCal(pAd);
 }
 
-// --- a stored factory run ---------------------------------------------------------------------------------------
+// --- results of a stored factory run ----------------------------------------------------------------------------
 
 struct StoredItem {
     const char *banner, *title;
@@ -116,8 +118,9 @@ static constexpr StoredItem kTransmit[] = {
 static constexpr StoredItem kRxFi{
     BANNER("PRECAL_RXFI"), "PRECAL_RXFI: ", PRE_CAL_RXFI, STORED(rxfi), CAL_DONE_RXFI, 4, 96};
 
-// Takes the next record off the image. Returns its header and channel groups. Empty, with the image as it was: the next
-// record is another item's, or longer than the rest of the image.
+// Removes the next record from the front of the image, and returns its header and channel groups. Returns an empty
+// span, and leaves the image unchanged, if the next record belongs to another item or is longer than the rest of the
+// image.
 static std::span<const u8> take_cal_record(std::span<const u8> &image, u32 item)
 {
     const auto *head = wire_record_at<PRE_CAL_RECORD>(image);
@@ -129,8 +132,9 @@ static std::span<const u8> take_cal_record(std::span<const u8> &image, u32 item)
     return record.subspan(sizeof(PRE_CAL_RECORD));
 }
 
-// Copies a record into the cache. The record holds only the channel groups of its map, the cache has room for all. A
-// group that the map names and the record lacks is taken off the map: the firmware would calibrate with zeros.
+// Copies a record into the cache. The record contains only the channel groups in its map, while the cache has room for
+// all groups. If the record lacks a group of its map, the group is removed from the map: otherwise the firmware would
+// calibrate with zeros.
 static void load_cal_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
 {
     std::span<const u8> record = take_cal_record(image, row.item);
@@ -196,7 +200,7 @@ int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
     return STATUS_OK;
 }
 
-// --- trim of the amplifiers -------------------------------------------------------------------------------------
+// --- trim of the power amplifiers -------------------------------------------------------------------------------
 
 static constexpr FwOp long_wait_set_op(u8 ext)
 {
@@ -235,7 +239,7 @@ int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *pAd, u32 item)
     return STATUS_FAIL;
 }
 
-// --- one channel ------------------------------------------------------------------------------------------------
+// --- results of one channel -------------------------------------------------------------------------------------
 
 struct ChannelCal {
     u8 direction, is_sec_bw80, reserved2[2];
@@ -246,7 +250,7 @@ WIRE_SIZE(ChannelCal, 12);
 
 struct ChannelCalAnswer {
     u8 direction, reserved1[3];
-    le16 freq; // the result begins here
+    le16 freq; // CAL_RESULT begins here
     u8 bw, reserved7[2], valid;
 };
 
@@ -316,7 +320,7 @@ int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, D
                                        target, result);
 }
 
-// --- runs and modes ---------------------------------------------------------------------------------------------
+// --- calibration runs and modes ---------------------------------------------------------------------------------
 
 struct PreCalRun {
     le16 groups;

@@ -1,5 +1,5 @@
-// Commands to the firmware: calibration. Its results are kept, and given back when it starts again, so that it need not
-// calibrate anew.
+// Commands to the firmware: calibration of the radio. The driver keeps the results, and sends them back when the
+// firmware starts again, so that the radio is not calibrated again.
 #pragma once
 
 #include "ql_wifi/records/cal_cache.h"
@@ -8,47 +8,56 @@
 
 struct VSMP_ADAPTER;
 
-// --- given back -------------------------------------------------------------------------------------------------
-int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *); // 0 also when it is not wanted
-[[nodiscard]] int QlCmdPreCalReStoreProc(VSMP_ADAPTER *,
-                                         std::span<const u8> image);     // a stored factory run: 1 without memory
-[[nodiscard]] int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item); // 0: the amplifiers' trim. 1: another item
+// --- restoring of stored results --------------------------------------------------------------------------------
+// Sends the results in the cache. Returns 0, and sends nothing, if neither the setting CalCacheApply nor dbdc_mode is
+// on.
+int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+// Restores the results of a factory run. image: the stored results. Returns 1 if there is no memory.
+[[nodiscard]] int QlCmdPreCalReStoreProc(VSMP_ADAPTER *, std::span<const u8> image);
+// Restores the trim of the power amplifiers (item 0). Returns 1 for any other item.
+[[nodiscard]] int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item);
 [[nodiscard]] int QlCmdPATrimReStoreProc(VSMP_ADAPTER *);
 
-// One item. The sender does not wait. 3: the cache does not hold it.
+// Each of these functions sends one result, and doesn't wait for an answer. They return 3 if the cache does not contain
+// the result.
 [[nodiscard]] int QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
-[[nodiscard]] int QlCmdSetRlmPorCal(VSMP_ADAPTER *); // what is still missing, the firmware finds out itself
+// Reports a cold boot: the firmware then calibrates everything that it has not received.
+[[nodiscard]] int QlCmdSetRlmPorCal(VSMP_ADAPTER *);
 
-// --- one channel ------------------------------------------------------------------------------------------------
-struct CAL_TARGET {    // what a calibration result is for
+// --- results of one channel -------------------------------------------------------------------------------------
+// The channel that a calibration result is for.
+struct CAL_TARGET {
     u16 Freq;          // MHz
-    u8 CentralChannel; // as asked for
+    u8 CentralChannel; // the requested channel; Freq may be that of another channel whose result is used
     u8 Bw;             // BW_*
     u8 Is5G, IsSecBW80;
-    u8 Online; // 1: the firmware calibrates, no result is restored
+    u8 Online; // 1: the firmware calibrates the channel now, and no stored result is used
 };
-enum : u8 { CAL_FROM_CHIP = 0, CAL_TO_CHIP = 1 }; // direction
+enum : u8 { CAL_FROM_CHIP = 0, CAL_TO_CHIP = 1 }; // direction of QlCmdGetRXDCOCCalResult() and QlCmdGetTXDPDCalResult()
 
 template <u32 SIZE>
 struct CAL_RESULT {
-    u8 header[8]; // as the firmware answers it
+    u8 header[8]; // header that the firmware puts in front of the data
     u8 data[SIZE];
 };
 using DCOC_RESULT = CAL_RESULT<256>;
 using DPD_RESULT = CAL_RESULT<216>;
-// 0 also when the image's store holds no such results: the record then stays as it was. 1: it could not be had.
+// CAL_FROM_CHIP: calibrate the channel, and read the result. CAL_TO_CHIP: write the result into the chip. Both
+// functions return 0 or an error. They do nothing and return 0 if the EEPROM image is neither in flash nor in a file,
+// since there is then no store for these results.
 [[nodiscard]] int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
 [[nodiscard]] int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
 
-// --- runs and modes ---------------------------------------------------------------------------------------------
-[[nodiscard]] int QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items,
-                                       u16 groups); // a factory run: bit maps. Its results come as events
+// --- calibration runs and modes ---------------------------------------------------------------------------------
+// Starts a factory calibration run. items and groups are bit maps of results and channel groups. The results come as
+// events.
+[[nodiscard]] int QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items, u16 groups);
 [[nodiscard]] int QlCmdThermalReCalMode(VSMP_ADAPTER *, u8 mode);
-[[nodiscard]] int QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // prints whether the check passed
+[[nodiscard]] int QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // logs whether the RDCE check passed
 
 struct THERMO_CFG {
     u8 Enable, SourceMode, RFDiffTemp;

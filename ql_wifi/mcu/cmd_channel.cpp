@@ -8,11 +8,12 @@
 
 #include <algorithm>
 
-// --- limits of a channel ----------------------------------------------------------------------------------------
+// --- power limits of a channel ----------------------------------------------------------------------------------
 
 static constexpr u8 NO_LIMIT = 63;
 
-// Calls `use` with the limits of each row that has the channel. If several have it, the last one's limits stay.
+// Calls `use` with the limits of each row that contains the channel. If several rows contain it, the limits of the last
+// row apply.
 template <class Row, class Use>
 static void for_each_power_limit_row(const char *name, ListLink *list, u8 channel, u8 band, Use use)
 {
@@ -31,15 +32,15 @@ static void for_each_power_limit_row(const char *name, ListLink *list, u8 channe
 }
 
 using SKU_LIMITS = SINGLE_SKU_CH_POWER::Limits;
-enum : u8 { // where the limits of each kind of rate begin
+enum : u8 { // offset of each group of rates in SKU_LIMITS
     CCK = offsetof(SKU_LIMITS, CCK),
     OFDM = offsetof(SKU_LIMITS, OFDM),
     VHT20 = offsetof(SKU_LIMITS, VHT20),
     VHT40 = offsetof(SKU_LIMITS, VHT40),
 };
 
-// For each CCK, OFDM and HT rate: where its limit lies in the row. HT has no limits of its own and takes those of OFDM
-// and VHT. The VHT rates follow in the order of the row.
+// Offset in SKU_LIMITS of the power limit for each CCK, OFDM and HT rate. HT has no limits of its own, and uses those
+// of OFDM and VHT. The VHT rates are not in this table: their limits are sent in the order of SKU_LIMITS.
 static constexpr u8 kLimitOfRate[] = {
     CCK,   CCK + 1, OFDM,      OFDM + 1,  OFDM + 2,  OFDM + 3,  OFDM + 4,  //
     VHT20, OFDM,    VHT20 + 1, VHT20 + 2, VHT20 + 3, VHT20 + 3, VHT20 + 4, //
@@ -52,7 +53,8 @@ static void log_power_limits(const SKU_LIMITS &limits)
     constexpr struct {
         const char *text;
         u8 at, count;
-        s8 first, step; // the number in the text: its first value, and the step to the next
+        // The text contains a number: `first` for the first value, then changed by `step` for each further value.
+        s8 first, step;
     } rows[] = {
         {"CCK[%d]: 0x%x ", CCK, 2, 0, 1},
         {"OFDM[%d]: 0x%x ", OFDM, 5, 0, 1},
@@ -69,7 +71,7 @@ static void log_power_limits(const SKU_LIMITS &limits)
             LOG(LOG_FW, LOG_INFO, row.text, row.first + s32(i) * row.step, bytes[row.at + i]);
 }
 
-// How much more power each stream may have if fewer than four are sent.
+// Returns how much the power limits rise if fewer than four streams are sent.
 static u8 stream_power_offset(const SKU_LIMITS &limits, u8 tx_streams)
 {
     constexpr const char *texts[] = {"ch->PwrTxStreamDelta[0] = %d ", "ch->PwrTxStreamDelta[1] = %d ",
@@ -128,9 +130,9 @@ void ql_FillBfBackOffParameter(VSMP_ADAPTER *pAd, u8 nss, u8 gain[4])
     }
 }
 
-// --- the channel ------------------------------------------------------------------------------------------------
+// --- channel switch ---------------------------------------------------------------------------------------------
 
-enum : u8 { SWITCH_NORMAL = 0, SWITCH_DFS = 5, SWITCH_SCAN = 9 }; // reasons
+enum : u8 { SWITCH_NORMAL = 0, SWITCH_DFS = 5, SWITCH_SCAN = 9 }; // CmdChanSwitch::reason
 
 static u8 channel_switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
@@ -139,7 +141,7 @@ static u8 channel_switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CF
     return cfg.bDnlCal ? SWITCH_DFS : SWITCH_NORMAL;
 }
 
-// How much the power percentage of a band takes off its transmit power.
+// Returns how much the transmit power is reduced for a power percentage.
 static u8 power_drop_for_percentage(u32 percentage)
 {
     constexpr struct {
@@ -160,7 +162,8 @@ static bool is_valid_central_channel(const char *name, u8 central_channel)
     return central_channel != 0;
 }
 
-// If no table has the channel `limits_of`, each rate gets the default limit.
+// Builds the command with the power limits of the channel `limits_of`. If no table contains this channel, each rate
+// gets the default limit.
 static CmdChanSwitch make_channel_switch_command(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 limits_of,
                                                  u8 default_limit)
 {
@@ -220,7 +223,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_to_cmd(msg, cmd);
     const int status = send_built_cmd(pAd, __func__, op, msg);
-    if (status) { // the driver stays with the old channel and its limits
+    if (status) { // the driver keeps the old channel and its limits in its records
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }
@@ -231,7 +234,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     return STATUS_OK;
 }
 
-// --- its antennas -----------------------------------------------------------------------------------------------
+// --- antennas ---------------------------------------------------------------------------------------------------
 
 static u8 rx_antenna_mask(const CHANNEL_SWITCH_CFG &cfg)
 {
@@ -246,7 +249,7 @@ int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
     constexpr u8 no_limit = 255;
     if (!is_valid_central_channel(__func__, cfg->CentralChannel))
         return -1;
-    if (cfg->Bw == BW_160 || cfg->Bw == BW_8080) // each stream takes two antennas
+    if (cfg->Bw == BW_160 || cfg->Bw == BW_8080) // each stream needs two antennas
         cfg->TxStream = cfg->TxStream == 1 ? 2 : 4;
     CmdChanSwitch cmd = make_channel_switch_command(pAd, *cfg, cfg->ControlChannel, no_limit);
     cmd.rx_streams = rx_antenna_mask(*cfg);
@@ -258,7 +261,7 @@ int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
     return send_cmd(pAd, __func__, fw_set_op(EXT_CMD_ID_SET_RX_PATH), cmd);
 }
 
-// --- visits to other channels -----------------------------------------------------------------------------------
+// --- off-channel periods ----------------------------------------------------------------------------------------
 
 int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
 {

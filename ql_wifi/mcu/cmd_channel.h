@@ -1,4 +1,4 @@
-// Commands to the firmware: a channel with its power limits, its antennas, and visits to other channels.
+// Commands to the firmware: channel switches with the power limits of the channel, antennas, and off-channel periods.
 #pragma once
 
 #include "ql_wifi/records/channel.h"
@@ -9,18 +9,23 @@ inline bool is_5g_channel(const CHANNEL_SWITCH_CFG &cfg)
     return cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
 }
 
-// 0, or the status of what went wrong; -1 for a central channel of 0.
-[[nodiscard]] int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG,
-                                     u8 *unanswered = nullptr); // as in CMD_MSG_ATTR
-[[nodiscard]] int QlCmdSetTxRxPath(VSMP_ADAPTER *,
-                                   CHANNEL_SWITCH_CFG *); // at 160 MHz also settles the number of TX streams
-// Control channel, central channel, bandwidth and TX streams; antennas, reason and band: a byte each, from bit 0 on.
+// These commands return 0 or an error, and -1 if the central channel is 0. QlCmdChannelSwitch() sets `unanswered` to 1
+// if the command was sent, but no usable answer came.
+[[nodiscard]] int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG, u8 *unanswered = nullptr);
+// Sets the number of TX streams and the receive antennas. At 160 MHz, also changes TxStream to 2 or 4, since each
+// stream needs two antennas.
+[[nodiscard]] int QlCmdSetTxRxPath(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG *);
+// Sets channel and antennas of a receive path for a background scan. The words contain one value in each byte, from the
+// lowest byte on. channel_word: control channel, central channel, width (BW_*), TX streams. path_word: mask of receive
+// antennas, reason, band.
 [[nodiscard]] int QlCmdBgndScan(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
-[[nodiscard]] int QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status); // a byte each
+// The lowest byte is the function, the next byte the status.
+[[nodiscard]] int QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status);
 [[nodiscard]] int CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_channel, u8 bw);
 
-// From the tables for a channel of one band (0: 2.4 GHz, 1: 5 GHz); untouched where no row has it.
-constexpr u32 SKU_POWER_NUM = 53; // 49 rates, then what 1 to 4 streams take off
+// The functions below read power limits from the driver's tables. band: 0 for 2.4 GHz, 1 for 5 GHz. If no row of a
+// table has the channel, the caller's array stays unchanged.
+constexpr u32 SKU_POWER_NUM = 53; // limits of 49 rates, then the reductions for 1 to 4 streams
 void ql_FillSkuParameter(VSMP_ADAPTER *, u8 channel, u8 band, u8 tx_streams, u8 power[SKU_POWER_NUM]);
-void ql_FillBFBackoff(VSMP_ADAPTER *, u8 channel, u8 band, u8 power[3]); // for 4, 3 and 2 streams
+void ql_FillBFBackoff(VSMP_ADAPTER *, u8 channel, u8 band, u8 power[3]); // power: for 4, 3 and 2 TX paths
 void ql_FillBfBackOffParameter(VSMP_ADAPTER *, u8 nss, u8 gain[4]);

@@ -56,7 +56,7 @@ u8 CmdMcastEntryDelete(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, const u8 *mem
                                 McastDelete{.bss = bss, .member_wcid = member_wcid});
 }
 
-// --- traffic ----------------------------------------------------------------------------------------------------
+// --- block-ack sessions, packet limits and bandwidth fairness ---------------------------------------------------
 
 struct AutoBa {
     u8 enable, reserved1[3];
@@ -111,9 +111,9 @@ int QlCmdSetBWFEnable(VSMP_ADAPTER *pAd, u8 enable)
     return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_BWF_LWC_ENABLE, MCU_DEST_CR4), cmd);
 }
 
-// --- controls ---------------------------------------------------------------------------------------------------
+// --- queries, settings and debugging ----------------------------------------------------------------------------
 
-enum : u8 { CR4_QUERY = 0, CR4_SET = 1, CR4_CAPABILITY = 2, CR4_DEBUG = 3 }; // sub-commands
+enum : u8 { CR4_QUERY = 0, CR4_SET = 1, CR4_CAPABILITY = 2, CR4_DEBUG = 3 }; // sub-commands of CMD_ID_CR4_CTRL
 
 struct Cr4Args {
     le32 arg[3];

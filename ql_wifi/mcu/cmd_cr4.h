@@ -1,5 +1,5 @@
-// Commands to the CR4, which moves the data: multicast, block acks, packet budgets, and its own controls. None waits
-// for an answer but the packet budget.
+// Commands to the CR4, the processor that forwards data frames: multicast, block-ack sessions, packet budgets, and
+// debugging. Only QlCmdPktBudgetCtrl() waits for an answer.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,18 +8,20 @@ struct VSMP_ADAPTER;
 
 // --- multicast as unicast copies --------------------------------------------------------------------------------
 [[nodiscard]] int CmdMcastCloneEnable(VSMP_ADAPTER *, u8 enable, u8 omac_idx);
-// Without a member the group itself. The device is not sent.
+// CmdMcastEntryInsert() adds a member to a multicast group, CmdMcastEntryDelete() removes the member. If `member` is
+// null, they add or remove the group itself. The NetDevice is not used.
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *, u8 member_wcid);
 u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
 
-// --- traffic ----------------------------------------------------------------------------------------------------
+// --- block-ack sessions, packet limits and bandwidth fairness ---------------------------------------------------
 [[nodiscard]] int CmdAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
-[[nodiscard]] int QlCmdPktBudgetCtrl(VSMP_ADAPTER *, u8 bss_idx, u16 wcid, u8 type); // 0: unlimited, 1: PbcUpBound
-[[nodiscard]] int QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable); // bandwidth fairness, on both processors
+// type: 0 removes the packet limits, 1 sets the limits in PbcUpBound.
+[[nodiscard]] int QlCmdPktBudgetCtrl(VSMP_ADAPTER *, u8 bss_idx, u16 wcid, u8 type);
+[[nodiscard]] int QlCmdSetBWFEnable(VSMP_ADAPTER *, u8 enable); // switches bandwidth fairness, on both processors
 
-// --- controls ---------------------------------------------------------------------------------------------------
+// --- queries, settings and debugging ----------------------------------------------------------------------------
 [[nodiscard]] int QlCmdCr4Query(VSMP_ADAPTER *, u32 option, u32 arg1, u32 arg2);
-[[nodiscard]] int QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *, u32 bss_map); // answered by an event
+[[nodiscard]] int QlCmdCr4QueryBssAcQPktNum(VSMP_ADAPTER *, u32 bss_map); // the answer comes as an event
 [[nodiscard]] int QlCmdCr4Set(VSMP_ADAPTER *, u32 arg0, u32 arg1, u32 arg2);
 [[nodiscard]] int QlCmdCr4Capability(VSMP_ADAPTER *, u32 option);
 [[nodiscard]] int QlCmdCr4Debug(VSMP_ADAPTER *, u32 option);

@@ -43,7 +43,7 @@ int CmdNicCapability(VSMP_ADAPTER *pAd)
     return send_cmd(pAd, __func__, op);
 }
 
-// --- error detection --------------------------------------------------------------------------------------------
+// --- self-tests -------------------------------------------------------------------------------------------------
 
 static bool CmdExtGeneralTestRsp(CMD_MSG *, std::span<const u8> reply)
 {
@@ -57,7 +57,7 @@ static bool CmdExtGeneralTestRsp(CMD_MSG *, std::span<const u8> reply)
     return true;
 }
 
-enum : u8 { GENERAL_TEST_DETECTION = 1, GENERAL_TEST_POWER_SAVE = 2 }; // categories
+enum : u8 { GENERAL_TEST_DETECTION = 1, GENERAL_TEST_POWER_SAVE = 2 }; // GeneralTest::category
 
 struct GeneralTest {
     u8 category, action, reserved2[2];
@@ -87,7 +87,7 @@ int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *pAd, u8 action)
     return run_general_test(pAd, __func__, {.category = GENERAL_TEST_POWER_SAVE, .action = action});
 }
 
-// --- whatever a person types ------------------------------------------------------------------------------------
+// --- commands that the user enters ------------------------------------------------------------------------------
 
 static bool CmdExtEventRsp(CMD_MSG *msg, std::span<const u8> reply)
 {

@@ -1,4 +1,5 @@
-// Commands to the firmware: its log, its versions, its own checks, and any command that a person types.
+// Commands to the firmware for debugging: its log, its version, its self-tests, and any extended command that the user
+// enters.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,15 +8,16 @@
 
 struct VSMP_ADAPTER;
 
-[[nodiscard]] int QlCmdFwLog2Host(VSMP_ADAPTER *, u8 mcu_dest, u32 control); // 0: the N9's lines, else the CR4's
-[[nodiscard]] int CmdNicCapability(VSMP_ADAPTER *);                          // prints date and version
+// Controls which log lines the firmware sends. mcu_dest: 0 for the N9, 2 for the CR4.
+[[nodiscard]] int QlCmdFwLog2Host(VSMP_ADAPTER *, u8 mcu_dest, u32 control);
+[[nodiscard]] int CmdNicCapability(VSMP_ADAPTER *); // logs the firmware's date and version
 
-// Error detection.
+// Self-tests of the firmware: error detection and power save.
 [[nodiscard]] int CmdExtGeneralTestOn(VSMP_ADAPTER *, u8 enable);
 [[nodiscard]] int CmdExtGeneralTestMode(VSMP_ADAPTER *, u8 module, u8 sub_module);
-[[nodiscard]] int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action); // of power save
+[[nodiscard]] int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action); // tests power save
 
-// Any extended command, its answer printed.
+// Sends any extended command, and logs the answer.
 u8 QlCmdSendRaw(VSMP_ADAPTER *, u8 ext_cid, std::span<const u8> payload, u8 set);
 
 [[nodiscard]] int CmdHIFLoopbackReq(VSMP_ADAPTER *, u32 low, u32 high);

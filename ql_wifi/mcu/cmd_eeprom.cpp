@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-// --- the image --------------------------------------------------------------------------------------------------
+// --- the EEPROM image -------------------------------------------------------------------------------------------
 
 int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
 {
@@ -28,7 +28,7 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
     return status;
 }
 
-// --- one-time memory --------------------------------------------------------------------------------------------
+// --- the eFuse, the chip's one-time programmable memory ---------------------------------------------------------
 
 struct EfuseBlock {
     le32 address, valid;

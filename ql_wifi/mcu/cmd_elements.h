@@ -1,17 +1,19 @@
-// Commands that carry typed elements: a header that counts them, then one element behind the other.
+// Builds commands whose payload is a list of TLV elements (tag, length, value). A header in front of the list contains
+// the number of elements.
 #pragma once
 
 #include "ql_wifi/mcu/fw_cmd.h"
 
 struct TLV_HEADER {
-    le16 tag, length; // of the whole element
+    le16 tag, length; // length: bytes of the whole element, this header included
 };
 WIRE_SIZE(TLV_HEADER, 4);
 
-// Writes the element's header, copies all of it and adds it to the caller's totals. Returns the place behind it.
+// Fills in the element's header, copies the element to `place`, and adds it to the caller's totals: its bytes to
+// `total`, and 1 to `count`. Returns the place behind the element.
 u8 *pTlvAppend(u8 *place, u16 tag, u16 length, void *element, u32 *total, u8 *count);
 
-// Elements of one command, in the order in which they are added.
+// The elements of one command, in the order in which they are added. An element that does not fit is left out.
 template <u16 SIZE>
 struct TlvList {
     u8 bytes[SIZE];
@@ -29,22 +31,23 @@ struct TlvList {
 
 // --- records of stations, BSSs and own addresses ------------------------------------------------------------------
 struct RecordHeader {
-    u8 index;    // of the BSS, or of the own address
-    u8 wlan_idx; // of the station
-    le16 count;  // elements that follow
-    u8 format;   // 1
-    u8 muar_idx; // of the station
+    u8 index;    // index of the BSS or of the own MAC address
+    u8 wlan_idx; // index of the station in the chip's station table
+    le16 count;  // number of elements that follow
+    u8 format;   // always 1
+    u8 muar_idx; // index of the own MAC address that the station sends to
     u8 reserved6[2];
 };
 WIRE_SIZE(RecordHeader, 8);
 
-struct RecordReply { // followed by the elements once more
+// Reply to a record command. The command's elements follow it again.
+struct RecordReply {
     ExtCmdResult result;
     RecordHeader record;
 };
 WIRE_SIZE(RecordReply, 16);
 
-// For send_built_cmd. Null: no memory.
+// Returns a message for send_built_cmd(), or null if there is no memory.
 CMD_MSG *alloc_record_cmd(VSMP_ADAPTER *, const FwOp &, RecordHeader, std::span<const u8> elements);
 template <u16 SIZE>
 CMD_MSG *alloc_record_cmd(VSMP_ADAPTER *pAd, const FwOp &op, RecordHeader header, const TlvList<SIZE> &list)

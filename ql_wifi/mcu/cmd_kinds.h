@@ -1,9 +1,9 @@
-// The kinds of command that most rows are.
+// Descriptions (FwOp) of the usual kinds of firmware commands: read, set, and send without waiting.
 #pragma once
 
 #include "ql_wifi/mcu/fw_cmd.h"
 
-enum : u8 { // flags
+enum : u8 { // values of FwOp::flags
     FW_READ = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT,
     FW_SET = FW_READ | CMD_FLAG_SET, // the sender waits for the result
     FW_TELL = CMD_FLAG_SET,          // the sender does not wait
@@ -17,7 +17,7 @@ constexpr FwOp fw_set_op(u8 ext)
 {
     return {.ext = ext, .flags = FW_SET, .expect = sizeof(ExtCmdResult), .rsp = EventExtCmdResult};
 }
-// An open fails without it.
+// Marks a command without which an open of the interface fails.
 constexpr FwOp op_needed_by_open(FwOp op, u16 subject = 0, Refusal refusal = Refusal::FailsOpen)
 {
     op.refusal = refusal;

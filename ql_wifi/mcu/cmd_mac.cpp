@@ -55,7 +55,7 @@ int QlCmdSetRdg(VSMP_ADAPTER *pAd, std::span<const u8, 12> record)
     return send_cmd(pAd, __func__, op, std::span<const u8>(record));
 }
 
-// --- bands and the MAC's switches -------------------------------------------------------------------------------
+// --- bands, transmission and sniffer mode -----------------------------------------------------------------------
 
 struct BandEntry {
     u8 type, index, band, reserved3;
@@ -81,17 +81,18 @@ static BandCtrl make_band_ctrl_cmd(const DBDC_BAND_CTRL *ctrl, bool with_bands)
     return cmd;
 }
 
-// A card with one band sends an empty list. An open succeeds also if the firmware refuses that one.
+// A card with one band sends an empty list. If the firmware refuses an empty list, an open succeeds all the same.
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
     constexpr FwOp op = fw_set_op(EXT_CMD_ID_DBDC_CTRL);
     const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
-    const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF); // 0xFFFF: several
+    // The subject 0xFFFF stands for all commands with several entries.
+    const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF);
     return send_cmd(pAd, __func__, ctrl->TotalNum ? op_needed_by_open(op, subject) : op,
                     make_band_ctrl_cmd(ctrl, true));
 }
 
-// Copies at most as many entries as the caller's record asked for.
+// Copies at most as many entries as the caller has requested.
 static bool QlCmdGetDbdcCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(BandCtrl, entry))
@@ -167,7 +168,7 @@ static constexpr FwOp header_translation_op(RspHandler rsp, u16 subject)
             .subject = subject,
             .result = FW_RESULT_RET};
 }
-enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 }; // types
+enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 }; // first byte of the command: its type
 
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
@@ -194,7 +195,7 @@ int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_typ
                                    .ether_type = u16(ether_type)});
 }
 
-// --- addresses and keys -----------------------------------------------------------------------------------------
+// --- additional own addresses, and keys -------------------------------------------------------------------------
 
 int QlCmdMuarConfigSet(VSMP_ADAPTER *pAd, const CMD_MUAR *muar)
 {
@@ -229,14 +230,14 @@ int QlCmdSecKeyReq(VSMP_ADAPTER *pAd, const SEC_KEY_CMD &key)
     return send_cmd(pAd, __func__, op, cmd);
 }
 
-// --- questions --------------------------------------------------------------------------------------------------
+// --- queries ----------------------------------------------------------------------------------------------------
 
-enum : u16 { INFO_CH_BUSY = 1, INFO_TSF = 2, INFO_EDCA = 4, INFO_INTERRUPTS = 5 }; // kinds
+enum : u16 { INFO_CH_BUSY = 1, INFO_TSF = 2, INFO_EDCA = 4, INFO_INTERRUPTS = 5 }; // MacInfo::kind
 
 struct MacInfo {
     le16 kind;
     u8 reserved2[2];
-    u8 index; // band or BSS; of EDCA: the number of queues
+    u8 index; // index of the band or BSS; for INFO_EDCA, the number of queues
     u8 count, reserved6[2];
     le32 wanted[EDCA_ENTRY_MAX];
 };
@@ -264,7 +265,8 @@ struct EdcaAnswer {
     EdcaEntry entry[EDCA_ENTRY_MAX];
 };
 
-// Copies all fields but "valid", which tells the firmware what a setting changes, and stays as the caller has it.
+// Copies all fields but `valid` to the caller's entries. `valid` keeps the caller's value, since it selects the fields
+// that QlCmdEdcaParameterSet() changes.
 static bool QlCmdGetEdcaRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(EdcaAnswer, entry))

@@ -1,5 +1,5 @@
-// Commands to the firmware: MAC settings and what it knows of the MAC. Each returns 0, or the status of what went
-// wrong; most wait for the answer. A question that is not answered leaves its result as it was.
+// Commands to the firmware: settings and counters of the MAC. Each command returns 0 or an error. Most commands wait
+// for the answer. If a query gets no answer, the caller's result stays unchanged.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -7,10 +7,11 @@
 #include <span>
 
 // --- EDCA and timing --------------------------------------------------------------------------------------------
-enum : u8 { EDCA_AIFSN = 0x1, EDCA_CWMIN = 0x2, EDCA_CWMAX = 0x4, EDCA_TXOP = 0x8, EDCA_ALL = 0xF }; // valid
+// Bits of EdcaEntry::valid.
+enum : u8 { EDCA_AIFSN = 0x1, EDCA_CWMIN = 0x2, EDCA_CWMAX = 0x4, EDCA_TXOP = 0x8, EDCA_ALL = 0xF };
 
 struct EdcaEntry {
-    u8 queue, valid; // only the valid fields change
+    u8 queue, valid; // valid: EDCA_*; only these fields change
     u8 aifsn, cwmin;
     le16 cwmax, txop;
 };
@@ -19,39 +20,42 @@ WIRE_SIZE(EdcaEntry, 8);
 constexpr u32 EDCA_ENTRY_MAX = 24;
 struct CMD_EDCA {
     u8 count, reserved1[3];
-    EdcaEntry entry[EDCA_ENTRY_MAX]; // those in use are sent
+    EdcaEntry entry[EDCA_ENTRY_MAX]; // only the first `count` entries are sent
 };
 WIRE_SIZE(CMD_EDCA, 196);
 
 [[nodiscard]] int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
-[[nodiscard]] int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *); // fills the entries of the queues that are asked for
+// Fills in the first `count` entries. Each entry names its queue.
+[[nodiscard]] int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *);
 [[nodiscard]] int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 
 // --- protection -------------------------------------------------------------------------------------------------
 enum : u8 { PROTECT_RTS_THRESHOLD = 1, PROTECT_MODES = 2 };
 
 struct CMD_RTS_THRESHOLD {
-    u8 kind, band, reserved2[2]; // PROTECT_RTS_THRESHOLD
+    u8 kind, band, reserved2[2]; // kind: PROTECT_RTS_THRESHOLD
     le32 len_thld, pkt_thld;
 };
 WIRE_SIZE(CMD_RTS_THRESHOLD, 12);
 
 struct CMD_PROTECT_MODES {
-    u8 kind, band, reserved2[2]; // PROTECT_MODES
+    u8 kind, band, reserved2[2]; // kind: PROTECT_MODES
     u8 long_nav, mm, gf, bw40, rifs, bw80, bw160, erp;
 };
 WIRE_SIZE(CMD_PROTECT_MODES, 12);
 
 [[nodiscard]] int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_RTS_THRESHOLD *);
 [[nodiscard]] int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_PROTECT_MODES *);
-[[nodiscard]] int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // reverse direction grants
+[[nodiscard]] int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // sets reverse direction grants
 
-// --- bands and the MAC's switches -------------------------------------------------------------------------------
+// --- bands, receiver settings and additional own addresses ------------------------------------------------------
 [[nodiscard]] int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
-[[nodiscard]] int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // answers the band of each entry
+[[nodiscard]] int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // fills in the band of each entry
 [[nodiscard]] int QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
-[[nodiscard]] int QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band); // the channel was silent long enough
-[[nodiscard]] int QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record); // the mode is its first byte
+// Allows the band to transmit after a CAC.
+[[nodiscard]] int QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band);
+// The first byte of the record is the sniffer mode.
+[[nodiscard]] int QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record);
 [[nodiscard]] int CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
 [[nodiscard]] int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
 
@@ -59,35 +63,39 @@ struct MuarEntry {
     u8 index, reserved1;
     u8 addr[ADDR_LEN];
 };
-struct CMD_MUAR { // the table of further own addresses
+// Entries of the MUAR, the chip's table of additional own MAC addresses.
+struct CMD_MUAR {
     u8 mode, force_clear, reserved2[8];
     u8 count, access_mode;
-    MuarEntry entry[2]; // those in use are sent
+    MuarEntry entry[2]; // only the first `count` entries are sent
 };
 WIRE_SIZE(CMD_MUAR, 28);
 [[nodiscard]] int QlCmdMuarConfigSet(VSMP_ADAPTER *, const CMD_MUAR *);
 
-// A key by itself; those of stations go with their entry of the station table.
+// A key that is sent with a command of its own. Keys of stations are sent as an element of the station table instead
+// (WtblSecurityKey).
 struct SEC_KEY_CMD {
     u8 Add, WlanIdx;
     u8 PeerAddr[ADDR_LEN];
-    u8 Value11, Value12, Value14; // as the firmware has them
-    std::span<const u8> Key;      // 32 bytes at most
+    u8 Value11, Value12, Value14; // bytes 11, 12 and 14 of the command
+    std::span<const u8> Key;      // only the first 32 bytes are sent
 };
 [[nodiscard]] int QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
 
-// --- questions --------------------------------------------------------------------------------------------------
-[[nodiscard]] int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]); // low, high
+// --- queries ----------------------------------------------------------------------------------------------------
+[[nodiscard]] int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]); // tsf: low and high word of the TSF timer
 [[nodiscard]] int QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
 [[nodiscard]] int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);
 
-struct TX_STATISTIC { // of one station; only the fields that were asked for are filled
-    le32 fields;      // TX_STATISTIC_*
+// Transmit statistics of a station. Only the requested fields are filled in.
+struct TX_STATISTIC {
+    le32 fields; // TX_STATISTIC_*
     le32 total, failed;
     u8 reserved12[8];
     u8 last_rate[8];
     le32 cur_bw_total, other_bw_total;
 };
 WIRE_SIZE(TX_STATISTIC, 36);
-enum : u32 { TX_STATISTIC_COUNTS = 0x1, TX_STATISTIC_RESERVED = 0x2, TX_STATISTIC_RATE = 0x4 }; // fields
+// Bits of TX_STATISTIC::fields.
+enum : u32 { TX_STATISTIC_COUNTS = 0x1, TX_STATISTIC_RESERVED = 0x2, TX_STATISTIC_RATE = 0x4 };
 [[nodiscard]] int QlCmdGetTxStatistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);

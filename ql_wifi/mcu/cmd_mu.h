@@ -1,5 +1,5 @@
-// Commands to the firmware: stations that are served at once, and how it chooses their groups and rates. The first word
-// says what is wanted; an answer begins with the number of its event.
+// Commands to the firmware: MU-MIMO, and how the firmware chooses the groups of stations and their rates. The payload
+// of a command begins with the number of the request, that of an answer with the number of the event.
 #pragma once
 
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -42,7 +42,7 @@ enum : u8 { // requests of EXT_CMD_ID_MU_CTRL
     CMD_MU_SET_TRIGGER_GID_MGMT_FRAME,
     CMD_MU_SET_TRIGGER_BBP,
     CMD_MU_SET_TRIGGER_SND,
-    CMD_PQT_SET_STA_GID_AND_UP = 60, // the factory's own from here on
+    CMD_PQT_SET_STA_GID_AND_UP = 60, // from here on: requests for factory tests only
     CMD_PQT_SET_ENABLE = 70,
     CMD_PQT_SET_SNR_OFFSET,
     CMD_PQT_SET_ZERO_NSS,
@@ -58,7 +58,7 @@ enum : u8 { // requests of EXT_CMD_ID_MU_CTRL
     CMD_PQT_GET_SU_CALC_LQ,
     CMD_PQT_SET_SU_CALC_LQ,
 };
-enum : u8 { // events that answer them
+enum : u8 { // events that answer EXT_CMD_ID_MU_CTRL
     MU_EVENT_MU_ENABLE = 0,
     MU_EVENT_MUPROFILE_ENTRY,
     MU_EVENT_GROUP_TBL_ENTRY,
@@ -95,7 +95,7 @@ enum : u8 { // requests of EXT_CMD_ID_MURA_CTRL
     CMD_MURA_SET_PLATFORM_TYPE,
     CMD_MURA_SET_DISABLE_CN3_CN4,
 };
-enum : u8 { // events that answer them
+enum : u8 { // events that answer EXT_CMD_ID_MURA_CTRL
     MURA_EVENT_GET_ALGORITHM_STATE = 0,
     MURA_EVENT_GET_ALGORITHM_GROUP_STATE,
     MURA_EVENT_GET_ALGORITHM_HWFB_STATE,
@@ -103,12 +103,13 @@ enum : u8 { // events that answer them
 
 struct MU_REQUEST {
     u8 id;
-    u16 reply = 0; // bytes of the answer, its event's number included; 0: it has none
+    u16 reply = 0; // bytes of the answer, including the event number; 0: the request has no answer
     u8 event = 0;
     u8 ext = EXT_CMD_ID_MU_CTRL;
 };
 
-// 0: on its way, or answered. A caller that needs the answer's values, and not only its print, passes memory for them.
+// Sends a request, and waits for the answer if the request has one. Returns 0 or an error. The answer is logged. A
+// caller that needs its values passes memory for them in `values`.
 int send_mu_mimo_cmd(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
                      std::span<u8> values = {});
 template <Wire P>
@@ -119,9 +120,12 @@ int send_mu_mimo_cmd(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &requ
                             values);
 }
 
-struct MU_ANSWER { // what a query waits for; its handler finds it in place of a reply's memory
+// The answer that a query waits for: its event number, and the caller's memory for its values. CMD_MSG_ATTR::rsp_buf
+// points to this record.
+struct MU_ANSWER {
     u32 event;
     std::span<u8> values;
 };
-// For the handlers of answers: hands the values to the caller that waits. False: they are another event's, or too few.
+// For the handlers of answers: copies the values to the caller that waits for them. False: the answer belongs to
+// another event, or contains too few values.
 bool copy_mu_reply_values(const char *name, CMD_MSG *, std::span<const u8> reply);

@@ -3,7 +3,7 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 
-// --- templates --------------------------------------------------------------------------------------------------
+// --- templates of beacons and TIM frames ------------------------------------------------------------------------
 
 void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32, u8 is_tim)
 {

@@ -1,4 +1,4 @@
-// Commands to the firmware: the frames that it sends by itself, and LEDs.
+// Commands to the firmware: templates of the beacons and TIM frames that the firmware sends by itself, and LEDs.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,14 +6,16 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Asks the thread that programs the chip to hand the interface's beacon or TIM frame over. Any context.
+// Queues a request: the thread that programs the chip then sends the interface's beacon or TIM frame to the firmware.
+// Can be called in any context.
 void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
 
-struct BCN_OFFLOAD { // a beacon, or a TIM frame
+// Template of a beacon or of a TIM frame.
+struct BCN_OFFLOAD {
     u8 omac_idx, enable, wlan_idx, band;
     u8 is_tim, reserved5;
-    le16 csa_pos, len, tim_pos; // positions of elements in the frame; 0: it has none
-    u8 frame[512];              // from the hardware's descriptor on
+    le16 csa_pos, len, tim_pos; // csa_pos, tim_pos: offsets of the CSA and TIM elements in `frame`
+    u8 frame[512];              // begins with the hardware descriptor
     u8 csa_count, reserved525[3];
 };
 WIRE_SIZE(BCN_OFFLOAD, 528);

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-// --- registers of the RF parts ----------------------------------------------------------------------------------
+// --- RF registers -----------------------------------------------------------------------------------------------
 
 struct RfRegister {
     le32 rf_idx, offset, value;
@@ -23,7 +23,7 @@ int QlCmdRFRegAccessWrite(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 value)
     return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_RF_REG_ACCESS), RfRegister{rf_idx, offset, value});
 }
 
-// --- several at once --------------------------------------------------------------------------------------------
+// --- several registers with one command -------------------------------------------------------------------------
 
 struct RegisterEntry {
     le32 kind, address, value; // kind: 0 for a MAC register, 1 | RF part << 8 for an RF register
@@ -105,7 +105,7 @@ int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *pAd, u8 rf_idx, const REG_ACCESS
         });
 }
 
-// --- one, whether the firmware runs or not ----------------------------------------------------------------------
+// --- one register, also while the firmware is not running -------------------------------------------------------
 
 int CmdIOWrite32(VSMP_ADAPTER *pAd, u32 address, u32 value)
 {
@@ -120,7 +120,7 @@ u32 CmdIORead32(VSMP_ADAPTER *pAd, u32 address, u32 *value)
     if (pAd->ctl.fw_state != FW_STATE_RUNNING)
         return u32(CmdInitAccessRegRead(pAd, address, value));
     REG_ACCESS access{address, 0};
-    ignore_failure(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // the caller gets 0 then
+    ignore_failure(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // if this fails, the caller gets 0
     return *value = access.Value;
 }
 
@@ -161,7 +161,8 @@ static bool CmdAccessRegReadCb(CMD_MSG *msg, std::span<const u8> reply)
     return copy_reply_part(msg, reply, 4, 4);
 }
 
-// The reply is no extended event: one of exactly the expected length is accepted only with CMD_FLAG_RSP_LEN_GE.
+// The reply is not an extended event. A reply of exactly the expected length is therefore accepted only with
+// CMD_FLAG_RSP_LEN_GE.
 int CmdAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
 {
     constexpr FwOp op{.flags = u8(FW_READ) | CMD_FLAG_RSP_LEN_GE,

@@ -1,27 +1,30 @@
-// Commands to the firmware: registers and memory that it reaches for the host. Reads wait for the answer, and leave
-// the result as it was when none comes.
+// Commands to the firmware: access to registers and memory of the chip. Reads wait for the answer. If a read gets no
+// answer, the result stays unchanged, except with CmdIORead32().
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// --- registers of the RF parts ----------------------------------------------------------------------------------
+// --- RF registers -----------------------------------------------------------------------------------------------
 [[nodiscard]] int QlCmdRFRegAccessRead(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 *value);
 [[nodiscard]] int QlCmdRFRegAccessWrite(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 value);
 
-// --- several at once --------------------------------------------------------------------------------------------
+// --- several registers with one command -------------------------------------------------------------------------
 struct REG_ACCESS {
     u32 Address, Value;
 };
-[[nodiscard]] int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *, REG_ACCESS *list, u32 num); // fills the values
+[[nodiscard]] int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *, REG_ACCESS *list, u32 num); // fills in the values
 [[nodiscard]] int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *, const REG_ACCESS *list, u32 num);
 [[nodiscard]] int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *, u8 rf_idx, const REG_ACCESS *list, u32 num);
 
-// --- one, whether the firmware runs or not ----------------------------------------------------------------------
+// --- one register, also while the firmware is not running -------------------------------------------------------
 [[nodiscard]] int CmdIOWrite32(VSMP_ADAPTER *, u32 address, u32 value);
-u32 CmdIORead32(VSMP_ADAPTER *, u32 address, u32 *value); // returns the value once the firmware runs, before a status
-[[nodiscard]] int CmdInitAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value); // these two through the ROM code
+// While the firmware is running, stores the value and returns it; if the read fails, the value is 0. Before, returns 0
+// or an error.
+u32 CmdIORead32(VSMP_ADAPTER *, u32 address, u32 *value);
+// CmdInitAccessRegWrite() and CmdInitAccessRegRead() use the ROM code.
+[[nodiscard]] int CmdInitAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value);
 [[nodiscard]] int CmdInitAccessRegRead(VSMP_ADAPTER *, u32 address, u32 *value);
 [[nodiscard]] int CmdAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value);
 [[nodiscard]] int CmdAccessRegRead(VSMP_ADAPTER *, u32 address, u32 *value);

@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate_cal.h"
 
-enum : u32 { // FuncIndex
+enum : u32 { // RF_TEST_FUNC::FuncIndex
     RF_TX_TONE_START = 3,
     RF_TX_TONE_STOP = 4,
     RF_TX_CONTINUOUS_START = 5,
@@ -20,19 +20,19 @@ enum : u32 { // FuncIndex
     RF_TTG_ON_OFF = 16,
 };
 
-enum : u8 { RF_SWITCH_MODE = 0, RF_FUNCTION = 1 }; // actions
+enum : u8 { RF_SWITCH_MODE = 0, RF_FUNCTION = 1 }; // RF_TEST_CMD::action
 
 struct RF_TEST_CMD {
     u8 action, icap_len, reserved2[2];
-    RF_TEST_FUNC func; // to switch the mode, its first word is the mode
+    RF_TEST_FUNC func; // for RF_SWITCH_MODE, FuncIndex is the new mode
 };
 WIRE_SIZE(RF_TEST_CMD, 52);
 
 constexpr u16 RF_RSP_LEN = 8;
 
-// --- the command ------------------------------------------------------------------------------------------------
+// --- the command for all tests ----------------------------------------------------------------------------------
 
-// The test mode gets each report, also if another part of the driver sent the command.
+// Passes each answer to the test mode, also if another part of the driver sent the command.
 static bool QlCmdATERFTestResp(CMD_MSG *msg, std::span<const u8> reply)
 {
     constexpr u32 addresses_at = 8, addresses_end = 32;
@@ -113,7 +113,7 @@ int QlCmdTxTonePower(VSMP_ADAPTER *pAd, u32 func_idx, u8 power, u8 antenna, u8 b
     return QlCmdRfTestFunction(pAd, make_rf_test_request(func_idx, std::array<u8, 3>{ant, power, band}), RF_RSP_LEN);
 }
 
-// Unknown modes and rates count as rate 0.
+// Returns the firmware's code for a rate. An unknown mode or MCS counts as rate 0.
 static u16 rf_test_rate_code(u8 phy_mode, u8 mcs)
 {
     constexpr u8 cck[] = {0, 1, 2, 3, 0, 0, 0, 0, 0, 5, 6, 7}, ofdm[] = {11, 15, 10, 14, 9, 13, 8, 12};

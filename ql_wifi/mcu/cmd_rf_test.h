@@ -1,43 +1,46 @@
-// Commands to the firmware: its RF test interface. Each waits for the answer, up to five seconds, and returns 0 or the
-// status of what went wrong. What a test finds goes to the test mode.
+// Commands to the firmware: its RF test interface. Each command waits up to five seconds for the answer, and returns 0
+// or an error. The answers are passed to the test mode.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-[[nodiscard]] int QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len); // 0: normal operation
+// mode: 0 for normal operation.
+[[nodiscard]] int QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len);
 
 struct RF_TEST_FUNC {
     le32 FuncIndex;
-    u8 data[44]; // by function
+    u8 data[44]; // format depends on FuncIndex
 };
 WIRE_SIZE(RF_TEST_FUNC, 48);
 [[nodiscard]] int QlCmdRfTestFunction(VSMP_ADAPTER *, RF_TEST_FUNC, u16 rsp_len);
 
 // --- transmission -----------------------------------------------------------------------------------------------
 struct TX_TONE_CFG {
-    u8 Start; // else stops it
+    u8 Start; // 1: starts the tone, 0: stops it
     u8 BandIdx, AntIndex, ToneType, ToneFreq;
     u32 DcOffset_I, DcOffset_Q, Band;
 };
 [[nodiscard]] int QlCmdTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
-[[nodiscard]] int QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band); // functions 7 and 8
+// func_idx: 7 for the first power value of the tone, 8 for the second.
+[[nodiscard]] int QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band);
 
 struct TX_CONTINUOUS_CFG {
-    u8 Start; // else stops it
+    u8 Start; // 1: starts the transmission, 0: stops it
     u8 PhyMode, Bw, PriCh, CentralCh, Mcs, WfSel, TxfdMode;
     u32 Band;
 };
 [[nodiscard]] int QlCmdTxContinous(VSMP_ADAPTER *, const TX_CONTINUOUS_CFG &);
 
-// Two older forms.
+// Older forms of QlCmdTxContinous() and QlCmdTxTonePower().
 [[nodiscard]] int CmdTxContinous(VSMP_ADAPTER *, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start);
 [[nodiscard]] int CmdTxTonePower(VSMP_ADAPTER *, u32 type, u8 antenna_sel, u8 decrement);
 
 // --- calibration and detectors ----------------------------------------------------------------------------------
 constexpr u32 CALIBRATE_ALL = 0x80000000;
-[[nodiscard]] int QlCmdDoCalibration(VSMP_ADAPTER *, u32 func_idx, u32 items, u8 band); // function 1: again, 2: not
+// func_idx: 1 runs the calibration, 2 bypasses it.
+[[nodiscard]] int QlCmdDoCalibration(VSMP_ADAPTER *, u32 func_idx, u32 items, u8 band);
 [[nodiscard]] int QlCmdSetCalDump(VSMP_ADAPTER *, u32 enable);
 [[nodiscard]] int QlCmdSetRDDTest(VSMP_ADAPTER *, u32 start);
 [[nodiscard]] int QlCmdSetRDDTestExt(VSMP_ADAPTER *, u32 detector, u32 input, u32 start);
@@ -48,14 +51,14 @@ struct ICAP_PARAM {
     u8 BW;
     u32 MACTriggerEvent, SourceAddrLSB, SourceAddrMSB, Band;
 };
-RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &); // logs them as well
+RF_TEST_FUNC make_icap_request(u32 func_idx, const ICAP_PARAM &); // also logs the parameters
 [[nodiscard]] int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *, const ICAP_PARAM &);
-[[nodiscard]] int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // reported to the test mode
+[[nodiscard]] int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // the result is passed to the test mode
 
 // --- receiver tests ---------------------------------------------------------------------------------------------
 [[nodiscard]] int QlCmdRfTestSetADC(VSMP_ADAPTER *, u32 channel_freq, u8 ant, u8 bw, u8 sx, u8 band, u8 run_type,
                                     u8 f_type);
 [[nodiscard]] int QlCmdRfTestSetRxGain(VSMP_ADAPTER *, u8 lpf_gain, u8 lna, u8 band, u8 ant);
-[[nodiscard]] int QlCmdRfTestSetTTG(VSMP_ADAPTER *, u32 channel_freq, u32 tone_freq, u8 power_idx,
-                                    u8 band); // tone generator
+// Sets the tone generator.
+[[nodiscard]] int QlCmdRfTestSetTTG(VSMP_ADAPTER *, u32 channel_freq, u32 tone_freq, u8 power_idx, u8 band);
 [[nodiscard]] int QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *, u8 enable, u8 band, u8 ant);

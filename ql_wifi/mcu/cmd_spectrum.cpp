@@ -10,11 +10,11 @@
 #include "ql_wifi/records/adapter.h"
 
 static constexpr const char *kPaths[SPECTRUM_FILE_NUM] = {"/tmp/WifiSpectrum_IQ.txt", "/tmp/WifiSpectrum_LNA_LPF.txt"};
-enum : u8 { SAMPLES = 0, GAINS = 1 }; // File
+enum : u8 { SAMPLES = 0, GAINS = 1 }; // index of SPECTRUM_CAPTURE::File
 
-// --- the command ------------------------------------------------------------------------------------------------
+// --- the command for captures -----------------------------------------------------------------------------------
 
-enum : u32 { SPECTRUM_SET_PARAM = 0, SPECTRUM_DUMP = 2 }; // FuncIndex
+enum : u32 { SPECTRUM_SET_PARAM = 0, SPECTRUM_DUMP = 2 }; // RF_TEST_FUNC::FuncIndex
 
 static int QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
 {
@@ -50,8 +50,8 @@ static int run_spectrum_step(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSM
 static constexpr u32 CAPTURE_STATUS = 0x810C0090, CAPTURE_RUNS = 0x2;
 static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
 
-// TRUE: it still runs. FALSE: it has ended, and is switched off. CAPTURE_UNKNOWN: the firmware did not read or write a
-// register, so the capture may still run.
+// TRUE: the capture is still running. FALSE: the capture has ended, and is now switched off. CAPTURE_UNKNOWN: the
+// firmware did not read or write a register, so the capture may still be running.
 static int poll_and_end_capture(VSMP_ADAPTER *pAd)
 {
     REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
@@ -67,9 +67,9 @@ static int poll_and_end_capture(VSMP_ADAPTER *pAd)
 
 int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd, __func__, poll_and_end_capture); }
 
-// --- its samples ------------------------------------------------------------------------------------------------
+// --- writing the samples to files -------------------------------------------------------------------------------
 
-// Closes the files that are open. 1: the last data of one could not be written; that file is closed, too.
+// Closes the open files. Returns 1 if the last data of a file could not be written; this file is closed, too.
 static int close_capture_files(SPECTRUM_CAPTURE &capture)
 {
     int status = STATUS_OK;
@@ -121,7 +121,7 @@ static int dump_capture_to_files(VSMP_ADAPTER *pAd)
 
 int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return run_spectrum_step(pAd, __func__, dump_capture_to_files); }
 
-// How the files show the samples of a captured node. Samples of a node without a form are not written.
+// How the files show samples, depending on the capture node. Samples of other nodes are not written.
 struct SampleForm {
     u8 bits;
     const char *title, *line;

@@ -1,4 +1,5 @@
-// Commands to the firmware: a capture of raw samples, and its samples as two text files. All sleep.
+// Commands to the firmware: capture raw I/Q samples of the receiver, and write them to two text files. All functions
+// sleep.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_rf_test.h"
@@ -6,9 +7,9 @@
 #include <span>
 
 [[nodiscard]] int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
-constexpr int CAPTURE_UNKNOWN = 2;                                               // the firmware did not say
-[[nodiscard]] int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);                    // 1: it still runs
-[[nodiscard]] int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);                  // 0: both files are written
+constexpr int CAPTURE_UNKNOWN = 2; // QlCmdWifiSpectrumResultGet(): the firmware did not answer
+[[nodiscard]] int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);   // returns 1 while the capture is running
+[[nodiscard]] int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *); // returns 0 if both files were written
 
-// Of the command thread: one packet of samples, as the firmware reported it.
+// Called by the command thread. Writes a packet of samples, as the firmware reported it, to the files.
 void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *, std::span<const u8> payload);

@@ -9,7 +9,7 @@
 
 namespace {
 
-// --- elements -----------------------------------------------------------------------------------------------------
+// --- elements of a station record ---------------------------------------------------------------------------------
 struct StaRecBasic {
     static constexpr u16 TAG = 0;
     TLV_HEADER header;
@@ -72,7 +72,7 @@ using StaRecList = TlvList<sizeof(StaRecBasic) + sizeof(StaRecRa) + sizeof(StaRe
                            sizeof(CMD_STAREC_BF_T) + sizeof(StaRecAmsdu) + sizeof(StaRecModeFlags) +
                            sizeof(StaRecHtInfo) + sizeof(StaRecVhtInfo) + sizeof(StaRecApPs)>;
 
-// --- their fillers ------------------------------------------------------------------------------------------------
+// --- functions that add the elements ------------------------------------------------------------------------------
 void StaRecUpdateBasic(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     constexpr u16 KNOWN = 1, NEW = 2;
@@ -164,13 +164,13 @@ void StaRecUpdateApPs(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
     list.add(element);
 }
 
-// --- the record ---------------------------------------------------------------------------------------------------
-enum class Needs : u8 { Nothing, Entry }; // Entry: only for a station in the driver's table
+// --- the station record -------------------------------------------------------------------------------------------
+enum class Needs : u8 { Nothing, Entry }; // Entry: left out for a station without an entry in the driver's table
 constexpr struct {
     Needs needs;
     void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
 } kElements[] = {
-    // row N is the element with tag N; bit N of EnableFeature asks for it
+    // Row N is the element with tag N. The record contains it if bit N of EnableFeature is set.
     {Needs::Nothing, StaRecUpdateBasic},
     {Needs::Entry, auto_rate},
     {Needs::Nothing, add_rate_settings_element},
@@ -199,7 +199,8 @@ void append_sta_rec_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecLi
     LOG(LOG_FW, LOG_INFO, "%s: u2TLVNumber(%d)", "CmdExtStaRecUpdate", list.count);
 }
 
-// The firmware has disconnected a station. If the driver has already deleted its entry, the WCID is free now.
+// Called when the firmware has disconnected a station. If the driver has already deleted the station's entry, its WCID
+// becomes free now.
 void free_deleted_station_entry(VSMP_ADAPTER *pAd, u8 wlan_idx)
 {
     if (wlan_idx >= MAX_LEN_OF_MAC_TABLE)
@@ -270,9 +271,10 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
                                    .ConnectionType = cfg.ConnectionType,
                                    .EnableFeature = STA_REC_BASIC,
                                    .pEntry = cfg.pEntry};
-    // The firmware refuses a record that connects a station: it is told to disconnect the station, then gets the record
-    // again. A call sends at most three of these disconnects. Any other record isn't repeated, since the station would
-    // lose the elements that the firmware has already. A missing answer is no refusal: the station may be connected.
+    // If the firmware refuses a record that connects a station, the driver sends a record that disconnects the station,
+    // and then the first record again. One call sends at most three disconnects. Any other record is not repeated: the
+    // disconnect would delete elements that the firmware already has. A missing answer is not a refusal: the station
+    // may be connected.
     const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
     const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
     u32 retries = connects ? 3 : 0;

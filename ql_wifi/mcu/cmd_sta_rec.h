@@ -1,10 +1,11 @@
-// What the firmware knows of a station: a record that the interfaces' life changes, and its block-ack agreements.
-// Each returns the firmware's own status, 1 when there was no usable answer, or 3: no message. Both wait.
+// Commands to the firmware: the record of a station, and its block-ack sessions. Both commands wait for the answer.
+// They return the firmware's status, 1 if no usable answer came, or 3 if there was no memory for the message.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/chip.h"
 
-// A record that is refused goes out again once the firmware has taken the station as disconnected.
+// Sends the record of a station. If the firmware refuses a record that connects the station, first disconnects the
+// station in the firmware, then sends the record again.
 [[nodiscard]] int CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
 [[nodiscard]] int CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);

@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate_backup.h"
 
-// --- the command ------------------------------------------------------------------------------------------------
+// --- the command for all functions ------------------------------------------------------------------------------
 
 int QlCmdATETest(VSMP_ADAPTER *pAd, const CMD_ATE_TEST &test)
 {
@@ -29,7 +29,7 @@ static constexpr FwOp ate_query_op(RspHandler rsp)
     return {.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_READ, .expect = 8, .rsp = rsp, .category = LOG_BF};
 }
 
-// --- what is on -------------------------------------------------------------------------------------------------
+// --- features that can be switched on and off -------------------------------------------------------------------
 
 int QlCmdCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 enable, u8 band)
 {
@@ -74,7 +74,7 @@ int QlCmdGetCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 band, u8 *enable)
                     enable);
 }
 
-// --- functions --------------------------------------------------------------------------------------------------
+// --- single functions of the test mode --------------------------------------------------------------------------
 
 struct RxFilterLen {
     u8 enable, band, reserved2[2];

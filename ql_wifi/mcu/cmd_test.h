@@ -1,11 +1,11 @@
-// Commands to the firmware: functions of the test mode. The questions wait for the answer, the others don't.
+// Commands to the firmware: functions of the test mode. Queries wait for the answer, all other commands don't.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-enum : u8 { // functions
+enum : u8 { // CMD_ATE_TEST::function
     ATE_NONE = 0,
     ATE_MAC_SWITCH = 1,
     ATE_RX_PATH = 2,
@@ -36,12 +36,13 @@ enum : u8 { // functions
 };
 struct CMD_ATE_TEST {
     u8 testing, function, reserved2[2];
-    u8 param[12]; // by function
+    u8 param[12]; // format depends on `function`
 };
 WIRE_SIZE(CMD_ATE_TEST, 16);
-[[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &); // the end of a test undoes what it changed
+// Sends a function of the test mode. The setting that it changes is restored when the test mode ends.
+[[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
 
-enum : u8 { // what can be switched; above 8 an empty function is sent
+enum : u8 { // features for QlCmdCfgOnOff(); for a type above 8, ATE_NONE is sent
     ATE_CFG_ONOFF_TSSI = 0,
     ATE_CFG_ONOFF_DPD = 1,
     ATE_CFG_ONOFF_TEMP_COMP = 3,
@@ -51,14 +52,15 @@ enum : u8 { // what can be switched; above 8 an empty function is sent
     ATE_CFG_ONOFF_BF_BACKOFF = 8,
 };
 [[nodiscard]] int QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
-[[nodiscard]] int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable); // 0, 1 and 3 have an answer
+// Only the types 0, 1 and 3 have an answer.
+[[nodiscard]] int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable);
 
 [[nodiscard]] int QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);
 [[nodiscard]] int QlCmdSetFreqOffset(VSMP_ADAPTER *, u32 offset);
 [[nodiscard]] int QlCmdGetFreqOffset(VSMP_ADAPTER *, u32 *offset);
 [[nodiscard]] int QlCmdSetRxvIndex(VSMP_ADAPTER *, u8 group1, u8 group2, u8 band);
 [[nodiscard]] int QlCmdSetFAGCPath(VSMP_ADAPTER *, u8 path, u8 band);
-[[nodiscard]] int QlCmdSetPhyCounter(VSMP_ADAPTER *, u8 control, u8 band); // also outside the test mode
+[[nodiscard]] int QlCmdSetPhyCounter(VSMP_ADAPTER *, u8 control, u8 band); // works also outside of the test mode
 [[nodiscard]] int QlCmdSetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 [[nodiscard]] int QlCmdATESetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 [[nodiscard]] int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *, u8 level, u8 band);

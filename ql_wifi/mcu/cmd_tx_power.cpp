@@ -17,21 +17,22 @@ enum : u8 { // the first byte of each command
     TX_POWER_ACTION_TPC_FEATURE_CTRL = 8,
     TX_POWER_ACTION_MU_POWER_CTRL = 9,
     TX_POWER_ACTION_BF_NDPA_TXD_CTRL = 10,
-    TX_POWER_ACTION_TSSI = 11, // the second byte says what
+    TX_POWER_ACTION_TSSI = 11, // second byte: TSSI_*
     TX_POWER_ACTION_TEMPERATURE_CTRL = 12,
 };
 enum : u8 { TSSI_EPA_CHECK = 0, TSSI_TRACKING = 1, TSSI_FCBW = 2, TSSI_BACKUP = 3, TSSI_CONFIGURE = 4 };
 
 static constexpr FwOp kFeature = fw_send_only_op(EXT_CMD_ID_TX_POWER_FEATURE_CTRL);
 
-// The action, then its arguments in order.
+// Payload of a command: the action, then its arguments.
 using PowerAction = std::array<u8, 4>;
 using LongPowerAction = std::array<u8, 8>;
 
 int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
-    const FwOp op = enable ? op_needed_by_open(kFeature, band) : kFeature; // without the legal limits an open fails
+    // If the firmware refuses to apply the legal power limits, an open of the interface fails.
+    const FwOp op = enable ? op_needed_by_open(kFeature, band) : kFeature;
     return send_cmd(pAd, __func__, op, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
 }
 
@@ -109,7 +110,7 @@ int QlCmdTemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_TEMPERATURE_CTRL, manual, u8(temperature)});
 }
 
-// --- external amplifiers and signal strength --------------------------------------------------------------------
+// --- external power amplifiers and TSSI -------------------------------------------------------------------------
 
 static int set_tssi_feature_enabled(VSMP_ADAPTER *pAd, const char *name, u8 what, u8 enable)
 {
@@ -136,7 +137,7 @@ int QlTSSICompCfg(VSMP_ADAPTER *pAd)
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_TSSI, TSSI_CONFIGURE});
 }
 
-// --- one power, and the whole table -----------------------------------------------------------------------------
+// --- power of one channel, and the whole table ------------------------------------------------------------------
 
 static bool QlCmdGetTxPowerRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
@@ -155,7 +156,7 @@ int QlCmdGetTxPower(VSMP_ADAPTER *pAd, u8 type, u8 channel, u8 band, u8 channel_
     return send_cmd(pAd, __func__, op, std::array<u8, 8>{type, channel, band, channel_band}, info);
 }
 
-constexpr u32 POWER_TABLE_START = 52; // in the EEPROM image
+constexpr u32 POWER_TABLE_START = 52; // offset in the EEPROM image
 struct PowerTable {
     u8 channel, band, channel_band, reserved3;
     u8 image[908];

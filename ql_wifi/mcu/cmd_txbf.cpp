@@ -31,7 +31,7 @@ enum : u8 { // the first byte of each command
 
 static constexpr FwOp kBfAction = fw_send_only_op(EXT_CMD_ID_BF_ACTION);
 
-// Most are four bytes: the action, then its arguments in order.
+// Payload of most commands: the action, then its arguments.
 using BfAction = std::array<u8, 4>;
 
 // --- which stations are beamformed, and how ---------------------------------------------------------------------
@@ -125,7 +125,7 @@ int CmdTxBfTxPwrBackOff(VSMP_ADAPTER *pAd, u8 band, const u8 on[BF_BACKOFF_NUM],
     return send_cmd(pAd, __func__, fw_send_only_op(EXT_CMD_ID_TX_POWER_FEATURE_CTRL), cmd);
 }
 
-// --- profiles ---------------------------------------------------------------------------------------------------
+// --- beamforming profiles (PFMU) --------------------------------------------------------------------------------
 
 int CmdPfmuMemAlloc(VSMP_ADAPTER *pAd, u8 su_mu, u8 wlan_idx)
 {

@@ -1,12 +1,12 @@
-// Commands to the firmware: beamforming. 0 once the message is on its way: nothing here waits. Values that are read
-// come back as an event, which is printed.
+// Commands to the firmware: beamforming. None of them waits for an answer: 0 means that the command was sent. If a
+// command reads values, they come as an event, which is logged.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-// --- who is beamformed, and how ---------------------------------------------------------------------------------
+// --- which stations are beamformed, and how ---------------------------------------------------------------------
 [[nodiscard]] int CmdTxBfTxApplyCtrl(VSMP_ADAPTER *, u8 wlan_idx, u8 ebf, u8 ibf, u8 mu_tx, u8 phase_cal);
 [[nodiscard]] int CmdTxBfHwEnableStatusUpdate(VSMP_ADAPTER *, u8 ebf, u8 ibf);
 [[nodiscard]] int CmdTxBfAwareCtrl(VSMP_ADAPTER *, u8 on);
@@ -14,7 +14,8 @@ struct VSMP_ADAPTER;
 [[nodiscard]] int CmdTxBfApClientCluster(VSMP_ADAPTER *, u8 wlan_idx, u8 pfmu_idx);
 [[nodiscard]] int CmdTxBfReptClonedStaToNormalSta(VSMP_ADAPTER *, u8 wlan_idx, u8 cli_idx);
 [[nodiscard]] int CmdETxBfStaRecRead(VSMP_ADAPTER *, u8 wlan_idx);
-// Types 0 to 3 sound the four stations again and again, type 4 leaves them to the firmware. 2: another type.
+// Starts or stops the periodic sounding. Type 0 to 3: the firmware sounds the stations in wlan_idx at this interval.
+// Type 4: the firmware chooses them itself. Returns 2 for any other type.
 [[nodiscard]] int CmdETxBfSoundingPeriodicTriggerCtrl(VSMP_ADAPTER *, u8 enable, u32 interval, u8 type, u8 mu_num,
                                                       const u8 wlan_idx[4]);
 
@@ -22,7 +23,7 @@ constexpr u32 BF_BACKOFF_NUM = 10;
 [[nodiscard]] int CmdTxBfTxPwrBackOff(VSMP_ADAPTER *, u8 band, const u8 on[BF_BACKOFF_NUM],
                                       const u8 off[BF_BACKOFF_NUM]);
 
-// --- profiles (PFMU) --------------------------------------------------------------------------------------------
+// --- beamforming profiles (PFMU) --------------------------------------------------------------------------------
 [[nodiscard]] int CmdPfmuMemAlloc(VSMP_ADAPTER *, u8 su_mu, u8 wlan_idx);
 [[nodiscard]] int CmdPfmuMemRelease(VSMP_ADAPTER *, u8 wlan_idx);
 [[nodiscard]] int CmdPfmuMemAllocMapRead(VSMP_ADAPTER *);
@@ -32,11 +33,11 @@ constexpr u32 BF_BACKOFF_NUM = 10;
 [[nodiscard]] int CmdETxBfPfmuProfileDataWrite(VSMP_ADAPTER *, u8 pfmu_idx, u16 subcarrier, const u8 data[20]);
 [[nodiscard]] int CmdETxBfPfmuProfileDataWrite20MAll(VSMP_ADAPTER *, u8 pfmu_idx, const u8 data[512]);
 [[nodiscard]] int CmdETxBfPfmuProfilePnRead(VSMP_ADAPTER *, u8 pfmu_idx);
-[[nodiscard]] int CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw,
-                                             const u8 *pn); // 20 bytes; 8 for bw 3. 1: bw above it
+// Writes the PN values of a profile. pn: 8 bytes for BW_160, else 20 bytes. Returns 1 for a bw above BW_160.
+[[nodiscard]] int CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw, const u8 *pn);
 
 // --- calibration of implicit beamforming ------------------------------------------------------------------------
 [[nodiscard]] int CmdITxBfPhaseCal(VSMP_ADAPTER *, u8 group, u8 group_l_m_h, u8 sx2, u8 value1, u8 value2);
-// Sends the adapter's phases of the group. 1: there is no such group.
+// Sends the phases that the driver has for the channel group. Returns 1 if there is no such group.
 [[nodiscard]] int CmdITxBfPhaseComp(VSMP_ADAPTER *, u8 bw, u8 value, u8 band, u8 group, u8 read_from_e2p, u8 value2);
 [[nodiscard]] int CmdTxBfLnaGain(VSMP_ADAPTER *, u8 gain);

@@ -16,15 +16,17 @@ struct UpdateHeader {
 };
 WIRE_SIZE(UpdateHeader, 8);
 
-struct QueryReply { // behind it follow the requested elements, filled in
+// Reply to a query. The requested elements follow it, filled in by the firmware.
+struct QueryReply {
     ExtCmdResult result;
     UpdateHeader update;
     u8 reserved16[12];
 };
 WIRE_SIZE(QueryReply, 28);
 
-// --- the log ------------------------------------------------------------------------------------------------------
-// By tag: how an element is logged whose fields are single bytes. Null: it has other fields, or no text.
+// --- log lines for each element -----------------------------------------------------------------------------------
+// Log texts for elements whose fields are single bytes. The index is the element's tag. Null: the element has other
+// fields, or no text.
 constexpr const char *kBytes[] = {
     nullptr,
     "%s(WTBL_RX), ucRcid = %d, ucRca1 = %d, ucRca2 = %d, ucRv = %d",
@@ -53,7 +55,7 @@ void log_wtbl_fields(const char *name, const WtblGeneric &e)
         name, e.peer_addr, e.muar_idx, e.skip_tx, e.cf_ack, e.qos, e.reserved14, e.adm, u16(e.partial_aid));
 }
 
-void log_wtbl_fields(const char *name, const WtblSecurityKey &e) // never the key itself
+void log_wtbl_fields(const char *name, const WtblSecurityKey &e) // the key itself is never logged
 {
     LOG(LOG_FW, LOG_INFO, "%s(WTBL_SECURITY_KEY), ucAddRemove = %d, ucAlgorithmId = %d, ucKeyId = %d, ucKeyLen = %d",
         name, e.remove, e.algorithm, e.key_id, e.key_len);
@@ -92,7 +94,7 @@ void log_wtbl_set_element(const char *name, u16 tag, const u8 *element)
 
 void log_wtbl_element(const char *name, u8 operation, std::span<const u8> element)
 {
-    u8 shown[sizeof(WtblSecurityKey)] = {}; // a short element is followed by zeros
+    u8 shown[sizeof(WtblSecurityKey)] = {}; // zeros follow a short element
     os_move_mem(shown, element.data(), u32(std::min(element.size(), sizeof shown)));
     const u16 tag = reinterpret_cast<const TLV_HEADER *>(shown)->tag;
     LOG(LOG_FW, LOG_INFO, "%s, TLV(%d, %d)", name, tag, element.size());
@@ -107,13 +109,14 @@ void log_wtbl_element(const char *name, u8 operation, std::span<const u8> elemen
         log_wtbl_set_element(name, tag, shown);
 }
 
-// --- the list -----------------------------------------------------------------------------------------------------
+// --- the list of elements -----------------------------------------------------------------------------------------
 struct Summary {
     u8 count;
-    u32 features; // a bit for each tag below 32
+    u32 features; // bit n is set if the list contains an element with tag n; only tags below 32
 };
 
-// False: an element's length is less than its header, or more than what is left of the list.
+// Counts the elements, and notes their tags. Returns false if the length of an element is less than its header, or more
+// than the rest of the list.
 bool parse_wtbl_elements(const char *name, std::span<const u8> list, Summary *summary)
 {
     while (!list.empty()) {
@@ -184,7 +187,8 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
         return STATUS_FAIL;
 
     const bool query = operation == WTBL_QUERY;
-    const bool sets_key = !query && summary.features & 1u << WtblSecurityKey::TAG; // its refusal is a failure
+    // If the firmware refuses a key, the send fails.
+    const bool sets_key = !query && summary.features & 1u << WtblSecurityKey::TAG;
     const FwOp op{.ext = EXT_CMD_ID_WTBL_UPDATE,
                   .flags = 0x0F,
                   .expect = u16(query ? sizeof(QueryReply) + length : sizeof(ExtCmdResult)),
@@ -200,7 +204,7 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
     return send_built_cmd(pAd, __func__, op, msg);
 }
 
-// --- single words -------------------------------------------------------------------------------------------------
+// --- single words of an entry -------------------------------------------------------------------------------------
 int WtblDwSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value)
 {
     return set_wtbl_element(pAd, wlan_idx,
@@ -217,7 +221,7 @@ u32 WtblDwQuery(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw)
 
 int WtblResetAndDWsSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, std::span<const WTBL_DW> words)
 {
-    int status = STATUS_OK; // of the first command that failed
+    int status = STATUS_OK; // status of the first command that failed
     u8 operation = WTBL_RESET_AND_SET;
     for (const WTBL_DW &word : words) {
         WtblList<sizeof(WtblRawDataRw)> list;

@@ -1,18 +1,24 @@
-// The station table through the firmware: a list of typed elements for one WLAN index.
+// Commands to the firmware: the chip's station table (WTBL). Each command contains a list of elements for one WLAN
+// index.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_elements.h"
 
-enum : u8 { // operations
+enum : u8 { // operations of CmdExtWtblUpdate()
     WTBL_RESET_AND_SET = 1,
     WTBL_SET = 2,
-    WTBL_QUERY = 3,     // the firmware fills the elements
-    WTBL_RESET_ALL = 4, // takes none
+    WTBL_QUERY = 3,     // the firmware fills in the elements
+    WTBL_RESET_ALL = 4, // the list must be empty
 };
 
 constexpr int WTBL_LIST_MALFORMED = 2;
-// 0, 1: the operation does not take this list, or what the send gave, 2: malformed, 3: no message. Waits.
-// A refusal is told for keys, or where the caller relies on it.
+// Sends a list of elements, and waits for the answer. Returns
+// - 0 on success
+// - 1 if the operation does not allow this list, the command was not sent, or no usable answer came
+// - WTBL_LIST_MALFORMED
+// - 3 if there was no memory for the message
+// - the firmware's status if it refuses the command. This applies only to keys, and to calls with relies = true. Other
+//   refusals are only logged.
 [[nodiscard]] int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length,
                                    bool relies = false);
 
@@ -85,7 +91,7 @@ struct WtblHdrTrans {
 };
 WIRE_SIZE(WtblHdrTrans, 8);
 
-enum : u8 { // algorithm
+enum : u8 { // WtblSecurityKey::algorithm
     WTBL_CIPHER_NONE = 0,
     WTBL_CIPHER_WEP40 = 1,
     WTBL_CIPHER_TKIP = 2,
@@ -108,11 +114,11 @@ WIRE_SIZE(WtblSecurityKey, 44);
 struct WtblBa {
     static constexpr u16 TAG = 8;
     TLV_HEADER header;
-    u8 tid, session_type, reserved6[2]; // BA_SESSION_*
-    // Originator.
+    u8 tid, session_type, reserved6[2]; // session_type: BA_SESSION_*
+    // Fields for the originator of a session.
     le16 sn;
     u8 enable, size, reserved12[2];
-    // Recipient.
+    // Fields for the recipient of a session.
     u8 peer_addr[ADDR_LEN];
     u8 reset_tid, reset_sel, start_reset, band;
     u8 reserved24[4];
@@ -176,12 +182,12 @@ struct WtblSpe {
 };
 WIRE_SIZE(WtblSpe, 8);
 
-// --- single words of an entry: the bits of the mask stay, those of the value are set --------------------------------
+// --- single words of an entry: bits in keep_mask stay, and bits in value are set ------------------------------------
 struct WTBL_DW {
     u8 dw;
     u32 keep_mask, value;
 };
 int WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
-u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw); // 0 also when it fails
+u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw); // returns 0 also if the query fails
 // Clears the entry, then writes each word by a command of its own. Returns the status of the first command that failed.
 int WtblResetAndDWsSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, std::span<const WTBL_DW>);

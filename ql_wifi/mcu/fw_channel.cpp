@@ -12,13 +12,13 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr u32 PACKET_MAX = 0x3FFF; // what a ring's descriptor can hold
+static constexpr u32 PACKET_MAX = 0x3FFF; // most bytes of a packet that a ring descriptor can describe
 static constexpr u8 SEQ_MAX = 15;
 static constexpr u32 DEFAULT_WAIT_MS = 3000;
 
 static bool sender_waits_for_reply(const CMD_MSG *msg) { return msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT; }
 
-// --- a message --------------------------------------------------------------------------------------------------
+// --- allocating, filling and freeing messages -------------------------------------------------------------------
 
 static NDIS_PACKET *alloc_cmd_packet(VSMP_ADAPTER *pAd, u32 length)
 {
@@ -104,7 +104,7 @@ void DuvozForceFreeCmdMsg(CMD_MSG *msg)
     DuvozFreeCmdMsg(msg);
 }
 
-// --- the six lists ----------------------------------------------------------------------------------------------
+// --- the six lists of messages ----------------------------------------------------------------------------------
 
 SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *ctl, ListLink *list)
 {
@@ -186,9 +186,9 @@ void DuvozIncErrorCount(DUVOZ_CTRL *ctl, u32 type)
     }
 }
 
-// --- sending ----------------------------------------------------------------------------------------------------
+// --- sending a message ------------------------------------------------------------------------------------------
 
-// The log line for what forbids sending. Null: nothing does.
+// Returns the log line with the reason why no command may be sent now, or null if commands may be sent.
 static const char *reason_not_to_send(const VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD))
@@ -227,7 +227,7 @@ static bool is_cmd_seq_in_use(DUVOZ_CTRL &ctl, u8 seq)
     return false;
 }
 
-// The next number that no waiting message carries, or 0 when there is none.
+// Returns the next sequence number that no waiting message uses, or 0 if all are in use.
 static u8 take_free_cmd_seq(DUVOZ_CTRL &ctl)
 {
     BhLock guard{ctl.lock};
@@ -242,10 +242,10 @@ static u8 take_free_cmd_seq(DUVOZ_CTRL &ctl)
     return 0;
 }
 
-// 0: the message is on the chip's ring. Else the caller still owns it.
+// Puts a message on the chip's DMA ring. If this fails, the message still belongs to the caller.
 static int submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
-    if (reason_not_to_send(pAd)) // the card may have gone meanwhile
+    if (reason_not_to_send(pAd)) // checked again: the card may have been removed since the first check
         return STATUS_FAIL;
     if (sender_waits_for_reply(msg) && (msg->seq = take_free_cmd_seq(pAd->ctl)) == 0)
         return STATUS_FAIL;
@@ -257,8 +257,8 @@ static int submit_cmd_to_chip(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     return status;
 }
 
-// Queues a message and puts it on the ring. Bottom halves are off, so that no other sender takes it from the queue in
-// between: the status is that of this message.
+// Queues a message, and puts it on the DMA ring. Bottom halves are disabled, so that no other sender can take the
+// message from the queue in between. The returned status is therefore that of this message.
 static int queue_and_send_cmd(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     BhOff off;
@@ -288,8 +288,8 @@ static void log_cmd_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
     LOG(LOG_FW, LOG_ERROR, "%s: msg state = %d", "DuvozSendCmdMsg", msg->state);
 }
 
-// Marks a card as gone whose chip ID reads as all ones. No interrupt tells that a card was pulled out. Without the mark
-// each further command would wait for its answer in vain.
+// Marks the card as removed if its chip ID reads as all ones. No interrupt reports that a card was pulled out. Without
+// the mark, each further command would wait until its timeout.
 static void detect_removed_card(VSMP_ADAPTER *pAd)
 {
     constexpr u32 no_card = 0xFFFFFFFF;
@@ -299,8 +299,8 @@ static void detect_removed_card(VSMP_ADAPTER *pAd)
     LOG(LOG_FW, LOG_ERROR, "%s: the card is gone", "DuvozSendCmdMsg");
 }
 
-// Fails if no reply came in time. If the caller reads a buffer or a status, the reply must have filled it, too: else
-// old data would pass for the answer.
+// Returns the status of a command after the wait. Fails if no reply came in time. If the sender reads data or a status,
+// also fails if the reply was not usable: otherwise the sender would take old data for the answer.
 static int evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
 {
     const bool is_read = msg->attr.rsp_buf || msg->attr.returns_firmware_status;
@@ -312,8 +312,8 @@ static int evaluate_cmd_reply(const CMD_MSG *msg, bool in_time)
     return msg->attr.returns_firmware_status ? int(msg->result) : STATUS_OK;
 }
 
-// While the sender waits, it owns the message. Afterwards the bottom half frees it, or this function if the channel
-// went down meanwhile.
+// Waits for the reply, and returns the command's status. During the wait, the message belongs to the sender. Afterwards
+// the bottom half frees the message. If the channel went down meanwhile, this function frees it.
 static int wait_for_cmd_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -348,8 +348,8 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
     }
-    const bool sleeps =
-        sender_waits_for_reply(msg); // asked now: a message that doesn't wait may be freed once it is on the ring
+    // Read before the message is sent: if no sender waits, the message may be freed as soon as it is on the ring.
+    const bool sleeps = sender_waits_for_reply(msg);
     const int status = queue_and_send_cmd(pAd, msg);
     DuvozBhSchedule(pAd);
     return status || !sleeps ? status : wait_for_cmd_reply(pAd, msg);
@@ -357,7 +357,7 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 
 int QlCmdSendMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg) { return DuvozSendCmdMsg(pAd, msg); }
 
-// --- the bottom half: frees what is done ------------------------------------------------------------------------
+// --- the bottom half, which frees completed messages ------------------------------------------------------------
 
 void DuvozBhSchedule(VSMP_ADAPTER *pAd)
 {
@@ -401,7 +401,7 @@ static void DuvozCmdMsgBh(uptr data)
     DuvozBhSchedule(pAd);
 }
 
-// --- the channel ------------------------------------------------------------------------------------------------
+// --- start and stop of the channel ------------------------------------------------------------------------------
 
 static bool has_pci_like_bus(const VSMP_ADAPTER *pAd)
 {
@@ -430,7 +430,8 @@ int DuvozCtrlInit(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// Frees the messages of a list. One that a sender waits for is only taken off: the sender wakes up and frees it.
+// Removes all messages from a list, and frees them. If a sender waits for a message, it is woken up and frees the
+// message itself.
 static void DuvozCleanupCmdMsg(VSMP_ADAPTER *pAd, ListLink *list)
 {
     while (CMD_MSG *msg = DuvozDequeueCmdMsg(&pAd->ctl, list)) {

@@ -1,47 +1,51 @@
-// The firmware command channel: messages from their allocation to the reply.
+// The firmware command channel: allocates command messages, sends them, and waits for the replies. If a command times
+// out, the lengths of the channel's lists are logged.
 //
-// The code that allocates a message owns it until the send, which takes it in every case. Builders use fw_cmd.h.
+// Code that only sends a command uses the functions of fw_cmd.h. A message belongs to the code that allocated it until
+// that code calls DuvozSendCmdMsg(). From then on the channel frees the message, also if the send fails.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 
-CMD_MSG *DuvozAllocCmdMsg(VSMP_ADAPTER *, u32 length); // null: no memory, or a payload that no descriptor can hold
+// Returns null if there is no memory, or if the payload is too long for a DMA descriptor.
+CMD_MSG *DuvozAllocCmdMsg(VSMP_ADAPTER *, u32 length);
 void DuvozInitCmdMsg(CMD_MSG *, CMD_MSG_ATTR);
 void DuvozAppendCmdMsg(CMD_MSG *, const void *data, u32 len);
-void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // in front of what was appended
-void DuvozFreeCmdMsg(CMD_MSG *);                                  // the record alone: its packet has another owner
-void DuvozForceFreeCmdMsg(CMD_MSG *);                             // with the packet, if it still has one
+void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // inserts data in front of the other data
+void DuvozFreeCmdMsg(CMD_MSG *);                                  // frees the record, but not its packet
+void DuvozForceFreeCmdMsg(CMD_MSG *); // frees the record and, if it still has one, its packet
 
-// 0: sent and, where it waits, answered. 1: refused, not placed, or no usable reply. The station-record update
-// returns the firmware's status.
+// Sends a message. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns 0 on success, and 1 if the message was
+// not sent or no usable reply came. If the firmware refuses the command, returns the firmware's status, provided that
+// returns_firmware_status is set.
 int DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 int DuvozCtrlInit(VSMP_ADAPTER *);
-void DuvozCtrlExit(VSMP_ADAPTER *); // wakes all senders that wait for a reply
+void DuvozCtrlExit(VSMP_ADAPTER *); // closes the channel, and wakes all senders that wait for a reply
 
-// --- between the channel and its ring ---------------------------------------------------------------------------
-constexpr u32 INF_TYPE_ON_CHIP = 4; // a bus like the PCI ones
+// --- lists and counters of the channel, also used by fw_hif.cpp -------------------------------------------------
+constexpr u32 INF_TYPE_ON_CHIP = 4; // VSMP_ADAPTER::infType: an on-chip bus, handled like PCI
 constexpr u32 DUVOZ_CTRL_UP = 1;
 inline bool is_fw_cmd_channel_up(const DUVOZ_CTRL &ctl) { return ctl.state & DUVOZ_CTRL_UP; }
 
 void DuvozQueueTailCmdMsg(ListLink *list, CMD_MSG *, u32 state);
 void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *, u32 state);
 void DuvozUnlinkCmdMsg(CMD_MSG *, ListLink *list);
-CMD_MSG *DuvozDequeueCmdMsg(DUVOZ_CTRL *, ListLink *list); // null when empty
+CMD_MSG *DuvozDequeueCmdMsg(DUVOZ_CTRL *, ListLink *list); // returns null if the list is empty
 u32 DuvozQueueLen(DUVOZ_CTRL *, ListLink *list);
-SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *, ListLink *list); // null: not one of the six
+SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *, ListLink *list); // returns null if `list` is none of the channel's six lists
 
 enum : u32 { CMD_MSG_KICKOUT_FAIL = 0, CMD_MSG_TIMEOUT_FAIL = 1, CMD_MSG_RECEIVE_FAIL = 2 };
 void DuvozIncErrorCount(DUVOZ_CTRL *, u32 type);
-void DuvozBhSchedule(VSMP_ADAPTER *); // frees what is done
+void DuvozBhSchedule(VSMP_ADAPTER *); // schedules the tasklet that frees completed messages
 
-// Port and queue that the firmware's descriptor names.
+// Returns the port and the queue for the firmware's header of the command (FW_TXD::pq_id).
 u16 GetRealPortQueueID(const CMD_MSG *, u8 cmd_type);
 
 inline int IsInbandCmdProcessing() { return 0; }
 inline int GetCmdRspNum() { return 0; }
 
-// The same by their other names.
+// Other names of the functions at the top of this file.
 inline CMD_MSG *QlDuvozAllocCmdMsg(VSMP_ADAPTER *pAd, u32 length) { return DuvozAllocCmdMsg(pAd, length); }
 inline void QlDuvozInitCmdMsg(CMD_MSG *msg, CMD_MSG_ATTR attr) { DuvozInitCmdMsg(msg, attr); }
 inline void QlDuvozAppendCmdMsg(CMD_MSG *msg, const void *data, u32 len) { DuvozAppendCmdMsg(msg, data, len); }

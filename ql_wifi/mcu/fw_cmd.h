@@ -1,4 +1,5 @@
-// How a command to the firmware is built: a row says what it is, a type says what it carries, one call sends it.
+// Builds and sends commands to the firmware. An FwOp names the command and describes its reply. A struct of wire types
+// is the payload. send_cmd() sends the command:
 //
 //     struct SlotTime { u8 slot, sifs, rifs, reserved3; le16 eifs; u8 band, reserved7[5]; };
 //     WIRE_SIZE(SlotTime, 12);
@@ -11,41 +12,42 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/fw_cmd.h"
 
-// What it means that the firmware refuses a command.
+// What happens if the firmware refuses a command.
 enum class Refusal : u8 {
-    Fails,    // its sender's failure
-    IsLogged, // nothing: the sender only needs a reply
-    // Its sender's failure, and that of a running open. So is a lost command. A later success with the same subject
-    // undoes it.
+    Fails,    // the send fails
+    IsLogged, // the refusal is only logged; the send succeeds, unless the command reads data
+    // The send fails, and an open that is in progress fails, too. A command that gets no reply counts as refused. If
+    // the same command later succeeds for the same FwOp::subject, the open can succeed.
     FailsOpen,
-    FailsOpenIfKnown, // the same, but a firmware that does not know the command is opened without it
+    FailsOpenIfKnown, // like FailsOpen, but an open also succeeds if the firmware does not support the command
 };
 
-// True: the firmware took the command, or does not know it. An open goes on in both cases.
+// Status that the firmware reports for a command that it does not support. An open continues, as after a success.
 constexpr int FW_STATUS_UNKNOWN = 0xFE;
 constexpr bool is_success_or_unsupported(int status) { return status == STATUS_OK || status == FW_STATUS_UNKNOWN; }
 
 struct FwOp {
     u8 ext;         // EXT_CMD_ID_*
     u8 flags;       // CMD_FLAG_*
-    u16 expect = 0; // bytes of the reply, or FW_ANY_LENGTH
+    u16 expect = 0; // expected bytes of the reply's payload, or FW_ANY_LENGTH
     RspHandler rsp = nullptr;
-    u16 wait_ms = 0; // 0: 3000
+    u16 wait_ms = 0; // how long the sender waits for the reply; 0 means 3000
     u16 dest = MCU_DEST_N9;
     u8 cmd = CMD_ID_EXT_CMD;
-    bool wants_generic_result = false; // the generic result is what the caller wants to read
+    bool wants_generic_result = false; // true: the reply buffer receives the generic result (ExtCmdResult)
     Refusal refusal = Refusal::Fails;
-    u16 subject = 0; // the thing that it is about: a band, a station
+    u16 subject = 0; // the object that the command is for, such as a band or a station
 
-    // The line that tells the status.
-    u8 log = LOG_INFO;  // its level
-    bool quiet = false; // only a failure is told
+    // The log line with the command's status.
+    u8 log = LOG_INFO;  // log level
+    bool quiet = false; // true: only a failure is logged
     u32 category = LOG_FW;
-    const char *result = "%s:(ret = %d)"; // null: the builder tells it itself
+    const char *result = "%s:(ret = %d)"; // null: the calling function logs the status itself
 };
-constexpr char FW_RESULT_RET[] = "%s:(Ret = %d)"; // the other spelling of .result
+constexpr char FW_RESULT_RET[] = "%s:(Ret = %d)"; // alternative text for FwOp::result
 
-// The caller's memory for a reply, or none. A record by its address, anything longer as a span.
+// Buffer of the caller for the reply's data: the address of one record, or a span for a list. An empty FwReply: the
+// caller reads no data.
 struct FwReply {
     void *buf = nullptr;
     u16 len = 0;
@@ -61,8 +63,13 @@ struct FwReply {
     }
 };
 
-// 0: sent and, where it waits, answered. 1: refused, or no usable reply: the reply's memory is as it was.
-// 3: no message. Rows with CMD_FLAG_NEED_WAIT sleep: never with a lock held or from a bottom half.
+// Sends a command. With CMD_FLAG_NEED_WAIT, also waits for the reply. Returns
+// - 0 on success
+// - 1 if the message was not sent, or no usable reply came; the reply buffer is then unchanged
+// - 3 if there was no memory for the message
+// - else the status with which the firmware refused the command.
+//
+// A call with CMD_FLAG_NEED_WAIT sleeps: the caller may not hold a lock or run in a bottom half.
 [[nodiscard]] int send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {},
                            FwReply = {});
 template <Wire P>
@@ -71,7 +78,9 @@ template <Wire P>
     return send_cmd(pAd, name, op, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload), reply);
 }
 
-// The same in steps, for a payload that is built in pieces. The last one takes the message; null gives 3.
+// alloc_cmd(), append_to_cmd() and send_built_cmd() do the same in steps, for a payload that is built in pieces. room:
+// the most bytes of payload. send_built_cmd() owns the message afterwards, also if it fails. For a null message it
+// returns 3.
 CMD_MSG *alloc_cmd(VSMP_ADAPTER *, const FwOp &, u32 room, FwReply = {});
 void append_to_cmd(CMD_MSG *, std::span<const u8>);
 template <Wire P>
@@ -81,8 +90,8 @@ void append_to_cmd(CMD_MSG *msg, const P &piece)
 }
 int send_built_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
-// Sends a command a second time if the first attempt fails: the firmware has refused it, or its answer was lost. For
-// commands that no later step repeats. Returns the status of the last attempt.
+// Sends a command a second time if the first attempt fails: the firmware has refused it, or its answer was lost. Use
+// this for commands that no later step repeats. Returns the status of the last attempt.
 template <class Send>
 [[nodiscard]] int send_with_one_retry(Send send)
 {
@@ -90,17 +99,19 @@ template <class Send>
     return status ? send() : status;
 }
 
-[[nodiscard]] int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *); // the chip's send hook until the channel installs its own
+// First value of CHIP_OPS::SendCmdMsg, until ChipOpsMCUHook() installs DuvozSendCmdMsg().
+[[nodiscard]] int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *);
 
-// --- replies ----------------------------------------------------------------------------------------------------
-// A record within the reply, or null when the reply ends before it does.
+// --- replies of the firmware ------------------------------------------------------------------------------------
+// Returns the record at this offset of the reply, or null if the reply is too short to contain all of it.
 template <Wire T>
 const T *wire_record_at(std::span<const u8> reply, u32 offset = 0)
 {
     return reply.size() >= offset + sizeof(T) ? reinterpret_cast<const T *>(reply.data() + offset) : nullptr;
 }
 
-// Copies a part of the reply to the caller. False, and nothing copied, when either is too short for it.
+// Copies `length` bytes of the reply, from the offset `from` on, to the sender's buffer. Returns false, and copies
+// nothing, if the reply or the buffer is too short.
 bool copy_reply_part(CMD_MSG *, std::span<const u8> reply, u32 from, u32 length);
 template <u32 From, u32 Length>
 bool copy_reply(CMD_MSG *msg, std::span<const u8> reply)
@@ -108,14 +119,15 @@ bool copy_reply(CMD_MSG *msg, std::span<const u8> reply)
     return copy_reply_part(msg, reply, From, Length);
 }
 
-struct ExtCmdResult { // what most extended commands are answered with
+struct ExtCmdResult { // the generic result: the firmware's reply to most extended commands
     u8 ext_cid, reserved1[3];
-    le32 status; // 0 success, 0xFE not supported
+    le32 status; // 0: success, 0xFE: the command is not supported
 };
 WIRE_SIZE(ExtCmdResult, 8);
 
 bool log_ext_result(const char *name, u32 level, std::span<const u8> reply);
-// Logs the result at the start of the reply, and stores its status as that of the command. The reply may be longer.
+// Logs the generic result at the start of the reply, and stores its status in the message if the result is for this
+// command. The reply may be longer than the result. Returns false if the reply is too short.
 bool store_ext_result(CMD_MSG *, const char *name, u32 level, std::span<const u8> reply);
 // Reply handlers that call store_ext_result. Each logs the result under its own name.
 bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
@@ -123,19 +135,20 @@ bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdEfuseBufferModeRsp(CMD_MSG *, std::span<const u8> reply);
 
-// --- channels ---------------------------------------------------------------------------------------------------
-constexpr u8 GetCfgBw2RawBw(u8 bw) { return bw <= 6 ? bw : 0; } // BW_* to the firmware's code
+// --- payload of a channel switch --------------------------------------------------------------------------------
+constexpr u8 GetCfgBw2RawBw(u8 bw) { return bw <= 6 ? bw : 0; } // bw: BW_*; returns the firmware's code
 
-struct CmdChanSwitch { // a channel with its power limits
+// Payload of EXT_CMD_ID_CHANNEL_SWITCH and EXT_CMD_ID_SET_RX_PATH: a channel and its transmit power limits.
+struct CmdChanSwitch {
     u8 control_channel, central_channel, bw, tx_streams;
-    u8 rx_streams; // for the RX path: a mask of antennas
+    u8 rx_streams; // number of streams; for EXT_CMD_ID_SET_RX_PATH, a mask of receive antennas
     u8 reason, band;
-    u8 control_channel2; // of 80+80 MHz
+    u8 control_channel2; // 80+80 MHz: centre of the second 80 MHz segment
     le16 reserved8;
-    u8 channel_band, reserved11; // 1: 5 GHz
+    u8 channel_band, reserved11; // channel_band: 1 for 5 GHz, set only in test mode
     le32 outband_freq;
     u8 tx_power_drop, reserved17[3];
-    u8 power[53]; // a limit for each of 49 rates, then what 1 to 4 streams take off
+    u8 power[53]; // power limits of 49 rates, then the reductions for 1 to 4 streams
     u8 reserved73[3];
 };
 WIRE_SIZE(CmdChanSwitch, 76);

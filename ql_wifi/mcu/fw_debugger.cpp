@@ -28,14 +28,15 @@ u32 HostAccessFwCr(VSMP_ADAPTER *pAd, u32 address, u32 operation, u32 value)
 
 static void print_register(VSMP_ADAPTER *pAd, u32 address) { PRINT("0x%x = 0x%x", address, read_cr(pAd, address)); }
 
-// --- the N9's probe ---------------------------------------------------------------------------------------------
+// --- commands of the N9's debug probe ---------------------------------------------------------------------------
 
 static constexpr u32 PROBE_STATUS = 0x8206C064, PROBE_COMMAND = 0x8206C068, PROBE_TRIGGER = 0x81040118;
-static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070; // the first result lies in PROBE_ARG_0
+// The probe returns its first result in PROBE_ARG_0.
+static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070;
 static constexpr u32 STATUS_DONE_COUNT = 0xF, STATUS_EXCEPTION = 1 << 8, STATUS_ASSERT = 1 << 10;
 static constexpr u32 DONE_CHECKS = 100, DONE_CHECK_MS = 10;
 
-enum : u32 { // commands that need more than their row, or that the dumps use
+enum : u32 { // commands of the probe that this file uses by name
     DI_READ_BYTE = 0x1001,
     DI_READ_WORD = 0x1003,
     DI_ENABLE = 0x1101,
@@ -49,9 +50,10 @@ enum : u32 { // commands that need more than their row, or that the dumps use
 
 struct DI_CMD {
     u32 code;
-    const char *keyword; // null: only the code is known
+    const char *keyword; // null: only the code of the command is known
     u8 args, results;
-    bool trigger; // true: a write to PROBE_TRIGGER starts it; false: the write of its code does
+    // True: a write to PROBE_TRIGGER starts the command. False: the write of its code to PROBE_COMMAND starts it.
+    bool trigger;
     const char *help;
 };
 
@@ -113,9 +115,9 @@ static u32 n9_register_number(const char *name)
 }
 
 static struct {
-    u32 cmd_done_cnt; // how many commands the probe has done, modulo 16
-    u32 di_cmd_num;   // how many rows of di_cmds may be sent: none before n9_dump has read the count above
-    bool silent;      // the probe did not answer: this dump sends it nothing more
+    u32 cmd_done_cnt; // number of commands that the probe has completed, modulo 16
+    u32 di_cmd_num;   // rows of di_cmds that may be sent; 0 until n9_dump() has read cmd_done_cnt from the chip
+    bool silent;      // the probe did not answer, and gets no more commands during this dump
 } fdb;
 
 static bool wait_until_probe_is_done(VSMP_ADAPTER *pAd)
@@ -131,7 +133,8 @@ static bool wait_until_probe_is_done(VSMP_ADAPTER *pAd)
     return false;
 }
 
-// The command's first result; 0 where it has none or the probe is silent.
+// Runs a command of the debug probe. Returns the command's first result, or 0 if it has none or the probe does not
+// answer.
 static u32 debug_probe_cmd(VSMP_ADAPTER *pAd, u32 code, u32 arg0 = 0, u32 arg1 = 0)
 {
     const DI_CMD *cmd = di_cmds, *end = di_cmds + fdb.di_cmd_num;
@@ -182,7 +185,7 @@ void fdb_enable(VSMP_ADAPTER *pAd)
     start(DI_HW_BREAKPOINT);
 }
 
-// --- the N9 -----------------------------------------------------------------------------------------------------
+// --- dump of the N9 ---------------------------------------------------------------------------------------------
 
 // Prints registers and stack as a script for a debugger on another machine.
 static void dump_call_trace(VSMP_ADAPTER *pAd)
@@ -274,7 +277,7 @@ int show_fdb_n9_log(VSMP_ADAPTER *pAd, const char *text)
     return TRUE;
 }
 
-// --- the debugger's own commands --------------------------------------------------------------------------------
+// --- commands of the debugger itself ----------------------------------------------------------------------------
 
 static void print_fdb_help(VSMP_ADAPTER *)
 {
@@ -295,7 +298,7 @@ void intern_cmd(VSMP_ADAPTER *pAd, const char *keyword)
             cmd.run(pAd);
 }
 
-// --- the CR4 ----------------------------------------------------------------------------------------------------
+// --- dump of the CR4 --------------------------------------------------------------------------------------------
 
 static u32 cr4_cmd(VSMP_ADAPTER *pAd, u32 index)
 {
@@ -310,7 +313,7 @@ static u32 cr4_cmd(VSMP_ADAPTER *pAd, u32 index)
 
 struct DUMP_STEP {
     enum : u8 { REGISTERS, QUESTIONS } kind;
-    u32 first, count; // registers by address, questions by number
+    u32 first, count; // address of the first register, or number of the first query
     const char *heading = nullptr;
 };
 static constexpr auto REGISTERS = DUMP_STEP::REGISTERS, QUESTIONS = DUMP_STEP::QUESTIONS;
@@ -379,7 +382,7 @@ int show_fdb_cr4_log(VSMP_ADAPTER *pAd, const char *)
     return TRUE;
 }
 
-// --- the DMA engines --------------------------------------------------------------------------------------------
+// --- dump of the DMA engines ------------------------------------------------------------------------------------
 
 struct PDMA {
     const char *info_title, *cr_title;

@@ -1,28 +1,33 @@
-// A look at the chip's two processors without their firmware's help: for a firmware that hangs or asserted. It
-// waits again and again, so only threads may ask, and one at a time.
+// Shows the state of the chip's two processors without the help of their firmware. This works also if the firmware
+// hangs or has stopped at an assertion. The functions for the processors sleep: only threads may call them, and only
+// one thread at a time.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-int show_fdb_n9_log(VSMP_ADAPTER *, const char *text); // TRUE
+int show_fdb_n9_log(VSMP_ADAPTER *, const char *text); // always returns TRUE, like show_fdb_cr4_log()
 int show_fdb_cr4_log(VSMP_ADAPTER *, const char *text);
 void n9_dump(VSMP_ADAPTER *, const char *text);
 void cr4_dump(VSMP_ADAPTER *);
 
-void fdb_enable(VSMP_ADAPTER *); // arms the N9's probe
-// One command of the probe by its code, with hexadecimal arguments or a register name; null where it has none.
-u32 intern_debug_probe_cmd_call(VSMP_ADAPTER *, u32 code, const char *arg0, const char *arg1); // its result
-void intern_cmd(VSMP_ADAPTER *, const char *keyword);                                          // "bt" or "help"
+void fdb_enable(VSMP_ADAPTER *); // enables the N9's debug probe, and sets a breakpoint in the idle loop
+// Runs one command of the debug probe, and returns its result. code: DI_CMD::code. arg0 and arg1: hexadecimal numbers,
+// or arg0 is the name of a register. An argument that the command does not have is null.
+u32 intern_debug_probe_cmd_call(VSMP_ADAPTER *, u32 code, const char *arg0, const char *arg1);
+// keyword: "bt" prints the call trace, "help" the commands of the debugger.
+void intern_cmd(VSMP_ADAPTER *, const char *keyword);
 
-// A word of the processors' address space, through the window that reaches all of it.
+// Reads or writes a word in the address space of the processors, through a window that reaches all of it. operation:
+// FW_CR_*. Returns the word that was read, else 0.
 enum : u32 { FW_CR_READ = 0, FW_CR_WRITE = 1 };
 u32 HostAccessFwCr(VSMP_ADAPTER *, u32 address, u32 operation, u32 value);
 inline u32 read_cr(VSMP_ADAPTER *pAd, u32 address) { return HostAccessFwCr(pAd, address, FW_CR_READ, 0); }
 inline void write_cr(VSMP_ADAPTER *pAd, u32 address, u32 value) { HostAccessFwCr(pAd, address, FW_CR_WRITE, value); }
 
-// The DMA engines of the chip, with how much waits in their rings.
+// PdmaInfoDump() and PdmaCRDump() print the chip's DMA engines, and how full their rings are. The other functions
+// compute this from the size of a ring and its CPU and DMA indexes.
 void PdmaInfoDump(VSMP_ADAPTER *);
 void PdmaCRDump(VSMP_ADAPTER *);
 constexpr s32 PdmaGetTxRingNum(s32 max, s32 cpu, s32 dma) { return cpu >= dma ? cpu - dma : max + cpu - dma; }

@@ -10,17 +10,17 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 
-// --- what the processors run ------------------------------------------------------------------------------------
+// --- state of the two processors --------------------------------------------------------------------------------
 
-enum : u32 { // the sync value's bits
+enum : u32 { // bits of the value that QlAsicGetFwSyncValue() returns
     SYNC_ROM_READY = 0x1,
     SYNC_BOTH_RUN = 0x6,
     SYNC_MASK = 0x7,
 };
-static constexpr u32 POLLS = 1500; // one each millisecond
+static constexpr u32 POLLS = 1500; // at one poll per millisecond
 
 // Reads the sync value until the bits of the mask have this value, at most `polls` times. Returns the last value read.
-// `waited_ms` is the time until then.
+// Stores the time of the wait in `waited_ms`.
 static u32 poll_fw_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *waited_ms = nullptr)
 {
     u32 sync = QlAsicGetFwSyncValue(pAd), poll = 1;
@@ -65,7 +65,7 @@ static int power_on_mcu(VSMP_ADAPTER *pAd)
     return STATUS_FAIL;
 }
 
-// 0: the ROM code waits for a download.
+// Makes the ROM code ready for a download, and stops a running firmware for this. Returns 0 if the ROM code is ready.
 static int DuvozRestartCheck(VSMP_ADAPTER *pAd)
 {
     const u32 sync = QlAsicGetFwSyncValue(pAd);
@@ -92,7 +92,7 @@ static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// --- images -----------------------------------------------------------------------------------------------------
+// --- images of the ROM patch and the firmware -------------------------------------------------------------------
 
 struct ROM_PATCH_HEADER {
     char build_date[16], platform[4];
@@ -101,13 +101,13 @@ struct ROM_PATCH_HEADER {
 };
 WIRE_SIZE(ROM_PATCH_HEADER, 30);
 
-struct FW_IMAGE_TRAILER { // behind the sections it describes
+struct FW_IMAGE_TRAILER { // describes a section; the trailers of all sections are at the end of the image
     le32 address;
     u8 chip_info, feature_set;
     u8 reserved6[10];
     char build_date[13];
     u8 reserved29[3];
-    le32 length; // less the section's last word
+    le32 length; // length of the section without its last 4 bytes
 };
 WIRE_SIZE(FW_IMAGE_TRAILER, 36);
 
@@ -116,7 +116,8 @@ struct FW_SECTION {
     std::span<const u8> data;
 };
 
-// The fields for one of the chip's images, and the log lines about it.
+// The fields of CHIP_CAP and FirmwareChannel for one image (the ROM patch or the N9's firmware), and the log lines
+// about this image.
 struct IMAGE_PLACE {
     const u8 *CHIP_CAP::*image;
     u32 CHIP_CAP::*len;
@@ -137,7 +138,8 @@ static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image,
                                  "load fw image from /lib/firmware/%s",
                                  "%s(%d), cap->fw_len(%d)"};
 
-// Empty: there is no image. One that was loaded from a file stays in memory until free_image_from_file.
+// Returns an image that is built into the module, or loads it from a file. Empty: there is no image. An image from a
+// file stays in memory until free_image_from_file().
 static std::span<const u8> load_fw_or_patch_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
 {
     CHIP_CAP &cap = pAd->chipCap;
@@ -158,7 +160,7 @@ static std::span<const u8> load_fw_or_patch_image(VSMP_ADAPTER *pAd, const IMAGE
     return {};
 }
 
-// Frees an image that was loaded from a file. A built-in one stays for the next attempt.
+// Frees an image that was loaded from a file. A built-in image stays for the next attempt.
 static int free_image_from_file(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
 {
     u8 *&loaded = pAd->*place.loaded;
@@ -177,15 +179,15 @@ static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
     return free_image_from_file(pAd, kRomPatch);
 }
 
-// After a reset of the rings the first received buffers are dropped unread. This ends that, since the ROM code answers
-// now.
+// After a reset of the DMA rings, the first received buffers are dropped unread. This function ends that early, since
+// the next buffers contain answers of the ROM code.
 static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;
     pAd->RxDropCount = 10;
 }
 
-// --- the ROM patch ----------------------------------------------------------------------------------------------
+// --- download of the ROM patch ----------------------------------------------------------------------------------
 
 static constexpr u32 DATA_MODE = 0x80000000;
 
@@ -199,7 +201,8 @@ static void log_rom_patch(const ROM_PATCH_HEADER &head, u32 len)
     LOG(LOG_FW, LOG_INFO, "download len = %d", len);
 }
 
-// Succeeds, too, if the chip can't compute the checksum of what it received.
+// Compares the checksum of the received patch, as the chip computes it, with the patch's header. Also succeeds if the
+// chip can't compute checksums.
 static int verify_patch_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32 len)
 {
     const CHIP_OPS &ops = pAd->chipOps;
@@ -230,8 +233,8 @@ static int send_rom_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::
     return finished ? STATUS_FAIL : verify_patch_checksum(pAd, head, u32(data.size()));
 }
 
-// Sends the patch if the chip wants one. No other driver of the chip can send its patch while this one has the
-// semaphore.
+// Sends the patch if the chip does not have it yet. While this driver holds the patch semaphore, no other driver of the
+// chip can send a patch.
 static int send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -261,7 +264,7 @@ static int send_rom_patch_if_missing(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &
 
 static int release_patch_semaphore(VSMP_ADAPTER *pAd)
 {
-    ignore_failure(QlCmdPatchSemGet(pAd, 0)); // patch_sem_status has the result
+    ignore_failure(QlCmdPatchSemGet(pAd, 0)); // the result is in patch_sem_status
     const u8 answer = pAd->ctl.patch_sem_status;
     const bool released = answer == PATCH_SEM_RELEASED;
     LOG(LOG_FW, LOG_OFF,
@@ -271,7 +274,7 @@ static int release_patch_semaphore(VSMP_ADAPTER *pAd)
 
 static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
 {
-    if (QlAsicGetFwSyncValue(pAd) != SYNC_ROM_READY) // a firmware runs: no patch is needed
+    if (QlAsicGetFwSyncValue(pAd) != SYNC_ROM_READY) // the firmware is running, and needs no patch
         return STATUS_OK;
     if (DuvozRestartCheck(pAd))
         return STATUS_FAIL;
@@ -312,15 +315,16 @@ static int DuvozQLLoadRomPatch(VSMP_ADAPTER *pAd)
                                                              : log_unknown_download_type(pAd, __func__);
 }
 
-// --- the firmware -----------------------------------------------------------------------------------------------
+// --- download of the firmware -----------------------------------------------------------------------------------
 
-enum : u32 { N9_ILM, N9_DLM, N9_SECTIONS }; // instructions and data
+enum : u32 { N9_ILM, N9_DLM, N9_SECTIONS }; // sections of the N9's image: instructions and data
 
 struct FIRMWARE {
     FW_SECTION n9[N9_SECTIONS], cr4[1];
 };
 
-// Sections lie one behind the other, and their trailers at the image's end. False: they don't fit into it.
+// Finds the sections of an image. They follow each other from the start of the image, and their trailers are at its
+// end. False: the image is too short for its sections.
 static bool split_image_sections(std::span<const u8> image, std::span<FW_SECTION> sections)
 {
     const std::size_t trailers = sections.size() * sizeof(FW_IMAGE_TRAILER);
@@ -349,7 +353,8 @@ static void log_image_section(const char *title, const FW_SECTION &section)
     LOG(LOG_FW, LOG_TRACE, "download len = %d", section.data.size());
 }
 
-// Bit 3 says whether the data is protected. It comes from the section `protection`: for the CR4 that is the N9's ILM.
+// download_data_mode() returns the mode of a section for QlCmdAddressLenReq(). Bit 3 is set if the data is protected.
+// This bit comes from the trailer of the section `protection`: for the CR4, this is the N9's ILM.
 static constexpr u32 CR4_MODE = 1 << 4;
 static u32 download_data_mode(const FW_SECTION &section, const FW_SECTION &protection)
 {
@@ -436,7 +441,7 @@ static int DuvozQLLoadFw(VSMP_ADAPTER *pAd)
                                                              : log_unknown_download_type(pAd, __func__);
 }
 
-// --- hooks, and their callers -----------------------------------------------------------------------------------
+// --- functions of CHIP_OPS, and their callers -------------------------------------------------------------------
 
 static void DuvozQlFwdlHookInit(VSMP_ADAPTER *pAd)
 {

@@ -1,24 +1,28 @@
-// ROM patch and firmware: downloaded at an open, stopped at a close.
+// Downloads the ROM patch and the firmware when the card is opened, and stops the firmware when the card is closed.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 
-// 0, or a status: the step failed, and a reset of the processors may help.
+// NICLoadRomPatch() and NICLoadFirmware() return 0 or an error. After an error, a reset of the chip's processors may
+// help.
 int NICLoadRomPatch(VSMP_ADAPTER *);
 int NICLoadFirmware(VSMP_ADAPTER *);
 void NICEraseRomPatch(VSMP_ADAPTER *);
 void NICEraseFirmware(VSMP_ADAPTER *);
-void NICRestartFirmware(VSMP_ADAPTER *); // back to the ROM code
+void NICRestartFirmware(VSMP_ADAPTER *); // stops the firmware: the processors return to the ROM code
 
-void FwdlHookInit(VSMP_ADAPTER *); // the download's slots among the chip's hooks
+void FwdlHookInit(VSMP_ADAPTER *); // sets the functions of CHIP_OPS for the download
 
-// --- what the ROM code understands: 0, or the step failed or was refused ----------------------------------------
+// --- commands to the ROM code; they return an error also if the ROM code refuses the command --------------------
 [[nodiscard]] int QlCmdAddressLenReq(VSMP_ADAPTER *, u32 address, u32 length, u32 data_mode);
 [[nodiscard]] int QlCmdFwScatter(VSMP_ADAPTER *, std::span<const u8> data, u32 index);
-[[nodiscard]] int QlCmdFwScatters(VSMP_ADAPTER *, std::span<const u8> data); // a section, in as many pieces as it takes
+// Sends a section in as many packets as it needs.
+[[nodiscard]] int QlCmdFwScatters(VSMP_ADAPTER *, std::span<const u8> data);
 [[nodiscard]] int QlCmdFwStartReq(VSMP_ADAPTER *, u32 override_option, u32 address);
-[[nodiscard]] int QlCmdPatchSemGet(VSMP_ADAPTER *, u32 get); // 1 get, 0 release: the outcome is ctl.patch_sem_status
+// Requests the patch semaphore (get: 1) or releases it (get: 0). The result is in ctl.patch_sem_status.
+[[nodiscard]] int QlCmdPatchSemGet(VSMP_ADAPTER *, u32 get);
 [[nodiscard]] int QlCmdPatchFinishReq(VSMP_ADAPTER *);
 [[nodiscard]] int QlCmdRestartDLReq(VSMP_ADAPTER *);
 [[nodiscard]] int QlCmdHIFLoopBackTest(VSMP_ADAPTER *, u16 start, u16 flag);
-inline int QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) { return STATUS_OK; } // this chip has power as soon as the card has
+// Does nothing: this chip has power whenever the card has power.
+inline int QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) { return STATUS_OK; }

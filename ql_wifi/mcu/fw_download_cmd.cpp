@@ -1,4 +1,4 @@
-// The few commands that the ROM code understands, and its answers.
+// Commands to the chip's ROM code, by which the firmware is downloaded and started, and the ROM code's answers.
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/records/adapter.h"
@@ -6,9 +6,9 @@
 #include <algorithm>
 
 static constexpr u8 ROM_FLAGS = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT | CMD_FLAG_NA;
-static constexpr u32 SCATTER_PACKET = 4096; // with its headers
+static constexpr u32 SCATTER_PACKET = 4096; // bytes of a download packet with its headers
 
-// --- answers: one status byte -----------------------------------------------------------------------------------
+// --- answers, which consist of one status byte ------------------------------------------------------------------
 
 static bool CmdAddrellLenRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
@@ -63,9 +63,10 @@ static bool CmdReStartDLRsp(CMD_MSG *, std::span<const u8> reply)
     return true;
 }
 
-// --- commands ---------------------------------------------------------------------------------------------------
+// --- commands to the ROM code -----------------------------------------------------------------------------------
 
-// Fails, too, if the ROM code answers that it refused the step.
+// Sends a command of the download, and waits for the answer. Also fails if the ROM code answers that it refused the
+// command.
 static int send_download_step(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload)
 {
     u8 refused = 0;
@@ -130,7 +131,7 @@ int QlCmdFwStartReq(VSMP_ADAPTER *pAd, u32 override_option, u32 address)
 int QlCmdPatchSemGet(VSMP_ADAPTER *pAd, u32 get)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdPatchSemRsp, .cmd = CMD_ID_PATCH_SEM_CONTROL, .log = LOG_OFF};
-    pAd->ctl.patch_sem_status = PATCH_SEM_GET_FAIL; // stays so if no answer comes
+    pAd->ctl.patch_sem_status = PATCH_SEM_GET_FAIL; // this value remains if no answer comes
     return send_cmd(pAd, __func__, op, le32(get));
 }
 

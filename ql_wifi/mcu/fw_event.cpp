@@ -11,7 +11,7 @@
 
 static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_rows, &fw_event_payload_rows};
 
-// --- results ----------------------------------------------------------------------------------------------------
+// --- log lines for the status of a command ----------------------------------------------------------------------
 
 struct CmdResult { // payload of EVENT_ID_CMD_RESULT
     u8 status, cid;
@@ -56,7 +56,7 @@ void GenericEventHandler(u8 event_id, std::span<const u8> payload)
         LOG(LOG_FW, LOG_OFF, "%s: Unknown Event(%x)", __func__, event_id);
 }
 
-// --- replies ----------------------------------------------------------------------------------------------------
+// --- replies to commands ----------------------------------------------------------------------------------------
 
 static bool is_rom_code_reply(u8 eid)
 {
@@ -86,7 +86,7 @@ static void CallEventHookHandlerOrDumpErrorMsg(const FW_EVENT &event, CMD_MSG *m
         GenericEventHandler(event.eid, event.payload);
 }
 
-// What the firmware reports for most commands, or null: the event carries something else.
+// Returns the event's payload if it is the generic result, else null.
 static const ExtCmdResult *parse_generic_result(const FW_EVENT &event)
 {
     const bool is_one = event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT &&
@@ -94,14 +94,16 @@ static const ExtCmdResult *parse_generic_result(const FW_EVENT &event)
     return is_one ? wire_record_at<ExtCmdResult>(event.payload) : nullptr;
 }
 
-// True: the firmware refuses a read. It answers with the generic result, which may have the length of the value.
+// True: the firmware refused a read: it sent the generic result in place of the value. The length can't tell the two
+// apart, since a value may be as long as the result.
 static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 {
     return attr.rsp_buf && !attr.wants_generic_result && parse_generic_result(event);
 }
 
-// Takes the short result, which no handler gets. A command of the firmware download passes the status to its caller, as
-// the ROM code's other answers do. For any other command it is the result, but it answers none that reads a value.
+// Stores the status from an EVENT_ID_CMD_RESULT; the command's reply handler does not run. A command of the firmware
+// download (CMD_FLAG_NA) receives the status in its reply buffer, as from other replies of the ROM code. For any other
+// command, the status becomes the command's result. A command that reads a value stays unanswered.
 static void store_short_cmd_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
@@ -131,10 +133,11 @@ static void handle_cmd_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// An answer belongs to the command with its sequence number. False: the command has its answer already, as when the
-// firmware sends a value and then confirms the command. Also false: the event is the late result of an earlier command,
-// which was given up. There are only 15 numbers, so a command may wait under that of an earlier one. Only results name
-// their command.
+// True: the event answers this command, which waits with the event's sequence number. False in two cases:
+// - The command already has its answer. For example, the firmware has sent a value, and now confirms the command.
+// - The event is the late result of an earlier command that has timed out. There are only 15 sequence numbers, so a
+//   later command may wait with the same one. Only the generic result names its command, so only there this can be
+//   checked.
 static bool is_reply_to_command(const FW_EVENT &event, const CMD_MSG &waiting)
 {
     const ExtCmdResult *result = parse_generic_result(event);
@@ -153,8 +156,8 @@ static CMD_MSG *find_waiting_cmd(DUVOZ_CTRL &ctl, const FW_EVENT &event)
     return nullptr;
 }
 
-// Passes a reply to the command that waits for it and wakes its sender, which takes the message off the list and frees
-// it. If no command waits, the reply came too late and is dropped.
+// Passes a reply to the command that waits for it, and wakes the command's sender. The sender then removes the message
+// from the list. If no command waits, the reply came too late and is dropped.
 static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     CMD_MSG *msg = find_waiting_cmd(pAd->ctl, event);
@@ -203,7 +206,7 @@ static void UnsolicitedEventHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         LOG(LOG_FW, LOG_OFF, "%s: Unknown Event(%x)", __func__, event.eid);
 }
 
-// --- reception --------------------------------------------------------------------------------------------------
+// --- reception of events ----------------------------------------------------------------------------------------
 
 static constexpr u32 SHORT_HEADER = offsetof(FW_RXD, ext_eid);
 static u32 event_header_len(u8 eid)
@@ -211,7 +214,8 @@ static u32 event_header_len(u8 eid)
     return eid == EVENT_ID_CMD_RESULT || is_rom_code_reply(eid) ? SHORT_HEADER : sizeof(FW_RXD);
 }
 
-// The event within what was received, cut to its own length. Empty when the two don't agree.
+// Cuts the received bytes to the length in the event's header. Returns an empty span if this length is impossible:
+// shorter than the header, or longer than the received bytes.
 static std::span<const u8> trim_event(std::span<const u8> received)
 {
     if (received.size() < SHORT_HEADER)
@@ -228,7 +232,7 @@ static FW_EVENT parse_event_header(std::span<const u8> event)
     const u8 eid = byte(offsetof(FW_RXD, eid));
     return {.eid = eid,
             .seq = byte(offsetof(FW_RXD, seq_num)),
-            .ext_eid = byte(offsetof(FW_RXD, ext_eid)), // in a short event: the payload's first byte
+            .ext_eid = byte(offsetof(FW_RXD, ext_eid)), // after a short header, this byte is already payload
             .s2d_index = byte(offsetof(FW_RXD, s2d_index)),
             .payload = event.subspan(event_header_len(eid))};
 }
@@ -252,8 +256,8 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
         LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
         return;
     }
-    // Handlers get a copy with a zero behind it, which ends texts. Without memory for a copy a text is dropped, and any
-    // other event is read where it lies.
+    // The handlers read a copy of the event with a zero byte behind it, which ends texts. If there is no memory for the
+    // copy, a text event is dropped, and any other event is read from the receive buffer.
     const u32 length = u32(received.size());
     CMD_MSG *copy = DuvozAllocCmdMsg(pAd, length + 1);
     DuvozAppendCmdMsg(copy, received.data(), length);

@@ -1,43 +1,44 @@
-// Events of the firmware: replies go to the command that waits for them, all others to the handler that has a row for
-// them.
+// Events of the firmware. An event that answers a command is passed to the sender that waits for the answer. Any other
+// event is passed to the handler in its FW_EVENT_ROW.
 #pragma once
 
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/records/fw_cmd.h"
 
 struct FW_RXD {
-    le16 length; // header and payload
+    le16 length; // bytes of header and payload
     le16 pkt_type;
     u8 eid; // EVENT_ID_*
     u8 seq_num;
-    u8 reserved6[2]; // the ROM code's replies end here
+    u8 reserved6[2]; // the short header ends here: replies of the ROM code and EVENT_ID_CMD_RESULT
     u8 ext_eid;      // EXT_EVENT_ID_*
     u8 reserved9[2];
-    u8 s2d_index; // 0 from the N9, 2 from the CR4
+    u8 s2d_index; // sender of the event: 0 for the N9, 2 for the CR4
 };
 WIRE_SIZE(FW_RXD, 12);
 
-struct FW_EVENT { // taken apart
+struct FW_EVENT { // a parsed event
     u8 eid, seq, ext_eid, s2d_index;
     std::span<const u8> payload;
 };
 
-// An extended event that no command waits for. Its handler runs in the bottom half: what must sleep or write
-// files goes to the internal command queue.
+// The handler of an extended event that answers no command. The handler runs in the bottom half. Work that sleeps or
+// writes files must be queued with VSEnqueueInternalCmd().
 struct FW_EVENT_ROW {
     u8 ext_eid;
-    u16 min_len; // bytes of payload; a shorter event is refused before the handler
+    u16 min_len; // least bytes of payload; a shorter event is dropped before it reaches the handler
     void (*handler)(VSMP_ADAPTER *, const FW_EVENT &);
 };
 
-// The chip's event hook: data from FW_RXD on, within the packet.
+// Handles a received event; CHIP_OPS::RxEventHandler points here. data: the event's FW_RXD, within the packet.
 void DuvozQLRxEventHandler(VSMP_ADAPTER *, const u8 *data, NDIS_PACKET *);
 
-// Logs the result that the firmware reports for a command, by event 1 or by the generic extended event.
+// Logs the status that the firmware reports for a command. event_id: EVENT_ID_CMD_RESULT or EVENT_ID_EXT_EVENT, whose
+// payloads differ.
 void GenericEventHandler(u8 event_id, std::span<const u8> payload);
 
-// Whether a reply of this length is what its sender expects. An extended one may have exactly that length; any
-// other must be allowed to be longer, or to have any length.
+// True: the sender accepts a reply of this length. An extended event may have exactly the expected length. A longer
+// reply, or any other event, is accepted only with CMD_FLAG_RSP_LEN_GE or FW_ANY_LENGTH.
 constexpr bool is_expected_reply_len(u8 eid, u32 length, const CMD_MSG_ATTR &attr)
 {
     const bool any = attr.expect_size == FW_ANY_LENGTH;

@@ -30,7 +30,7 @@ static void handle_rf_test_event(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     QL_ATERFTestCB(pAd, event.payload.data(), u32(event.payload.size()));
 }
 
-// --- texts ------------------------------------------------------------------------------------------------------
+// --- log texts of the firmware ----------------------------------------------------------------------------------
 
 static const char *text_of(const FW_EVENT &event) { return reinterpret_cast<const char *>(event.payload.data()); }
 
@@ -53,7 +53,7 @@ static void ExtEventFwLog2HostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     LOG(LOG_FW, LOG_OFF, text, net_dev_name_for_log(pAd), text_of(event));
 }
 
-// Prints what the firmware says after an assertion: the first 130 lines since the driver was loaded.
+// Prints the text that the firmware sends after an assertion: at most the first 130 lines since the driver was loaded.
 static void handle_text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
 {
     constexpr u32 LINES_MAX = 130;
@@ -68,7 +68,7 @@ static void handle_text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
     LOG(LOG_ANY, LOG_ERROR, "%s", text_of(event));
 }
 
-// --- the radio --------------------------------------------------------------------------------------------------
+// --- events about beacons, temperature, bursts, radar and channel switches --------------------------------------
 
 struct BeaconLost {
     u8 own_mac[ADDR_LEN], reason;
@@ -99,16 +99,16 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         pAd->Thermal.CurrentTemp, reason);
     if (reason == RADIO_OFF) {
         pAd->Thermal.RadioOff = 1;
-        ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // the firmware has switched the radio off already
+        ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // may fail: the firmware has already switched the radio off
         LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
     }
     if (reason == RECALIBRATION)
         LOG(LOG_FW, LOG_OFF, "======== Thermal Re-Calibration due to Temperature Diff ===== ");
 }
 
-// During a throughput burst, the network that the last private command was for sends without RTS. Afterwards its own
-// thresholds hold again. If the request to restore them is refused, the next burst event repeats it, and until then no
-// other network sends without RTS.
+// During a throughput burst, the BSS that the last private command was for sends without RTS. After the burst, its own
+// RTS thresholds apply again. If the request to restore them is refused, the next burst event repeats it. Until then,
+// no other BSS sends without RTS.
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];
@@ -149,7 +149,7 @@ static void handle_timing_report(VSMP_ADAPTER *pAd, const FW_EVENT &event)
                     *wire_record_at<le32>(event.payload, calibration_at));
 }
 
-// --- stations ---------------------------------------------------------------------------------------------------
+// --- events about stations and their traffic --------------------------------------------------------------------
 
 static void handle_ba_trigger(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
@@ -174,7 +174,7 @@ static void ExtEventGBand256QamProbeResule(VSMP_ADAPTER *pAd, const FW_EVENT &ev
     }
 }
 
-struct BssQueues { // packets that wait
+struct BssQueues { // waiting packets of each access category
     le32 bk, be, vi, vo;
 };
 WIRE_SIZE(BssQueues, 16);
@@ -197,7 +197,7 @@ static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event
     ql_dynamic_wmm_be_tx_op(pAd, be_threshold);
 }
 
-// --- measurements: files are written by the command thread ------------------------------------------------------
+// --- measurements, which the command thread writes to files -----------------------------------------------------
 
 static void handle_spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
@@ -216,7 +216,8 @@ static constexpr CAL_INFO kTxDc{"P_TXDC_CAL_INFO", CMDTHREAD_PRECAL_TXDC, RlmCal
 static constexpr CAL_INFO kRxFi{"P_RXFI_CAL_INFO", CMDTHREAD_PRECAL_RXFI, RlmCalCacheRxFiInfo, "%s: not to flash "};
 static constexpr CAL_INFO kRxFd{"P_RXFD_CAL_INFO", CMDTHREAD_PRECAL_RXFD, RlmCalCacheRxFdInfo};
 
-// Results of a factory run are stored for good, others only in the calibration cache.
+// Passes results of a factory run to the command thread, which writes them to flash or to a file. All other results are
+// kept only in the calibration cache.
 template <const CAL_INFO &Info>
 static void handle_calibration_result(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {

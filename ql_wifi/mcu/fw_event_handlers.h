@@ -1,4 +1,5 @@
-// What the firmware reports by itself, as far as no other part of the driver brings the row.
+// Handlers of the events that the firmware sends by itself, such as log texts, temperature, radar, lost beacons and
+// block-ack triggers. Events with large payloads are in fw_event_payload.h.
 #pragma once
 
 #include "ql_wifi/mcu/fw_event.h"

@@ -16,21 +16,22 @@
 
 #include <algorithm>
 
-// --- factory calibration ----------------------------------------------------------------------------------------
+// --- results of a factory calibration run -----------------------------------------------------------------------
 
 struct PreCalItem {
     u8 header;
     u16 block; // bytes for each channel group
 };
-static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}}; // by PRE_CAL_*
+static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}}; // index: PRE_CAL_*
 
 struct PreCalHead {
     u8 reserved0[2];
-    le16 groups; // a bit for each group that is there
-    u8 group;    // PRE_CAL_RXFD: the only group of this event
+    le16 groups; // bit n is set if channel group n has results
+    u8 group;    // PRE_CAL_RXFD: the only channel group of this event
 };
 
-// A bit for each block of the event's payload, that is for each channel group, that the run stores.
+// Returns which blocks of the payload are stored: bit n for block n. Each block contains the results of one channel
+// group. A run stores nine or six groups, depending on PreCalGroupMask.
 static u32 cal_blocks_to_store(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
 {
     const u32 limit = pAd->PreCalGroupMask == PRE_CAL_ALL_GROUPS ? CAL_GROUP_NUM : 6;
@@ -45,7 +46,8 @@ static u32 cal_blocks_to_store(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &he
     return keep;
 }
 
-// False, and nothing written, when the event is too short or the buffer is full.
+// Appends a result to PreCalStoreBuffer. Returns false, and writes nothing, if the event is too short or the buffer is
+// full.
 static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
 {
     const PreCalItem form = item < std::size(kPreCalItems) ? kPreCalItems[item] : PreCalItem{};
@@ -54,7 +56,7 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     if (!head || payload.size() < form.header + blocks * form.block)
         return false;
 
-    if (pAd->PreCalWriteOffset == 0) // a new run counts its RXFD groups from 0: one that broke off left its count
+    if (pAd->PreCalWriteOffset == 0) // a new run begins: an earlier run that broke off may have left its count
         pAd->PreCalRxFdCount = 0;
     const u32 keep = form.header ? cal_blocks_to_store(pAd, item, *head) : 0;
     const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
@@ -77,7 +79,8 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     return true;
 }
 
-// Stores the results of a run. Only if that succeeds, the EEPROM image says that it has them.
+// Writes the results of a run to flash or to a file. If this succeeds, sets the flag for stored results in the EEPROM
+// image.
 static void store_pre_cal_results(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)
@@ -121,7 +124,7 @@ int ExtEventPreCalStoreProc(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> pay
     return 1;
 }
 
-// --- the command thread's share ---------------------------------------------------------------------------------
+// --- handlers in the internal command thread --------------------------------------------------------------------
 
 template <u32 Item>
 static int handle_pre_cal_cmd(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
@@ -145,9 +148,9 @@ const CMD_HDLR_ROW event_payload_commands[] = {
     {CMDTHREAD_END},
 };
 
-// --- beamforming ------------------------------------------------------------------------------------------------
+// --- beamforming reports ----------------------------------------------------------------------------------------
 
-enum : u8 { // kinds
+enum : u8 { // first byte of a beamforming report: the kind of its record
     BF_TAG = 16,
     BF_DATA = 17,
     BF_PN = 18,
@@ -156,7 +159,8 @@ enum : u8 { // kinds
     BF_PHASES = 21,
 };
 
-// Bytes of the record that each kind has behind its head.
+// Returns the length of the record that follows the 8-byte head of a beamforming report, or 0 for an unknown kind.
+// pn_bw: BW_*, for BF_PN.
 static u32 bf_record_len(u8 kind, u8 pn_bw)
 {
     constexpr u16 lengths[] = {28, 20, 20, 768, sizeof(TXBF_STAREC), 42};

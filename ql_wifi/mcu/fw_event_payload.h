@@ -1,5 +1,5 @@
-// Firmware events with bulk data: calibration runs and captured samples, which the internal command thread stores, and
-// what beamforming and transmit power report.
+// Handlers of firmware events with large payloads. The internal command thread stores calibration results and captured
+// samples. Reports on beamforming and transmit power are handled at once.
 #pragma once
 
 #include "ql_wifi/mcu/fw_event.h"
@@ -8,5 +8,6 @@
 extern const CMD_HDLR_ROW event_payload_commands[];
 extern const std::span<const FW_EVENT_ROW> fw_event_payload_rows;
 
-// One result of a factory run (PRE_CAL_*) behind those before it. The last one stores them all. Always 1.
+// Appends one result of a factory calibration run to the earlier results of the run. item: PRE_CAL_*. After the last
+// result, writes all of them to flash or to a file. Always returns 1.
 int ExtEventPreCalStoreProc(VSMP_ADAPTER *, u32 item, std::span<const u8> payload);

@@ -12,14 +12,14 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 
-// --- headers ----------------------------------------------------------------------------------------------------
+// --- headers of a command ---------------------------------------------------------------------------------------
 
-struct CMD_TXD { // the hardware's descriptor, as far as a command uses it
+struct CMD_TXD { // the hardware descriptor; a command uses only its first two words
     le32 word0, word1, reserved[6];
 };
 WIRE_SIZE(CMD_TXD, 32);
 
-static constexpr u32 CMD_FRAME_LONG = 1 << 13 | 1 << 15; // a command frame, descriptor in its long form
+static constexpr u32 CMD_FRAME_LONG = 1 << 13 | 1 << 15; // marks a command frame with the long form of the descriptor
 static constexpr u32 PKT_FT_CMD = 2 << 24, PKT_FT_FW_DOWNLOAD = 3 << 24;
 static constexpr u8 FW_TXD_PKT_TYPE_CMD = 0xA0;
 static constexpr u8 HOST2N9 = 0, HOST2CR4 = 2;
@@ -63,9 +63,10 @@ void DuvozQLFillCmdHeader(CMD_MSG *msg, NDIS_PACKET *pkt)
         u32(words[2]), u16(fw_txd.length));
 }
 
-// --- onto a ring ------------------------------------------------------------------------------------------------
+// --- DMA rings --------------------------------------------------------------------------------------------------
 
-// The ring owns the packet from here on, and frees it when the DMA engine has taken it.
+// Appends a packet to the ring. From then on the packet belongs to the ring, which frees it after the DMA engine has
+// read it.
 static void append_packet_to_ring(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
 {
     RING_CELL &cell = ring.Cell[ring.TxCpuIdx];
@@ -96,7 +97,7 @@ static int put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring,
 
     append_packet_to_ring(ring, pkt, pa);
     msg->net_pkt = nullptr;
-    // The message is on its list before the chip learns of it: the answer may come at once.
+    // The message must be on its list before the register write below starts the DMA: the answer may come at once.
     if (msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT) {
         VSMP_GetCurrentSystemTime(&msg->send_time);
         DuvozQueueTailCmdMsg(&ctl.ackq, msg, CMD_MSG_WAIT_ACK_KICKED);
@@ -116,7 +117,7 @@ int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     return put_command_on_ring(pAd, msg, pAd->FwDwloRing, __func__);
 }
 
-// --- the host's side of the channel -----------------------------------------------------------------------------
+// --- start and stop of the host interface -----------------------------------------------------------------------
 
 void DuvozQLPciFwInit(VSMP_ADAPTER *pAd)
 {
@@ -144,7 +145,7 @@ void DuvozQLPciFwExit(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }
 
-// --- hooks ------------------------------------------------------------------------------------------------------
+// --- functions of CHIP_OPS --------------------------------------------------------------------------------------
 
 static void set_host_interface_ops(VSMP_ADAPTER *pAd)
 {

@@ -1,30 +1,35 @@
-// The firmware channel on this host interface: headers of a command, its way onto a ring, and the chip's hooks.
+// Puts firmware commands on the DMA rings of this host interface: the headers in front of a command, its ring, and the
+// functions that CHIP_OPS calls.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 
-struct FW_TXD {  // behind the hardware's descriptor
-    le16 length; // from here on
+// Firmware header of a command. It follows the hardware descriptor.
+struct FW_TXD {
+    le16 length; // bytes from this field to the end of the command
     le16 pq_id;
     u8 cid, pkt_type;
     u8 set_query; // 0 query, 1 set, 3 neither
     u8 seq;
     u8 reserved8;
     u8 ext_cid;
-    u8 s2d_index;   // 0 to the N9, 2 to the CR4
-    u8 ext_cid_ack; // an extended answer is wanted
+    u8 s2d_index;   // receiver of the command: 0 for the N9, 2 for the CR4
+    u8 ext_cid_ack; // 1: the firmware must answer with an extended event
     u8 reserved12[20];
 };
 WIRE_SIZE(FW_TXD, 32);
 
-void ChipOpsMCUHook(VSMP_ADAPTER *, u32 mcu_kind); // MCU_KIND_*; once for each adapter
+// Sets the functions of CHIP_OPS for firmware download and commands. mcu_kind: MCU_KIND_*. Called once for each
+// adapter.
+void ChipOpsMCUHook(VSMP_ADAPTER *, u32 mcu_kind);
 int MCUSysExit(VSMP_ADAPTER *);
 
 void DuvozQLFillCmdHeader(CMD_MSG *, NDIS_PACKET *);
 
-// 0: the ring has the packet, and the message lies on ackq or tx_doneq. 1: nothing was taken.
-int DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *, CMD_MSG *);         // command ring
-int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *, CMD_MSG *); // download ring
+// DuvozQLPciKickOutCmdMsg() and DuvozQLPciKickOutCmdMsgFwDlRing() put a command on a ring. They return 0 if the packet
+// is on the ring: the message is then on ackq or tx_doneq. They return 1 if the message still belongs to the caller.
+int DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *, CMD_MSG *);         // uses the command ring
+int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *, CMD_MSG *); // uses the download ring
 
-void DuvozQLPciFwInit(VSMP_ADAPTER *); // commands may be sent from here on
+void DuvozQLPciFwInit(VSMP_ADAPTER *); // enables DMA and interrupts; after this call, commands can be sent
 void DuvozQLPciFwExit(VSMP_ADAPTER *);

@@ -1,9 +1,9 @@
-// What commands to the firmware and its events are called on the wire.
+// Numbers of the firmware's commands and events, as the headers FW_TXD and FW_RXD contain them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-enum : u8 { // commands
+enum : u8 { // command numbers: FW_TXD::cid
     CMD_ID_ADDRESS_LEN_REQ = 0x01,
     CMD_ID_FW_START_REQ = 0x02,
     CMD_ID_INIT_ACCESS_REG = 0x03,
@@ -12,13 +12,13 @@ enum : u8 { // commands
     CMD_ID_PATCH_SEM_CONTROL = 0x10,
     CMD_ID_CH_PRIVILEGE = 0x20,
     CMD_ID_ACCESS_REG = 0xC2,
-    CMD_ID_CR4_CTRL = 0xC4, // the extended id is its sub-command
-    CMD_ID_EXT_CMD = 0xED,  // the extended id says what it is
+    CMD_ID_CR4_CTRL = 0xC4, // FW_TXD::ext_cid is the sub-command: CR4_QUERY, CR4_SET, ...
+    CMD_ID_EXT_CMD = 0xED,  // an extended command: FW_TXD::ext_cid is EXT_CMD_ID_*
     CMD_ID_FW_SCATTER = 0xEE,
     CMD_ID_RESTART_DL_REQ = 0xEF,
 };
 
-enum : u8 { // extended commands
+enum : u8 { // numbers of extended commands: FW_TXD::ext_cid
     EXT_CMD_ID_EFUSE_ACCESS = 0x01,
     EXT_CMD_ID_RF_REG_ACCESS = 0x02,
     EXT_CMD_ID_RF_TEST = 0x04,
@@ -102,16 +102,16 @@ enum : u8 { // extended commands
     EXT_CMD_ID_THERMAL_RECAL_MODE = 0x79,
 };
 
-enum : u8 { // events
+enum : u8 { // event numbers: FW_RXD::eid
     EVENT_ID_CMD_RESULT = 0x01,
-    EVENT_ID_DL_RSP_2 = 0x02, // of the ROM code, as are 4 and 0xEF
+    EVENT_ID_DL_RSP_2 = 0x02, // the three events DL_RSP_* are replies of the ROM code
     EVENT_ID_DL_RSP_4 = 0x04,
     EVENT_ID_CH_PRIVILEGE = 0x18,
-    EVENT_ID_EXT_EVENT = 0xED, // the extended id says what it is
+    EVENT_ID_EXT_EVENT = 0xED, // an extended event: FW_RXD::ext_eid is EXT_EVENT_ID_*
     EVENT_ID_DL_RSP_EF = 0xEF,
 };
 
-enum : u8 { // extended events
+enum : u8 { // numbers of extended events: FW_RXD::ext_eid
     EXT_EVENT_ID_CMD_RESULT = 0x00,
     EXT_EVENT_ID_RF_TEST = 0x04,
     EXT_EVENT_ID_FW_LOG_2_HOST = 0x13,

@@ -18,10 +18,10 @@ FwOpenWatch::FwOpenWatch(VSMP_ADAPTER *pAd) : open(pAd->FwOpen)
 FwOpenWatch::~FwOpenWatch()
 {
     if (--open.Depth == 0)
-        open.IsSilent = FALSE; // interfaces that were up before go on sending commands
+        open.IsSilent = FALSE; // allows commands again: interfaces that were already up continue to send them
 }
 
-// --- what is missing --------------------------------------------------------------------------------------------
+// --- failed commands --------------------------------------------------------------------------------------------
 
 void fw_open_record_cmd_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool done)
 {
@@ -35,7 +35,8 @@ void fw_open_record_cmd_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool do
     });
     if (done && known != end)
         *known = open.FailedCmds[--open.FailedCmdNum];
-    else if (!done && known == end && open.FailedCmdNum < FW_FAILED_CMD_NUM) // a full list fails the open, too
+    // a full list also fails the open
+    else if (!done && known == end && open.FailedCmdNum < FW_FAILED_CMD_NUM)
         open.FailedCmds[open.FailedCmdNum++] = command;
 }
 
@@ -50,7 +51,7 @@ bool fw_open_succeeded(VSMP_ADAPTER *pAd)
 
 // --- does the firmware answer? ----------------------------------------------------------------------------------
 
-// Asks for the temperature. True: an answer came, whatever it says, or there was no memory to ask.
+// Sends a request for the temperature. True: any answer came, or there was no memory for the request.
 static bool probe_firmware(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR,

@@ -1,10 +1,11 @@
-// Watches the firmware during an open: which commands it has refused, and whether it answers at all. An open without
-// the commands that it needs fails.
+// Watches the firmware while a network interface is opened. The open fails if the firmware refuses a command that the
+// open needs, or if the firmware stops answering.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 
-// Exists for as long as an open lasts. Opens may lie within each other: the outermost one clears the record.
+// An object of this class exists for the duration of an open. An open may run within another open. The outermost open
+// begins with an empty list of failed commands.
 class FwOpenWatch {
   public:
     explicit FwOpenWatch(VSMP_ADAPTER *);
@@ -15,10 +16,12 @@ class FwOpenWatch {
     FW_OPEN &open;
 };
 
-// Notes how a command ended that an open needs (Refusal::FailsOpen).
+// Notes whether a command that an open needs (Refusal::FailsOpen) has succeeded. Does nothing outside of an open.
 void fw_open_record_cmd_result(VSMP_ADAPTER *, FW_FAILED_CMD, bool done);
-bool fw_open_succeeded(VSMP_ADAPTER *); // true: no such command is missing. Else the log names those that are
+// True: all commands that the open needs have succeeded, the firmware answers, and no timer is missing. Otherwise logs
+// the failed commands.
+bool fw_open_succeeded(VSMP_ADAPTER *);
 
-// Called when a command got no answer. During an open it asks the firmware a short question. If that has no answer
-// either, the firmware gets no more commands until the open has ended. Sleeps.
+// Called when a command has received no answer. During an open, sends a test command. If the firmware does not answer
+// this command either, it gets no more commands until the open has ended. Sleeps.
 void detect_silent_firmware(VSMP_ADAPTER *);

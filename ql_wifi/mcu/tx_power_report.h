@@ -1,4 +1,5 @@
-// What the firmware tells of transmit power: its state for a person, a table and a flag for the driver.
+// Handles the firmware's reports on transmit power: prints the power settings, and stores the compensation table and
+// the flag for external power amplifiers.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

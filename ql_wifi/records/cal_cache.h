@@ -1,12 +1,13 @@
-// Results of the radio's calibration, as the firmware reports them and takes them back.
+// Calibration results of the radio. The firmware reports them, and the driver sends them back when the firmware starts
+// again.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-constexpr u32 CAL_GROUP_NUM = 9; // of channels
+constexpr u32 CAL_GROUP_NUM = 9; // number of channel groups; each group has its own results
 
 struct TXLPF_CAL_INFO_T {
-    le16 reserved0, group_map; // a bit for each channel group that is there
+    le16 reserved0, group_map; // group_map: bit n is set if group[n] contains results
     le32 reserved4;
     u8 group[CAL_GROUP_NUM][24];
 };
@@ -30,7 +31,7 @@ struct RXFI_CAL_INFO_T {
 };
 WIRE_SIZE(RXFI_CAL_INFO_T, 868);
 
-struct RXFD_CAL_INFO_T { // of one channel group
+struct RXFD_CAL_INFO_T { // results of one channel group
     le16 reserved0, group_map;
     le32 channel_group;
     u8 data[1344];
@@ -42,12 +43,12 @@ struct RLM_POR_CAL_INFO_T {
 };
 WIRE_SIZE(RLM_POR_CAL_INFO_T, 4);
 
-enum : u32 { // done
+enum : u32 { // bits of RLM_CAL_CACHE::done
     CAL_DONE_TXLPF = 0x001,
     CAL_DONE_TXIQ = 0x002,
     CAL_DONE_TXDC = 0x004,
     CAL_DONE_RXFI = 0x008,
-    CAL_DONE_RXFD = 0x010, // of group 0; the others follow
+    CAL_DONE_RXFD = 0x010, // results of channel group 0; groups 1 to 8 use the next bits
     CAL_DONE_RXFD_ALL = 0x1FF0,
 };
 

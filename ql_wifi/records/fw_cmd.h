@@ -1,4 +1,5 @@
-// The firmware command channel: messages, their attributes and the control that moves them.
+// Data structures of the firmware command channel: a command message with its attributes, the channel's lists, and the
+// commands that failed during an open. mcu/fw_channel.cpp sends the messages.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -8,10 +9,11 @@
 struct VSMP_ADAPTER;
 struct CMD_MSG;
 
-// Gets the payload of the reply while the sender sleeps. False: it was too short to be used.
+// Reads the payload of a reply, in the bottom half, while the command's sender waits. Returns false if the reply can't
+// be used, for example because it is too short.
 using RspHandler = bool (*)(CMD_MSG *, std::span<const u8> reply);
 
-enum : u8 { // ctrl flags
+enum : u8 { // values of CMD_MSG_ATTR::ctrl_flags
     CMD_FLAG_NEED_RSP = 0x01,
     CMD_FLAG_RESERVED_02 = 0x02,
     CMD_FLAG_NEED_WAIT = 0x04,
@@ -20,14 +22,14 @@ enum : u8 { // ctrl flags
     CMD_FLAG_RSP_LEN_GE = 0x20,
 };
 
-enum : u32 {              // states
-    CMD_MSG_TX_START = 1, // on txq
+enum : u32 {              // values of CMD_MSG::state
+    CMD_MSG_TX_START = 1, // the message is on txq
     CMD_MSG_TX_FAIL = 2,
-    CMD_MSG_TX_TIMEOUT = 3, // on tx_doneq
+    CMD_MSG_TX_TIMEOUT = 3, // no reply came in time; the message is on tx_doneq
     CMD_MSG_TX_RETRANSMIT = 4,
-    CMD_MSG_TX_DONE = 5, // on tx_doneq
+    CMD_MSG_TX_DONE = 5, // the command is completed; the message is on tx_doneq
     CMD_MSG_WAIT_ACK = 7,
-    CMD_MSG_WAIT_ACK_KICKED = 8, // on ackq: its sender sleeps
+    CMD_MSG_WAIT_ACK_KICKED = 8, // the message is on ackq, and its sender sleeps
     CMD_MSG_RX_DROP = 10,
     CMD_MSG_RX_PROCESS = 11,
 };
@@ -39,44 +41,48 @@ struct CMD_MSG_ATTR {
     u16 mcu_dest;
     u8 cmd_type, ext_cmd_type;
     u8 ctrl_flags;
-    u16 expect_size; // or FW_ANY_LENGTH
-    u16 wait_time;   // ms; 0: 3000
+    u16 expect_size; // expected bytes of the reply's payload, or FW_ANY_LENGTH
+    u16 wait_time;   // how long the sender waits for the reply, in ms; 0 means 3000
     void *rsp_buf;
-    u16 rsp_buf_len; // what fits there
+    u16 rsp_buf_len; // size of rsp_buf in bytes
     RspHandler rsp_handler;
-    u8 wants_generic_result; // 1: rsp_buf gets the generic result. 0: a generic result in place of data means a refused
-                             // read
-    u8 returns_firmware_status; // a status other than 0 in the generic result is the sender's failure
-    u8 *unanswered;             // or null: set to 1 when the message was sent and no usable reply came
+    // 1: the sender reads the generic result (ExtCmdResult) into rsp_buf. 0: if the generic result comes in place of
+    // data, the firmware has refused the read.
+    u8 wants_generic_result;
+    // 1: if the firmware refuses the command, the send fails with the firmware's status.
+    u8 returns_firmware_status;
+    // A flag of the sender, or null. It is set to 1 if the message was sent, but no usable reply came.
+    u8 *unanswered;
 };
 
-// A message with a waiting sender is freed by that sender alone. All other code unlinks it, marks it and completes it.
-// The message owns its packet until a ring takes the packet.
+// While a sender waits for the reply, the message belongs to that sender. Other code may only take the message off its
+// list, mark it, and complete ack_done. After the wait, the sender frees the message, or passes it to the bottom half,
+// which frees it. The message owns its packet until the packet is on a DMA ring.
 struct CMD_MSG {
     CMD_MSG_ATTR attr;
     u16 pq_id;
-    u8 seq;      // 1 to 15 while waited for, else 0
+    u8 seq;      // sequence number 1 to 15 if the sender waits for a reply, else 0
     u32 state;   // CMD_MSG_*
-    u8 closed;   // the channel went down while the sender waited
-    u8 answered; // a handler took the reply
+    u8 closed;   // 1: the command channel went down while the sender waited
+    u8 answered; // 1: a usable reply has come
     VSMP_ADAPTER *pAd;
-    NDIS_PACKET *net_pkt;        // null once a ring has it
+    NDIS_PACKET *net_pkt;        // null when the packet is on a DMA ring
     u32 send_time, receive_time; // ticks
     ListLink list;
     Completion ack_done;
-    u32 result; // the firmware's status
+    u32 result; // status that the firmware reported for the command; 0: success
 };
 
-enum : u16 { // firmware state
+enum : u16 { // values of DUVOZ_CTRL::fw_state
     FW_STATE_IDLE = 0,
     FW_STATE_DL_CMD = 1,
-    FW_STATE_RUNNING = 2, // both processors
+    FW_STATE_RUNNING = 2, // the firmware runs on both processors
     FW_STATE_PATCH_DL_CMD = 3,
     FW_STATE_DL_SCATTER = 4,
     FW_STATE_PATCH_DL_SCATTER = 5,
 };
 
-enum : u8 { // patch_sem_status
+enum : u8 { // values of DUVOZ_CTRL::patch_sem_status, as the ROM code reports them
     PATCH_SEM_GET_FAIL = 0,
     PATCH_IS_READY = 1,
     PATCH_NOT_READY_SEM_GET = 2,
@@ -84,11 +90,11 @@ enum : u8 { // patch_sem_status
 };
 
 struct DUVOZ_CTRL {
-    u8 seq;    // the last one handed out
-    u32 state; // bit 0: up
+    u8 seq;    // sequence number that was given out last
+    u32 state; // bit 0: the channel is up
     Tasklet msg_tasklet;
     ListLink txq, rxq, ackq, kickq, tx_doneq, rx_doneq;
-    SpinLock lock; // bottom halves: guards all six
+    SpinLock lock; // taken with BhLock; guards the six lists above
     s64 tx_kickout_fail_count, tx_timeout_fail_count, rx_receive_fail_count, alloc_cmd_msg, free_cmd_msg;
     u16 fw_state; // FW_STATE_*
     u8 patch_sem_status;
@@ -100,17 +106,18 @@ struct THERMAL_STATE {
     u8 RadioOff; // 1: the radio is off because the chip is too hot
 };
 
-// Commands that the firmware refused or never got during an open. One that succeeds later leaves the list. If any are
-// left at the end, the open fails.
+// FW_OPEN::FailedCmds lists the commands that failed during an open: the firmware refused them, or no reply came. Only
+// commands with Refusal::FailsOpen or FailsOpenIfKnown are listed. A command that succeeds later leaves the list. If
+// the list is not empty at the end, the open fails.
 constexpr u32 FW_FAILED_CMD_NUM = 32;
 struct FW_FAILED_CMD {
     u8 ext_cmd;
-    u16 subject; // what the command was about
+    u16 subject; // FwOp::subject: the band, station or other object that the command was for
 };
 struct FW_OPEN {
-    u8 Depth;     // opens in progress: one may run within another. 0: none
-    u8 IsProbing; // 1: a command that only tests whether the firmware answers is running
-    u8 IsSilent;  // 1: the firmware did not answer. It gets no more commands until the open has ended
+    u8 Depth;     // number of opens in progress, since an open may run within another; 0: none
+    u8 IsProbing; // 1: a test command is under way, to find out whether the firmware still answers
+    u8 IsSilent;  // 1: the firmware does not answer, and gets no more commands until the open has ended
     u8 NoTimer;   // 1: there was no memory for a timer, and the open fails
     u8 FailedCmdNum;
     FW_FAILED_CMD FailedCmds[FW_FAILED_CMD_NUM];
@@ -118,13 +125,16 @@ struct FW_OPEN {
 
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
-    FW_OPEN FwOpen;            // outlives the channel, which goes up and down within an open
-    u8 *FwFile, *RomPatchFile; // images that came from files, as long as a download needs them
-    // What the firmware reports by itself.
-    // 1: the firmware's log lines are printed without the processor's name, and stored calibration is read back
+    // Separate from ctl, since DuvozCtrlInit() clears ctl during an open.
+    FW_OPEN FwOpen;
+    u8 *FwFile, *RomPatchFile; // firmware and ROM patch that were loaded from files; null except during a download
+    // 1, for debugging: the N9's log lines are printed without the processor's name, and calibration data is read back
+    // and printed after it was stored.
     u8 KtoFlashDebug;
     u8 ThroughputBurst;
-    u8 BurstWithoutRts; // slot + 1 of the interface that sends without RTS during the burst; 0: none
+    u8 BurstWithoutRts; // wdev_idx + 1 of the interface that sends without RTS during a throughput burst; 0: none
     THERMAL_STATE Thermal;
-    u32 WmmTrafficCount; // packets that waited on BK, VI and VO since the last decision over BE's bursts
+    // Packets that waited in the BK, VI and VO queues, counted since the driver last decided whether BE may send
+    // bursts.
+    u32 WmmTrafficCount;
 };
