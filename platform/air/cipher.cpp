@@ -9,7 +9,7 @@ namespace air {
 
 namespace {
 
-// Extended IV bit, in the byte with the key ID: four more bytes of the packet number follow
+// Extended IV bit, in the byte with the key ID: four more bytes of the packet number follow.
 constexpr u8 MORE_BYTES = 0x20;
 
 bool hasFourAddresses(const Frame &frame) { return frame.isData() && (frame.flags() & 3) == 3; }

@@ -1,6 +1,6 @@
-// Encryption of 802.11 frames by WEP, TKIP, CCMP, GCMP and BIP. It shows, for example in a capture file, the bytes that
-// a receiver without the key would see. Stations and access points on the medium don't decrypt frames: they compare
-// keys and read plain text.
+// FrameEncryptor: encrypts 802.11 frames by WEP, TKIP, CCMP, GCMP and BIP, so that a capture file contains the bytes of
+// a real transmission. Stations and access points on the simulated medium don't decrypt frames: they compare keys and
+// read plain text.
 #pragma once
 
 #include "platform/air/frame.h"

@@ -129,7 +129,7 @@ Bytes toSnapBody(std::span<const u8> ethernet)
 
 Bytes toEthernetFrame(const Address &to, const Address &from, std::span<const u8> body)
 {
-    // header of IEEE 802.1H, for EtherTypes that have an LLC/SNAP form of their own
+    // Header of IEEE 802.1H, for EtherTypes that have an LLC/SNAP form of their own.
     constexpr u8 TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8};
     const bool snap =
         body.size() >= 8 && (std::equal(SNAP, SNAP + 6, body.begin()) || std::equal(TUNNEL, TUNNEL + 6, body.begin()));

@@ -75,7 +75,7 @@ struct Suites {
     bool offersCipher(Cipher) const;
     bool offersAkm(u8) const;
 };
-// returns the element with id and length
+// Returns the element with id and length.
 Bytes buildSecurityElement(const Suites &, bool rsn, std::span<const u8> pmkid = {});
 Suites parseSecurityElement(std::span<const u8> element, bool rsn); // element: with id and length
 // Both return the first matching element with id and length, or an empty span if there is none. type: type of the

@@ -2,7 +2,7 @@
 // that is tuned to its channel. Receivers identify the sender only by its MAC address. All times are in the board's
 // virtual time.
 //
-// If a frame does not arrive in a test: `tap` shows all sent frames, and Impairments and `fate` decide which are lost.
+// If a frame does not arrive in a test: `tap` receives all sent frames. `impairments` and `fate` decide which are lost.
 #pragma once
 
 #include "platform/air/frame.h"
@@ -20,11 +20,11 @@ class Listener {
   public:
     virtual ~Listener() = default;
     virtual bool isTunedTo(u8 channel) const = 0;
-    // True: the listener acknowledges unicast frames to this address
+    // True: the listener acknowledges unicast frames to this address.
     virtual bool hasAddress(const Address &) const = 0;
     virtual void receiveFrame(const Frame &) = 0; // called for all frames on the listener's channel, except its own
     virtual Link linkTo(const Address &) const { return {}; }
-    // u8: channel. True: the listener can receive frames at this rate
+    // True: the listener can receive frames at this rate on this channel.
     virtual bool supportsRate(const Rate &, u8) const { return true; }
     virtual bool isWatched() const { return true; } // True: Watcher checks the frames that this listener sends
     virtual void hearRadar(u8) {}                   // called for radar pulses on any channel; u8: their channel

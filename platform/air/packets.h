@@ -27,7 +27,7 @@ Bytes buildArpFrame(u16 operation, const Endpoint &from, const Endpoint &to); //
 Bytes buildIpv4Frame(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload);
 Bytes buildIpv6Frame(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload);
 Bytes buildUdpFrame(const Endpoint &from, const Endpoint &to, u16 from_port, u16 to_port, std::span<const u8> data);
-// answers: True for an echo reply
+// Return an ICMP or ICMPv6 echo frame. answers: true for a reply, false for a request.
 Bytes buildIcmpEcho(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data);
 Bytes buildIcmpv6Echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data);
 
@@ -42,7 +42,7 @@ Tags parsePppoeTags(std::span<const u8> ethernet);
 
 // Returns a DHCP message of a client. type: 1 discover, 3 request. flags: 0x8000 requests a broadcast reply.
 Bytes buildDhcpClientFrame(const Endpoint &client, u8 type, u32 transaction, u16 flags = 0);
-// returns 2 for an offer, 5 for an acknowledgement, 0 if the frame is no DHCP message
+// Returns the type of a DHCP message: 2 offer, 5 acknowledgement. 0: the frame is no DHCP message.
 u8 parseDhcpMessageType(std::span<const u8> ethernet);
 
 } // namespace air

@@ -362,7 +362,7 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     else
         text.assign(frame.body().begin(), frame.body().end());
     const u16 algorithm = get16(text, 0), number = get16(text, 2);
-    // clients send only message 3 of shared-key authentication encrypted, and all else begins with message 1
+    // Message 1 is the only unencrypted authentication frame that a client sends. Others are ignored.
     if (!(frame.flags() & PROTECTED) && number != 1)
         return;
     Client &its = clients[from];
@@ -379,7 +379,8 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     add16(body, algorithm);
     add16(body, number == 1 ? 2 : 4);
     add16(body, status);
-    // such a client stays as it is: anybody can send an authentication frame with its address
+    // A client with protected management frames keeps its entry, since anybody can send an authentication frame with
+    // its address.
     const bool guarded = its.guards && its.pairwise;
     if (!guarded)
         its = {};
@@ -432,8 +433,8 @@ void RootAp::handleAssociation(const Address &from, const Frame &frame)
         return void(sendManagement(from, DEAUTHENTICATION, std::array<u8, 2>{6, 0}));
     const auto wanted = frame.body().subspan(std::min<std::size_t>(frame.body().size(), again ? 10 : 4));
 
-    // A client that still has its keys would encrypt a deauthentication before it joins again. This request may come
-    // from another device, so an SA query checks the client first.
+    // This client has keys for protected management frames, and anybody can send a request with its address. So the
+    // request is refused for now, and an SA query checks whether the client still uses its keys.
     const bool doubtful = found->second.guards && found->second.pairwise;
     Client its;
     u16 status = quirks.refuses_association ? quirks.refuses_association : negotiateAssociation(its, wanted);

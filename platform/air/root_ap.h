@@ -69,19 +69,20 @@ class RootAp final : public AccessPoint {
     // Switches to the channel `to` after this number of beacons. announced: these beacons contain a CSA.
     void scheduleChannelSwitch(u8 to, u8 beacons = 3, bool announced = true);
     void removeAllClients() { clients.clear(); } // forgets all clients, without a deauthentication
-    // Sends a deauthentication or disassociation to one client or to BROADCAST_ADDRESS, and removes the clients.
+    // Sends a deauthentication or disassociation to one client, or to all by BROADCAST_ADDRESS, and removes them.
     void deauth(const Address &, u8 kind = DEAUTHENTICATION, u16 reason = 3);
-    // Sends a new group key to all clients. It is used for group frames once all of them have confirmed it.
+    // Sends a new group key to all clients. Group frames are encrypted with the new key once all clients have confirmed
+    // it.
     void changeGroupKey();
     void restartFourWayHandshake(const Address &); // replaces the client's pairwise key while the link is in use
     void startSaQuery(const Address &);            // removes the client if it answers no SA query
     bool sendAddbaRequest(const Address &, u8 tid, u8 window = 64);
-    // sends any management frame. True: acknowledged
+    // Sends any management frame. True: acknowledged.
     bool sendManagement(const Address &, u8 kind, std::span<const u8> body);
 
     // --- data ----------------------------------------------------------------------------------------------------
     bool sendMessage(const Address &to, const std::string &text); // sends a text from the access point's own address
-    // returns and removes the texts that were sent to the access point or to a group address
+    // Returns and removes the texts that were sent to the access point or to a group address.
     std::vector<std::string> receivedMessages();
     // Sends an Ethernet frame from the wired network to a client, or to all clients. False: there is no such client
     // with an open port, or it did not acknowledge the frame.
@@ -91,13 +92,13 @@ class RootAp final : public AccessPoint {
     std::function<void(std::span<const u8> ethernet)> wired;
 
     // Send frames that only a faulty access point would send. sendCraftedFrame sends any management or data frame,
-    // encrypted with the client's key. sendCraftedKeyFrame sends an EAPOL-Key frame with a valid replay counter and
-    // MIC. `info` contains its flags, and with KEY_DATA_ENCRYPTED the data is encrypted.
+    // encrypted with the client's key. sendCraftedKeyFrame sends an EAPOL-Key frame with a valid replay counter.
+    // WITH_MIC in `info` adds a valid MIC, and KEY_DATA_ENCRYPTED encrypts the data.
     bool sendCraftedFrame(const Address &to, Frame);
     bool sendCraftedKeyFrame(const Address &to, u16 info, Bytes data);
 
-    // The access point's end of WPS: called for an EAPOL frame of a client that associated for WPS. Returns the EAPOL
-    // frame to answer with, or nothing.
+    // Called for each EAPOL frame of a client that associated for WPS, unless it is an EAPOL-Key frame. Returns the
+    // EAPOL frame that the access point sends back, or nothing.
     std::function<Bytes(std::span<const u8> eapol)> answer;
 
     // --- faults and settings for tests -------------------------------------------------------------------------------
@@ -141,7 +142,7 @@ class RootAp final : public AccessPoint {
     void handleData(const Address &, Client *, const Frame &);
     void bridgeFrame(std::span<const u8> ethernet);
 
-    void sendKeyMessage(const Address &, u8 message); // repeats the message until the client answers
+    void sendKeyMessage(const Address &, u8 message); // sends the message up to four times, until the client answers
     void sendKeyMessageOrDeauth(const Address &, u32 step);
     Bytes buildKeyMessage(Client &, u8 number);
     Bytes buildKeyFrame(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;
@@ -151,7 +152,7 @@ class RootAp final : public AccessPoint {
     void activateConfirmedGroupKey();
 
     Network net;
-    Key group, next_group, integrity; // next_group: new group key, until all clients have confirmed it
+    Key group, next_group, integrity; // next_group: used once all clients have confirmed it; integrity: key for BIP
     u64 group_number = 0;
     u32 steps = 0;
     u16 last_aid = 0;

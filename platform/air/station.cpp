@@ -480,8 +480,8 @@ bool Station::sendBlockAckRequest(u8 tid, u16 start)
 }
 
 // --- receive path ------------------------------------------------------------------------------------------------
-// True: the group frame's packet number was used before under its key. The first valid number is the one after that
-// which setGroupKey() received.
+// True: the group frame's packet number was used before under its key. Numbers up to the one that setGroupKey()
+// received count as used.
 bool Station::detectGroupReplay(const Frame &frame)
 {
     const Cipher cipher = frame.key.cipher;
@@ -498,7 +498,7 @@ bool Station::detectGroupReplay(const Frame &frame)
 void Station::setGroupKey(Key key, u64 number)
 {
     Key &mine = group[key.id & 7];
-    if (mine.bytes != key.bytes) // a repeated message with the same key does not reset the counter
+    if (mine.bytes != key.bytes) // the same key again: its packet number counter continues
         group_numbers[key.id & 3] = number;
     mine = std::move(key);
 }
@@ -657,8 +657,8 @@ void Station::wake()
     sendNullData();
 }
 
-// True: U-APSD is enabled for this TID. The access point buffers such frames until the station sends one of the same
-// kind.
+// True: U-APSD is enabled for this TID. The access point buffers its frames until the station sends a frame with a
+// U-APSD TID.
 bool Station::isUapsdTid(u32 tid) const { return behaviour.wmm && behaviour.uapsd >> CATEGORY[tid & 7] & 1; }
 
 // Sends a frame without data, which announces whether the station dozes. With U-APSD, it also requests the buffered
@@ -684,7 +684,7 @@ void Station::sendPsPoll()
 
 // Requests buffered frames after a beacon. In the beacon's TIM, bit "association id" is set if the access point has
 // frames for the station. Bit 0 of map[2] stands for group frames. Frames of U-APSD categories are not in the TIM,
-// unless all categories use U-APSD. So the station requests them after each beacon.
+// unless all categories use U-APSD. So the station triggers a U-APSD service period after each beacon.
 void Station::respondToTim(const Frame &beacon)
 {
     const auto map = findElementBody(getBeaconElements(beacon), TIM);

@@ -30,7 +30,8 @@ class Supplicant {
     virtual void onAssociated(Station &) {}        // called after each association
     virtual bool finished() const { return true; } // true: the station may exchange data
     virtual void handleEapol(Station &, std::span<const u8> ethernet) = 0;
-    virtual bool answerActionFrame(Station &, const Frame &) { return false; } // True: the frame needs no other answer
+    // True: the supplicant has handled the frame.
+    virtual bool answerActionFrame(Station &, const Frame &) { return false; }
     virtual bool protectsManagement() const { return false; }
 };
 
@@ -38,7 +39,7 @@ class Supplicant {
 // ones.
 struct StationBehaviour {
     std::vector<u8> channels; // channels to scan; empty: all that are in use
-    // Supported Rates on 2.4 GHz; more_rates: Extended Supported Rates
+    // Supported Rates on 2.4 GHz; more_rates: Extended Supported Rates.
     Bytes rates = {0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18, 0x24};
     Bytes more_rates = {0x30, 0x48, 0x60, 0x6C};
     Bytes rates_5g = {0x8C, 0x12, 0x98, 0x24, 0xB0, 0x48, 0x60, 0x6C};
@@ -58,7 +59,7 @@ struct StationBehaviour {
 
     u32 fragment_above = 0; // longest body in bytes before the station fragments it; 0: no fragments
     u32 answer_ms = 60;     // time after which an unanswered join request is repeated
-    u32 attempts = 5;       // number of times that each join request is sent
+    u32 attempts = 5;       // largest number of transmissions of a join request
     bool follows = false;   // the station follows the channel switches that beacons announce
     Rate rate{.mode = 1, .mcs = 7};
     std::array<s8, 4> dbm{-50, -50, -50, -50};
@@ -97,7 +98,7 @@ class Station final : public Listener {
     const Address &accessPoint() const { return ap; }
     u8 channel() const { return tuned; }
     const std::string &targetSsid() const { return ssid; }
-    // elements of the beacon or probe response by which the access point was found
+    // Returns the elements of the beacon or probe response by which the access point was found.
     const Bytes &apElements() const { return offer; }
     u16 aid = 0;
     u16 status = 0;    // status code with which the access point refused; 0xFFFF: no response
@@ -141,7 +142,7 @@ class Station final : public Listener {
     void setGroupKey(Key, u64 number);
 
     // --- power save ----------------------------------------------------------------------------------------------
-    // Announces power save mode. The station then receives only beacons, and the frames that it requests after them.
+    // Announces power save mode. From then on, the station requests its frames after the beacons that announce them.
     void doze();
     void wake();
     bool dozes() const { return asleep; }
@@ -203,7 +204,7 @@ class Station final : public Listener {
     bool moving = false;             // the last beacon announced a channel switch
     bool checks_association = false; // an SA query is running, which checks whether the association still exists
     bool asleep = false;
-    u64 sleeps_from = 0; // µs: until then, a dozing station stays awake after a frame that it sent
+    u64 sleeps_from = 0; // µs: time until which a dozing station stays awake after its own last frame
     struct {
         // A dozing station stays awake for a frame that it requested by PS-Poll, or until the end of a U-APSD service
         // period.
