@@ -187,8 +187,8 @@ Bytes toEthernetFrame(const Address &to, const Address &from, std::span<const u8
 
 std::string name(const Address &);
 
-// True: the frame is a deauthentication or disassociation with reason 6 or 7. With these reasons an access point
-// answers a station that it does not regard as authenticated or associated.
+// True: the frame is a deauthentication or disassociation with reason 6 or 7. An access point sends these reasons to a
+// station that it does not regard as authenticated or associated.
 bool hasNotAssociatedReason(const Frame &);
 
 } // namespace air

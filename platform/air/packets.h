@@ -27,7 +27,7 @@ Bytes buildArpFrame(u16 operation, const Endpoint &from, const Endpoint &to); //
 Bytes buildIpv4Frame(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload);
 Bytes buildIpv6Frame(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload);
 Bytes buildUdpFrame(const Endpoint &from, const Endpoint &to, u16 from_port, u16 to_port, std::span<const u8> data);
-// Return an ICMP or ICMPv6 echo frame. answers: true for a reply, false for a request.
+// Both functions return an echo frame. answers: true for a reply, false for a request.
 Bytes buildIcmpEcho(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data);
 Bytes buildIcmpv6Echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data);
 

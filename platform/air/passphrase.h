@@ -22,7 +22,7 @@ class Passphrase final : public Supplicant {
         bool protects_management = true;
         Bytes element;            // replaces the RSN or WPA element in the association request
         Bytes element_later;      // replaces the RSN or WPA element in message 2
-        u8 silent_from = 0xFF;    // first message that gets no answer: 1, 3 or 5 (group message 1)
+        u8 silent_from = 0xFF;    // messages from this number on get no answer: 1, 3 or 5 (group message 1)
         u8 wrong_mic_in = 0;      // message that is sent with a wrong MIC: 2, 4 or 6
         u8 wrong_counter_in = 0;  // message that is sent with a wrong replay counter: 2, 4 or 6
         u8 repeats = 1;           // number of times that each message is sent

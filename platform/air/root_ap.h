@@ -87,8 +87,8 @@ class RootAp final : public AccessPoint {
     // Sends an Ethernet frame from the wired network to a client, or to all clients. False: there is no such client
     // with an open port, or it did not acknowledge the frame.
     bool send(std::span<const u8> ethernet);
-    // Called for each frame of a client that leaves by the wired network: group frames, and frames to an address that
-    // belongs to no client.
+    // Called for each frame that a client sends to the wired network: a group frame, or a frame to an address of
+    // neither the access point nor a client.
     std::function<void(std::span<const u8> ethernet)> wired;
 
     // Send frames that only a faulty access point would send. sendCraftedFrame sends any management or data frame,
@@ -105,7 +105,7 @@ class RootAp final : public AccessPoint {
     struct {
         u16 refuses_authentication = 0, refuses_association = 0; // status code of the refusal; 0: accepts
         bool echoes = true;                                      // sends the group frames of a client to all clients
-        u8 silent_from = 0xFF; // first handshake message that is not sent: 1, 3 or 5 (group key)
+        u8 silent_from = 0xFF; // handshake messages from this number on are not sent: 1, 3 or 5 (group key)
         u8 wrong_mic_in = 0;   // handshake message that is sent with a wrong MIC: 3 or 5
         u16 addba_status = 0;
         bool answers_sa_queries = true;

@@ -24,7 +24,7 @@ class Station;
 class Supplicant {
   public:
     virtual ~Supplicant() = default;
-    // Both return elements with id and length, for the association request and for probe requests.
+    // Both functions return elements with id and length, for the association request and for probe requests.
     virtual Bytes buildAssociationElements(const Station &) { return {}; }
     virtual Bytes buildProbeElements(const Station &) { return {}; }
     virtual void onAssociated(Station &) {}        // called after each association
@@ -90,7 +90,7 @@ class Station final : public Listener {
     void deauthenticate(u16 reason = 3);
     void leaveSilently();                   // ends the association without a frame, and switches the receiver off
     void changeMacAddress(const Address &); // calls leaveSilently(), then sets the new address
-    void tuneTo(u8 channel);                // keeps the association; channel 0: the station receives nothing
+    void tuneTo(u8 channel);                // changes the channel and keeps the association; 0: receiver off
 
     enum class State { Away, Seeking, Authenticating, Associating, Associated };
     State state() const { return now; }

@@ -39,7 +39,7 @@ class WpsPeer {
     // Faults for tests. Messages have the numbers 1 to 8 for M1 to M8, 9 for WSC_ACK, 10 for WSC_NACK and 11 for
     // WSC_Done. 0 stands for the EAP frames before M1.
     struct {
-        u8 silent_from = 0xFF;    // first message that is not sent
+        u8 silent_from = 0xFF;    // messages from this number on are not sent
         u8 wrong_in = 0;          // message with a wrong byte; 0: none
         std::size_t wrong_at = 1; // position of the wrong byte, counted from the end of the message: 1 is the last byte
         u32 fragment_above = 0;   // longest message in bytes before it is fragmented; 0: no fragments
