@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Where the driver looks for the profile of its first, second and third card.
+// Profiles that the driver reads for its first, second and third card.
 constexpr const char *kProfiles[] = {
     "etc/wireless/VS5460/VS5460.dat",
     "etc/wireless/oVex/oVex_ap.dat",

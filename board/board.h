@@ -1,4 +1,4 @@
-// A router board: kernel, cards and driver. The program behind ./run and the tests start the same one.
+// Board: a simulated router board with kernel, cards and driver. The program behind ./run and the tests both use it.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -10,12 +10,13 @@ struct BoardOptions {
     std::string root;    // folder with the board's file system; empty: a temporary one, deleted with the board
     std::string profile; // lines added to the profile of the temporary file system: "Channel=40\nHideSSID=1\n"
     int cards = 1;
-    int debug = -1;       // the driver's DebugLevel; -1: as the driver has it
-    u64 seed = 1;         // 0: random bytes of the machine
+    int debug = -1;       // DebugLevel of the driver; -1: the driver's default
+    u64 seed = 1;         // seed of the kernel's random numbers; 0: random bytes of the machine
     bool shuffle = false; // interrupts and softirqs also come at other permitted moments, chosen by the seed
     bool load_driver = true;
     std::function<void(std::string_view)> console;
-    std::function<void(int card, chip::Options &)> card; // a last look at each card's settings
+    // Called for each card before it is created. May change the card's options.
+    std::function<void(int card, chip::Options &)> card;
 };
 
 class Board {
@@ -23,14 +24,14 @@ class Board {
     explicit Board(BoardOptions = {});
     ~Board();
 
-    // As its user does it. 0 or -T_...
+    // Commands that a router's administrator runs. They return the driver's result: 0 or -T_...
     int open(const std::string &device) { return kernel.ifUp(device); }
     int close(const std::string &device) { return kernel.ifDown(device); }
-    int set(const std::string &device, const std::string &text);  // "Channel=36"
-    int show(const std::string &device, const std::string &text); // "stainfo"
+    int set(const std::string &device, const std::string &text);  // private command "set"; text: "Channel=36"
+    int show(const std::string &device, const std::string &text); // private command "show"; text: "stainfo"
 
   private:
-    // Its own file system, removed at the end.
+    // Folder with the board's file system. A temporary folder is created here, and deleted when the board ends.
     struct RootFolder {
         explicit RootFolder(const BoardOptions &);
         ~RootFolder();
@@ -43,6 +44,6 @@ class Board {
     const std::string root;
     chip::Chip &chip(int card = 0) { return *chips.at(std::size_t(card)); }
     int cards() const { return int(chips.size()); }
-    kern::Kernel kernel; // ends first
-    int loaded = 0;      // what the driver answered when it was loaded
+    kern::Kernel kernel; // destroyed before the chips and the folder
+    int loaded = 0;      // result of loading the driver: 0 or -T_...
 };

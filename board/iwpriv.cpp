@@ -8,9 +8,9 @@ using namespace kern;
 
 namespace {
 
-constexpr std::size_t kRoom = 4096; // for a command's text, and for what it gives back
+constexpr std::size_t kRoom = 4096; // bytes for a command's text, and for its answer
 
-// A process's buffer, for one ioctl.
+// Memory of a user process, for one ioctl.
 class UserBuffer {
   public:
     UserBuffer(Kernel &kernel, std::size_t size) : kernel(kernel), start(kernel.mapUserMemory(size, size, size)) {}

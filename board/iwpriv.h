@@ -1,4 +1,4 @@
-// The user's tool for a driver's private commands, named as the driver's own table names them.
+// Runs a driver's private commands, as the program iwpriv does on a router. The driver reports their names.
 #pragma once
 
 #include "platform/kernel/world.h"
@@ -11,7 +11,7 @@ struct PrivateCommand {
 std::vector<PrivateCommand> private_commands(kern::Kernel &, const std::string &device);
 
 struct PrivateAnswer {
-    int result; // 0 or -T_...; -T_EOPNOTSUPP when the device has no such command
+    int result; // 0 or -T_...; -T_EOPNOTSUPP if the device has no such command
     std::string text;
 };
 PrivateAnswer iwpriv(kern::Kernel &, const std::string &device, const std::string &command, const std::string &text);

@@ -26,7 +26,7 @@ Keywords driver_keywords(const std::string &command)
     return all;
 }
 
-// The names tell: ATEHELP, EERead, get_fid, WscGenPinCode.
+// Such commands have names like ATEHELP, EERead, get_fid and WscGenPinCode.
 bool is_query_command(const std::string &line)
 {
     constexpr const char *kWords[] = {"show", "help", "info",  "dump", "read",  "get_", "version",
@@ -53,7 +53,7 @@ std::string format_columns(const std::vector<std::string> &names)
     return text;
 }
 
-// How many letters have to be typed, left out, changed or swapped to make one of the other.
+// Returns how many letters must be inserted, deleted, changed or swapped to turn one text into the other.
 static std::size_t edit_distance(const std::string &a, const std::string &b)
 {
     std::vector<std::size_t> row(b.size() + 1), above, before;
@@ -72,7 +72,7 @@ static std::size_t edit_distance(const std::string &a, const std::string &b)
 
 std::vector<std::string> closest_names(const std::vector<std::string> &names, const std::string &mistyped)
 {
-    constexpr std::size_t most = 3, whole_word = 3; // shorter ones are in too many names
+    constexpr std::size_t most = 3, whole_word = 3; // whole_word: shorter texts are part of too many names
     const std::string wanted = to_lower_case(mistyped);
     std::vector<std::pair<std::size_t, std::string>> near;
     for (const std::string &name : names) {

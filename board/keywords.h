@@ -1,4 +1,5 @@
-// What the driver's commands "set" and "show" know: for whoever looks for a setting, or mistyped one.
+// Keywords of the driver's private commands "set" and "show". The shell lists them, and suggests the right one for a
+// mistyped keyword.
 #pragma once
 
 #include "platform/kernel/world.h"
@@ -10,17 +11,19 @@ struct Keyword {
     std::string name;
     bool for_networks, for_links;
 };
-using Keywords = std::vector<Keyword>; // in alphabetical order
+using Keywords = std::vector<Keyword>; // sorted by name
 
-Keywords driver_keywords(const std::string &command); // none for another command than "set" and "show"
+Keywords driver_keywords(const std::string &command); // returns nothing for commands other than "set" and "show"
 
-// Does a line for "set" only ask? Then what the driver logs is its answer, not an account of its steps.
+// True: a line for "set" only requests information. The driver's log lines then are the answer, and not a report of its
+// steps.
 bool is_query_command(const std::string &line);
 
-bool is_configuration_log(const kern::LogLine &); // not of a station that one sent away, say
+// True: the driver wrote this line for its configuration, not for an event such as a station's deauthentication.
+bool is_configuration_log(const kern::LogLine &);
 
-// In columns, as wide as a terminal is at least.
+// Returns the names in columns, for a terminal with 80 characters in a line.
 std::string format_columns(const std::vector<std::string> &names);
 
-// Up to three that somebody may have meant, the likeliest first.
+// Returns up to three names that resemble the mistyped one, the most similar first.
 std::vector<std::string> closest_names(const std::vector<std::string> &names, const std::string &mistyped);

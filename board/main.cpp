@@ -35,10 +35,10 @@ static bool read_number(const char *text, T most, T &value)
 
 struct Arguments {
     BoardOptions board{.debug = 3, .seed = 0};
-    std::string log, capture; // files; empty: none, and "-" is this terminal
+    std::string log, capture; // file names; empty: none. log: "-" is the standard output
 };
 
-// Nothing when the arguments are wrong.
+// Parses the command line. Returns nothing if it is wrong, after an error message.
 static std::optional<Arguments> parse_board_arguments(int count, char **arguments)
 {
     Arguments result;
@@ -62,8 +62,8 @@ static std::optional<Arguments> parse_board_arguments(int count, char **argument
     return result;
 }
 
-// ^C is the end of the input: the board goes down in order, and its own file system with it. A second one does not
-// wait for that.
+// Makes Ctrl+C and termination signals end the command input. The board then shuts down in order, and deletes its
+// temporary file system. A second Ctrl+C ends the program at once.
 static void install_signal_handlers()
 {
     static const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
@@ -75,7 +75,8 @@ static void install_signal_handlers()
     signal(SIGPIPE, SIG_IGN);
 }
 
-// False: something failed, and was told.
+// Starts the board and runs the commands from the standard input. False: the driver did not load or a command failed,
+// and an error message was printed.
 static bool run_board(BoardOptions options, air::Medium &air, bool log_is_here)
 {
     const int cards = options.cards;
@@ -123,7 +124,7 @@ try {
         return 1;
     }
     return !good;
-} catch (const std::system_error &error) { // a folder or file that cannot be read or made
+} catch (const std::system_error &error) { // a folder or file can't be read or created
     std::cerr << error.what() << "\n";
     return 1;
 }

@@ -18,7 +18,7 @@ struct Shell::Command {
     const char *name;
     const char *usage;
     const char *does;
-    std::size_t least, most; // words behind the name
+    std::size_t least, most; // number of words behind the command's name
     void (Shell::*run)(const Words &);
 };
 
@@ -67,7 +67,7 @@ std::string reason(int error)
     return text == texts.end() ? "error " + std::to_string(error) : text->second;
 }
 
-// Which of them may have been meant; else where they are listed.
+// Returns the names that may have been meant, or `list`, a hint where all names are listed.
 std::string meant(const std::vector<std::string> &names, const std::string &mistyped, const std::string &list)
 {
     std::string text;
@@ -76,7 +76,8 @@ std::string meant(const std::vector<std::string> &names, const std::string &mist
     return text.empty() ? list : text;
 }
 
-// As a shell cuts a line: blanks part the words, quotes keep them together.
+// Splits a command line into words at blanks, as a shell does. Quotes keep a word with blanks together. "#" starts a
+// comment.
 std::vector<std::string> words_of(const std::string &line)
 {
     std::vector<std::string> words;
@@ -137,12 +138,13 @@ void Shell::run(const std::string &line)
     }
     if (words.size() - 1 < command->least || words.size() - 1 > command->most) {
         wrongUse(words[0]);
-        if (command->most > 2 && words.size() - 1 > command->most) // it takes names and passphrases
+        // These commands accept names and passphrases, which may contain blanks.
+        if (command->most > 2 && words.size() - 1 > command->most)
             fail("quote what has blanks in it, as in 'open sesame'");
         return;
     }
     (this->*command->run)(words);
-    kernel.run(1000); // its process ends, and whoever it woke gets a turn
+    kernel.run(1000); // 1 ms, in which the command's process ends and the threads run that it has woken
     out << std::flush;
 }
 
@@ -208,7 +210,7 @@ void Shell::iwpriv(const Words &words)
     if (words.size() == 2)
         return listPrivate(device);
 
-    if (words.size() > 4) // the real tool sends the first one alone
+    if (words.size() > 4) // a router's iwpriv would send only the first word
         return fail("iwpriv: one word, please: quote what has blanks in it, as in 'SSID=my net'");
     const std::string text = words.size() > 3 ? words[3] : "";
     const auto all = private_commands(kernel, device);
@@ -230,7 +232,8 @@ void Shell::iwpriv(const Words &words)
     const std::size_t before = kernel.log.size();
     const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
     const bool answers = words[2] != "set" || is_query_command(text) || answer.result < 0;
-    const auto matters = [&](const LogLine &line) { // of a setting that was taken only its warnings, not each step
+    // After a successful "set", only warnings are printed, not the log of each step.
+    const auto matters = [&](const LogLine &line) {
         const bool warns = line.level == 2 && is_configuration_log(line);
         return answers ? line.level <= 1 : warns && line.text.find_first_not_of(' ') != std::string::npos;
     };
@@ -272,7 +275,8 @@ void Shell::listKeywords(const std::string &device, const std::string &command)
     out << format_columns(names);
 }
 
-// The driver calls each of these an invalid argument, or passes over it. Empty: it understood every word.
+// Returns what is wrong with the keywords of a private command, or an empty text. The driver itself ignores a wrong
+// keyword, or only returns "invalid argument".
 std::string Shell::misspelling(const std::string &device, const std::string &command, const std::string &text)
 {
     const Keywords all = keywords ? keywords(command) : Keywords();
@@ -348,7 +352,7 @@ void Shell::station(const Words &words)
     more ? ping(*found, words[3]) : ping(*found);
 }
 
-static constexpr u16 NOBODY = 0xFFFF; // answered a station
+static constexpr u16 NOBODY = 0xFFFF; // Station::status if no access point responded
 
 static bool isProtected(std::span<const u8> elements)
 {
@@ -365,12 +369,12 @@ void Shell::join(air::Station &station, const std::string &ssid, const std::stri
         return fail("station: " + station.name() + ": " + ssid + " is open and wants no passphrase");
     if (!passphrase.empty() || station.status == NOBODY || is_open)
         return tellOfJoin(station, ssid, joined);
-    if (joined) // an access point with protected setup lets it in, but only to be set up
+    if (joined) // an access point with WPS accepts a station without a passphrase, but only for WPS
         station.leave();
     fail("station: " + station.name() + ": " + ssid + " wants a passphrase");
 }
 
-// By a pushed button, or by the PIN that the access point was told.
+// Joins a network by WPS. pin: empty for push button, or the PIN that was entered at the access point.
 void Shell::setUp(air::Station &station, const std::string &ssid, const std::string &pin)
 {
     if (station.joined())
@@ -400,7 +404,8 @@ void Shell::tellOfJoin(const air::Station &station, const std::string &ssid, boo
                                      : ssid + " sent it away, reason " + std::to_string(station.deauth)));
 }
 
-// A word to the device behind its access point, and one back.
+// Sends a frame from the station to the network device of its access point, and one back. If a simulated access point
+// serves the station, its first host is pinged instead.
 void Shell::ping(air::Station &station)
 {
     const auto serves = [&](const NetDevice *dev) {
@@ -436,7 +441,8 @@ void Shell::ping(air::Station &station)
     out << device << " answered " << station.name() << " after " << (now_us() - start) / 1000.0 << " ms\n";
 }
 
-// As a router does between its devices: what one receives for others leaves by the rest.
+// Forwards frames between the network devices, as a router does. A frame that one device received for others is sent by
+// all the other devices.
 void Shell::bridge()
 {
     std::vector<std::string> up;
@@ -459,7 +465,8 @@ void Shell::bridge()
         }
 }
 
-// A host behind an access point next door, by whatever way leads there: first its address, then the ping.
+// Pings a host behind a simulated access point, by ARP request and ICMP echo. The frames may also pass through the
+// router and its client link.
 void Shell::ping(air::Station &station, const std::string &name)
 {
     const air::Wire::Host *host = nullptr;
@@ -520,7 +527,7 @@ void Shell::neighbour(const Words &words)
     if (!passphrase.empty() && passphrase.size() < 8)
         return fail("neighbour: a passphrase has 8 characters or more");
     auto &found = neighbours[ssid];
-    found.reset(); // one that begins anew
+    found.reset(); // the old access point leaves before the new one with the same SSID begins
     found = std::make_unique<RootApWithHosts>(air, ++last_neighbour, u8(channel),
                                               air::Network{.ssid = ssid, .passphrase = passphrase});
     out << ssid << " is on channel " << channel << ", behind it";

@@ -1,5 +1,5 @@
-// The commands that a router's shell has for a driver like this one, and some for the stations and access points
-// around it.
+// Shell: the commands of the program behind ./run. Some are those of a router, such as ifconfig, iwpriv and dmesg.
+// Others control simulated stations and access points around the router.
 #pragma once
 
 #include "board/keywords.h"
@@ -13,14 +13,17 @@ class Shell {
   public:
     Shell(kern::Kernel &, const kern::Module &, air::Medium &, std::ostream &answers, std::ostream &errors);
 
-    void run(const std::string &line); // one command; "#" starts a comment
+    void run(const std::string &line); // runs one command; "#" starts a comment
     void run(std::istream &, bool prompt);
-    bool failed() const { return any_failed; } // any command so far
-    bool prints_driver_log = false; // the log is elsewhere: what the driver answers to iwpriv there is told here, too
-    std::function<Keywords(const std::string &command)> keywords; // of the module's private commands; empty: not known
+    bool failed() const { return any_failed; } // True: a command has failed since the start
+    // True: after iwpriv, prints the driver's log lines that belong to the answer. main() sets this unless the whole
+    // log is printed here.
+    bool prints_driver_log = false;
+    // Returns the keywords of the module's private command "set" or "show". Not set: the keywords are unknown.
+    std::function<Keywords(const std::string &command)> keywords;
 
   private:
-    using Words = std::vector<std::string>; // the first one is the command
+    using Words = std::vector<std::string>; // words of a command line, beginning with the command
     struct Command;
     static const Command commands[];
 
@@ -52,13 +55,13 @@ class Shell {
     kern::Kernel &kernel;
     const kern::Module &module;
     air::Medium &air;
-    std::map<std::string, std::unique_ptr<air::Station>> stations; // by name
+    std::map<std::string, std::unique_ptr<air::Station>> stations; // key: the station's name
     struct RootApWithHosts {
         RootApWithHosts(air::Medium &, u8 number, u8 channel, air::Network);
         air::RootAp ap;
         air::Wire wire;
     };
-    std::map<std::string, std::unique_ptr<RootApWithHosts>> neighbours; // by SSID
+    std::map<std::string, std::unique_ptr<RootApWithHosts>> neighbours; // key: the access point's SSID
     u8 last_neighbour = 0;
     std::ostream &out, &err;
     bool any_failed = false, over = false;

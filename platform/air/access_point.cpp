@@ -7,7 +7,7 @@ namespace air {
 namespace {
 
 constexpr u8 SSID = 0, RATES = 1, CHANNEL = 3;
-constexpr std::size_t HEADER = 24, FIXED = 12; // time stamp, interval, capabilities
+constexpr std::size_t HEADER = 24, FIXED = 12; // FIXED: length of timestamp, beacon interval and capabilities
 constexpr u64 ANSWER_US = 300;
 
 } // namespace

@@ -1,11 +1,12 @@
-// Somebody else's access point: it sends its beacon, and answers whoever looks for it.
+// AccessPoint: a neighbouring access point that only sends beacons and answers probe requests. RootAp (root_ap.h) also
+// accepts stations.
 #pragma once
 
 #include "platform/air/medium.h"
 
 namespace air {
 
-// A beacon's bytes: interval 100, and its SSID, rates and channel before the elements that the caller adds.
+// Returns a beacon frame: beacon interval 100, then the elements for SSID, rates and channel, then more_elements.
 Bytes makeBeacon(const Address &, const std::string &ssid, u8 channel, std::span<const u8> more_elements = {});
 
 class AccessPoint : public Listener {
@@ -14,11 +15,11 @@ class AccessPoint : public Listener {
     ~AccessPoint() override;
 
     u8 channel;
-    Bytes beacon; // may change at any time
+    Bytes beacon; // the beacon frame; a test may change it at any time
     u32 period_ms;
     s8 dbm;
-    u64 asked = 0;          // probe requests that it answered
-    bool silent = false;    // sends nothing and hears nobody
+    u64 asked = 0;          // number of probe requests that were answered
+    bool silent = false;    // True: the access point neither sends nor receives
     bool is_hidden = false; // beacons have an empty SSID, and only a probe request with the SSID is answered
 
     Address address() const { return Frame{.bytes = beacon}.address(2); }

@@ -31,35 +31,35 @@ u32 channelFrequency(u8 channel)
     return channel < 14 ? 2407u + 5 * channel : channel == 14 ? 2484 : (channel < 184 ? 5000u : 4000u) + 5 * channel;
 }
 
-// In steps of 500 kbit/s.
+// Returns the CCK or OFDM rate in units of 500 kbit/s.
 u8 legacyRate(const Rate &rate)
 {
     constexpr u8 cck[4] = {2, 4, 11, 22}, ofdm[8] = {12, 18, 24, 36, 48, 72, 96, 108};
     return rate.mode == CCK ? cck[rate.mcs & 3] : ofdm[rate.mcs & 7];
 }
 
-// Each field stands at a multiple of its own size.
+// Returns the radiotap header of a frame. Each of its fields must begin at a multiple of the field's size.
 Bytes buildRadiotapHeader(const Frame &frame)
 {
     const Rate &rate = frame.rate;
     const bool high = frame.channel > 14, legacy = rate.mode <= OFDM, vht = rate.mode == VHT;
-    const u8 streams = std::max<u8>(rate.streams >> rate.stbc, 1); // STBC sends each of them twice
+    const u8 streams = std::max<u8>(rate.streams >> rate.stbc, 1); // with STBC, each stream is sent twice
 
     Bytes head(4);
     add32(head, FLAGS | CHANNEL | SIGNAL | (legacy ? RATE : vht ? VHT_RATE : MCS));
     head.push_back(frame.broken ? 0x40 : 0);
-    head.push_back(legacy ? legacyRate(rate) : u8{0}); // or a gap
+    head.push_back(legacy ? legacyRate(rate) : u8{0}); // without RATE, this byte only aligns the next field
     add16(head, channelFrequency(frame.channel));
     add16(head, (high ? 0x100 : 0x80) | (rate.mode == CCK ? 0x20 : 0x40));
     head.push_back(u8(*std::max_element(frame.dbm.begin(), frame.dbm.end())));
     if (vht) {
         constexpr u8 widths[4] = {0, 1, 4, 11};
         head.push_back(0);
-        add16(head, 0x45); // it tells STBC, guard interval and width
+        add16(head, 0x45); // known fields: STBC, guard interval and bandwidth
         add(head, std::array<u8, 10>{u8(rate.stbc | rate.short_gi << 2), widths[rate.bandwidth & 3],
                                      u8(rate.mcs << 4 | streams), 0, 0, 0, rate.ldpc});
     } else if (!legacy) {
-        add(head, std::array{u8{0x3F}, // it tells all that follows
+        add(head, std::array{u8{0x3F}, // known fields: all in the next two bytes
                              u8((rate.bandwidth & 1) | rate.short_gi << 2 | (rate.mode == GREENFIELD) << 3 |
                                 rate.ldpc << 4 | rate.stbc << 5),
                              u8(rate.mcs + 8 * (streams - 1))});
@@ -92,7 +92,8 @@ Capture::Capture(Medium &its_medium, const std::string &name)
 
 Capture::~Capture() { medium.tap = nullptr; }
 
-// At once: a fault may end the program with the next frame, and this is where one looks then.
+// Writes a frame and flushes the file at once. A fault in the driver may end the program at the next frame, and the
+// capture must then contain the frames before it.
 void Capture::writeFrame(const Frame &frame)
 {
     const u64 now = kern::now_us();

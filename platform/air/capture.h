@@ -1,4 +1,5 @@
-// Writes what passes through the air as a pcap file: IEEE 802.11 frames, each behind a radiotap header.
+// Capture: writes all frames of a medium to a pcap file. Each IEEE 802.11 frame is encrypted as on a real medium, and
+// follows a radiotap header with its channel, rate and signal strength.
 #pragma once
 
 #include "platform/air/cipher.h"
@@ -11,11 +12,11 @@ class Medium;
 
 class Capture {
   public:
-    Capture(Medium &, const std::string &file); // throws std::system_error
+    Capture(Medium &, const std::string &file); // throws std::system_error if the file can't be created
     ~Capture();
     Capture(const Capture &) = delete;
 
-    bool hasAllFrames() const { return file.good(); } // false: the file lacks frames
+    bool hasAllFrames() const { return file.good(); } // False: a write failed, and the file lacks frames
 
   private:
     void writeFrame(const Frame &);

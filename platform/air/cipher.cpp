@@ -9,7 +9,8 @@ namespace air {
 
 namespace {
 
-constexpr u8 MORE_BYTES = 0x20; // beside the key's number: four more bytes of the packet number follow
+// Extended IV bit, in the byte with the key ID: four more bytes of the packet number follow.
+constexpr u8 MORE_BYTES = 0x20;
 
 bool hasFourAddresses(const Frame &frame) { return frame.isData() && (frame.flags() & 3) == 3; }
 
@@ -19,15 +20,16 @@ u8 tidOf(const Frame &frame)
     return frame.qos() && frame.bytes.size() > at ? frame.bytes[at] & 0xF : u8{0};
 }
 
-// --- AES ---------------------------------------------------------------------------------------------------------
-// What the proof covers of the header: all that a repetition does not change, and not how long the air is taken.
+// --- CCMP, GCMP and BIP ------------------------------------------------------------------------------------------
+// Returns the additional authenticated data: the header fields that the MIC covers. The Duration field, and all bits
+// that a retransmission may change, are left out.
 Bytes buildAad(const Frame &frame)
 {
     constexpr u8 changing = RETRY | POWER_MANAGEMENT | MORE_DATA;
     Bytes proven = {u8(frame.kind() & (frame.isData() ? 0x8F : 0xFF)),
                     u8(frame.flags() & ~(changing | (frame.qos() ? ORDER : 0)))};
     add(proven, std::span(frame.bytes).subspan(4, 18));
-    add16(proven, frame.sequenceControl() & 0xF); // which part it is
+    add16(proven, frame.sequenceControl() & 0xF); // the fragment number; the sequence number is not covered
     if (hasFourAddresses(frame))
         add(proven, std::span(frame.bytes).subspan(24, 6));
     if (frame.qos())
@@ -60,7 +62,7 @@ Bytes encryptCcmpOrGcmp(const Frame &frame, std::span<const u8> key)
 {
     const bool ccmp = frame.key.cipher == Cipher::Ccmp || frame.key.cipher == Cipher::Ccmp256;
     const bool wide = key.size() == 32;
-    std::array<u8, 6> number; // the highest byte first
+    std::array<u8, 6> number; // packet number, most significant byte first
     for (std::size_t i = 0; i < 6; i++)
         number[i] = u8(frame.number >> (40 - 8 * i));
 
@@ -79,7 +81,8 @@ Bytes encryptCcmpOrGcmp(const Frame &frame, std::span<const u8> key)
     return sealed;
 }
 
-// A frame for everybody stays readable. Its last element ends with the proof, for which the sender left room.
+// Writes the MIC of a frame that is protected by BIP. Such a group management frame is not encrypted. Its last element
+// ends with 8 bytes for the MIC, which the sender has reserved.
 void writeBipMic(Bytes &bytes, const Frame &frame, std::span<const u8> key)
 {
     constexpr std::size_t room = 8;
@@ -87,7 +90,7 @@ void writeBipMic(Bytes &bytes, const Frame &frame, std::span<const u8> key)
         return;
     std::fill(bytes.end() - room, bytes.end(), u8{0});
     Bytes covered = buildAad(frame);
-    covered.resize(20); // up to the third address
+    covered.resize(20); // ends after address 3: BIP does not cover the sequence control field
     add(covered, std::span<const u8>(bytes).subspan(frame.headerLength()));
     std::array<u8, 16> proof{};
     std::size_t length = 0;
@@ -101,13 +104,13 @@ u32 word(std::span<const u8> bytes, std::size_t at) { return get16(bytes, at) | 
 
 constexpr u8 twice(u8 value) { return u8(value << 1 ^ (value & 0x80 ? 0x1B : 0)); }
 
-// The S-box of AES: the inverse in its field, turned and mixed.
+// The S-box of AES: the multiplicative inverse in GF(2^8), followed by an affine transformation.
 constexpr std::array<u8, 256> kSubstitutes = [] {
     std::array<u8, 256> box{};
     box[0] = 0x63;
     u8 value = 1, inverse = 1;
     do {
-        value ^= twice(value); // times 3, and its inverse divided by 3
+        value ^= twice(value); // multiplies `value` by 3, and divides `inverse` by 3
         inverse ^= u8(inverse << 1);
         inverse ^= u8(inverse << 2);
         inverse ^= u8(inverse << 4);
@@ -124,7 +127,8 @@ u16 tkipSbox(u32 value)
     return u16((twice(low) << 8 | (twice(low) ^ low)) ^ ((twice(high) ^ high) << 8 | twice(high)));
 }
 
-// Each packet has an ARC4 key of its own, mixed from the key, its sender and its number.
+// Returns the ARC4 key of one packet. It is mixed from the temporal key, the transmitter's address and the packet
+// number.
 Bytes deriveTkipPacketKey(std::span<const u8> key, const Address &sender, u64 number)
 {
     std::array<u16, 6> mix{u16(number >> 16), u16(number >> 32), get16(sender, 0), get16(sender, 2), get16(sender, 4)};
@@ -181,7 +185,8 @@ Bytes computeTkipMic(std::span<const u8> key, const Address &to, const Address &
     return computeMichaelMic(key, std::move(covered));
 }
 
-// Behind the key stand those of the proof: the access point's, then the station's.
+// Returns the encrypted body with IV, MIC and ICV. key: the temporal key (16 bytes), the MIC key for frames from the
+// access point (8), and the MIC key for frames from the station (8). Fragments get no MIC here: see computeTkipMic().
 Bytes FrameEncryptor::encryptTkip(const Frame &frame, std::span<const u8> key)
 {
     const bool down = frame.flags() & FROM_DS, up = frame.flags() & TO_DS;

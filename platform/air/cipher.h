@@ -1,20 +1,22 @@
-// What the ciphers make of a protected frame. Whoever uses the air compares keys and reads plain text; these are the
-// bytes that a receiver without a key would see.
+// FrameEncryptor: encrypts 802.11 frames by WEP, TKIP, CCMP, GCMP and BIP, so that a capture file contains the bytes of
+// a real transmission. Stations and access points on the simulated medium don't decrypt frames: they compare keys and
+// read plain text.
 #pragma once
 
 #include "platform/air/frame.h"
 
 namespace air {
 
-// TKIP's proof of a whole body, with the key of its direction. Where a body travels in parts, its sender puts the proof
-// behind it and its receiver takes it off: hardware deals with whole ones only.
+// Returns the TKIP MIC of a whole MSDU. key: the MIC key for the direction of the frame. The hardware handles this MIC
+// only for unfragmented frames. For a fragmented MSDU, the sender appends the MIC before it splits the MSDU, and the
+// receiver removes the MIC after reassembly.
 Bytes computeTkipMic(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body);
 constexpr std::size_t TKIP_MIC_LENGTH = 8, TKIP_MIC_KEY_FROM_AP = 16,
-                      TKIP_MIC_KEY_FROM_STATION = 24; // in the pairwise key
+                      TKIP_MIC_KEY_FROM_STATION = 24; // *_KEY_*: offsets in the pairwise key
 
 class FrameEncryptor {
   public:
-    // Header and body, without the check sum.
+    // Returns header and encrypted body, without the frame check sequence. A frame without a key is returned unchanged.
     Bytes protectFrame(const Frame &);
 
   private:

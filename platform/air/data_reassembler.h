@@ -1,5 +1,5 @@
-// Makes frames of the bodies that travel: joins the parts of one, takes those apart that travel together, and passes
-// over what came before.
+// DataReassembler: extracts the MSDUs from received 802.11 data frames. It joins fragments, splits A-MSDUs into their
+// subframes, and drops duplicates.
 #pragma once
 
 #include "platform/air/frame.h"
@@ -15,13 +15,15 @@ class DataReassembler {
         u64 repeated = 0, unreadable = 0, fragments = 0;
     };
     using Deliver = std::function<void(const Address &to, const Address &from, std::span<const u8> body)>;
-    void deliverMsdus(const Frame &, const Key &own, Counted &, const Deliver &); // a data frame whose key was right
+    // Calls Deliver for each MSDU that the frame completes. The caller has already compared the frame's key. own: the
+    // receiver's key, which checks the TKIP MIC of a fragmented MSDU.
+    void deliverMsdus(const Frame &, const Key &own, Counted &, const Deliver &);
     void resetReassembly() { newest.clear(), parts = {}; }
 
   private:
     bool checkAndRemoveTkipMic(const Frame &last, const Key &);
 
-    std::map<u8, u16> newest; // sequence control of each TID's last frame
+    std::map<u8, u16> newest; // by TID: sequence control of the last unicast frame
     struct {
         u16 number = 0;
         u8 next = 0;
@@ -30,9 +32,9 @@ class DataReassembler {
     } parts;
 };
 
-// Several Ethernet frames as one body. Each begins with its addresses and length, and is filled up to a multiple of
-// four but the last.
+// Returns the body of an A-MSDU that contains these Ethernet frames. Each subframe begins with its addresses and
+// length. All but the last are padded to a multiple of four bytes.
 Bytes buildAmsdu(const std::vector<Bytes> &ethernet);
-constexpr u8 QOS_AMSDU_PRESENT = 0x80; // of the QoS field
+constexpr u8 QOS_AMSDU_PRESENT = 0x80; // bit of the QoS Control field: the body is an A-MSDU
 
 } // namespace air

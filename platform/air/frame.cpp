@@ -9,7 +9,7 @@ namespace {
 
 constexpr u8 SNAP[6] = {0xAA, 0xAA, 3, 0, 0, 0};
 
-// The element's start, or the end.
+// Returns the offset of the first element with this id, or elements.size().
 std::size_t findElementOffset(std::span<const u8> elements, u8 id)
 {
     for (std::size_t at = 0; at + 2 <= elements.size(); at += 2u + elements[at + 1])
@@ -36,14 +36,14 @@ bool hasElement(std::span<const u8> elements, u8 id) { return findElementOffset(
 
 Bytes header(u8 kind, u8 flags, const std::array<Address, 3> &addresses, u16 sequence_control)
 {
-    Bytes bytes{kind, flags, 0, 0}; // a duration of 0
+    Bytes bytes{kind, flags, 0, 0}; // the last two bytes are the Duration field: 0
     for (const Address &address : addresses)
         add(bytes, address);
     add16(bytes, sequence_control);
     return bytes;
 }
 
-// --- widths -------------------------------------------------------------------------------------------------------
+// --- channel widths -----------------------------------------------------------------------------------------------
 namespace {
 
 constexpr u8 TWICE_80 = 6;
@@ -129,7 +129,8 @@ Bytes toSnapBody(std::span<const u8> ethernet)
 
 Bytes toEthernetFrame(const Address &to, const Address &from, std::span<const u8> body)
 {
-    constexpr u8 TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8}; // of types that have an LLC/SNAP form of their own
+    // Header of IEEE 802.1H, for EtherTypes that have an LLC/SNAP form of their own.
+    constexpr u8 TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8};
     const bool snap =
         body.size() >= 8 && (std::equal(SNAP, SNAP + 6, body.begin()) || std::equal(TUNNEL, TUNNEL + 6, body.begin()));
     return snap ? buildEthernetFrame(to, from, getNet16(body, 6), body.subspan(8))

@@ -1,4 +1,5 @@
-// An 802.11 frame as it is on the air, and how its bytes are read.
+// Frame: an 802.11 frame on the simulated radio medium, with its channel, rate, signal strength and key. Also functions
+// that build and parse frames, information elements, and the Ethernet frames of simulated hosts.
 #pragma once
 
 #include "platform/kernel/types.h"
@@ -15,14 +16,14 @@ using Address = std::array<u8, 6>;
 using Bytes = std::vector<u8>;
 
 constexpr Address BROADCAST_ADDRESS{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-constexpr u16 TEST_ETHERTYPE = 0x88B5; // an EtherType for experiments: what stations and stacks say to each other
+constexpr u16 TEST_ETHERTYPE = 0x88B5; // EtherType for local experiments: frames that carry a text of a test
 constexpr u16 EAPOL = 0x888E;
 
 struct Rate {
     u8 mode = 1; // 0 CCK, 1 OFDM, 2 HT mixed, 3 HT greenfield, 4 VHT
-    u8 mcs = 0;  // of one stream
+    u8 mcs = 0;  // CCK and OFDM: index of the rate; HT and VHT: MCS of one stream, HT 0 to 7
     u8 streams = 1;
-    u8 bandwidth = 0; // 0 to 3: 20 to 160 MHz
+    u8 bandwidth = 0; // 0 to 3: 20, 40, 80 and 160 MHz
     bool short_gi = false, ldpc = false, stbc = false;
 };
 
@@ -32,7 +33,7 @@ enum class Cipher : u8 {
     Tkip = 2,
     Ccmp = 4,
     Wep104 = 5,
-    Bip = 6, // guards a management frame's truth only
+    Bip = 6, // adds a MIC to group management frames, and doesn't encrypt them
     Wep128 = 7,
     Ccmp256 = 10,
     Gcmp = 11,
@@ -42,7 +43,7 @@ enum class Cipher : u8 {
 struct Key {
     Cipher cipher = Cipher::None;
     u8 id = 0;
-    Bytes bytes; // more may follow: MIC keys, or the one that guards management frames
+    Bytes bytes; // the key itself has length() bytes; TKIP MIC keys or a key for management frames may follow
 
     explicit operator bool() const { return cipher != Cipher::None; }
     std::size_t length() const
@@ -66,7 +67,7 @@ struct Key {
     }
 };
 
-enum Kind : u8 { // the first byte of the header
+enum Kind : u8 { // frame type and subtype: the first byte of the header
     ASSOCIATION_REQUEST = 0x00,
     ASSOCIATION_RESPONSE = 0x10,
     REASSOCIATION_REQUEST = 0x20,
@@ -86,7 +87,7 @@ enum Kind : u8 { // the first byte of the header
     QOS_NULL = 0xC8,
 };
 
-enum Flag : u8 { // the second byte
+enum Flag : u8 { // bits in the second byte of the header
     TO_DS = 0x01,
     FROM_DS = 0x02,
     MORE_FRAGMENTS = 0x04,
@@ -97,25 +98,26 @@ enum Flag : u8 { // the second byte
     ORDER = 0x80,
 };
 
-// What a radio takes of the air, in channel numbers: 20 MHz are four of them.
+// Frequency range that a radio occupies. Centres are channel numbers, and a 20 MHz channel spans four of them.
 struct Width {
-    u8 centre = 0, centre2 = 0; // centre2: of the second 80 MHz
-    u8 bandwidth = 0;           // 0 to 3: 20 to 160 MHz, 6: twice 80
+    u8 centre = 0, centre2 = 0; // centre2: centre of the second segment of an 80+80 MHz channel
+    u8 bandwidth = 0;           // 0 to 3: 20, 40, 80 and 160 MHz; 6: 80+80 MHz
 
     explicit operator bool() const { return centre; }
     bool coversWidth(const Width &) const;
 };
 
-// Both ends compare their keys: the body of a protected frame travels as it was before the cipher.
+// The body of a protected frame is plain text here. The frame carries the sender's key, and a receiver accepts the
+// frame only if its own key is the same.
 struct Frame {
-    Bytes bytes; // header and body, without the check sum
+    Bytes bytes; // header and body, without the frame check sequence
     u8 channel = 0;
-    Width tuned{}; // its sender's radio; nothing: not known
+    Width tuned{}; // channel width of the sender's radio; centre 0: unknown
     Rate rate{};
-    std::array<s8, 4> dbm{-50, -50, -50, -50}; // at each chain of whoever hears it
-    bool broken = false;                       // its check sum is wrong
+    std::array<s8, 4> dbm{-50, -50, -50, -50}; // signal strength at each receive antenna
+    bool broken = false;                       // the frame check sequence is wrong
     Key key{};
-    u64 number = 0; // of the packet under its key
+    u64 number = 0; // packet number under this key
 
     u8 kind() const { return bytes.empty() ? u8{0} : bytes[0]; }
     u8 flags() const { return bytes.size() < 2 ? u8{0} : bytes[1]; }
@@ -123,7 +125,7 @@ struct Frame {
     bool isData() const { return (kind() & 0xC) == 8; }
     bool carriesData() const { return isData() && !(kind() & 0x40); }
     bool qos() const { return isData() && kind() & 0x80; }
-    // 1 receiver, 2 sender, 3 by kind. Zero where the frame is too short.
+    // which: 1 receiver, 2 transmitter, 3 depends on the kind of frame. Returns zeros if the frame is too short.
     Address address(std::size_t which) const
     {
         Address found{};
@@ -144,11 +146,11 @@ struct Frame {
     std::span<const u8> body() const { return std::span(bytes).subspan(headerLength()); }
 };
 
-// Returns the 24 bytes with which management and data frames begin. The addresses are those of Frame::address(1) to
-// (3). The sequence number stands in the upper 12 bits of sequence_control, the fragment number in the lower 4.
+// Returns the 24-byte header of a management or data frame. addresses: Frame::address(1) to (3). sequence_control:
+// sequence number in the upper 12 bits, fragment number in the lower 4.
 Bytes header(u8 kind, u8 flags, const std::array<Address, 3> &addresses, u16 sequence_control = 0);
 
-// --- bytes -------------------------------------------------------------------------------------------------------
+// --- building and parsing frames ---------------------------------------------------------------------------------
 inline void add(Bytes &to, std::span<const u8> more) { to.insert(to.end(), more.begin(), more.end()); }
 inline void add16(Bytes &to, u32 value) { add(to, std::array{u8(value), u8(value >> 8)}); }
 inline void addNet16(Bytes &to, u32 value) { add(to, std::array{u8(value >> 8), u8(value)}); }
@@ -161,27 +163,32 @@ inline u16 getNet16(std::span<const u8> bytes, std::size_t at)
     return bytes.size() < at + 2 ? u16{0} : u16(bytes[at] << 8 | bytes[at + 1]);
 }
 
-// An information element, and the body of the first one of a kind; empty when there is none.
+// addElement appends an information element. findElementBody returns the body of the first element with this id, or an
+// empty span if there is none.
 void addElement(Bytes &, u8 id, std::span<const u8> body);
 std::span<const u8> findElementBody(std::span<const u8> elements, u8 id);
 bool hasElement(std::span<const u8> elements, u8 id);
 
-std::string formatWidth(const Width &); // "centre/width"
-std::string formatRate(const Rate &);   // "mode 4 MCS 9 x2, width 2"
+std::string formatWidth(const Width &); // returns text such as "42/2": 80 MHz around channel 42
+std::string formatRate(const Rate &);   // returns text such as "mode 4 MCS 9 x2, width 2"
 
-// What an access point's HT and VHT operation elements promise, each of them empty or whole.
+// Returns the centre and width that an access point announces. ht, vht: bodies of its HT Operation and VHT Operation
+// elements, empty if the access point doesn't send them.
 Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht);
 
 Bytes buildEthernetFrame(const Address &to, const Address &from, u16 type, std::span<const u8> payload);
 Bytes buildEthernetFrame(const Address &to, const Address &from, const std::string &text);
-std::string text(std::span<const u8> ethernet); // what it says
+std::string text(std::span<const u8> ethernet); // returns the payload as text
 
-// LLC/SNAP in place of the EtherType, and back.
+// toSnapBody returns the body of a data frame: an LLC/SNAP header with the EtherType, and the payload. toEthernetFrame
+// builds the Ethernet frame from such a body.
 Bytes toSnapBody(std::span<const u8> ethernet);
 Bytes toEthernetFrame(const Address &to, const Address &from, std::span<const u8> body);
 
 std::string name(const Address &);
 
-bool hasNotAssociatedReason(const Frame &); // a farewell to somebody who spoke without an association
+// True: the frame is a deauthentication or disassociation with reason 6 or 7. An access point sends these reasons to a
+// station that it does not regard as authenticated or associated.
+bool hasNotAssociatedReason(const Frame &);
 
 } // namespace air

@@ -18,7 +18,7 @@ Bytes cmac(std::span<const u8> key, std::span<const u8> data)
     return out;
 }
 
-// Nothing when what it opens is not whole.
+// Wraps (seals) or unwraps key data by AES key wrap. Returns nothing if the integrity check of an unwrap fails.
 Bytes aesWrapOrUnwrap(std::span<const u8> kek, std::span<const u8> text, bool seals)
 {
     Bytes out(text.size() + 16);
@@ -34,14 +34,15 @@ Bytes aesWrapOrUnwrap(std::span<const u8> kek, std::span<const u8> text, bool se
 
 Bytes applyRc4ToKeyData(std::span<const u8> kek, std::span<const u8> iv, std::span<const u8> text)
 {
-    Bytes key(iv.begin(), iv.end()), stream(256); // whose beginning is thrown away
+    Bytes key(iv.begin(), iv.end()), stream(256); // the first 256 bytes of the ARC4 key stream are discarded
     add(key, kek);
     add(stream, text);
     const Bytes other = arc4(key, stream);
     return {other.begin() + 256, other.end()};
 }
 
-// A list of suites: how many, and four bytes each. Cuts it off.
+// Reads a list of suites: a count, then four bytes for each suite. Returns the suite types, and removes the list from
+// `rest`.
 std::vector<u8> readSuites(std::span<const u8> &rest)
 {
     std::vector<u8> list;
@@ -57,7 +58,7 @@ bool containsSuite(const std::vector<u8> &suites, u8 type)
     return std::find(suites.begin(), suites.end(), type) != suites.end();
 }
 
-// The first whole element that fits; empty when there is none.
+// Returns the first complete element for which fits() is true, or an empty span.
 template <class Fits>
 std::span<const u8> findElement(std::span<const u8> all, Fits fits)
 {
@@ -162,7 +163,8 @@ Bytes computeEapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> p
     return mic;
 }
 
-// AES seals eight bytes at a time, two at least: what is short is filled up like an element without end.
+// Encrypts key data with the KEK. AES key wrap needs a multiple of 8 bytes, and at least 16. Shorter data is padded by
+// a vendor-specific element id and zeros.
 Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Bytes keys)
 {
     const auto kek = ptk.subspan(16, 16);
@@ -180,7 +182,7 @@ Bytes decryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv
     return version == 1 ? applyRc4ToKeyData(kek, iv, sealed) : aesWrapOrUnwrap(kek, sealed, false);
 }
 
-// --- elements ----------------------------------------------------------------------------------------------------
+// --- RSN and WPA elements ----------------------------------------------------------------------------------------
 bool Suites::offersCipher(Cipher cipher) const { return containsSuite(ciphers, u8(cipher)); }
 
 bool Suites::offersAkm(u8 login) const { return containsSuite(akms, login); }

@@ -1,11 +1,14 @@
-// What both ends of a WPA or WPA2 handshake reckon, with libcrypto: keys, proofs and EAPOL-Key packets.
+// Keys, MICs, EAPOL-Key fields and security elements of WPA and WPA2, computed with libcrypto. The simulated stations
+// (passphrase.h) and access points (root_ap.h) use them. The driver has an implementation of its own.
 #pragma once
 
 #include "platform/air/frame.h"
 
 namespace air {
 
-enum Info : u16 { // of an EAPOL-Key frame; the lowest three bits say how it is proved and sealed
+// Key Information field of an EAPOL-Key frame. Its lowest three bits are the descriptor version, which selects MIC and
+// encryption: see computeEapolMic().
+enum Info : u16 {
     PAIRWISE = 0x8,
     INSTALL = 0x40,
     ACK = 0x80,
@@ -15,7 +18,7 @@ enum Info : u16 { // of an EAPOL-Key frame; the lowest three bits say how it is 
     REQUEST = 0x800,
     KEY_DATA_ENCRYPTED = 0x1000,
 };
-// Places in the packet, from its EAPOL header on.
+// Offsets in an EAPOL-Key frame, from the start of the EAPOL header.
 enum At : std::size_t {
     TYPE = 1,
     BODY_LENGTH = 2,
@@ -30,48 +33,53 @@ enum At : std::size_t {
     DATA_LENGTH = 97,
     DATA_BEGIN = 99
 };
-// The descriptor type of EAPOL-Key frames in WPA2 (rsn) or WPA.
+// Returns the descriptor type of EAPOL-Key frames in WPA2 (rsn) or WPA.
 constexpr u8 descriptorOf(bool rsn) { return rsn ? 2 : 254; }
 // Returns the flags of the key information, without its descriptor version and key index.
 constexpr u16 keyInfoFlags(u16 info) { return info & 0xFFC8; }
-// Returns the flags that a message must have. Number: 1 to 4 of the four-way handshake, 5 and 6 of the group key's.
+// Returns the flags that a message must have. number: 1 to 4 for the four-way handshake, 5 and 6 for the group key
+// handshake.
 u16 requiredKeyInfo(u8 number, bool rsn);
 
 constexpr u8 RSN_ELEMENT = 48, VENDOR_ELEMENT = 221;
 constexpr std::array<u8, 3> RSN_OUI{0x00, 0x0F, 0xAC}, WPA_OUI{0x00, 0x50, 0xF2};
-constexpr u16 PMF_CAPABLE = 0x80, PMF_REQUIRED = 0x40; // of the RSN capabilities: protected management frames
+constexpr u16 PMF_CAPABLE = 0x80, PMF_REQUIRED = 0x40; // bits of the RSN capabilities: protected management frames
 
 enum class Hash : u8 { Md5, Sha1, Sha256 };
 Bytes hmac(Hash, std::span<const u8> key, std::span<const u8> data);
 
-// 64 hexadecimal digits are the key itself.
+// Returns the PMK for a passphrase. A text of 64 hexadecimal digits is the PMK itself.
 Bytes derivePmk(const std::string &passphrase, const std::string &ssid);
 
-struct HandshakeInput { // of a handshake
+struct HandshakeInput { // addresses and nonces from which the PTK is derived
     Address access_point, station;
     Bytes anonce, snonce;
 };
-Bytes derivePtk(std::span<const u8> pmk, const HandshakeInput &, bool sha256); // KCK, KEK, then the key of the data
+Bytes derivePtk(std::span<const u8> pmk, const HandshakeInput &, bool sha256); // returns KCK, KEK and temporal key
 Bytes derivePmkid(std::span<const u8> pmk, const Address &access_point, const Address &station, bool sha256);
 
-// Over a packet whose own MIC is zero. Version 1 proves by MD5 and seals by ARC4, 2 by SHA-1, 3 by AES.
+// computeEapolMic returns the MIC of an EAPOL-Key frame whose MIC field is zero. version: the frame's descriptor
+// version. It selects MIC and encryption of the key data: 1 HMAC-MD5 and ARC4, 2 HMAC-SHA1 and AES key wrap, 3 AES-CMAC
+// and AES key wrap.
 Bytes computeEapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> packet);
 Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Bytes keys);
 Bytes decryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv,
-                     std::span<const u8> sealed); // or nothing
+                     std::span<const u8> sealed); // returns nothing if unwrapping fails
 
-// An RSN element, or WPA's, which is a vendor's.
+// Contents of an RSN element, or of the vendor-specific element of WPA.
 struct Suites {
     Cipher group = Cipher::None;
-    std::vector<u8> ciphers, akms; // by their numbers; 2 is a passphrase, 6 the same with SHA-256
+    std::vector<u8> ciphers, akms; // suite types; akms: 1 802.1X, 2 PSK, 5 and 6 the same with SHA-256
     u16 capabilities = 0;
 
     bool offersCipher(Cipher) const;
     bool offersAkm(u8) const;
 };
-Bytes buildSecurityElement(const Suites &, bool rsn, std::span<const u8> pmkid = {}); // whole
-Suites parseSecurityElement(std::span<const u8> element, bool rsn);                   // of a whole one
-// The whole element among others; empty when there is none. Type: of the vendor's, 1 for WPA, 4 for WPS.
+// Returns the element with id and length.
+Bytes buildSecurityElement(const Suites &, bool rsn, std::span<const u8> pmkid = {});
+Suites parseSecurityElement(std::span<const u8> element, bool rsn); // element: with id and length
+// Both return the first matching element with id and length, or an empty span if there is none. type: type of the
+// vendor-specific element, 1 for WPA, 4 for WPS.
 std::span<const u8> findSecurityElement(std::span<const u8> all, bool rsn);
 std::span<const u8> findVendorElement(std::span<const u8> all, u8 type);
 

@@ -1,5 +1,8 @@
-// The air of a board: whoever listens on a channel hears what is sent there. Senders are known by their address.
-// Time is the board's clock.
+// Medium: the simulated radio medium that connects the card, stations and access points. A frame reaches every listener
+// that is tuned to its channel. Receivers identify the sender only by its MAC address. All times are in the board's
+// virtual time.
+//
+// If a frame does not arrive in a test: `tap` receives all sent frames. `impairments` and `fate` decide which are lost.
 #pragma once
 
 #include "platform/air/frame.h"
@@ -12,17 +15,19 @@
 
 namespace air {
 
-// Who uses the air: a station, an access point, the card.
+// A radio that uses the medium: a station, an access point, or the card.
 class Listener {
   public:
     virtual ~Listener() = default;
     virtual bool isTunedTo(u8 channel) const = 0;
-    virtual bool hasAddress(const Address &) const = 0; // it acknowledges what is sent there
-    virtual void receiveFrame(const Frame &) = 0;       // all that its channel carries but its own
+    // True: the listener acknowledges unicast frames to this address.
+    virtual bool hasAddress(const Address &) const = 0;
+    virtual void receiveFrame(const Frame &) = 0; // called for all frames on the listener's channel, except its own
     virtual Link linkTo(const Address &) const { return {}; }
-    virtual bool supportsRate(const Rate &, u8) const { return true; } // what is sent like that on this channel
-    virtual bool isWatched() const { return true; }                    // its frames must keep the rules
-    virtual void hearRadar(u8) {}                                      // on this channel
+    // True: the listener can receive frames at this rate on this channel.
+    virtual bool supportsRate(const Rate &, u8) const { return true; }
+    virtual bool isWatched() const { return true; } // True: Watcher checks the frames that this listener sends
+    virtual void hearRadar(u8) {}                   // called for radar pulses on any channel; u8: their channel
 };
 
 enum class Fate { Arrives, IsLost, IsDuplicated };
@@ -34,29 +39,30 @@ class Medium {
     Medium(const Medium &) = delete;
 
     void join(Listener &);
-    void leave(Listener &); // also forgets what it wanted to do later
+    void leave(Listener &); // also cancels the listener's scheduled actions
 
-    // The frame arrives a moment later. False: it was for somebody who did not hear it, however often it was sent.
+    // Sends a frame, which arrives after Impairments::delay_us. False: the frame is unicast and was not acknowledged,
+    // even after all retransmissions.
     bool send(const Listener &from, Frame);
 
     void scheduleAction(const void *owner, u64 us, std::function<void()>);
     void cancelActions(const void *owner);
 
-    bool isChannelUsed(u8 channel) const; // somebody listens there
+    bool isChannelUsed(u8 channel) const; // True: a listener is tuned to this channel
     const std::vector<Listener *> &listeners() const { return present; }
 
-    // --- settings of a test --------------------------------------------------------------------------------------
+    // --- settings for tests ------------------------------------------------------------------------------------------
     struct Impairments {
-        u32 lost = 0, repeated = 0; // frames of a thousand, after all attempts to send them
+        u32 lost = 0, repeated = 0; // per thousand frames: lost in all transmission attempts, or received twice
         u32 delay_us = 10;
-        u32 jitter_us = 0; // on top, at random: frames overtake each other
+        u32 jitter_us = 0; // upper limit of a random delay, added to delay_us; frames then arrive out of order
     } impairments;
-    std::map<u8, u32> busy;                  // percent of the time that strangers fill a channel with noise
-    void radar(u8 channel);                  // pulses there, now
-    std::function<Fate(const Frame &)> fate; // decides instead of the weather
+    std::map<u8, u32> busy;                  // by channel: percent of the time for which other devices occupy it
+    void radar(u8 channel);                  // sends radar pulses on this channel, now
+    std::function<Fate(const Frame &)> fate; // if set: decides about each frame in place of `lost` and `repeated`
     std::mt19937 random{1};
 
-    std::function<void(const Frame &)> tap; // sees all that is sent
+    std::function<void(const Frame &)> tap; // called for each frame that is sent, also if the frame is then lost
     u64 sent = 0;
     Watcher watcher;
 
@@ -77,7 +83,7 @@ class Medium {
 
     std::vector<Listener *> present;
     u64 departures = 0;
-    std::vector<TimedAction> actions; // a heap: what is due first stands first
+    std::vector<TimedAction> actions; // a heap: the action that is due first is at the front
     u64 sequence = 0;
     kern::Event event{};
 };

@@ -106,7 +106,8 @@ Bytes buildIcmpv6Echo(const Endpoint &from, const Endpoint &to, bool answers, st
     return buildIcmpv6Frame(from, to, std::move(message));
 }
 
-// Each address belongs to a group, whose members are asked.
+// Builds a request to the multicast group that belongs to the target address. The group's address ends with the last
+// three bytes of the target address.
 Bytes buildNeighbourSolicitation(const Endpoint &from, const Ip6 &target)
 {
     const Endpoint group{.address = {0x33, 0x33, 0xFF, target[13], target[14], target[15]},

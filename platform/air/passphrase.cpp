@@ -4,7 +4,7 @@
 
 namespace air {
 
-// The best of what the network offers.
+// Chooses the best protection that the network offers and `quirks` allows, and builds the station's RSN or WPA element.
 void Passphrase::negotiateSecurity(const Station &station)
 {
     const Bytes &offer = station.apElements();
@@ -20,7 +20,8 @@ void Passphrase::negotiateSecurity(const Station &station)
     login = text.empty();
     sha256 = guards && offered.offersAkm(login ? 5 : 6);
 
-    const bool still_knows = login && logged_in_at == station.accessPoint(); // as the access point does
+    // True: the access point has the PMK in its cache.
+    const bool still_knows = login && logged_in_at == station.accessPoint();
     own_element = buildSecurityElement(
         {.group = group,
          .ciphers = {u8(pairwise)},
@@ -54,7 +55,7 @@ void Passphrase::derivePairwiseKeys(const Station &station, std::span<const u8> 
     anonce.assign(its_nonce.begin(), its_nonce.end());
     Bytes seed(station.address().begin(), station.address().end());
     add16(seed, ++nonces);
-    snonce = hmac(Hash::Sha256, pmk, seed); // nobody else has had it
+    snonce = hmac(Hash::Sha256, pmk, seed); // unique, since the counter changes with each nonce
 
     fresh = derivePtk(pmk, {station.accessPoint(), station.address(), anonce, snonce}, sha256);
 }
@@ -83,7 +84,7 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
     return packet;
 }
 
-// Under its key, once it has one.
+// Sends an EAPOL frame to the access point. The frame is encrypted if the station has a pairwise key.
 static void sendEapolPacket(Station &station, std::span<const u8> packet)
 {
     station.send(buildEthernetFrame(station.accessPoint(), station.address(), EAPOL, packet));
@@ -105,7 +106,8 @@ void Passphrase::reportMicFailure(Station &station)
     sendEapolPacket(station, message(0, WITH_MIC | SECURE | ERROR | REQUEST, {}));
 }
 
-// The keys of all: elements of their own in WPA2, the bare key in WPA. False: there is none.
+// Installs the group keys from the key data of a message. In WPA2 each key is an element of its own, in WPA the data is
+// the key alone. False: the data contains no group key.
 bool Passphrase::installGroupKeys(Station &station, std::span<const u8> data, u8 key_id, u64 number)
 {
     if (!rsn) {
@@ -134,7 +136,7 @@ bool Passphrase::installGroupKeys(Station &station, std::span<const u8> data, u8
 void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
 {
     Bytes packet(ethernet.begin() + 14, ethernet.end());
-    if (login && packet.size() >= 9 && packet[TYPE] == 0 && packet[4] == 1) // who is it?
+    if (login && packet.size() >= 9 && packet[TYPE] == 0 && packet[4] == 1) // EAP identity request
         return sendEapolPacket(station, std::array<u8, 10>{1, 0, 0, 6, 2, packet[5], 0, 6, 1, 'i'});
     if (packet.size() < DATA_BEGIN || packet[TYPE] != 3)
         return;
@@ -156,7 +158,8 @@ void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
     if (packet[DESCRIPTOR] != descriptorOf(rsn) || keyInfoFlags(info) != requiredKeyInfo(number, rsn))
         return refuse("its descriptor type or its flags are wrong");
 
-    if (number == 1) { // anybody can say that: nothing counts before message 3
+    // Message 1 has no MIC, so anybody can send it. It changes neither the replay counter nor the PTK in use.
+    if (number == 1) {
         version = info & 7;
         const Bytes proved = std::exchange(counter, its_counter);
         if (data.size() == 22)

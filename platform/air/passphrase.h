@@ -1,4 +1,5 @@
-// The station's side of WPA and WPA2, with libcrypto: it shares nothing with the access point but the air.
+// Passphrase: the supplicant of a simulated station for WPA and WPA2, with a passphrase or with the PMK of an 802.1X
+// authentication. It uses libcrypto and none of the driver's code. If a handshake fails, `refused` contains the reason.
 //
 //     phone.supplicant = std::make_unique<Passphrase>("open sesame");
 //     phone.join("ci");
@@ -10,31 +11,34 @@ namespace air {
 
 class Passphrase final : public Supplicant {
   public:
-    explicit Passphrase(std::string its_text) : text(std::move(its_text)) {} // or 64 hexadecimal digits: the key
-    explicit Passphrase(Bytes its_pmk) : pmk(std::move(its_pmk)) {}          // of 802.1X: a log-in server gave it
+    // its_text: a passphrase, or 64 hexadecimal digits, which are the PMK.
+    explicit Passphrase(std::string its_text) : text(std::move(its_text)) {}
+    explicit Passphrase(Bytes its_pmk) : pmk(std::move(its_pmk)) {} // PMK from an 802.1X server
 
-    // How it behaves. It takes the best that the network offers, as far as it may.
+    // Capabilities, and faults for tests. The supplicant chooses the best protection that both the network and these
+    // settings allow.
     struct {
         bool wpa2 = true, ccmp = true;
         bool protects_management = true;
-        Bytes element;            // a whole one in place of its own, in the association request,
-        Bytes element_later;      // and in message 2
-        u8 silent_from = 0xFF;    // answers no message from this one on: 1, 3, 5 (group message 1)
-        u8 wrong_mic_in = 0;      // the message that it sends with one: 2, 4, 6
-        u8 wrong_counter_in = 0;  // the message that it sends with a replay counter of its own: 2, 4, 6
-        u8 repeats = 1;           // sends each so often
-        bool secure_in_2 = false; // says in message 2 that it has keys, once it does: newer ones do
+        Bytes element;            // replaces the RSN or WPA element in the association request
+        Bytes element_later;      // replaces the RSN or WPA element in message 2
+        u8 silent_from = 0xFF;    // messages from this number on get no answer: 1, 3 or 5 (group message 1)
+        u8 wrong_mic_in = 0;      // message that is sent with a wrong MIC: 2, 4 or 6
+        u8 wrong_counter_in = 0;  // message that is sent with a wrong replay counter: 2, 4 or 6
+        u8 repeats = 1;           // number of times that each message is sent
+        bool secure_in_2 = false; // sets the Secure bit in message 2 of a rekeying, as newer stations do
     } quirks;
 
-    std::vector<u8> receivedMessages; // messages of the access point
-    std::vector<std::string> refused; // and what was wrong with some
-    Bytes network_element;            // that message 3 has to repeat
-    Bytes pmkid;                      // that message 1 named
+    std::vector<u8> receivedMessages; // numbers of the messages that the access point sent
+    std::vector<std::string> refused; // messages that were ignored, with the reason
+    Bytes network_element;            // RSN or WPA element of the network; message 3 must repeat it
+    Bytes pmkid;                      // PMKID from message 1
     bool has_keys = false;
 
-    void sendEapolStart(Station &);                                     // EAPOL-Start
-    void reportMicFailure(Station &);                                   // of TKIP
-    Bytes message(u8 number, u16 info, std::span<const u8> data) const; // any one, with its MIC
+    void sendEapolStart(Station &);
+    void reportMicFailure(Station &); // reports a MIC failure of TKIP
+    // Returns an EAPOL-Key frame. WITH_MIC in `info` adds the MIC. number: 0 for a frame outside a handshake.
+    Bytes message(u8 number, u16 info, std::span<const u8> data) const;
 
     Bytes buildAssociationElements(const Station &) override;
     void onAssociated(Station &) override;
@@ -53,14 +57,14 @@ class Passphrase final : public Supplicant {
 
     std::string text;
     Bytes pmk;
-    std::string pmk_of;     // the network that the text was hashed with
-    Address logged_in_at{}; // the access point that remembers the key
+    std::string pmk_of;     // SSID with which `pmk` was derived from the passphrase
+    Address logged_in_at{}; // access point that has the PMK of the 802.1X authentication in its cache
 
     bool rsn = true, sha256 = false, guards = false, login = false;
     Cipher pairwise = Cipher::Ccmp, group = Cipher::Ccmp;
     Bytes own_element;
     u8 version = 2;
-    Bytes counter, snonce, anonce, ptk, fresh; // fresh: of message 1, until message 3 proves it
+    Bytes counter, snonce, anonce, ptk, fresh; // fresh: PTK from message 1; becomes `ptk` when message 3 is valid
     u32 nonces = 0;
 };
 

@@ -37,7 +37,7 @@ enum Status : u16 {
 };
 enum Reason : u16 { CLASS_3_FROM_UNASSOCIATED = 7, HANDSHAKE_TIMEOUT = 15, GROUP_TIMEOUT = 16 };
 enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
-constexpr u8 WPS = 4; // type of the vendor's element
+constexpr u8 WPS = 4; // type of the vendor-specific element for WPS
 constexpr u8 PASSPHRASE = 2, PASSPHRASE_SHA256 = 6;
 constexpr u16 PRIVACY = 0x10;
 constexpr u64 ANSWER_US = 1'000'000, QUESTION_US = 200'000;
@@ -92,7 +92,7 @@ Key RootAp::generateGroupKey(u8 id)
 Width RootAp::calculateWidth() const
 {
     const bool high = channel > 14;
-    const u8 lowest = channel >= 149 ? 149 : 36; // of a run of channels that pair up
+    const u8 lowest = channel >= 149 ? 149 : 36; // lowest channel of the block in which channels are bonded
     const bool above = high ? (channel - lowest) / 4 % 2 == 0 : channel <= 7;
     if (net.bandwidth == 0 || !net.ht)
         return {channel};
@@ -101,8 +101,8 @@ Width RootAp::calculateWidth() const
     return {u8(lowest + (channel - lowest) / 16 * 16 + 6), 0, 2};
 }
 
-// Returns the elements of a beacon, or of an association response, whose rates come first. A station that asks for no
-// QoS gets no WMM, HT and VHT elements, since HT requires QoS.
+// Returns the elements of a beacon, or those of an association response, which begin with the rates. A station that
+// doesn't request QoS gets no WMM, HT and VHT elements, since HT requires QoS.
 Bytes RootAp::buildElements(bool of_beacon, bool has_qos) const
 {
     const bool high = channel > 14;
@@ -192,7 +192,7 @@ void RootAp::beforeBeacon()
     buildBeacon();
 }
 
-// --- out ---------------------------------------------------------------------------------------------------------
+// --- transmit path -----------------------------------------------------------------------------------------------
 Frame RootAp::createFrame(u8 kind, u8 flags, const Address &to, const Address &third, u16 number)
 {
     Frame frame{.bytes = {kind, flags, 0, 0}};
@@ -305,7 +305,7 @@ bool RootAp::sendAddbaRequest(const Address &to, u8 tid, u8 window)
     return sendManagement(to, ACTION, body);
 }
 
-// --- in ----------------------------------------------------------------------------------------------------------
+// --- receive path ------------------------------------------------------------------------------------------------
 Link RootAp::linkTo(const Address &who) const
 {
     const Client *its = client(who);
@@ -362,7 +362,8 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     else
         text.assign(frame.body().begin(), frame.body().end());
     const u16 algorithm = get16(text, 0), number = get16(text, 2);
-    if (!(frame.flags() & PROTECTED) && number != 1) // an answer, or nonsense
+    // Message 1 is the only unencrypted authentication frame that a client sends. Others are ignored.
+    if (!(frame.flags() & PROTECTED) && number != 1)
         return;
     Client &its = clients[from];
     u16 status = quirks.refuses_authentication;
@@ -378,7 +379,9 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
     add16(body, algorithm);
     add16(body, number == 1 ? 2 : 4);
     add16(body, status);
-    const bool guarded = its.guards && its.pairwise; // anybody may begin anew in its name
+    // A client with protected management frames keeps its entry, since anybody can send an authentication frame with
+    // its address.
+    const bool guarded = its.guards && its.pairwise;
     if (!guarded)
         its = {};
     its.here = true;
@@ -393,7 +396,8 @@ void RootAp::handleAuthentication(const Address &from, const Frame &frame)
         clients.erase(from);
 }
 
-// What it asks for, and whether it may have it.
+// Reads cipher, key management and PMF from the elements of an association request, and stores them in the client.
+// Returns 0, or the status code with which the access point refuses the request.
 u16 RootAp::negotiateAssociation(Client &its, std::span<const u8> wanted) const
 {
     if (air::findElementBody(wanted, RATES).empty())
@@ -429,7 +433,9 @@ void RootAp::handleAssociation(const Address &from, const Frame &frame)
         return void(sendManagement(from, DEAUTHENTICATION, std::array<u8, 2>{6, 0}));
     const auto wanted = frame.body().subspan(std::min<std::size_t>(frame.body().size(), again ? 10 : 4));
 
-    const bool doubtful = found->second.guards && found->second.pairwise; // it would say so under its key
+    // This client has keys for protected management frames, and anybody can send a request with its address. So the
+    // request is refused for now, and an SA query checks whether the client still uses its keys.
+    const bool doubtful = found->second.guards && found->second.pairwise;
     Client its;
     u16 status = quirks.refuses_association ? quirks.refuses_association : negotiateAssociation(its, wanted);
     if (doubtful)
@@ -504,7 +510,8 @@ void RootAp::handleAction(const Address &from, Client &its, const Frame &frame)
     }
 }
 
-// Whoever is told of a frame may make its sender go, so all are unpacked first.
+// Handles a data frame of a client. All its MSDUs are extracted before the first is handled, because the handler of an
+// MSDU may remove the client together with its reassembler.
 void RootAp::handleData(const Address &from, Client *its, const Frame &frame)
 {
     if (!its || !its->aid) {
@@ -515,9 +522,9 @@ void RootAp::handleData(const Address &from, Client *its, const Frame &frame)
         counted.unreadable++;
         return;
     }
-    constexpr std::size_t type = 6; // in the body
+    constexpr std::size_t type = 6; // offset of the EtherType in the body
     if (its->pairwise && !frame.key && frame.carriesData() && getNet16(frame.body(), type) != EAPOL) {
-        refused.push_back("data in clear"); // before it changes anything
+        refused.push_back("data in clear"); // refused before the frame changes the state of the reassembler
         return;
     }
     std::vector<Bytes> frames;
@@ -570,7 +577,7 @@ void RootAp::changeGroupKey()
     activateConfirmedGroupKey();
 }
 
-// Once everybody has it.
+// Starts to use the new group key once all clients have confirmed it.
 void RootAp::activateConfirmedGroupKey()
 {
     if (next_group && std::none_of(clients.begin(), clients.end(), [](auto &each) { return each.second.awaits == 6; }))
@@ -610,7 +617,8 @@ void RootAp::sendKeyMessageOrDeauth(const Address &who, u32 step)
         sendToClient(who, its, buildEthernetFrame(who, address(), EAPOL, buildKeyMessage(its, number)));
 }
 
-// The group's key is an element of its own in WPA2, and bare in WPA.
+// Returns the key data of message 3 or 5. In WPA2 the group key is an element of its own, in WPA the data is the key
+// alone.
 Bytes RootAp::buildKeyData(const Client &its, u8 number) const
 {
     const Key &key = next_group ? next_group : group;
@@ -628,7 +636,7 @@ Bytes RootAp::buildKeyData(const Client &its, u8 number) const
     if (its.guards) {
         body.assign(RSN_OUI.begin(), RSN_OUI.end());
         add(body, std::array<u8, 3>{9, integrity.id, 0});
-        body.resize(body.size() + 6); // its newest packet number
+        body.resize(body.size() + 6); // last packet number under this key: 0
         add(body, integrity.bytes);
         addElement(all, VENDOR_ELEMENT, body);
     }
@@ -669,7 +677,8 @@ Bytes RootAp::buildKeyMessage(Client &its, u8 number)
     return packet;
 }
 
-// With the next counter, and proved where the info says so.
+// Returns an EAPOL-Key frame with the client's next replay counter. If `info` contains WITH_MIC, the frame has a valid
+// MIC.
 Bytes RootAp::buildKeyFrame(Client &its, u16 info, std::span<const u8> iv, std::span<const u8> data,
                             u32 key_length) const
 {
@@ -759,7 +768,7 @@ void RootAp::handleKeyFrame(const Address &from, Client &its, Bytes packet)
     for (u32 i = 0; i < 8; i++)
         replay = replay << 8 | packet[COUNTER + i];
     if (!its.awaits || replay != its.replay)
-        return; // it came twice
+        return; // a duplicate, or the response to an earlier message
     if (packet[DESCRIPTOR] != descriptorOf(its.wpa2) || keyInfoFlags(info) != requiredKeyInfo(its.awaits, its.wpa2))
         return refuse("its descriptor type or its flags are wrong");
 

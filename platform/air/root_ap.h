@@ -1,5 +1,6 @@
-// Somebody else's access point that takes clients: stations of the air, and the card as a client with all who are
-// behind it. Each client is known by its address.
+// RootAp: a simulated access point that stations can join, and the client links of the card with their repeater
+// clients. It supports open networks, WEP, WPA and WPA2. Each client has an entry in `clients`, by its MAC address.
+// `refused` lists what was wrong with the frames of clients.
 //
 //     air::RootAp next_door(air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door", .passphrase = "open sesame"});
 //     next_door.sendMessage(client, "hello");
@@ -17,41 +18,41 @@ namespace air {
 struct Network {
     enum class Pmf : u8 { Never, Offered, Demanded }; // protected management frames
 
-    std::string ssid, passphrase; // without one it is open, unless there is a WEP key
+    std::string ssid, passphrase; // passphrase: empty for an open network or WEP
     bool wpa = false, wpa2 = true;
     std::vector<Cipher> ciphers = {Cipher::Ccmp};
     Cipher group = Cipher::Ccmp;
     Pmf pmf_mode = Pmf::Never;
-    bool sha256 = false; // offers it for the log-in, too; who demands guarded frames offers nothing else
-    Bytes wep_key;       // 5 or 13 bytes
+    bool sha256 = false; // WPA2: offers PSK with SHA-256 besides PSK; Pmf::Demanded offers only PSK with SHA-256
+    Bytes wep_key;       // 5 or 13 bytes; empty: no WEP
     u8 wep_key_id = 0;
-    bool wep_shared = false; // demands shared-key authentication
+    bool wep_shared = false; // accepts only shared-key authentication
 
-    u8 bandwidth = 0; // 0 to 2: 20 to 80 MHz
+    u8 bandwidth = 0; // 0 to 2: 20, 40 and 80 MHz
     bool wmm = true, ht = true, vht = true;
-    Bytes more_elements; // of its beacon: whole ones
+    Bytes more_elements; // further elements of the beacon, with id and length
 };
 
 class RootAp final : public AccessPoint {
   public:
     struct Client {
-        u16 aid = 0; // 0: authenticated, and no more
+        u16 aid = 0; // association ID; 0: authenticated, but not associated
         Cipher cipher = Cipher::None;
-        Key pairwise; // once it is in force
+        Key pairwise; // set when the four-way handshake ends, or at the association with WEP
         bool wpa2 = false, sha256 = false, guards = false, wmm = false;
-        bool talks = false;           // its port is open
-        bool uses_wps = false;        // it came for a protected setup
-        bool here = false;            // was heard on this channel
-        Bytes elements;               // of its association request
-        std::map<u8, u16> agreements; // windows of those that it proposed, by TID
+        bool talks = false;           // the 802.1X port is open: the client may exchange data
+        bool uses_wps = false;        // the client associated only for WPS
+        bool here = false;            // the client has sent a frame on the current channel
+        Bytes elements;               // elements of the client's association request
+        std::map<u8, u16> agreements; // block-ack sessions that the client requested: window size by TID
 
       private:
         friend RootAp;
         Bytes challenge, anonce, ptk;
-        u8 awaits = 0, tries = 0; // a message of the handshake: 2, 4 or 6
-        u32 step = 0;             // a newer one makes older time-outs void
+        u8 awaits = 0, tries = 0; // awaits: handshake message that the client must send next: 2, 4 or 6; 0: none
+        u32 step = 0;             // changes with each handshake message; timeouts of earlier steps are ignored
         u64 replay = 0, number = 0;
-        bool doubted = false; // it has not yet said that it is still there
+        bool doubted = false; // an SA query is running, and the client has not responded yet
         u16 sequence = 0, last_managed = 0;
         DataReassembler unpacker;
     };
@@ -59,57 +60,69 @@ class RootAp final : public AccessPoint {
     RootAp(Medium &, const Address &, u8 channel, Network, s8 dbm = -60);
 
     std::map<Address, Client> clients;
-    const Client *client(const Address &) const; // that is associated; or none
+    const Client *client(const Address &) const; // returns the associated client with this address, or nullptr
     const Network &network() const { return net; }
 
-    // --- what it does of its own accord --------------------------------------------------------------------------
-    void changeNetwork(Network);                                              // its clients stay as they are
-    void scheduleChannelSwitch(u8 to, u8 beacons = 3, bool announced = true); // after so many of them
-    void removeAllClients() { clients.clear(); }                              // all of them, without a word
-    void deauth(const Address &, u8 kind = DEAUTHENTICATION, u16 reason = 3); // to one, or BROADCAST_ADDRESS
-    void changeGroupKey();                                                    // each client hears of it first
-    void restartFourWayHandshake(const Address &);                            // over a working link
-    void startSaQuery(const Address &); // SA query: who does not answer is forgotten
+    // --- actions of the access point ---------------------------------------------------------------------------------
+    // Replaces the settings of the network. Its clients stay associated, with their old keys.
+    void changeNetwork(Network);
+    // Switches to the channel `to` after this number of beacons. announced: these beacons contain a CSA.
+    void scheduleChannelSwitch(u8 to, u8 beacons = 3, bool announced = true);
+    void removeAllClients() { clients.clear(); } // forgets all clients, without a deauthentication
+    // Sends a deauthentication or disassociation to one client, or to all by BROADCAST_ADDRESS, and removes them.
+    void deauth(const Address &, u8 kind = DEAUTHENTICATION, u16 reason = 3);
+    // Sends a new group key to all clients. Group frames are encrypted with the new key once all clients have confirmed
+    // it.
+    void changeGroupKey();
+    void restartFourWayHandshake(const Address &); // replaces the client's pairwise key while the link is in use
+    void startSaQuery(const Address &);            // removes the client if it answers no SA query
     bool sendAddbaRequest(const Address &, u8 tid, u8 window = 64);
-    bool sendManagement(const Address &, u8 kind, std::span<const u8> body); // any management frame
+    // Sends any management frame. True: acknowledged.
+    bool sendManagement(const Address &, u8 kind, std::span<const u8> body);
 
     // --- data ----------------------------------------------------------------------------------------------------
-    bool sendMessage(const Address &to, const std::string &text); // from the access point itself
-    std::vector<std::string> receivedMessages();                  // what was said to it, or to everyone; taken out
-    // From its wire to a client or to all. False: there is no such client, or it did not hear it.
+    bool sendMessage(const Address &to, const std::string &text); // sends a text from the access point's own address
+    // Returns and removes the texts that were sent to the access point or to a group address.
+    std::vector<std::string> receivedMessages();
+    // Sends an Ethernet frame from the wired network to a client, or to all clients. False: there is no such client
+    // with an open port, or it did not acknowledge the frame.
     bool send(std::span<const u8> ethernet);
-    std::function<void(std::span<const u8> ethernet)> wired; // what leaves by its wire: all that is for no client
+    // Called for each frame that a client sends to the wired network: a group frame, or a frame to an address of
+    // neither the access point nor a client.
+    std::function<void(std::span<const u8> ethernet)> wired;
 
-    // What a broken one would say: any management or data frame under the client's key, and EAPOL-Key packets whose
-    // counter and proof are right. The data are sealed where the info says so.
+    // Send frames that only a faulty access point would send. sendCraftedFrame sends any management or data frame,
+    // encrypted with the client's key. sendCraftedKeyFrame sends an EAPOL-Key frame with a valid replay counter.
+    // WITH_MIC in `info` adds a valid MIC, and KEY_DATA_ENCRYPTED encrypts the data.
     bool sendCraftedFrame(const Address &to, Frame);
     bool sendCraftedKeyFrame(const Address &to, u16 info, Bytes data);
 
-    // The partner of a protected setup: an EAPOL frame of a client that came for it, and the answer; empty: none.
+    // Called for each EAPOL frame of a client that associated for WPS, unless it is an EAPOL-Key frame. Returns the
+    // EAPOL frame that the access point sends back, or nothing.
     std::function<Bytes(std::span<const u8> eapol)> answer;
 
-    // --- its manners ---------------------------------------------------------------------------------------------
+    // --- faults and settings for tests -------------------------------------------------------------------------------
     struct {
-        u16 refuses_authentication = 0, refuses_association = 0; // with this status
-        bool echoes = true;                                      // sends a client's group frames to all of them
-        u8 silent_from = 0xFF; // sends no message of a handshake from this one on: 1, 3, 5
-        u8 wrong_mic_in = 0;   // the message that it sends with one
+        u16 refuses_authentication = 0, refuses_association = 0; // status code of the refusal; 0: accepts
+        bool echoes = true;                                      // sends the group frames of a client to all clients
+        u8 silent_from = 0xFF; // handshake messages from this number on are not sent: 1, 3 or 5 (group key)
+        u8 wrong_mic_in = 0;   // handshake message that is sent with a wrong MIC: 3 or 5
         u16 addba_status = 0;
         bool answers_sa_queries = true;
     } quirks;
-    std::vector<Frame> managementFrames; // management frames to it but probe requests
-    std::vector<std::string> refused;    // what was wrong with a client's frames
+    std::vector<Frame> managementFrames; // received management frames, without probe requests
+    std::vector<std::string> refused;    // reasons why frames of clients were refused
     struct : DataReassembler::Counted {
         u64 unassociated_senders = 0, mic_reports = 0;
     } counted;
 
-    // --- the medium's side ---------------------------------------------------------------------------------------
+    // --- functions that the medium calls -----------------------------------------------------------------------------
     void receiveFrame(const Frame &) override;
     Link linkTo(const Address &) const override;
 
   private:
     void beforeBeacon() override;
-    void buildBeacon(); // its beacon
+    void buildBeacon();
     Bytes buildElements(bool of_beacon, bool has_qos = true) const;
     Width calculateWidth() const;
     bool isOpen() const { return net.passphrase.empty() && net.wep_key.empty(); }
@@ -123,13 +136,13 @@ class RootAp final : public AccessPoint {
 
     void handleAuthentication(const Address &, const Frame &);
     void handleAssociation(const Address &, const Frame &);
-    u16 negotiateAssociation(Client &, std::span<const u8> elements) const; // status
+    u16 negotiateAssociation(Client &, std::span<const u8> elements) const; // returns a status code, 0 for success
     void handleAction(const Address &, Client &, const Frame &);
     void startSaQuery(const Address &, u32 questions);
     void handleData(const Address &, Client *, const Frame &);
     void bridgeFrame(std::span<const u8> ethernet);
 
-    void sendKeyMessage(const Address &, u8 message); // and again until it is answered
+    void sendKeyMessage(const Address &, u8 message); // sends the message up to four times, until the client answers
     void sendKeyMessageOrDeauth(const Address &, u32 step);
     Bytes buildKeyMessage(Client &, u8 number);
     Bytes buildKeyFrame(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;
@@ -139,7 +152,7 @@ class RootAp final : public AccessPoint {
     void activateConfirmedGroupKey();
 
     Network net;
-    Key group, next_group, integrity; // next: while clients hear of it
+    Key group, next_group, integrity; // next_group: used once all clients have confirmed it; integrity: key for BIP
     u64 group_number = 0;
     u32 steps = 0;
     u16 last_aid = 0;

@@ -10,14 +10,14 @@ namespace air {
 
 namespace {
 
-constexpr u32 OTHERS = 16; // the row of sequence numbers that no TID has
+constexpr u32 OTHERS = 16; // row in `numbers` for frames without a TID
 constexpr u32 VISIT_MS = 20;
-constexpr u8 LAST_OF_PERIOD = 0x10; // of the QoS field
+constexpr u8 LAST_OF_PERIOD = 0x10; // EOSP bit of the QoS Control field: the last frame of a U-APSD service period
 constexpr u16 SILENCE = 0xFFFF;
-constexpr u32 ANSWER_US = 100; // to what a station says while it dozes
+constexpr u32 ANSWER_US = 100; // longest time for the response to a frame of a dozing station
 constexpr u8 ALL_CATEGORIES = 0xF;
-constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // a TID of each U-APSD category, from bit 0 on
-constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // the bit of a TID
+constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // TID that triggers each U-APSD category, by bit of `uapsd`
+constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // bit of `uapsd`, by TID
 enum Element : u8 {
     SSID = 0,
     RATES = 1,
@@ -113,7 +113,7 @@ void Station::probeNextChannel()
     });
 }
 
-// An access point that was heard: in a probe's answer or a beacon.
+// Begins to authenticate with the sender of a beacon or probe response, if the station looks for its SSID.
 void Station::joinMatchingAp(const Frame &frame)
 {
     const auto name = findElementBody(getBeaconElements(frame), SSID);
@@ -216,7 +216,9 @@ void Station::handleAuthResponse(const Frame &frame)
         enterState(State::Associating);
 }
 
-// An access point that holds keys for it looks first whether it still uses them, and says how long that takes.
+// Repeats an association request that was refused for now. An access point that has keys for the station first checks
+// by SA query whether the station still uses them. Its response contains status 30, and the time after which the
+// station may try again. False: the response contains no such time, or it is the second one.
 bool Station::scheduleDelayedRetry(u16 result, std::span<const u8> body)
 {
     constexpr u16 later = 30;
@@ -244,7 +246,7 @@ void Station::handleAssocResponse(const Frame &frame)
     else if (result || body.size() < 6)
         return;
     aid = get16(body, 4) & 0x3FFF;
-    pairwise = {}; // who comes from another access point leaves its keys there
+    pairwise = {}; // the keys of the previous association or access point are no longer valid
     group = {};
     unpacker.resetReassembly();
     beacon_at = kern::now_us();
@@ -264,7 +266,7 @@ void Station::failJoinAttempt(u16 why)
     enterState(State::Away);
 }
 
-// Nothing of the association is left.
+// Clears all state of the association. Sends no frame.
 void Station::endAssociation()
 {
     enterState(State::Away);
@@ -337,7 +339,7 @@ bool Station::supportsRate(const Rate &rate, u8 on) const
 
 Link Station::linkTo(const Address &sender) const
 {
-    constexpr u64 lost = 150'000; // µs: its access point may be elsewhere by now
+    constexpr u64 lost = 150'000; // µs without a beacon after which the access point may be on another channel
     const bool waits = !behaviour.follows || (!moving && kern::now_us() - beacon_at < lost);
     if (now != State::Associated || sender != ap || !tuned || !waits)
         return {};
@@ -348,7 +350,7 @@ Link Station::linkTo(const Address &sender) const
             .protects_management = pairwise && supplicant && supplicant->protectsManagement()};
 }
 
-// --- out ---------------------------------------------------------------------------------------------------------
+// --- transmit path -----------------------------------------------------------------------------------------------
 Frame Station::createFrame(u8 kind, const Address &to, const Address &third, u32 row)
 {
     Frame frame;
@@ -477,12 +479,13 @@ bool Station::sendBlockAckRequest(u8 tid, u16 start)
     return sendRawFrame(std::move(frame));
 }
 
-// --- in ----------------------------------------------------------------------------------------------------------
-// Under a key of their own, frames for all count on from the number that came with it.
+// --- receive path ------------------------------------------------------------------------------------------------
+// True: the group frame's packet number was used before under its key. Numbers up to the one that setGroupKey()
+// received count as used.
 bool Station::detectGroupReplay(const Frame &frame)
 {
     const Cipher cipher = frame.key.cipher;
-    const bool counts = cipher == Cipher::Tkip || cipher == Cipher::Ccmp; // WEP doesn't care
+    const bool counts = cipher == Cipher::Tkip || cipher == Cipher::Ccmp; // WEP has no replay protection
     if (!frame.isGroupFrame() || !counts)
         return false;
     u64 &newest = group_numbers[frame.key.id & 3];
@@ -495,7 +498,7 @@ bool Station::detectGroupReplay(const Frame &frame)
 void Station::setGroupKey(Key key, u64 number)
 {
     Key &mine = group[key.id & 7];
-    if (mine.bytes != key.bytes) // else it only says again what is in use
+    if (mine.bytes != key.bytes) // the same key again: its packet number counter continues
         group_numbers[key.id & 3] = number;
     mine = std::move(key);
 }
@@ -561,7 +564,9 @@ void Station::receiveFrame(const Frame &frame)
     }
 }
 
-// Anybody may say in clear that it is not associated: it is, if its access point still answers under their key.
+// Sends up to five SA queries, and ends the association if the access point answers none. The reason is an unencrypted
+// frame which claims that the station is not associated. Anybody can send such a frame, but only the access point can
+// answer under the station's key.
 void Station::sendSaQueryOrLeave(u32 questions)
 {
     if (!questions)
@@ -582,7 +587,7 @@ void Station::handleActionFrame(const Frame &frame)
         checks_association = false;
     if (body.size() < 6 || body[0] != BLOCK_ACK)
         return;
-    if (body[1] == 2) { // the end of an agreement
+    if (body[1] == 2) { // DELBA
         const u8 tid = body[3] >> 4;
         (body[3] & 8 ? void(accepted.erase(tid)) : void(granted.erase(tid)));
         return;
@@ -617,7 +622,7 @@ void Station::handleData(const Frame &frame)
 
 void Station::deliver(const Address &to, const Address &from, std::span<const u8> body)
 {
-    if (from == own) // its own call to everyone, which comes back
+    if (from == own) // the access point sends the station's own group frames back to it
         return;
     Bytes frame = toEthernetFrame(to, from, body);
     if (supplicant && getNet16(frame, 12) == EAPOL)
@@ -652,10 +657,12 @@ void Station::wake()
     sendNullData();
 }
 
-// Its access point holds such frames until one of theirs comes up.
+// True: U-APSD is enabled for this TID. The access point buffers its frames until the station sends a frame with a
+// U-APSD TID.
 bool Station::isUapsdTid(u32 tid) const { return behaviour.wmm && behaviour.uapsd >> CATEGORY[tid & 7] & 1; }
 
-// A frame that only says whether it dozes. With U-APSD it asks for what waits, too.
+// Sends a frame without data, which announces whether the station dozes. With U-APSD, it also requests the buffered
+// frames.
 void Station::sendNullData()
 {
     Frame frame = createFrame(behaviour.wmm ? QOS_NULL : NULL_DATA, ap, ap, OTHERS);
@@ -675,8 +682,9 @@ void Station::sendPsPoll()
     transmit(std::move(frame));
 }
 
-// The beacon's map of whom frames wait for: bit "association id", and in front whether the group's come now. Those that
-// wait for a trigger are not on it, unless all do.
+// Requests buffered frames after a beacon. In the beacon's TIM, bit "association id" is set if the access point has
+// frames for the station. Bit 0 of map[2] stands for group frames. Frames of U-APSD categories are not in the TIM,
+// unless all categories use U-APSD. So the station triggers a U-APSD service period after each beacon.
 void Station::respondToTim(const Frame &beacon)
 {
     const auto map = findElementBody(getBeaconElements(beacon), TIM);
@@ -684,7 +692,8 @@ void Station::respondToTim(const Frame &beacon)
         return;
     const u32 first = map[2] & 0xFE, byte = aid / 8;
     const bool called = byte >= first && byte - first + 3 < map.size() && map[byte - first + 3] >> aid % 8 & 1;
-    if (!asleep) // anybody can say in its name that it dozes
+    // Another device may have announced power save mode with this station's address. A null frame corrects that.
+    if (!asleep)
         return called ? sendNullData() : void();
     const u32 on_trigger = behaviour.wmm ? behaviour.uapsd & ALL_CATEGORIES : 0;
     if (on_trigger && (called || on_trigger != ALL_CATEGORIES))
@@ -693,7 +702,8 @@ void Station::respondToTim(const Frame &beacon)
         sendPsPoll();
 }
 
-// What it asked for while it dozes. A repeated frame came before.
+// Ends the wait for a frame that the dozing station requested, and requests the next one if there are more. Ignores
+// retransmissions, since the first copy was counted.
 void Station::updatePollState(const Frame &frame)
 {
     const u8 qos = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] : u8{0};
@@ -708,7 +718,8 @@ void Station::updatePollState(const Frame &frame)
     }
 }
 
-// A mode, the channel, and the number of beacons until then.
+// Switches the channel as the beacon announces. The Channel Switch Announcement element contains a mode, the new
+// channel, and the number of beacons until the switch.
 void Station::followChannelSwitch(const Frame &beacon)
 {
     constexpr u64 beacon_us = 102'400;

@@ -1,8 +1,10 @@
-// A station: it finds a network, joins, talks and leaves by itself, on the board's clock.
+// Station: a simulated Wi-Fi station. It finds a network, joins it, exchanges data, saves power and leaves, in the
+// board's virtual time. WPA and WPS need a Supplicant. After a failed attempt to join, `status` and `deauth` contain
+// the reason.
 //
-//     phone.join("ci");                     probe, authentication, association
-//     phone.sendMessage(BROADCAST_ADDRESS, "who is there");  an Ethernet frame by way of its access point
-//     phone.receivedMessages();                        what was said to it
+//     phone.join("ci");                                      probe, authentication, association
+//     phone.sendMessage(BROADCAST_ADDRESS, "who is there");  Ethernet frame, sent through the access point
+//     phone.receivedMessages();                              texts that the phone received
 #pragma once
 
 #include "platform/air/data_reassembler.h"
@@ -18,48 +20,54 @@ namespace air {
 
 class Station;
 
-// Speaks for a station where a network wants more than an association: a handshake, protected management frames.
+// Adds to a station what a network requires besides the association: a key handshake, protected management frames, WPS.
 class Supplicant {
   public:
     virtual ~Supplicant() = default;
-    virtual Bytes buildAssociationElements(const Station &) { return {}; } // of the association request, whole ones
+    // Both functions return elements with id and length, for the association request and for probe requests.
+    virtual Bytes buildAssociationElements(const Station &) { return {}; }
     virtual Bytes buildProbeElements(const Station &) { return {}; }
     virtual void onAssociated(Station &) {}        // called after each association
     virtual bool finished() const { return true; } // true: the station may exchange data
     virtual void handleEapol(Station &, std::span<const u8> ethernet) = 0;
-    virtual bool answerActionFrame(Station &, const Frame &) { return false; } // true: answered
+    // True: the supplicant has handled the frame.
+    virtual bool answerActionFrame(Station &, const Frame &) { return false; }
     virtual bool protectsManagement() const { return false; }
 };
 
-// How it behaves. Elements are bodies without their two head bytes; empty: it does not send them.
+// Capabilities and behaviour of a station. The elements have no id and length here, and the station doesn't send empty
+// ones.
 struct StationBehaviour {
-    std::vector<u8> channels;                                       // that it looks at; none: all that are in use
-    Bytes rates = {0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18, 0x24}; // on 2.4 GHz
+    std::vector<u8> channels; // channels to scan; empty: all that are in use
+    // Supported Rates on 2.4 GHz; more_rates: Extended Supported Rates.
+    Bytes rates = {0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18, 0x24};
     Bytes more_rates = {0x30, 0x48, 0x60, 0x6C};
     Bytes rates_5g = {0x8C, 0x12, 0x98, 0x24, 0xB0, 0x48, 0x60, 0x6C};
     Bytes ht = {0xEF, 0x09, 0x17, 0xFF, 0xFF, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
-    Bytes vht = {0x32, 0x00, 0x80, 0x0F, 0xFA, 0xFF, 0, 0, 0xFA, 0xFF, 0, 0}; // on 5 GHz
+    Bytes vht = {0x32, 0x00, 0x80, 0x0F, 0xFA, 0xFF, 0, 0, 0xFA, 0xFF, 0, 0}; // sent only on 5 GHz
     bool wmm = true;
-    u8 uapsd = 0; // QoS info: categories VO, VI, BK, BE, then the length of a service period; for who offers it
+    // QoS Info field of the association request, for access points with U-APSD. Bits 0 to 3 enable U-APSD for VO, VI,
+    // BK and BE. The bits above them limit the length of a service period.
+    u8 uapsd = 0;
     u16 capabilities = 0x0421, listen_interval = 10;
-    Bytes more_elements; // whole ones, at the end of its association request
+    Bytes more_elements; // further elements at the end of the association request, with id and length
 
-    std::optional<u16> authentication; // 0 open, 1 shared key; none: shared with a WEP key that says so
+    std::optional<u16> authentication; // 0 open system, 1 shared key; not set: as wep_shared
     Bytes wep_key;                     // 5 or 13 bytes
     u8 wep_key_id = 0;
     bool wep_shared = false;
 
-    u32 fragment_above = 0; // bytes of a body; 0: whole frames
-    u32 answer_ms = 60;     // waits so long for an answer, and asks
-    u32 attempts = 5;       // so often
-    bool follows = false;   // its access point to the channel that a beacon announces
+    u32 fragment_above = 0; // longest body in bytes before the station fragments it; 0: no fragments
+    u32 answer_ms = 60;     // time after which an unanswered join request is repeated
+    u32 attempts = 5;       // largest number of transmissions of a join request
+    bool follows = false;   // the station follows the channel switches that beacons announce
     Rate rate{.mode = 1, .mcs = 7};
     std::array<s8, 4> dbm{-50, -50, -50, -50};
 
     struct {
         bool answers = true;
         u16 status = 0;
-        u8 window = 64; // at most
+        u8 window = 64; // largest window that the station accepts
     } agreements;
 };
 
@@ -74,14 +82,15 @@ class Station final : public Listener {
     std::unique_ptr<Supplicant> supplicant;
 
     // --- joining and leaving -------------------------------------------------------------------------------------
-    bool join(const std::string &ssid, u64 patience_ms = 5000); // lets the board run until it is in, or gives up
-    void startJoin(const std::string &ssid);                    // begins to join; the board runs by itself
-    void startReassociation(const Address &to, u8 channel);     // reassociation with another access point
-    void leave(u16 reason = 8);                                 // disassociation
-    void deauthenticate(u16 reason = 3);                        // deauthentication
-    void leaveSilently();                                       // without a word
-    void changeMacAddress(const Address &);                     // vanishes, and returns under another address
-    void tuneTo(u8 channel);                                    // tunes there; its association stays. 0: hears nothing
+    // Runs the board until the station has joined, has failed, or patience_ms have passed. True: joined.
+    bool join(const std::string &ssid, u64 patience_ms = 5000);
+    void startJoin(const std::string &ssid); // starts to join, and returns before the board runs
+    void startReassociation(const Address &to, u8 channel);
+    void leave(u16 reason = 8); // sends a disassociation
+    void deauthenticate(u16 reason = 3);
+    void leaveSilently();                   // ends the association without a frame, and switches the receiver off
+    void changeMacAddress(const Address &); // calls leaveSilently(), then sets the new address
+    void tuneTo(u8 channel);                // changes the channel and keeps the association; 0: receiver off
 
     enum class State { Away, Seeking, Authenticating, Associating, Associated };
     State state() const { return now; }
@@ -89,63 +98,68 @@ class Station final : public Listener {
     const Address &accessPoint() const { return ap; }
     u8 channel() const { return tuned; }
     const std::string &targetSsid() const { return ssid; }
-    const Bytes &apElements() const { return offer; } // elements with which the access point was found
+    // Returns the elements of the beacon or probe response by which the access point was found.
+    const Bytes &apElements() const { return offer; }
     u16 aid = 0;
-    u16 status = 0;    // that refused it; 0xFFFF: nobody answered
-    u16 deauth = 0;    // the reason with which it was sent away
-    u64 beacon_at = 0; // µs: when its access point was last heard
+    u16 status = 0;    // status code with which the access point refused; 0xFFFF: no response
+    u16 deauth = 0;    // reason code with which the access point ended the association
+    u64 beacon_at = 0; // µs: when the last beacon of the access point arrived
 
-    // --- talking -------------------------------------------------------------------------------------------------
+    // --- data --------------------------------------------------------------------------------------------------------
     bool sendMessage(const Address &to, const std::string &text, u8 tid = 0);
     bool send(std::span<const u8> ethernet, u8 tid = 0);
-    bool sendAmsdu(const std::vector<Bytes> &ethernet, u8 tid = 0); // one A-MSDU
-    bool retransmitLastFrame();                                     // its last frame, marked as sent again
-    std::vector<std::string> receivedMessages();                    // texts that were said to it, taken out
-    std::vector<Bytes> takeReceivedFrames();                        // Ethernet frames, taken out, texts among them
+    bool sendAmsdu(const std::vector<Bytes> &ethernet, u8 tid = 0); // sends the Ethernet frames as one A-MSDU
+    bool retransmitLastFrame();                                     // sends the last frame again, with the Retry bit
+    std::vector<std::string> receivedMessages();                    // returns and removes the texts that were received
+    std::vector<Bytes> takeReceivedFrames(); // returns and removes all received Ethernet frames, with and without texts
 
-    // --- any frame -----------------------------------------------------------------------------------------------
-    bool sendRawFrame(Bytes frame);           // a whole one, as it stands
-    bool sendManagement(u8 kind, Bytes body); // to its access point
+    // --- single frames -----------------------------------------------------------------------------------------------
+    bool sendRawFrame(Bytes frame);           // frame: with header; sent unchanged and unencrypted
+    bool sendManagement(u8 kind, Bytes body); // sends a management frame to the access point
     bool action(Bytes body) { return sendManagement(ACTION, std::move(body)); }
     bool sendAddbaRequest(u8 tid, u8 window = 64, u8 token = 1);
     bool sendDelba(u8 tid, bool as_sender = true, u16 reason = 1);
     bool sendBlockAckRequest(u8 tid, u16 start);
-    std::array<u16, 17> numbers{}; // next sequence number of each TID, and of all else
+    std::array<u16, 17> numbers{}; // next sequence number of each TID; the last one is for all other frames
 
-    // What the access point said: unicast management frames, and how agreements stand.
+    // Received unicast management frames, and the block-ack sessions with the access point.
     std::vector<Frame> managementFrames;
     struct Agreement {
         u16 status, window;
     };
-    std::map<u8, Agreement> granted; // answers to its proposals, by TID
-    std::map<u8, u16> accepted;      // windows of those that the access point proposed
+    std::map<u8, Agreement> granted; // by TID: responses to the station's ADDBA requests
+    std::map<u8, u16> accepted;      // by TID: window sizes of the sessions that the access point requested
     struct : DataReassembler::Counted {
         u64 beacons = 0;
     } counted;
-    std::map<Address, Frame> beacons;           // the newest of each access point
-    std::function<void(const Frame &)> onFrame; // each that it hears, before it looks at it
+    std::map<Address, Frame> beacons;           // by access point: its last beacon
+    std::function<void(const Frame &)> onFrame; // called for each received frame, before the station handles it
 
-    // --- keys: whoever installs them protects its data from then on ------------------------------------------------
+    // --- keys: once `pairwise` is set, the station encrypts its data frames --------------------------------------------
     Key pairwise;
-    std::array<Key, 8> group;          // by number; 4 and above guard management frames
-    void setGroupKey(Key, u64 number); // frames for all up to that number came before
+    std::array<Key, 8> group; // by key ID; keys from 4 on protect group management frames
+    // Installs a group key. number: its last packet number; group frames up to this number are duplicates.
+    void setGroupKey(Key, u64 number);
 
     // --- power save ----------------------------------------------------------------------------------------------
-    void doze(); // says so, and wakes for beacons and what they announce
+    // Announces power save mode. From then on, the station requests its frames after the beacons that announce them.
+    void doze();
     void wake();
     bool dozes() const { return asleep; }
 
-    // --- the medium's side ---------------------------------------------------------------------------------------
+    // --- functions that the medium calls -----------------------------------------------------------------------------
     bool isTunedTo(u8 where) const override { return where == tuned; }
     bool hasAddress(const Address &a) const override { return a == own; }
     void receiveFrame(const Frame &) override;
     Link linkTo(const Address &) const override;
-    bool supportsRate(const Rate &, u8 channel) const override; // by what it told its access point
-    bool isWatched() const override { return false; }           // a test may let it do what it likes
+    bool supportsRate(const Rate &, u8 channel) const override; // checks the rates in `behaviour`
+    bool isWatched() const override { return false; } // False: tests may make a station break the rules of 802.11
 
   private:
     void enterState(State);
-    void sendJoinRequest(); // the frame that the state asks for; again when nobody answers
+    // Sends the authentication or association request of the current state, and repeats it until the access point
+    // responds.
+    void sendJoinRequest();
     void probeNextChannel();
     void failJoinAttempt(u16 why);
     void endAssociation();
@@ -180,19 +194,21 @@ class Station final : public Listener {
     Bytes offer;
     u8 tuned = 0;
     State now = State::Away;
-    u32 step = 0, tries = 0; // a newer step makes older time-outs void
+    u32 step = 0, tries = 0; // step: changes with each request; timeouts of earlier steps are ignored
     std::vector<u8> to_visit;
-    Bytes challenge; // of shared-key authentication
+    Bytes challenge; // challenge text of shared-key authentication
     u64 packet_number = 0;
-    std::array<u64, 4> group_numbers{}; // the newest under each key for all
+    std::array<u64, 4> group_numbers{}; // by key ID: last packet number of the group frames
     Frame last;
 
-    bool moving = false;             // with its access point, until it hears it there
-    bool checks_association = false; // that it is still associated
+    bool moving = false;             // the last beacon announced a channel switch
+    bool checks_association = false; // an SA query is running, which checks whether the association still exists
     bool asleep = false;
-    u64 sleeps_from = 0; // in µs: a moment after its last word has arrived
+    u64 sleeps_from = 0; // µs: time until which a dozing station stays awake after its own last frame
     struct {
-        bool frame, period; // awake until a poll's answer has come, or the end of a U-APSD period
+        // A dozing station stays awake for a frame that it requested by PS-Poll, or until the end of a U-APSD service
+        // period.
+        bool frame, period;
     } awaits{};
     DataReassembler unpacker;
     std::vector<Bytes> mailbox;

@@ -15,7 +15,8 @@ void Watcher::reportViolation(const Frame &frame, const std::string &what)
         violations.push_back(text);
 }
 
-// Stations follow its word: they would send where nobody listens.
+// Checks the channel and the width that a beacon announces. Stations adopt both, and would otherwise send where the
+// access point does not receive.
 void Watcher::checkBeacon(const Frame &frame)
 {
     constexpr u8 DS_PARAMETER = 3, HT_OPERATION = 61, VHT_OPERATION = 192;
@@ -28,7 +29,7 @@ void Watcher::checkBeacon(const Frame &frame)
     const bool keeps = !frame.tuned || frame.tuned.coversWidth(promised);
     u32 &broken = wrong_width_beacons[frame.address(2)];
     broken = keeps ? 0 : broken + 1;
-    if (broken > 1) // one may leave between the command that tunes the radio and the new beacon
+    if (broken > 1) // one such beacon may be sent between the command that tunes the radio and the new beacon
         reportViolation(frame,
                         "its beacon promises " + formatWidth(promised) + ", its radio has " + formatWidth(frame.tuned));
 }
@@ -48,7 +49,8 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
         newest = std::max(newest, frame.number);
     }
 
-    // A search goes to all channels, and who joins may be elsewhere by now.
+    // Each receiver with a link to the sender is checked. Broadcast probe requests are left out, since a scan sends
+    // them on all channels. Stations that are still joining are left out, since they may have changed the channel.
     bool anybody = false, listened_to = false;
     for (const Listener *listener : present) {
         if (frame.isGroupFrame() ? frame.kind() == PROBE_REQUEST : !listener->hasAddress(to))
@@ -58,11 +60,13 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
             continue;
         if (!listener->supportsRate(frame.rate, frame.channel))
             reportViolation(frame, "at a rate that its receiver does not know, " + formatRate(frame.rate));
-        anybody |= !link.dozes || !frame.isGroupFrame(); // who dozes may have missed the farewell
+        // A dozing station may have missed a deauthentication, and still regard itself as associated.
+        anybody |= !link.dozes || !frame.isGroupFrame();
         listened_to |= listener->isTunedTo(frame.channel);
         if (frame.isGroupFrame())
             continue;
-        const bool known = !hasNotAssociatedReason(frame); // with its keys and its sleep
+        // False: the sender has no entry for the station, and so has neither its keys nor its power save state.
+        const bool known = !hasNotAssociatedReason(frame);
         if (!link.awake && known)
             reportViolation(frame, "it dozes");
         const bool eapol = frame.carriesData() && getNet16(frame.body(), 6) == EAPOL;
@@ -70,7 +74,7 @@ void Watcher::checkFrameRules(const Frame &frame, const std::vector<Listener *> 
             reportViolation(frame, "in clear on a protected link");
         const bool robust =
             frame.kind() == DEAUTHENTICATION || frame.kind() == DISASSOCIATION || frame.kind() == ACTION;
-        // Until it uses the key, it may not have heard the end of the handshake.
+        // A sender that has not used the key yet may not have received the last message of the handshake.
         if (link.protects_management && robust && !frame.key && known && numbers.contains({from, link.key.bytes}))
             reportViolation(frame, "a management frame in clear, though both sides protect them");
     }

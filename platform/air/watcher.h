@@ -1,4 +1,6 @@
-// The rules of the air. Whoever breaks one is named; a test that did not ask for it fails.
+// Watcher: checks that the card's frames follow the rules of 802.11, such as rate, channel width, packet number,
+// encryption and power save. Each violation is a text that names sender and receiver. A test fails if it leaves
+// violations that it does not expect.
 #pragma once
 
 #include "platform/air/frame.h"
@@ -9,12 +11,12 @@ namespace air {
 
 class Listener;
 
-// How a station stands to a sender.
+// The link between a listener and a sender, as the listener knows it.
 struct Link {
     bool joined = false;
-    bool awake = true;  // it hears what is for itself,
-    bool dozes = false; // though not what is for all
-    Key key{};          // its data is protected with
+    bool awake = true;  // the listener receives unicast frames now
+    bool dozes = false; // the listener is in power save mode, and may miss group frames
+    Key key{};          // pairwise key; Cipher::None: data is not encrypted
     bool protects_management = false;
 };
 
@@ -28,8 +30,9 @@ class Watcher {
   private:
     void reportViolation(const Frame &, const std::string &what);
     void checkBeacon(const Frame &);
-    std::map<Address, u32> wrong_width_beacons;       // beacons in a row whose width the radio does not have
-    std::map<std::pair<Address, Bytes>, u64> numbers; // the newest one of each sender's keys
+    // By sender: number of successive beacons that announce a width which the radio does not have.
+    std::map<Address, u32> wrong_width_beacons;
+    std::map<std::pair<Address, Bytes>, u64> numbers; // by sender and key: highest packet number
 };
 
 } // namespace air

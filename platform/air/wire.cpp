@@ -19,7 +19,7 @@ Place readField(std::span<const u8> bytes, std::size_t at)
     return place;
 }
 
-Endpoint readIpv4Sender(std::span<const u8> frame) // of IPv4
+Endpoint readIpv4Sender(std::span<const u8> frame)
 {
     return {.address = readField<Address>(frame, 6), .ip = readField<Ip>(frame, ETHERNET + 12)};
 }
@@ -71,7 +71,8 @@ std::vector<std::string> Wire::Host::receivedMessages()
 
 void Wire::receiveFromAp(std::span<const u8> frame)
 {
-    const Bytes whole(frame.begin(), frame.end()); // whoever answers may make its sender go
+    // A copy, since an answer may make the access point remove the client that sent the frame.
+    const Bytes whole(frame.begin(), frame.end());
     for (const auto &host : hosts)
         if (whole[0] & 1 || std::equal(host->address.begin(), host->address.end(), whole.begin())) {
             host->received.push_back(whole);
@@ -79,7 +80,9 @@ void Wire::receiveFromAp(std::span<const u8> frame)
         }
 }
 
-// An answer goes to the address that the question names, as a host keeps it for later, not to whoever sent the frame.
+// Answers a frame as the host. The answer to an ARP request or neighbour solicitation is sent to the MAC address inside
+// the request, not to the sender of the frame. A real host does the same, because it stores the address from the
+// request.
 void Wire::answerFrame(Host &host, std::span<const u8> frame)
 {
     switch (getNet16(frame, 12)) {
@@ -107,7 +110,7 @@ void Wire::handleIpv4(Host &host, std::span<const u8> frame)
         return refused.push_back("an IPv4 header that is broken");
     const auto payload = packet.subspan(header, length - header);
     const Ip to = air::readField<Ip>(packet, 16);
-    if (getNet16(packet, 6) & 0x3FFF) // a fragment
+    if (getNet16(packet, 6) & 0x3FFF) // fragments are ignored
         return;
     if (packet[9] == UDP && payload.size() >= 8 && getNet16(payload, 6) &&
         transportChecksum(air::readField<Ip>(packet, 12), to, UDP, payload))
@@ -118,7 +121,8 @@ void Wire::handleIpv4(Host &host, std::span<const u8> frame)
         send(buildIcmpEcho(host, readIpv4Sender(frame), true, payload.subspan(4)));
 }
 
-// To everyone where the client asks for it; else to the address that it gives as its own.
+// Answers a DHCP discover or request. The answer is a broadcast if the client requests one. Otherwise it is sent to the
+// MAC address in the client's message.
 void Wire::handleDhcp(const Host &host, std::span<const u8> message)
 {
     constexpr std::size_t flags = 10, hardware = 28, options = 240;
@@ -144,7 +148,7 @@ void Wire::handleDhcp(const Host &host, std::span<const u8> message)
     air::add(reply, std::array<u8, 5>{53, 1, u8(type == 1 ? 2 : 5), 54, 4});
     air::add(reply, host.ip);
     air::add(reply, std::array<u8, 12>{51, 4, 0, 0, 14, 16, 1, 4, 255, 255, 255, 0});
-    air::add(reply, std::array<u8, 2>{61, u8(who.size())}); // RFC 6842
+    air::add(reply, std::array<u8, 2>{61, u8(who.size())}); // client identifier, returned as RFC 6842 requires
     air::add(reply, who);
     reply.push_back(255);
     const bool to_all = message[flags] & 0x80;
@@ -180,7 +184,7 @@ void Wire::handlePppoe(const Host &host, std::span<const u8> frame)
     const Address from = air::readField<Address>(frame, 6);
     const u16 session = getNet16(frame, ETHERNET + 2);
     const auto known = sessions.find(session);
-    if (getNet16(frame, 12) == PPPOE_SESSION) { // LCP: an echo request, or nothing that it minds
+    if (getNet16(frame, 12) == PPPOE_SESSION) { // of PPP, only LCP echo requests are answered
         const auto ppp = frame.subspan(ETHERNET + 6);
         if (known == sessions.end() || known->second != from || ppp.size() < 6 || getNet16(ppp, 0) != 0xC021 ||
             ppp[2] != 9)

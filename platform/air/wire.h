@@ -1,9 +1,8 @@
-// The network behind an access point of the air: hosts that answer as real ones do. The first one also gives out
-// addresses (DHCP) and sessions (PPPoE).
+// Wire: the wired network behind a simulated access point. Its hosts answer ARP, ping and IPv6 neighbour discovery as
+// real hosts do. The first host is also a DHCP server and a PPPoE server.
 //
 //     air::Wire wire(next_door);
-//     wire.add("server");                    // 192.168.7.1
-//     next_door.join..., then an ARP request or a ping from a client is answered
+//     wire.addHost("server");                // 192.168.7.1 answers the clients of next_door
 #pragma once
 
 #include "platform/air/packets.h"
@@ -17,15 +16,15 @@ class Wire {
   public:
     struct Host : Endpoint {
         std::string name;
-        std::vector<Bytes> received;                 // for its address or for all
-        std::vector<std::string> receivedMessages(); // texts among them; all are taken out
+        std::vector<Bytes> received;                 // frames to the host's address or to a group address
+        std::vector<std::string> receivedMessages(); // returns the texts among `received`, and clears `received`
     };
 
-    explicit Wire(RootAp &, u8 its_net = 7); // 192.168.7
+    explicit Wire(RootAp &, u8 its_net = 7); // its_net: 7 stands for the IP network 192.168.7.0
     ~Wire();
     Wire(const Wire &) = delete;
 
-    Host &addHost(const std::string &name); // it stays where it is
+    Host &addHost(const std::string &name); // the reference stays valid as long as the Wire exists
     Host *findHost(const std::string &name_or_ip);
     const std::vector<std::unique_ptr<Host>> &all() const { return hosts; }
 
@@ -34,11 +33,11 @@ class Wire {
     {
         return send(buildEthernetFrame(to, from.address, text));
     }
-    void endPppoeSession(u16); // with a word to its client
+    void endPppoeSession(u16); // sends a PADT to the client
 
-    std::map<Bytes, Ip> leases;       // by what the client calls itself
-    std::map<u16, Address> sessions;  // of PPPoE
-    std::vector<std::string> refused; // broken packets: a real host would drop them, too
+    std::map<Bytes, Ip> leases;       // DHCP leases, by client identifier or MAC address
+    std::map<u16, Address> sessions;  // PPPoE sessions: the client's MAC address by session ID
+    std::vector<std::string> refused; // reasons why broken packets were dropped, as a real host would do
     static std::string name(const Ip &);
 
   private:

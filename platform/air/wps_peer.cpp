@@ -66,7 +66,7 @@ constexpr u8 IDENTITY = 1, EXPANDED = 254;
 constexpr u8 MORE = 1, WITH_LENGTH = 2;
 constexpr std::array<u8, 7> SIMPLE_SETUP{0x00, 0x37, 0x2A, 0, 0, 0, 1};
 constexpr u16 WRONG_CHECK = 2, WRONG_PASSWORD = 18;
-constexpr std::size_t PROOF_SIZE = 12; // of the attribute that ends a message
+constexpr std::size_t PROOF_SIZE = 12; // length of the attribute that ends a message or its settings: the authenticator
 
 u8 wpsMessageNumber(u8 type) { return type == M2D ? u8{2} : type < M3 ? u8(type - 3) : u8(type - 4); }
 
@@ -83,7 +83,7 @@ void addAttribute(Bytes &to, u16 type, const std::string &text)
 void addAttribute8(Bytes &to, u16 type, u8 value) { addAttribute(to, type, std::span(&value, 1)); }
 void addAttribute16(Bytes &to, u16 type, u16 value) { addAttribute(to, type, std::array{u8(value >> 8), u8(value)}); }
 
-// The first one's value; nothing when there is none.
+// Returns the value of the first attribute with this type, or nothing.
 Bytes findAttribute(std::span<const u8> all, u16 type)
 {
     while (all.size() >= 4 && all.size() >= 4u + getNet16(all, 2)) {
@@ -103,7 +103,7 @@ Bytes concatenate(std::initializer_list<std::span<const u8>> pieces)
     return all;
 }
 
-// base ^ exponent in the group of 1536 bits.
+// Returns base ^ exponent modulo the 1536-bit prime of RFC 3526, for Diffie-Hellman.
 Bytes modularPower(std::span<const u8> base, std::span<const u8> exponent)
 {
     BN_CTX *const context = BN_CTX_new();
@@ -119,7 +119,7 @@ Bytes modularPower(std::span<const u8> base, std::span<const u8> exponent)
     return bytes;
 }
 
-// Nothing when what it opens does not end as it should.
+// Encrypts (seals) or decrypts by AES-CBC. Returns nothing if the padding of the decrypted text is wrong.
 Bytes applyAesCbc(bool seals, std::span<const u8> key, std::span<const u8> iv, std::span<const u8> text)
 {
     Bytes out(text.size() + 16);
@@ -133,7 +133,7 @@ Bytes applyAesCbc(bool seals, std::span<const u8> key, std::span<const u8> iv, s
     return out;
 }
 
-// True: the settings hold the attributes that describe a network. The key may be missing: an open network has none.
+// True: the settings contain the attributes that describe a network. The key may be missing: an open network has none.
 bool hasCredential(std::span<const u8> settings)
 {
     return !findAttribute(settings, NAME).empty() && findAttribute(settings, AUTHENTICATION).size() == 2 &&
@@ -167,7 +167,7 @@ void addCredential(Bytes &to, const Credential &it)
 WpsPeer::WpsPeer(Role its_role, Place its_place, std::string its_pin, Credential its_credential)
     : role(its_role), place(its_place), pin(std::move(its_pin)), gives(std::move(its_credential))
 {
-    static u32 born = 0; // no two have the same secrets, and each run has the same ones
+    static u32 born = 0; // each peer has other random numbers, but the same ones in each run of the program
     dice.seed(++born);
 }
 
@@ -179,7 +179,7 @@ Bytes WpsPeer::randomBytes(std::size_t length)
     return bytes;
 }
 
-// --- frames ------------------------------------------------------------------------------------------------------
+// --- EAP frames --------------------------------------------------------------------------------------------------
 Bytes WpsPeer::buildEapPacket(u8 code, std::span<const u8> body) const
 {
     Bytes packet = {1, 0};
@@ -245,7 +245,8 @@ Bytes WpsPeer::answer(std::span<const u8> eapol)
     }
     if (eap[0] != (asks ? ANSWERS : ASKS) || body.empty())
         return {};
-    if (!asks && std::exchange(is_asked, true) && eap[1] == id) // the same request again: our answer got lost
+    // The access point repeats a request if it has not received the response. The same response is then sent again.
+    if (!asks && std::exchange(is_asked, true) && eap[1] == id)
         return last_packet;
     if (!asks)
         id = eap[1];
@@ -296,7 +297,7 @@ WpsPeer::Answer WpsPeer::buildAnswer(u8 type)
     const u8 number = wpsMessageNumber(type);
     if (number == quirks.wrong_in && quirks.wrong_at && quirks.wrong_at <= message.size())
         message[message.size() - quirks.wrong_at] ^= 0xFF;
-    if (type < WSC_ACK) // no authenticator covers an answer without contents
+    if (type < WSC_ACK) // the next authenticator covers the last message, but never a WSC_ACK, WSC_NACK or WSC_Done
         last_sent = message;
     last_answer = {.op = type == WSC_ACK    ? OP_ACK
                          : type == WSC_NACK ? OP_NACK
@@ -313,8 +314,8 @@ WpsPeer::Answer WpsPeer::answerWithNack(u16 why, const std::string &text)
     return buildAnswer(WSC_NACK);
 }
 
-// --- messages ----------------------------------------------------------------------------------------------------
-// What the other end says, whether it is true, and what comes next.
+// --- WPS messages ------------------------------------------------------------------------------------------------
+// Checks a message from the other peer, stores its contents, and returns the answer.
 WpsPeer::Answer WpsPeer::handleWpsMessage(const Bytes &message)
 {
     const Bytes kind = findAttribute(message, MESSAGE_TYPE);
@@ -353,7 +354,8 @@ WpsPeer::Answer WpsPeer::handleWpsMessage(const Bytes &message)
     }
     last_heard = message;
 
-    // Each end commits itself to both halves of the PIN first, and shows then that it knew them.
+    // M3 and M4 contain a hash of each half of the PIN. The nonces in M4 to M7 then show that the sender had the PIN
+    // when it sent the hashes.
     if (type == M3 || type == M4)
         its_hashes = {findAttribute(message, type == M3 ? E_HASH1 : R_HASH1),
                       findAttribute(message, type == M3 ? E_HASH2 : R_HASH2)};
@@ -378,7 +380,7 @@ WpsPeer::Answer WpsPeer::handleWpsMessage(const Bytes &message)
     case M2D:
         return buildAnswer(WSC_ACK);
     case M7:
-        if (!findAttribute(plain, NAME).empty()) { // a station has no network to describe
+        if (!findAttribute(plain, NAME).empty()) { // an access point sends its settings in M7, a station has none
             if (!hasCredential(plain))
                 return answerWithNack(WRONG_CHECK, which + "an attribute of its network is missing");
             learned = parseCredential(plain);
@@ -429,7 +431,8 @@ void WpsPeer::deriveKeys()
     own_nonces = {randomBytes(16), randomBytes(16)};
 }
 
-// That whoever has the nonce knows this half of the PIN.
+// Returns the hash by which a peer proves that it has one half of the PIN. The proof is complete when the peer sends
+// the nonce. Without a PIN, eight zeros take its place.
 Bytes WpsPeer::computePinHash(std::span<const u8> nonce, u32 half) const
 {
     const std::string whole = pin.empty() ? "00000000" : pin,
@@ -451,7 +454,8 @@ Bytes WpsPeer::decryptSettings(std::span<const u8> message)
     return findAttribute(std::span(plain).subspan(covered), WRAP_PROOF) == proved ? plain : Bytes{};
 }
 
-// An access point that is set up gets bare attributes, a station a whole credential.
+// Returns the encrypted settings of M4 to M8. In M8, an access point gets the credential as single attributes, and a
+// station gets it as one Credential attribute.
 Bytes WpsPeer::buildEncryptedSettings(u8 type)
 {
     Bytes plain;
@@ -531,7 +535,7 @@ Bytes WpsPeer::buildWpsMessage(u8 type)
         addAttribute(message, SETTINGS, buildEncryptedSettings(type));
     if (type == WSC_NACK)
         addAttribute16(message, ERROR_CODE, error);
-    addAttribute(message, EXTENSION, std::array<u8, 6>{0x00, 0x37, 0x2A, 0, 1, 0x20}); // version 2
+    addAttribute(message, EXTENSION, std::array<u8, 6>{0x00, 0x37, 0x2A, 0, 1, 0x20}); // WPS version 2
     if (type != M1 && type < WSC_ACK) {
         Bytes proved = hmac(Hash::Sha256, auth_key, concatenate({last_heard, message}));
         proved.resize(8);
@@ -540,7 +544,7 @@ Bytes WpsPeer::buildWpsMessage(u8 type)
     return message;
 }
 
-// --- elements ----------------------------------------------------------------------------------------------------
+// --- WPS elements ------------------------------------------------------------------------------------------------
 static Bytes buildWpsElement(const Bytes &attributes)
 {
     Bytes body = {0x00, 0x50, 0xF2, 4}, element;
@@ -567,7 +571,8 @@ Bytes WpsSupplicant::buildAssociationElements(const Station &)
     return buildWpsElement(body);
 }
 
-// Whoever looks for a registrar with a PIN does not say so.
+// Returns the WPS element of a probe request, which announces that the station's button was pushed. A station with a
+// PIN sends no such element.
 Bytes WpsSupplicant::buildProbeElements(const Station &station)
 {
     if (!partner.pin.empty())
@@ -581,7 +586,8 @@ Bytes WpsSupplicant::buildProbeElements(const Station &station)
     return buildWpsElement(body);
 }
 
-// It keeps the UUID when it becomes somebody else.
+// Derives the peer's UUID from the station's MAC address, if the peer has none yet. The UUID stays the same when the
+// station changes its address.
 void WpsSupplicant::setMissingUuid(const Station &station)
 {
     constexpr std::size_t node = 10;
@@ -616,7 +622,8 @@ std::optional<Credential> joinByWps(Station &station, const std::string &ssid, c
         station.leave();
     station.supplicant = got.key.empty() ? nullptr : std::make_unique<Passphrase>(got.key);
 
-    // An access point that had no key of its own before begins anew.
+    // An access point that had no key of its own before WPS restarts with a new one. So the station tries several
+    // times.
     constexpr u32 attempts = 10, pause_us = 1'000'000;
     for (u32 i = 0; i < attempts && !station.join(got.ssid); i++)
         kern::kernel().run(pause_us);

@@ -1,8 +1,9 @@
-// The other end of a protected setup (WPS): it proves a PIN or a pushed button in eight messages, and gives or gets a
-// network's key. Its cryptography is libcrypto's.
+// WpsPeer: a simulated enrollee or registrar for WPS, in a station or an access point. It proves that it has the PIN,
+// or that a button was pushed, in the messages M1 to M8, and sends or receives the credential of a network. Its
+// cryptography is that of libcrypto. If an exchange fails, `refused` and `error` contain the reason.
 //
-//     setUp(phone, "ci");              the button, then into the network with the key that it got
-//     setUp(phone, "ci", "12345670");  the same with a PIN
+//     joinByWps(phone, "ci");              by push button; then joins the network with the key that it received
+//     joinByWps(phone, "ci", "12345670");  the same with a PIN
 #pragma once
 
 #include "platform/air/station.h"
@@ -13,46 +14,50 @@ namespace air {
 
 struct Credential {
     std::string ssid, key;
-    u16 authentication = 0x20, encryption = 8; // WPA2 with a passphrase, AES
+    u16 authentication = 0x20, encryption = 8; // WPA2-PSK, AES
     Address address{};
 };
 
-// One end, wherever it sits: EAPOL packets in, EAPOL packets out.
+// One end of a WPS exchange. It receives EAPOL frames and returns the answers. The caller transmits them.
 class WpsPeer {
   public:
     enum class Role : u8 { Enrollee, Registrar };
-    enum class Place : u8 { Station, AccessPoint }; // this one asks, the other one answers
+    // An access point sends EAP requests, and a station sends EAP responses.
+    enum class Place : u8 { Station, AccessPoint };
 
     WpsPeer(Role, Place, std::string its_pin = "", Credential = {});
 
     const Role role;
     const Place place;
-    std::string pin;  // 4 or 8 digits; none: a button was pushed
-    Credential gives; // a registrar; without an SSID it only reads the access point's. An access point: its own
-    Address own{};    // of an enrollee
+    std::string pin; // 4 or 8 digits; empty: push button
+    // Credential to send. An access point sends the credential of its own network. A registrar in a station sends new
+    // settings for an access point; without an SSID, it only reads the access point's settings.
+    Credential gives;
+    Address own{}; // MAC address of an enrollee
     std::array<u8, 16> uuid{0x5E, 0x70};
 
-    // Messages count from 1 to 8; 0 is what comes before them, 9 ACK, 10 NACK, 11 DONE.
+    // Faults for tests. Messages have the numbers 1 to 8 for M1 to M8, 9 for WSC_ACK, 10 for WSC_NACK and 11 for
+    // WSC_Done. 0 stands for the EAP frames before M1.
     struct {
-        u8 silent_from = 0xFF;    // sends no message from this one on
-        u8 wrong_in = 0;          // the message in which
-        std::size_t wrong_at = 1; // this byte is wrong, counted from the end
-        u32 fragment_above = 0;   // bytes of a message; 0: whole ones
-        u16 kind_of_pin = 0;      // 5: one that a registrar has shown
+        u8 silent_from = 0xFF;    // messages from this number on are not sent
+        u8 wrong_in = 0;          // message with a wrong byte; 0: none
+        std::size_t wrong_at = 1; // position of the wrong byte, counted from the end of the message: 1 is the last byte
+        u32 fragment_above = 0;   // longest message in bytes before it is fragmented; 0: no fragments
+        u16 kind_of_pin = 0;      // Device Password ID of the PIN: 0 default, 5 a PIN that a registrar has shown
     } quirks;
 
-    Bytes startExchange();                   // EAPOL-Start, with which a station begins
-    Bytes answer(std::span<const u8> eapol); // or nothing
+    Bytes startExchange();                   // resets the exchange, and returns the EAPOL-Start of a station
+    Bytes answer(std::span<const u8> eapol); // returns the answer to an EAPOL frame, or nothing
 
-    std::vector<u8> receivedMessages; // messages, as above
-    std::vector<std::string> refused; // what was wrong with some
+    std::vector<u8> receivedMessages; // numbers of the received messages, as for `quirks`
+    std::vector<std::string> refused; // reasons why messages were refused
     std::optional<Credential> learned;
-    u16 error = 0;         // that a NACK named, or that it named itself
-    bool finished = false; // with success
+    u16 error = 0;         // configuration error of a WSC_NACK that was received or sent
+    bool finished = false; // the exchange has succeeded
 
   private:
     struct Answer {
-        u8 op = 0; // 0: none
+        u8 op = 0; // WSC opcode; 0: no answer
         Bytes data;
     };
     Answer handleFragment(u8 op, u8 flags, std::span<const u8> data);
@@ -72,20 +77,21 @@ class WpsPeer {
 
     std::mt19937 dice;
     u8 id = 0;
-    Bytes secret, pke, pkr;                // Diffie-Hellman
-    Bytes enrollee_nonce, registrar_nonce; // of the exchange
+    Bytes secret, pke, pkr; // Diffie-Hellman: own private key, public keys of enrollee and registrar
+    Bytes enrollee_nonce, registrar_nonce;
     Address enrollee{};
     Bytes auth_key, wrap_key;
-    std::array<Bytes, 2> own_nonces, its_hashes; // secret until the other end has committed itself
+    // Both nonces of this peer are sent only after the other peer's hashes have arrived.
+    std::array<Bytes, 2> own_nonces, its_hashes;
     Bytes last_sent, last_heard;
     Answer last_answer;
-    Bytes last_packet; // a station's answer to the request "id"
+    Bytes last_packet; // a station's response to the EAP request with identifier `id`
     bool is_asked = false;
-    Bytes incoming, outgoing; // parts
+    Bytes incoming, outgoing; // incoming: fragments received so far; outgoing: fragments still to send
     std::size_t sent_parts = 0;
 };
 
-// An access point's announcement of a pushed button or a PIN run, for the elements of its beacon.
+// Returns the WPS element for an access point's beacon, which announces an open WPS window for push button or PIN.
 Bytes buildWpsBeaconElement(const WpsPeer &);
 
 class WpsSupplicant final : public Supplicant {
@@ -94,7 +100,7 @@ class WpsSupplicant final : public Supplicant {
         : partner(WpsPeer::Role::Enrollee, WpsPeer::Place::Station, std::move(pin))
     {
     }
-    WpsSupplicant(std::string pin, Credential gives) // as registrar
+    WpsSupplicant(std::string pin, Credential gives) // the station is a registrar, which configures the access point
         : partner(WpsPeer::Role::Registrar, WpsPeer::Place::Station, std::move(pin), std::move(gives))
     {
     }
@@ -110,7 +116,8 @@ class WpsSupplicant final : public Supplicant {
     void setMissingUuid(const Station &);
 };
 
-// The board runs until the station is in the network with what it was given, or has given up.
+// Joins a network by WPS: runs the exchange, then joins with the received credential. Runs the board meanwhile. Returns
+// the credential, or nothing if the exchange failed.
 std::optional<Credential> joinByWps(Station &, const std::string &ssid, const std::string &pin = "");
 
 } // namespace air
