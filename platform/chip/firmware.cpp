@@ -9,8 +9,8 @@ namespace chip {
 
 namespace {
 
-constexpr u64 kThinking = 30; // µs from a command to its answer
-constexpr u8 kOfValue = 0x80; // set in the event number of an answer that carries more than a result
+constexpr u64 kThinking = 30; // µs from a command to its response
+constexpr u8 kOfValue = 0x80; // flag in the event id of a response that has more than a generic result
 
 constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
                                                          &kCalibration, &kBeamforming,  &kMiscellaneous};
@@ -34,7 +34,8 @@ u8 replyEventId(u8 cid)
 
 bool served(Cores cores, Core core) { return cores == Cores::Both || (cores == Cores::CR4) == (core == Core::CR4); }
 
-// The LED's last state often comes when the firmware has been restarted already.
+// True: an LED command without a response. The last one of the driver often arrives when the ROM code runs again, and
+// is not refused then.
 bool leftOver(const Command &command) { return command.cid == kExtended && command.ext == 0x17 && !command.waits(); }
 
 std::string name(const Command &command)
@@ -126,7 +127,7 @@ Reply Firmware::runCommand(const Command &command)
     return operation->run ? operation->run(*this, command) : Reply{};
 }
 
-// Exactly the commands that carry a sequence number are answered.
+// Sends the response to a command. Only commands with a sequence number get a response.
 void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &manner)
 {
     if (!command.waits())
@@ -154,7 +155,8 @@ void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &
     if (manner.length)
         payload.resize(*manner.length, kUnsetByte);
 
-    // An open sends some 450 settings of airtime, one like the other. Who breaks each moment once meets the first ones.
+    // When the first interface comes up, the driver sends some 450 airtime commands that are all alike. A test that
+    // drops the response to each command in turn needs only a few of them, so three of each kind are counted.
     const bool is_airtime = command.ext == 0x36 || command.ext == 0x4A || command.ext == 0x4B;
     const bool counts = !is_airtime || ++alike[command.ext] <= 3;
     const bool in_vain = counts && mute_in && --mute_in == 0;
