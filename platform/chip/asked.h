@@ -55,12 +55,12 @@ struct Asked {
         u8 reason, power_drop;
         std::array<u8, 49> limits; // transmit power limits by rate
         std::array<u8, 4> stream_deltas;
-        u8 rx_path, channel; // only valid in Band::path
+        u8 rx_path, channel; // set only in Band::path
     };
     struct Band {
         // parameters of the last channel switch, and of the last command that set the receive antennas
         Tuning channel, path;
-        u8 slot_time = 20, sifs = 10, rifs = 2; // µs. The slot is a long one until the host sets another
+        u8 slot_time = 20, sifs = 10, rifs = 2; // µs. The default slot is the long one
         u16 eifs = 360;
         std::array<std::array<u8, 10>, 2> bf_backoff;
         std::array<u8, 12> protection, rts;
@@ -69,9 +69,10 @@ struct Asked {
         bool silenced_by_radar = false;
         struct Test {
             bool sends = true, hears = true;
-            bool vectors = false; // true: the band receives frames, and reports a receive vector for each
+            // true: the band receives frames, also without "hears", and reports a receive vector for each
+            bool vectors = false;
             bool for_others = false;
-            u32 only_length = 0; // length of the only frames that are received; 0: any length
+            u32 only_length = 0; // if not 0, the band receives only frames of this length
             // automatic power corrections: signal strength (TSSI), predistortion (DPD), temperature
             std::array<bool, 3> corrects{true, true, true};
             bool tone = false, carrier = false;
@@ -94,7 +95,7 @@ struct Asked {
     std::map<std::pair<u8, u8>, u8> band_of; // band of each resource, by resource type and index
 
     Block tables;                                    // calibration and power tables, as the host sent them
-    std::map<std::pair<u32, u32>, u32> rf_registers; // by part and offset of the RF register
+    std::map<std::pair<u32, u32>, u32> rf_registers; // values of the RF registers, by part and offset
     u32 test_mode;                                   // 0: normal operation
 
     std::map<u8, Block> test_functions;          // newest parameters of each test mode function
@@ -103,12 +104,12 @@ struct Asked {
     std::map<std::pair<u8, u32>, Block> airtime; // newest airtime records, by extended id and first word of the command
     // members of each multicast group, by its address and BSS. 255 stands for the group without a member
     std::map<Block, std::set<u8>> groups;
-    bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations that receive data
+    bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations to which it sends data
     u64 block_ack_suggestion_interval_us;
 
-    // Beamforming profiles. The key is the action that wrote the profile (0xFF: a station's record) and the number of
-    // the profile, calibration group or station. Action 8 writes one subcarrier, whose number is in the key from bit 8
-    // on.
+    // Beamforming profiles. The first part of the key is the action that wrote the profile, or 0xFF for a station's
+    // record. The second part is the number of the profile, calibration group or station. Action 8 writes the data of
+    // one subcarrier, whose number is in this part from bit 8 on.
     std::map<std::pair<u8, u32>, Block> profiles;
     // Newest MU-MIMO parameters, by extended id and request. A test can store the response to a query here, under the
     // number of the query.
@@ -118,7 +119,7 @@ struct Asked {
     std::map<std::pair<u8, u32>, Block> calibration;
     bool translates;                // true: the host wants received data as 802.3 frames
     std::map<u8, u16> untranslated; // EtherTypes that stay in 802.11 frames, by index in the chip's list
-    // addresses of repeater clients (even index), and of the root access point of each (odd index)
+    // Entry 2 * n is the address of repeater client n. Entry 2 * n + 1 is the address of its root access point.
     std::map<u8, Address> repeated;
 };
 

@@ -63,7 +63,7 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
     Block report = unsetBytes(8);
     report.byte(0, row.report);
     switch (row.report) {
-    case 16: // byte 4 repeats whether the host reads the profile of a beamformer
+    case 16: // byte 4 is 1 if the host reads the profile of a beamformer
         report.byte(4, command.byte(2)).append(readBeamformingProfile(fw, 6, first, row.record));
         break;
     case 17:
@@ -80,7 +80,7 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
         report.append(readBeamformingProfile(fw, 0xFF, first, row.record));
         break;
     // Bytes 1 to 3 repeat the command: low, middle or high channels, channel group, second synthesizer. Byte 4: passed.
-    // Byte 5: a calibration or its verification.
+    // Byte 5: whether this is a calibration or its verification.
     case 21:
         report.overwriteBytes(1, command.payload.from(1, 3)).byte(4, 1).byte(5, std::clamp<u8>(command.byte(4), 1, 4));
         for (std::size_t i = 0; i < row.record; i++)

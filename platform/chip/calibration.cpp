@@ -26,7 +26,7 @@ Block makeCalibrationData(std::size_t length, u32 seed)
 
 Reply transferChannelCalibration(Firmware &fw, const Command &command)
 {
-    // at offset kByItself, a 1 makes the chip calibrate instead of using the host's data
+    // kByItself is the offset of a byte that is 1 if the chip shall calibrate instead of using the host's data
     constexpr u8 kToChip = 1, kByItself = 9;
     const u16 frequency = command.half(4);
     const View data = command.payload.from(12);
@@ -104,12 +104,12 @@ constexpr std::size_t kPowerActions[] = {4, 4, 4, 28, 4, 8, 4, 4, 8, 4, 8, 4, 4}
 // then for band 1.
 enum Report : std::size_t {
     Amplifier = 1, // external amplifiers: 2.4 GHz, then 5 GHz
-    LimitsOn = 4,  // whether the power limits are on
+    LimitsOn = 4,  // 1: the power limits are on
     Limits = 6,    // limits of 49 rates, then offsets for 1 to 4 streams. Those of band 1 begin 55 bytes later
     PercentOn = 116,
     PowerDrop = 118,
     BackoffOn = 120,
-    // 10 values for each band with beamforming; next without beamforming; next the values that the MAC uses
+    // 10 values for each band: BackoffWith with beamforming, BackoffWithout without it, BackoffNow as the MAC uses them
     BackoffWith = 122,
     BackoffWithout = 142,
     BackoffNow = 162,
@@ -153,7 +153,7 @@ Reply controlTxPowerFeature(Firmware &fw, const Command &command)
     switch (action) {
     case 0:
     case 1:
-    case 2: // each switches one power rule of a band
+    case 2: // actions 0 to 2 switch a power rule of a band on or off
         if (command.byte(2) >= 2)
             return refuse(fw, command, formatText("no band %u", command.byte(2)));
         fw.asked.power[{action, command.byte(2)}] = command.byte(1);
@@ -378,7 +378,7 @@ Reply reportTimeOfFlight(Firmware &fw, const Command &command)
 constexpr Operation kRows[] = {
     {.ext = 0x04, .length = {52}, .run = runRfTest},
     {.ext = 0x11, .length = {912}, .run = setPowerTable},
-    {.ext = 0x12, .length = {20}}, // calibration by temperature
+    {.ext = 0x12, .length = {20}}, // settings of the calibration by temperature
     {.ext = 0x1C, .length = {8}, .run = readTxPowerLimit},
     {.ext = 0x23, .length = {16}, .run = setThermalProtection},
     {.ext = 0x24, .length = {4}}, // disables the switching of clocks

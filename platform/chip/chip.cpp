@@ -21,7 +21,7 @@ constexpr u32 VENDOR = 0x514C, DEVICE = 0x5290;
 constexpr u32 BAR_SIZE = 0x100000;
 constexpr u32 GONE = 0xFFFFFFFF;
 
-// offsets below are registers. Above are two remap windows into the processors' address space
+// Registers have offsets below this one. Above are two remap windows into the processors' address space.
 constexpr u32 DIRECT_END = 0x40000;
 struct Window {
     u32 base_register, start, size;
@@ -84,9 +84,9 @@ struct Chip::Impl {
     Options options;
 
     std::vector<u32> words = std::vector<u32>(DIRECT_END / 4);
-    // for each register, its index in handlers; 0: a plain word
+    // for each register, the index of its handler; 0: the register has none
     std::vector<u16> live = std::vector<u16>(DIRECT_END / 4);
-    // entry 0 is empty. A deque keeps its entries in place when another is added
+    // Entry 0 is empty. A deque, because references to its entries stay valid when a handler is added.
     std::deque<Handler> handlers = std::deque<Handler>(1);
     struct Outside {
         u32 value, handler;

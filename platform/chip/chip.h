@@ -1,8 +1,8 @@
 // Model of the QL5290 chip as the host sees it: a PCI card with a register window, an interrupt line, a DMA engine and
 // two processors. The model has its own definitions of all formats and includes nothing of the driver.
 //
-// A register access takes effect at once: the value is stored, a written 1 clears a bit, or a remap window moves. What
-// the chip does because of it follows later, from the event queue, and never inside the register access.
+// A register access takes effect at once: the value is stored, a written 1 clears a bit, or a remap window moves. The
+// chip's reaction follows later, from the event queue, and never inside the register access.
 //
 // When a test fails, Chip::violations contains the hardware rules that the driver broke, and Firmware::refusals the
 // commands that the firmware refused.
@@ -34,7 +34,7 @@ struct Options {
 };
 
 // The destructor of Chip calls this function for each entry that a test has left in Chip::violations. The test program
-// replaces it, so that such a test fails.
+// replaces the function, so that such a test fails.
 inline void (*unread_complaint)(const std::string &) = [](const std::string &) {};
 
 class Firmware;   // firmware.h: firmware download, commands and events
@@ -50,8 +50,7 @@ struct Settings {
     bool refuses_ownership = false; // true: the firmware keeps the ownership of the chip until the watchdog resets it
     bool silent_ownership = false;  // true: the firmware returns the ownership without an interrupt
     bool wtbl_busy = false; // true: bit 31 of 0x23430 stays 1 (busy), and commands to the station table are lost
-    bool n9_dead =
-        false; // true: the N9 has stopped. Its heartbeat counter stands still, and its debug probe does not answer
+    bool n9_dead = false;   // true: the N9 has stopped: no heartbeat, and no answer from its debug probe
     bool cr4_dead = false;
     bool tx_stalled = false; // true: the DMA for TX stands still. The DMA probe (0x4244) and the busy bit report this
     bool rx_stalled = false;
@@ -60,7 +59,8 @@ struct Settings {
     u32 pse_status = 0; // value of the PSE status register, 0x800C006C
     // µs by which each response to a command is delayed. Interrupts of the rings are delayed by an eighth of this time
     u32 extra_delay_us = 0;
-    bool complaints_are_fatal = true; // true: a clear violation of a hardware rule ends the process
+    // true: a violation of a hardware rule ends the process, unless it is reported as not fatal
+    bool complaints_are_fatal = true;
 };
 
 class Chip final : public kern::Card {
@@ -82,7 +82,7 @@ class Chip final : public kern::Card {
     void poke(u32 offset, u32 value);
     u32 peekAt(u32 chip_address) const;
     void pokeAt(u32 chip_address, u32 value);
-    u32 &word(u32 offset); // the stored value of a register; the offset is below 0x40000
+    u32 &word(u32 offset); // returns the stored value of a register below 0x40000
     // reads a word as the chip's processors do. Counters are cleared, as when the host reads them
     u32 readAsProcessor(u32 chip_address);
 
@@ -96,14 +96,15 @@ class Chip final : public kern::Card {
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
 
-    void raiseInterruptSources(u32 sources); // sets bits of the interrupt source register, masked ones too
+    // sets bits of the interrupt source register. Masked sources raise no interrupt
+    void raiseInterruptSources(u32 sources);
 
-    // Writes one buffer to the host. Buffers of a ring arrive in order. If no slot is free, a buffer that must arrive
-    // (an event or a report) waits. A received frame is dropped and counted.
+    // Writes one buffer to the host. Buffers of a ring arrive in order. If no slot is free, a buffer with must_arrive
+    // (an event or a report) waits. A buffer without it (a received frame) is dropped and counted.
     void sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive);
     bool readHostMemory(u32 bus_address, std::span<u8>);
 
-    // Runs the function after "us" microseconds. Drops it if the card is removed or reset by its watchdog before.
+    // Runs the function after "us" microseconds, unless the card is removed or reset by its watchdog before.
     void scheduleAction(u64 us, std::function<void()>);
     u64 now() const; // µs
 
@@ -115,10 +116,11 @@ class Chip final : public kern::Card {
     // chip.
     void resetByWatchdog();
 
-    // Records that the driver broke a rule of the hardware. With "fatal" and Settings::complaints_are_fatal, also ends
-    // the process.
+    // Records that the driver broke a rule of the hardware. If both "fatal" and Settings::complaints_are_fatal are
+    // true, ends the process.
     void reportViolation(const std::string &why, bool fatal = true);
-    // broken hardware rules. A test that expects entries clears the list, because entries that are left make it fail
+    // hardware rules that the driver broke. Entries that are left at the end make a test fail, so a test that expects
+    // violations clears the list
     std::vector<std::string> violations;
 
     State state{};
@@ -137,7 +139,7 @@ class Chip final : public kern::Card {
     void runAfterAccesses(u64 accesses, std::function<void()> happens);
     bool gone() const;
     u64 accesses() const;
-    // true: a register access is in progress. The chip must not write to the host before it has ended
+    // true: a register access is in progress. The chip must not write to the host before the access has ended
     bool isInRegisterAccess() const;
 
   private:

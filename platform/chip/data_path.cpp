@@ -25,7 +25,7 @@ void setMaskedBits(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (
 constexpr u8 NOISE = 0xA5;
 
 constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
-// bytes of the TX descriptor, of the TXP, and at most of the frame's beginning, which follows them
+// lengths of the TX descriptor and the TXP, and the longest part of the frame that follows them in the same packet
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72;
 constexpr u32 NOBODY = 255;
 constexpr u32 SELECTED_QUEUE = 0x81B0, FRAME_MEMORY = 0xA0000000;
@@ -81,7 +81,8 @@ u8 priorityOf(std::span<const u8> frame)
 }
 constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
 
-// Airtime of a frame in µs. Rates are in units of 100 kbit/s, and an MCS is that of one stream.
+// The functions below return the airtime of a frame in µs. Rates are in units of 100 kbit/s, and an MCS is that of one
+// stream.
 u32 airtimeAtRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
 constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
 u32 htOrVhtRate(u32 mcs, u32 streams, u32 bandwidth)
@@ -285,7 +286,8 @@ struct DataPath::Impl {
         const u32 tid = frame.flags & 1 ? bits(frame.txd[1], 21, 3) : priorityOf({frame.front, frame.front_length});
         return OF_STATION | u32(CATEGORY[tid]) << 8 | frame.sleeper;
     }
-    // a set bit: the station's queue is empty. Each access category has four words
+    // returns a register with a bit for each station, which is set if the station's queue is empty. Each access
+    // category has four such registers
     u32 readEmptyStationQueues(u32 stored, u32 word) const
     {
         for (const Held &frame : held)
@@ -389,7 +391,8 @@ struct DataPath::Impl {
         return !frame.lost;
     }
 
-    // Ends the buffering of a frame that is transmitted or dropped. True: further frames are buffered for the station.
+    // Ends the buffering of a frame that is transmitted or dropped. True: further frames with the same Way are buffered
+    // for the station.
     bool removeFromBuffered(const Held &frame)
     {
         if (frame.sleeper == NOBODY)
@@ -862,7 +865,8 @@ struct DataPath::Impl {
         u8 header[HEADER_BYTES];
         std::fill_n(header, sizeof header, NOISE);
         std::copy_n(frame.begin(), 2, header);
-        // with fewer addresses, the transmitter is the source of the 802.3 frame, or the access point
+        // only with four addresses: in other frames, the transmitter is the source of the 802.3 frame, or the access
+        // point
         if (to_ds && from_ds)
             std::copy_n(frame.begin() + 10, 6, header + 2);
         std::copy_n(frame.begin() + 22, 2, header + 8);

@@ -46,7 +46,7 @@ struct Sent {
     bool more;   // true: further frames are buffered for the receiver, which is in power save
     u8 fragment; // FRAG field of the TX descriptor: position of the fragment in its frame
     u8 tid;
-    u16 sequence; // only for an 802.3 frame to a known receiver: an 802.11 frame already contains its sequence number
+    u16 sequence; // sequence number that the chip gives to an 802.3 frame. An 802.11 frame already contains its own
     // rate as in word 6 of the TX descriptor, with the code in bits 16 to 27. If the descriptor has no fixed rate, this
     // is the first rate in the station's entry
     u32 rate;
@@ -69,12 +69,13 @@ class DataPath {
     void reset(); // drops all frames and tokens
 
     // --- stations in power save --------------------------------------------------------------------------
-    // The chip buffers their frames. A PS-Poll releases one frame. A U-APSD trigger releases frames of the
+    // The chip buffers frames for these stations. A PS-Poll releases one frame. A U-APSD trigger releases frames of the
     // delivery-enabled access categories. When the station wakes up, all its frames leave. Group frames are buffered
     // while a station of their BSS is in power save, until a DTIM beacon was sent. They belong to the WTBL entry for
     // the BSS's group frames.
-    // true: the TIM announces frames for the station. Frames of delivery-enabled access categories count only if all
-    // categories are delivery-enabled
+    //
+    // isSetInTim() is true if the TIM announces frames for the station. Frames of delivery-enabled access categories
+    // count only if all categories are delivery-enabled.
     bool isSetInTim(u32 station) const;
     void releaseBufferedFrames(u32 station);
     void dropStationFrames(u32 station); // call it when the station is removed

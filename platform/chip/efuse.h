@@ -12,8 +12,8 @@ class Efuse {
 
     using Block = std::array<u8, 16>;
 
-    // Read and write a block by its logical address, a multiple of 16. False: no physical block contains this address
-    // or, for a write, is free.
+    // Read and write a block of 16 bytes by its logical address, a multiple of 16. False: the eFuse does not contain
+    // this block, or has no free space to add it.
     bool read(u32 address, Block &) const;
     bool write(u32 address, const Block &); // bits can be set, but never cleared
     u32 countFreeBlocks() const;

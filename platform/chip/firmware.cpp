@@ -34,8 +34,8 @@ u8 replyEventId(u8 cid)
 
 bool served(Cores cores, Core core) { return cores == Cores::Both || (cores == Cores::CR4) == (core == Core::CR4); }
 
-// True: an LED command without a response. The last one of the driver often arrives when the ROM code runs again, and
-// is not refused then.
+// True: an LED command that expects no response. The driver's last LED command often arrives when the firmware has
+// already stopped, and is no error then.
 bool leftOver(const Command &command) { return command.cid == kExtended && command.ext == 0x17 && !command.waits(); }
 
 std::string name(const Command &command)
@@ -135,7 +135,8 @@ void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &
 
     const Operation *operation = findOperation(command);
     const bool echoes = operation && operation->echoes && command.core == Core::N9;
-    const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0}; // 0: the generic result
+    // event id of the response; 0: generic result
+    const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0};
     Event event{.eid = replyEventId(command.cid),
                 .ext = manner.event.value_or(usual),
                 .seq = command.seq,

@@ -11,7 +11,7 @@ namespace {
 constexpr std::size_t kDescriptor = 32, kHeaders = 64;
 
 struct Marks {
-    u32 queue, format; // bits for port and queue in word 0 of the hardware descriptor, and its whole word 1
+    u32 queue, format; // queue: port and queue bits in word 0 of the hardware descriptor; format: its word 1
     u16 port_queue;    // port and queue in the command header
 };
 constexpr Marks kCommand{0x80000000, 0x0200A000, 0x8000};

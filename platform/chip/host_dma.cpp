@@ -21,7 +21,8 @@ constexpr u8 TX_FREE = 6; // type of a buffer that returns tokens to the host
 constexpr u32 PACKET_LIMIT = 0x8000; // longest packet that fits into the chip's packet memory
 constexpr u32 BURST = 32;            // limit of descriptors that the chip reads from a TX ring without a pause
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
-// after this many descriptors, an additional interrupt without work follows with this delay
+// Each time after this number of finished descriptors, an additional interrupt without work follows. The second
+// constant is its delay.
 constexpr u32 EMPTY_TELLING = 1021, EMPTY_AFTER_US = 100;
 
 // A DMA descriptor in the host's memory: four little-endian words.

@@ -178,7 +178,8 @@ void MacTables::setStationQueuesPaused(u32 entry, bool now)
     paused = now ? paused | 1u << entry % 32 : paused & ~(1u << entry % 32);
 }
 
-// Each TID has a sequence number of 12 bits. They follow each other without gaps from word 11 on.
+// Returns the sequence number of the TID for the next frame, and increments it. The entry has 12 bits for each TID,
+// without gaps from word 11 on.
 u16 MacTables::advanceSequenceNumber(u32 entry, u32 tid)
 {
     const u32 first = 12 * (tid & 7), word = 11 + first / 32, shift = first % 32;

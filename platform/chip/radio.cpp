@@ -166,9 +166,9 @@ Reply setBandMacEnabled(Firmware &fw, const Command &command)
 
 // --- assignment of resources to bands --------------------------------------------------------------------
 
-// Own-MACs from 0x20 on belong to repeater clients. The address table has two entries for each client: its own address,
-// and then the address of its root access point.
-// number of repeater clients, and their resource type in the assignment to bands
+// Own-MACs from 0x20 on belong to repeater clients. There are kProxies of them, and kOfProxy is their resource type in
+// the assignment to bands. The address table has two entries for each client: its own address, and then the address of
+// its root access point.
 constexpr u8 kProxies = 32, kOfProxy = 4;
 
 void updateRepeaterAddress(Firmware &fw, u8 proxy)

@@ -18,7 +18,7 @@ Reply accessEfuseBlock(Firmware &fw, const Command &command)
     std::copy_n(command.payload.begin() + 8, data.size(), data.begin());
     const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
     if (!valid)
-        data.fill(0xFF); // the data is meaningless then
+        data.fill(0xFF); // without a valid block, the data has no meaning
     return own(unsetBytes(24).word(0, address).word(4, valid).overwriteBytes(8, data));
 }
 

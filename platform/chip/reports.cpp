@@ -24,8 +24,8 @@ void Firmware::reportBeaconLoss(const Address &own_mac, u8 reason)
     report(kBeaconLost, Block(own_mac).append(Block{reason}));
 }
 
-// The host has set three temperature levels. Above the first, it must transmit less. Below the second, it can transmit
-// normally again. At the third, it must switch the radio off (reason 2).
+// The host has set three temperature levels, and gets a report when one is crossed. Above the first, the chip transmits
+// less. Below the second, it transmits normally again. At the third, its radio goes off (reason 2).
 void Firmware::changeTemperature(s32 degrees)
 {
     const s32 before = temperature;
