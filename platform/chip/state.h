@@ -1,5 +1,5 @@
-// Interfaces, BSSs, stations and bands as the chip knows them. The firmware model writes this state when commands
-// arrive. The data path and tests read it. It is independent of the driver's own records.
+// State of interfaces, BSSs, stations and bands in the chip. The firmware model writes it when commands arrive. The
+// data path and tests read it. It is independent of the driver's own records.
 #pragma once
 
 #include "platform/kernel/types.h"
