@@ -95,7 +95,8 @@ Reply configureBlockAckSuggestion(Firmware &fw, const Command &command)
     return {};
 }
 
-// Option 18 requests the lengths of some BSSs' queues: BK, BE, VI and VO of each.
+// Option 18 requests the queue lengths of BSSs: BK, BE, VI and VO of each. The command has a bit map of BSSs, and the
+// report ends before the first BSS without a set bit.
 Reply reportQueueLengths(Firmware &fw, const Command &command)
 {
     if (command.word(0) != 18)
