@@ -9,10 +9,10 @@ namespace chip {
 
 namespace {
 
-constexpr u32 PEER_IS_AP = 0x10002; // a client link's upstream
+constexpr u32 PEER_IS_AP = 0x10002; // connection type of a root access point in the record of a client link's peer
 constexpr std::size_t INTEGRITY_KEY = 16;
 
-// By word 6 of a descriptor.
+// Decodes the rate in word 6 of a TX descriptor.
 air::Rate decodeRateWord(u32 word)
 {
     constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
@@ -30,7 +30,8 @@ air::Rate decodeRateWord(u32 word)
     return rate;
 }
 
-// A CCMP entry may hold the key that guards management frames behind its own.
+// Returns the key for the frame. Management frames with a MIC only are protected by a second key, which follows the
+// CCMP key in the same entry.
 air::Key keyOf(const Sent &sent)
 {
     const auto begin = sent.key.bytes.begin();
@@ -39,7 +40,7 @@ air::Key keyOf(const Sent &sent)
     return {.cipher = air::Cipher{sent.key.algorithm}, .id = sent.key.id, .bytes = {begin, begin + sent.key.length}};
 }
 
-// Frames that a key only proves carry theirs, in front of the proof.
+// Returns the packet number of a frame that BIP protects. The frame contains it directly before the MIC.
 u64 bipPacketNumberIn(const air::Bytes &frame)
 {
     constexpr std::size_t from_end = 14, length = 6;
@@ -51,7 +52,8 @@ u64 bipPacketNumberIn(const air::Bytes &frame)
 
 } // namespace
 
-// Strangers count where the band is tuned when the host reads how long the channel was busy.
+// Joins the medium. When the host reads the busy time of a band's channel, the result includes the time that the
+// medium's noise (Medium::busy) has filled this channel since the last read.
 Antenna::Antenna(Chip &its_chip, air::Medium &its_medium) : chip(its_chip), medium(its_medium)
 {
     constexpr u32 busy_us = 0x24848, next_band = 0x200;
@@ -76,7 +78,8 @@ u32 Antenna::bandTunedTo(u8 channel) const
 
 bool Antenna::hasAddress(const air::Address &address) const { return chip.data->ownMacIndexOf(address) != NO_OWN_MAC; }
 
-// To a station, to everybody, or up to an access point whose client we are.
+// Builds the 802.11 header for an 802.3 frame. The frame goes to a station, to a group or, on a client link, to the
+// root access point.
 air::Bytes Antenna::buildDataHeader(const Sent &sent, std::span<const u8> ethernet) const
 {
     const State &state = chip.state;
@@ -103,7 +106,7 @@ air::Bytes Antenna::buildDataHeader(const Sent &sent, std::span<const u8> ethern
 static air::Width toAirWidth(const Band &band)
 {
     constexpr u8 WIDTH_160 = 3;
-    if (band.bandwidth == WIDTH_160 && band.central_channel2) // two segments side by side
+    if (band.bandwidth == WIDTH_160 && band.central_channel2) // two adjacent segments of 80 MHz
         return {u8((band.central_channel + band.central_channel2) / 2), 0, WIDTH_160};
     return {band.central_channel, band.central_channel2, band.bandwidth};
 }

@@ -1,5 +1,5 @@
-// The card on the air: what the chip sends leaves by the medium, and what it hears on a tuned channel comes up as its
-// receiver reports it.
+// Connects the chip model to the simulated medium. Sends the chip's frames to the medium, and passes frames from a
+// tuned channel to the chip's receive path.
 #pragma once
 
 #include "platform/air/medium.h"
@@ -12,7 +12,8 @@ class Antenna final : public air::Listener {
     Antenna(Chip &, air::Medium &);
     ~Antenna() override;
 
-    // A frame that leaves: an 802.3 frame gets its 802.11 header here. False: nobody acknowledged it.
+    // Sends a frame to the medium. An 802.3 frame gets its 802.11 header here. False: the frame needed an
+    // acknowledgment and got none.
     bool sendToMedium(const Sent &, std::span<const u8> frame);
 
     bool isTunedTo(u8 channel) const override { return bandTunedTo(channel) < 2; }
@@ -21,7 +22,7 @@ class Antenna final : public air::Listener {
     void hearRadar(u8 channel) override;
 
   private:
-    u32 bandTunedTo(u8 channel) const; // 2: none
+    u32 bandTunedTo(u8 channel) const; // returns the band, or 2 if no band receives on this channel
     air::Bytes buildDataHeader(const Sent &, std::span<const u8> ethernet) const;
 
     Chip &chip;

@@ -1,5 +1,5 @@
-// What the host asked of the running firmware, for tests and for the data path. What describes interfaces, BSSs,
-// stations and bands lies in Chip::state, the words of the station table in Chip::mac.
+// Settings that the host has sent to the running firmware, for tests and for the data path. Chip::state contains
+// further fields of interfaces, BSSs, stations and bands. Chip::mac contains the words of the station table.
 #pragma once
 
 #include "platform/chip/bytes.h"
@@ -28,88 +28,99 @@ struct Asked {
     };
     struct Peer {
         u32 connection_type;
-        u8 state;                               // 0 gone, 1 connected, 2 port open
-        bool has_ht, has_vht;                   // the record has the station's HT or VHT capabilities
-        Block rates;                            // element 1 of the record; HT and VHT only with their capabilities
-        Key key;                                // the newest
-        std::array<u8, 8> sent_ba, received_ba; // window of each TID's agreement, 0: none
-        std::array<u64, 8> next_block_ack_suggestion; // when, in µs
-        u8 delivers, triggers, period;                // U-APSD: categories (BE, BK, VI, VO); frames: 0 all, else 2 * n
+        u8 state;             // 0: disconnected, 1: connected, 2: connected, and the port is open
+        bool has_ht, has_vht; // the record has the station's HT or VHT capabilities
+        Block rates; // element 1 of the record. HT and VHT rates are only kept if the record has these capabilities
+        Key key;     // the key that was installed last
+        std::array<u8, 8> sent_ba, received_ba;       // block-ack window of each TID; 0: no session
+        std::array<u64, 8> next_block_ack_suggestion; // for each TID, the earliest time of the next suggestion in µs
+        // U-APSD: bits of the delivery-enabled and trigger-enabled access categories (BE, BK, VI, VO), and the length
+        // of a service period (n: 2 * n frames, 0: all)
+        u8 delivers, triggers, period;
     };
     std::array<Peer, 128> stations;
 
-    // A beacon that the firmware sends by itself; by own-MAC.
+    // A beacon that the firmware sends periodically. The array is indexed by own-MAC.
     struct Beacon {
         bool enabled;
         u8 band;
         u16 tim_at, csa_at;
         u8 csa_count;
         Block frame, tim;
-        u16 sequence; // of the next one on the air
+        u16 sequence; // sequence number of the next beacon
     };
     std::array<Beacon, 64> beacons;
 
     struct Tuning {
         u8 reason, power_drop;
-        std::array<u8, 49> limits; // of power, by rate
+        std::array<u8, 49> limits; // transmit power limits by rate
         std::array<u8, 4> stream_deltas;
-        u8 rx_path, channel; // where the path alone was set
+        u8 rx_path, channel; // set only in Band::path
     };
     struct Band {
-        Tuning channel, path;                   // of the last switch, and of the last setting of the antenna paths
-        u8 slot_time = 20, sifs = 10, rifs = 2; // a long slot, until the host asks for another
+        // parameters of the last channel switch, and of the last command that set the receive antennas
+        Tuning channel, path;
+        u8 slot_time = 20, sifs = 10, rifs = 2; // µs. The default slot is the long one
         u16 eifs = 360;
         std::array<std::array<u8, 10>, 2> bf_backoff;
         std::array<u8, 12> protection, rts;
-        bool mac_enabled = true;        // the MAC, whatever the radio does
-        bool silenced_by_radar = false; // no data since it heard radar, until it is told that it may
+        bool mac_enabled = true; // false: the host has disabled the MAC. The radio is switched separately
+        // true: radar was detected, and the band sends no data until the host permits it
+        bool silenced_by_radar = false;
         struct Test {
             bool sends = true, hears = true;
-            bool vectors = false; // hears, too, and reports how each frame was on the air
+            // true: the band receives frames, also without "hears", and reports a receive vector for each
+            bool vectors = false;
             bool for_others = false;
-            u32 only_length = 0;                            // it hears frames of this length alone; 0: any
-            std::array<bool, 3> corrects{true, true, true}; // power by its strength, predistortion, temperature
+            u32 only_length = 0; // if not 0, the band receives only frames of this length
+            // automatic power corrections: signal strength (TSSI), predistortion (DPD), temperature
+            std::array<bool, 3> corrects{true, true, true};
             bool tone = false, carrier = false;
-        } test; // what a test switches; it stays when the test ends
+        } test; // settings of test mode functions. They stay as they are when test mode ends
     };
     std::array<Band, 2> bands;
 
     struct {
         u8 channel, centre, width;
-    } background;                  // where the second receive path listens beside the traffic; 0: nowhere
-    std::array<bool, 2> detectors; // of radar, that run
+    } background; // channel on which the second receive path listens while the band serves its own channel; 0: none
+    std::array<bool, 2> detectors; // true: this radar detector is running
 
     struct Queue {
         u8 aifsn, cw_min;
         u16 cw_max, txop;
     };
-    std::array<Queue, 16> queues; // 4 * WMM set + BK 0, BE 1, VI 2, VO 3
+    std::array<Queue, 16> queues; // index: 4 * WMM set + access category (BK 0, BE 1, VI 2, VO 3)
 
     bool dual_band;
-    std::map<std::pair<u8, u8>, u8> band_of; // what belongs where: {type, index} to band
+    std::map<std::pair<u8, u8>, u8> band_of; // band of each resource, by resource type and index
 
-    Block tables;                                    // calibration and power, as the host brought them
-    std::map<std::pair<u32, u32>, u32> rf_registers; // by part and offset
+    Block tables;                                    // calibration and power tables, as the host sent them
+    std::map<std::pair<u32, u32>, u32> rf_registers; // values of the RF registers, by part and offset
     u32 test_mode;                                   // 0: normal operation
 
-    std::map<u8, Block> test_functions;          // newest parameters
-    Block thermal;                               // protection levels
-    std::map<std::pair<u8, u8>, u8> power;       // switches of the power rules, by action and band
-    std::map<std::pair<u8, u32>, Block> airtime; // newest records, by extended id and what they are about
-    std::map<Block, std::set<u8>> groups;        // multicast address with its BSS: stations, 255 none in particular
-    bool suggests_block_ack;                     // block acks, when data flows
+    std::map<u8, Block> test_functions;          // newest parameters of each test mode function
+    Block thermal;                               // temperature levels of the thermal protection
+    std::map<std::pair<u8, u8>, u8> power;       // switches of the transmit power rules, by action and band
+    std::map<std::pair<u8, u32>, Block> airtime; // newest airtime records, by extended id and first word of the command
+    // members of each multicast group, by its address and BSS. 255 stands for the group without a member
+    std::map<Block, std::set<u8>> groups;
+    bool suggests_block_ack; // true: the firmware suggests block-ack sessions for stations to which it sends data
     u64 block_ack_suggestion_interval_us;
 
-    // Beamforming profiles, by the action that wrote them (0xFF: a station's record) and what they belong to.
+    // Beamforming profiles. The first part of the key is the action that wrote the profile, or 0xFF for a station's
+    // record. The second part is the number of the profile, calibration group or station. Action 8 writes the data of
+    // one subcarrier, whose number is in this part from bit 8 on.
     std::map<std::pair<u8, u32>, Block> profiles;
-    // Newest parameters, by extended id and request. Under a query: what a test wants to be measured.
+    // Newest MU-MIMO parameters, by extended id and request. A test can store the response to a query here, under the
+    // number of the query.
     std::map<std::pair<u8, u32>, Block> multi_user;
 
-    // Calibration that the host brought back, by extended id, then by frequency or channel group.
+    // Calibration results that the host restored, by extended id, then by frequency or channel group.
     std::map<std::pair<u8, u32>, Block> calibration;
-    bool translates;                // received data into 802.3 frames
-    std::map<u8, u16> untranslated; // by place in the list: EtherTypes that stay in 802.11 frames
-    std::map<u8, Address> repeated; // further addresses of ours, by place in their table
+    bool translates;                // true: the host wants received data as 802.3 frames
+    std::map<u8, u16> untranslated; // EtherTypes that stay in 802.11 frames, by index in the chip's list
+    // Entry 2 * n is the address of repeater client n. Entry 2 * n + 1 is the address of its root access point.
+    std::map<u8, Address> repeated;
 };
 
 } // namespace chip

@@ -13,7 +13,7 @@ namespace {
 constexpr u64 TIME_UNIT = 1024;
 constexpr std::size_t DESCRIPTOR = 32, TIME_STAMP = 24;
 constexpr u8 COUNTDOWN_OVER = 0x4F, BEACON_QUEUE[2] = {18, 22};
-constexpr u32 BEACONS_SENT = 0x10; // of a band's counters
+constexpr u32 BEACONS_SENT = 0x10; // offset in the MIB counters of a band
 constexpr u8 TIM = 5;
 
 } // namespace
@@ -31,10 +31,11 @@ void Beacons::restartSchedule()
 {
     version++;
     scheduleNextBeacon();
-    fw.chip.data->scheduleSending(); // no beacon calls for a group's frames any more
+    fw.chip.data->scheduleSending(); // without a beacon, group frames don't wait for a DTIM and can be sent now
 }
 
-// All beacons stand on one clock: those of equal intervals come together.
+// Schedules the next beacon. All beacons are sent at multiples of their interval on one clock, so beacons with equal
+// intervals are sent together.
 void Beacons::scheduleNextBeacon()
 {
     const u64 now = fw.chip.now();
@@ -75,8 +76,9 @@ u32 Beacons::groupEntryOf(std::size_t own_mac) const
     return WTBL_ENTRIES;
 }
 
-// The TIM's map of association ids for which frames wait, cut to its used part, behind the byte that tells where this
-// begins and whether frames for all follow.
+// Returns the end of a TIM element: the bitmap control byte, and the used part of the bitmap, which has a bit for each
+// AID with buffered frames. The control byte contains the offset of this part, and in bit 0 whether group frames follow
+// the beacon.
 Block Beacons::buildTim(std::size_t own_mac, bool dtim) const
 {
     std::array<u8, 252> map{};

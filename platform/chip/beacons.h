@@ -1,4 +1,5 @@
-// Beacon time: the firmware sends each BSS's template at every interval, with its time stamp and counts.
+// Sends the beacon of each BSS at every beacon interval. The firmware has a template of each beacon, and updates its
+// timestamp, sequence number, TIM and channel switch count.
 #pragma once
 
 #include "platform/chip/bytes.h"
@@ -11,18 +12,19 @@ class Beacons {
   public:
     explicit Beacons(Firmware &its_firmware) : fw(its_firmware) {}
 
-    void restartSchedule(); // a template came or went
-    // Command 3A: a band is silent while it waits for radar.
+    void restartSchedule(); // call it when a beacon was added, changed or removed
+    // Stops all transmission of a band during a CAC (channel availability check). Command 0x3A sets this.
     void setBandSilenced(u8 band, bool silent) { held[band] = silent; }
     bool isBandSilenced(u8 band) const { return held[band]; }
     void clearSilencedBands() { held[0] = held[1] = false; }
 
   private:
-    u64 beaconIntervalUs(std::size_t own_mac) const; // µs
+    u64 beaconIntervalUs(std::size_t own_mac) const;
     void scheduleNextBeacon();
     void sendDueBeacons();
     void sendBeacon(std::size_t own_mac);
-    u32 groupEntryOf(std::size_t own_mac) const; // the entry of its BSS's group frames
+    // returns the WTBL entry for group frames of this own-MAC's BSS, or WTBL_ENTRIES
+    u32 groupEntryOf(std::size_t own_mac) const;
     Block buildTim(std::size_t own_mac, bool dtim) const;
 
     Firmware &fw;

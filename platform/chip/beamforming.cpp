@@ -1,4 +1,5 @@
-// Beamforming profiles (command 1E) and multi-user operation (40, 55). Reads of profiles are answered by reports.
+// Firmware commands for beamforming (0x1E), for MU-MIMO (0x40) and for its rate adaptation (0x55). An event follows
+// each command that reads a profile.
 #include "platform/chip/operations.h"
 
 #include <algorithm>
@@ -7,14 +8,15 @@ namespace chip {
 
 namespace {
 
-// --- 1E: the first byte says what to do -------------------------------------------------------------------
+// --- beamforming (0x1E): the first byte is the action -----------------------------------------------------
 
 constexpr u8 kStatusRead = 0x35;
-constexpr std::size_t kRecord = 30; // of a station's beamforming element, behind its header
+// bytes of the beamforming element in a station's record, without the element's header
+constexpr std::size_t kRecord = 30;
 
 struct Action {
     std::size_t length;
-    u8 report = 0; // kind of the report that follows
+    u8 report = 0; // kind of the event that reports the result; 0: no event
     std::size_t record = 0;
 };
 constexpr Action kActions[] = {
@@ -24,7 +26,7 @@ constexpr Action kActions[] = {
     {4},
 };
 
-// A profile as it was written, by the bytes that name it.
+// Returns a profile that the action "write" has stored under the key "name". Missing bytes are 0.
 Block readBeamformingProfile(const Firmware &fw, u8 write, u32 name, std::size_t length)
 {
     const auto found = fw.asked.profiles.find({write, name});
@@ -44,7 +46,7 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
     case 6:
         profiles[{action, first}] = Block(command.payload.from(4));
         break;
-    case 10: // its width in front
+    case 10: // the stored profile begins with its bandwidth
         profiles[{action, first}] = Block(command.payload.from(2));
         break;
     case 8:
@@ -61,7 +63,7 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
     Block report = unsetBytes(8);
     report.byte(0, row.report);
     switch (row.report) {
-    case 16: // the tag's second part belongs to a beamformer
+    case 16: // byte 4 is 1 if the host reads the profile of a beamformer
         report.byte(4, command.byte(2)).append(readBeamformingProfile(fw, 6, first, row.record));
         break;
     case 17:
@@ -77,7 +79,9 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
             return refuse(fw, command, formatText("no station %u", first));
         report.append(readBeamformingProfile(fw, 0xFF, first, row.record));
         break;
-    case 21: // selector, group, second synthesiser; passed; a calibration or its check
+    // Bytes 1 to 3 repeat the command: low, middle or high channels, channel group, second synthesizer. Byte 4: passed.
+    // Byte 5: whether this is a calibration or its verification.
+    case 21:
         report.overwriteBytes(1, command.payload.from(1, 3)).byte(4, 1).byte(5, std::clamp<u8>(command.byte(4), 1, 4));
         for (std::size_t i = 0; i < row.record; i++)
             report.push_back(static_cast<u8>(i + 16 * command.byte(2)));
@@ -89,15 +93,17 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
     return {};
 }
 
-// --- 40, 55: the first word says what; a query is answered with its event's number first --------------------
+// --- MU-MIMO (0x40) and its rate adaptation (0x55): the first word is the request ---------------------------
 
 struct Request {
     u32 id;
-    std::size_t length;     // of what follows the first word
-    std::size_t answer = 0; // 0: nothing to answer
+    std::size_t length;     // bytes of the command behind the first word
+    std::size_t answer = 0; // bytes of the response, which begins with the word "event"; 0: no response
     u32 event = 0;
-    u32 set_by = 0xFFFFFFFF; // whose newest parameters are the answer; its own: what a test put there
-    bool is_word = false;    // the value has four bytes, and was set by fewer
+    // id of the request whose newest parameters are the response. If it is the query's own id, a test has stored the
+    // response
+    u32 set_by = 0xFFFFFFFF;
+    bool is_word = false; // true: the response has a value of four bytes, which was set with fewer bytes
 };
 constexpr Request kMultiUser[] = {
     {0, 1},

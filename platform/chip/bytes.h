@@ -1,4 +1,4 @@
-// Bytes of the wire, read and written by offset. Little-endian, as the chip's processors are.
+// Byte buffers whose values are read and written by offset. Values are little-endian, as on the chip's processors.
 #pragma once
 
 #include "platform/kernel/types.h"
@@ -8,7 +8,7 @@
 
 namespace chip {
 
-// What came down. Whoever reads has checked the length before.
+// Read-only bytes, mostly from the host. The functions don't check the length: the caller does this first.
 class View : public std::span<const u8> {
   public:
     using std::span<const u8>::span;
@@ -21,7 +21,7 @@ class View : public std::span<const u8> {
     View from(std::size_t at, std::size_t length) const { return subspan(at, length); }
 };
 
-// Bytes of one's own, zero until they are written.
+// A buffer with its own memory. Its bytes are 0 until they are written.
 class Block : public std::vector<u8> {
   public:
     using std::vector<u8>::vector;
@@ -47,8 +47,8 @@ class Block : public std::vector<u8> {
     }
 };
 
-// What every event and answer to the host begins as. Where it says nothing it stays noise, so that no driver comes to
-// need those bytes.
+// Events and responses to the host are first filled with this value. It remains in all bytes without a defined meaning,
+// so that no driver can rely on them.
 constexpr u8 kUnsetByte = 0xA5;
 inline Block unsetBytes(std::size_t length) { return Block(length, kUnsetByte); }
 

@@ -1,4 +1,4 @@
-// Calibration, transmit power, temperature, and the functions of the factory's test mode.
+// Firmware commands for calibration, transmit power, temperature and test mode.
 #include "platform/chip/data_path.h"
 #include "platform/chip/operations.h"
 
@@ -13,7 +13,7 @@ bool isAllZero(View bytes)
     return std::all_of(bytes.begin(), bytes.end(), [](u8 value) { return value == 0; });
 }
 
-// What a calibration run finds: never zero, and different for each channel.
+// Returns the result of a simulated calibration. No byte is 0, and each seed (the frequency or item) gives other bytes.
 Block makeCalibrationData(std::size_t length, u32 seed)
 {
     Block result(length);
@@ -22,17 +22,19 @@ Block makeCalibrationData(std::size_t length, u32 seed)
     return result;
 }
 
-// --- results of one channel: DC offset (59) and predistortion (60) ------------------------------------------
+// --- calibration of one channel: DC offset (0x59) and predistortion (0x60) ----------------------------------
 
 Reply transferChannelCalibration(Firmware &fw, const Command &command)
 {
-    constexpr u8 kToChip = 1, kByItself = 9; // at the latter: 1 when the chip is to calibrate by itself
+    // kByItself is the offset of a byte that is 1 if the chip shall calibrate instead of using the host's data
+    constexpr u8 kToChip = 1, kByItself = 9;
     const u16 frequency = command.half(4);
     const View data = command.payload.from(12);
     Block &kept = fw.asked.calibration[{command.ext, frequency}];
 
     Block answer = unsetBytes(command.payload.size());
-    answer.byte(0, command.byte(0)).half(4, frequency).byte(6, command.byte(7)).byte(9, 1); // with the width, and valid
+    // byte 6: bandwidth, byte 9: the result is valid
+    answer.byte(0, command.byte(0)).half(4, frequency).byte(6, command.byte(7)).byte(9, 1);
     if (command.byte(0) == kToChip) {
         const bool by_itself = command.byte(kByItself) == 1;
         if (!by_itself && isAllZero(data))
@@ -43,7 +45,7 @@ Reply transferChannelCalibration(Firmware &fw, const Command &command)
     return own(answer.overwriteBytes(12, kept.empty() ? makeCalibrationData(data.size(), frequency) : kept));
 }
 
-// --- results of a whole run (76), and how they come back (62 to 67) -----------------------------------------
+// --- calibration of all channels (0x76), and how the host restores its results (0x62 to 0x67) ---------------
 
 struct Item {
     u8 ext;
@@ -51,7 +53,8 @@ struct Item {
 };
 constexpr Item kLowPass{0x62, 224}, kTxIq{0x63, 1300}, kTxDc{0x64, 1300}, kRxGroup{0x66, 1352}, kRxFilter{0x65, 868};
 
-// In this order, the last one closes the run. Items and channel groups are bit maps.
+// Sends an event with the result of each requested item. Items and channel groups are bit maps. The order of the events
+// is fixed, because the last one ends the calibration for the host.
 Reply reportCalibrationResults(Firmware &fw, const Command &command)
 {
     const u16 groups = command.half(0);
@@ -62,7 +65,8 @@ Reply reportCalibrationResults(Firmware &fw, const Command &command)
     u64 when = 0;
     const auto send = [&](const Item &item, u32 group) {
         Block result = makeCalibrationData(item.length, item.ext + group);
-        result.byte(0, 1).byte(1, 1).half(2, groups); // to be stored, valid
+        // byte 0: the host shall store the result, byte 1: the result is valid
+        result.byte(0, 1).byte(1, 1).half(2, groups);
         if (item.ext == kRxGroup.ext)
             result.word(4, group);
         fw.scheduleAction(when += 200, [&fw, ext = item.ext, result] { fw.report(ext, result); });
@@ -91,25 +95,28 @@ Reply storeCalibration(Firmware &fw, const Command &command)
     return {};
 }
 
-// --- transmit power (58): the first byte says what ----------------------------------------------------------
+// --- transmit power (0x58): the first byte is the action ----------------------------------------------------
 
 constexpr u8 kPowerReport = 0x58;
 constexpr std::size_t kPowerActions[] = {4, 4, 4, 28, 4, 8, 4, 4, 8, 4, 8, 4, 4};
 
-// The state of the power rules, a byte each; what a band has stands twice, for band 0 and then for band 1.
+// Offsets in the report on the transmit power rules. Each value has one byte. Most values exist twice, for band 0 and
+// then for band 1.
 enum Report : std::size_t {
-    Amplifier = 1, // external: 2.4 GHz, 5 GHz
-    LimitsOn = 4,  // of each band
-    Limits = 6,    // 49 rates and 4 stream offsets; band 1 follows 55 bytes later
+    Amplifier = 1, // external amplifiers: 2.4 GHz, then 5 GHz
+    LimitsOn = 4,  // 1: the power limits are on
+    Limits = 6,    // limits of 49 rates, then offsets for 1 to 4 streams. Those of band 1 begin 55 bytes later
     PercentOn = 116,
     PowerDrop = 118,
     BackoffOn = 120,
-    BackoffWith = 122, // 10 values with beamforming, then 10 without it, then what the MAC is set to
+    // 10 values for each band: BackoffWith with beamforming, BackoffWithout without it, BackoffNow as the MAC uses them
+    BackoffWith = 122,
     BackoffWithout = 142,
     BackoffNow = 162,
-    UpperBound = 182,   // on, value, value in the MAC
-    Compensation = 185, // of temperature: on, value
-    MacPower = 188,     // 49 rates, the highest and the lowest; band 1 follows 55 bytes later
+    UpperBound = 182,   // whether the upper bound is on, its value, and the value that the MAC uses
+    Compensation = 185, // whether the temperature compensation is on, and its value
+    // power of 49 rates in the MAC, then the highest and the lowest power. Those of band 1 begin 55 bytes later
+    MacPower = 188,
     ReportSize = 298,
 };
 
@@ -146,7 +153,7 @@ Reply controlTxPowerFeature(Firmware &fw, const Command &command)
     switch (action) {
     case 0:
     case 1:
-    case 2: // switches of a band
+    case 2: // actions 0 to 2 switch a power rule of a band on or off
         if (command.byte(2) >= 2)
             return refuse(fw, command, formatText("no band %u", command.byte(2)));
         fw.asked.power[{action, command.byte(2)}] = command.byte(1);
@@ -163,7 +170,7 @@ Reply controlTxPowerFeature(Firmware &fw, const Command &command)
         if (command.byte(1))
             fw.scheduleAction(100, [&fw] { fw.report(kPowerReport, buildPowerReport(fw)); });
         return {};
-    case 11: // a check of the external amplifiers
+    case 11: // external amplifiers; with 0 in byte 1, the firmware reports whether they are present
         if (command.byte(1) == 0)
             fw.scheduleAction(100, [&fw] { fw.report(kPowerReport, Block{2, fw.external_amplifiers}); });
         return {};
@@ -205,9 +212,10 @@ Reply setThermalProtection(Firmware &fw, const Command &command)
     return {};
 }
 
-// --- the factory's functions ---------------------------------------------------------------------------------
+// --- test mode -----------------------------------------------------------------------------------------------
 
-// A tone or a carrier goes on until it is stopped. Each function names its band elsewhere.
+// Functions of the RF test command (0x04). A tone or a carrier continues until its Off function. Each function has the
+// band at another offset of the command.
 enum RfFunction : u32 { kToneOn = 3, kToneOff, kCarrierOn, kCarrierOff, kCaptured = 12 };
 
 Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
@@ -222,7 +230,8 @@ Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
     return own(unsetBytes(8).word(0, function));
 }
 
-// An RF function, or the operation mode. A calibration of everything reports more.
+// Runs an RF test function, or sets the operation mode. The response to a calibration of all items is longer than
+// others.
 Reply runRfTest(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
@@ -247,7 +256,8 @@ Reply runRfTest(Firmware &fw, const Command &command)
     return own(unsetBytes(everything ? 112 : 8).word(0, function));
 }
 
-// Of a band's MAC: 1 sends, 2 hears, 3 and 4 are both, 6 hears with a report of each frame.
+// Switches parts of a band's MAC. Selector 1 is the transmitter, 2 the receiver, 3 and 4 are both. Selector 6 is the
+// receiver with a receive vector for each frame.
 Reply setTestMacEnabled(Firmware &fw, const Command &command)
 {
     const u8 selector = command.byte(4), band = command.byte(6);
@@ -265,7 +275,8 @@ Reply setTestMacEnabled(Firmware &fw, const Command &command)
     return {};
 }
 
-// What corrects the power by itself: switched by a function of its own, and asked for by another.
+// Automatic power corrections, in the order of Asked::Band::Test::corrects. For each: the function that switches it,
+// and the function that reads its state.
 constexpr struct {
     u8 sets, tells;
 } kCorrections[] = {{5, 12}, {6, 13}, {8, 14}};
@@ -291,7 +302,7 @@ Reply runTestFunction(Firmware &fw, const Command &command)
     case 1:
         kept[function] = Block(command.payload);
         return setTestMacEnabled(fw, command);
-    case 3: // whose frames come up
+    case 3: // receive filter: frames to other receivers are received, too
         if (command.byte(6) >= 2)
             return refuse(fw, command, formatText("no band %u", command.byte(6)));
         kept[function] = Block(command.payload);
@@ -303,14 +314,14 @@ Reply runTestFunction(Firmware &fw, const Command &command)
         kept[function] = Block(command.payload);
         bands[command.byte(5)].test.only_length = command.byte(4) ? command.word(8) : 0;
         return {};
-    case 11: { // what function 10 set
+    case 11: { // reads the frequency offset, which function 10 has set
         const Block &offset = kept[10];
         return own(unsetBytes(8).word(4, offset.empty() ? 0 : View(offset).word(4)));
     }
     case 19:
         kept[function] = Block(command.payload);
         return setSlotAndIfsTimes(fw, command, command.payload.from(4));
-    case 22: // is it on?
+    case 22: // reads whether a setting is on, which is always true
         return own(unsetBytes(8).byte(0, function).byte(4, 1).byte(5, command.byte(4)));
     default:
         kept[function] = Block(command.payload);
@@ -320,14 +331,15 @@ Reply runTestFunction(Firmware &fw, const Command &command)
 
 Reply reportVerifyPassed(Firmware &, const Command &)
 {
-    return own(unsetBytes(4).byte(0, 1)); // passed
+    return own(unsetBytes(4).byte(0, 1)); // the verification has passed
 }
 
-// --- raw samples (56) ----------------------------------------------------------------------------------------
+// --- capture of raw samples (0x56) ---------------------------------------------------------------------------
 
 Reply captureSamples(Firmware &fw, const Command &command)
 {
-    constexpr u32 kStatus = 0x810C0090, kCapturing = 2; // what the host polls
+    // register that the host polls, and its bit for a capture in progress
+    constexpr u32 kStatus = 0x810C0090, kCapturing = 2;
     constexpr u8 kSamples = 0x50;
     const u32 function = command.word(0);
     if (function == 0) {
@@ -349,7 +361,7 @@ Reply captureSamples(Firmware &fw, const Command &command)
     return {};
 }
 
-// --- time of flight --------------------------------------------------------------------------------------------
+// --- time of flight (0x44) -------------------------------------------------------------------------------------
 
 Reply reportTimeOfFlight(Firmware &fw, const Command &command)
 {
@@ -366,12 +378,12 @@ Reply reportTimeOfFlight(Firmware &fw, const Command &command)
 constexpr Operation kRows[] = {
     {.ext = 0x04, .length = {52}, .run = runRfTest},
     {.ext = 0x11, .length = {912}, .run = setPowerTable},
-    {.ext = 0x12, .length = {20}}, // thermal sensor
+    {.ext = 0x12, .length = {20}}, // settings of the calibration by temperature
     {.ext = 0x1C, .length = {8}, .run = readTxPowerLimit},
     {.ext = 0x23, .length = {16}, .run = setThermalProtection},
-    {.ext = 0x24, .length = {4}}, // clock switching
+    {.ext = 0x24, .length = {4}}, // disables the switching of clocks
     {.ext = 0x2C, .length = {4}, .run = readTemperature},
-    {.ext = 0x2D, .length = {8}}, // timing measurement
+    {.ext = 0x2D, .length = {8}}, // calibration of the timing measurement
     {.ext = 0x3D, .length = {16}, .run = runTestFunction},
     {.ext = 0x44, .length = {12}, .run = reportTimeOfFlight},
     {.ext = 0x56, .length = {48}, .run = captureSamples},
@@ -384,11 +396,11 @@ constexpr Operation kRows[] = {
     {.ext = kTxDc.ext, .length = {kTxDc.length}, .run = storeCalibration},
     {.ext = kRxFilter.ext, .length = {kRxFilter.length}, .run = storeCalibration},
     {.ext = kRxGroup.ext, .length = {kRxGroup.length}, .run = storeCalibration},
-    {.ext = 0x67, .length = {4}}, // calibrate what is missing
+    {.ext = 0x67, .length = {4}}, // calibrates the items that the host has not restored
     {.ext = 0x6D, .length = {4}},
     {.ext = 0x76, .length = {4}, .run = reportCalibrationResults},
-    {.ext = 0x77, .length = {24}}, // amplifier trim
-    {.ext = 0x79, .length = {4}},  // thermal calibration mode
+    {.ext = 0x77, .length = {24}}, // restores the trim of the power amplifiers
+    {.ext = 0x79, .length = {4}},  // mode of the recalibration by temperature
 };
 
 } // namespace

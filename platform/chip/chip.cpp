@@ -21,13 +21,14 @@ constexpr u32 VENDOR = 0x514C, DEVICE = 0x5290;
 constexpr u32 BAR_SIZE = 0x100000;
 constexpr u32 GONE = 0xFFFFFFFF;
 
-constexpr u32 DIRECT_END = 0x40000; // below: registers; above: two windows into the processors' addresses
+// Registers have offsets below this one. Above are two remap windows into the processors' address space.
+constexpr u32 DIRECT_END = 0x40000;
 struct Window {
     u32 base_register, start, size;
 };
 constexpr Window WINDOWS[] = {{0x2500, 0x40000, 0x40000}, {0x2504, 0x80000, 0x80000}};
 
-// Where the processors see the registers.
+// Register ranges: their address for the chip's processors, and their offset in the register window.
 struct Range {
     u32 address, offset, size;
 };
@@ -56,14 +57,14 @@ u32 offsetOf(u32 chip_address)
 
 constexpr u32 SOURCE = 0x4200, MASK = 0x4204;
 constexpr u32 OWNERSHIP = 0x41F0, MCU_STATUS = 0x4234;
-constexpr u32 ASK_EARLY = 0x4000, GIVE_EARLY = 0x4004; // the same protocol of early revisions
+constexpr u32 ASK_EARLY = 0x4000, GIVE_EARLY = 0x4004; // ownership registers of early chip revisions
 constexpr u32 MCU_SOURCE = 1u << 30;
 constexpr u32 OWNERSHIP_US = 200;
 
 struct Handler {
     std::function<u32(u32)> read;
     std::function<u32(u32, u32)> write;
-    bool clears = false; // by reading
+    bool clears = false; // true: a read clears the word
 };
 
 struct TimedAction {
@@ -71,7 +72,8 @@ struct TimedAction {
     std::function<void()> run;
     bool operator<(const TimedAction &other) const
     {
-        return at != other.at ? at > other.at : sequence > other.sequence; // the heap's top comes first
+        // reversed, so that the earliest action is at the top of the heap
+        return at != other.at ? at > other.at : sequence > other.sequence;
     }
 };
 
@@ -82,19 +84,21 @@ struct Chip::Impl {
     Options options;
 
     std::vector<u32> words = std::vector<u32>(DIRECT_END / 4);
-    std::vector<u16> live = std::vector<u16>(DIRECT_END / 4); // 0: plain, else the handler's place
-    std::deque<Handler> handlers = std::deque<Handler>(1);    // stays in place when one is added
+    // for each register, the index of its handler; 0: the register has none
+    std::vector<u16> live = std::vector<u16>(DIRECT_END / 4);
+    // Entry 0 is empty. A deque, because references to its entries stay valid when a handler is added.
+    std::deque<Handler> handlers = std::deque<Handler>(1);
     struct Outside {
         u32 value, handler;
     };
-    std::unordered_map<u32, Outside> outside; // words that no range holds
+    std::unordered_map<u32, Outside> outside; // words outside RANGES, by their address for the processors
 
     bool raised = false;
     bool gone = false;
-    bool asked_for = false; // by the host, and not handed over yet
+    bool asked_for = false; // the host has requested the ownership and not received it yet
     u64 accesses = 0, turn_at = 0;
-    std::function<void()> turn; // of fate, at that access
-    int depth = 0;              // of register accesses being served
+    std::function<void()> turn; // runs at the register access with the number turn_at
+    int depth = 0;              // number of nested register accesses in progress
 
     std::vector<TimedAction> actions;
     u64 sequence = 0;
@@ -166,7 +170,7 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
         poke(ASK_EARLY, 0x00000010);
     }
     poke(OWNERSHIP, 1);
-    poke(0x8024, 0xFFF); // no frame in the packet memory's queues
+    poke(0x8024, 0xFFF); // 0xFFF: the queues of the packet memory are empty
     poke(0xC028, 0xFFF);
 
     onWrite(SOURCE, [this](u32 stored, u32 written) {
@@ -202,11 +206,12 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
     for (const Window &window : WINDOWS)
         onWrite(window.base_register, [&window](u32, u32 written) { return written & ~(window.size - 1); });
 
-    // The packet memory's queue walk: a queue or frame is asked for in the high half, and there is none.
+    // The host lists the frames in the packet memory. It writes a queue or a frame number into the upper half, and
+    // reads the next frame number from the lower 12 bits. The answer is always 0xFFF: no frame.
     for (const u32 walk : {0x8024u, 0x8028u, 0xC028u})
         onWrite(walk, [](u32, u32 written) { return written | 0xFFF; });
 
-    // Reset of the host interface's client: each stage is told done.
+    // Bits 0 and 16 reset parts of the host interface. Bits 21 and 20 report at once that these resets are done.
     onRead(0xE070, [](u32 stored) { return (stored & ~(3u << 20)) | (stored >> 16 & 1) << 20 | (stored & 1) << 21; });
     onWrite(0xE070, [this](u32, u32 written) {
         if (written & 1)
@@ -223,7 +228,7 @@ Chip::Chip(Options options) : in(std::make_unique<Impl>())
     });
     onReadAt(0x800C006C, [this](u32) { return settings.pse_status; });
 
-    // Heart beats of the two processors.
+    // Heartbeat counters of the N9 and the CR4.
     onRead(0xC2EC, [this](u32 stored) { return settings.n9_dead ? stored : word(0xC2EC) = u32(now() / 100) + 1; });
     onReadAt(0x82000200,
              [this, last = 0u](u32) mutable { return settings.cr4_dead ? last : last = u32(now() / 100) + 1; });
@@ -255,7 +260,7 @@ u32 Chip::config(u32 offset) const
     case 0x00:
         return DEVICE << 16 | VENDOR;
     case 0x08:
-        return 0x02800000; // a network controller
+        return 0x02800000; // class code of a network controller
     case 0x2C:
         return DEVICE << 16 | VENDOR;
     default:
@@ -384,7 +389,8 @@ void Chip::attachToMedium(air::Medium &medium) { antenna = std::make_unique<Ante
 
 u64 Chip::now() const { return kern::now_us(); }
 
-// The request outlives a watchdog reset: the ROM code finds it and answers.
+// Returns the ownership to the host after OWNERSHIP_US. A request survives a watchdog reset: the ROM code answers it
+// then.
 void Chip::scheduleOwnershipReturn()
 {
     in->asked_for = true;
@@ -395,7 +401,7 @@ void Chip::scheduleOwnershipReturn()
         word(OWNERSHIP) &= ~1u;
         if (settings.silent_ownership)
             return;
-        word(MCU_STATUS) = 1; // alone: other bits would read as an error recovery
+        word(MCU_STATUS) = 1; // no other bit: the host would read them as steps of an error recovery
         raiseInterruptSources(MCU_SOURCE);
     });
 }

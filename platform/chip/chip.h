@@ -1,9 +1,11 @@
-// The QL5290 seen from its pins: a register window, an interrupt line, a DMA engine, and two processors
-// behind it. It is the other side of the wire: it reads bytes by its own offsets and includes nothing of
-// the driver.
+// Model of the QL5290 chip as the host sees it: a PCI card with a register window, an interrupt line, a DMA engine and
+// two processors. The model has its own definitions of all formats and includes nothing of the driver.
 //
-// A register changes at once (stored, cleared by writing one, window moved). What the chip does because of
-// it comes later, from the event queue, never inside the register access.
+// A register access takes effect at once: the value is stored, a written 1 clears a bit, or a remap window moves. The
+// chip's reaction follows later, from the event queue, and never inside the register access.
+//
+// When a test fails, Chip::violations contains the hardware rules that the driver broke, and Firmware::refusals the
+// commands that the firmware refused.
 #pragma once
 
 #include "platform/chip/state.h"
@@ -21,41 +23,44 @@ class Medium;
 
 namespace chip {
 
-enum class Down : u8 { Tx0, Tx1, Command, Download }; // rings that the host fills
-enum class Up : u8 { Rx0, Rx1 };                      // rings that the chip fills
+// DMA rings that the host fills: frames, commands, firmware images
+enum class Down : u8 { Tx0, Tx1, Command, Download };
+enum class Up : u8 { Rx0, Rx1 }; // DMA rings that the chip fills: frames, reports, events
 
 struct Options {
-    int card = 0;             // 0 to 2: which default address the eFuse holds
-    bool powered = true;      // off: the identity reads 0
-    bool efuse_blank = false; // a card whose eFuse holds no image
+    int card = 0;             // 0 to 2: selects the MAC address in the default eFuse image
+    bool powered = true;      // false: the registers with the chip's identity read 0
+    bool efuse_blank = false; // true: the eFuse contains no image
 };
 
-// Told of each complaint that nobody has read when its chip goes.
+// The destructor of Chip calls this function for each entry that a test has left in Chip::violations. The test program
+// replaces the function, so that such a test fails.
 inline void (*unread_complaint)(const std::string &) = [](const std::string &) {};
 
-class Firmware;   // firmware.h: commands, events, download, records
-class DataPath;   // data_path.h: frames and their tokens
-class HostDma;    // host_dma.h: the rings
-struct MacTables; // mac_tables.h: stations, counters, gates, clock
-class Efuse;      // efuse.h: one-time memory, and the serial EEPROM beside the chip
-class Recovery;   // recovery.h: error recovery, started by a test
-class Antenna;    // antenna.h: the way to the air and back
+class Firmware;   // firmware.h: firmware download, commands and events
+class DataPath;   // data_path.h: transmitted and received frames, and their tokens
+class HostDma;    // host_dma.h: the DMA rings
+struct MacTables; // mac_tables.h: station table, counters, transmit gates and TSF timer
+class Efuse;      // efuse.h: the eFuse, and the serial EEPROM on the board
+class Recovery;   // recovery.h: error recovery, which a test starts
+class Antenna;    // antenna.h: connects the chip to the simulated medium
 
-// What a test makes the chip do wrong, or otherwise.
+// Faults and unusual behaviour of the chip, which a test switches on.
 struct Settings {
-    bool refuses_ownership = false; // until its watchdog resets it
-    bool silent_ownership = false;  // hands over without the notice
-    bool wtbl_busy = false;         // bit 31 of 0x23430 stays 1, and the command is lost
-    bool n9_dead = false;           // heart beats stop
+    bool refuses_ownership = false; // true: the firmware keeps the ownership of the chip until the watchdog resets it
+    bool silent_ownership = false;  // true: the firmware returns the ownership without an interrupt
+    bool wtbl_busy = false; // true: bit 31 of 0x23430 stays 1 (busy), and commands to the station table are lost
+    bool n9_dead = false;   // true: the N9 has stopped: no heartbeat, and no answer from its debug probe
     bool cr4_dead = false;
-    bool tx_stalled = false; // what the DMA probe at 0x4244 and the busy bits tell
+    bool tx_stalled = false; // true: the DMA for TX stands still. The DMA probe (0x4244) and the busy bit report this
     bool rx_stalled = false;
     bool rx_pse_idle = true;
     bool pse_reset_fails = false;
-    u32 pse_status = 0; // 0x800C006C
-    u32 extra_delay_us =
-        0; // by so much later it answers each command; each interrupt of a ring comes an eighth of that late
-    bool complaints_are_fatal = true; // a rule that the driver clearly broke ends the process
+    u32 pse_status = 0; // value of the PSE status register, 0x800C006C
+    // µs by which each response to a command is delayed. Interrupts of the rings are delayed by an eighth of this time
+    u32 extra_delay_us = 0;
+    // true: a violation of a hardware rule ends the process, unless it is reported as not fatal
+    bool complaints_are_fatal = true;
 };
 
 class Chip final : public kern::Card {
@@ -63,50 +68,60 @@ class Chip final : public kern::Card {
     explicit Chip(Options = {});
     ~Chip() override;
 
-    // --- the slot's side -----------------------------------------------------------------------------
+    // --- functions that the PCI slot calls ---------------------------------------------------------------
     void plugged(kern::Bus &) override;
     u32 config(u32 offset) const override;
     u32 barSize() const override;
     u32 read(u32 offset) override;
     void write(u32 offset, u32 value) override;
 
-    // --- for the chip's own parts, and for tests -----------------------------------------------------
-    // Words without side effects: by offset in the window, or by the address that the processors use.
+    // --- for the other classes of the chip model, and for tests ------------------------------------------
+    // These functions read and write words without side effects. peek() and poke() use an offset in the register
+    // window, peekAt() and pokeAt() an address of the chip's processors.
     u32 peek(u32 offset) const;
     void poke(u32 offset, u32 value);
     u32 peekAt(u32 chip_address) const;
     void pokeAt(u32 chip_address, u32 value);
-    u32 &word(u32 offset);                 // a register below 0x40000
-    u32 readAsProcessor(u32 chip_address); // by one of its processors: counters clear, as when the host reads them
+    u32 &word(u32 offset); // returns the stored value of a register below 0x40000
+    // reads a word as the chip's processors do. Counters are cleared, as when the host reads them
+    u32 readAsProcessor(u32 chip_address);
 
-    // Words that live. What a read handler returns is read; what a write handler returns is stored.
+    // Install handlers for registers with side effects. A read returns what the read handler returns. A write stores
+    // what the write handler returns.
     void onRead(u32 offset, std::function<u32(u32 stored)>);
     void onWrite(u32 offset, std::function<u32(u32 stored, u32 written)>);
-    void setClearOnRead(u32 offset); // a counter
-    // The same for a word outside the window, reached through the remap windows.
+    void setClearOnRead(u32 offset); // makes the register a counter that a read clears
+    // Install the same handlers by an address of the chip's processors. The host reaches some of these words only
+    // through the remap windows.
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
 
-    void raiseInterruptSources(u32 sources); // interrupt sources, also while masked
+    // sets bits of the interrupt source register. Masked sources raise no interrupt
+    void raiseInterruptSources(u32 sources);
 
-    // One buffer to the host, in order. No free slot: one that must arrive (event, report) waits, a frame is
-    // dropped and counted.
+    // Writes one buffer to the host. Buffers of a ring arrive in order. If no slot is free, a buffer with must_arrive
+    // (an event or a report) waits. A buffer without it (a received frame) is dropped and counted.
     void sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive);
     bool readHostMemory(u32 bus_address, std::span<u8>);
 
-    // Something the chip does a moment later. Forgotten when the card is gone or reset by its watchdog.
+    // Runs the function after "us" microseconds, unless the card is removed or reset by its watchdog before.
     void scheduleAction(u64 us, std::function<void()>);
     u64 now() const; // µs
 
-    // What the chip sends leaves to the air, and what it hears there comes up. Until the chip's end.
+    // Connects the chip to the simulated medium until the chip is destroyed. Frames that the chip sends go to the
+    // medium, and frames on its channels arrive from there.
     void attachToMedium(air::Medium &);
 
-    // The watchdog of the N9 processor: back to ROM, and the firmware owns the chip again.
+    // Resets the chip as the watchdog of the N9 processor does: the ROM code runs again, and the firmware owns the
+    // chip.
     void resetByWatchdog();
 
-    // The driver broke a rule of the hardware.
+    // Records that the driver broke a rule of the hardware. If both "fatal" and Settings::complaints_are_fatal are
+    // true, ends the process.
     void reportViolation(const std::string &why, bool fatal = true);
-    std::vector<std::string> violations; // whoever expected them clears the list
+    // hardware rules that the driver broke. Entries that are left at the end make a test fail, so a test that expects
+    // violations clears the list
+    std::vector<std::string> violations;
 
     State state{};
     std::unique_ptr<Firmware> firmware;
@@ -115,19 +130,20 @@ class Chip final : public kern::Card {
     std::unique_ptr<MacTables> mac;
     std::unique_ptr<Efuse> efuse;
     std::unique_ptr<Recovery> recovery;
-    std::unique_ptr<Antenna> antenna; // none: a card in an empty world
+    std::unique_ptr<Antenna> antenna; // null: the chip is not connected to a medium
     Settings settings;
 
-    // --- settings of a test ----------------------------------------------------------------------------
-    void vanish();                          // gone from now on: all ones everywhere
-    void vanishAfterAccesses(u64 accesses); // from the n-th register access on
+    // --- removal of the card, and register accesses --------------------------------------------------------
+    void vanish();                          // removes the card: from now on, every register reads as all ones
+    void vanishAfterAccesses(u64 accesses); // removes the card at the n-th register access from now on
     void runAfterAccesses(u64 accesses, std::function<void()> happens);
     bool gone() const;
     u64 accesses() const;
-    bool isInRegisterAccess() const; // a register access is being served: what it causes comes later
+    // true: a register access is in progress. The chip must not write to the host before the access has ended
+    bool isInRegisterAccess() const;
 
   private:
-    void scheduleOwnershipReturn(); // the ownership, a moment later
+    void scheduleOwnershipReturn(); // returns the ownership to the host after a short time
 
     struct Impl;
     std::unique_ptr<Impl> in;

@@ -21,47 +21,51 @@ void put16(u8 *p, u32 value) { p[0] = u8(value), p[1] = u8(value >> 8); }
 void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
 void setMaskedBits(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (value & mask)); }
 
-// Stands where a descriptor or report says nothing: the host must not care.
+// This value is in all bytes of descriptors and reports that have no defined meaning. The host must ignore them.
 constexpr u8 NOISE = 0xA5;
 
 constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
-constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
+// lengths of the TX descriptor and the TXP, and the longest part of the frame that follows them in the same packet
+constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72;
 constexpr u32 NOBODY = 255;
 constexpr u32 SELECTED_QUEUE = 0x81B0, FRAME_MEMORY = 0xA0000000;
-constexpr u32 MOST_WAITING = 32;                           // for one station that dozes: it may never come back
-constexpr u32 WRONG_CIPHER = 1 << 18, WRONG_KEY = 1 << 20; // of a received frame's descriptor
+constexpr u32 MOST_WAITING = 32; // limit of buffered frames for one station in power save, because it may never wake up
+constexpr u32 WRONG_CIPHER = 1 << 18, WRONG_KEY = 1 << 20; // error bits in word 2 of the RX descriptor
 
 enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
-constexpr u32 REPORT_HEAD = 0xE01FFFFF; // of a report with entries: length, number, kind
+constexpr u32 REPORT_HEAD = 0xE01FFFFF; // defined bits in the first word of a report: length, number of entries, kind
 
-// What a station does while it dozes: it polls for a frame, or opens a U-APSD period for those of some categories.
+// How a station in power save gets a buffered frame: it sends a PS-Poll, or it begins a U-APSD service period.
 enum Way : u8 { BY_POLL, BY_PERIOD };
-constexpr u8 U_APSD_CATEGORY[8] = {0, 1, 1, 0, 2, 2, 3, 3}; // of a priority, as the host's maps count: BE before BK
+// access category of each user priority, numbered as in the host's bit maps: BE, BK, VI, VO
+constexpr u8 U_APSD_CATEGORY[8] = {0, 1, 1, 0, 2, 2, 3, 3};
 constexpr u8 VOICE = 3, ALL_CATEGORIES = 0xF;
 struct Sleeper {
-    std::array<u16, 2> waiting, granted; // its frames by their way out, and how many of them may leave
-    bool in_period;                      // which ends with a frame of its own
+    // for each Way: number of buffered frames, and how many of them may be transmitted now
+    std::array<u16, 2> waiting, granted;
+    bool in_period; // true: a U-APSD service period is in progress. The chip ends it with a null data frame
 };
 
-// A frame between the ring and the air. The host still holds its bytes.
+// A frame from the host that is not transmitted yet. Its bytes are still in the host's memory.
 struct Held {
     u32 txd[8];
     u16 token, flags;
     u8 bss, peer, band;
     u8 front_length;
-    u8 sleeper; // who dozed when it was to leave, or 255
+    u8 sleeper; // WTBL entry in power save for which the frame is buffered, or 255
     Way way;
-    bool lost; // that station is gone
+    bool lost; // true: the frame is dropped. Its station was removed, or has too many buffered frames
     u32 pointer, length;
-    u8 front[FRONT]; // what the descriptor's second segment brought
+    u8 front[FRONT]; // first bytes of the frame, which followed the TXP
 };
 
 u32 bits(u32 word, u32 lowest, u32 count) { return word >> lowest & ((1u << count) - 1); }
 
-// Types that stay in 802.11 form: EAPOL, WAPI and TDLS.
+// True: received frames of this type stay in 802.11 form. The types are EAPOL, WAPI and TDLS.
 bool keepsItsHeader(u32 ether_type) { return ether_type == 0x888E || ether_type == 0x88B4 || ether_type == 0x890D; }
 
-// The user priority of an 802.3 frame, and the access category it means: BK 0, BE 1, VI 2, VO 3.
+// Returns the user priority of an 802.3 frame, from its VLAN tag or IP header. CATEGORY has the access category of each
+// priority: BK 0, BE 1, VI 2, VO 3.
 u8 priorityOf(std::span<const u8> frame)
 {
     if (frame.size() < 16)
@@ -77,7 +81,8 @@ u8 priorityOf(std::span<const u8> frame)
 }
 constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
 
-// Time on the air in microseconds. Rates in 100 kbit/s; the MCS of one stream.
+// The functions below return the airtime of a frame in µs. Rates are in units of 100 kbit/s, and an MCS is that of one
+// stream.
 u32 airtimeAtRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
 constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
 u32 htOrVhtRate(u32 mcs, u32 streams, u32 bandwidth)
@@ -95,7 +100,8 @@ u32 airtime(const Radio &radio, std::size_t length)
     return airtimeAtRate(htOrVhtRate(radio.mcs, radio.streams, radio.bandwidth), length);
 }
 
-// By word 6 of a descriptor, whose OFDM codes are those of the air.
+// Returns the airtime for the rate in word 6 of a TX descriptor. Its OFDM rates have the codes of the 802.11 SIGNAL
+// field.
 u32 airtime(u32 rate_word, std::size_t length)
 {
     constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
@@ -116,18 +122,18 @@ struct DataPath::Impl {
     DataPath &out;
 
     std::vector<Held> held;
-    std::bitset<TOKENS> tokens; // between their arrival and their return
-    std::vector<u16> done;      // to be told to the host
+    std::bitset<TOKENS> tokens; // tokens that the chip has received and not returned
+    std::vector<u16> done;      // tokens that the next token event returns to the host
     kern::Event air{}, tell{};
     std::unique_ptr<u8[]> payload = std::make_unique_for_overwrite<u8[]>(0x10000 + 2);
-    std::vector<u8> buffer; // of a frame on its way up
+    std::vector<u8> buffer; // holds the received frame that is passed to the host
     u16 sequence = 0;
-    u32 life = 0; // counts the resets
+    u32 life = 0; // number of resets so far
     u8 last_station = 0;
     std::array<u8, 2> wrong_channel{};
     std::array<Sleeper, WTBL_ENTRIES> sleepers{};
 
-    // --- down ----------------------------------------------------------------------------------------
+    // --- transmit path -----------------------------------------------------------------------------------
     void refuse(const std::string &why, u32 token)
     {
         out.counters.refused++;
@@ -213,8 +219,9 @@ struct DataPath::Impl {
             kern::schedule_event_in(air, out.air_us);
     }
 
-    // A peer may be known to several of our addresses. Before it is associated its record names the BSS of whoever had
-    // its place last: somebody who is comes first.
+    // Returns the WTBL entry with the peer's address, or NOBODY. Several interfaces of ours may have an entry for the
+    // same peer. A connected one is preferred: before the association, the peer's record still names the BSS of the
+    // station that used the entry last.
     u8 stationAt(const u8 *address, u32 bss, u32 own_mac = NO_OWN_MAC)
     {
         const auto &stations = chip.state.stations;
@@ -236,14 +243,15 @@ struct DataPath::Impl {
         return found;
     }
 
-    // What an access point sends to all comes under the key of the entry that has its address and none of ours.
+    // Returns the WTBL entry with the key for group frames of a root access point. This entry has the access point's
+    // address, but the own-MAC 14, which is no interface of ours.
     u8 findGroupEntry(const u8 *address)
     {
         constexpr u32 FOR_GROUPS = 14;
         return stationAt(address, NOBODY, FOR_GROUPS);
     }
 
-    // The BSS of an access point that we are a client of.
+    // Returns the BSS of a root access point that a client link of ours has joined, or nullptr.
     const Bss *upstream(const u8 *bssid) const
     {
         for (const Bss &bss : chip.state.bsses)
@@ -265,11 +273,11 @@ struct DataPath::Impl {
         return bss && bss->active && bss->bmc_wlan_idx < WTBL_ENTRIES ? u8(bss->bmc_wlan_idx) : u8(NOBODY);
     }
 
-    // --- what waits, as the packet list engine shows it -----------------------------------------------
-    // Queues of stations by access category; those for groups are queue 17 of band 0 and 21 of band 1.
+    // --- buffered frames, as the registers of the packet list engine show them ----------------------------
+    // There is a queue for each station and access category. Group frames are in queue 17 (band 0) or 21 (band 1).
     static constexpr u32 OF_STATION = 0x8000, GROUP_QUEUE[2] = {17, 21};
 
-    u32 queueOf(const Held &frame) const // as the host selects it; 0: it does not wait
+    u32 queueOf(const Held &frame) const // returns the queue as the host selects it, or 0 if the frame is not buffered
     {
         if (!isBufferedForSleeper(frame))
             return 0;
@@ -278,7 +286,9 @@ struct DataPath::Impl {
         const u32 tid = frame.flags & 1 ? bits(frame.txd[1], 21, 3) : priorityOf({frame.front, frame.front_length});
         return OF_STATION | u32(CATEGORY[tid]) << 8 | frame.sleeper;
     }
-    u32 readEmptyStationQueues(u32 stored, u32 word) const // four words for each category
+    // returns a register with a bit for each station, which is set if the station's queue is empty. Each access
+    // category has four such registers
+    u32 readEmptyStationQueues(u32 stored, u32 word) const
     {
         for (const Held &frame : held)
             if (const u32 queue = queueOf(frame);
@@ -300,8 +310,9 @@ struct DataPath::Impl {
             stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
         return stored;
     }
-    // Tokens stand for the frames' numbers: the last one above, the first one below. That one's descriptor can be read
-    // then, but for number 0, which lies where registers are.
+    // Returns the number of frames in the queue that the host has selected. Without "counts", returns the numbers of
+    // its last frame (upper half) and of its first frame (lower half). Tokens serve as frame numbers. The host can then
+    // read the descriptor of the first frame. Frame number 0 is the exception, because registers are at its address.
     u32 readSelectedQueue(u32 stored, bool counts)
     {
         const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
@@ -320,8 +331,9 @@ struct DataPath::Impl {
         return u32(last->token) << 16 | first->token;
     }
 
-    // --- stations that doze --------------------------------------------------------------------------
-    // For a group: somebody who would miss it.
+    // --- stations in power save --------------------------------------------------------------------------
+    // True: the station is in power save. For the entry of a BSS's group frames: the BSS sends beacons, and one of its
+    // stations is in power save.
     bool dozes(u32 entry) const
     {
         const State &state = chip.state;
@@ -341,7 +353,8 @@ struct DataPath::Impl {
                dozes(frame.sleeper);
     }
 
-    // The answer to a probe is for somebody who listens. Of a group's frames only data waits.
+    // Returns the WTBL entry for which the frame must be buffered, or NOBODY. A probe response is never buffered,
+    // because its receiver is awake. Of the group frames, only data frames are buffered.
     u8 sleeperFor(const Sent &sent, const u8 *bytes)
     {
         const bool data = (bytes[0] & 0xC) == 8, group = bytes[4] & 1;
@@ -359,14 +372,16 @@ struct DataPath::Impl {
         return own_mac == NO_OWN_MAC ? u8(NOBODY) : stationAt(receiver, NOBODY, own_mac);
     }
 
-    // By its category, which for management is that of voice.
+    // Returns how the station will get the frame. This depends on the access category of the frame. Management frames
+    // count as voice.
     Way deliveryMethodOf(const Sent &sent, u32 sleeper) const
     {
         const u8 category = sent.management ? VOICE : U_APSD_CATEGORY[sent.tid & 7];
         return chip.firmware->asked.stations[sleeper].delivers >> category & 1 ? BY_PERIOD : BY_POLL;
     }
 
-    // False: too many wait already.
+    // Counts the frame as buffered for the station. False: too many frames are buffered already, and this one will be
+    // dropped.
     bool bufferUntilAwake(Held &frame, u8 sleeper, Way way)
     {
         frame.sleeper = sleeper;
@@ -376,7 +391,8 @@ struct DataPath::Impl {
         return !frame.lost;
     }
 
-    // It leaves, or is lost. True: more wait behind it.
+    // Ends the buffering of a frame that is transmitted or dropped. True: further frames with the same Way are buffered
+    // for the station.
     bool removeFromBuffered(const Held &frame)
     {
         if (frame.sleeper == NOBODY)
@@ -386,7 +402,8 @@ struct DataPath::Impl {
         return --its.waiting[frame.way] > 0;
     }
 
-    // Of the power management bit, a PS-Poll or a U-APSD trigger: what a station's frame says of its sleep.
+    // Evaluates a frame of the station for its power save state: the power management bit, a PS-Poll or a U-APSD
+    // trigger. Releases the buffered frames that the station may get now.
     void updatePowerSave(u32 station, std::span<const u8> frame, u32 tid)
     {
         const Asked::Peer &peer = chip.firmware->asked.stations[station];
@@ -405,7 +422,7 @@ struct DataPath::Impl {
         const bool triggers =
             !control && did && (frame[0] & 0x8C) == 0x88 && peer.triggers >> U_APSD_CATEGORY[tid & 7] & 1;
         const Way way = triggers || peer.delivers == ALL_CATEGORIES ? BY_PERIOD : BY_POLL;
-        if ((!control && !triggers) || its.granted[way]) // one that was said twice is answered once
+        if ((!control && !triggers) || its.granted[way]) // a repeated PS-Poll or trigger releases nothing more
             return;
         const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
         its.granted[way] = u16(std::min<u32>(most, its.waiting[way]));
@@ -413,7 +430,8 @@ struct DataPath::Impl {
         its.granted[way] ? out.scheduleSending() : sendNullData(station, triggers);
     }
 
-    // Nothing waits, or the service period is over: the station may doze again.
+    // Sends a null data frame, after which the station may sleep again: no frame is buffered for it, or its service
+    // period ends.
     void sendNullData(u32 station, bool ends_period)
     {
         const Station &peer = chip.state.stations[station];
@@ -434,14 +452,15 @@ struct DataPath::Impl {
             frame);
     }
 
-    // Management and log-in frames have queues of their own.
+    // True: a management frame or an EAPOL frame. These have queues of their own.
     static bool hasPriorityOverData(const Held &frame)
     {
         constexpr u32 EAPOL = 0x888E, MANAGEMENT = 4;
         return frame.flags & MANAGEMENT || (!(frame.flags & 1) && getNet16(frame.front + 12) == EAPOL);
     }
 
-    // All that may leave does, in the order of its queue; what a closed gate holds lets others pass.
+    // Transmits all frames that may leave, in the order of their arrival. Management and EAPOL frames are first. A
+    // frame behind a closed transmit gate does not delay others.
     void sendHeldFrames()
     {
         const u32 born = life;
@@ -454,7 +473,7 @@ struct DataPath::Impl {
                     left++;
                 else
                     held[kept++] = held[i];
-                if (life != born) // who heard the frame has reset the chip
+                if (life != born) // a receiver of the frame has caused a reset of the chip
                     return;
             }
             held.resize(kept);
@@ -485,7 +504,7 @@ struct DataPath::Impl {
                   .group = bool(bits(frame.txd[2], 10, 1)),
                   .fragment = u8(bits(frame.txd[2], 14, 2)),
                   .token = frame.token};
-        // The fast path names no queue: it follows from the frame.
+        // Descriptors of the fast path contain no queue. It follows from the user priority of the frame.
         const std::span<const u8> front{frame.front, frame.front_length};
         sent.tid = sent.ethernet ? priorityOf(front) : u8(bits(frame.txd[1], 21, 3));
         if (sent.ethernet && !bits(frame.txd[1], 8, 5)) {
@@ -494,7 +513,8 @@ struct DataPath::Impl {
         }
         constexpr u8 probe_request = 0x40;
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
-        const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
+        // off-channel for a scan: only probe requests are sent there
+        const bool visits = chip.state.bands[frame.band].scanning && !searches;
         const auto &band = chip.firmware->asked.bands[frame.band];
         if (visits || !chip.mac->isTxGateOpen(frame.band, sent.queue) || !band.test.sends ||
             chip.firmware->beacons.isBandSilenced(frame.band) || (!sent.management && band.silenced_by_radar))
@@ -532,7 +552,8 @@ struct DataPath::Impl {
             if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
                 chip.mac->countTxFrames(sent.station, 1, !is_acknowledged,
                                         (sent.rate & 3) == chip.mac->rateWidthOfBand(frame.band));
-                if (!sent.management && chip.mac->wtblField(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
+                // with a block-ack session, each frame counts as an A-MPDU with one subframe
+                if (!sent.management && chip.mac->wtblField(sent.station, 4, 24 + sent.tid, 1)) {
                     for (u32 counter : {0x3C, 0x40, 0xA8})
                         chip.mac->addToMibCounter(frame.band, counter, 1);
                     chip.mac->addToMibCounter(frame.band, 0x44, is_acknowledged);
@@ -552,7 +573,7 @@ struct DataPath::Impl {
         return true;
     }
 
-    // The key is that of the frame's entry; each use of it has a number of its own.
+    // Sets the protection of a frame: the key in its receiver's WTBL entry, and the next packet number under this key.
     void setFrameProtection(Sent &sent, const Held &frame)
     {
         if (sent.station >= WTBL_ENTRIES)
@@ -581,14 +602,15 @@ struct DataPath::Impl {
         return stationRateWord(station);
     }
 
-    // What the tables tell of a frame that leaves.
+    // Updates the station table and the MIB counters for a transmitted frame.
     void countSentFrame(Sent &sent, u32 length)
     {
         const u32 time = airtime(sent.rate, length);
         chip.mac->addToMibCounter(sent.band, 0x98, time);
         chip.mac->addToMibCounter(sent.band, 0x48, time);
         if (sent.rate & 3)
-            chip.mac->addToMibCounter(sent.band, 0x50 + 4 * (sent.rate & 3), 1); // at 40, 80 and 160 MHz
+            // frames at 40, 80 and 160 MHz have a counter each
+            chip.mac->addToMibCounter(sent.band, 0x50 + 4 * (sent.rate & 3), 1);
         if (sent.station >= WTBL_ENTRIES)
             return;
         if (sent.ethernet)
@@ -607,14 +629,16 @@ struct DataPath::Impl {
         refuse(why, frame.token);
     }
 
-    // The host sets the primary channel itself, behind the firmware's channel switch. What waited for the way back from
-    // a visit leaves before it can do so.
+    // Reports a violation if the host's primary channel register differs from the band's channel. The host writes this
+    // register after the firmware's channel switch. Frames that were held back during an off-channel period are sent
+    // before this write, so nothing is reported within 10 ms of the switch.
     void reportWrongChannel(u32 band)
     {
         constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
-        const auto &power = chip.firmware->asked.power; // a training moves the channel by itself
+        // in test mode (action 6), the host switches the channel without setting this register
+        const auto &power = chip.firmware->asked.power;
         const auto trains = power.find({6, 0});
         const bool trained = trains != power.end() && trains->second;
         if (!now.control_channel || now.scanning || written == now.control_channel || trained) {
@@ -627,7 +651,7 @@ struct DataPath::Impl {
         }
     }
 
-    // What the descriptor asks to be told about its frame.
+    // Sends the reports that the frame's TX descriptor requests: TX status and timing.
     void report(const Held &frame, const Sent &sent)
     {
         const u32 rate = bits(sent.rate, 16, 12), now = u32(chip.now());
@@ -642,7 +666,7 @@ struct DataPath::Impl {
             entry[3] = u8(frame.txd[5]);
             entry[4] = 0x80; // the last MPDU
             entry[5] = u8(bits(frame.txd[1], 21, 3) << 1 | bits(frame.txd[6], 0, 2) << 6);
-            put16(entry + 6, NOISE & 0xF); // its antennas
+            put16(entry + 6, NOISE & 0xF); // antennas of the frame: any value
             put16(entry + 8, out.air_us);
             entry[10] = 0;
             entry[11] = sent.station;
@@ -656,7 +680,8 @@ struct DataPath::Impl {
             timing[2] = u8(type << 4 | (subtype & 3) << 6 | (NOISE & 3));
             timing[4] = timing[6] = timing[7] = NOISE;
             timing[5] = NOISE & 0xC0;
-            timing[3] = u8(subtype >> 2 | 0xC | 1 << 4 | TIMING << 5); // both times valid, initiator
+            // both timestamps are valid, and the chip was the initiator
+            timing[3] = u8(subtype >> 2 | 0xC | 1 << 4 | TIMING << 5);
             put16(timing, sizeof timing);
             if (sent.station < WTBL_ENTRIES) {
                 const Address ta = chip.mac->readWtblAddress(sent.station);
@@ -689,7 +714,7 @@ struct DataPath::Impl {
             u8 event[8 + 2 * TOKENS_AN_EVENT];
             put32(event, (8 + 2 * n) | n << 16 | TX_FREE << 29);
             std::fill_n(event + 4, 4, NOISE);
-            for (u32 i = 0; i < n; i++) { // not in the order of the frames
+            for (u32 i = 0; i < n; i++) { // in reverse, so that the host can't rely on the order of the frames
                 const u16 token = done[start + n - 1 - i];
                 put16(event + 8 + 2 * i, token);
                 tokens[token] = false;
@@ -702,19 +727,21 @@ struct DataPath::Impl {
         kern::event_cancel(tell);
     }
 
-    // --- up ------------------------------------------------------------------------------------------
+    // --- receive path ------------------------------------------------------------------------------------
     static constexpr u32 HEADER_BYTES = 16;
-    enum Part : u32 { LAST = 1, MIDDLE, FIRST }; // of an A-MSDU; one alone is a first one
+    enum Part : u32 { LAST = 1, MIDDLE, FIRST }; // position of a subframe in its A-MSDU. A single subframe is FIRST
     struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
-        u32 key_at = NOBODY;                      // the entry with its key: the sender's, or that of its group
-        u32 header_length = 0, tid = 0, part = 0; // part: 0 outside an A-MSDU
-        u32 flags = 0;                            // of word 2
+        u32 key_at = NOBODY; // WTBL entry with the frame's key: that of the sender, or of its group frames
+        u32 header_length = 0, tid = 0, part = 0; // part: a Part, or 0 outside an A-MSDU
+        u32 flags = 0;                            // bits for word 2 of the RX descriptor
         bool sealed = false, ht_control = false;
-        const u8 *translated = nullptr; // HEADER_BYTES that stand for the 802.11 header
+        // null: the frame stays in 802.11 form. Otherwise HEADER_BYTES with the fields of its 802.11 header that the
+        // host still needs
+        const u8 *translated = nullptr;
     };
 
-    // The groups that may follow a descriptor, in this order.
+    // Optional groups that follow an RX descriptor, in the order of lengthOf().
     static constexpr u32 HEADER = 8, UNREAD_16 = 1, UNREAD_8 = 2, VECTOR = 4;
     static u32 lengthOf(u32 groups)
     {
@@ -724,8 +751,8 @@ struct DataPath::Impl {
         return length;
     }
 
-    // Descriptor, vector and frame, n times; the sequence number counts on. Padding and groups change from frame to
-    // frame, and some data comes without a vector.
+    // Passes a frame to the host n times, behind an RX descriptor, with increasing sequence numbers. Padding and
+    // optional groups vary from frame to frame. Some data frames have no receive vector.
     void sendFrameToHost(u32 n, std::span<const u8> frame, const Heard &how, const Radio &radio, const u8 *receiver)
     {
         const bool control = !how.translated && (frame[0] & 0xC) == 4, data = how.translated || (frame[0] & 0xC) == 8;
@@ -760,7 +787,7 @@ struct DataPath::Impl {
             chip.sendToHost(Up::Rx0, buffer, false);
         }
 
-        // The host may ask for the vectors of all frames besides; two words stand before each.
+        // The host can also request a report with the receive vector of each frame. Two words precede the vector.
         const u32 wanted = 0x191u << 16 * radio.band;
         if ((chip.peek(0x20C70) & wanted) != wanted && !test(radio.band).vectors)
             return;
@@ -773,7 +800,8 @@ struct DataPath::Impl {
             chip.sendToHost(Up::Rx0, report, true);
     }
 
-    // Into noise, which stays where a vector says nothing.
+    // Writes the defined fields of a receive vector. The caller has filled the buffer with NOISE, which remains in all
+    // other bits.
     static void writeRxVector(u8 *v, const Radio &radio)
     {
         constexpr u8 OFDM_CODES[8] = {11, 15, 10, 14, 9, 13, 8, 12};
@@ -811,7 +839,8 @@ struct DataPath::Impl {
         return true;
     }
 
-    // A protected frame must come under its entry's key, and once there is one all must be protected.
+    // Returns error bits for the RX descriptor. A protected frame must be encrypted with the key in its WTBL entry. If
+    // the entry has a key, all frames must be protected.
     u32 findRxErrors(u32 station, bool sealed, bool may_be_sealed, const air::Key *key) const
     {
         if (station == NOBODY || !may_be_sealed)
@@ -821,12 +850,14 @@ struct DataPath::Impl {
         const Asked::Key &known = chip.firmware->asked.stations[station].key;
         const air::Key own{.cipher = air::Cipher{known.algorithm},
                            .bytes = {known.bytes.begin(), known.bytes.begin() + known.length}};
-        if (!known.length || (key && key->cipher != own.cipher)) // then none is tried
+        // without a key for the frame's cipher, the chip does not try to decrypt
+        if (!known.length || (key && key->cipher != own.cipher))
             return WRONG_CIPHER;
         return key && key->isSameKeyAs(own) ? 0 : WRONG_KEY;
     }
 
-    // The 802.11 data frame's bodies as 802.3 frames. False: it has to stay as it is.
+    // Passes an 802.11 data frame to the host as an 802.3 frame, and each subframe of an A-MSDU as one. False: the
+    // frame must stay in 802.11 form.
     bool translate(u32 n, std::span<const u8> frame, Heard how, const Radio &radio)
     {
         const bool to_ds = frame[1] & 1, from_ds = frame[1] & 2, qos = frame[0] & 0x80;
@@ -834,7 +865,9 @@ struct DataPath::Impl {
         u8 header[HEADER_BYTES];
         std::fill_n(header, sizeof header, NOISE);
         std::copy_n(frame.begin(), 2, header);
-        if (to_ds && from_ds) // otherwise the transmitter is the 802.3 frame's source, or the access point
+        // only with four addresses: in other frames, the transmitter is the source of the 802.3 frame, or the access
+        // point
+        if (to_ds && from_ds)
             std::copy_n(frame.begin() + 10, 6, header + 2);
         std::copy_n(frame.begin() + 22, 2, header + 8);
         how.translated = header;
@@ -845,7 +878,7 @@ struct DataPath::Impl {
         if (!amsdu)
             return body.size() >= 8 && sendEthernetToHost(n, destination, source, body, how, radio, frame.data() + 4);
 
-        // Each part begins with its own addresses and length, and is filled up to a multiple of four.
+        // Each subframe begins with its own addresses and length, and is padded to a multiple of four bytes.
         for (how.part = FIRST; body.size() > 14; how.part = MIDDLE) {
             const std::size_t length = getNet16(&body[12]), whole = 14 + length, next = (whole + 3) & ~std::size_t(3);
             if (length < 8 || whole > body.size())
@@ -1000,7 +1033,8 @@ void DataPath::receiveFromAir(u32 n, std::span<const u8> frame, const Radio &rad
     const bool fragment = type != 1 && frame.size() >= 24 && (frame[1] & 4 || frame[22] & 0xF);
     how.flags = u32(fragment) << 27 | u32(null) << 28 | u32(!data || null) << 29;
     how.ht_control = frame[1] & 0x80 && (qos || type == 0);
-    how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0; // shared-key authentication is the host's
+    // shared-key authentication frames are decrypted by the host
+    how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0;
     if (how.station != NOBODY && !radio.fcs_error)
         in->updatePowerSave(how.station, frame, how.tid);
     const u32 wrong = in->findRxErrors(how.key_at, how.sealed, type != 1, radio.key);
@@ -1019,7 +1053,7 @@ void DataPath::receiveEthernet(u32 n, std::span<const u8> frame, u8 station, u8 
         return;
     u8 header[Impl::HEADER_BYTES];
     std::fill_n(header, sizeof header, NOISE);
-    header[0] = 0x08, header[1] = 0x01; // data to the distribution system
+    header[0] = 0x08, header[1] = 0x01; // a data frame with the To DS flag
     put16(header + 8, u32(in->sequence) << 4);
     in->sequence = u16((in->sequence + n) & 0xFFF);
     constexpr u8 TO_US[6]{};

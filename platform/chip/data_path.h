@@ -1,4 +1,4 @@
-// Frames: down from the host with their tokens, and up from the air.
+// Data path of the chip. Transmits the host's frames and returns their tokens, and passes received frames to the host.
 #pragma once
 
 #include "platform/air/frame.h"
@@ -7,51 +7,53 @@
 
 namespace chip {
 
-// How a frame was on the air.
+// Rate, signal strength and errors of a received frame.
 struct Radio {
     u8 band = 0;
     u8 mode = 1; // 0 CCK, 1 OFDM, 2 HT mixed, 3 HT greenfield, 4 VHT
-    u8 mcs = 0;  // of one stream for VHT
+    u8 mcs = 0;  // MCS of one stream: 0 to 7 for HT, 0 to 9 for VHT
     u8 streams = 1;
     u8 bandwidth = 0; // 0 to 3: 20 to 160 MHz
     bool short_gi = false, ldpc = false, stbc = false;
-    std::array<s8, 4> dbm{-50, -50, -50, -50}; // each chain
+    std::array<s8, 4> dbm{-50, -50, -50, -50}; // signal strength at each receive chain
     bool fcs_error = false;
-    u32 errors = 0;                // of its descriptor, word 2 bits 18 to 23
-    const air::Key *key = nullptr; // a protected frame's; none: one that no entry has
-    s8 in_band = 0, wide_band = 0; // strength, as the gain control saw it
-    u16 frequency = 0;             // off by so many counts, 12 bits
-    u8 snr = 0;                    // as a code
-    u8 group = 0;                  // of a frame for several users
+    u32 errors = 0;                // error bits for the RX descriptor (word 2, bits 18 to 23)
+    const air::Key *key = nullptr; // key of a protected frame. Null: no entry of the station table has this key
+    s8 in_band = 0, wide_band = 0; // signal strength that the automatic gain control has measured
+    u16 frequency = 0;             // frequency offset as the receive vector codes it, 12 bits
+    u8 snr = 0;                    // signal-to-noise ratio as the receive vector codes it
+    u8 group = 0;                  // group id of a MU-MIMO frame
     bool for_several = false;
-    u32 last_word = 0; // of the report, 24 bits
+    u32 last_word = 0; // last word of the receive vector report, 24 bits
 };
 
 constexpr u32 NO_OWN_MAC = 15;
 
-// How a frame that leaves is protected.
+// Protection of a transmitted frame: none, encryption, or a MIC only (BIP).
 enum class FrameProtection : u8 { None, Cipher, Integrity };
 
-// A frame that left on the air.
+// A frame that the chip has transmitted.
 struct Sent {
-    u8 station; // entry of the WTBL, 255 unknown
+    u8 station; // WTBL entry of the receiver; 255: unknown
     u8 band;
-    u8 queue;      // 4 * WMM set + BK 0, BE 1, VI 2, VO 3; 16 and above as the descriptor says
-    u8 own_mac;    // as the descriptor says
-    u8 bss;        // as the TXP says
-    bool ethernet; // an 802.3 frame, whose 802.11 header is the chip's work
+    u8 queue;      // 4 * WMM set + access category (BK 0, BE 1, VI 2, VO 3). From 16 on: the queue in the TX descriptor
+    u8 own_mac;    // own-MAC in the TX descriptor
+    u8 bss;        // BSS in the TXP, the record behind the TX descriptor
+    bool ethernet; // true: an 802.3 frame, for which the chip builds the 802.11 header
     bool management;
-    bool clear; // not to be encrypted
+    bool clear; // true: the frame must not be encrypted
     bool no_ack, group;
-    bool more;   // wait for the same receiver, which dozes
-    u8 fragment; // its place, as the descriptor says
+    bool more;   // true: further frames are buffered for the receiver, which is in power save
+    u8 fragment; // FRAG field of the TX descriptor: position of the fragment in its frame
     u8 tid;
-    u16 sequence; // of an 802.3 frame to a known station; an 802.11 frame brings its own
-    u32 rate;     // word 6 of the descriptor: its rate code in bits 16-27; the station's first one if none is fixed
+    u16 sequence; // sequence number that the chip gives to an 802.3 frame. An 802.11 frame already contains its own
+    // rate as in word 6 of the TX descriptor, with the code in bits 16 to 27. If the descriptor has no fixed rate, this
+    // is the first rate in the station's entry
+    u32 rate;
     u16 token;
     FrameProtection guard;
-    Asked::Key key; // that of its entry
-    u64 number;     // of the packet under it
+    Asked::Key key; // key in the receiver's WTBL entry
+    u64 number;     // packet number under this key
 };
 
 class DataPath {
@@ -59,33 +61,39 @@ class DataPath {
     explicit DataPath(Chip &);
     ~DataPath();
 
-    // --- the engine's side ---------------------------------------------------------------------------
-    // First buffer of a slot of TX ring 0 or 1, with what the descriptor's segments brought.
+    // --- functions that the DMA engine calls -------------------------------------------------------------
+    // Accepts a packet from TX ring 0 or 1: a TX descriptor, a TXP and the first bytes of the frame.
     void receiveFromHost(Down ring, std::span<const u8> packet);
-    void scheduleSending(); // the host's memory can be read again, a gate has opened
-    void reset();           // forgets every frame and token
+    // call it when frames that had to wait may leave, for example because a transmit gate has opened
+    void scheduleSending();
+    void reset(); // drops all frames and tokens
 
-    // --- stations that doze --------------------------------------------------------------------------
-    // Their frames wait inside: one leaves for a PS-Poll, some of U-APSD's categories for a trigger, all when the
-    // station wakes. Those for a group wait while one of its BSS dozes, under the group's entry, until a DTIM beacon
-    // has gone.
-    bool isSetInTim(u32 station) const; // a beacon tells it; it asks for U-APSD's frames by itself, unless all are
+    // --- stations in power save --------------------------------------------------------------------------
+    // The chip buffers frames for these stations. A PS-Poll releases one frame. A U-APSD trigger releases frames of the
+    // delivery-enabled access categories. When the station wakes up, all its frames leave. Group frames are buffered
+    // while a station of their BSS is in power save, until a DTIM beacon was sent. They belong to the WTBL entry for
+    // the BSS's group frames.
+    //
+    // isSetInTim() is true if the TIM announces frames for the station. Frames of delivery-enabled access categories
+    // count only if all categories are delivery-enabled.
+    bool isSetInTim(u32 station) const;
     void releaseBufferedFrames(u32 station);
-    void dropStationFrames(u32 station); // it is gone, and so are its frames
+    void dropStationFrames(u32 station); // call it when the station is removed
 
-    // --- up ------------------------------------------------------------------------------------------
-    // An 802.11 frame as it is heard, n times in a row with counting sequence numbers. Data of a known station
-    // comes to the host translated, all else as it is. Which groups its descriptor has, and whether padding follows,
-    // changes from frame to frame.
+    // --- receive path ------------------------------------------------------------------------------------
+    // Receives an 802.11 frame n times, with increasing sequence numbers. The host gets data frames of a known station
+    // as 802.3 frames, and all others unchanged. The padding and the optional groups of the RX descriptor vary from
+    // frame to frame.
     void receiveFromAir(u32 n, std::span<const u8> frame, const Radio & = {});
-    // Translated data without a look at the stations: an 802.3 frame.
+    // Passes an 802.3 frame to the host like the data frame of a station, without any check of the sender.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});
-    u32 ownMacIndexOf(const Address &) const; // NO_OWN_MAC: not ours
-    bool isReceiverOn(u32 band) const;        // its radio and its MAC are on
-    // For a buffer made by hand, its descriptor included: Chip::sendToHost.
+    u32 ownMacIndexOf(const Address &) const; // returns NO_OWN_MAC if the address is none of the chip's own
+    bool isReceiverOn(u32 band) const;        // true: the band's radio and its receiver are on
+    // To send a buffer with an RX descriptor of its own, a test calls Chip::sendToHost.
 
-    // --- what a test sees ----------------------------------------------------------------------------
-    // Each frame that leaves; the bytes only live for the call. Without it they are kept below.
+    // --- observation by tests ----------------------------------------------------------------------------
+    // Called for each transmitted frame. The bytes are valid only during the call. Without this function, the frames
+    // are stored in "sent".
     std::function<void(const Sent &, std::span<const u8> frame)> onAir;
     struct Kept : Sent {
         std::vector<u8> frame;
@@ -93,17 +101,18 @@ class DataPath {
     std::vector<Kept> sent;
 
     struct Counters {
-        u64 taken, sent, refused; // down: the reason of a refusal lies in Chip::complaints
+        u64 taken, sent, refused; // frames from the host. For each refused frame, Chip::violations has the reason
         u64 tokens_returned, token_events;
         u64 up;
     } counters{};
-    u32 countHeldFrames() const; // frames that the chip still holds
+    u32 countHeldFrames() const; // frames from the host that were not transmitted or dropped yet
 
     // --- settings ------------------------------------------------------------------------------------
     Up token_ring = Up::Rx0;
-    bool hold_tokens = false;     // keeps them until it is off and wake() was called
-    u32 air_us = 20;              // from the ring to the air
-    u32 max_frames_at_once = ~0u; // frames that leave then: few on slow air
+    bool hold_tokens = false; // true: the chip keeps the tokens. After a change to false, call scheduleSending()
+    u32 air_us = 20;          // µs from the arrival of a frame in the chip until it is transmitted
+    // limit for the frames that are transmitted together, every air_us. A low limit simulates a slow channel
+    u32 max_frames_at_once = ~0u;
 
   private:
     struct Impl;

@@ -8,11 +8,11 @@ namespace {
 constexpr u32 STATUS = 0x81070000, CONTROL = 0x81070008, DATA = 0x81070030;
 constexpr u32 START = 1u << 30, VALID = 1u << 29, NO_BLOCK = 0x3F;
 constexpr u32 MAP = 0x3C0, BLOCKS = 60;
-constexpr u8 USED = 0x80; // in the map, with the logical block's number
+constexpr u8 USED = 0x80; // flag in a map entry, next to the number of the logical block
 
 constexpr u32 SERIAL = 0x0004;
-constexpr u32 OTHER = 0, WRITE = 1, READ = 2; // operations
-constexpr u32 DISABLE = 0, ENABLE = 3;        // of the others, by the address's first two bits
+constexpr u32 OTHER = 0, WRITE = 1, READ = 2; // operations of the serial EEPROM
+constexpr u32 DISABLE = 0, ENABLE = 3;        // kinds of the operation OTHER, in the first two bits of the address
 constexpr u32 WRITE_US = 3000;
 constexpr u32 CLOCK = 1, SELECT = 2, TO_DEVICE = 4, FROM_DEVICE = 8, WIDE = 0x30;
 
@@ -48,7 +48,7 @@ std::vector<u8> Efuse::buildDefaultEfuseImage(int card)
     image[0] = 0x90, image[1] = 0x52;
     const u8 address[6] = {0x00, 0x51, 0x4C, 0x52, 0x90, u8(0x10 * (card + 1))};
     std::copy_n(address, 6, &image[4]);
-    image[0x34] = 0x44; // four paths each way
+    image[0x34] = 0x44; // four transmit and four receive paths
     return image;
 }
 
@@ -85,7 +85,8 @@ bool Efuse::write(u32 address, const Block &block)
 
 u32 Efuse::countFreeBlocks() const { return u32(std::count(&memory[MAP], &memory[MAP] + BLOCKS, u8(0))); }
 
-// The controller's read: mode 0 by logical address, 1 by place.
+// Runs the read command of the eFuse controller. Mode 0 reads by logical address, mode 1 by the number of the physical
+// block.
 void Efuse::runControllerRead()
 {
     const u32 control = chip.peekAt(CONTROL) & ~(START | VALID | 0x3F), address = control >> 16 & 0x3F0;
@@ -99,7 +100,7 @@ void Efuse::runControllerRead()
     chip.pokeAt(CONTROL, control | (valid ? VALID : 0) | (place & 0x3F));
 }
 
-// --- the serial device: start bit, two bits of operation, address, data; most significant first -----------
+// --- serial EEPROM: start bit, two bits for the operation, address, data; the most significant bit is first
 
 u32 Efuse::readEepromRegister(u32 stored) const { return line ? stored | FROM_DEVICE : stored & ~FROM_DEVICE; }
 
@@ -122,7 +123,7 @@ void Efuse::clockEepromBit(bool bit)
     if (number < whole) {
         command = command << 1 | u32(bit);
         if (number + 1 == whole && command >> width == READ)
-            line = false; // a 0 goes before the data
+            line = false; // the EEPROM sends a 0 before the data
         return;
     }
     const u32 given = number - whole, address = (command + given / 16) & ((1u << width) - 1);

@@ -1,4 +1,5 @@
-// Lists of typed elements, as four commands carry them.
+// Parser for the lists of tagged elements that four firmware commands contain: those for own-MACs, BSSs, stations and
+// the station table.
 #pragma once
 
 #include "platform/chip/bytes.h"
@@ -12,8 +13,9 @@ struct Element : View {
     u16 tag() const { return half(0); }
 };
 
-// Cuts the list up by the length that each tag has (0: there is no such element). What does not fit is told in
-// `wrong`: a length, a tag, one that comes twice, or a count that is not that of the list.
+// Splits a list into its elements. lengths: the length of each tag's element, or 0 for a tag that does not exist. If
+// the list is malformed, "wrong" receives the reason: a wrong length, an unknown or repeated tag, or another number of
+// elements than "count".
 std::vector<Element> parseElements(View list, u32 count, std::span<const u16> lengths, std::string &wrong);
 
 } // namespace chip

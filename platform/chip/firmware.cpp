@@ -9,8 +9,8 @@ namespace chip {
 
 namespace {
 
-constexpr u64 kThinking = 30; // µs from a command to its answer
-constexpr u8 kOfValue = 0x80; // set in the event number of an answer that carries more than a result
+constexpr u64 kThinking = 30; // µs from a command to its response
+constexpr u8 kOfValue = 0x80; // flag in the event id of a response that has more than a generic result
 
 constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
                                                          &kCalibration, &kBeamforming,  &kMiscellaneous};
@@ -34,7 +34,8 @@ u8 replyEventId(u8 cid)
 
 bool served(Cores cores, Core core) { return cores == Cores::Both || (cores == Cores::CR4) == (core == Core::CR4); }
 
-// The LED's last state often comes when the firmware has been restarted already.
+// True: an LED command that expects no response. The driver's last LED command often arrives when the firmware has
+// already stopped, and is no error then.
 bool leftOver(const Command &command) { return command.cid == kExtended && command.ext == 0x17 && !command.waits(); }
 
 std::string name(const Command &command)
@@ -126,7 +127,7 @@ Reply Firmware::runCommand(const Command &command)
     return operation->run ? operation->run(*this, command) : Reply{};
 }
 
-// Exactly the commands that carry a sequence number are answered.
+// Sends the response to a command. Only commands with a sequence number get a response.
 void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &manner)
 {
     if (!command.waits())
@@ -134,7 +135,8 @@ void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &
 
     const Operation *operation = findOperation(command);
     const bool echoes = operation && operation->echoes && command.core == Core::N9;
-    const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0}; // 0: the generic result
+    // event id of the response; 0: generic result
+    const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0};
     Event event{.eid = replyEventId(command.cid),
                 .ext = manner.event.value_or(usual),
                 .seq = command.seq,
@@ -154,7 +156,8 @@ void Firmware::sendReply(const Command &command, Reply reply, const ReplyQuirk &
     if (manner.length)
         payload.resize(*manner.length, kUnsetByte);
 
-    // An open sends some 450 settings of airtime, one like the other. Who breaks each moment once meets the first ones.
+    // When the first interface comes up, the driver sends some 450 airtime commands that are all alike. A test that
+    // drops the response to each command in turn needs only a few of them, so three of each kind are counted.
     const bool is_airtime = command.ext == 0x36 || command.ext == 0x4A || command.ext == 0x4B;
     const bool counts = !is_airtime || ++alike[command.ext] <= 3;
     const bool in_vain = counts && mute_in && --mute_in == 0;

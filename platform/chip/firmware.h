@@ -1,7 +1,9 @@
-// Both processors' firmware: the ROM code that loads images, and the commands and events of the running one.
+// Firmware of both processors: the ROM code, which loads the firmware images, and the commands and events of the
+// running firmware.
 //
-// It is strict: a command that is unknown, of the wrong length or that does not fit what the chip knows is
-// answered with a failure, and the reason is kept in `refusals`. A test that did not ask for one ends with none.
+// The firmware is strict. It refuses a command that is unknown, has the wrong length or contradicts the chip's state.
+// The response then has a failure status, and `refusals` contains the reason. A test fails if it ends with refusals
+// that it did not expect.
 #pragma once
 
 #include "platform/chip/asked.h"
@@ -17,15 +19,15 @@
 
 namespace chip {
 
-// How the firmware treats one kind of command when a test wants it otherwise.
+// Changes how the firmware handles and answers one kind of command, for a test.
 struct ReplyQuirk {
-    u32 times = 0xFFFFFFFF;    // for so many commands
-    bool mute = false;         // carried out, but not answered
-    u64 late_us = 0;           // answered later than usual
-    std::optional<u32> status; // not carried out, answered with this
-    std::optional<u16> length; // payload of the answer, cut or filled up with noise
-    std::optional<u8> event;   // extended number of the answer's event
-    bool brief = false;        // answered by event 1: the status and the command
+    u32 times = 0xFFFFFFFF;    // number of commands to which this applies
+    bool mute = false;         // true: the command is carried out, but gets no response
+    u64 late_us = 0;           // additional delay of the response in µs
+    std::optional<u32> status; // the command is not carried out, and the response has this status
+    std::optional<u16> length; // length of the response's payload, which is cut or filled up with kUnsetByte
+    std::optional<u8> event;   // extended id of the response's event
+    bool brief = false;        // true: the response is event 1, which has only the status and the command's id
 };
 
 class Firmware {
@@ -33,56 +35,58 @@ class Firmware {
     explicit Firmware(Chip &);
     ~Firmware();
 
-    // A whole packet from the command or the download ring, its hardware descriptor in front.
+    // Accepts a whole packet from the command or the download ring. It begins with the hardware descriptor.
     void receiveFromHost(Down ring, std::span<const u8> packet);
-    void reset(); // the watchdog, or a restart command: ROM code again
+    void reset(); // restarts the ROM code, after a reset by the watchdog or a restart command
 
     // --- for tests -------------------------------------------------------------------------------------
-    std::vector<std::string> refusals;            // what did not fit, and why
-    std::function<void(const Command &)> watcher; // sees every command before it is carried out
+    std::vector<std::string> refusals;            // refused commands and malformed packets, with the reason
+    std::function<void(const Command &)> watcher; // called for every command before it is carried out
     Beacons beacons;
-    Asked asked;               // what the host wants of the chip, apart from Chip::state
-    std::map<u16, Block> last; // payload of the newest command, by cid << 8 | extended id
+    Asked asked;               // settings from the host that are not in Chip::state
+    std::map<u16, Block> last; // payload of the newest command of each kind; the key is id(cid, ext)
 
-    // What the firmware senses.
+    // Values that the firmware measures. Tests change them.
     s32 temperature = 40;
     bool external_amplifiers = true;
-    std::array<u32, 6> captured{};                // addresses where the samples of a capture lie
+    std::array<u32, 6> captured{};                // addresses of the samples that a capture has stored
     std::array<std::array<u32, 4>, 32> waiting{}; // packets in the queues of each BSS: BK, BE, VI, VO
 
-    // What it tells by itself.
+    // Events that the firmware sends without a command.
     void sendLogText(const std::string &, Core = Core::N9);
-    void sendAssertionText(const std::string &); // lines of an assertion
+    void sendAssertionText(const std::string &); // sends one line of the text that follows a failed assertion
     void reportBeaconLoss(const Address &, u8 reason);
-    void changeTemperature(s32 degrees); // with the report that the protection levels ask for
-    void reportRecalibration();          // because of the temperature
+    void changeTemperature(s32 degrees); // also reports a temperature that crosses a level of the thermal protection
+    void reportRecalibration();          // reports that the temperature has changed too much for the last calibration
     void reportThroughputBurst(u8 state);
     void radar(u8 detector);
-    void detectRadar(u8 channel);                     // by the detectors that run and hear it
-    bool hasDetectorOn(u8 channel) const;             // one of them would
-    void reportCacEnd(u8 detector);                   // the channel is free of radar
-    void suggestBlockAckIfDue(u8 station, u8 tid);    // suggests an agreement now and then, if the host wants that
-    void reportPowerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
+    void detectRadar(u8 channel);         // reports radar on the channel, if a running detector covers it
+    bool hasDetectorOn(u8 channel) const; // true: a running detector covers the channel, and its radio is on
+    void reportCacEnd(u8 detector);       // reports that the CAC (channel availability check) has ended without radar
+    // suggests a block-ack session to the host, at most once per interval and only if the host has enabled this
+    void suggestBlockAckIfDue(u8 station, u8 tid);
+    void reportPowerTable(std::span<const u8> bands); // reports the power compensation of both bands, 196 bytes each
     void reportQam256Support(u8 station, bool supported);
 
     void setReplyQuirk(u8 cid, u8 ext, const ReplyQuirk &manner) { quirks[id(cid, ext)] = manner; }
     void setReplyQuirk(u8 ext, const ReplyQuirk &manner) { setReplyQuirk(kExtended, ext, manner); }
-    // The n-th command from now on that waits for an answer (1: the next) waits in vain.
+    // Drops the response to the n-th command from now on that expects one. 1 is the next such command.
     void dropNthReply(u64 n) { mute_in = n; }
-    u64 commands_with_reply = 0; // commands that waited for an answer so far
+    // commands so far that expected a response. Of each kind of airtime command, only the first three count
+    u64 commands_with_reply = 0;
     bool running() const { return rom.running(); }
     static constexpr u16 id(u8 cid, u8 ext) { return static_cast<u16>(cid << 8 | ext); }
 
-    // --- for its own parts -----------------------------------------------------------------------------
-    // An event that no command asked for.
+    // --- for the other classes of the firmware model -------------------------------------------------------
+    // Sends an event that is not the response to a command.
     void report(u8 ext, std::span<const u8> payload, Core from = Core::N9);
     void recordRefusal(const std::string &why) { refusals.push_back(why); }
-    void scheduleAction(u64 us, std::function<void()>); // unless the firmware restarts before
+    void scheduleAction(u64 us, std::function<void()>); // drops the action if the firmware restarts before
 
     Chip &chip;
 
   private:
-    struct ChannelListeners { // who is on a channel
+    struct ChannelListeners { // radar detectors and bands that cover a channel
         std::array<bool, 2> detectors, bands;
     };
     ChannelListeners listenersOn(u8 channel) const;
@@ -94,7 +98,7 @@ class Firmware {
     Probe probe;
     std::map<u16, ReplyQuirk> quirks;
     u64 mute_in = 0;
-    u64 life = 0; // counts the restarts
+    u64 life = 0; // number of restarts so far
     std::map<u8, u32> alike;
 };
 

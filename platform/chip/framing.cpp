@@ -11,8 +11,8 @@ namespace {
 constexpr std::size_t kDescriptor = 32, kHeaders = 64;
 
 struct Marks {
-    u32 queue, format; // of the hardware descriptor: port and queue bits of word 0, and word 1
-    u16 port_queue;    // of the command header
+    u32 queue, format; // queue: port and queue bits in word 0 of the hardware descriptor; format: its word 1
+    u16 port_queue;    // port and queue in the command header
 };
 constexpr Marks kCommand{0x80000000, 0x0200A000, 0x8000};
 constexpr Marks kImage{0xF8000000, 0x0300A000, 0xF800};
@@ -22,7 +22,7 @@ bool isAllZero(View bytes)
     return std::all_of(bytes.begin(), bytes.end(), [](u8 value) { return value == 0; });
 }
 
-// The replies of the loading ROM have a shorter header.
+// True: the event has the short header that the ROM code uses.
 bool isShort(u8 eid) { return eid == 1 || eid == 2 || eid == 4 || eid == 0xEF; }
 
 } // namespace
@@ -68,7 +68,8 @@ std::string parseCommand(View packet, Command &command)
     if (packet.byte(40) != 0 || !isAllZero(packet.from(44, 20)))
         return "reserved bytes are set";
 
-    // Whoever waits for an extended command must have asked for its answer.
+    // An extended command with a sequence number must also have the flag that requests a response. Other commands never
+    // have this flag.
     const u8 wants_answer = packet.byte(43);
     if (command.cid == kExtended ? wants_answer > 1 || (command.waits() && !wants_answer) : wants_answer != 0)
         return formatText("answer flag %u with sequence number %u", wants_answer, command.seq);
@@ -81,7 +82,8 @@ Block buildEventBuffer(const Event &event, std::span<const u8> payload)
     const u32 length = static_cast<u32>(header + payload.size());
 
     Block buffer = unsetBytes(16 + header);
-    buffer.half(0, 16 + length).byte(3, 0xE0 | (kUnsetByte & 0x1F)); // an event; the other bits tell of frames
+    // packet type "event"; the lower bits only have a meaning for frames
+    buffer.half(0, 16 + length).byte(3, 0xE0 | (kUnsetByte & 0x1F));
     buffer.half(16, length).byte(20, event.eid).byte(21, event.seq);
     if (!isShort(event.eid))
         buffer.byte(24, event.ext).byte(27, static_cast<u32>(event.core));

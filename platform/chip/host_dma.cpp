@@ -9,21 +9,23 @@
 namespace chip {
 namespace {
 
-// Registers of a ring, from its base.
+// Offsets of a ring's registers from Ring::base.
 constexpr u32 RING_BASE = 0x0, RING_COUNT = 0x4, RING_CPU = 0x8, RING_DMA = 0xC;
 
 constexpr u32 CONFIG = 0x4208, RESET_INDEX = 0x420C, PROBE = 0x4244;
 constexpr u32 TX_ON = 1u << 0, TX_BUSY = 1u << 1, RX_ON = 1u << 2, RX_BUSY = 1u << 3;
 constexpr u32 RX_COHERENT = 1u << 20, TX_COHERENT = 1u << 21;
 
-constexpr u8 TX_FREE = 6; // type of a buffer that goes up
+constexpr u8 TX_FREE = 6; // type of a buffer that returns tokens to the host
 
-constexpr u32 PACKET_LIMIT = 0x8000; // what fits into the chip's packet memory as one packet
-constexpr u32 BURST = 32;            // descriptors of one ring in one visit
+constexpr u32 PACKET_LIMIT = 0x8000; // longest packet that fits into the chip's packet memory
+constexpr u32 BURST = 32;            // limit of descriptors that the chip reads from a TX ring without a pause
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
-constexpr u32 EMPTY_TELLING = 1021, EMPTY_AFTER_US = 100; // an interrupt without work for so many descriptors
+// Each time after this number of finished descriptors, an additional interrupt without work follows. The second
+// constant is its delay.
+constexpr u32 EMPTY_TELLING = 1021, EMPTY_AFTER_US = 100;
 
-// A descriptor as it lies in the host's memory: four little-endian words.
+// A DMA descriptor in the host's memory: four little-endian words.
 struct Descriptor {
     u32 words[4];
     u32 pointer(int segment) const { return words[segment ? 2 : 0]; }
@@ -60,7 +62,8 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
         chip.onWrite(ring.base + RING_BASE, [this, &ring](u32, u32 written) {
             ring.broken = false;
             ring.length = 0;
-            // A ring in another place is another life: what the chip still held belonged to the former one.
+            // A new address means that the host has set up its rings again. The frames and tokens that the chip still
+            // has belong to the old rings, and are dropped.
             if (&ring <= &down[1]) {
                 chip.data->reset();
                 dropTokenEvents();
@@ -114,7 +117,7 @@ void HostDma::dropWaitingBuffers()
         ring.waiting.clear();
 }
 
-// Reports of returned tokens that never found a slot. Their numbers are given out anew.
+// Drops events with returned tokens that still wait for an RX slot. The host uses the same token numbers again.
 void HostDma::dropTokenEvents()
 {
     for (RxRing &ring : up)
@@ -134,7 +137,8 @@ std::size_t HostDma::waiting(Up ring) const { return up[u32(ring)].waiting.size(
 
 bool HostDma::isTxRingIdle(Down ring) const { return !hasNewDescriptors(down[u32(ring)]); }
 
-// Busy is what has work in hand; after a switch-off the visit that was under way still ends.
+// Returns the DMA configuration with its busy bits. A direction is busy while its event is pending, also after the host
+// has switched it off.
 u32 HostDma::readDmaConfig(u32 stored) const
 {
     if (kern::event_pending(tx_event) || chip.settings.tx_stalled)
@@ -166,8 +170,8 @@ void HostDma::scheduleVisit(kern::Event &event, u64 us)
         kern::schedule_event_in(event, us);
 }
 
-// Now and then the source is raised once more, when the host has long taken what it told of: no rule says that there is
-// work behind each interrupt.
+// Raises the interrupt of a ring for a finished descriptor. Sometimes raises it once more, when the host has already
+// handled the descriptor: the hardware does not guarantee that there is work behind each interrupt.
 void HostDma::raiseDoneInterrupt(const Ring &ring)
 {
     const u32 late_us = chip.settings.extra_delay_us / 8;
@@ -184,10 +188,10 @@ void HostDma::stopRing(Ring &ring, u32 sources, const std::string &why)
 {
     ring.broken = true;
     chip.raiseInterruptSources(sources);
-    chip.reportViolation(why, !sources); // the hardware has a word of its own for some of it
+    chip.reportViolation(why, !sources); // an error that has an interrupt source of its own does not end the process
 }
 
-// --- down: the TX engine ----------------------------------------------------------------------------------
+// --- TX rings ---------------------------------------------------------------------------------------------
 
 void HostDma::processTxRings()
 {
@@ -206,7 +210,8 @@ void HostDma::processTxRings()
     chip.data->scheduleSending();
 }
 
-// One descriptor, and with its last segment the packet that ends there.
+// Reads one descriptor. If it ends a packet, passes this packet on. False: the ring was stopped, or the card was
+// removed.
 bool HostDma::takeDescriptor(Down kind, TxRing &ring)
 {
     const u32 index = at(ring, RING_DMA), count = at(ring, RING_COUNT);
@@ -249,7 +254,7 @@ bool HostDma::takeDescriptor(Down kind, TxRing &ring)
     return !chip.gone();
 }
 
-// --- up: the RX engine ------------------------------------------------------------------------------------
+// --- RX rings ---------------------------------------------------------------------------------------------
 
 void HostDma::sendToHost(Up which, std::span<const u8> buffer, bool must_arrive)
 {
@@ -282,7 +287,8 @@ bool HostDma::deliverWaitingBuffers(RxRing &ring)
     return true;
 }
 
-// Into as many slots as it takes, or into none: a buffer is never left half told.
+// Writes a buffer to as many slots as it needs. False: there are too few free slots, and nothing was written, or the
+// ring does not work.
 bool HostDma::fillSlots(RxRing &ring, std::span<const u8> buffer)
 {
     if (is_held || ring.broken || chip.settings.rx_stalled || !(chip.peek(CONFIG) & RX_ON))

@@ -1,4 +1,4 @@
-// The DMA engine: takes what the host puts into the TX rings, and fills the buffers of the RX rings.
+// DMA engine of the chip. Reads packets from the TX rings, and writes buffers to the RX rings.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -15,23 +15,23 @@ class HostDma {
     ~HostDma();
 
     void sendToHost(Up, std::span<const u8> buffer, bool must_arrive);
-    bool canReadHostMemory() const; // may read the host's memory
-    void setEnginesPaused(bool);    // error recovery: both engines stand still
+    bool canReadHostMemory() const; // true: TX DMA is enabled and not paused
+    void setEnginesPaused(bool);    // pauses both directions during an error recovery
     bool held() const { return is_held; }
-    void stopEngines();        // the card is gone
-    void dropWaitingBuffers(); // what waits to go up, after a reset of the processors
+    void stopEngines();        // call it when the card is removed
+    void dropWaitingBuffers(); // drops buffers that wait for a free RX slot, after a reset of the processors
     std::size_t waiting(Up) const;
-    bool isTxRingIdle(Down) const; // everything that the host handed over was taken
+    bool isTxRingIdle(Down) const; // true: the chip has read everything that the host put into the ring
 
   private:
     struct Ring {
-        u32 base;    // of its registers
-        u32 done;    // its interrupt source
-        bool broken; // until the rings are set up again
+        u32 base;    // offset of the ring's registers
+        u32 done;    // interrupt source for finished descriptors
+        bool broken; // true: an error has stopped the ring. It works again after the host has set it up anew
     };
     struct TxRing : Ring {
         std::unique_ptr<u8[]> packet;
-        u32 length; // of a packet that goes on in the next descriptor
+        u32 length; // bytes so far of a packet that continues in the next descriptor
     };
     struct RxRing : Ring {
         std::deque<std::vector<u8>> waiting;
@@ -40,7 +40,7 @@ class HostDma {
     u32 &at(const Ring &, u32 offset) const;
     bool hasNewDescriptors(const Ring &) const;
     void dropTokenEvents();
-    void raiseDoneInterrupt(const Ring &); // of a descriptor that is done
+    void raiseDoneInterrupt(const Ring &); // raises the ring's interrupt for a finished descriptor
     void stopRing(Ring &, u32 sources, const std::string &why);
     u32 readDmaConfig(u32 stored) const;
     void resetRings();

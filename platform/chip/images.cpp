@@ -19,7 +19,8 @@ constexpr Section kCr4{0x00200000, 0x52, 0x02, "202503141202C"};
 
 std::span<const u8> bytes(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
-// Bytes that differ at every place and in every section, with their CRC-32 at the end.
+// Returns a section with pseudo-random bytes, which depend on the seed. It begins with the revision and ends with its
+// CRC-32.
 Block filled(std::size_t length, u32 seed, u8 revision = 0)
 {
     Block section(length);

@@ -1,6 +1,7 @@
-// Stand-in images for the chip's processors, in the layout that its ROM code loads. Each section ends with the
-// CRC-32 of what stands before it, so a lost piece or a wrong offset shows when the section is started. Patch and N9
-// sections begin with the chip revision that they are for. The CR4's image is the same for all.
+// Builds substitutes for the firmware images, in the layout that the chip's ROM code loads. Each section ends with the
+// CRC-32 of its other bytes, so a lost piece or a wrong offset is detected when the section is started. Sections of the
+// patch and of the N9 begin with the chip revision for which they are built. The CR4's image is the same for all
+// revisions.
 #pragma once
 
 #include "platform/chip/bytes.h"
@@ -8,11 +9,13 @@
 namespace chip {
 
 u32 crc32(std::span<const u8>);
-bool hasValidCrc(std::span<const u8> section); // its last word fits the rest
-bool isForRevision(std::span<const u8> section,
-                   u8 revision); // revision 0 has images of its own, and all others share theirs
+bool hasValidCrc(std::span<const u8> section); // true: the last word is the CRC-32 of the other bytes
+// True: the ROM code of this chip revision accepts the section. Revision 0 has images of its own, and all others share
+// theirs.
+bool isForRevision(std::span<const u8> section, u8 revision);
 
-// Lengths are those of the whole image. The sizes of a real release: 11150, 459960 and 116516.
+// Each function returns an image with this total length. The images of a real release have 11150, 459960 and 116516
+// bytes.
 Block romPatch(std::size_t length, u8 revision = 0x10);
 Block n9Image(std::size_t length, u8 revision = 0x10); // two sections: instructions, then data
 Block cr4Image(std::size_t length);

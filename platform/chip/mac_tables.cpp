@@ -18,14 +18,16 @@ constexpr u32 MIB = 0x24800, MIB_SIZE = 0x200;
 constexpr u32 OTHERS_AIRTIME = 0x215D8, PREAMBLES = 0x1020C, FRAMES = 0x10220, PHY_SIZE = 0x200;
 constexpr u32 PRE_BEACON_STATUS = 0x24654, PRE_BEACON_ENABLE = 0x24658, PRE_BEACON = 1u << 31;
 
-// Where a counter begins, no rule says: the host takes what it reads first as the start.
+// Returns a start value for a counter. The hardware guarantees no particular value, so the host must subtract its first
+// reading.
 constexpr u32 anyStart(u32 offset) { return 0x9E3779B1 * offset; }
 
 } // namespace
 
 MacTables::MacTables(Chip &c) : chip(c)
 {
-    // One command names an entry and what happens to it; bit 31 tells that the last one is still at work.
+    // A command to the station table selects an entry and the actions for it. Bit 31 is set while the last command is
+    // still in progress.
     chip.onRead(UPDATE,
                 [this](u32 stored) { return chip.settings.wtbl_busy ? stored | 1u << 31 : stored & ~(1u << 31); });
     chip.onWrite(UPDATE, [this](u32, u32 command) {
@@ -50,11 +52,11 @@ MacTables::MacTables(Chip &c) : chip(c)
     for (u32 i = 0; i < 16; i++)
         chip.poke(STATION_QUEUES_EMPTY + 4 * i, 0xFFFFFFFF);
 
-    // EIFS, RIFS, SIFS and a long slot, until the host asks for another.
+    // Default EIFS, RIFS, SIFS and slot time, until the host sets others. The slot is a long one.
     for (u32 timing : {0x210A4, 0x21074})
         chip.poke(timing, 360 | 2 << 10 | 10 << 16 | 20 << 24);
 
-    // Behind the control words each band's block is counters.
+    // Each band's register block begins with control words. All words after them are counters.
     for (u32 band = 0; band < 2; band++)
         for (u32 offset = 0x10; offset < MIB_SIZE; offset += 4) {
             const u32 counter = MIB + MIB_SIZE * band + offset;
@@ -64,7 +66,7 @@ MacTables::MacTables(Chip &c) : chip(c)
     for (u32 band = 0; band < 2; band++)
         for (const u32 counter : {OTHERS_AIRTIME + 4 * band, PREAMBLES + PHY_SIZE * band, FRAMES + PHY_SIZE * band})
             chip.poke(counter, anyStart(counter));
-    // What is to be flushed is flushed at once, and a reset is over before anybody looks.
+    // Flushes and resets end at once: the host reads their bits as 0.
     for (u32 queue = 0x20D20; queue <= 0x20D3C; queue += 4)
         chip.onWrite(queue, [](u32, u32) { return 0u; });
     chip.onWrite(0x20C04, [](u32, u32) { return 0u; });
@@ -103,7 +105,8 @@ MacTables::MacTables(Chip &c) : chip(c)
         return written;
     });
 
-    // The table of further own addresses: bits 24 to 29 name a place, and bit 16 clears when its address can be read.
+    // Table with the addresses of repeater clients. Bits 24 to 29 select an address. Bit 16 is cleared when the host
+    // can read this address.
     chip.onWrite(ADDRESS_ACCESS, [this](u32, u32 written) {
         if (written & 1u << 16)
             chip.scheduleAction(1, [this, written] {
@@ -175,7 +178,8 @@ void MacTables::setStationQueuesPaused(u32 entry, bool now)
     paused = now ? paused | 1u << entry % 32 : paused & ~(1u << entry % 32);
 }
 
-// Twelve bits a TID, back to back from word 11 on.
+// Returns the sequence number of the TID for the next frame, and increments it. The entry has 12 bits for each TID,
+// without gaps from word 11 on.
 u16 MacTables::advanceSequenceNumber(u32 entry, u32 tid)
 {
     const u32 first = 12 * (tid & 7), word = 11 + first / 32, shift = first % 32;
@@ -207,7 +211,8 @@ u32 MacTables::rateWidthOfBand(u32 band) const
 
 u32 MacTables::stationRateWord(u32 entry)
 {
-    constexpr u32 vht = 4, best_mcs = 9, not_at_20_mhz = 3; // but with so many streams
+    // VHT MCS 9 does not exist at 20 MHz, except with this number of streams
+    constexpr u32 vht = 4, best_mcs = 9, not_at_20_mhz = 3;
     const u32 own_mac = chip.state.stations[entry].own_mac;
     const u32 band = own_mac < chip.state.own_macs.size() ? chip.state.own_macs[own_mac].band : 0;
     const u32 width = std::min(wtblField(entry, 5, 12, 2), rateWidthOfBand(band));
@@ -243,7 +248,7 @@ void MacTables::countPreambleAndFrame(u32 band)
 
 void MacTables::addAirtime(u32 entry, u32 tid, bool by_us, u32 us)
 {
-    constexpr u8 category[] = {1, 0, 0, 1, 2, 2, 3, 3}; // in this table BK stands first
+    constexpr u8 category[] = {1, 0, 0, 1, 2, 2, 3, 3}; // in this table, BK is the first category
     wtbl(entry, 19 + 2 * category[tid & 7] + !by_us) += us;
 }
 

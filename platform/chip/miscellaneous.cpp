@@ -1,4 +1,5 @@
-// What stands on its own: logs, LEDs, statistics, airtime, early drop, multicast and the CR4's controls.
+// Firmware commands that belong to no other topic: logs, LEDs, statistics, airtime, early drop, multicast and queries
+// to the CR4.
 #include "platform/chip/mac_tables.h"
 #include "platform/chip/operations.h"
 
@@ -22,8 +23,8 @@ Reply checkKeyCommand(Firmware &fw, const Command &command)
     return own(unsetBytes(12).word(0, command.byte(2)).word(4, 0));
 }
 
-// What was sent to a station and what failed of it since the last question. Station 0 stands for all together, whose
-// count is one of its own.
+// Reports how many frames were transmitted to a station and how many of them failed, since the last such command.
+// Station 0 stands for all stations together. Their sum is counted separately.
 Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
 {
     const u32 fields = command.word(0);
@@ -36,9 +37,9 @@ Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
         answer.word(4, sent.frames).word(8, sent.failed);
         answer.word(28, sent.at_band_width).word(32, sent.frames - sent.at_band_width);
     }
-    if (fields & 4) { // the rate it is sent at
+    if (fields & 4) { // the station's current transmit rate
         const u32 rate = fw.chip.mac->stationRateWord(station), code = rate >> 16 & 0xFFF, mode = code >> 6 & 7;
-        const bool space_time = code >> 11; // one stream, sent by two antennas
+        const bool space_time = code >> 11; // STBC: two antennas transmit one stream
         answer.byte(20, u8(mode)).byte(22, space_time).byte(23, u8(rate >> 30 & 1)).byte(24, u8(rate & 3));
         answer.byte(25, u8(rate >> 29 & 1)).byte(26, u8(code & (mode == 4 ? 0xF : 0x3F)));
         answer.byte(27, space_time ? u8(1) : u8((code >> 9 & 3) + 1));
@@ -46,7 +47,8 @@ Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
     return own(answer);
 }
 
-// Airtime: the features come back as a whole, of the other records what they are about, with the result.
+// Stores an airtime setting. The response to 0x38 repeats the whole command. Other responses have its first word and a
+// status.
 Reply handleAirtimeCommand(Firmware &fw, const Command &command)
 {
     fw.asked.airtime[{command.ext, command.word(0)}] = Block(command.payload);
@@ -56,14 +58,14 @@ Reply handleAirtimeCommand(Firmware &fw, const Command &command)
     if (command.ext == 0x36 || command.ext == 0x37)
         return own(answer.byte(5, 1));
     answer.word(4, 0).word(8, 0);
-    if (command.ext == 0x4A && command.half(0) == 4 && command.half(2) == 1) // no Wi-Fi
+    if (command.ext == 0x4A && command.half(0) == 4 && command.half(2) == 1) // airtime of signals that are not Wi-Fi
         answer.word(24, fw.chip.peek(0x215B4)).byte(28, command.byte(28));
-    if (command.ext == 0x4A && command.half(0) == 4 && command.half(2) == 2) // other networks
+    if (command.ext == 0x4A && command.half(0) == 4 && command.half(2) == 2) // airtime of other networks
         answer.word(32, fw.chip.peek(0x215B8)).byte(36, command.byte(36));
     return own(answer);
 }
 
-// Groups of stations that get a multicast one by one.
+// Adds a station to a multicast group. The CR4 sends frames of this group to each member as unicast.
 Reply addMulticastMember(Firmware &fw, const Command &command)
 {
     if (command.byte(8) > 1)
@@ -93,7 +95,8 @@ Reply configureBlockAckSuggestion(Firmware &fw, const Command &command)
     return {};
 }
 
-// Option 18 asks how much waits in the queues of some BSSs: BK, BE, VI and VO of each.
+// Option 18 requests the queue lengths of BSSs: BK, BE, VI and VO of each. The command has a bit map of BSSs, and the
+// report ends before the first BSS without a set bit.
 Reply reportQueueLengths(Firmware &fw, const Command &command)
 {
     if (command.word(0) != 18)
@@ -112,12 +115,12 @@ Reply reportQueueLengths(Firmware &fw, const Command &command)
 constexpr Operation kRows[] = {
     {.ext = 0x10, .length = {64}, .run = checkKeyCommand},
     {.ext = kLogText, .length = {4}, .run = setLogEnabled, .cores = Cores::Both},
-    {.ext = 0x17, .length = {8}}, // LEDs
+    {.ext = 0x17, .length = {8}}, // LED control
     {.ext = 0x30, .length = {8}, .run = readAndClearTxStatistics},
     {.ext = 0x36, .length = {20}, .run = handleAirtimeCommand},
     {.ext = 0x37, .length = {288}, .run = handleAirtimeCommand},
     {.ext = 0x38, .length = {40}, .run = handleAirtimeCommand},
-    {.ext = 0x41, .length = {8}}, // error detection
+    {.ext = 0x41, .length = {8}}, // settings of the error detection
     {.ext = 0x4A, .length = {68}, .run = handleAirtimeCommand},
     {.ext = 0x4B, .length = {100}, .run = handleAirtimeCommand},
     {.ext = 0x4C, .length = {2}},
@@ -125,10 +128,10 @@ constexpr Operation kRows[] = {
     {.ext = 0x52, .length = {4}, .cores = Cores::CR4},
     {.ext = 0x53, .length = {20}, .run = addMulticastMember, .cores = Cores::CR4},
     {.ext = 0x54, .length = {16}, .run = removeMulticastMember, .cores = Cores::CR4},
-    {.ext = 0x68, .length = {4}, .cores = Cores::Both}, // random early drop
+    {.ext = 0x68, .length = {4}, .cores = Cores::Both}, // switches random early drop
     {.ext = 0x69, .length = {4}, .cores = Cores::Both},
     {.ext = 0x6A, .length = {4}, .cores = Cores::Both},
-    {.ext = 0x6C, .length = {28}, .cores = Cores::CR4}, // packet budget
+    {.ext = 0x6C, .length = {28}, .cores = Cores::CR4}, // packet budget of a station or BSS
     {.ext = 0x6E, .length = {4}, .cores = Cores::Both},
     {.ext = 0x75, .length = {4}, .cores = Cores::Both},
     {.ext = 0, .length = {12}, .run = reportQueueLengths, .cores = Cores::CR4, .cid = 0xC4},

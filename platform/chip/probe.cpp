@@ -9,9 +9,10 @@ namespace {
 constexpr u32 kStatus = 0x8206C064, kCommand = 0x8206C068, kFirst = 0x8206C06C, kSecond = 0x8206C070;
 constexpr u32 kTrigger = 0x81040118;
 constexpr u32 kCr4Command = 0x82000208, kCr4Result = 0x8200020C, kCr4Doorbell = 0x820400C0;
-constexpr u32 kIdleLoop = 0xA1C; // where an N9 without work is
+constexpr u32 kIdleLoop = 0xA1C; // program counter of an N9 that has no work
 
-// These wait for the trigger; the others begin as they are written.
+// True: the command begins when the host writes the trigger register. All other commands begin as soon as they are
+// written.
 bool triggered(u32 command) { return command == 0x1101 || command == 0x1103 || command == 0x1109 || command == 0x1F01; }
 
 } // namespace
@@ -36,7 +37,7 @@ Probe::Probe(Chip &its_chip) : chip(its_chip)
     });
 }
 
-// Bits 0 to 3 of the status count what was done.
+// Runs a command of the debug probe, and increments the counter in bits 0 to 3 of the status register.
 void Probe::runProbeCommand(u32 command)
 {
     if (chip.settings.n9_dead)
@@ -56,7 +57,7 @@ void Probe::runProbeCommand(u32 command)
     case 0x1006:
         chip.pokeAt(first & ~3u, second);
         break;
-    case 0x110A: // a register: number 0 is the program counter
+    case 0x110A: // reads a register of the processor; number 0 is the program counter
         chip.pokeAt(kFirst, first == 0 ? kIdleLoop : 0x02090000 + 4 * first);
         break;
     }

@@ -1,4 +1,5 @@
-// The debug probe of the N9 and the mailbox of the CR4: what a host asks when it suspects the firmware.
+// Debug interfaces of the chip's processors: the N9's debug probe and the CR4's mailbox. The host uses them when it
+// suspects that the firmware hangs.
 #pragma once
 
 #include "platform/kernel/types.h"

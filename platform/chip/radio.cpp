@@ -1,4 +1,5 @@
-// Bands, channels, queues and what else shapes the air: the running firmware's settings of the MAC.
+// Firmware commands for the bands and the MAC: channels, queues, timing, beacons, radar detection and header
+// translation.
 #include "platform/chip/data_path.h"
 #include "platform/chip/mac_tables.h"
 #include "platform/chip/operations.h"
@@ -9,15 +10,16 @@ namespace chip {
 
 namespace {
 
-constexpr u8 kScanVisit = 9;                            // reason of a channel switch
-constexpr u8 kPathAway = 6, kPathOn = 7, kPathBack = 8; // and of a setting of the antenna paths
+constexpr u8 kScanVisit = 9; // reason of a channel switch: off-channel for a scan
+// reasons of an antenna setting: a background scan begins, goes on, or ends
+constexpr u8 kPathAway = 6, kPathOn = 7, kPathBack = 8;
 
 Reply noBand(Firmware &fw, const Command &command, u8 band)
 {
     return refuse(fw, command, formatText("no band %u", band));
 }
 
-// --- power management: kind 5 switches a band's radio ----------------------------------------------------
+// --- power states: number 5 is a band's radio ------------------------------------------------------------
 
 Reply setRadioEnabled(Firmware &fw, const Command &command)
 {
@@ -67,12 +69,13 @@ Reply switchChannel(Firmware &fw, const Command &command)
     band.rx_streams = command.byte(4);
     band.scanning = command.byte(5) == kScanVisit;
     band.tuned_at = fw.chip.now();
-    fw.chip.data->scheduleSending(); // what waited for the way back
+    fw.chip.data->scheduleSending(); // frames that had to wait during an off-channel period
     fw.asked.bands[command.byte(6)].channel = readTuning(command);
     return {};
 }
 
-// Which antennas receive. A background scan tunes some of them elsewhere with it.
+// Sets which antennas of a band receive. With this command, a background scan also tunes some antennas to another
+// channel.
 Reply setAntennaPath(Firmware &fw, const Command &command)
 {
     if (const std::string why = findChannelError(command); !why.empty())
@@ -87,12 +90,12 @@ Reply setAntennaPath(Firmware &fw, const Command &command)
     return {};
 }
 
-// --- queues and times ------------------------------------------------------------------------------------
-// What is asked for stands in the MAC's registers afterwards, where the host can look.
+// --- queues and timing -----------------------------------------------------------------------------------
+// These commands also write their settings to the MAC registers, where the host can read them.
 
-void updateTxopRegister(Chip &chip, u32 queue, u16 txop) // those of the first two sets
+void updateTxopRegister(Chip &chip, u32 queue, u16 txop) // only WMM sets 0 and 1 have registers
 {
-    constexpr u32 kBursts[] = {0x21014, 0x21010, 0x2101C, 0x21018}; // two queues each
+    constexpr u32 kBursts[] = {0x21014, 0x21010, 0x2101C, 0x21018}; // each register has the values of two queues
     if (queue / 2 >= std::size(kBursts))
         return;
     u32 &both = chip.word(kBursts[queue / 2]);
@@ -102,7 +105,8 @@ void updateTxopRegister(Chip &chip, u32 queue, u16 txop) // those of the first t
 Reply setEdcaParameters(Firmware &fw, const Command &command)
 {
     const u8 count = command.byte(0);
-    if (command.payload.size() != 4 + 8u * count || (count > 1 && count != 4)) // a set, one queue, or none
+    // the four queues of a WMM set, one queue, or none
+    if (command.payload.size() != 4 + 8u * count || (count > 1 && count != 4))
         return refuse(fw, command, formatText("%u entries", count));
     for (std::size_t at = 4; at < command.payload.size(); at += 8) {
         const View entry = command.payload.from(at, 8);
@@ -146,7 +150,8 @@ Reply setRtsAndProtection(Firmware &fw, const Command &command)
     return {};
 }
 
-// 0 off, 1 on, 2: may send again after the radar's silence.
+// The first byte disables (0) or enables (1) the MAC of a band, or permits it to send data again after radar was
+// detected (2).
 Reply setBandMacEnabled(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 2 || command.byte(1) >= 2)
@@ -159,11 +164,12 @@ Reply setBandMacEnabled(Firmware &fw, const Command &command)
     return {};
 }
 
-// --- what belongs to which band --------------------------------------------------------------------------
+// --- assignment of resources to bands --------------------------------------------------------------------
 
-// Own-MACs from 0x20 on are proxies: further addresses of ours toward an access point. Their table has two places for
-// each, and the second one holds that access point's address.
-constexpr u8 kProxies = 32, kOfProxy = 4; // the latter a type of the band list
+// Own-MACs from 0x20 on belong to repeater clients. There are kProxies of them, and kOfProxy is their resource type in
+// the assignment to bands. The address table has two entries for each client: its own address, and then the address of
+// its root access point.
+constexpr u8 kProxies = 32, kOfProxy = 4;
 
 void updateRepeaterAddress(Firmware &fw, u8 proxy)
 {
@@ -201,7 +207,7 @@ Reply setOrReadBandAssignments(Firmware &fw, const Command &command)
     return {};
 }
 
-// --- questions about the MAC, by kind --------------------------------------------------------------------
+// --- queries about the MAC -------------------------------------------------------------------------------
 
 Reply readMacInformation(Firmware &fw, const Command &command)
 {
@@ -209,7 +215,7 @@ Reply readMacInformation(Firmware &fw, const Command &command)
     const u8 index = command.byte(4);
     MacTables &mac = *fw.chip.mac;
     switch (kind) {
-    case 1: // how long the band's channel was busy
+    case 1: // time for which the band's channel was busy
         if (index >= 2)
             return noBand(fw, command, index);
         return own(unsetBytes(8).word(4, fw.chip.peek(0x24848 + 0x200 * index) & 0xFFFFFF));
@@ -229,16 +235,17 @@ Reply readMacInformation(Firmware &fw, const Command &command)
         }
         return own(answer);
     }
-    case 5: // interrupts so far, from any number on
+    case 5: // interrupt counters, which may begin at any number
         return own(unsetBytes(4 * (command.byte(5) + 2u)).half(0, kind).byte(4, command.byte(5)));
     default:
         return refuse(fw, command, formatText("kind %u", kind));
     }
 }
 
-// --- beacons that the firmware sends by itself -------------------------------------------------------------
+// --- beacons and radar -------------------------------------------------------------------------------------
 
-// Where the counts stand is told beside the template.
+// Returns what is wrong with a beacon template, or nullptr. The command has the offsets of the TIM and of the channel
+// switch element in the template, and these elements must be there.
 const char *findBeaconError(const Command &command, View frame)
 {
     constexpr u8 kTim = 5, kChannelSwitch = 37, kQueues[] = {18, 22};
@@ -283,7 +290,7 @@ Reply updateBeacon(Firmware &fw, const Command &command)
     return {};
 }
 
-// 1 starts a detector, 0 stops it. 4 silences a band while it waits for radar, 5 and 6 let it talk again.
+// Byte 0 stops (0) or starts (1) the radar detector, or silences the band for a CAC (4). 5 and 6 end this silence.
 Reply controlRadarDetection(Firmware &fw, const Command &command)
 {
     const u8 wanted = command.byte(0), band = command.byte(1);
@@ -312,7 +319,8 @@ Reply setRepeaterAddresses(Firmware &fw, const Command &command)
     return {};
 }
 
-// Settings, or a place in the list of EtherTypes that stay in 802.11 frames.
+// Switches the translation of received frames to 802.3 on or off, or changes the list of EtherTypes that stay in 802.11
+// frames.
 Reply setHeaderTranslation(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
@@ -327,27 +335,27 @@ Reply setHeaderTranslation(Firmware &fw, const Command &command)
 }
 
 constexpr Operation kRows[] = {
-    {.ext = 0x06, .length = {4}}, // no reception
+    {.ext = 0x06, .length = {4}}, // switches the receiver off
     {.ext = 0x07, .length = {32}, .run = setRadioEnabled},
     {.ext = 0x08, .length = {76}, .run = switchChannel},
-    {.ext = 0x1B, .length = {4}}, // power-management bit of a station
+    {.ext = 0x1B, .length = {4}}, // power management bit for a station
     {.ext = 0x27, .length = {4, 36, 8}, .run = setEdcaParameters},
     {.ext = 0x28, .length = {12}, .run = handleSlotTimeCommand},
     {.ext = 0x3A, .length = {4}, .run = controlRadarDetection},
     {.ext = 0x3C, .length = {104}, .run = readMacInformation},
     {.ext = 0x3E, .length = {12}, .run = setRtsAndProtection},
     {.ext = 0x3F, .length = {12}}, // reverse direction grants
-    {.ext = 0x42, .length = {8}},  // sniffer
-    {.ext = 0x43, .length = {8}},  // host interface
+    {.ext = 0x42, .length = {8}},  // sniffer mode
+    {.ext = 0x43, .length = {8}},  // control of the host interface
     {.ext = 0x45, .length = {260}, .run = setOrReadBandAssignments},
     {.ext = 0x46, .length = {4}, .run = setBandMacEnabled},
     {.ext = 0x47, .length = {8}, .run = setHeaderTranslation},
     {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = setRepeaterAddresses},
     {.ext = 0x49, .length = {528}, .run = updateBeacon},
-    {.ext = 0x4D, .length = {4}}, // background scan
+    {.ext = 0x4D, .length = {4}}, // notice that a background scan begins or ends
     {.ext = 0x4E, .length = {76}, .run = setAntennaPath},
-    {.ext = 0x70, .length = {4}}, // energy detection
-    {.ext = 0x73, .length = {4}}, // green access point
+    {.ext = 0x70, .length = {4}}, // energy detection (EDCCA)
+    {.ext = 0x73, .length = {4}}, // power saving of an access point without stations
 };
 
 } // namespace

@@ -10,7 +10,7 @@ namespace {
 enum Mode : u8 { CCK, OFDM, HT, GREENFIELD, VHT };
 
 struct Rate {
-    u8 mode, mcs, streams; // streams count for VHT
+    u8 mode, mcs, streams; // streams: only used for VHT
     u8 width;
     bool short_gi, ldpc, stbc;
 };
@@ -26,7 +26,8 @@ u32 rateCode(const Rate &rate)
     return value | rate.mode << 6 | (space_time - 1) << 9 | rate.stbc << 11;
 }
 
-// Eight rates, 12 bits each, one after the other: the rate itself and, with fall-back, the slower ones of its kind.
+// Writes the eight transmit rates of a WTBL entry, 12 bits each. The first one is the given rate. With fall_back, each
+// further rate has the next lower MCS, if there is one for the same number of streams. Otherwise all rates are equal.
 void writeRatesToWtbl(MacTables &mac, u32 station, Rate rate, bool fall_back)
 {
     mac.setWtblField(station, 5, 8, 4, rate.short_gi ? 0xF : 0);
@@ -49,7 +50,7 @@ u8 highest(u32 set) { return set ? static_cast<u8>(std::bit_width(set) - 1) : u8
 
 void chooseStationRates(MacTables &mac, u32 station, View announced)
 {
-    constexpr u8 static_power_save = 0; // the station has one receiver on
+    constexpr u8 static_power_save = 0; // only one receive chain of the station is on
     const u8 modes = announced.byte(21),
              at_most = announced.byte(16) == static_power_save
                            ? u8{1}
@@ -69,7 +70,7 @@ void chooseStationRates(MacTables &mac, u32 station, View announced)
             }
         }
         if (best.width == 0 && best.streams != 3)
-            best.mcs = std::min<u8>(best.mcs, 8); // MCS 9 does not exist there
+            best.mcs = std::min<u8>(best.mcs, 8); // MCS 9 does not exist at 20 MHz, except with three streams
     } else if (modes & 4) {
         best.mode = HT;
         best.mcs = highest(announced.word(24) & (at_most == 4 ? 0xFFFFFFFF : (1u << 8 * at_most) - 1));
@@ -92,7 +93,7 @@ u32 groupRateCode(u16 word)
 void updateRate(MacTables &mac, u32 station, View change, Block &announced)
 {
     const u8 kind = change.byte(4);
-    if (kind == 3 || kind == 4) { // mode, width, MCS, streams, short GI, short preamble, STBC, LDPC
+    if (kind == 3 || kind == 4) { // bytes 8 to 15: mode, width, MCS, streams, short GI, short preamble, STBC, LDPC
         const Rate fixed{.mode = change.byte(8),
                          .mcs = change.byte(10),
                          .streams = std::max<u8>(change.byte(11), 1),

@@ -1,4 +1,5 @@
-// The firmware's choice of a station's transmit rates, shown in words 6 to 8 of its entry.
+// Selects a station's transmit rates, as the firmware's rate adaptation does. Words 6 to 8 of the station's WTBL entry
+// contain them.
 #pragma once
 
 #include "platform/chip/bytes.h"
@@ -6,13 +7,14 @@
 
 namespace chip {
 
-// From the sets that the station announced (element 1 of its record).
+// Selects rates that the station supports. announced: element 1 of the station's record.
 void chooseStationRates(MacTables &, u32 station, View announced);
-// After a change (element 3): an operating mode or SM power save mode that the station sent, which is kept in
-// `announced`, or a rate that the host fixes.
+// Applies element 3 of a station's record. This is either a new operating mode or SM power save mode of the station,
+// which is also stored in "announced", or a rate that the host fixes.
 void updateRate(MacTables &, u32 station, View change, Block &announced);
 
-// For frames to a group, as their BSS has it: a rate word of the host, in the form that word 6 of a descriptor has.
+// Returns the rate for group frames in the format of word 6 of a TX descriptor. word: the rate as the host sets it for
+// a BSS.
 u32 groupRateCode(u16 word);
 
 } // namespace chip

@@ -1,4 +1,5 @@
-// The firmware's account of own-MACs, BSSs and stations. What does not fit together is refused.
+// Firmware commands for the records of own-MACs, BSSs and stations. A command that contradicts existing records is
+// refused.
 #include "platform/chip/elements.h"
 #include "platform/chip/operations.h"
 #include "platform/chip/rates.h"
@@ -9,9 +10,10 @@ namespace chip {
 
 namespace {
 
-constexpr std::size_t kHeader = 8; // of each of the three records
+constexpr std::size_t kHeader = 8; // length of each command's header, before its elements
 
-// Values in a station's record: a flag of its basic element, flags of its rate modes, and the mode of its highest rate.
+// Values in a station's record: kNewStation is a flag of the basic element, kHtRates and kVhtRates are flags of the
+// rate modes, and kVht is the mode of the highest rate.
 constexpr u8 kNewStation = 2;
 constexpr u8 kHtRates = 4, kVhtRates = 8;
 constexpr u8 kVht = 4;
@@ -51,7 +53,7 @@ Reply updateOwnMac(Firmware &fw, const Command &command)
     return {};
 }
 
-// What the elements say of a BSS, the rest as it was.
+// Stores the values of the elements. Fields without an element stay as they are.
 void applyBssElements(Bss &bss, Asked::Bss &asked, std::span<const Element> list)
 {
     for (const Element &e : list) {

@@ -14,7 +14,9 @@ struct Row {
     Recovery::Event next;
     u32 after_us;
 };
-// Behind the stop the host waits 100 ms with its registers off, and an interrupt would end that early.
+// The answer that the host must give to each event, and the event that follows after a delay. After Stop, the host
+// waits 100 ms with its register accesses blocked. An interrupt would end this wait early, so the next event follows
+// after 110 ms.
 constexpr Row ROWS[] = {
     {Recovery::Stop, 1, Recovery::Reinit, 110'000},
     {Recovery::Reinit, 2, Recovery::Done, 1'000},
@@ -38,7 +40,8 @@ void Recovery::reset()
     chip.dma->setEnginesPaused(false);
 }
 
-// Each event stands alone: with bit 0 beside it, it would read as a notice of ownership.
+// Sends an event to the host. The cause register contains only this event: with bit 0 set, the host would read it as
+// the return of the ownership.
 void Recovery::notifyHost(Event next)
 {
     event = next;
@@ -56,7 +59,7 @@ u32 Recovery::handleHostAnswer(u32 answer)
                 chip.dma->setEnginesPaused(true);
             if (event != silent_after)
                 chip.scheduleAction(row.after_us, [this, &row] {
-                    if (event == row.told) // not cut off meanwhile
+                    if (event == row.told) // the recovery was not reset in the meantime
                         notifyHost(row.next);
                 });
         }

@@ -1,4 +1,5 @@
-// Recovery from an error inside the chip, step by step with the host. Started by a test.
+// Recovery from an error inside the chip, which a test starts. Chip and host go through its steps together: the chip
+// sends an event for each step, and waits for the host's answer.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -12,11 +13,11 @@ class Recovery {
     enum Event : u32 { None = 0, Stop = 0x04, Reinit = 0x08, Done = 0x10, Resume = 0x20 };
 
     void start();
-    void reset(); // the processors began anew: nothing goes on
+    void reset(); // ends the recovery, because the processors have restarted
     bool running() const { return event != None; }
-    Event last() const { return event; } // told to the host, and not answered yet
+    Event last() const { return event; } // the event that was sent last, or None if no recovery is running
 
-    Event silent_after = None; // a recovery that the chip never finishes
+    Event silent_after = None; // the chip sends nothing more after the host's answer to this event
 
   private:
     void notifyHost(Event);

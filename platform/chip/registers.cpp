@@ -1,4 +1,4 @@
-// Registers, memory and one-time memory, through the firmware.
+// Firmware commands that access registers, memory and the eFuse.
 #include "platform/chip/efuse.h"
 #include "platform/chip/operations.h"
 
@@ -18,7 +18,7 @@ Reply accessEfuseBlock(Firmware &fw, const Command &command)
     std::copy_n(command.payload.begin() + 8, data.size(), data.begin());
     const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
     if (!valid)
-        data.fill(0xFF); // means nothing
+        data.fill(0xFF); // without a valid block, the data has no meaning
     return own(unsetBytes(24).word(0, address).word(4, valid).overwriteBytes(8, data));
 }
 
@@ -27,7 +27,7 @@ Reply countFreeBlocks(Firmware &fw, const Command &)
     return own(unsetBytes(8).word(4, fw.chip.efuse->countFreeBlocks()));
 }
 
-// RF registers stand on their own: by part and offset.
+// Reads or writes an RF register. These registers have no address: they are selected by part and offset.
 Reply accessRfRegister(Firmware &fw, const Command &command)
 {
     u32 &value = fw.asked.rf_registers[{command.word(0), command.word(4)}];
@@ -36,7 +36,8 @@ Reply accessRfRegister(Firmware &fw, const Command &command)
     return own(Block(command.payload).word(8, value));
 }
 
-// Entries of {kind, address, value}; kind 0 is a register of the MAC, 1 one of the RF part in bits 8 to 15.
+// Reads or writes a list of registers. Each entry has kind, address and value. Kind 0 is a register of the MAC. Kind 1
+// is an RF register, whose part is in the bits from 8 on.
 Reply accessRegisters(Firmware &fw, const Command &command)
 {
     Block answer = unsetBytes(20);
@@ -55,7 +56,7 @@ Reply accessRegisters(Firmware &fw, const Command &command)
         }
         answer.append(Block(12).word(0, kind).word(4, address).word(8, value));
     }
-    return own(command.sets() ? unsetBytes(32).word(20, 0) : answer); // success
+    return own(command.sets() ? unsetBytes(32).word(20, 0) : answer); // word 20: success
 }
 
 Reply dumpMemory(Firmware &fw, const Command &command)
@@ -72,7 +73,7 @@ Reply readVersions(Firmware &, const Command &)
     return own(unsetBytes(28).overwriteBytes(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
 }
 
-// Where the firmware takes its calibration and power tables from: one-time memory, or what the host brings.
+// Selects where the firmware gets its calibration and power tables from: the eFuse, or the data in this command.
 Reply setEfuseBufferMode(Firmware &fw, const Command &command)
 {
     const u16 length = command.half(2);

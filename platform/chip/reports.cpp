@@ -1,4 +1,4 @@
-// What the firmware tells without being asked.
+// Events that the firmware sends without a command.
 #include "platform/chip/firmware.h"
 
 #include <algorithm>
@@ -24,8 +24,8 @@ void Firmware::reportBeaconLoss(const Address &own_mac, u8 reason)
     report(kBeaconLost, Block(own_mac).append(Block{reason}));
 }
 
-// Levels as the host set them: above the first one less is sent, below the second all again, at the third the radio
-// must go off (reason 2).
+// The host has set three temperature levels, and gets a report when one is crossed. Above the first, the chip transmits
+// less. Below the second, it transmits normally again. At the third, its radio goes off (reason 2).
 void Firmware::changeTemperature(s32 degrees)
 {
     const s32 before = temperature;
@@ -49,8 +49,9 @@ void Firmware::reportThroughputBurst(u8 state) { report(kBurst, Block{state}); }
 
 void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
 
-// The first one belongs to band 0, the second to band 1, to the path that listens beside the traffic, and to the upper
-// half of what band 0 receives from 160 MHz on.
+// Returns which running radar detectors and which bands cover the channel. Detector 0 belongs to band 0. Detector 1
+// belongs to band 1 and to the second receive path, which can listen on another channel. It also covers the upper half
+// of band 0's channel, from 160 MHz on.
 Firmware::ChannelListeners Firmware::listenersOn(u8 channel) const
 {
     constexpr u8 WIDTH_80 = 2, WIDTH_160 = 3;
@@ -61,7 +62,8 @@ Firmware::ChannelListeners Firmware::listenersOn(u8 channel) const
     const Band &main = chip.state.bands[0], &second = chip.state.bands[1];
     ChannelListeners ears{};
     auto &hears = ears.detectors;
-    const bool is_split = main.central_channel2 != 0; // also where its halves lie side by side, which is called 160 MHz
+    // true: two segments of 80 MHz. If they are adjacent, the host reports the width as 160 MHz
+    const bool is_split = main.central_channel2 != 0;
     if (main.bandwidth == WIDTH_160 && !is_split) {
         hears[channel > main.central_channel] = covers(main.central_channel, WIDTH_160);
     } else if (is_split) {
@@ -82,7 +84,7 @@ Firmware::ChannelListeners Firmware::listenersOn(u8 channel) const
 bool Firmware::hasDetectorOn(u8 channel) const
 {
     const ChannelListeners ears = listenersOn(channel);
-    const bool is_on = chip.state.bands[asked.dual_band].on; // the radio of 5 GHz
+    const bool is_on = chip.state.bands[asked.dual_band].on; // the radio for 5 GHz
     return is_on && (ears.detectors[0] || ears.detectors[1]);
 }
 

@@ -7,10 +7,10 @@ namespace chip {
 
 namespace {
 
-constexpr u32 kSync = 0x1134; // what the host looks at to see who runs
+constexpr u32 kSync = 0x1134; // register from which the host reads which code is running
 constexpr u32 kRomReady = 1, kN9Runs = 3, kBothRun = 7;
 constexpr u32 kPatchAddress = 0x80000;
-constexpr u32 kInvalid = 1, kWrongCrc = 2; // results of a start
+constexpr u32 kInvalid = 1, kWrongCrc = 2; // status of a refused command
 
 } // namespace
 
@@ -18,7 +18,7 @@ void Rom::reset()
 {
     sections.clear();
     semaphore_taken = patched = n9_runs = cr4_runs = false;
-    const bool powered = fw.chip.peek(0x1008) != 0; // else not even the chip's identity reads
+    const bool powered = fw.chip.peek(0x1008) != 0; // without power, the registers with the chip's identity read 0
     fw.chip.poke(kSync, powered ? kRomReady : 0);
 }
 
@@ -64,10 +64,10 @@ std::optional<Block> Rom::runRomCommand(const Command &command)
         return finishPatch();
     case 0x10:
         return handlePatchSemaphore(command.word(0) == 1);
-    case 0x20: // a loop of the host interface; or a channel request, which nobody waits for
+    case 0x20: // loopback test of the host interface, or a channel request without a response
         return status(0);
     case 0xEF:
-        // The answer still leaves; then the ROM code starts anew.
+        // The ROM code restarts after the response was sent.
         fw.scheduleAction(2000, [this] { fw.reset(); });
         return status(0);
     default:
@@ -75,7 +75,8 @@ std::optional<Block> Rom::runRomCommand(const Command &command)
     }
 }
 
-// 0 taken already, 1 patch is there, 2 patch wanted; 3 given back.
+// Takes or returns the semaphore that the host needs to load the ROM patch. Status 0: the semaphore is taken already,
+// 1: the patch is loaded already, 2: the host must load the patch, 3: the semaphore was returned.
 Block Rom::handlePatchSemaphore(bool get)
 {
     if (!get) {
@@ -127,7 +128,7 @@ Block Rom::finishPatch()
     return status(0);
 }
 
-// Option 1 starts the N9 with its two sections, option 4 the CR4 with its one.
+// Starts a processor. Option 1 starts the N9, which has two sections. Option 4 starts the CR4, which has one.
 Block Rom::startProcessor(const Command &command)
 {
     const u32 option = command.word(0), address = command.word(4);
@@ -138,7 +139,8 @@ Block Rom::startProcessor(const Command &command)
         return refuse(kInvalid, formatText("a start with option %u while sync is %u", option, fw.chip.peek(kSync)));
 
     std::size_t ready = 0;
-    const u32 entry = cr4 || sections.empty() ? 0 : sections.front().address; // the N9 begins with its instructions
+    // the N9 begins in its first section, which contains the instructions
+    const u32 entry = cr4 || sections.empty() ? 0 : sections.front().address;
     for (const Section &section : sections) {
         if (section.isForCr4() != cr4 || !section.whole())
             return refuse(kInvalid, formatText("a start with %zu of %u bytes at %08x", section.data.size(),
@@ -163,7 +165,7 @@ Block Rom::startProcessor(const Command &command)
     return status(0);
 }
 
-// A register, for a host without a window of its own.
+// Reads or writes a word at an address of the chip's processors, for a host without a remap window.
 Block Rom::accessMemoryWord(const Command &command) const
 {
     const u32 address = command.word(4);

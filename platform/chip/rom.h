@@ -1,4 +1,5 @@
-// The code that runs when no firmware does: it takes a patch and the images of both processors.
+// ROM code of the chip. It runs until the firmware is started, and loads the ROM patch and the images of both
+// processors.
 #pragma once
 
 #include "platform/chip/framing.h"
@@ -14,10 +15,11 @@ class Rom {
     explicit Rom(Firmware &firmware) : fw(firmware) {}
 
     void reset();
-    bool running() const { return cr4_runs; } // the firmware takes over
+    bool running() const { return cr4_runs; } // true: the firmware runs instead of the ROM code
 
-    void storeImagePiece(View piece);                    // of the section that was announced last
-    std::optional<Block> runRomCommand(const Command &); // payload of the answer; none: not a command of the ROM code
+    void storeImagePiece(View piece); // appends data to the section that the host has announced last
+    // returns the payload of the response, or nullopt if the ROM code has no such command
+    std::optional<Block> runRomCommand(const Command &);
 
   private:
     struct Section {
@@ -40,7 +42,7 @@ class Rom {
     std::vector<Section> sections;
     bool semaphore_taken = false, patched = false;
     bool n9_runs = false, cr4_runs = false;
-    u32 n9_protection = 0; // bit 3 of its sections' mode, which the CR4's repeats
+    u32 n9_protection = 0; // bit 3 of the mode of the N9's sections. The CR4's section must have the same
 };
 
 } // namespace chip

@@ -1,5 +1,5 @@
-// What the chip knows of the radio world: written by the firmware as commands arrive, read by the data path
-// and by tests. The chip's own account: nothing here is the driver's.
+// State of interfaces, BSSs, stations and bands in the chip. The firmware model writes it when commands arrive. The
+// data path and tests read it. It is independent of the driver's own records.
 #pragma once
 
 #include "platform/kernel/types.h"
@@ -26,23 +26,23 @@ struct Bss {
 };
 
 struct Station {
-    bool known; // an entry of the WTBL that names a peer
+    bool known; // true: the WTBL entry contains the address of a station or access point
     bool connected;
     Address address;
-    u8 bss;            // index of its BSS
-    u8 own_mac;        // 15: none
-    bool untranslated; // its data comes up as 802.11 frames
-    bool unreceived;   // its frames are dropped: the entry lacks RCA2 or RV
+    u8 bss;            // index in State::bsses
+    u8 own_mac;        // index in State::own_macs; 15: none
+    bool untranslated; // true: the host receives its data as 802.11 frames, not as 802.3 frames
+    bool unreceived;   // true: the chip drops its frames, because RCA2 or RV is not set in its WTBL entry
     u16 aid;
     bool qos;
 };
 
 struct Band {
-    bool on = true; // until the host switches its radio off
+    bool on = true; // false: the host has switched the radio off
     u8 control_channel, central_channel, central_channel2, bandwidth;
     u8 tx_streams, rx_streams;
-    u64 tuned_at;  // µs
-    bool scanning; // on a visit to another channel
+    u64 tuned_at;  // time of the last channel switch in µs
+    bool scanning; // true: the band is on another channel for a scan
 };
 
 struct State {

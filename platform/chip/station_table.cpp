@@ -1,4 +1,5 @@
-// Command 32: the entries of the station table, element by element.
+// Firmware command 0x32: resets, changes and reads entries of the station table (WTBL). The command contains a list of
+// elements.
 #include "platform/chip/data_path.h"
 #include "platform/chip/elements.h"
 #include "platform/chip/mac_tables.h"
@@ -15,7 +16,7 @@ constexpr u8 kResetAndSet = 1, kSet = 2, kQuery = 3, kResetAll = 4;
 enum Tag : u8 { Generic, Receive, HeaderTranslation = 6, SecurityKey, BlockAck, RawWord = 14, Dump };
 constexpr u16 kLengths[] = {20, 12, 8, 8, 8, 8, 8, 44, 28, 8, 8, 8, 12, 8, 16, 260, 8};
 
-// Where a byte of an element lies in the entry.
+// Position of an element's byte in the WTBL entry.
 struct Field {
     u8 tag, at;
     u8 word, lowest_bit, bits;
@@ -42,7 +43,7 @@ struct Entry {
     {
     }
 
-    // The station's record of command 25 has a life of its own.
+    // Resets the WTBL entry. The station's record, which command 0x25 changes, stays as it is.
     void reset()
     {
         mac.resetWtblEntry(index);
@@ -68,13 +69,13 @@ struct Entry {
         if (e.byte(4) > 1 || length > 32)
             return formatText("a key of %u bytes, add or remove %u", length, e.byte(4));
         asked.key = {};
-        if (e.byte(4) == 1) { // removed
+        if (e.byte(4) == 1) { // the host removes the key
             mac.setWtblField(index, 2, 4, 4, 0);
             return {};
         }
         asked.key = {.algorithm = e.byte(7), .id = e.byte(8), .length = length};
         std::copy_n(e.begin() + 12, length, asked.key.bytes.begin());
-        constexpr u8 kWep40 = 1, kWep104 = 5; // many entries have the same one
+        constexpr u8 kWep40 = 1, kWep104 = 5; // the same WEP key is in many entries, so the packet number goes on
         if (asked.key.algorithm != kWep40 && asked.key.algorithm != kWep104)
             mac.resetPacketNumber(index);
         return {};
@@ -85,14 +86,14 @@ struct Entry {
         const u8 tid = e.byte(4);
         if (tid > 7)
             return formatText("an agreement of TID %u", tid);
-        if (e.byte(5) != 2) { // as originator
+        if (e.byte(5) != 2) { // the chip is the originator of the block-ack session
             mac.setWtblField(index, 4, 24 + tid, 1, e.byte(10));
             mac.setWtblField(index, 4, 3 * tid, 3, e.byte(11));
         }
         return {};
     }
 
-    // What does not fit; empty when the element was taken.
+    // Applies an element to the entry. Returns what is wrong with the element, or an empty text.
     std::string set(const Element &e)
     {
         for (const Field &wtblField : kFields) {
