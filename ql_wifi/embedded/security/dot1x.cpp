@@ -260,7 +260,8 @@ void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         return;
     }
     u8 addr[ADDR_LEN];
-    copy_from_user(addr, req->pointer, sizeof addr);
+    if (!copy_from_user(addr, req->pointer, sizeof addr))
+        return;
     MAC_TABLE_ENTRY *entry = find_station_in_bss(pAd, addr, &bss->wdev);
     if (!entry) {
         LOG(LOG_CFG, LOG_ERROR, "VSMPIoctlStaticWepCopy: the mac address isn't match\n");

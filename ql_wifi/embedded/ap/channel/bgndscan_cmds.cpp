@@ -1,5 +1,6 @@
 // Private commands for the background scan, in which the second receive path measures other channels.
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/embedded/ap/channel/off_channel_rx_path.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/mcu/cmd_channel.h"
@@ -30,7 +31,8 @@ static int set_background_scan_cfg(VSMP_ADAPTER *pAd, char *value)
     scan.BusyTimeThreshold = u32(wanted[3]);
     scan.IPIIdleThreshold = u32(wanted[4]);
     scan.DriverTriggerSupport = u8(wanted[5]);
-    scan.BgndScanSupport = u8(wanted[6]);
+    // The background scan can't be switched on if the card did not initialise it.
+    scan.BgndScanSupport = can_receive_off_channel(pAd) ? u8(wanted[6]) : u8(0);
     return TRUE;
 }
 

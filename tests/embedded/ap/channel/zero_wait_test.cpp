@@ -176,5 +176,11 @@ TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
     testbed.waitSeconds(90);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(52, testbed.channel());
+
+    testbed.set("vn0", "bgndscancfg=200-10-85-600000-80000-0-1"); // can't switch on what the card lacks
+    testbed.set("vn0", "Channel=100");
+    testbed.waitSeconds(90);
+    EXPECT_TRUE(testbed.beaconsAfterOneSecond());
+    EXPECT_EQ(100, testbed.channel());
     EXPECT_EQ("", testbed.wrong);
 }
