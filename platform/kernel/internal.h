@@ -43,7 +43,7 @@ void pci_unplug(int slot);
 // Frees the packets that wait for the stack, and the devices that Kernel::addDevice() has created.
 void run_netdev_softirq();
 bool netdev_softirq_pending();
-// Frees the packets that wait for the stack, and the devices that Kernel::addDevice() has created
+// Frees the packets that wait for the stack, and the devices that Kernel::addDevice() has created.
 void free_stack_packets_and_devices();
 
 // wireless: handles an ioctl for a device. The caller holds the network lock. "iwreq" is the kernel's copy of the

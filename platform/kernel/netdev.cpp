@@ -137,7 +137,7 @@ void deliver_received_packet(Packet *p)
     if (kernel().onReceive) {
         kernel().onReceive(p);
     } else {
-        // eth_type_trans() has moved "data" behind the Ethernet header
+        // eth_type_trans() has moved "data" behind the Ethernet header.
         const u32 header = std::min<u32>(ETH_HLEN, packet_headroom(p));
         traffic.frames.emplace_back(p->data - header, p->tail);
     }

@@ -92,7 +92,7 @@ void carrier_off(NetDevice *);
 bool carrier_ok(const NetDevice *);
 void queue_start(NetDevice *); // allows the stack to transmit, but does not start it
 void queue_stop(NetDevice *);
-// Allows the stack to transmit. Waiting packets follow later in a softirq, never inside this call
+// Allows the stack to transmit. Waiting packets follow later in a softirq, never inside this call.
 void queue_wake(NetDevice *);
 bool queue_stopped(const NetDevice *);
 

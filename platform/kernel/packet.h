@@ -32,7 +32,7 @@ struct Packet {
 constexpr u32 PACKET_TRAILER = 192; // bytes at the end of a fragment that packet_wrap() needs for the trailer
 
 Packet *packet_alloc(u32 size); // never sleeps. The packet is empty: head, data and tail are equal
-// Builds a packet around a page fragment. The packet then owns the fragment
+// Builds a packet around a page fragment. The packet then owns the fragment.
 Packet *packet_wrap(u8 *fragment, u32 fragment_size);
 void packet_unwrap(Packet *);   // frees the packet, but not its fragment
 void packet_free(Packet *);     // for dropped packets; panics if interrupts are disabled

@@ -17,7 +17,7 @@ using arena::Mapping;
 namespace {
 
 constexpr u32 SLOTS = 16;
-// Address of the first slot's register window. The windows of the other slots follow
+// Address of the first slot's register window. The windows of the other slots follow.
 constexpr u64 FIRST_BAR = 0xE0000000;
 constexpr u32 BAR_SIZE = 0x100000;
 constexpr int FIRST_LINE = 20;

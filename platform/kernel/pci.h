@@ -65,7 +65,7 @@ struct Firmware {
     const u8 *data;
     std::size_t size;
 };
-// May sleep. Returns 0 or -T_...; after an error, the pointer is null
+// May sleep. Returns 0 or -T_...; after an error, the pointer is null.
 int request_firmware(const Firmware **, const char *name, Device *);
 void release_firmware(const Firmware *);
 

@@ -73,7 +73,7 @@ void Kernel::seedRandom(u64 seed)
             word = machine();
     }
     strong = make_random_stream(key, 0);
-    // A separate stream: a call of prandom_u32() does not change the keys that the driver draws in a repeated run
+    // A separate stream: a call of prandom_u32() does not change the keys that the driver draws in a repeated run.
     plain = make_random_stream(key, 1);
 }
 

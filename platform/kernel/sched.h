@@ -20,7 +20,7 @@ constexpr u32 HZ = 100;
 
 u32 jiffies(); // ticks. The counter starts 5 s before it wraps
 u64 now_us();  // microseconds since boot
-// Rounds up, so that a wait is never shorter than requested
+// Rounds up, so that a wait is never shorter than requested.
 constexpr u32 msecs_to_ticks(u32 ms) { return (ms + 9) / 10; }
 
 void udelay(u32 us); // busy wait: the chip, enabled interrupts and softirqs run meanwhile, but no other thread
@@ -47,7 +47,7 @@ void event_cancel(Event &);
 bool event_pending(const Event &);
 
 // --- contexts -----------------------------------------------------------------------------------------
-// True: in a hard interrupt or softirq, or with bottom halves disabled. Disabled interrupts alone do not count
+// True: in a hard interrupt or softirq, or with bottom halves disabled. Disabled interrupts alone do not count.
 bool in_interrupt();
 bool irqs_disabled();
 void might_sleep(const char *what); // panics if the caller may not sleep. what: the name of the calling function
@@ -85,14 +85,14 @@ void synchronize_irq(int line);
 // while it is raised is interrupted at once.
 constexpr int IRQ_LINES = 64; // lines have the numbers 0 to 63
 void set_irq_line(int line, bool raised);
-// Interrupts once, as another device on a shared line does. From a thread, the handlers run at once
+// Interrupts once, as another device on a shared line does. From a thread, the handlers run at once.
 void fire_irq(int line);
 
 // --- high-priority tasklets ---------------------------------------------------------------------------
-// Panics if the tasklet is queued. A killed tasklet may be initialised again
+// Panics if the tasklet is queued. A killed tasklet may be initialised again.
 void tasklet_init(Tasklet &, void (*function)(uptr), uptr data);
 bool tasklet_schedule(Tasklet &); // false: the tasklet was scheduled already
-// Waits until the tasklet is neither queued nor running. Also for a tasklet that was never scheduled
+// Waits until the tasklet is neither queued nor running. Also for a tasklet that was never scheduled.
 void tasklet_kill(Tasklet &);
 
 // --- timers -------------------------------------------------------------------------------------------
@@ -107,20 +107,20 @@ bool timer_del(Timer &);              // true: the timer was pending
 // is stopped before its first turn. A wake-up only marks a thread as runnable: the running thread continues until it
 // sleeps.
 Thread *thread_run(int (*body)(void *), void *argument, const char *name); // null: the thread could not be created
-// Requests the end of the thread, waits for it, and returns the thread's result. The pointer is then invalid
+// Requests the end of the thread, waits for it, and returns the thread's result. The pointer is then invalid.
 int thread_stop(Thread *);
 bool thread_should_stop();
 Thread *current();
 const char *thread_name(const Thread *);
 void yield(); // lets the other runnable threads run. If there are none, up to a microsecond passes
-// Sets or clears a signal, such as that of Ctrl-C. A signal ends interruptible sleeps
+// Sets or clears a signal, such as that of Ctrl-C. A signal ends interruptible sleeps.
 void thread_signal(Thread *, bool pending);
 
 // --- waits --------------------------------------------------------------------------------------------
 void completion_init(Completion &); // may be called again, but not while a thread waits
 void complete(Completion &);        // wakes one thread. If no thread waits, the next wait returns at once
 void wait_for_completion(Completion &);
-// Returns 0 after a time-out, else the number of ticks that were left, at least 1
+// Returns 0 after a time-out, else the number of ticks that were left, at least 1.
 u32 wait_for_completion_timeout(Completion &, u32 ticks);
 
 void semaphore_init(Semaphore &, u32 count);

@@ -136,7 +136,7 @@ void run_handler(Activity activity, Handler handler)
 // Puts the current thread to sleep. True: another thread or a handler has ended the wait. False: the time has come
 // first.
 bool sleep_until_woken_or_timeout(Wait &, u64 until_us);
-// Wakes the thread that was first to wait for the object. Null: no thread waits
+// Wakes the thread that was first to wait for the object. Null: no thread waits.
 Thread *wake_first_waiter(const void *object);
 void wake_thread(Thread &); // marks the thread as runnable; the thread then tests its condition again
 void schedule();            // runs the next runnable thread, which may be the same thread again

@@ -22,7 +22,7 @@ struct Queued {
     void (*function)(uptr);
     const void *caller;
 };
-// A ring buffer with cpu.tasklets entries, beginning at "first_tasklet"
+// A ring buffer with cpu.tasklets entries, beginning at "first_tasklet".
 static std::array<Queued, MAX_TASKLETS> tasklets;
 static u32 first_tasklet;
 

@@ -92,7 +92,7 @@ class Kernel {
 
     // The functions below are the network stack's side of a device.
     NetDevice *device(const std::string &name);
-    // Adds a device that belongs to no driver, such as a bridge or an Ethernet port
+    // Adds a device that belongs to no driver, such as a bridge or an Ethernet port.
     NetDevice *addDevice(const std::string &name);
     // Transmits a frame. The frame waits while the driver's queue is stopped. False: the frame was dropped, because the
     // device is down or has no carrier, or because tx_queue_len frames are waiting already.
