@@ -159,7 +159,7 @@ Block *allocate_block(Kind kind, std::size_t size, u32 trailer, Origin origin)
     it.live_block_count[u32(kind)]++;
     ASAN_UNPOISON_MEMORY_REGION(block->start, size);
     if (WATCHED)
-        std::memset(block->start, 0xA5, size); // no zeros: a caller that relies on zeroed memory fails
+        std::memset(block->start, 0xA5, size); // not zeros, so that a caller that relies on zeroed memory fails
     return block;
 }
 

@@ -21,9 +21,9 @@ constexpr bool WATCHED = false;
 #endif
 
 // Where a call into the kernel layer came from, as return addresses: "place" is in the function that made the call,
-// "caller" in the function that called it. Most calls come through the driver's own wrappers, so "caller" names the
-// function that used the wrapper. It is recorded only in builds with the address sanitizer, because these have frame
-// pointers. Otherwise it is null.
+// "caller" in the function that called that function. Most calls come through the driver's own wrappers, so "caller"
+// shows which function used the wrapper. Only builds with the address sanitizer record "caller", because they have
+// frame pointers. In other builds, "caller" is null.
 struct Origin {
     const void *place, *caller;
 };
@@ -89,7 +89,7 @@ enum class Kind : u8 { Free, Fragment, PacketData, Coherent };
 struct Block {
     u8 *start;
     u32 size;   // bytes, as requested
-    u32 usable; // bytes; less than "size" while the trailer of a wrapped packet covers the end
+    u32 usable; // usable bytes: fewer than "size" while the trailer of a wrapped packet covers the end
     u32 users;
     Kind kind;
     bool wrapped; // true: a packet was built around this fragment
@@ -117,7 +117,7 @@ void describe_live_blocks(std::string &, Kind);
 
 } // namespace arena
 
-// Collects the lines of a report. Equal lines are written once, with their number.
+// Collects the lines of a report. Equal lines are written once, with their count.
 class Report {
   public:
     explicit Report(std::string &to) : out(to) {}

@@ -40,7 +40,8 @@ void pci_probe_slot(int slot);
 int pci_plug(Card &);
 void pci_unplug(int slot);
 
-// Frees the packets that wait for the stack, and the devices that Kernel::addDevice() has created.
+// netdev: run_netdev_softirq() delivers the packets that netif_rx() has queued, and transmits the waiting packets of
+// devices whose queue was woken. The driver holds no lock at this time, because this is a softirq.
 void run_netdev_softirq();
 bool netdev_softirq_pending();
 // Frees the packets that wait for the stack, and the devices that Kernel::addDevice() has created.

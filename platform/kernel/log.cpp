@@ -38,8 +38,8 @@ struct Directive {
     int width;
     int precision; // -1: the directive has no precision
     char conversion;
-    bool as_symbol; // %pS
-    char address;   // %pM: 'M', %pMU: 'U', %pMD: 'D'; 0: the argument is no MAC address
+    bool as_symbol; // true: the directive is %pS
+    char address;   // MAC address format: 'M' for %pM, 'U' for %pMU, 'D' for %pMD; 0: no MAC address
 };
 
 struct Reader {

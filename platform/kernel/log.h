@@ -1,4 +1,4 @@
-// The kernel log, text formatting, numbers and random bytes.
+// The kernel log, text formatting, conversion of text to numbers, and random numbers.
 #pragma once
 
 #include "platform/kernel/types.h"
@@ -57,9 +57,9 @@ std::size_t format(std::span<char> out, const char *text, std::span<const Arg>);
 void log_write(u32 category, int level, const char *text, std::span<const Arg>);
 void dump_stack();
 
-// These functions parse a number as the functions of the same name in the Linux kernel do. They accept no leading blank
-// or "+", and one "-". They stop at the first character that is no digit, and wrap at 32 bits. Base 0 accepts the
-// prefixes 0x and 0.
+// These functions parse a number as the functions of the same name in the Linux kernel do. Neither accepts a leading
+// blank or "+". Only simple_strtol() accepts one "-". Both stop at the first character that is no digit, and wrap at 32
+// bits. Base 0 accepts the prefixes 0x and 0.
 s32 simple_strtol(const char *, char **end, u32 base);
 u32 simple_strtoul(const char *, char **end, u32 base);
 

@@ -48,7 +48,7 @@ void *allocate_host_block(std::size_t size, bool large, Origin origin)
     if (!start)
         return nullptr;
     if (WATCHED)
-        std::memset(start, 0xA5, size); // no zeros: a caller that relies on zeroed memory fails
+        std::memset(start, 0xA5, size); // not zeros, so that a caller that relies on zeroed memory fails
     heap.blocks.emplace(start, HostBlock{size, large, origin});
     heap.bytes += size;
     return start;

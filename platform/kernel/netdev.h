@@ -90,7 +90,7 @@ NetDevice *netdev_next(NetDevice *after);
 void carrier_on(NetDevice *);
 void carrier_off(NetDevice *);
 bool carrier_ok(const NetDevice *);
-void queue_start(NetDevice *); // allows the stack to transmit, but does not start it
+void queue_start(NetDevice *); // allows the stack to transmit, but does not send the packets that wait
 void queue_stop(NetDevice *);
 // Allows the stack to transmit. Waiting packets follow later in a softirq, never inside this call.
 void queue_wake(NetDevice *);

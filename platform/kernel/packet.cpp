@@ -131,7 +131,7 @@ Packet *allocate_packet(std::size_t size, Origin origin)
     return block ? wrap_block(*block, u32(size), origin) : nullptr;
 }
 
-// Makes the fragment usable without a packet again.
+// Restores the fragment to its state before packet_wrap().
 void unwrap_fragment(arena::Block &block)
 {
     block.wrapped = false;

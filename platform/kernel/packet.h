@@ -24,7 +24,7 @@ struct Packet {
     u16 protocol; // network byte order
     u16 queue_mapping;
     u8 cloned;   // 1: the packet was cloned or is a clone. Stays set after the other packet was freed
-    u8 pkt_type; // PACKET_*: the kind of receiver, as eth_type_trans() finds it
+    u8 pkt_type; // PACKET_*: addressed to this device, to another device or to a group
     u8 ip_summed;
     u8 *head, *data, *tail, *end;
 };
@@ -48,7 +48,7 @@ void packet_trim(Packet *, u32 len);
 inline u32 packet_headroom(const Packet *p) { return u32(p->data - p->head); }
 inline u32 packet_tailroom(const Packet *p) { return p->data_len ? 0 : u32(p->end - p->tail); }
 
-Packet *packet_clone(Packet *); // The clone shares the bytes with the original.
+Packet *packet_clone(Packet *); // the clone shares the bytes with the original
 // The copy has its own bytes, with at least this headroom and tailroom.
 Packet *packet_copy(const Packet *, u32 headroom, u32 tailroom);
 bool packet_shared(const Packet *); // true: another packet uses the same bytes

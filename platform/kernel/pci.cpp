@@ -277,7 +277,7 @@ int pci_enable_device(PciDev *dev)
     return 0;
 }
 
-// The last call of a driver ends the card's DMA. The card's registers stay accessible.
+// Calls are counted. The last call ends the card's DMA. The card's registers stay accessible.
 void pci_disable_device(PciDev *dev)
 {
     Slot &slot = *dev->slot;

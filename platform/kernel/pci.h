@@ -65,7 +65,7 @@ struct Firmware {
     const u8 *data;
     std::size_t size;
 };
-// May sleep. Returns 0 or -T_...; after an error, the pointer is null.
+// May sleep. Returns 0 or -T_... After an error, the Firmware pointer is null.
 int request_firmware(const Firmware **, const char *name, Device *);
 void release_firmware(const Firmware *);
 
@@ -88,7 +88,8 @@ class Card {
   public:
     virtual ~Card() = default;
     virtual void plugged(Bus &) = 0;
-    virtual u32 config(u32 offset) const = 0; // returns the 32-bit word at a multiple of 4
+    // Returns the 32-bit word at this offset of the configuration space. The offset is a multiple of 4.
+    virtual u32 config(u32 offset) const = 0;
     virtual u32 barSize() const = 0;
     virtual u32 read(u32 offset) = 0;
     virtual void write(u32 offset, u32 value) = 0;

@@ -12,7 +12,7 @@ namespace kern {
 namespace {
 
 struct Stream {
-    std::array<u32, 16> input; // constants, key, block counter, nonce
+    std::array<u32, 16> input; // input of the cipher: constants, key, block counter, nonce
     std::array<u32, 16> block;
     std::size_t used; // number of bytes of the block that were already returned
 };

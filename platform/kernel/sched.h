@@ -81,24 +81,25 @@ int request_irq(int line, IrqHandler, bool shared, const char *name, void *cooki
 void free_irq(int line, void *cookie); // cookie: as in request_irq(). No handler of this request runs after the call
 void synchronize_irq(int line);
 
-// set_irq_line() is for the bus. A raised line stays raised until the bus lowers it. A driver that requests the line
-// while it is raised is interrupted at once.
+// set_irq_line() sets the level of a line for the card that is connected to it. A raised line stays raised until it is
+// lowered. A driver that requests a raised line is interrupted at once.
 constexpr int IRQ_LINES = 64; // lines have the numbers 0 to 63
 void set_irq_line(int line, bool raised);
-// Interrupts once, as another device on a shared line does. From a thread, the handlers run at once.
+// Raises an interrupt once, as another device on a shared line would. If a thread calls this with interrupts enabled,
+// the handlers run before the call returns.
 void fire_irq(int line);
 
 // --- high-priority tasklets ---------------------------------------------------------------------------
 // Panics if the tasklet is queued. A killed tasklet may be initialised again.
 void tasklet_init(Tasklet &, void (*function)(uptr), uptr data);
 bool tasklet_schedule(Tasklet &); // false: the tasklet was scheduled already
-// Waits until the tasklet is neither queued nor running. Also for a tasklet that was never scheduled.
+// Waits until the tasklet is neither queued nor running. The tasklet may never have been scheduled.
 void tasklet_kill(Tasklet &);
 
 // --- timers -------------------------------------------------------------------------------------------
 void timer_init(Timer &, void (*function)(uptr), uptr data);
 bool timer_pending(const Timer &);    // false inside the timer's own callback
-void timer_add(Timer &, u32 expires); // the timer must not be pending. expires: as jiffies()
+void timer_add(Timer &, u32 expires); // the timer must not be pending. expires: a value of jiffies()
 bool timer_mod(Timer &, u32 expires); // arms the timer, or moves it if it is pending. True: it was pending
 bool timer_del(Timer &);              // true: the timer was pending
 

@@ -38,7 +38,7 @@ struct Thread {
     sem_t turn_semaphore; // posted when the thread may run
 
     Event alarm;
-    Wait *wait; // the wait in which the thread sleeps now
+    Wait *wait; // the wait in which the thread sleeps now, or null
     Wait queue; // the thread's entry in a wait queue, from wait_prepare() to wait_finish()
 };
 
@@ -46,7 +46,7 @@ namespace detail {
 
 constexpr u64 NEVER = ~u64(0);
 constexpr u64 TICK_US = 1'000'000 / HZ;
-constexpr u32 PASS_NS = 1000; // ns of chip time between two passes of softirqs
+constexpr u32 PASS_NS = 1000; // ns that pass between two passes of softirqs, so that the chip can work
 constexpr u32 HARD = 0x10000;
 constexpr u32 MAX_HELD = 16;
 

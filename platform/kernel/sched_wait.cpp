@@ -169,7 +169,7 @@ void wait_sleep(WaitQueue &queue, u32 ticks)
     while (!wait.woken && !signal_pending() && !thread_should_stop() && now_us() < until)
         suspend_current_thread(wait, until);
 
-    // This thread moves to the end of the queue, so that the next wake-up reaches another thread.
+    // After a wake-up, this thread moves to the end of the queue, so that the next wake-up reaches another thread.
     if (std::exchange(wait.woken, false))
         std::rotate(std::ranges::find(waits, &wait), std::ranges::find(waits, &wait) + 1, waits.end());
 }

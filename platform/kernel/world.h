@@ -17,7 +17,7 @@ namespace kern {
 
 struct Options {
     std::string root;     // folder of the host machine with the board's file system; empty: the board has no files
-    u64 seed = 1;         // seed of the random numbers (0: from the host machine), and of the decisions of "shuffle"
+    u64 seed = 1;         // seed of the random numbers (0: they differ in each run), and of the decisions of "shuffle"
     bool shuffle = false; // true: interrupts also occur at other places where a real CPU allows them, and in any order
     std::function<void(std::string_view)> console; // receives each piece of the log as it is written
 };
@@ -59,8 +59,8 @@ struct Faults {
     u64 allocation = 0, mapping = 0, file_write = 0, thread = 0;
     u64 consecutive_failures = 1; // number of uses that fail in a row, beginning with the n-th
     bool file_close = false, dma_mask = false, module_reference = false, register_netdev = false, irq = false;
-    // Numbers of allocations and mappings since the test has last cleared these fields. They tell a sweep how many of
-    // them it can let fail.
+    // Numbers of allocations and mappings since a test has last cleared these fields. A sweep reads them to find out
+    // how many allocations and mappings it can let fail.
     u64 allocations = 0, mappings = 0;
 };
 
@@ -77,7 +77,7 @@ class Kernel {
     // references, as it has while a device is open.
     int unloadModule();
     Ledger ledger() const;
-    // Describes the live objects, and the functions that created them. The text is empty if the ledger is.
+    // Describes the live objects, and the functions that created them. Returns an empty text for an empty ledger.
     std::string describe(const Ledger &) const;
 
     // The caller of the functions below acts as a user process. This process has administrator rights, except inside
@@ -98,7 +98,7 @@ class Kernel {
     // device is down or has no carrier, or because tx_queue_len frames are waiting already.
     bool send(const std::string &device, std::span<const u8> frame);
     bool send(const std::string &device, Packet *);
-    // Returns and forgets the frames that were received since the last call, with their 802.3 headers.
+    // Returns the frames that were received since the last call, with their 802.3 headers.
     std::vector<std::vector<u8>> takeReceivedFrames(const std::string &device);
     u64 receivedCount(const std::string &device) const;
     // Called for each received packet. Such packets are not stored for takeReceivedFrames(). The packet is freed after
@@ -115,7 +115,7 @@ class Kernel {
     bool logged(std::string_view part) const;
     std::size_t countLogged(std::string_view part) const;
 
-    void fireIrq(int line); // interrupts once, as another device on a shared line does
+    void fireIrq(int line); // raises an interrupt once, as another device on a shared line would
     void seedRandom(u64);
     Faults faults;
 };
