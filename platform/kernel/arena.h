@@ -42,7 +42,7 @@ std::string to_text(Origin);
 
 // A list of free items. pop() returns the item that was freed last, because it is probably still in the cache. Under
 // the address sanitizer, pop() returns the item that was freed first, and leaves the last "stay" items in the list. An
-// access after the free then still meets poisoned memory that nobody has allocated again.
+// access after the free then still hits poisoned memory, because the memory was not allocated again.
 template <class T>
 class FreeList {
   public:

@@ -255,7 +255,7 @@ TEST(ChipDataPath, DataOfAKnownStationIsTranslatedToEthernet)
     Host host;
     const std::vector<u8> data = makeStationData(BSSID, STATION, 0x0800, 50);
     host.chip.state.own_macs[1] = {.active = true, .address = BSSID};
-    host.chip.data->receiveFromAir(1, data); // the chip does not know the station yet
+    host.chip.data->receiveFromAir(1, data); // the chip has no entry for the station yet
     addStation(host);
     host.chip.data->receiveFromAir(2, data);
     host.chip.data->receiveFromAir(1, makeStationData(BSSID, STATION, 0x888E, 50));
@@ -340,8 +340,8 @@ TEST(ChipDataPath, AmsduIsReceivedAsSubframes)
     }
 }
 
-// The root access point has two entries in the chip's station table. Entry 9 has its address and the pairwise key,
-// entry 4 belongs to the BSS and has the group key.
+// The root access point has two entries in the chip's station table. Entry 9 has the pairwise key. Entry 4 belongs to
+// the BSS and has the group key.
 TEST(ChipDataPath, GroupFramesOfTheRootApNeedItsGroupKey)
 {
     constexpr u32 CIPHER_ERRORS = 1u << 18 | 1u << 20;
