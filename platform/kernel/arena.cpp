@@ -39,15 +39,15 @@ namespace arena {
 namespace {
 
 constexpr u32 FIRST_BUS_ADDRESS = 0x40000000;
-constexpr u32 SLAB = 0x100000; // blocks of one size; also the largest block
+constexpr u32 SLAB = 0x100000; // bytes; a slab is divided into blocks of one size, and no block is larger than a slab
 constexpr u32 SLABS = 1024;
-constexpr u32 GAP = 64; // between two blocks, at least
+constexpr u32 GAP = 64; // bytes between two blocks, at least
 constexpr u32 PAGE = 4096;
-constexpr u32 CLASSES = 49; // four for each doubling, from 256 bytes to a whole slab
+constexpr u32 CLASSES = 49; // number of block sizes: four for each doubling, from 256 bytes to a whole slab
 
 struct Slab {
     u32 stride;
-    u32 cut; // blocks that were ever handed out
+    u32 cut; // number of blocks that were handed out at least once
     Block *blocks;
 };
 
@@ -66,7 +66,7 @@ struct Arena {
 
 u32 size_class_of(u32 bytes)
 {
-    const u32 last = (bytes - 1) / 64; // in units of 64 bytes
+    const u32 last = (bytes - 1) / 64; // index of the last unit of 64 bytes
     if (last < 4)
         return 0;
     const u32 shift = u32(std::bit_width(last)) - 3;
@@ -125,7 +125,8 @@ void map_arena()
 
 void unmap_arena()
 {
-    // The sanitizer keeps its marks when the range goes, and whoever gets the addresses next would trip over them.
+    // munmap() does not remove the poison of the address sanitizer. Without this call, the next user of these addresses
+    // would cause false reports.
     ASAN_UNPOISON_MEMORY_REGION(it.base, std::size_t(it.slabs_used) * SLAB);
     for (u32 i = 0; i < it.slabs_used; i++)
         std::free(it.slabs[i].blocks);
@@ -139,7 +140,7 @@ Block *allocate_block(Kind kind, std::size_t size, u32 trailer, Origin origin)
         return nullptr;
     u32 bytes = u32(size + 7) / 8 * 8 + trailer + GAP;
     if (kind == Kind::Coherent)
-        bytes = std::bit_ceil(std::max(bytes, PAGE)); // aligned to its size, at least to a page
+        bytes = std::bit_ceil(std::max(bytes, PAGE)); // coherent blocks are aligned to their size, at least to a page
 
     const u32 size_class = size_class_of(bytes), stride = stride_of(size_class);
     SizeClass &sizes = it.classes[size_class];
@@ -158,7 +159,7 @@ Block *allocate_block(Kind kind, std::size_t size, u32 trailer, Origin origin)
     it.live_block_count[u32(kind)]++;
     ASAN_UNPOISON_MEMORY_REGION(block->start, size);
     if (WATCHED)
-        std::memset(block->start, 0xA5, size); // nobody may rely on zeros
+        std::memset(block->start, 0xA5, size); // not zeros, so that a caller that relies on zeroed memory fails
     return block;
 }
 

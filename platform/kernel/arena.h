@@ -1,9 +1,9 @@
-// The memory that cards can reach: packet data, page fragments and coherent blocks. It is one range of
-// addresses, cut into blocks whose records lie apart from the bytes, so that a bus address, the block behind
-// any address and the block's mappings are found by arithmetic. Only the kernel's own memory, packet and PCI
-// files include this.
+// The memory that cards can reach by DMA: packet data, page fragments and coherent blocks. It is one range of
+// addresses, divided into blocks. The records about the blocks are stored outside this range. The bus address of a
+// pointer, the block around any address and the mappings of a block are therefore found by arithmetic. Only memory.cpp,
+// packet.cpp and pci.cpp include this file.
 //
-// Under the address sanitizer everything is poisoned but the bytes that somebody asked for.
+// Under the address sanitizer, every byte of the range is poisoned unless a caller has allocated it.
 #pragma once
 
 #include "platform/kernel/pci.h"
@@ -20,14 +20,16 @@ constexpr bool WATCHED = true;
 constexpr bool WATCHED = false;
 #endif
 
-// Who asked for something. Most calls come through the driver's own wrappers, so the place that called the
-// wrapper is kept too, where the build has frame pointers.
+// Where a call into the kernel layer came from, as return addresses: "place" is in the function that made the call,
+// "caller" in the function that called that function. Most calls come through the driver's own wrappers, so "caller"
+// shows which function used the wrapper. Only builds with the address sanitizer record "caller", because they have
+// frame pointers. In other builds, "caller" is null.
 struct Origin {
     const void *place, *caller;
 };
 std::string to_text(Origin);
 
-// Of the function that calls this.
+// Returns the origin of the call to the function that uses called_from().
 [[gnu::always_inline]] inline Origin called_from()
 {
     Origin origin{__builtin_return_address(0), nullptr};
@@ -38,8 +40,9 @@ std::string to_text(Origin);
     return origin;
 }
 
-// Newest first, for a warm cache. Under the sanitizer oldest first, and the last ones stay: then a late
-// access meets memory that nobody has taken again.
+// A list of free items. pop() returns the item that was freed last, because it is probably still in the cache. Under
+// the address sanitizer, pop() returns the item that was freed first, and leaves the last "stay" items in the list. An
+// access after the free then still hits poisoned memory, because the memory was not allocated again.
 template <class T>
 class FreeList {
   public:
@@ -85,13 +88,13 @@ enum class Kind : u8 { Free, Fragment, PacketData, Coherent };
 
 struct Block {
     u8 *start;
-    u32 size;   // as it was asked for
-    u32 usable; // less than "size" while a packet's trailer covers the end
+    u32 size;   // bytes, as requested
+    u32 usable; // usable bytes: fewer than "size" while the trailer of a wrapped packet covers the end
     u32 users;
     Kind kind;
-    bool wrapped; // a fragment with a packet around it
+    bool wrapped; // true: a packet was built around this fragment
     Mapping *mappings;
-    const PciDev *card; // of a coherent block
+    const PciDev *card; // card that uses the block, if the block is coherent
     Origin allocated, freed;
     Block *next_free;
 };
@@ -99,22 +102,22 @@ struct Block {
 void map_arena();
 void unmap_arena();
 
-Block *allocate_block(Kind, std::size_t size, u32 trailer, Origin); // null when the arena is full
-void free_block(Block &, Origin);                                   // a fault while it is mapped
+Block *allocate_block(Kind, std::size_t size, u32 trailer, Origin); // null: the size is too large, or the arena is full
+void free_block(Block &, Origin);                                   // panics if the block is still mapped for a card
 
-// The block around an address, free or not. Null where there never was one.
+// Returns the block around an address, whether the block is live or free. Null: there was never a block.
 Block *find_block(const void *inside);
 Block *find_block(u32 bus);
 u32 bus_address(const void *inside);
 
 u32 live_block_count(Kind);
-std::string to_text(const Block &);                                   // what it is, and where it came from
-void for_each_live_block(const std::function<void(const Block &)> &); // live one
+std::string to_text(const Block &); // kind, size and origin of the block, for reports
+void for_each_live_block(const std::function<void(const Block &)> &);
 void describe_live_blocks(std::string &, Kind);
 
 } // namespace arena
 
-// One line for all that are alike.
+// Collects the lines of a report. Equal lines are written once, with their count.
 class Report {
   public:
     explicit Report(std::string &to) : out(to) {}
@@ -130,7 +133,7 @@ class Report {
     std::vector<Line> lines;
 };
 
-// packet.cpp's share of memory_part.
+// The packets' part of memory_part (memory.cpp). packet.cpp defines these functions.
 void free_packet_pool();
 u32 live_packet_count();
 void describe_live_packets(std::string &);

@@ -1,6 +1,6 @@
-// The board's file system lies below one folder of the machine, and nothing here leaves that folder: every
-// step of a path is looked at before the machine follows it. A link with an absolute target starts again at
-// the board's root, as on the board.
+// The board's file system is one folder of the host machine, and no access leaves this folder: resolve_path() checks
+// each step of a path before the host machine follows it. A link with an absolute target starts again at the board's
+// root, as on the board.
 #include "platform/kernel/file.h"
 #include "platform/kernel/internal.h"
 
@@ -32,7 +32,8 @@ struct Files {
     std::list<Image> images;
 } state;
 
-// Up to 34 the numbers are the same everywhere.
+// Converts an error number of the host machine to a negative one of the target. Up to 34, the numbers are the same on
+// both.
 int convert_host_errno(int host)
 {
     switch (host) {
@@ -57,7 +58,7 @@ void prepend_path_steps(std::deque<std::string> &steps, std::string_view path)
     steps.insert(steps.begin(), more.begin(), more.end());
 }
 
-// The machine's path, free of links. 0 or -T_...
+// Resolves a path of the board. "host" becomes the path on the host machine, without links. Returns 0 or -T_...
 int resolve_path(std::string_view path, bool follow_last, std::string &host)
 {
     if (state.root.empty())
@@ -72,7 +73,7 @@ int resolve_path(std::string_view path, bool follow_last, std::string &host)
     for (int links = 0; !steps.empty();) {
         const std::string step = std::move(steps.front());
         steps.pop_front();
-        if (step == "..") { // from a link
+        if (step == "..") { // comes from the target of a link: ".." in the path itself was refused above
             if (host.size() == state.root.size())
                 return -T_EACCES;
             host.erase(host.rfind('/'));

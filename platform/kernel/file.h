@@ -1,5 +1,5 @@
-// Files of the board's root file system, from thread context. A path stays below the root: ".." and links
-// that lead out are refused.
+// Files of the board's root file system. Only threads may call these functions. A path stays below the root: ".." in a
+// path is refused, and so are links that lead out of the root.
 #pragma once
 
 #include "platform/kernel/types.h"
@@ -7,18 +7,19 @@
 namespace kern {
 
 struct File {
-    u64 size; // when it was opened
+    u64 size; // bytes, when the file was opened
     u64 position;
-    int host; // the kernel's
+    int host; // file descriptor of the host machine, used only by file.cpp
 };
 
-// T_O_* flags. Files are created with mode 0600. Null and -T_... in *error when it can't be opened.
+// Opens a file. flags: T_O_*. A new file gets the mode 0600. Returns null if the file can't be opened, with -T_... in
+// *error.
 File *file_open(const char *path, u32 flags, int *error);
-s64 file_read(File *, void *, std::size_t);        // bytes, 0 at the end, or -T_...
-s64 file_write(File *, const void *, std::size_t); // bytes or -T_...
+s64 file_read(File *, void *, std::size_t);        // returns the number of bytes, 0 at the end of the file, or -T_...
+s64 file_write(File *, const void *, std::size_t); // returns the number of bytes, or -T_...
 void file_seek(File *, s64 position);
-bool file_is_regular(const File *);  // no device, pipe or folder
-int file_set_mode(File *, u32 mode); // who may read and write it; 0 or -T_...
-int file_close(File *);              // 0 or -T_...: a write may fail as late as here
+bool file_is_regular(const File *);  // false for a device, a pipe or a folder
+int file_set_mode(File *, u32 mode); // mode: permission bits, such as 0600. Returns 0 or -T_...
+int file_close(File *);              // returns 0 or -T_...: an earlier write may fail only now
 
 } // namespace kern

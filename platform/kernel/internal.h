@@ -1,4 +1,5 @@
-// Between the kernel's own files. Nobody else includes it.
+// Functions that the source files of the kernel layer call in each other. No file outside the kernel layer includes
+// this header, except tests of the scheduler.
 #pragma once
 
 #include "platform/kernel/sched.h"
@@ -6,50 +7,54 @@
 
 namespace kern::detail {
 
-// Each part starts with the kernel, ends with it, counts what it holds, and tells it in words.
+// A part of the kernel layer, such as the scheduler. Each part boots and shuts down with the kernel, counts its live
+// objects, and describes them for reports.
 struct Part {
     void (*boot)(const Options &);
     void (*shutdown)();
     void (*count)(Ledger &);
-    void (*describe)(std::string &); // a line for each thing alive, with its origin
+    void (*describe)(std::string &); // adds a line for each live object, with the function that created it
 };
-extern const Part sched_part;  // sched*.cpp: threads, timers, tasklets, lines
-extern const Part memory_part; // memory.cpp, packet.cpp: blocks, fragments, packets
-extern const Part pci_part;    // pci.cpp: regions, coherent blocks, mappings
-extern const Part netdev_part; // netdev.cpp
-extern const Part file_part;   // file.cpp
-extern const Part log_part;    // log.cpp
-extern const Part user_part;   // user.cpp
+extern const Part sched_part;  // sched*.cpp: threads, timers, tasklets, interrupt handlers
+extern const Part memory_part; // memory.cpp, packet.cpp: memory blocks, fragments, packets
+extern const Part pci_part;    // pci.cpp: enabled cards, register windows, coherent blocks, mappings
+extern const Part netdev_part; // netdev.cpp: network devices, module references
+extern const Part file_part;   // file.cpp: open files, firmware images
+extern const Part log_part;    // log.cpp: has no objects to count
+extern const Part user_part;   // user.cpp: has no objects to count
 
-// sched: memory goes away or is handed out anew. Reports a live timer, a queued tasklet, a held lock or a
-// waiter that lies in it.
+// sched: called before memory is freed. Panics if the memory still contains a pending timer, a queued tasklet, a held
+// lock, or an object that a thread waits for.
 void check_freed_memory(const void *start, std::size_t size);
 
-// sched: thread code runs: no interrupt, no softirq, and bottom halves are on. The thread that calls into the
-// kernel from outside (main, a test) is a user's process.
+// sched: true if a thread runs with bottom halves enabled, and no interrupt handler, softirq or event. A thread that
+// calls the kernel layer from outside (main(), a test) counts as the thread of a user process.
 bool in_thread_context();
 
-// sched: lets everything happen that falls due within this time.
+// sched: sleeps for "us" microseconds of virtual time. Everything that falls due in this time happens.
 void run_for(u64 us);
 
-// pci: a plugged card's line, and what the driver core does with a module that comes and goes.
+// pci: pci_plug() inserts a card into a free slot and returns the slot's number. pci_probe_slot() offers the card to
+// the registered drivers. pci_unplug() calls the driver's remove() and takes the card out.
 void pci_probe_slot(int slot);
-int pci_plug(Card &); // the slot's number
+int pci_plug(Card &);
 void pci_unplug(int slot);
 
-// netdev: packets queued for the stack, delivered outside any driver lock when softirqs are served.
+// netdev: run_netdev_softirq() delivers the packets that netif_rx() has queued, and transmits the waiting packets of
+// devices whose queue was woken. The driver holds no lock at this time, because this is a softirq.
 void run_netdev_softirq();
 bool netdev_softirq_pending();
-void free_stack_packets_and_devices(); // lets go of what the stack's side holds: queued packets, the board's own
-                                       // devices
+// Frees the packets that wait for the stack, and the devices that Kernel::addDevice() has created.
+void free_stack_packets_and_devices();
 
-// wireless: an ioctl on a device, the network lock held. The record is the kernel's copy.
+// wireless: handles an ioctl for a device. The caller holds the network lock. "iwreq" is the kernel's copy of the
+// request.
 int device_ioctl(NetDevice *, int command, iwreq &);
 
-// The caller's return address as "function+0x12", for %pS, reports and the ledger.
+// Returns a code address as "function+0x12", for %pS, reports and the ledger.
 std::string format_symbol(const void *address);
 
-// world: counts one use, and answers whether this one has to fail.
+// world: counts one use of a service. True: this use has to fail, because a test has requested it in Faults.
 bool should_fail(u64 Faults::*n_th, u64 Faults::*counter = nullptr);
 
 } // namespace kern::detail

@@ -9,7 +9,8 @@
 namespace kern {
 namespace {
 
-// Counts everything and keeps what fits, so that the caller learns the whole length.
+// Counts all characters and stores those that fit into the buffer, so that the caller learns the length of the whole
+// text.
 struct Output {
     std::span<char> to;
     std::size_t length = 0;
@@ -35,10 +36,10 @@ struct Output {
 struct Directive {
     bool left, plus, space, prefix, zeros;
     int width;
-    int precision; // -1: none
+    int precision; // -1: the directive has no precision
     char conversion;
-    bool as_symbol; // %pS
-    char address;   // %pM: 'M', %pMU: 'U', %pMD: 'D'; 0: the argument is no MAC address
+    bool as_symbol; // true: the directive is %pS
+    char address;   // MAC address format: 'M' for %pM, 'U' for %pMU, 'D' for %pMD; 0: no MAC address
 };
 
 struct Reader {
@@ -55,7 +56,8 @@ struct Reader {
     }
 
     int parse_width_or_precision();
-    Directive parse_directive(); // behind its "%"; leaves the text at a conversion that we don't know
+    // Parses a directive behind its "%". Stops at an unknown conversion character, and leaves "conversion" 0.
+    Directive parse_directive();
 };
 
 void put_padded(Output &out, const Directive &d, std::string_view text)
@@ -94,7 +96,8 @@ u64 raw_value_of(const Arg &a)
     return a.kind == Arg::Text ? reinterpret_cast<uptr>(a.text) : a.kind == Arg::Pointer ? uptr(a.pointer) : a.u;
 }
 
-// What a decimal shows. C passes nothing smaller than an int, so a small unsigned value stays positive.
+// Returns the value that %d shows. An unsigned 32-bit value is read as signed. A smaller unsigned value stays positive,
+// because C passes it as an int.
 s64 signed_value_of(const Arg &a)
 {
     if (a.kind == Arg::Unsigned && a.bytes == 4)
@@ -226,7 +229,7 @@ std::size_t format(std::span<char> to, const char *text, std::span<const Arg> ar
         const char *start = in.text++;
         const Directive d = in.parse_directive();
         if (!d.conversion)
-            out.put({start, in.text}); // shown as it stands
+            out.put({start, in.text}); // unknown conversion: shown as written
         else if (d.conversion == '%')
             out.put('%');
         else if (const Arg *a = in.next_argument())
@@ -244,12 +247,12 @@ std::size_t format(std::span<char> to, const char *text, std::span<const Arg> ar
 
 namespace {
 
-constexpr std::size_t kMostLines = 200'000; // then the older half goes
+constexpr std::size_t kMostLines = 200'000; // above this limit, the older half of the log is deleted
 
 struct Log {
     bool running;
     std::function<void(std::string_view)> console;
-    LogLine line; // built from pieces, not ended yet
+    LogLine line; // the current line, until its line end arrives
     bool started;
 } state;
 

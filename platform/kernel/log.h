@@ -1,4 +1,4 @@
-// The kernel log, text formatting, numbers and random bytes.
+// The kernel log, text formatting, conversion of text to numbers, and random numbers.
 #pragma once
 
 #include "platform/kernel/types.h"
@@ -9,10 +9,11 @@
 
 namespace kern {
 
-// An argument that carries its own type, so that a text of another word size is used as it stands.
+// An argument for format(). It contains the type and size of the value, so that a format string that was written for
+// another word size (%ld, %x) works unchanged.
 struct Arg {
     enum Kind : u8 { Signed, Unsigned, Text, Pointer } kind;
-    u8 bytes; // of the value as it was passed
+    u8 bytes; // size of the value as it was passed
     union {
         s64 s;
         u64 u;
@@ -44,22 +45,25 @@ struct Arg {
     }
 };
 
-// %d %i %u %x %X %o %c %s %p %pS %pM %%, with flags, width (also *) and precision; l, h and z are skipped, the argument
-// knows its size. %pM shows a MAC address as 00:0c:43:ab:cd:ef, %pMU as 00:0C:43:AB:CD:EF, %pMD as 00-0C-43-AB-CD-EF.
-// %x of a negative number shows as many digits as its type has. Always terminated; returns the length of the whole
-// text.
+// Formats a text as printf() does. Supports %d %i %u %x %X %o %c %s %p %pS %pM %%, with flags, width (also *) and
+// precision. The length modifiers l, h and z are skipped, because each argument contains its own size. %pM shows a MAC
+// address as 00:0c:43:ab:cd:ef, %pMU as 00:0C:43:AB:CD:EF, %pMD as 00-0C-43-AB-CD-EF. %x of a negative number shows as
+// many digits as its type has. The result is cut to fit into "out", and is always terminated. Returns the length of the
+// whole text.
 std::size_t format(std::span<char> out, const char *text, std::span<const Arg>);
 
-// One raw stream: a line may be built from several calls. Category and level are kept with each piece.
+// Adds a piece of text to the kernel log. One line may be built from several calls. It then has the category and level
+// of its first piece.
 void log_write(u32 category, int level, const char *text, std::span<const Arg>);
 void dump_stack();
 
-// As the kernel's simple parser: no leading blank or "+", one "-", stops at the first character that is no
-// digit, wraps at 32 bits. Base 0 takes 0x and 0 prefixes.
+// These functions parse a number as the functions of the same name in the Linux kernel do. Neither accepts a leading
+// blank or "+". Only simple_strtol() accepts one "-". Both stop at the first character that is no digit, and wrap at 32
+// bits. Base 0 accepts the prefixes 0x and 0.
 s32 simple_strtol(const char *, char **end, u32 base);
 u32 simple_strtoul(const char *, char **end, u32 base);
 
-void random_bytes(std::span<u8>); // strong; tests seed it
+void random_bytes(std::span<u8>); // cryptographically strong; Options::seed makes the bytes repeatable in tests
 u32 prandom_u32();
 
 } // namespace kern

@@ -11,13 +11,14 @@
 namespace kern {
 namespace {
 
-constexpr std::size_t LARGEST = 4 << 20;          // of the small allocations
-constexpr std::size_t LARGEST_VIRTUAL = 64 << 20; // the board has no more
+constexpr std::size_t LARGEST = 4 << 20;          // bytes, for alloc() and alloc_atomic()
+constexpr std::size_t LARGEST_VIRTUAL = 64 << 20; // bytes, for valloc(): the board has no more memory
 
-// The bytes come from the host's allocator, so that the address sanitizer guards both of their ends.
+// A block of alloc() or valloc(). Its bytes are allocated by malloc() of the host machine, so that the address
+// sanitizer detects accesses before and behind the block.
 struct HostBlock {
     std::size_t size;
-    bool large; // from valloc
+    bool large; // true: allocated by valloc()
     Origin allocated;
 };
 
@@ -30,7 +31,7 @@ struct FreedBlock {
 struct {
     std::unordered_map<void *, HostBlock> blocks;
     std::size_t bytes;
-    std::array<FreedBlock, 256> freed; // the last ones, for the report of a second free
+    std::array<FreedBlock, 256> freed; // the blocks that were freed last, for the report of a second free
     u32 next_freed;
 } heap;
 
@@ -47,7 +48,7 @@ void *allocate_host_block(std::size_t size, bool large, Origin origin)
     if (!start)
         return nullptr;
     if (WATCHED)
-        std::memset(start, 0xA5, size); // nobody may rely on zeros
+        std::memset(start, 0xA5, size); // not zeros, so that a caller that relies on zeroed memory fails
     heap.blocks.emplace(start, HostBlock{size, large, origin});
     heap.bytes += size;
     return start;

@@ -1,20 +1,22 @@
-// Kernel memory. A ledger knows every live block with the place that allocated it; the n-th allocation can
-// be made to fail (see world.h). Memory that a device may reach lies in one arena, so that a bus address is
-// arithmetic: 32 bits, never 0, in a 64-bit process.
+// Kernel memory. The kernel layer records each live block and the function that allocated it. A test can make the n-th
+// allocation fail (Faults in world.h).
+//
+// Memory that a device may reach is in one range of addresses (arena.h), so its bus address is calculated from the
+// pointer. A bus address has 32 bits and is never 0, although the process is a 64-bit process.
 #pragma once
 
 #include "platform/kernel/types.h"
 
 namespace kern {
 
-void *alloc_atomic(std::size_t size); // never sleeps, not zeroed; null when there is none
-void *alloc(std::size_t size);        // may sleep, not zeroed
-void free(void *);                    // of both; null is fine
-void *valloc(std::size_t size);       // large, may sleep, not zeroed
+void *alloc_atomic(std::size_t size); // never sleeps. Returns memory that is not zeroed, or null
+void *alloc(std::size_t size);        // may sleep. Returns memory that is not zeroed, or null
+void free(void *);                    // frees memory of alloc_atomic() and alloc(). Null is allowed
+void *valloc(std::size_t size);       // for large blocks; may sleep. Returns memory that is not zeroed, or null
 void vfree(void *);
 
-// Page fragments: raw buffers with a count of users, for received frames.
-u8 *frag_alloc(std::size_t size); // never sleeps
+// Page fragments: buffers for received frames. A fragment counts its users and is freed with the last one.
+u8 *frag_alloc(std::size_t size); // never sleeps; null: no memory
 void frag_get(u8 *anywhere_inside);
 void frag_put(u8 *anywhere_inside);
 

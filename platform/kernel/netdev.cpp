@@ -1,6 +1,6 @@
-// Network devices and the stack's side of them. What goes down and what comes up waits in queues, and the
-// stack's own softirq moves it: a driver that hands over a packet or wakes its queue is never called back
-// from inside that call.
+// Network devices and the network stack's side of them. Received packets wait in a backlog, and packets to transmit
+// wait while the driver's queue is stopped. A softirq of the stack processes both later. So a driver that passes up a
+// packet or wakes its queue is never called back from inside that call.
 #include "platform/kernel/netdev.h"
 #include "platform/kernel/internal.h"
 
@@ -12,10 +12,10 @@
 namespace kern {
 namespace {
 
-constexpr u32 kStopped = 1;   // NetDevice::queue_state
-constexpr u32 kStarted = 1;   // NetDevice::state
-constexpr u32 kNoCarrier = 4; // NetDevice::state
-constexpr u32 kHeadroom = 64; // in front of what the stack sends
+constexpr u32 kStopped = 1;   // bit of NetDevice::queue_state: the driver has stopped the queue
+constexpr u32 kStarted = 1;   // bit of NetDevice::state: the device is started
+constexpr u32 kNoCarrier = 4; // bit of NetDevice::state: the device has no carrier
+constexpr u32 kHeadroom = 64; // bytes in front of the frames that Kernel::send() builds
 
 struct PacketQueue {
     Packet *first, *last;
@@ -41,13 +41,13 @@ struct PacketQueue {
 };
 
 struct Interface : NetDevice {
-    const void *origin; // who allocated it
+    const void *origin; // function that allocated the device
     std::size_t private_size;
     u32 references;
-    const void *looked_up; // by whom last
+    const void *looked_up; // function that took the last reference
     bool registered;
-    bool transmitting; // one packet at a time goes down
-    bool ours;         // of the board, no driver's
+    bool transmitting; // true: start_xmit() is running. The driver receives one packet at a time
+    bool ours;         // true: created by Kernel::addDevice(), not by the driver
     PacketQueue waiting;
 };
 
@@ -58,11 +58,11 @@ struct Traffic {
 
 struct Net {
     std::vector<Interface *> allocated, registered;
-    PacketQueue backlog; // received, not looked at yet
-    bool resume_queue;   // a queue was woken with packets waiting
+    PacketQueue backlog; // received packets that the stack has not processed yet
+    bool resume_queue;   // true: a queue was woken, or a carrier came back, while packets were waiting
     int last_index;
     int module_references;
-    const void *module_user; // the last one
+    const void *module_user; // function that took the last module reference
     std::map<std::string, Traffic, std::less<>> received;
 } net;
 
@@ -137,7 +137,8 @@ void deliver_received_packet(Packet *p)
     if (kernel().onReceive) {
         kernel().onReceive(p);
     } else {
-        const u32 header = std::min<u32>(ETH_HLEN, packet_headroom(p)); // pulled by eth_type_trans
+        // eth_type_trans() has moved "data" behind the Ethernet header.
+        const u32 header = std::min<u32>(ETH_HLEN, packet_headroom(p));
         traffic.frames.emplace_back(p->data - header, p->tail);
     }
     packet_consume(p);
@@ -145,7 +146,7 @@ void deliver_received_packet(Packet *p)
 
 } // namespace
 
-// --- for drivers --------------------------------------------------------------------------------------------
+// --- functions for drivers ----------------------------------------------------------------------------------
 
 NetDevice *netdev_alloc(std::size_t private_size)
 {
@@ -271,7 +272,7 @@ void netdev_put(NetDevice *dev)
 
 NetDevice *netdev_next(NetDevice *after)
 {
-    if (!in_interrupt()) // nobody else runs, so none goes
+    if (!in_interrupt()) // with bottom halves disabled, no other thread runs that could unregister a device
         require_rtnl_lock("netdev_next");
     auto next = net.registered.begin();
     if (after)
@@ -340,7 +341,7 @@ void module_put()
         panic("module_put: nobody holds the module");
 }
 
-// --- from outside -------------------------------------------------------------------------------------------
+// --- functions for the board and the tests ------------------------------------------------------------------
 
 int Kernel::ifUp(const std::string &name)
 {
@@ -431,7 +432,7 @@ bool netdev_softirq_pending() { return net.backlog.count || net.resume_queue; }
 
 void run_netdev_softirq()
 {
-    // What arrives meanwhile waits for the next pass.
+    // Packets that arrive during this loop are delivered in the next pass.
     for (u32 left = net.backlog.count; left && net.backlog.count; left--)
         deliver_received_packet(net.backlog.pop());
 

@@ -1,4 +1,4 @@
-// Network devices, the stack's side of them, wireless events and the memory of user processes.
+// Network devices and the network stack's side of them, wireless events, and access to the memory of user processes.
 #pragma once
 
 #include "platform/kernel/packet.h"
@@ -19,7 +19,7 @@ struct NetStats {
 struct NetDeviceOps {
     int (*open)(NetDevice *);
     int (*stop)(NetDevice *);
-    int (*start_xmit)(Packet *, NetDevice *); // bottom halves disabled, only while the queue runs
+    int (*start_xmit)(Packet *, NetDevice *); // called with bottom halves disabled, and only while the queue is started
     int (*do_ioctl)(NetDevice *, iwreq *, int command);
     NetStats *(*get_stats)(NetDevice *);
     int (*validate_addr)(NetDevice *);
@@ -32,15 +32,15 @@ struct EthtoolOps {
     void (*get_drvinfo)(NetDevice *, DriverInfo *);
 };
 
-// Wireless extensions. The payloads and numbers are those of the machine's own <linux/wireless.h>.
+// Wireless extensions. Payloads and command numbers are those of the host machine's <linux/wireless.h>.
 struct WirelessInfo {
     u16 cmd, flags;
 };
 using WirelessHandler = int (*)(NetDevice *, WirelessInfo *, iwreq_data *, char *extra);
 struct WirelessHandlers {
-    const WirelessHandler *standard; // from SIOCSIWCOMMIT on
+    const WirelessHandler *standard; // index 0 handles SIOCSIWCOMMIT
     u16 num_standard, num_private;
-    const WirelessHandler *priv; // from SIOCIWFIRSTPRIV on
+    const WirelessHandler *priv; // index 0 handles SIOCIWFIRSTPRIV
     const iw_priv_args *private_args;
     u16 num_private_args;
     iw_statistics *(*get_wireless_stats)(NetDevice *);
@@ -48,15 +48,16 @@ struct WirelessHandlers {
 
 constexpr std::size_t IFNAMSIZ_ = 16;
 constexpr u32 IFF_UP_ = 0x1;
-constexpr u32 IFF_EBRIDGE_ = 0x2;       // NetDevice::priv_flags: a bridge
-constexpr u32 IFF_BRIDGE_PORT_ = 0x200; // the same: a port of a bridge
+constexpr u32 IFF_EBRIDGE_ = 0x2;       // flag in NetDevice::priv_flags: the device is a bridge
+constexpr u32 IFF_BRIDGE_PORT_ = 0x200; // flag in NetDevice::priv_flags: the device is a port of a bridge
 constexpr u64 NETIF_F_HIGHDMA_ = 0x20;
 
-// Created with the carrier on and the queue running: a driver turns both off before it registers.
+// A network device. A new device has its carrier on and its queue started. The driver turns both off before it
+// registers the device.
 struct NetDevice {
     char name[IFNAMSIZ_];
     int ifindex;
-    u32 flags; // IFF_UP_: set after open returned 0, cleared after stop
+    u32 flags; // IFF_UP_ is set after open() has returned 0, and cleared after stop()
     u32 priv_flags;
     u64 features;
     u64 base_addr;
@@ -65,44 +66,51 @@ struct NetDevice {
     u32 tx_queue_len;
     u8 dev_addr[6];
     u32 num_tx_queues;
-    u32 queue_state; // bit 0: stopped by the driver
-    u32 state;       // bit 0: started, bit 2: no carrier
+    u32 queue_state; // bit 0: the driver has stopped the queue
+    u32 state;       // bit 0: the device is started, bit 2: it has no carrier
     const NetDeviceOps *netdev_ops;
     const EthtoolOps *ethtool_ops;
     const WirelessHandlers *wireless_handlers;
-    void *priv; // zeroed, as large as asked
+    void *priv; // private data of the driver, zeroed; netdev_alloc() receives its size
 };
 
 NetDevice *netdev_alloc(std::size_t private_size);
-void netdev_free(NetDevice *);           // not while registered
-int netdev_register(NetDevice *);        // takes the network lock; keeps the name, refuses a duplicate
-int netdev_register_locked(NetDevice *); // for those who hold it
-void netdev_unregister(NetDevice *);     // stops an open device first, waits for references
+void netdev_free(NetDevice *);           // panics if the device is still registered
+int netdev_register(NetDevice *);        // takes the network lock. Returns -T_EEXIST if another device has the name
+int netdev_register_locked(NetDevice *); // as netdev_register(), for callers that hold the network lock
+void netdev_unregister(NetDevice *);     // closes an open device first, and waits until all references are released
 void netdev_unregister_locked(NetDevice *);
-NetDevice *netdev_get_by_name(const char *); // with a reference
+NetDevice *netdev_get_by_name(const char *); // takes a reference, which netdev_put() releases
 void netdev_put(NetDevice *);
 void netdev_close_locked(NetDevice *);
-NetDevice *netdev_next(NetDevice *after); // all registered ones, null to start; network lock or bottom halves off
+// Returns the registered device after this one, or the first one for null. Null: the list has ended. The caller holds
+// the network lock or has disabled bottom halves.
+NetDevice *netdev_next(NetDevice *after);
 
 void carrier_on(NetDevice *);
 void carrier_off(NetDevice *);
 bool carrier_ok(const NetDevice *);
-void queue_start(NetDevice *); // allows transmit, calls nothing
+void queue_start(NetDevice *); // allows the stack to transmit, but does not send the packets that wait
 void queue_stop(NetDevice *);
-void queue_wake(NetDevice *); // allows transmit and lets the stack go on, never inside this call
+// Allows the stack to transmit. Waiting packets follow later in a softirq, never inside this call.
+void queue_wake(NetDevice *);
 bool queue_stopped(const NetDevice *);
 
-u16 eth_type_trans(Packet *, NetDevice *); // the protocol, network byte order; pulls the 14 bytes of the header
-void netif_rx(Packet *);                   // only queues; the stack takes it later, outside any lock
+// Removes the 14-byte Ethernet header, and sets the packet's device and type. Returns the protocol in network byte
+// order.
+u16 eth_type_trans(Packet *, NetDevice *);
+// Queues a received packet. The stack processes it later in a softirq, when the driver holds no lock.
+void netif_rx(Packet *);
 
-bool module_get(); // a reference on the driver's module; refusable
+bool module_get(); // takes a reference on the driver's module. False: refused
 void module_put();
 
 void wireless_send_event(NetDevice *, u32 event, const iwreq_data *, const char *extra);
 
-// The bytes that could not be copied. A destination's rest is zeroed by copy_from_user.
-bool is_user_memory_accessible(const void *user, std::size_t length); // readable and writable by the caller
+// is_user_memory_accessible() returns true if the process may read and write all of the bytes. The copy functions
+// return the number of bytes that could not be copied. copy_from_user() fills the rest of its destination with zeros.
+bool is_user_memory_accessible(const void *user, std::size_t length);
 std::size_t copy_from_user(void *, const void *user, std::size_t length);
 std::size_t copy_to_user(void *user, const void *, std::size_t length);
-bool capable_net_admin(); // the calling process
+bool capable_net_admin(); // true: the calling process has the right to configure the network
 } // namespace kern

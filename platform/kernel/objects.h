@@ -1,21 +1,21 @@
-// The plain halves of kernel objects. They lie in records that are zeroed, copied and cleared whole, so
-// they hold nothing but what their owner gave them. Who waits on them, who holds them and whether they are
-// queued is the kernel's business: it finds that by the object's address, and reports an object whose
-// memory is cleared or freed while it is in use.
+// Locks, timers, tasklets and wait objects, as they are stored in the driver's records. They contain only what the
+// driver has set, because the driver zeroes, copies and clears its records as a whole. The scheduler (sched*.cpp) keeps
+// everything else, such as waiting threads, lock owners and queues, and finds it by the address of the object. It
+// reports an object whose memory is cleared or freed while the object is in use.
 #pragma once
 
 #include "platform/kernel/types.h"
 
 namespace kern {
 
-// All zero is an unlocked lock. One CPU: a lock keeps others out by what it disables, and the kernel
-// watches that it is not taken twice and not held across a sleep.
+// A lock of zeros is unlocked. There is only one CPU, so a lock excludes other code only by disabling interrupts or
+// bottom halves. The kernel layer reports a lock that is taken twice, or held while its owner sleeps.
 struct SpinLock {
     u32 reserved;
 };
 
 struct Timer {
-    u32 expires; // in ticks
+    u32 expires; // ticks: the value of jiffies() at which the timer runs
     void (*function)(uptr data);
     uptr data;
 };
@@ -30,7 +30,7 @@ struct WaitQueue {
 };
 
 struct Completion {
-    u32 done; // signals nobody has waited for yet
+    u32 done; // number of calls to complete() that no thread has waited for yet
 };
 
 struct Semaphore {

@@ -10,17 +10,18 @@
 
 namespace kern {
 
-// Lies in the trailer, which is poisoned: only the functions below that say so may touch it.
+// The trailer behind the bytes of a packet. The address sanitizer guards these addresses, so only functions with the
+// attribute no_sanitize("address") may access the trailer.
 struct PacketData {
     static constexpr u32 INTACT = 0x5AFEDA7A;
     u32 mark;
-    u32 packets; // that share the bytes
+    u32 packets; // number of packets that share the bytes
     arena::Block *block;
 };
 
 namespace {
 
-// A packet with what the kernel knows of it.
+// A packet, with the kernel layer's own data about it.
 struct Header {
     Packet packet;
     enum State : u32 { Live = 0x11FE11FE, Freed = 0xDEADDEAD } state;
@@ -46,7 +47,7 @@ __attribute__((no_sanitize("address"))) void write_trailer(const u8 *end, arena:
     data->block = block;
 }
 
-// Changes the count by that much.
+// Adds "change" to the number of packets that share the bytes. Returns a copy of the trailer.
 __attribute__((no_sanitize("address"))) PacketData adjust_trailer_count(const Packet *packet, s32 change = 0)
 {
     PacketData *data = trailer_at(packet->end);
@@ -130,7 +131,7 @@ Packet *allocate_packet(std::size_t size, Origin origin)
     return block ? wrap_block(*block, u32(size), origin) : nullptr;
 }
 
-// The fragment is a plain one again.
+// Restores the fragment to its state before packet_wrap().
 void unwrap_fragment(arena::Block &block)
 {
     block.wrapped = false;
@@ -307,7 +308,8 @@ Packet *packet_clone(Packet *packet)
     return &clone;
 }
 
-// A test makes a packet non-linear by setting data_len; the bytes still lie in one piece from "data" on.
+// The copy is linear. Only tests make a packet non-linear, by setting data_len. Its bytes are then still contiguous
+// from "data" on, so they can be copied at once.
 Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
 {
     const Origin origin = called_from();

@@ -17,14 +17,15 @@ using arena::Mapping;
 namespace {
 
 constexpr u32 SLOTS = 16;
-constexpr u64 FIRST_BAR = 0xE0000000; // each slot has its own window, one after the other
+// Address of the first slot's register window. The windows of the other slots follow.
+constexpr u64 FIRST_BAR = 0xE0000000;
 constexpr u32 BAR_SIZE = 0x100000;
 constexpr int FIRST_LINE = 20;
-constexpr u32 NOBODY = 0xFFFFFFFF; // what a read gives when no card answers
+constexpr u32 NOBODY = 0xFFFFFFFF; // value that a read returns if no card responds
 constexpr u32 MAPPING_ERROR = 0xFFFFFFFF;
 constexpr u32 READ_NS = 300, WRITE_NS = 50;
 
-// Configuration space.
+// Offsets in the configuration space, and bits of its command register.
 constexpr u32 CONFIG_ID = 0x00, CONFIG_COMMAND = 0x04, CONFIG_CLASS = 0x08, CONFIG_BAR0 = 0x10, CONFIG_SUBSYSTEM = 0x2C;
 constexpr u32 COMMAND_MEMORY = 0x2, COMMAND_MASTER = 0x4;
 
@@ -40,10 +41,10 @@ struct Slot final : Bus {
     std::string name;
     Card *card = nullptr;
     const PciDriver *driver = nullptr;
-    u32 bound = 0; // when, to remove in reverse
+    u32 bound = 0; // number of this binding. pci_unregister_driver() removes the last bound card first
     u32 enabled = 0;
     u32 command = 0;
-    std::string region_owner; // empty: not claimed
+    std::string region_owner; // text given to pci_request_regions(); empty: the regions are not claimed
     Origin region_origin{}, enable_origin{};
     std::vector<Window> windows;
 
@@ -77,7 +78,7 @@ struct {
     std::array<Slot, SLOTS> slots;
     std::vector<const PciDriver *> drivers;
     u32 binds;
-    u8 *windows; // the addresses of all register windows, without memory
+    u8 *windows; // address range of all register windows, without memory behind it
 
     std::vector<std::unique_ptr<Mapping[]>> chunks;
     FreeList<Mapping> free;
@@ -127,7 +128,8 @@ void describe_slot(std::string &out, const Slot &slot)
         out += slot.name + " has a register window from " + to_text(window.origin) + "\n";
 }
 
-// The driver has let go of the card, or never took it.
+// Ends the binding after remove() or a failed probe(). Panics if the driver has left the card enabled, its regions
+// claimed or a register window open.
 void finish_driver_release(Slot &slot, const char *driver, const char *after)
 {
     std::string left;
@@ -167,7 +169,8 @@ Slot *slot_of_window(const u8 *address)
     return offset < uptr(SLOTS) * BAR_SIZE ? &pci.slots[offset / BAR_SIZE] : nullptr;
 }
 
-// The card behind a register, or null when it doesn't answer.
+// Advances the clock by "ns". Returns the card behind a register, or null if no card responds. Panics if the address is
+// in no open window.
 Card *begin_register_access(const u8 *address, u32 ns, u32 &offset, Origin origin)
 {
     Slot *slot = slot_of_window(address);
@@ -274,7 +277,7 @@ int pci_enable_device(PciDev *dev)
     return 0;
 }
 
-// Ends the card's DMA; its registers stay within reach.
+// Calls are counted. The last call ends the card's DMA. The card's registers stay accessible.
 void pci_disable_device(PciDev *dev)
 {
     Slot &slot = *dev->slot;
@@ -475,7 +478,7 @@ void dma_unmap(PciDev *dev, u32 bus, std::size_t size, Dma direction)
 
 bool dma_mapping_error(u32 bus) { return bus == MAPPING_ERROR; }
 
-// --- the kernel's start and end -------------------------------------------------------------------------
+// --- boot, shutdown and reports -------------------------------------------------------------------------
 
 const detail::Part detail::pci_part = {
     .boot =

@@ -1,5 +1,5 @@
-// Random bytes: the ChaCha20 key stream of a seed, so that a run can be repeated. Seed 0 takes the key from
-// the machine.
+// Random numbers for the driver, from the key stream of the ChaCha20 cipher. The key is Options::seed, so that a run
+// can be repeated. With seed 0, the key is random.
 #include "platform/kernel/log.h"
 #include "platform/kernel/world.h"
 
@@ -12,9 +12,9 @@ namespace kern {
 namespace {
 
 struct Stream {
-    std::array<u32, 16> input; // constants, key, block counter, nonce
+    std::array<u32, 16> input; // input of the cipher: constants, key, block counter, nonce
     std::array<u32, 16> block;
-    std::size_t used; // bytes of the block
+    std::size_t used; // number of bytes of the block that were already returned
 };
 Stream strong, plain;
 
@@ -73,7 +73,8 @@ void Kernel::seedRandom(u64 seed)
             word = machine();
     }
     strong = make_random_stream(key, 0);
-    plain = make_random_stream(key, 1); // of its own: who draws a dice doesn't move the keys of a repeated run
+    // A separate stream: a call of prandom_u32() does not change the keys that the driver draws in a repeated run.
+    plain = make_random_stream(key, 1);
 }
 
 void random_bytes(std::span<u8> out) { draw_random_bytes(strong, out); }

@@ -1,62 +1,67 @@
-// One simulated CPU: time, contexts, interrupts, locks, bottom halves, threads and waits.
+// The scheduler of the hosted kernel, with one simulated CPU: time, contexts, interrupts, locks, bottom halves, threads
+// and waits.
 //
-// Exactly one thing runs: a hard interrupt over softirqs (high-priority tasklets first in, first out, then
-// timers) over threads and callers. Time moves only where something waits or touches a register, and the
-// same seed gives the same run.
+// Only one activity runs at any time. Hard interrupts run before softirqs, and softirqs before threads. Softirqs are
+// high-priority tasklets in the order in which they were scheduled, then timers, then the work of the network stack.
+// Time passes only when code waits or accesses a register. The same seed gives the same run.
 //
-// Pending interrupts and softirqs are served where a real CPU would serve them: when interrupts or bottom
-// halves come back on at the outermost level, at the end of a hard interrupt, in busy delays and in sleeps.
+// Pending interrupts and softirqs run where a real CPU would run them: when the outermost section with disabled
+// interrupts or bottom halves ends, at the end of a hard interrupt, in busy delays and in sleeps.
 #pragma once
 
 #include "platform/kernel/objects.h"
 
 namespace kern {
 
-struct Thread; // a kernel thread, or a user's process that has called into the kernel
+struct Thread; // a kernel thread, or the thread of a user process that calls into the kernel
 
 // --- time ---------------------------------------------------------------------------------------------
 constexpr u32 HZ = 100;
 
-u32 jiffies();                                                 // starts shortly before its wrap
-u64 now_us();                                                  // since boot
-constexpr u32 msecs_to_ticks(u32 ms) { return (ms + 9) / 10; } // a wait is never shorter than asked
+u32 jiffies(); // ticks. The counter starts 5 s before it wraps
+u64 now_us();  // microseconds since boot
+// Rounds up, so that a wait is never shorter than requested.
+constexpr u32 msecs_to_ticks(u32 ms) { return (ms + 9) / 10; }
 
-void udelay(u32 us); // busy: the clock, the chip and whatever is enabled go on, no other thread runs
-void msleep(u32 ms); // sleeping 1 ms takes 1 ms
+void udelay(u32 us); // busy wait: the chip, enabled interrupts and softirqs run meanwhile, but no other thread
+void msleep(u32 ms); // sleeps for exactly this time, not for whole ticks
 
-// What one register access costs. Called by the bus before or after the card's own read or write, never from
-// inside it: the events that fall due meanwhile happen here. Interrupts wait for the next place that serves
-// them.
+// Advances the clock by the duration of a register access, and runs the events that fall due. pci.cpp calls this before
+// the card's own read or write, never inside it. Interrupts that the events raise wait for the next place where
+// interrupts are served.
 void advance_time_ns(u32 ns);
 
-// --- events of the world outside the CPU (chip, air, tests) --------------------------------------------
-// Intrusive, so that scheduling allocates nothing. They run between two steps of the CPU, never inside a
-// register access and never as driver code; all they may do is change the outside world and raise lines.
+// --- events outside the CPU: chip, air, tests ----------------------------------------------------------
+// An event of the chip, the air or a test. It runs between two steps of the CPU, never inside a register access and
+// never as driver code. It may only change the world outside the CPU, and raise interrupt lines. Its place in the queue
+// is stored in the event itself, so that scheduling allocates no memory.
 struct Event {
     void (*run)(void *owner);
     void *owner;
-    u64 at_us;    // the kernel's
-    u64 sequence; // the kernel's
-    s32 slot;     // the kernel's: place in the queue plus 1, 0 when not queued
+    u64 at_us;    // set by the scheduler: the time at which the event runs
+    u64 sequence; // set by the scheduler: the order of events with the same time
+    s32 slot;     // set by the scheduler: index in the event queue plus 1, or 0 if the event is not queued
 };
-void schedule_event_in(Event &, u64 us); // queued already: moved
+void schedule_event_in(Event &, u64 us); // an event that is already queued moves to the new time
 void event_cancel(Event &);
 bool event_pending(const Event &);
 
 // --- contexts -----------------------------------------------------------------------------------------
-bool in_interrupt(); // hard interrupt, softirq, or bottom halves disabled; not merely interrupts off
+// True: in a hard interrupt or softirq, or with bottom halves disabled. Disabled interrupts alone do not count.
+bool in_interrupt();
 bool irqs_disabled();
-void might_sleep(const char *what); // reports a fault where sleeping is not allowed
+void might_sleep(const char *what); // panics if the caller may not sleep. what: the name of the calling function
 
 void local_irq_disable();
-void local_irq_enable();           // unconditional
-u32 local_irq_save();              // the former state
-void local_irq_restore(u32 state); // nests
+void local_irq_enable();           // enables interrupts, also if they were disabled several times
+u32 local_irq_save();              // disables interrupts, and returns the state before
+void local_irq_restore(u32 state); // restores the state that local_irq_save() has returned. These pairs can be nested
 void local_bh_disable();
-void local_bh_enable(); // nests
+void local_bh_enable(); // calls are counted: only the last call enables bottom halves
 
 // --- locks --------------------------------------------------------------------------------------------
-// Taking one twice, or sleeping with one held, is reported with its owner.
+// The kernel layer panics if a lock is taken twice, or if code sleeps while it holds a lock. The report names the
+// function that took the lock.
 void spin_lock(SpinLock &);
 void spin_unlock(SpinLock &);
 void spin_lock_bh(SpinLock &);
@@ -64,51 +69,60 @@ void spin_unlock_bh(SpinLock &);
 u32 spin_lock_irqsave(SpinLock &);
 void spin_unlock_irqrestore(SpinLock &, u32 state);
 
-// The network configuration lock: sleeps, has an owner, is not recursive.
+// The network configuration lock. A thread that waits for this lock sleeps. The lock belongs to one thread, which must
+// not take it twice.
 void rtnl_lock();
 void rtnl_unlock();
-bool rtnl_held(); // by the caller
+bool rtnl_held(); // true: the calling thread holds the lock
 
 // --- interrupt lines ----------------------------------------------------------------------------------
 using IrqHandler = int (*)(int line, void *cookie);
-int request_irq(int line, IrqHandler, bool shared, const char *name, void *cookie); // 0 or -T_...
-void free_irq(int line, void *cookie); // waits for running handlers; needs the cookie of the request
+int request_irq(int line, IrqHandler, bool shared, const char *name, void *cookie); // returns 0 or -T_...
+void free_irq(int line, void *cookie); // cookie: as in request_irq(). No handler of this request runs after the call
 void synchronize_irq(int line);
 
-// The outside of a line, for the bus. A level stays until it is lowered, and also reaches whoever requests the
-// line later.
-constexpr int IRQ_LINES = 64; // numbers 0 to 63
+// set_irq_line() sets the level of a line for the card that is connected to it. A raised line stays raised until it is
+// lowered. A driver that requests a raised line is interrupted at once.
+constexpr int IRQ_LINES = 64; // lines have the numbers 0 to 63
 void set_irq_line(int line, bool raised);
-void fire_irq(int line); // once, for "another device"; from a thread it is served at once
+// Raises an interrupt once, as another device on a shared line would. If a thread calls this with interrupts enabled,
+// the handlers run before the call returns.
+void fire_irq(int line);
 
 // --- high-priority tasklets ---------------------------------------------------------------------------
-void tasklet_init(Tasklet &, void (*function)(uptr), uptr data); // again after a kill
-bool tasklet_schedule(Tasklet &);                                // test-and-set: false when it was scheduled already
-void tasklet_kill(Tasklet &); // until neither queued nor running; one never scheduled is fine
+// Panics if the tasklet is queued. A killed tasklet may be initialised again.
+void tasklet_init(Tasklet &, void (*function)(uptr), uptr data);
+bool tasklet_schedule(Tasklet &); // false: the tasklet was scheduled already
+// Waits until the tasklet is neither queued nor running. The tasklet may never have been scheduled.
+void tasklet_kill(Tasklet &);
 
 // --- timers -------------------------------------------------------------------------------------------
 void timer_init(Timer &, void (*function)(uptr), uptr data);
-bool timer_pending(const Timer &);    // false inside its own callback
-void timer_add(Timer &, u32 expires); // must not be pending
-bool timer_mod(Timer &, u32 expires); // arms or moves; true when it was pending
-bool timer_del(Timer &);              // true when it was pending
+bool timer_pending(const Timer &);    // false inside the timer's own callback
+void timer_add(Timer &, u32 expires); // the timer must not be pending. expires: a value of jiffies()
+bool timer_mod(Timer &, u32 expires); // arms the timer, or moves it if it is pending. True: it was pending
+bool timer_del(Timer &);              // true: the timer was pending
 
 // --- threads ------------------------------------------------------------------------------------------
-// Start order is run order. A started thread always enters its body, also when it is stopped before its
-// first turn. A wake-up only marks runnable: the running thread goes on until it sleeps.
-Thread *thread_run(int (*body)(void *), void *argument, const char *name); // null when refused
-int thread_stop(Thread *); // asks, wakes, waits for the end, gives the result; the handle is gone
+// Threads run in the order in which they were started or woken. A started thread always enters its function, even if it
+// is stopped before its first turn. A wake-up only marks a thread as runnable: the running thread continues until it
+// sleeps.
+Thread *thread_run(int (*body)(void *), void *argument, const char *name); // null: the thread could not be created
+// Requests the end of the thread, waits for it, and returns the thread's result. The pointer is then invalid.
+int thread_stop(Thread *);
 bool thread_should_stop();
 Thread *current();
 const char *thread_name(const Thread *);
-void yield(); // lets the other runnable threads have their turn; alone, it lets a microsecond pass
-void thread_signal(Thread *, bool pending); // as a user's ^C; ends interruptible sleeps
+void yield(); // lets the other runnable threads run. If there are none, up to a microsecond passes
+// Sets or clears a signal, such as that of Ctrl-C. A signal ends interruptible sleeps.
+void thread_signal(Thread *, bool pending);
 
 // --- waits --------------------------------------------------------------------------------------------
-void completion_init(Completion &); // also again
-void complete(Completion &);        // a signal before the wait is not lost
+void completion_init(Completion &); // may be called again, but not while a thread waits
+void complete(Completion &);        // wakes one thread. If no thread waits, the next wait returns at once
 void wait_for_completion(Completion &);
-u32 wait_for_completion_timeout(Completion &, u32 ticks); // 0: timed out, else the ticks left, at least 1
+// Returns 0 after a time-out, else the number of ticks that were left, at least 1.
+u32 wait_for_completion_timeout(Completion &, u32 ticks);
 
 void semaphore_init(Semaphore &, u32 count);
 void down(Semaphore &);
@@ -116,16 +130,18 @@ bool down_trylock(Semaphore &);
 void up(Semaphore &);
 
 void waitqueue_init(WaitQueue &);
-void wake_up(WaitQueue &); // one sleeper
+void wake_up(WaitQueue &); // wakes one thread
 
-// Sleeps on the queue until a wake-up, a stop request, a pending signal or the time-out (0: none). Returns
-// at once when one of them came since wait_prepare, so a wake-up set before the sleep is kept.
+// A thread calls wait_prepare(), tests its condition, and calls wait_sleep(). This function sleeps until a wake-up, a
+// stop request, a signal or the time-out (0: no time-out). It returns at once if one of these has occurred since
+// wait_prepare(), so that a wake-up between the test and the sleep is not lost.
 void wait_prepare(WaitQueue &);
 void wait_sleep(WaitQueue &, u32 ticks);
 void wait_finish(WaitQueue &);
-bool signal_pending(); // of the current thread
+bool signal_pending(); // true: the current thread has a pending signal
 
-// Tests the condition before it sleeps. False when a signal or a stop request ended the wait.
+// Sleeps until the condition is true, and tests it before the first sleep. False: a signal or a stop request has ended
+// the wait.
 template <class Condition>
 bool wait_event_interruptible(WaitQueue &queue, Condition condition)
 {

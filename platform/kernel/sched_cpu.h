@@ -1,4 +1,5 @@
-// The simulated CPU, between the sched files. Nobody else includes it.
+// The state of the simulated CPU, and the functions that the sched*.cpp files call in each other. Only these files
+// include this header.
 #pragma once
 
 #include "platform/kernel/internal.h"
@@ -9,13 +10,14 @@
 
 namespace kern {
 
-// What a thread sleeps for. Whoever ends the wait hands over what it was for, so nobody else can snatch it.
+// One wait of a thread. The function that ends the wait passes the object, such as a semaphore's count, directly to
+// this thread. So no other thread can take the object first.
 struct Wait {
-    const void *object; // null: only time
-    const char *what;   // "a completion"
+    const void *object; // null: the thread only waits for time to pass
+    const char *what;   // name of the object in reports, such as "a completion"
     const void *caller;
-    Thread *const *keeper; // who has to act for the wait to end, where that is known
-    bool idle;             // may last for ever: a thread that waits for work
+    Thread *const *keeper; // thread that has to act before the wait can end; null: unknown
+    bool idle;             // true: the wait may last for ever, because the thread waits for work
     bool woken;
     Thread *thread;
     u64 since_us, until_us;
@@ -25,32 +27,32 @@ struct Thread {
     enum State : u8 { Running, Ready, Asleep, Ended };
 
     std::string name;
-    int (*body)(void *); // null: a user's process
+    int (*body)(void *); // null: the thread of a user process
     void *argument;
-    const void *caller; // who started it
+    const void *caller; // function that started the thread
     State state;
     bool stop, signal;
     int result;
 
     pthread_t os;
-    sem_t turn_semaphore; // given to the thread that runs next
+    sem_t turn_semaphore; // posted when the thread may run
 
     Event alarm;
-    Wait *wait; // what it sleeps for now
-    Wait queue; // its place on a wait queue, from wait_prepare to wait_finish
+    Wait *wait; // the wait in which the thread sleeps now, or null
+    Wait queue; // the thread's entry in a wait queue, from wait_prepare() to wait_finish()
 };
 
 namespace detail {
 
 constexpr u64 NEVER = ~u64(0);
 constexpr u64 TICK_US = 1'000'000 / HZ;
-constexpr u32 PASS_NS = 1000; // the chip's time between two passes of softirqs
+constexpr u32 PASS_NS = 1000; // ns that pass between two passes of softirqs, so that the chip can work
 constexpr u32 HARD = 0x10000;
 constexpr u32 MAX_HELD = 16;
 
-// What runs on top of the thread.
+// The handler that runs on top of a thread: an interrupt handler, a softirq or an event.
 struct Activity {
-    const char *kind; // null: the thread itself
+    const char *kind; // null: no handler, the thread itself runs
     const void *function;
 };
 
@@ -65,17 +67,17 @@ struct Cpu {
     u64 now_ns;
     u64 next_event_ns = NEVER;
 
-    u32 busy; // disabled bottom halves and running softirqs; hard interrupts count HARD
+    u32 busy; // number of disabled bottom halves and running softirqs, plus HARD for each hard interrupt that runs
     bool irq_off;
     bool in_event;
     bool shuffle;
     Activity activity;
 
-    u32 tasklets;     // queued
-    bool timers_due;  // the clock says so
-    u64 lines_raised; // a bit for each interrupt line
+    u32 tasklets;     // number of queued tasklets
+    bool timers_due;  // true: the time of the next timer has come
+    u64 lines_raised; // one bit for each interrupt line, as in the three fields below
     u64 lines_fired;
-    u64 lines_taken; // somebody requested it
+    u64 lines_taken; // lines that have a handler
     u64 lines_running;
 
     u32 held_count;
@@ -90,7 +92,7 @@ inline u64 ticks_now() { return now_us() / TICK_US; }
 inline u64 pending_interrupts() { return (cpu.lines_raised | cpu.lines_fired) & cpu.lines_taken & ~cpu.lines_running; }
 inline bool softirqs_due() { return cpu.tasklets > 0 || cpu.timers_due || netdev_softirq_pending(); }
 
-// Interrupts and softirqs that may come here and now, do.
+// Runs the pending interrupts and softirqs, as far as the current context allows them.
 void serve_irqs_and_softirqs();
 inline void serve_irqs_and_softirqs_if_due()
 {
@@ -100,21 +102,24 @@ inline void serve_irqs_and_softirqs_if_due()
 void serve_interrupts();
 void serve_softirqs();
 
-// With Options::shuffle: a moment where an interrupt may come, and sometimes does.
+// Marks a place where a real CPU could be interrupted. With Options::shuffle, interrupts sometimes run here.
 void serve_interrupts_at_random();
 inline void allow_random_interrupt()
 {
     if (cpu.shuffle) [[unlikely]]
         serve_interrupts_at_random();
 }
-u32 random_below(u32 below); // by the seed
+u32 random_below(u32 below); // returns a random number from 0 to below - 1; the seed is Options::seed
 
-// Time passes up to the next thing that happens, at most until then, and what comes of it is served.
+// advance_to_next_event() advances the clock to the next event, at most to "until_ns", and then serves interrupts and
+// softirqs. advance_clock_and_run_events() advances the clock to "until_ns" and runs all events up to then, but serves
+// no interrupts.
 void advance_to_next_event(u64 until_ns);
 void advance_clock_and_run_events(u64 until_ns);
 void schedule_event_at(Event &, u64 at_us);
 
-// Runs a handler on top of whatever runs, and checks that it leaves the CPU as it found it.
+// run_handler() runs a handler on top of the current code. Afterwards, check_locks_and_irqs_restored() panics if locks,
+// interrupts or bottom halves are in another state than before.
 void check_locks_and_irqs_restored(u32 busy, u32 held, bool irq_off);
 template <class Handler>
 void run_handler(Activity activity, Handler handler)
@@ -128,15 +133,17 @@ void run_handler(Activity activity, Handler handler)
     cpu.activity = below;
 }
 
-// The current thread sleeps until somebody wakes the wait: true. False when the time came first.
+// Puts the current thread to sleep. True: another thread or a handler has ended the wait. False: the time has come
+// first.
 bool sleep_until_woken_or_timeout(Wait &, u64 until_us);
-Thread *wake_first_waiter(const void *object); // of those who wait for it, in order of their coming
-void wake_thread(Thread &);                    // marks it runnable; it looks at its condition again
-void schedule();                               // another thread's turn, or the same one's again
+// Wakes the thread that was first to wait for the object. Null: no thread waits.
+Thread *wake_first_waiter(const void *object);
+void wake_thread(Thread &); // marks the thread as runnable; the thread then tests its condition again
+void schedule();            // runs the next runnable thread, which may be the same thread again
 
 std::string describe_wait(const Wait &);
-std::string describe_caller(const void *caller); // "in function+0x12"
-void check_for_deadlock(const Thread &);         // when the thread waits for itself in the end
+std::string describe_caller(const void *caller); // returns "in function+0x12"
+void check_for_deadlock(const Thread &); // panics if the thread waits for itself, directly or through other threads
 [[noreturn]] void report_endless_wait();
 const std::vector<Thread *> &all_threads();
 

@@ -1,4 +1,4 @@
-// Interrupt lines, and where interrupts and softirqs are served.
+// Interrupt lines: requests, handlers, and the order in which interrupts and softirqs are served.
 #include "platform/kernel/sched_cpu.h"
 
 #include <algorithm>
@@ -8,8 +8,10 @@
 namespace kern {
 using namespace detail;
 
-constexpr u32 MAX_RUNS_RAISED = 1000;     // of a line's handlers that never lower it
-constexpr u32 MAX_RUNS_AT_ONCE = 100'000; // before anything else gets a turn
+// How often the handlers of a line may run while the line stays raised. If they run more often, the kernel reports an
+// interrupt storm.
+constexpr u32 MAX_RUNS_RAISED = 1000;
+constexpr u32 MAX_RUNS_AT_ONCE = 100'000; // limit for all lines together, in one call of serve_interrupts()
 
 struct Handler {
     IrqHandler function;
@@ -48,7 +50,7 @@ int request_irq(int line, IrqHandler function, bool shared, const char *name, vo
     return 0;
 }
 
-// The caller is a thread, so no handler runs now that would have to be waited for.
+// Removes a handler. The caller is a thread, so no handler runs at this moment, and there is nothing to wait for.
 void free_irq(int line, void *cookie)
 {
     might_sleep("free_irq");
@@ -97,7 +99,8 @@ static void run_irq_handlers(int number)
             std::exchange(cpu.activity, {"interrupt handler", reinterpret_cast<const void *>(handler.function)});
         const u32 busy = cpu.busy, held = cpu.held_count;
         handler.function(number, handler.cookie);
-        check_locks_and_irqs_restored(busy, held, cpu.irq_off); // it may have enabled interrupts
+        // The handler may have enabled interrupts, so their state is not checked.
+        check_locks_and_irqs_restored(busy, held, cpu.irq_off);
         cpu.activity = below;
     }
     cpu.busy -= HARD;
@@ -122,7 +125,8 @@ static int choose_irq_line(u64 due)
     return std::countr_zero(due);
 }
 
-// Level-triggered: a line is looked at again after its handlers ran.
+// Runs the handlers of all pending lines. Lines are level-triggered: the handlers run again if their line is still
+// raised.
 void detail::serve_interrupts()
 {
     u32 runs = 0;

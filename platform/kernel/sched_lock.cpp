@@ -1,4 +1,5 @@
-// What keeps others out on one CPU: interrupts off, bottom halves off, and locks that are watched.
+// Mutual exclusion on the simulated CPU: disabled interrupts, disabled bottom halves, and spin locks, whose use is
+// checked.
 #include "platform/kernel/sched_cpu.h"
 
 namespace kern {
@@ -85,7 +86,8 @@ static void record_held_lock(const SpinLock &lock, const void *caller)
     cpu.held_count = count + 1;
 }
 
-// Mostly the last one taken, but any order is allowed.
+// Removes a lock from the held locks. The search begins with the lock that was taken last, because this is nearly
+// always the right one. But locks may be released in any order.
 static void release_held_lock(const SpinLock &lock, const void *caller)
 {
     u32 i = cpu.held_count;
@@ -143,7 +145,7 @@ void detail::check_locks_in_freed_memory(uptr start, uptr end)
     }
 }
 
-// --- what may not be done here ------------------------------------------------------------------------
+// --- checks of the context ----------------------------------------------------------------------------
 
 void might_sleep(const char *what)
 {

@@ -1,4 +1,5 @@
-// What the kernel says when something is wrong, and the scheduler as a part of the kernel.
+// Reports of kernel faults: endless waits, the stacks of all threads, and panic(). Also the random decisions, boot and
+// shutdown of the scheduler.
 #include "platform/kernel/log.h"
 #include "platform/kernel/sched_cpu.h"
 
@@ -15,7 +16,7 @@ using namespace detail;
 
 constexpr int MAX_FRAMES = 64;
 
-// --- who waits for whom -------------------------------------------------------------------------------
+// --- deadlocks and endless waits ----------------------------------------------------------------------
 
 std::string detail::describe_caller(const void *caller) { return "in " + format_symbol(caller); }
 
@@ -32,7 +33,8 @@ static bool is_waiting_for_thread(const Thread &thread)
     return thread.wait && !thread.wait->woken && thread.wait->keeper;
 }
 
-// Follows who has to act first. Tells the whole chain when it leads back to the thread.
+// Follows the chain of threads that wait for each other. Panics with a description of the chain if it leads back to the
+// first thread.
 void detail::check_for_deadlock(const Thread &first)
 {
     std::string chain;
@@ -55,7 +57,8 @@ void detail::report_endless_wait()
 
 // --- stacks -------------------------------------------------------------------------------------------
 
-// Frames without a name are the host's.
+// Prints the functions on the stack of the running thread. Leaves out frames without a name, because they belong to the
+// host machine's libraries.
 static void print_stack(int skip)
 {
     void *frames[MAX_FRAMES];
@@ -67,7 +70,8 @@ static void print_stack(int skip)
 
 static sem_t printed;
 
-// A thread prints its own stack: only it can. False when it does not answer, as after a fork.
+// Makes a thread print its stack, which only the thread itself can do. False: the thread does not respond, for example
+// after a fork.
 static bool print_thread_stack(const Thread &thread)
 {
     if (pthread_kill(thread.os, SIGUSR2) != 0)
@@ -138,7 +142,7 @@ void dump_stack()
     }
 }
 
-// --- the scheduler as a part of the kernel ------------------------------------------------------------
+// --- random decisions, boot and shutdown --------------------------------------------------------------
 
 static u64 random_state;
 

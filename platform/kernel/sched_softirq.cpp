@@ -1,4 +1,5 @@
-// Softirqs: tasklets first in, first out, then timers, then what the network stack takes in.
+// Softirqs. Tasklets run first, in the order in which they were scheduled, then timers, then the work of the network
+// stack.
 #include "platform/kernel/sched_cpu.h"
 
 #include <array>
@@ -9,7 +10,7 @@ namespace kern {
 using namespace detail;
 
 constexpr u32 MAX_PASSES = 10;
-constexpr u32 MAX_TASKLETS = 256; // queued at once
+constexpr u32 MAX_TASKLETS = 256; // limit of tasklets that are queued at once
 constexpr u32 KILL_PASSES = 10'000;
 
 static const void *function_address(void (*function)(uptr)) { return reinterpret_cast<const void *>(function); }
@@ -21,7 +22,8 @@ struct Queued {
     void (*function)(uptr);
     const void *caller;
 };
-static std::array<Queued, MAX_TASKLETS> tasklets; // a ring: cpu.tasklets of them from "first_tasklet" on
+// A ring buffer with cpu.tasklets entries, beginning at "first_tasklet".
+static std::array<Queued, MAX_TASKLETS> tasklets;
 static u32 first_tasklet;
 
 static Queued &queued_tasklet(u32 n) { return tasklets[(first_tasklet + n) % MAX_TASKLETS]; }
@@ -65,7 +67,7 @@ void tasklet_kill(Tasklet &tasklet)
     }
 }
 
-// Those scheduled from now on run in the next pass.
+// Runs the tasklets that are queued now. Tasklets that are scheduled meanwhile run in the next pass.
 static void run_tasklets()
 {
     for (u32 left = cpu.tasklets; left > 0; left--) {
@@ -92,7 +94,7 @@ struct Armed {
     const void *caller;
 };
 static std::map<const Timer *, Armed> armed;
-static std::map<Place, Timer *> due; // the same ones in the order of their time
+static std::map<Place, Timer *> due; // the same timers as in "armed", sorted by their time
 static u64 timers_armed;
 static Event clock_tick{[](void *) { cpu.timers_due = true; }, nullptr};
 
@@ -110,7 +112,8 @@ static void disarm_timer(std::map<const Timer *, Armed>::iterator timer)
     armed.erase(timer);
 }
 
-// One that is due already comes with the next tick.
+// Arms a timer, or moves a pending one. If its time has already passed, the timer runs at the next tick. Returns true
+// if the timer was pending.
 static bool arm_or_move_timer(Timer &timer, u32 expires, const void *caller)
 {
     if (!timer.function)
@@ -138,7 +141,9 @@ void timer_init(Timer &timer, void (*function)(uptr), uptr data)
 {
     if (const auto old = armed.find(&timer); old != armed.end())
         panic("%s, is initialised while it is pending", describe_timer(old->second).c_str());
-    timer.expires = 0; // member by member: records that hold timers are compared whole
+    // Each member is assigned on its own, so that the padding stays unchanged: tests compare records that contain
+    // timers byte by byte.
+    timer.expires = 0;
     timer.function = function;
     timer.data = data;
 }
@@ -182,9 +187,10 @@ static void run_timers()
     update_timer_clock();
 }
 
-// --- both ---------------------------------------------------------------------------------------------
+// --- passes -------------------------------------------------------------------------------------------
 
-// After ten passes whoever was interrupted gets a turn; the softirqs left come with the next occasion.
+// Runs softirqs in at most ten passes. Then the interrupted code continues, and the remaining softirqs run at the next
+// opportunity.
 void detail::serve_softirqs()
 {
     for (u32 pass = 0; pass < MAX_PASSES && softirqs_due(); pass++) {

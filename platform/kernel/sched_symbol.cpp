@@ -1,5 +1,5 @@
-// Addresses as "function+0x12". The program's own symbol table also has the static functions, which the
-// dynamic one lacks.
+// Names of code addresses, as "function+0x12". They come from the program's own symbol table, because the dynamic
+// symbol table does not contain static functions.
 #include "platform/kernel/internal.h"
 
 #include <algorithm>
@@ -33,7 +33,7 @@ static std::span<const char> map_own_executable()
     return {static_cast<const char *>(bytes), std::size_t(info.st_size)};
 }
 
-// Where the program lies in memory: the first object that the loader tells.
+// Returns the address at which the program was loaded. The program is the first object that dl_iterate_phdr() reports.
 static uptr own_load_address()
 {
     uptr base = 0;
@@ -70,7 +70,7 @@ static std::vector<Function> read_function_symbols()
     return functions;
 }
 
-// Where the last "(...)" begins, or the end.
+// Returns the position of the last "(...)" in a demangled name, or the length of the name.
 static std::size_t parameters_start(const std::string &name)
 {
     int open = 0;
@@ -82,7 +82,7 @@ static std::size_t parameters_start(const std::string &name)
     return name.size();
 }
 
-// Behind the result type, which templates show.
+// Returns the position behind the result type. Only the demangled names of templates contain a result type.
 static std::size_t name_start(const std::string &name)
 {
     int open = 0;
@@ -94,7 +94,8 @@ static std::size_t name_start(const std::string &name)
     return 0;
 }
 
-// The name alone, as the kernel shows its C functions.
+// Returns the function's name without result type and parameters, as the Linux kernel shows the names of its C
+// functions.
 static std::string short_function_name(const char *mangled)
 {
     char *readable = abi::__cxa_demangle(mangled, nullptr, nullptr, nullptr);

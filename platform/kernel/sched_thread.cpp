@@ -1,4 +1,5 @@
-// Threads: operating-system threads that hand one baton round, so that exactly one runs.
+// Kernel threads. Each is an operating-system thread, but only one of them runs at any time. The running thread passes
+// the simulated CPU to the next thread by its turn_semaphore.
 #include "platform/kernel/sched_cpu.h"
 
 #include <algorithm>
@@ -14,15 +15,16 @@ Cpu detail::cpu;
 constexpr u64 HUNG_US = 600'000'000;
 constexpr u32 SETTLE_TURNS = 100;
 
-static std::vector<Thread *> threads; // the user's process first
+static std::vector<Thread *> threads; // the first entry is the thread of the user process
 static std::deque<Thread *> ready;
-static u64 next_look_us; // for threads that hang while others keep the clock going
+static u64 next_look_us; // time of the next check for threads that hang although events keep the clock running
 
 const std::vector<Thread *> &detail::all_threads() { return threads; }
 
-// --- the baton ----------------------------------------------------------------------------------------
+// --- passing the CPU to another thread ----------------------------------------------------------------
 
-// It often comes back within microseconds, sooner than the host could put the thread to sleep and wake it.
+// Waits until another thread passes the CPU to this one. First polls the semaphore: the CPU often comes back within
+// microseconds, sooner than the host machine could put the thread to sleep and wake it.
 static void wait_for_cpu(Thread &self)
 {
     static const int looks = std::thread::hardware_concurrency() > 1 ? 3000 : 0;
@@ -43,7 +45,8 @@ static void check_for_hung_threads()
     }
 }
 
-// Whoever sleeps last serves the clock, interrupts and softirqs until somebody is runnable.
+// Returns the next runnable thread. If all threads sleep, the last one to sleep stays in this function. It advances the
+// clock and serves interrupts and softirqs until a thread is runnable.
 static Thread &wait_for_runnable_thread()
 {
     serve_irqs_and_softirqs_if_due();
@@ -86,7 +89,7 @@ void detail::wake_thread(Thread &thread)
     ready.push_back(&thread);
 }
 
-// --- life ---------------------------------------------------------------------------------------------
+// --- start and end of a thread ------------------------------------------------------------------------
 
 static Thread *allocate_thread(const char *name, int (*body)(void *), void *argument, const void *caller)
 {
@@ -166,7 +169,7 @@ void thread_signal(Thread *thread, bool pending)
         wake_thread(*thread);
 }
 
-// --- giving way ---------------------------------------------------------------------------------------
+// --- yielding and sleeping ----------------------------------------------------------------------------
 
 void yield()
 {
@@ -190,7 +193,8 @@ void msleep(u32 ms)
     sleep_us(u64(ms) * 1000, __builtin_return_address(0));
 }
 
-// What falls due in the last moment may wake threads: they belong to it.
+// Sleeps for "us" microseconds. Events at the end of this time may wake other threads, so these threads run, too,
+// before the function returns.
 void detail::run_for(u64 us)
 {
     might_sleep("run_for");
@@ -199,7 +203,7 @@ void detail::run_for(u64 us)
         yield();
 }
 
-// --- begin and end of the kernel ----------------------------------------------------------------------
+// --- boot and shutdown --------------------------------------------------------------------------------
 
 void detail::create_main_thread()
 {
@@ -211,7 +215,8 @@ void detail::create_main_thread()
     next_look_us = HUNG_US;
 }
 
-// A thread that is still alive can't be ended from outside: it never gets the baton again.
+// Deletes the threads that have ended. A thread that is still alive can't be ended from outside. It is abandoned: it
+// never gets the CPU again.
 void detail::delete_or_abandon_threads()
 {
     static std::vector<Thread *> abandoned;

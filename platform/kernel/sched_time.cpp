@@ -1,4 +1,4 @@
-// The clock, and the queue of what happens outside the CPU.
+// The virtual clock, and the queue of events outside the CPU.
 #include "platform/kernel/sched_cpu.h"
 
 #include <algorithm>
@@ -6,11 +6,11 @@
 namespace kern {
 using namespace detail;
 
-// The tick counter wraps while a test runs, so that every comparison of ticks is tested.
+// The tick counter starts 5 s before it wraps, so that tests also compare ticks from before and after the wrap.
 constexpr u32 FIRST_TICK = u32(-5 * int(HZ));
 constexpr u32 MAX_EVENTS_AT_ONCE = 1'000'000;
 
-static std::vector<Event *> events; // a binary heap: the first one is due first
+static std::vector<Event *> events; // a binary heap: the first event is due first
 static u64 event_count;
 
 static bool is_due_before(const Event *a, const Event *b)
@@ -84,7 +84,8 @@ static void run_event(Event &event)
     cpu.in_event = false;
 }
 
-// Each event sees its own time.
+// Runs the events that are due until "until_ns". The clock advances to the time of each event before the event runs,
+// and to "until_ns" at the end.
 void detail::advance_clock_and_run_events(u64 until_ns)
 {
     if (cpu.in_event)
@@ -129,7 +130,8 @@ void udelay(u32 us)
 u64 now_us() { return cpu.now_ns / 1000; }
 u32 jiffies() { return FIRST_TICK + u32(ticks_now()); }
 
-// Whoever queued them may outlive the kernel, and cancels them then.
+// Removes all events from the queue, and marks them as not queued. The owner of an event may live longer than the
+// kernel, and cancel the event afterwards.
 void detail::clear_events()
 {
     for (Event *event : events)

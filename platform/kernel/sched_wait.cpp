@@ -6,11 +6,11 @@
 namespace kern {
 using namespace detail;
 
-static std::vector<Wait *> waits; // in the order of their coming
+static std::vector<Wait *> waits; // in the order in which the threads began to wait
 
 static u64 deadline_after_ticks(u64 ticks) { return (ticks_now() + ticks) * TICK_US; }
 
-// --- what all of them share ---------------------------------------------------------------------------
+// --- functions for all kinds of waits -----------------------------------------------------------------
 
 static void suspend_current_thread(Wait &wait, u64 until_us)
 {
@@ -111,7 +111,7 @@ u32 wait_for_completion_timeout(Completion &completion, u32 ticks)
     return end > ticks_now() ? u32(end - ticks_now()) : 1;
 }
 
-// --- the semaphore ------------------------------------------------------------------------------------
+// --- semaphores ---------------------------------------------------------------------------------------
 
 void semaphore_init(Semaphore &semaphore, u32 count)
 {
@@ -169,7 +169,8 @@ void wait_sleep(WaitQueue &queue, u32 ticks)
     while (!wait.woken && !signal_pending() && !thread_should_stop() && now_us() < until)
         suspend_current_thread(wait, until);
 
-    if (std::exchange(wait.woken, false)) // the others on the queue come first next time
+    // After a wake-up, this thread moves to the end of the queue, so that the next wake-up reaches another thread.
+    if (std::exchange(wait.woken, false))
         std::rotate(std::ranges::find(waits, &wait), std::ranges::find(waits, &wait) + 1, waits.end());
 }
 

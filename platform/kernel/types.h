@@ -1,4 +1,4 @@
-// Numbers as the board's kernel has them: fixed widths, and the target's own error codes and flags.
+// Integer types, and the error codes and open flags of the target platform.
 #pragma once
 
 #include <cstddef>
@@ -14,7 +14,8 @@ using s32 = std::int32_t;
 using s64 = std::int64_t;
 using uptr = std::uintptr_t;
 
-// The target's error numbers. The plain names are macros of the host, with other values for some.
+// The target's error numbers. The plain names, such as EPERM, are macros of the host machine, which has other values
+// for some of them.
 constexpr int T_EPERM = 1;
 constexpr int T_ENOENT = 2;
 constexpr int T_EINTR = 4;

@@ -1,4 +1,4 @@
-// The side of user processes: their memory, their rights, and the socket ioctl.
+// User processes: their memory, their rights, and their socket ioctls.
 #include "platform/kernel/internal.h"
 
 #include <cstring>
@@ -21,13 +21,14 @@ struct Region {
 };
 
 struct Users {
-    std::map<const u8 *, Region> memory; // by start
+    std::map<const u8 *, Region> memory; // the key is the start address
     bool memory_closed;
     Thread *unprivileged;
 } state;
 
-// While the kernel works for a process, only the copy functions reach the process's memory: a driver that
-// follows a user pointer itself is caught by the address sanitizer.
+// Closes or opens the memory of user processes. While the kernel works for a process, this memory is closed, and only
+// the copy functions reach it. A driver that uses a user pointer directly then causes a report of the address
+// sanitizer.
 void set_user_memory_protected(bool close)
 {
     state.memory_closed = close;
@@ -39,7 +40,8 @@ void set_user_memory_protected(bool close)
     }
 }
 
-// How many bytes from there on a process may read, or write.
+// Returns how many bytes, from this address on, a process may read or write. limit: &Region::readable or
+// &Region::writable.
 std::size_t accessible_bytes(const void *user, std::size_t Region::*limit)
 {
     const auto *address = static_cast<const u8 *>(user);
@@ -124,7 +126,7 @@ int Kernel::ioctl(const std::string &name, int command, iwreq &request)
     }
     rtnl_unlock();
 
-    // A "set" tells its result only.
+    // A "set" request of the wireless extensions returns only its result. The caller's record stays unchanged.
     const bool wireless_set = command >= SIOCIWFIRST && command <= SIOCIWLAST && IW_IS_SET(command);
     if (result >= 0 && !wireless_set)
         request = copy;

@@ -1,4 +1,5 @@
-// The wireless extensions' core: who may call, which payload is copied, and which handler serves a number.
+// The kernel's part of the wireless extensions: checks the caller's rights, copies the payload, and calls the driver's
+// handler for the command.
 #include "platform/kernel/internal.h"
 #include "platform/kernel/log.h"
 
@@ -9,11 +10,11 @@
 namespace kern {
 namespace {
 
-// Standard requests whose payload lies behind a pointer. All others fit into the record.
+// A standard command whose payload is behind a pointer. The payloads of all other commands fit into the request record.
 struct Payload {
     int command;
-    u32 item, at_most;           // bytes, items
-    bool caller_decides = false; // a "get" takes as many items as the caller has room for
+    u32 item, at_most;           // size of an item in bytes, maximum number of items
+    bool caller_decides = false; // true: a "get" may return as many items as fit into the caller's buffer
 };
 constexpr u32 kStation = sizeof(sockaddr) + sizeof(iw_quality);
 constexpr Payload kPayloads[] = {
@@ -56,7 +57,8 @@ u32 private_item_size(u16 type)
     }
 }
 
-// The payload of a private number, as its row declares it. None: the handler works on the record itself.
+// Returns the payload of a private command, as the driver's table declares it. An empty Payload: the handler works on
+// the request record itself.
 Payload private_payload(const WirelessHandlers &handlers, int command)
 {
     for (const iw_priv_args &row : std::span(handlers.private_args, handlers.num_private_args)) {
@@ -141,7 +143,7 @@ int copy_wireless_stats(NetDevice *dev, iw_point &user)
 
     user.length = sizeof *stats;
     const bool copied = copy_to_user(user.pointer, stats, sizeof *stats) == 0;
-    if (user.flags) // the caller has seen these values
+    if (user.flags) // the caller requests that the values are marked as read
         stats->qual.updated &= u8(~IW_QUAL_ALL_UPDATED);
     return copied ? 0 : -T_EFAULT;
 }

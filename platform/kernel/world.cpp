@@ -1,5 +1,5 @@
-// The hosted kernel as a whole: it starts and ends its parts, loads the one module, and looks at what that
-// module leaves behind.
+// The hosted kernel as a whole: boots and shuts down its parts, loads the driver's module, and checks what the module
+// leaves behind.
 #include "platform/kernel/world.h"
 #include "platform/kernel/internal.h"
 
@@ -12,7 +12,7 @@
 namespace kern {
 namespace {
 
-// In the order of their start. Later ones end first.
+// The parts in the order in which they boot. They shut down in reverse order.
 const detail::Part *const kParts[] = {
     &detail::log_part,  &detail::sched_part, &detail::memory_part, &detail::pci_part,
     &detail::file_part, &detail::user_part,  &detail::netdev_part,
@@ -23,7 +23,7 @@ Kernel *running;
 struct Loaded {
     const Module *module;
     Ledger before;
-    std::multiset<std::string> alive_before; // a line for each thing
+    std::multiset<std::string> alive_before; // one line for each object that was alive before the module was loaded
 } loaded;
 
 std::string describe_live_objects()
@@ -65,7 +65,7 @@ constexpr Count kCounts[] = {
     {"module references", &Ledger::module_refs},
 };
 
-// A module that goes, or that refused to start, takes everything with it.
+// Panics if objects are left of a module that was unloaded, or whose init() has failed.
 void check_for_leaks(const std::string &module)
 {
     const Ledger now = kernel().ledger();
@@ -186,7 +186,7 @@ void Kernel::run(u64 us) { detail::run_for(us); }
 
 bool Kernel::runUntil(const std::function<bool()> &condition, u64 at_most_us)
 {
-    constexpr u64 kLook = 100; // µs between two looks
+    constexpr u64 kLook = 100; // µs between two tests of the condition
     for (u64 left = at_most_us; !condition(); left -= std::min(left, kLook)) {
         if (!left)
             return false;

@@ -1,4 +1,5 @@
-// The hosted kernel from outside: what the board and the tests do with it. One kernel runs at a time.
+// The hosted kernel, as the board and the tests use it: they boot it, plug in cards, load the driver, send packets,
+// inject faults and read the log. Only one kernel runs at a time.
 #pragma once
 
 #include "platform/kernel/netdev.h"
@@ -15,20 +16,20 @@
 namespace kern {
 
 struct Options {
-    std::string root;     // the board's file system; empty: one that holds no file
-    u64 seed = 1;         // of the random source (0: the machine's own), and of what may come in any order
-    bool shuffle = false; // interrupts and softirqs also come at other permitted moments
-    std::function<void(std::string_view)> console; // each piece of the log as it comes
+    std::string root;     // folder of the host machine with the board's file system; empty: the board has no files
+    u64 seed = 1;         // seed of the random numbers (0: they differ in each run), and of the decisions of "shuffle"
+    bool shuffle = false; // true: interrupts also occur at other places where a real CPU allows them, and in any order
+    std::function<void(std::string_view)> console; // receives each piece of the log as it is written
 };
 
-// The module as the kernel loads it.
+// A kernel module: its name, and the functions that the kernel calls to load and unload it.
 struct Module {
     const char *name;
     int (*init)();
     void (*exit)();
 };
 
-// What is alive, for the report after a module has gone and for tests.
+// Numbers of live kernel objects. A comparison of two ledgers shows whether a module has left objects behind.
 struct Ledger {
     std::size_t blocks, bytes, fragments, packets, coherent, mapped_to, mapped_from, threads, timers, tasklets, irqs,
         netdevs, regions, files, module_refs;
@@ -42,77 +43,88 @@ struct LogLine {
     std::string text;
 };
 
-// Told of the log when its kernel ends, by itself or by a fault.
+// Called with the log when the kernel ends. by_fault: the kernel ends because of a panic.
 inline void (*on_log_end)(const std::vector<LogLine> &, bool by_fault) = [](const std::vector<LogLine> &, bool) {};
 
 struct WirelessEvent {
     std::string device;
     u32 code;
-    std::vector<u8> record; // the 16 bytes of the request data
+    std::vector<u8> record; // the 16 bytes of the iwreq_data
     std::string payload;
 };
 
-// One of these may fail on its n-th use from now on (1: the next one); 0: never.
+// Faults that a test injects. A number makes the n-th use of a service fail, counted from now on (1: the next use, 0:
+// none).
 struct Faults {
     u64 allocation = 0, mapping = 0, file_write = 0, thread = 0;
-    u64 consecutive_failures = 1; // and so many from there on
+    u64 consecutive_failures = 1; // number of uses that fail in a row, beginning with the n-th
     bool file_close = false, dma_mask = false, module_reference = false, register_netdev = false, irq = false;
-    // How many were counted since the last reset, to end a sweep.
+    // Numbers of allocations and mappings since a test has last cleared these fields. A sweep reads them to find out
+    // how many allocations and mappings it can let fail.
     u64 allocations = 0, mappings = 0;
 };
 
 class Kernel {
   public:
     explicit Kernel(Options = {});
-    ~Kernel(); // reports what is still alive
+    ~Kernel(); // unloads the module, and panics if objects are still alive
     Kernel(const Kernel &) = delete;
 
-    int plug(Card &);               // the slot's number; before or after the driver is loaded
-    void unplug(int slot);          // removes it from its driver first
-    int loadModule(const Module &); // its init's result
-    int unloadModule();             // its exit, then the ledger must be as it was; -T_EBUSY while a device is up
+    int plug(Card &);               // returns the slot's number. The driver may be loaded before or afterwards
+    void unplug(int slot);          // calls the driver's remove() first
+    int loadModule(const Module &); // returns the result of the module's init()
+    // Calls the module's exit(), and panics if the module leaves objects behind. Returns -T_EBUSY while the module has
+    // references, as it has while a device is open.
+    int unloadModule();
     Ledger ledger() const;
-    std::string describe(const Ledger &) const; // what is alive and where it came from; empty when nothing
+    // Describes the live objects, and the functions that created them. Returns an empty text for an empty ledger.
+    std::string describe(const Ledger &) const;
 
-    // A user's process: the caller itself, with the administrator's right unless told otherwise.
+    // The caller of the functions below acts as a user process. This process has administrator rights, except inside
+    // runAsUser(false, ...).
     void runAsUser(bool administrator, const std::function<void()> &);
-    int ifUp(const std::string &device); // 0 or -T_...
+    int ifUp(const std::string &device); // returns 0 or -T_...
     int ifDown(const std::string &device);
-    // The socket ioctl, through the wireless core where that serves it.
+    // Sends a socket ioctl to a device. Commands of the wireless extensions pass through wireless.cpp.
     int ioctl(const std::string &device, int command, iwreq &);
-    void run(u64 us); // time passes; everything that falls due happens
+    void run(u64 us); // sleeps for "us" microseconds of virtual time. Everything that falls due in this time happens
     bool runUntil(const std::function<bool()> &, u64 at_most_us);
 
-    // The stack's side of a device.
+    // The functions below are the network stack's side of a device.
     NetDevice *device(const std::string &name);
-    NetDevice *addDevice(const std::string &name); // a bridge, an Ethernet port: beside the driver's
-    // Goes down while the driver's queue runs, and waits for it otherwise. False, and the frame is gone: the
-    // device is down or has no carrier, or tx_queue_len others wait already.
+    // Adds a device that belongs to no driver, such as a bridge or an Ethernet port.
+    NetDevice *addDevice(const std::string &name);
+    // Transmits a frame. The frame waits while the driver's queue is stopped. False: the frame was dropped, because the
+    // device is down or has no carrier, or because tx_queue_len frames are waiting already.
     bool send(const std::string &device, std::span<const u8> frame);
     bool send(const std::string &device, Packet *);
-    std::vector<std::vector<u8>> takeReceivedFrames(const std::string &device); // taken out; 802.3 header put back
+    // Returns the frames that were received since the last call, with their 802.3 headers.
+    std::vector<std::vector<u8>> takeReceivedFrames(const std::string &device);
     u64 receivedCount(const std::string &device) const;
-    std::function<void(Packet *)> onReceive; // instead of keeping them; the packet is only lent
+    // Called for each received packet. Such packets are not stored for takeReceivedFrames(). The packet is freed after
+    // the call.
+    std::function<void(Packet *)> onReceive;
 
-    // User memory that a caller hands to an ioctl. Only the marked bytes can be read or written.
+    // Memory of a user process, for the pointers in an ioctl. Only the first "readable" bytes can be read, and only the
+    // first "writable" bytes written.
     u8 *mapUserMemory(std::size_t size, std::size_t readable, std::size_t writable);
     void unmapUserMemory(u8 *);
 
-    std::vector<WirelessEvent> events; // since the test emptied it
-    std::vector<LogLine> log;          // whole lines
+    std::vector<WirelessEvent> events; // wireless events since the test has last emptied the list
+    std::vector<LogLine> log;          // complete lines of the kernel log
     bool logged(std::string_view part) const;
     std::size_t countLogged(std::string_view part) const;
 
-    void fireIrq(int line); // for "another device" on a shared line
+    void fireIrq(int line); // raises an interrupt once, as another device on a shared line would
     void seedRandom(u64);
     Faults faults;
 };
 
-// The running kernel.
+// Returns the running kernel. Panics if no kernel runs.
 Kernel &kernel();
-bool is_kernel_running(); // there is one
+bool is_kernel_running();
 
-// Ends the process with the stacks of all threads. For the platform's own checks.
+// Prints the text and the stacks of all threads, and ends the process. For checks of the platform itself.
 [[noreturn]] void panic(const char *text, ...) __attribute__((format(printf, 1, 2)));
 
 } // namespace kern

@@ -1,4 +1,4 @@
-// What anybody near can write into the kernel's log.
+// Frames that any device can send must not flood the kernel log.
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/testbed.h"
 
@@ -6,7 +6,8 @@
 
 #include <gtest/gtest.h>
 
-// A router with a serial console waits for each line.
+// The driver logs each forged deauthentication. On a router with a serial console, the driver waits until a line is
+// written, so equal lines are limited to ten per second.
 TEST(LogLimit, RepeatedForgedDeauthsDoNotFloodTheLog)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
@@ -32,7 +33,7 @@ TEST(LogLimit, RepeatedForgedDeauthsDoNotFloodTheLog)
     EXPECT_TRUE(phone.joined());
 }
 
-// A guest's come by way of the bridge.
+// IP datagrams without payload can come from any device behind the bridge, also from a station of a guest network.
 TEST(LogLimit, EmptyDatagramsDoNotFloodTheLog)
 {
     Testbed testbed;

@@ -14,7 +14,7 @@ static constexpr u8 kPayload[] = "payload";
 static std::vector<u8> packetBytes(const NDIS_PACKET *pkt) { return {pkt->data, pkt->data + pkt->len}; }
 
 struct PacketTest : testing::Test {
-    // "payload" with this room around it.
+    // Returns a packet that contains "payload", with this headroom and tailroom.
     NDIS_PACKET *makePacket(u32 headroom, u32 tailroom)
     {
         NDIS_PACKET *pkt = kern::packet_alloc(headroom + sizeof kPayload + tailroom);
@@ -26,8 +26,9 @@ struct PacketTest : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-// Whoever writes in front of a frame or behind it must not write into bytes that another packet sends. What is
-// replaced is freed: the kernel's end finds what isn't.
+// A function that adds bytes in front of a frame or behind it must not write into bytes that another packet uses. It
+// therefore copies a packet that is shared or full, and frees the packet that the copy replaces. If it forgets the
+// second step, the kernel layer reports a leak at the end of the test.
 TEST_F(PacketTest, SharedOrFullPacketIsCopiedBeforeItGrows)
 {
     const struct {
@@ -69,7 +70,8 @@ TEST_F(PacketTest, ReceivedFramesReachTheStackWithTheirVlanTag)
 
     std::vector<u8> plain{std::begin(kHeader), std::end(kHeader)}, tagged = plain;
     plain.insert(plain.end(), std::begin(kPayload), std::end(kPayload));
-    tagged.insert(tagged.begin() + 12, {0x81, 0x00, 0xA2, 0x34}); // the top bits of the VLAN's number are dropped
+    // A VLAN ID has 12 bits, so 0x1234 becomes 0x234; the priority is 5.
+    tagged.insert(tagged.begin() + 12, {0x81, 0x00, 0xA2, 0x34});
     tagged.insert(tagged.end(), std::begin(kPayload), std::end(kPayload));
 
     NDIS_PACKET *untagged = makePacket(32, 0), *rebuilt = makePacket(32, 0);
@@ -88,7 +90,8 @@ TEST_F(PacketTest, ReceivedFramesReachTheStackWithTheirVlanTag)
     VSMPFreeNdisPacket(pAd, update);
 }
 
-// A frame may fill a receive buffer to its last byte, and the packet around it must still find its place behind.
+// A received frame may fill its buffer to the last byte. Behind the frame, the buffer needs room for the trailer of the
+// packet that is built around it.
 TEST_F(PacketTest, ReceiveBufferHoldsTheRequestedLength)
 {
     for (const u32 length : {1600u, 1900u, 3000u}) {

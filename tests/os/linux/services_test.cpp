@@ -27,7 +27,7 @@ TEST(LogLevel, LinesAboveTheLogLevelAreNotPrinted)
     EXPECT_EQ("0x0010 : 67 ", board.kernel.log[3].text);
 }
 
-// An address and a length with its flags lie on the same bytes of the record.
+// In iwreq_data, the address of a station uses the same bytes as the length and the flags of a text.
 TEST(WirelessEvents, EventHoldsStationAddressOrText)
 {
     BareAdapter board;
@@ -52,7 +52,7 @@ TEST(EepromIoctl, ReplyIsCutToTheUserBuffer)
 {
     BareAdapter board;
     u8 *user = board.kernel.mapUserMemory(8, 8, 8);
-    IOCTL_REQ_DATA request{user, 1, 4}; // the argument had one character
+    IOCTL_REQ_DATA request{user, 1, 4}; // the caller's argument has 1 character, and its buffer has room for 4 bytes
     AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
     EXPECT_EQ(4, request.length);
     EXPECT_EQ(0, std::memcmp(user, "0123\0", 5));
@@ -72,7 +72,7 @@ TEST(DriverFile, FileWrittenToDiskIsReadAsFirmware)
         OS_FILE file;
         ASSERT_EQ(0, os_file_open(&file, "/lib/firmware/a.bin", OS_FILE_DUMP, 0));
         EXPECT_EQ(10, os_file_write(&file, "0123456789", 10));
-        EXPECT_EQ(-1, os_file_read(&file, root, 1)); // opened for writing alone
+        EXPECT_EQ(-1, os_file_read(&file, root, 1)); // the file was opened only for writing
         EXPECT_EQ(0, os_file_close(&file));
 
         char text[8] = {};

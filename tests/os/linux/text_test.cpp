@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-// Addresses and keys come as text from profiles and commands: a short one must not be read past its end.
+// Addresses and keys come as text from profiles and commands. A text that is too short must not be read past its end.
 TEST(Text, HexConversionStopsAtTheEndOfTheText)
 {
     u8 bytes[4] = {9, 9, 9, 9};

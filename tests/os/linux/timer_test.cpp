@@ -43,7 +43,7 @@ TEST_F(DriverTimer, PeriodicTimerSurvivesTheWrapOfTheTickCounter)
     while (VSMP_GetCurrentSystemTime(nullptr) < 0u - 5)
         board.kernel.run(10'000);
     init(timer, TRUE);
-    VSMPSetTimer(&timer, 29); // rounded down to two ticks
+    VSMPSetTimer(&timer, 29); // 29 ms are rounded down to two ticks
     EXPECT_EQ((std::vector<u32>{2, 4, 6, 8, 10}), run(105));
     EXPECT_LT(VSMP_GetCurrentSystemTime(nullptr), 100u);
 }
@@ -57,7 +57,7 @@ TEST_F(DriverTimer, SetTimerKeepsAnEarlierExpiryAndModTimerReplacesIt)
     VSMPSetTimer(&timer, 50);
     VSMPModTimer(&timer, 500);
     EXPECT_EQ(std::vector<u32>{50}, run(1000));
-    VSMPSetTimer(&timer, 9); // less than a tick: the next one
+    VSMPSetTimer(&timer, 9); // 9 ms are less than a tick: the timer runs at the next tick
     EXPECT_EQ(std::vector<u32>{1}, run(50));
 }
 
@@ -72,7 +72,7 @@ TEST_F(DriverTimer, HaltRefusesNewTimersAndKeepsRunningOnes)
     EXPECT_EQ((std::vector<u32>{10, 20}), run(250));
 
     VSMPCancelTimer(&timer, &cancelled);
-    VSMPModTimer(&other, 10); // moves a one-shot timer even now
+    VSMPModTimer(&other, 10); // VSMPModTimer() sets a one-shot timer also during a halt
     EXPECT_EQ(std::vector<u32>{1}, run(250));
 }
 
@@ -81,7 +81,7 @@ TEST_F(DriverTimer, PeriodicTimerCancelledInItsHandlerStops)
     in_handler = [](VSMP_TIMER *own) {
         u8 cancelled = 9;
         VSMPCancelTimer(own, &cancelled);
-        EXPECT_EQ(1, cancelled); // also when it isn't pending
+        EXPECT_EQ(1, cancelled); // 1: the timer was cancelled, although it isn't pending in its own handler
     };
     init(timer, TRUE);
     VSMPSetTimer(&timer, 10);
@@ -92,7 +92,7 @@ TEST_F(DriverTimer, PeriodicTimerCancelledInItsHandlerStops)
     EXPECT_EQ(std::vector<u32>{1}, run(100));
 }
 
-// The owner of a one-shot timer may free the record in the handler.
+// The handler of a one-shot timer may free the record that contains the timer.
 TEST_F(DriverTimer, TimerFreedInItsHandlerLeavesTheTimerList)
 {
     in_handler = [](VSMP_TIMER *own) {
@@ -109,12 +109,13 @@ TEST_F(DriverTimer, TimerFreedInItsHandlerLeavesTheTimerList)
 
 TEST_F(DriverTimer, UninitialisedOrReleasedTimerDoesNotFire)
 {
-    VSMPSetTimer(&timer, 10); // never initialised
+    VSMPSetTimer(&timer, 10); // this timer was never initialised
     VSMPCancelTimer(&timer, &cancelled);
     EXPECT_EQ(9, cancelled);
 
-    board.kernel.faults = {.allocation = 1,
-                           .consecutive_failures = 3}; // no room in the list: it would fire on a closed adapter
+    // There is no memory to add the timer to the adapter's list. Such a timer must not run, because nothing would stop
+    // it when the adapter closes.
+    board.kernel.faults = {.allocation = 1, .consecutive_failures = 3};
     {
         const FwOpenWatch open(pAd);
         init(timer, FALSE);
@@ -123,21 +124,22 @@ TEST_F(DriverTimer, UninitialisedOrReleasedTimerDoesNotFire)
     VSMPSetTimer(&timer, 10);
     VSMPModTimer(&timer, 10);
     EXPECT_EQ(std::vector<u32>{}, run(100));
-    VSMPSetTimer(&timer, 10); // there is memory again: a running network's keys would never be renewed
+    // There is memory again, so the timer must run: otherwise, a running network would never renew its keys.
+    VSMPSetTimer(&timer, 10);
     EXPECT_EQ(std::vector<u32>{1}, run(100));
     VSMPReleaseTimer(&timer, &cancelled);
 
     VSMP_TIMER many[300] = {};
     for (VSMP_TIMER &one : many) {
         init(one, TRUE);
-        init(one, TRUE); // listed once
+        init(one, TRUE); // the second call must not add the timer to the list again
         VSMPSetTimer(&one, 100);
     }
     EXPECT_EQ(300u, pAd->TimerList.count);
-    VSMPReleaseTimer(&many[299], &cancelled); // the list's ends
+    VSMPReleaseTimer(&many[299], &cancelled); // the timers at both ends of the list
     VSMPReleaseTimer(&many[0], &cancelled);
     VSMPCancelTimer(&many[7], &cancelled);
-    many[7] = {}; // cleared with its owner's record
+    many[7] = {}; // the record that contains this timer was cleared
     VSMPShowTimerList(pAd);
     EXPECT_EQ(298u, board.kernel.countLogged("timer_lock:"));
 

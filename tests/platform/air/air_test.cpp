@@ -22,7 +22,8 @@ Texts receivedTexts(const ScriptedAp &ap)
     return all;
 }
 
-// As the host brings them: a descriptor's room, the frame, and where two elements lie.
+// Starts the beacons of BSS 0. The driver passes a beacon to the firmware in this format: room for a descriptor, the
+// frame, and the positions of the TIM and CSA elements.
 void startBeacons(ScriptedAp &ap)
 {
     ap.chip.firmware->asked.bsses[0].beacon_interval = 100;
@@ -127,7 +128,8 @@ TEST(Air, FragmentsAndAmsdusAreReceived)
     ap.run(2);
     EXPECT_EQ((Texts{"one", "three"}), receivedTexts(ap));
 
-    // Down, as the host cuts it: the station joins the parts, and a repeated one counts once.
+    // Transmit path: the host sends a frame in two fragments, and the second fragment twice. The station must
+    // reassemble the frame, and drop the duplicate.
     Bytes first = {air::QOS_DATA, air::FROM_DS | air::MORE_FRAGMENTS, 0, 0};
     air::add(first, PHONE);
     air::add(first, ScriptedAp::OWN);
@@ -183,7 +185,7 @@ TEST(Air, BeaconsCountDownDtimAndCsa)
         csa.push_back(air::findElementBody(elements, 37)[2]);
         stamp = air::get16(beacon.bytes, 24) | u64(air::get16(beacon.bytes, 26)) << 16;
     };
-    ap.chip.read(0x24810); // it may begin anywhere
+    ap.chip.read(0x24810); // clears the beacon counter, which begins with a random value
     ap.run(320);
     EXPECT_EQ((std::vector{3, 2, 1}), csa);
     EXPECT_EQ(dtim[0], dtim[2]);
@@ -212,7 +214,7 @@ TEST(Air, FramesForSleepingStationsAreBuffered)
     for (const char *text : {"one", "two", "three"})
         ap.sendMessage(PHONE, text);
     ap.sendMessage(air::BROADCAST_ADDRESS, "dinner");
-    Bytes supper = {air::DATA, air::FROM_DS, 0, 0}; // a group's frame with its whole header
+    Bytes supper = {air::DATA, air::FROM_DS, 0, 0}; // a group frame that the host sends with its 802.11 header
     for (const Address &address : {air::BROADCAST_ADDRESS, ScriptedAp::OWN, ScriptedAp::OWN})
         air::add(supper, address);
     air::add16(supper, 0);
@@ -221,13 +223,13 @@ TEST(Air, FramesForSleepingStationsAreBuffered)
     ap.run(5);
     EXPECT_EQ(Texts{}, phone.receivedMessages());
     EXPECT_EQ(5u, ap.chip.data->countHeldFrames());
-    ap.run(210); // a beacon calls for each station, every second one for all
+    ap.run(210); // every beacon announces the frames for each station, and every second beacon (DTIM) the group frames
     Texts receivedMessages = phone.receivedMessages();
     EXPECT_EQ(2u, std::erase(receivedMessages, "dinner") + std::erase(receivedMessages, "supper"));
     EXPECT_EQ((Texts{"one", "two", "three"}), receivedMessages) << "a poll for each";
     EXPECT_EQ(0u, ap.chip.data->countHeldFrames());
 
-    // U-APSD: one trigger brings two frames, and the next beacon calls again.
+    // U-APSD: a trigger frame releases two buffered frames. The next beacon announces the remaining frame.
     phone.behaviour.uapsd = 0xF;
     chip::Asked::Peer &watch = ap.chip.firmware->asked.stations[ScriptedAp::ENTRY];
     watch.delivers = watch.triggers = 0xF;
@@ -240,7 +242,8 @@ TEST(Air, FramesForSleepingStationsAreBuffered)
     ap.run(2);
     EXPECT_EQ(Texts{"six"}, phone.receivedMessages());
 
-    // For one category: its frames come when the station speaks, the others when a beacon has called and it polls.
+    // U-APSD for one access category: frames of this category follow when the station sends a frame of the category.
+    // Frames of other categories wait until a beacon announces them and the station polls.
     phone.behaviour.uapsd = 8;
     watch.delivers = watch.triggers = 1;
     phone.doze();
@@ -257,7 +260,7 @@ TEST(Air, FramesForSleepingStationsAreBuffered)
     phone.wake();
     ap.run(2);
 
-    // What waits for a station that is gone goes with it.
+    // Frames that are buffered for a station are dropped when the station is removed.
     phone.doze();
     ap.run(2);
     ap.sendMessage(PHONE, "too late");
@@ -297,7 +300,8 @@ TEST(Air, WatcherReportsEachRuleViolation)
     EXPECT_EQ("in clear on a protected link", complaint([&] { ap.sendMessage(PHONE, "hello"); }));
     phone.receivedMessages();
 
-    // Both sides know the key: it opens what was said. A number that comes again is a fault.
+    // The chip and the station have the same key, so the station can decrypt the frame. The watcher must report a
+    // packet number that is used twice with one key.
     ap.chip.mac->setWtblField(ScriptedAp::ENTRY, 2, 4, 4, 4);
     auto &key = ap.chip.firmware->asked.stations[ScriptedAp::ENTRY].key = {.algorithm = 4, .length = 16};
     key.bytes.fill(7);

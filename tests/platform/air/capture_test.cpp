@@ -1,4 +1,5 @@
-// What a reader of the file finds there. The ciphers are measured with the examples that their standard prints.
+// Tests of the capture files that contain the frames of the air, and of the encryption of captured frames. The ciphers
+// are compared with the test vectors of their standard.
 #include "platform/air/capture.h"
 
 #include "platform/air/medium.h"
@@ -72,7 +73,8 @@ TEST(AirCapture, ProtectedFramesAreRecordedEncrypted)
                                    .key = {.cipher = Cipher::Ccmp, .bytes = hex("c97c1f67ce371185514a8a19f2bdd52f")},
                                    .number = 0xB5039776E70C}));
 
-    // TKIP: the packet's own ARC4 key is the standard's. The driver checks the proof behind the text.
+    // TKIP: the frame must be encrypted with the per-packet ARC4 key from the standard's test vector. A function of the
+    // driver checks the MIC behind the data.
     const std::string from_ap = "08420000 020000000001 102233445566 020000000002 0000";
     const Bytes sealed = sealer.protectFrame(
         {.bytes = hex(from_ap + "aaaa030000000800"),

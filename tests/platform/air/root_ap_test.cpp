@@ -1,4 +1,4 @@
-// Stations of the air join an access point of the air, and no driver runs.
+// Tests of the air model's root access point. Stations, wired hosts and a card without its driver connect to it.
 #include "platform/air/root_ap.h"
 
 #include "platform/air/passphrase.h"
@@ -31,7 +31,8 @@ struct NextDoor {
         return station.join("next door");
     }
     void wait(u64 ms) { kernel.run(1000 * ms); }
-    // Each way, and what is for all.
+    // Sends messages from a station to the access point, to another station and to all, and from the access point to a
+    // station.
     void exchangeMessages()
     {
         phone.sendMessage(ROOT, "up");
@@ -69,7 +70,7 @@ TEST(RootAp, StationsJoinWithEachSecurityMode)
          .ciphers = {Cipher::Tkip, Cipher::Ccmp},
          .group = Cipher::Tkip},
         {.ssid = "next door", .passphrase = SECRET + SECRET, .pmf_mode = Network::Pmf::Offered},
-        {.ssid = "next door", .passphrase = std::string(62, 'a') + "F0"}, // the key itself
+        {.ssid = "next door", .passphrase = std::string(62, 'a') + "F0"}, // 64 hexadecimal digits are the key itself
         {.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Demanded},
     };
     for (const Network &network : cases) {
@@ -107,13 +108,14 @@ TEST(RootAp, RekeyingKeepsLinksWorking)
     EXPECT_NE(before.bytes, testbed.phone.pairwise.bytes);
     testbed.exchangeMessages();
 
-    const Key own = std::exchange(testbed.phone.pairwise, {}); // somebody in its name
+    // Another device sends in clear, with the phone's address.
+    const Key own = std::exchange(testbed.phone.pairwise, {});
     testbed.phone.sendMessage(ROOT, "in clear");
     testbed.phone.pairwise = own;
     testbed.wait(2);
     EXPECT_EQ(Texts{}, testbed.root.receivedMessages());
 
-    // Who doesn't answer any more is sent away.
+    // A station that does not answer the handshake is deauthenticated.
     static_cast<Passphrase &>(*testbed.laptop.supplicant).quirks.silent_from = 5;
     testbed.root.changeGroupKey();
     testbed.wait(5000);
@@ -136,7 +138,8 @@ TEST(RootAp, StationFollowsCsaAndNoticesRefusalAndDeauth)
     EXPECT_EQ(44, testbed.phone.channel());
     testbed.exchangeMessages();
 
-    testbed.phone.leaveSilently(); // and returns while the access point still holds its keys
+    // The phone leaves without a frame, and joins again while the access point still has its keys.
+    testbed.phone.leaveSilently();
     EXPECT_FALSE(testbed.join(testbed.phone));
     EXPECT_EQ(30, testbed.phone.status);
     testbed.wait(1100);
@@ -201,7 +204,7 @@ TEST(RootAp, WiredHostsAnswerArpPingDhcpAndPppoe)
     EXPECT_EQ(1u, wire.refused.size());
 }
 
-// Its host sends by hand what a client has to say.
+// The card is a station here. Its host sends each frame of the station itself, because no driver runs.
 TEST(RootAp, CardJoinsTheRootApAsStation)
 {
     ScriptedAp card;

@@ -1,4 +1,5 @@
-// An access point of raw frames: the chip's host answers by a script, and no driver runs.
+// An access point without the driver: the host of the chip model answers management frames by a fixed script. It tests
+// the chip model together with the stations of the air model.
 #pragma once
 
 #include "tests/platform/chip/host.h"
@@ -14,11 +15,11 @@ struct ScriptedAir {
 struct ScriptedAp : ScriptedAir, Host {
     static constexpr chip::Address OWN{0x02, 0x51, 0x90, 0, 0, 1};
     static constexpr u8 CHANNEL = 36, ENTRY = 5;
-    static constexpr u8 SIX_MBIT = 1 << 6 | 11; // the slowest rate there, as a descriptor has it
+    static constexpr u8 SIX_MBIT = 1 << 6 | 11; // 6 Mbit/s, the lowest rate on 5 GHz, in the format of a TX descriptor
     u16 token = 0;
-    u16 refuses = 0; // status of its association responses
+    u16 refuses = 0; // status code in the association responses of this access point
     std::vector<air::Frame> receivedMessages;
-    std::vector<std::vector<u8>> buffers; // with their descriptors
+    std::vector<std::vector<u8>> buffers; // the same frames as in receivedMessages, with their RX descriptors
 
     ScriptedAp()
     {
@@ -61,7 +62,8 @@ struct ScriptedAp : ScriptedAir, Host {
         sendFrame(air::buildEthernetFrame(to, OWN, text), 0);
     }
 
-    static air::Bytes buildBeaconHead() // of a beacon and of a probe's answer
+    // Returns the first part of a beacon's or probe response's body: the fixed fields and the SSID.
+    static air::Bytes buildBeaconHead()
     {
         air::Bytes body(8);
         air::add(body, std::array<u8, 4>{100, 0, 0x21, 0x04});
@@ -83,7 +85,8 @@ struct ScriptedAp : ScriptedAir, Host {
         }
     }
 
-    // Untranslated frames are answered, 802.3 frames and all others kept.
+    // Runs the kernel for "ms" milliseconds, and stores all frames that the chip receives. Frames that the chip has not
+    // translated to 802.3 are management frames, and are also answered.
     void run(u64 ms)
     {
         for (u64 i = 0; i < 2 * ms; i++) {

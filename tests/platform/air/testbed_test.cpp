@@ -46,7 +46,7 @@ TEST(Testbed, SleepingStationGetsBufferedFramesAfterTheBeacon)
         EXPECT_EQ((Texts{"one", "two"}), station->receivedMessages()) << station->name();
     }
     testbed.stack("vn0").send(phone.address(), "three");
-    testbed.close("vn0"); // with a frame that waits
+    testbed.close("vn0"); // closes the interface while a frame for the sleeping station is buffered
 }
 
 TEST(Testbed, SleepingStationGetsItsDeauthAfterTheBeacon)

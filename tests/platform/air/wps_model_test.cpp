@@ -1,4 +1,5 @@
-// Both ends of a protected setup, with each other: across a table, and by way of an access point of the air.
+// Tests of the WPS model. Both peers of a WPS exchange belong to the model. They exchange their messages directly, or
+// by way of the air and a root access point.
 #include "platform/air/wps_peer.h"
 
 #include "platform/air/root_ap.h"
@@ -15,7 +16,8 @@ using Place = WpsPeer::Place;
 
 const air::Credential HOME{.ssid = "next door", .key = "open sesame"}, OTHER{.ssid = "new", .key = "a key of its own"};
 
-// Until one of them has nothing to say. Every message comes twice where it is asked for.
+// Runs a WPS exchange until a peer has no answer. twice: after the first messages, each message is delivered twice, as
+// if the answer had been lost.
 void runWpsExchange(WpsPeer &station, WpsPeer &access_point, bool twice = false)
 {
     station.own = {2, 0x57, 0, 0, 0, 1};
@@ -23,7 +25,7 @@ void runWpsExchange(WpsPeer &station, WpsPeer &access_point, bool twice = false)
     for (u32 i = 0; i < 200 && !packet.empty(); i++) {
         WpsPeer &hears = i % 2 ? station : access_point;
         Bytes answer = hears.answer(packet);
-        if (twice && i > 5 && !answer.empty()) // the answer was lost
+        if (twice && i > 5 && !answer.empty()) // the answer was lost, so the same message arrives again
             answer = hears.answer(packet);
         packet = answer;
     }

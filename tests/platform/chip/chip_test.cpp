@@ -18,7 +18,7 @@ TEST(ChipBus, HostTakesAndReturnsOwnership)
     EXPECT_EQ(1u, chip.read(0x41F0) & 1);
 
     chip.write(0x41F0, 2);
-    EXPECT_EQ(1u, chip.read(0x41F0) & 1); // later, never inside the write
+    EXPECT_EQ(1u, chip.read(0x41F0) & 1); // the chip responds later, never inside the register write
     host.kernel.run(1000);
     EXPECT_EQ(0u, chip.read(0x41F0) & 1);
     EXPECT_EQ(1u, chip.read(0x4234));
@@ -27,7 +27,7 @@ TEST(ChipBus, HostTakesAndReturnsOwnership)
     EXPECT_FALSE(host.line);
     chip.write(0x4204, 1u << 30);
     EXPECT_TRUE(host.line);
-    chip.write(0x4200, 1); // another source
+    chip.write(0x4200, 1); // clears another interrupt source
     EXPECT_TRUE(host.line);
     chip.write(0x4200, 1u << 30);
     EXPECT_FALSE(host.line);
@@ -47,7 +47,7 @@ TEST(ChipBus, WatchdogResetEndsRefusedOwnership)
     host.chip.write(0x2500, 0x81080044);
     EXPECT_EQ(0x81080000u, host.chip.read(0x2500));
     host.chip.write(0x40044, 0x1209);
-    host.chip.write(0x41F0, 2); // asked again before the reset has happened
+    host.chip.write(0x41F0, 2); // requests ownership again, before the reset has happened
     host.kernel.run(1000);
     EXPECT_EQ(0u, host.chip.read(0x41F0));
 }
@@ -56,18 +56,20 @@ TEST(ChipBus, RegisterWindowsReachTheSameMemory)
 {
     Host host;
     chip::Chip &chip = host.chip;
-    chip.write(0x2504, 0x820F9800); // rounded down to 512 KB
+    chip.write(0x2504, 0x820F9800); // the address is rounded down to a multiple of 512 KB
     EXPECT_EQ(0x82080000u, chip.read(0x2504));
-    chip.write(0x30000, 0x1234); // 0x820E0000
+    chip.write(0x30000, 0x1234); // 0x30000 is the register at address 0x820E0000
     EXPECT_EQ(0x1234u, chip.read(0xE0000));
-    chip.write(0x80000 + 0x79010, 0x5678); // 0x820F9010
+    chip.write(0x80000 + 0x79010, 0x5678); // through the window: the register at address 0x820F9010
     EXPECT_EQ(0x5678u, chip.read(0x23010));
 
-    chip.write(0x2500, 0); // an address below 0x40000 is a register itself, handlers included
+    // An address below 0x40000 is the number of a register. The window reaches this register, with all its side
+    // effects.
+    chip.write(0x2500, 0);
     chip.write(0x40000 + 0x4204, 0xFF);
     EXPECT_EQ(0xFFu, chip.read(0x4204));
 
-    chip.write(0x2500, 0x90000000); // one that nothing holds has a word of its own
+    chip.write(0x2500, 0x90000000); // an address without a register behind it still stores one word
     chip.write(0x40010, 7);
     chip.write(0x2500, 0x90040000);
     EXPECT_EQ(0u, chip.read(0x40010));
@@ -100,7 +102,7 @@ TEST(ChipDma, TxRingStopsAtADescriptorOwnedByTheHost)
 {
     Host host;
     host.queueTxFrame(1, makeTestFrame(60), 1);
-    host.next[1] = 2; // one more slot, whose descriptor is still the host's
+    host.next[1] = 2; // the host starts one slot more, whose descriptor still belongs to the host
     host.startTxRing(1);
     EXPECT_EQ(0u, host.chip.read(0x431C));
     EXPECT_EQ(2u, host.chip.read(0x4208) & 2) << "busy until it has looked";
@@ -158,7 +160,7 @@ TEST(ChipDma, FullRxRingDropsFramesButKeepsEvents)
 {
     Host host;
     const std::vector<u8> frame = makeTestFrame(100);
-    host.chip.read(0x24818); // it may begin anywhere
+    host.chip.read(0x24818); // clears the counter, which begins with a random value
     host.chip.data->receiveEthernet(600, frame);
     for (u8 i = 0; i < 3; i++)
         host.chip.sendToHost(Up::Rx0, std::vector<u8>(20, i), true);
@@ -166,7 +168,7 @@ TEST(ChipDma, FullRxRingDropsFramesButKeepsEvents)
     EXPECT_EQ(0u, host.chip.read(0x24818)) << "cleared by reading";
     EXPECT_EQ(511u, host.takeReceivedBuffers().size());
 
-    host.chip.data->receiveEthernet(1, frame); // behind the events that wait
+    host.chip.data->receiveEthernet(1, frame); // this frame must follow the events that are waiting
     host.kernel.run(100);
     const auto late = host.takeReceivedBuffers();
     ASSERT_EQ(4u, late.size());
@@ -178,7 +180,8 @@ TEST(ChipDma, LongFrameTakesAllItsRingSlotsOrNone)
 {
     Host host;
     const std::vector<u8> frame = makeTestFrame(4000);
-    for (int round = 0; round < 200; round++) { // three slots each, so it also crosses the ring's end
+    // Each frame takes three slots, so some frames cross the end of the ring.
+    for (int round = 0; round < 200; round++) {
         host.chip.data->receiveEthernet(1, frame, 3, 2);
         const auto got = host.takeReceivedBuffers();
         ASSERT_EQ(1u, got.size());
@@ -187,7 +190,7 @@ TEST(ChipDma, LongFrameTakesAllItsRingSlotsOrNone)
         EXPECT_EQ(3u, word(got[0], 2) & 0xFF);
         EXPECT_EQ(2u, word(got[0], 1) >> 26);
     }
-    host.chip.data->receiveEthernet(171, frame); // 511 slots hold 170
+    host.chip.data->receiveEthernet(171, frame); // 511 slots have room for 170 frames
     EXPECT_EQ(170u, host.takeReceivedBuffers().size());
 }
 
@@ -264,7 +267,7 @@ TEST(ChipEeprom, EfuseIsReadableAndWrittenBitsStay)
     EXPECT_EQ(1u, read(0x30, 0) & 0x3F);
     EXPECT_EQ(0x44u, chip.read(0xF0034));
     EXPECT_EQ(0x3Fu, read(0x40, 0) & 0x2000003F) << "no block holds it";
-    read(0x3C0, 1); // the map: two used entries at the start
+    read(0x3C0, 1); // reads the eFuse's map of blocks: only its first two entries are used
     EXPECT_NE(0u, chip.read(0xF0030) & 0xFF);
     EXPECT_NE(0u, chip.read(0xF0030) & 0xFF00);
     EXPECT_EQ(0u, chip.read(0xF0030) >> 16);
@@ -342,7 +345,8 @@ TEST(ChipRecovery, EachStepWaitsForTheHost)
     chip.recovery->start();
     EXPECT_EQ(0x04u, event());
     chip.write(0x41F8, 1);
-    chip.sendToHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true); // token 7 comes back too late
+    // An event that returns token 7, too late to reach the host.
+    chip.sendToHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true);
     host.queueTxFrame(0, makeTestFrame(60), 1);
     host.startTxRing(0);
     host.kernel.run(100'000);

@@ -25,7 +25,7 @@ std::vector<u16> returnedTokens(const std::vector<std::vector<u8>> &buffers)
     return all;
 }
 
-// Data from a station to the distribution system: header, LLC/SNAP, payload.
+// Returns a data frame from a station to the distribution system: 802.11 header, LLC/SNAP header and payload.
 std::vector<u8> makeStationData(const chip::Address &bssid, const chip::Address &station, u16 type, std::size_t payload)
 {
     std::vector<u8> f(34 + payload, 0x5A);
@@ -86,7 +86,7 @@ TEST(ChipDataPath, HeaderPaddingIsRemovedBeforeSending)
     slot.txd[0] |= 5u << 26;
     slot.txd[1] |= 1u << 17 | 9;
     slot.txd[2] = 1u << 31;
-    slot.txd[5] = 1u << 10 | 0x2A; // wants to be told
+    slot.txd[5] = 1u << 10 | 0x2A; // requests a TX status report
     slot.txd[6] = 0x4B << 16;
     slot.txp[0] |= 4;
     host.fillTxSlot(1, slot, padded, 3);
@@ -153,7 +153,7 @@ TEST(ChipDataPath, InvalidTxDescriptorIsReported)
     host.kernel.run(2'000);
     EXPECT_EQ(std::vector<u16>{5}, returnedTokens(host.takeReceivedBuffers()));
 
-    Slot slot = Host::makeTxSlot(frame, 5); // leaves all the same
+    Slot slot = Host::makeTxSlot(frame, 5); // the chip reports this frame, but sends it all the same
     slot.txd[0] |= 20u << 26;
     host.fillTxSlot(0, slot, frame, 5);
     host.startTxRing(0);
@@ -166,7 +166,7 @@ TEST(ChipDataPath, FramesWaitWhileTxGateOrDmaIsOff)
 {
     Host host;
     host.chip.data->token_ring = chip::Up::Rx1;
-    host.chip.write(0x20D00, 0x0F0F000F); // best effort of the first set is shut
+    host.chip.write(0x20D00, 0x0F0F000F); // stops the best-effort queue of the first WMM set
     std::vector<u8> voice = makeTestFrame(60);
     voice[12] = 0x08, voice[13] = 0x00, voice[15] = 0xE0;
     host.queueTxFrame(0, makeTestFrame(60), 1);
@@ -184,7 +184,9 @@ TEST(ChipDataPath, FramesWaitWhileTxGateOrDmaIsOff)
     EXPECT_EQ(std::vector<u16>{1}, returnedTokens(host.takeReceivedBuffers(Host::RX1)));
 }
 
-// The host sets the primary channel behind the switch. What waited for the way back from a visit is faster.
+// The host sets the primary channel a little later than the firmware switches the channel. Frames that waited for the
+// end of an off-channel period leave earlier. The chip model therefore reports a wrong channel only after a grace
+// period.
 TEST(ChipDataPath, FrameOnWrongChannelIsReportedAfterGracePeriod)
 {
     Host host;
@@ -213,7 +215,7 @@ TEST(ChipDataPath, SentFrameUpdatesTheStationsCounters)
 {
     Host host;
     addStation(host);
-    host.chip.mac->setWtblField(9, 2, 4, 4, 4); // has a key
+    host.chip.mac->setWtblField(9, 2, 4, 4, 4); // the station has a key
     host.chip.state.bands[0].control_channel = 6;
     host.kernel.run(20'000);
     std::vector<u8> frame = makeTestFrame(1000);
@@ -253,7 +255,7 @@ TEST(ChipDataPath, DataOfAKnownStationIsTranslatedToEthernet)
     Host host;
     const std::vector<u8> data = makeStationData(BSSID, STATION, 0x0800, 50);
     host.chip.state.own_macs[1] = {.active = true, .address = BSSID};
-    host.chip.data->receiveFromAir(1, data); // nobody knows the station yet
+    host.chip.data->receiveFromAir(1, data); // the chip has no entry for the station yet
     addStation(host);
     host.chip.data->receiveFromAir(2, data);
     host.chip.data->receiveFromAir(1, makeStationData(BSSID, STATION, 0x888E, 50));
@@ -279,14 +281,14 @@ TEST(ChipDataPath, DataOfAKnownStationIsTranslatedToEthernet)
     EXPECT_EQ(0u, word(up[3], 1) >> 23 & 1) << "EAPOL keeps its header";
     EXPECT_EQ(9u, word(up[3], 2) & 0xFF);
 
-    host.chip.write(0x20C70, 0x191); // RX vectors on
+    host.chip.write(0x20C70, 0x191); // switches the reports of RX vectors on
     host.chip.data->receiveFromAir(1, data);
     const auto both = host.takeReceivedBuffers();
     ASSERT_EQ(2u, both.size());
     EXPECT_EQ(48u | 1u << 16 | 1u << 29, word(both[1], 0) & 0xE01FFFFF);
 }
 
-// The host may need nothing of what differs here.
+// The optional groups of an RX descriptor vary, so that the driver can't rely on any of them.
 TEST(ChipDataPath, OptionalRxDescriptorGroupsVary)
 {
     Host host;
@@ -338,7 +340,8 @@ TEST(ChipDataPath, AmsduIsReceivedAsSubframes)
     }
 }
 
-// The entry of its address has the pairwise key, that of the BSS the other one.
+// The root access point has two entries in the chip's station table. Entry 9 has the pairwise key. Entry 4 belongs to
+// the BSS and has the group key.
 TEST(ChipDataPath, GroupFramesOfTheRootApNeedItsGroupKey)
 {
     constexpr u32 CIPHER_ERRORS = 1u << 18 | 1u << 20;

@@ -1,4 +1,4 @@
-// The firmware's side of the wire, driven with packets written byte by byte.
+// Tests of the firmware model. They write each command packet byte by byte, and no driver runs.
 #include "tests/platform/chip/host.h"
 
 #include "platform/chip/firmware.h"
@@ -16,12 +16,12 @@ using chip::View;
 
 constexpr u32 kSync = 0x1134;
 
-// An event as it arrived, cut up by its own length.
+// An event of the firmware, divided into the fields of its header and the payload.
 struct Heard {
     u8 eid, ext, seq, core;
     Block payload;
     u8 status() const { return payload.at(0); }
-    u32 result() const { return View(payload).word(4); } // of a generic result
+    u32 result() const { return View(payload).word(4); } // status word in the payload of a generic result
 };
 
 struct FirmwareModel : testing::Test {
@@ -71,7 +71,7 @@ struct FirmwareModel : testing::Test {
         return events;
     }
 
-    // A command with its answer.
+    // Sends a command, and returns the event that answers the command.
     Heard sendRequest(u8 cid, u8 ext, std::span<const u8> payload, u8 mode = 1, Core core = Core::N9)
     {
         seq = static_cast<u8>(seq % 15 + 1);
@@ -114,7 +114,7 @@ struct FirmwareModel : testing::Test {
         return status;
     }
 
-    // The section whose trailer begins at `trailer`; its length.
+    // Loads the section of an image whose trailer begins at "trailer". Returns the length of the section.
     u32 loadSection(View image, std::size_t data, std::size_t trailer, u32 more_mode)
     {
         const u32 length = image.word(trailer + 32) + 4, features = image.byte(trailer + 5);
@@ -165,7 +165,7 @@ TEST_F(FirmwareModel, LoadsPatchAndImagesAndReturnsToRom)
         EXPECT_EQ(0xEF, end.eid);
         EXPECT_EQ(0, end.status());
         runFor(10000);
-        sendCommand(0xED, 0x17, Block(8)); // the LED's last state, too late
+        sendCommand(0xED, 0x17, Block(8)); // the last command for an LED may arrive after the firmware has ended
     }
 }
 
@@ -227,7 +227,7 @@ TEST_F(FirmwareModel, UnknownOrMalformedCommandIsRefused)
     EXPECT_EQ(1u, sendRequest(0xED, 0x06, Block(5)).result());
     EXPECT_EQ(3u, fw.refusals.size());
 
-    // A header that disagrees with its packet is not even answered.
+    // A packet whose header contradicts itself is refused without an answer.
     for (std::size_t at : {0, 4, 12, 32, 34, 37, 38, 40, 42, 43, 50}) {
         Block wrong = packet(0xED, 0x06, Block(4), 1);
         wrong[at] ^= 4;
@@ -240,7 +240,8 @@ TEST_F(FirmwareModel, UnknownOrMalformedCommandIsRefused)
 
 // --- the running firmware ---------------------------------------------------------------------------------
 
-// Lists of elements: each one's header, then bytes at their places.
+// element() builds an element from its tag, its length, and single bytes as {position, value}. list() builds the
+// payload of a command: a header, and a list of elements.
 using Bytes = std::initializer_list<std::pair<std::size_t, u32>>;
 Block element(u32 tag, u32 length, Bytes bytes = {})
 {
@@ -312,7 +313,8 @@ TEST_F(RunningFirmware, ReplyEchoesTheRecordEvenIfRefused)
     may_refuse = true;
     for (u32 status : {0, 1}) {
         const Block record =
-            list({0, 5, 0, 0, 1, 14}, {element(0, 20, {{8, status}})}); // connects to a BSS that is down
+            // Status 1 connects the station to a BSS that is down.
+            list({0, 5, 0, 0, 1, 14}, {element(0, 20, {{8, status}})});
         const Heard answer = sendRequest(0xED, 0x25, record, 0);
         EXPECT_EQ(status, answer.result());
         EXPECT_EQ(record, Block(View(answer.payload).from(8)));
@@ -326,14 +328,14 @@ TEST_F(RunningFirmware, MalformedTagListIsRefused)
     miscounted.byte(2, 2);
     const Block lists[] = {
         miscounted,
-        list({1, 2}, {element(17, 8)}),                // no such tag
-        list({1, 2}, {element(5, 12)}),                // not its length
-        list({1, 2}, {element(5, 8), element(5, 8)}),  // twice
-        list({1, 2}, {element(5, 8), Block{1, 0, 0}}), // a rest
-        list({1, 2}, {element(5, 8), Block(4)}),       // a length of 0
-        list({128, 2}, {element(5, 8)}),               // no such entry
-        list({1, 3}, {}),                              // asks for nothing
-        list({0, 4}, {element(5, 8)}),                 // clears all, with a list
+        list({1, 2}, {element(17, 8)}),                // there is no such tag
+        list({1, 2}, {element(5, 12)}),                // tag 5 has another length
+        list({1, 2}, {element(5, 8), element(5, 8)}),  // tag 5 occurs twice
+        list({1, 2}, {element(5, 8), Block{1, 0, 0}}), // the last element is incomplete
+        list({1, 2}, {element(5, 8), Block(4)}),       // an element of length 0
+        list({128, 2}, {element(5, 8)}),               // there is no such entry
+        list({1, 3}, {}),                              // a read without an element
+        list({0, 4}, {element(5, 8)}),                 // clears all entries, but contains an element
     };
     for (const Block &payload : lists)
         EXPECT_EQ(1u, sendExtCommand(0x32, payload));
@@ -367,7 +369,7 @@ TEST_F(RunningFirmware, StationRecordWritesTheWtblEntry)
     EXPECT_TRUE(chip.state.stations[3].untranslated);
     EXPECT_EQ(0xCD, fw.asked.stations[3].key.bytes[15]);
 
-    // One word, with a mask of what stays; then the same word, and all of them, asked for.
+    // Writes one word of the entry, with a mask of the bits that stay. Then reads this word, and then the whole entry.
     EXPECT_EQ(0u, sendExtCommand(0x32, list({3, 2}, {element(14, 16, {{4, 1}, {5, 9}, {8, 0xF0}, {12, 0x05}})})));
     const Heard word = sendRequest(0xED, 0x32, list({3, 3}, {element(14, 16, {{4, 1}, {5, 9}})}));
     ASSERT_EQ(44u, word.payload.size());
@@ -383,7 +385,7 @@ TEST_F(RunningFirmware, StationRecordWritesTheWtblEntry)
     EXPECT_FALSE(chip.state.stations[3].known);
 }
 
-// A driver that waits takes an answer of exactly the length that it expects.
+// The driver accepts an answer only if it has exactly the expected length.
 TEST_F(RunningFirmware, EachReplyHasItsExactLength)
 {
     struct Row {
@@ -457,7 +459,8 @@ TEST_F(RunningFirmware, EachReplyHasItsExactLength)
     }
 }
 
-// Rates are 12 bits each from word 6 on: MCS, mode from bit 6, streams less one from bit 9.
+// The entry contains rates of 12 bits each, from word 6 on: the MCS from bit 0, the mode from bit 6, and the number of
+// streams minus 1 from bit 9.
 TEST_F(RunningFirmware, ChoosesRatesThatTheStationAnnounced)
 {
     const auto rates = [&] { return chip.mac->wtbl(5, 6) & 0xFFFFFF; };
@@ -489,7 +492,7 @@ TEST_F(RunningFirmware, StoresChannelEdcaAndBandSettings)
     EXPECT_EQ(0u, sendExtCommand(0x4E, channel.byte(1, 38)));
     EXPECT_EQ(42, chip.state.bands[1].central_channel) << "the path follows no visit";
 
-    // Only what is marked changes.
+    // A command changes only the EDCA parameters that its mask marks.
     EXPECT_EQ(0u,
               sendExtCommand(
                   0x27, Block(12).byte(0, 1).byte(4, 5).byte(5, 0xF).byte(6, 3).byte(7, 4).half(8, 10).half(10, 94)));
@@ -515,13 +518,13 @@ TEST_F(RunningFirmware, TestModeSettingsApplyToOneBand)
     const auto turn = [&](u8 function, u8 selector, bool on, u8 band) {
         sendCommand(0xED, 0x3D, Block(16).byte(0, 1).byte(1, function).byte(4, selector).byte(5, on).byte(6, band));
     };
-    const std::vector<u8> data_frame(60, 0x08); // data, from somebody to somebody
-    const auto heard_on = [&](u8 band) {        // buffers: frames and reports of vectors
+    const std::vector<u8> data_frame(60, 0x08); // a data frame; no station has its addresses
+    const auto heard_on = [&](u8 band) {        // returns the received buffers: frames and reports of RX vectors
         chip.data->receiveFromAir(1, data_frame, {.band = band, .in_band = -40, .frequency = 0x123, .snr = 0x55});
         runFor(10);
         return host.takeReceivedBuffers();
     };
-    turn(3, 0, true, 1); // whoever they are for
+    turn(3, 0, true, 1); // band 1 also receives frames for other devices
     EXPECT_EQ(0u, heard_on(0).size());
     EXPECT_EQ(1u, heard_on(1).size());
     turn(1, 2, false, 1);
@@ -590,7 +593,7 @@ TEST_F(RunningFirmware, RepeaterClientsHaveTheirOwnAddresses)
 
 TEST_F(RunningFirmware, CalibrationResultsComeInOrderAndAreRestored)
 {
-    EXPECT_EQ(0u, sendExtCommand(0x76, Block{0x05, 0, 0x1F, 0})); // all items of groups 0 and 2
+    EXPECT_EQ(0u, sendExtCommand(0x76, Block{0x05, 0, 0x1F, 0})); // requests all items of groups 0 and 2
     runFor(10000);
     std::vector<std::pair<u8, std::size_t>> results;
     for (const Heard &event : receivedMessages()) {
@@ -676,7 +679,7 @@ TEST_F(RunningFirmware, BlockAckSuggestionIsRateLimited)
 TEST_F(RunningFirmware, DebugProbeReadsThroughTheRegisterWindow)
 {
     chip.pokeAt(0x020A7004, 0x1234);
-    const auto at = [&](u32 address) { // the window moves to the address
+    const auto at = [&](u32 address) { // moves the register window to the address
         chip.write(0x2500, address);
         return 0x40000 + address - chip.read(0x2500);
     };

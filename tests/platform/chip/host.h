@@ -1,4 +1,4 @@
-// The host's side of the chip's pins for these tests: plain memory, rings set up by hand, and no driver.
+// The host of the chip model, for tests without the driver: plain memory, and DMA rings that the tests fill and read.
 #pragma once
 
 #include "platform/chip/chip.h"
@@ -8,7 +8,8 @@
 #include <cstring>
 
 struct Host : kern::Bus {
-    static constexpr u32 START = 0x10000000, SLOT = 2048; // a buffer belongs to each slot
+    // START: bus address of the memory. SLOT: bytes of the buffer that belongs to each ring slot.
+    static constexpr u32 START = 0x10000000, SLOT = 2048;
     static constexpr u32 RING[6] = {0x4300, 0x4310, 0x4320, 0x4330, 0x4400, 0x4410};
     static constexpr u32 COUNT[6] = {1024, 1024, 128, 128, 512, 512};
     static constexpr u32 RX0 = 4, RX1 = 5;
@@ -16,9 +17,9 @@ struct Host : kern::Bus {
     kern::Kernel kernel;
     chip::Chip chip;
     std::vector<u8> memory = std::vector<u8>(0x1000000);
-    u32 mapped = 0x1000000; // bytes from the start
+    u32 mapped = 0x1000000; // the chip can access this number of bytes, from START on
     bool line = false;
-    u32 next[6]{}; // slot to fill, or to read
+    u32 next[6]{}; // for each ring, the next slot to fill (TX) or to read (RX)
 
     explicit Host(chip::Options options = {}) : chip(options)
     {
@@ -26,7 +27,7 @@ struct Host : kern::Bus {
         chip.plugged(*this);
         setUpRings();
     }
-    ~Host() { chip.violations.clear(); } // its tests break rules on purpose, and look
+    ~Host() { chip.violations.clear(); } // the tests break rules on purpose, and check the violations themselves
 
     bool read(u32 bus, std::span<u8> out) override
     {
@@ -66,7 +67,8 @@ struct Host : kern::Bus {
         chip.write(0x4208, 5);
     }
 
-    // Fills the next slot of a data ring: descriptor, TXP and the frame's first bytes; the frame lies elsewhere.
+    // The buffer of a slot in a TX ring: the descriptor (TXD), and the TXP, which contains the token and the address of
+    // the frame. fillTxSlot() writes the frame to frameAt().
     struct Slot {
         u32 txd[8]{};
         u8 txp[44]{};
@@ -101,7 +103,8 @@ struct Host : kern::Bus {
     }
     void startTxRing(u32 ring) { chip.write(RING[ring] + 8, next[ring]); }
 
-    // Takes what the chip has put up, joined over its slots, and gives the slots back.
+    // Returns what the chip has written to an RX ring, and gives the slots back to the chip. Data that fills several
+    // slots is joined.
     std::vector<std::vector<u8>> takeReceivedBuffers(u32 ring = RX0)
     {
         std::vector<std::vector<u8>> all;
@@ -126,10 +129,10 @@ inline u32 word(const std::vector<u8> &bytes, u32 number)
            u32(bytes[4 * number + 3]) << 24;
 }
 
-// A received frame, read by what its descriptor says.
+// A received frame, divided into the groups of its RX descriptor and the 802.11 or 802.3 frame.
 struct Received {
     u32 groups, pad;
-    std::vector<u8> header, vector, frame; // the first two: empty if there is none
+    std::vector<u8> header, vector, frame; // "header" and "vector" are empty if the RX descriptor does not contain them
     explicit Received(const std::vector<u8> &b) : groups(word(b, 0) >> 25 & 0xF), pad(word(b, 1) >> 22 & 1)
     {
         auto at = b.begin() + 16;

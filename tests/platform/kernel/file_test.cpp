@@ -8,7 +8,8 @@
 using namespace kern;
 namespace fs = std::filesystem;
 
-// A board's root, and beside it a folder of the machine that no path may reach.
+// The folder "board" is the root of the board's file system. Next to it is a file of the host machine, which no path of
+// the board may reach.
 struct Files : testing::Test {
     fs::path machine = [] {
         std::string name = (fs::temp_directory_path() / "kernel-files-XXXXXX").string();

@@ -16,7 +16,8 @@ static std::string format_to_string(const char *format_text, Args... args)
     return out;
 }
 
-// The driver's texts were written for another word size and used as they stand.
+// The driver's format strings were written for another word size and are used unchanged. Their length modifiers may
+// therefore be wrong.
 TEST(LogFormat, ArgumentsPrintByTheirOwnTypeAndSize)
 {
     EXPECT_EQ("-5 4294967291 -1", format_to_string("%d %u %ld", -5, -5, s64(-1)));
@@ -84,7 +85,7 @@ TEST(RandomBytes, SameSeedRepeatsBytesAndSeedZeroIsRandom)
     EXPECT_NE(draw(7, false), draw(8, false));
     EXPECT_NE(draw(0, false), draw(0, false));
 
-    // Both blocks as another implementation of the cipher has them.
+    // The first and the second block have the same bytes as in another implementation of the cipher.
     EXPECT_EQ((std::array<u8, 4>{0xF1, 0x9E, 0xE3, 0xB9}), (std::array<u8, 4>{a[0], a[1], a[2], a[3]}));
     EXPECT_EQ((std::array<u8, 4>{0x7F, 0x05, 0xF0, 0x73}), (std::array<u8, 4>{a[64], a[65], a[66], a[67]}));
 }

@@ -8,7 +8,7 @@
 
 namespace kern {
 
-// What a driver forgets to free must show with its size and the function that took it.
+// For memory that a driver forgets to free, the report contains the size and the function that allocated it.
 TEST(Memory, LedgerKnowsLiveMemoryAndItsAllocator)
 {
     Kernel kernel;
@@ -36,7 +36,8 @@ TEST(Memory, LedgerKnowsLiveMemoryAndItsAllocator)
     EXPECT_EQ(before, kernel.ledger());
 }
 
-// A sweep over "the n-th allocation fails" must reach every kind of allocation, and count them alike.
+// A sweep makes the first, the second and each further allocation fail in turn. All kinds of allocations must therefore
+// be able to fail, and share one counter.
 TEST(Memory, InjectedFaultFailsEachKindOfAllocation)
 {
     Kernel kernel;
@@ -52,7 +53,7 @@ TEST(Memory, InjectedFaultFailsEachKindOfAllocation)
     EXPECT_EQ(nullptr, packet_alloc(8));
     EXPECT_EQ(4u, kernel.faults.allocations);
 
-    // A length that went below zero.
+    // A size that was calculated as less than zero is refused.
     EXPECT_EQ(nullptr, alloc(std::size_t(-4)));
     EXPECT_EQ(nullptr, valloc(std::size_t(-4)));
     EXPECT_EQ(nullptr, frag_alloc(std::size_t(-4)));
@@ -60,7 +61,7 @@ TEST(Memory, InjectedFaultFailsEachKindOfAllocation)
     EXPECT_EQ(before, kernel.ledger());
 }
 
-// Every size has a block of its own: nothing overlaps, and freed memory is used again.
+// Fragments of different sizes must not overlap, also when freed memory is used again.
 TEST(Memory, FragmentsOfAllSizesDoNotOverlap)
 {
     Kernel kernel;
@@ -95,7 +96,7 @@ TEST(MemoryDeathTest, InvalidFreeOrAccessEndsTheProcess)
     EXPECT_DEATH(free(fragment), "as a block, but it is a fragment of 100 bytes");
     EXPECT_DEATH((frag_put(fragment), frag_put(fragment)), "it is freed memory of 100 bytes from .*freed by");
     EXPECT_DEATH(frag_put(block), "no fragment");
-    // The sanitizer's share: one byte too far, and after the end.
+    // The address sanitizer reports accesses behind a fragment, and accesses after the fragment was freed.
     EXPECT_DEATH(fragment[100]++, "use-after-poison");
     EXPECT_DEATH((frag_put(fragment), fragment[0]++), "use-after-poison");
     free(block);

@@ -85,7 +85,7 @@ TEST(NetDevice, DuplicateNameIsRefusedAndUnregisterWaitsForReferences)
     EXPECT_EQ(nullptr, netdev_next(small_driver.dev));
     rtnl_unlock();
 
-    local_bh_disable(); // who may not wait for the network lock
+    local_bh_disable(); // code with disabled bottom halves can't wait for the network lock
     EXPECT_EQ(small_driver.dev, netdev_next(netdev_next(nullptr)));
     local_bh_enable();
 }
@@ -144,7 +144,7 @@ TEST(NetDevice, ReceivedPacketIsDeliveredAfterSpinUnlockBh)
     EXPECT_EQ((std::vector<Frame>{frame(100)}), kernel.takeReceivedFrames("vn0"));
     EXPECT_TRUE(kernel.takeReceivedFrames("vn0").empty());
 
-    // The length field of 802.3 is no type.
+    // A type field below 0x600 contains the length of an 802.3 frame, not a protocol.
     Frame bytes = frame(60, 0);
     memcpy(&bytes[0], dev->dev_addr, 6);
     u16 protocol = 0;
@@ -161,7 +161,7 @@ TEST(NetDevice, ReceivedPacketIsDeliveredAfterSpinUnlockBh)
     EXPECT_EQ(0, kernel.unloadModule()) << "a packet of a device that goes must go with it";
 }
 
-// --- user side ----------------------------------------------------------------------------------------------
+// --- user processes -----------------------------------------------------------------------------------------
 
 TEST(Wireless, IoctlPayloadIsCopiedAndItsLengthChecked)
 {
@@ -270,7 +270,7 @@ TEST(ModuleUnload, RemovesDevicesAndReportsLeaks)
         EXPECT_EQ(-T_ENOMEM, kernel.loadModule(small_module));
         small_driver.init_result = 0;
         kernel.loadModule(small_module);
-        kernel.ifUp("vn0"); // the end of the kernel closes and removes it
+        kernel.ifUp("vn0"); // the kernel's destructor closes the device and removes the module
     }
 
     const auto leave_memory_behind = [] {

@@ -40,7 +40,8 @@ TEST(Packet, BytesAreAddedAndRemovedAtBothEnds)
     packet_free(p);
 }
 
-// A clone moves and frees on its own; who writes must be able to see that the bytes are shared.
+// A clone has its own pointers, and is freed on its own. packet_shared() shows that the bytes are shared, so that code
+// can copy them before it writes.
 TEST(Packet, ClonesShareBytesAndNothingElse)
 {
     Kernel kernel;
@@ -76,7 +77,7 @@ TEST(Packet, ClonesShareBytesAndNothingElse)
     EXPECT_EQ(0u, kernel.ledger().packets);
 }
 
-// Received frames: the packet takes the fragment over, or hands it back untouched.
+// For received frames: packet_wrap() gives a fragment to a packet, and packet_unwrap() returns the fragment unchanged.
 TEST(Packet, WrapsAFragmentAndReleasesIt)
 {
     Kernel kernel;
@@ -101,7 +102,8 @@ TEST(Packet, WrapsAFragmentAndReleasesIt)
     EXPECT_EQ(0u, kernel.ledger().fragments);
 }
 
-// A socket that waits for its bytes to be sent hears of it exactly once, however the packet ends.
+// A socket waits until the bytes of its packet are sent. The destructor notifies the socket exactly once, in whichever
+// way the packet ends.
 TEST(Packet, SocketDestructorRunsOnce)
 {
     Kernel kernel;

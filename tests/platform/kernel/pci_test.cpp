@@ -12,7 +12,7 @@ namespace kern {
 
 namespace {
 
-// Four registers and a bus.
+// A card with four registers. Tests access memory through its bus, as the chip does by DMA.
 struct TestCard final : Card {
     explicit TestCard(u16 device = 0x5290) : device(device) {}
     void plugged(Bus &slot) override { bus = &slot; }
@@ -36,12 +36,13 @@ struct TestCard final : Card {
     u32 registers[4] = {};
 };
 
-// A driver that does what every driver does, and notes it.
+// The test driver. It claims and releases the resources of a card as every driver does, and records its calls in
+// "event_log".
 std::string event_log;
 u8 *window;
-int answer;       // of the probe
-bool forget;      // to undo a failed probe
-PciDev *last_dev; // that was offered
+int answer;       // result of probe()
+bool forget;      // true: a failed probe() does not release the card's resources
+PciDev *last_dev; // the card of the last probe()
 
 void release_pci_resources(PciDev *dev)
 {
@@ -83,7 +84,8 @@ using PciDeathTest = Pci;
 
 } // namespace
 
-// Cards bind when the driver comes and when they come later; the last one goes first.
+// The driver is bound to cards that are plugged in before it is registered, and to later cards. When the driver is
+// unregistered, the last bound card is removed first.
 TEST(PciDriver, BindsOnlyCardsWithAMatchingId)
 {
     Kernel kernel;
@@ -153,7 +155,7 @@ TEST_F(Pci, EachSlotHasItsOwnInterruptLine)
     pci_unregister_driver(&driver);
 }
 
-// The chip sees memory only while the driver lends it, and only in the direction that was agreed.
+// The card can access memory only while the driver has mapped it, and only in the direction of the mapping.
 TEST_F(Pci, CardAccessesOnlyDmaMappedMemory)
 {
     Packet *p = packet_alloc(100);

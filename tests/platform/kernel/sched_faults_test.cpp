@@ -1,4 +1,5 @@
-// What the kernel reports, each as the driver's developer would meet it.
+// Mistakes of a driver that the scheduler reports. Each case contains one mistake, and the report that the developer of
+// the driver gets.
 #include "platform/kernel/internal.h"
 
 #include <gtest/gtest.h>
@@ -27,7 +28,7 @@ static void take_the_lock(uptr) { spin_lock(lock); }
 
 struct Case {
     const char *name;
-    const char *report; // a regular expression
+    const char *report; // the expected report, as a regular expression
     void (*mistake)();
 };
 static void PrintTo(const Case &c, std::ostream *out) { *out << c.name; }
@@ -55,7 +56,7 @@ static const Case cases[] = {
      [] {
          tasklet_init(tasklet, take_the_lock, 0);
          tasklet_schedule(tasklet);
-         spin_lock(lock); // without keeping tasklets out
+         spin_lock(lock); // this lock does not disable bottom halves, so the tasklet can run
          udelay(1);
      }},
     {"LockLeftHeld", "still held at the end of its context, taken in take_the_lock.*, tasklet take_the_lock",

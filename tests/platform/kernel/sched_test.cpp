@@ -4,7 +4,7 @@
 
 using namespace kern;
 
-// What happened, in order.
+// The events of a test, in the order in which they happened.
 using EventLog = std::vector<std::string>;
 static EventLog event_log;
 
@@ -75,12 +75,13 @@ TEST_F(Sched, EventsRunInOrderOfTimeThenOfQueueing)
     EXPECT_EQ(0u, times[3]);
     EXPECT_EQ(2000u + 18, times[4]);
     for (u32 i = 0, last = 0; i < 20; i += 5, last = u32(times[i - 5]))
-        EXPECT_GT(times[i], last); // all at 10 µs, as they were queued
+        EXPECT_GT(times[i], last); // these events are all due at 10 µs, and run in the order in which they were queued
     for (u32 i = 0; i < 20; i++)
         EXPECT_FALSE(event_pending(events[i]));
 }
 
-// A poll without a delay ends because each register access costs a little time.
+// A loop that polls a register without a delay must end. Each register access therefore takes a little time, in which
+// the chip works.
 TEST_F(Sched, ChipRunsDuringRegisterAccessAndWithInterruptsOff)
 {
     bool ready = false;
@@ -137,13 +138,14 @@ TEST_F(Sched, InterruptsRunBeforeTaskletsBeforeTimers)
     free_irq(2, &handler);
 }
 
-// A line has a level: its handlers run until it is lowered, and whoever shares it is asked as well.
+// Interrupt lines are level-triggered: the handlers run until the line is lowered. On a shared line, the handlers of
+// all devices run.
 TEST_F(Sched, SharedInterruptLineIsServedUntilLowered)
 {
     int sources = 3, asked = 0;
     Body chip{[&] { set_irq_line(5, --sources > 0); }};
     Body neighbour{[&] { asked++; }};
-    set_irq_line(5, true); // before anybody listens
+    set_irq_line(5, true); // the line is raised before a driver has requested it
     ASSERT_EQ(0, request_irq(5, Body::irq, true, "chip", &chip));
     EXPECT_EQ(0, sources);
     ASSERT_EQ(0, request_irq(5, Body::irq, true, "neighbour", &neighbour));
@@ -160,7 +162,7 @@ TEST_F(Sched, SharedInterruptLineIsServedUntilLowered)
     free_irq(5, &neighbour);
 }
 
-// A tasklet that schedules itself comes again after all others; after ten passes the thread gets its turn.
+// A tasklet that schedules itself runs again after all other tasklets. After ten passes, the thread continues.
 TEST_F(Sched, SelfSchedulingTaskletLetsOthersRun)
 {
     Tasklet busy, other;
@@ -184,7 +186,7 @@ TEST_F(Sched, SelfSchedulingTaskletLetsOthersRun)
 
     tasklet_kill(busy);
     EXPECT_EQ(25, runs);
-    tasklet_kill(other); // neither queued nor running
+    tasklet_kill(other); // this tasklet is neither queued nor running
     EXPECT_EQ(0u, kernel.ledger().tasklets);
 }
 
@@ -195,7 +197,7 @@ TEST_F(Sched, TimersExpireAtTheirTickInOrderOfArming)
         record_event("a");
         EXPECT_FALSE(timer_pending(a));
         if (event_log.size() < 4)
-            timer_add(a, jiffies()); // 0 ticks: the next one
+            timer_add(a, jiffies()); // the time has come already, so the timer runs at the next tick
     }};
     timer_init(a, Body::softirq, reinterpret_cast<uptr>(&body));
     timer_init(b, record_softirq_event, softirq_data("b"));
@@ -240,7 +242,7 @@ TEST_F(Sched, ThreadsRunInStartOrderEvenIfStoppedBefore)
     EXPECT_EQ(0u, kernel.ledger().threads);
 }
 
-// The driver's worker: it sleeps on a queue, and a wake-up only marks it runnable.
+// A worker thread of the driver sleeps on a wait queue. A wake-up only marks the thread as runnable.
 TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
 {
     WaitQueue queue{};
@@ -254,7 +256,7 @@ TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
     }};
     Thread *worker = thread_run(Body::thread, &body, "worker");
     work = 1;
-    wake_up(queue); // before its first turn
+    wake_up(queue); // the wake-up comes before the worker's first turn
     yield();
     EXPECT_EQ(EventLog{"worked"}, event_log);
     work = 2;
@@ -267,7 +269,7 @@ TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
 
     wait_prepare(queue);
     wake_up(queue);
-    wait_sleep(queue, 0); // returns at once
+    wait_sleep(queue, 0); // returns at once, because the queue was woken before
     const u64 start = now_us();
     wait_sleep(queue, 2);
     EXPECT_GT(now_us(), start + 10'000);
@@ -276,7 +278,8 @@ TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
     EXPECT_FALSE(wait_event_interruptible(queue, [] { return false; }));
 }
 
-// A command and its reply: the sleeper itself serves the interrupt, no other thread is needed.
+// As with a firmware command and its reply: the thread that waits serves the interrupt itself, and needs no other
+// thread.
 TEST_F(Sched, CompletionCountsSignalsAndTimesOut)
 {
     Completion reply;
@@ -298,7 +301,7 @@ TEST_F(Sched, CompletionCountsSignalsAndTimesOut)
     Body chip{[] { set_irq_line(1, true); }};
     request_irq(1, Body::irq, false, "chip", &handler);
     schedule_event_in(chip.event, 15'000);
-    EXPECT_EQ(9u, wait_for_completion_timeout(reply, 10)); // in the second tick
+    EXPECT_EQ(9u, wait_for_completion_timeout(reply, 10)); // the reply comes in the second of ten ticks
     EXPECT_EQ(45'000u, now_us());
     free_irq(1, &handler);
 }
@@ -321,7 +324,7 @@ TEST_F(Sched, SemaphoreAndRtnlLockAreGrantedInOrder)
     rtnl_lock();
     msleep(1);
     up(slots);
-    EXPECT_FALSE(down_trylock(slots)); // handed over, not up for grabs
+    EXPECT_FALSE(down_trylock(slots)); // up() has passed the semaphore directly to thread "a"
     msleep(1);
     EXPECT_EQ(EventLog{}, event_log);
     rtnl_unlock();

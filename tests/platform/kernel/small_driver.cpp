@@ -57,7 +57,8 @@ static int do_ioctl(NetDevice *, iwreq *request, int command)
 static int handle_private_command(NetDevice *dev, WirelessInfo *info, iwreq_data *data, char *extra)
 {
     EXPECT_TRUE(rtnl_held());
-    EXPECT_STREQ(dev->name, reinterpret_cast<char *>(data) - IFNAMSIZ_); // the whole record lies around the union
+    // "data" is the second part of a whole iwreq, which begins with the device's name.
+    EXPECT_STREQ(dev->name, reinterpret_cast<char *>(data) - IFNAMSIZ_);
 
     switch (info->cmd) {
     case SMALL_SET: {

@@ -1,5 +1,5 @@
-// The least that a wireless driver is: one device with a few private commands, to try the kernel's side of
-// devices and the board's shell with.
+// A minimal wireless driver, with one network device and a few private commands. It is used to test the network devices
+// of the kernel layer, and the board's shell.
 #pragma once
 
 #include "platform/kernel/world.h"
@@ -7,14 +7,14 @@
 struct SmallDriver {
     kern::NetDevice *dev;
     int open_result, init_result;
-    std::vector<std::string> calls; // "open", "stop", "set Channel=36"
-    std::vector<std::size_t> sent;  // lengths
-    std::size_t room;               // frames until it stops its queue; 0: no end
-    void *leak;                     // left behind at its exit
-    bool follows_user_pointers;     // "show" does, without the copy functions
+    std::vector<std::string> calls; // calls of the driver's functions: "open", "stop", "set Channel=36"
+    std::vector<std::size_t> sent;  // lengths of the transmitted packets
+    std::size_t room;               // number of packets after which the driver stops its queue; 0: never
+    void *leak;                     // not null: the driver's exit() stores memory here that it never frees
+    bool follows_user_pointers;     // true: the command "show" reads user memory without the copy functions
 };
 extern SmallDriver small_driver;
 extern const kern::Module small_module;
 
-// Private numbers of the driver: "set" takes 16 characters, "stat" gives at most 8.
+// Numbers of the driver's private commands. "set" accepts up to 16 characters, "stat" returns up to 8.
 constexpr int SMALL_SET = 0x8BE2, SMALL_SHOW = 0x8BE3, SMALL_STAT = 0x8BE5, SMALL_WITHOUT_HANDLER = 0x8BFF;
