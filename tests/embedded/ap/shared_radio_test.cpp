@@ -198,10 +198,8 @@ TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
     EXPECT_EQ(0, testbed.qchip.state.bands[0].bandwidth);
     EXPECT_EQ(Texts{}, std::exchange(testbed.air.watcher.violations, {}));
 
-    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH,
-                                          // The radio must be tuned again after the refusals: once, this never
-                                          // happened.
-                                          {.times = 4, .status = 1});
+    // The firmware refuses the next four channel switches. The radio must then be tuned again: once, this never happened.
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
     testbed.set("vn0", "SSID=one");
     testbed.wait(15'000);
     EXPECT_EQ(2, testbed.qchip.state.bands[0].bandwidth);

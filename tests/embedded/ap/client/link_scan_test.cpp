@@ -370,6 +370,7 @@ TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
     }
 }
 
+// A broadcast deauthentication ends with a MIC. The link has the key to check it.
 TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
 {
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Demanded});
