@@ -160,7 +160,8 @@ TEST(Protection, LegacyStationsAndNeighbourApsSetHtProtectionMode)
 {
     AccessPointCard card("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, card.open("vn0"));
-    card.kernel.run(2 * SECOND); // `Mlme.Now32` must differ from 0: as a neighbour's time, 0 means that none was seen
+    // The driver's time, `Mlme.Now32`, must differ from 0. As NonHtBssSeenTime, 0 means that no such BSS was seen.
+    card.kernel.run(2 * SECOND);
     VSMP_ADAPTER *pAd = card.pAd;
     const struct {
         u32 neighbour_seen;

@@ -68,7 +68,7 @@ TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
         ASSERT_LT(1u, operation.size());
         EXPECT_EQ(side, operation[1] & 3) << bss.Ssid;
     }
-    // the air watcher checks the secondary channel, too, and may have reported it
+    // the air watcher checks the secondary channel, too, and may have reported the same fault
     testbed.air.watcher.violations.clear();
 }
 
@@ -198,7 +198,8 @@ TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
     EXPECT_EQ(0, testbed.qchip.state.bands[0].bandwidth);
     EXPECT_EQ(Texts{}, std::exchange(testbed.air.watcher.violations, {}));
 
-    // The firmware refuses the next four channel switches. The radio must then be tuned again: once, this never happened.
+    // The firmware refuses the next four channel switches. The radio must then be tuned again: once, this never
+    // happened.
     testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
     testbed.set("vn0", "SSID=one");
     testbed.wait(15'000);
@@ -207,7 +208,7 @@ TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
     testbed.air.watcher.violations.clear(); // until the radio was tuned again, beacons announced a wrong width
 }
 
-// If the two segments of 80+80 MHz are adjacent, the chip reports 160 MHz. The driver once took this for a wrong width,
+// The chip handles two adjacent 80 MHz segments as one 160 MHz channel. The driver once took this for a wrong width,
 // and restarted the band again and again.
 TEST(SharedRadioSettings, StationStaysAssociatedOnAdjacent80MHzSegments)
 {

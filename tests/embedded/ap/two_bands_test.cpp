@@ -87,7 +87,7 @@ TEST_F(TwoBands, RtsThresholdsAreRestoredAfterBurst)
     firmware.reportThroughputBurst(1);
     testbed.wait(100);
     EXPECT_NE(before.first, band(0).rts);
-    testbed.set("vn1", "HideSSID=0"); // a command for the other band must not change this
+    testbed.set("vn1", "HideSSID=0"); // a command for the other band must not change the thresholds that are restored
     firmware.reportThroughputBurst(0);
     testbed.wait(100);
     EXPECT_EQ(before, (std::pair{band(0).rts, band(1).rts}));

@@ -149,8 +149,8 @@ TEST(AutoChannel, SwitchesToQuietestChannelByCommandAndTimer)
     EXPECT_TRUE(phone.join("ci"));
 }
 
-// On another channel, a repeater would lose its connection to the internet. After a restart of the root access point,
-// it wouldn't find it again.
+// A repeater must stay on the channel of its root access point, also while the root access point restarts. On another
+// channel, the repeater would have no connection to the internet.
 TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
 {
     for (const bool is_away : {false, true})

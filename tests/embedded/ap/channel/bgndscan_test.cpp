@@ -21,7 +21,7 @@ struct BgndScanTestbed : RadarTestbed {
                 return;
             scannedChannels += std::to_string(command.byte(0)) + " ";
             const u32 busy = command.byte(0) == quietChannel ? 1000 : 50000;
-            // in the middle of the scan of this channel, which takes 200 ms
+            // The scan of a channel takes 200 ms. The busy time is set in the middle of it.
             qchip.scheduleAction(100'000, [this, busy] { qchip.poke(BUSY, busy); });
         };
     }
@@ -101,7 +101,7 @@ TEST(BackgroundScan, RxPathIsRestoredThoughFirmwareLosesCommand)
 TEST(BackgroundScan, BeamformingIsRestoredForSameStationOnly)
 {
     constexpr u8 BEAMFORMING = 0x1E, APPLY = 2;
-    // in the first station's entry of the chip's station table
+    // third word of the first station in the chip's station table, and its bit for explicit beamforming
     constexpr u32 third_word = 0x30108, explicit_beam = 1u << 26;
     BgndScanTestbed testbed("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
     Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");

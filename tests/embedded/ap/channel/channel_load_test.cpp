@@ -59,7 +59,7 @@ TEST(ChannelLoad, BusyTimeIsShownPerBeacon)
     EXPECT_TRUE(testbed.kernel.logged("\t40ms ~ 45ms\t\t20"));
 }
 
-// By default, the alarm needs ten busy beacon intervals. It comes nine beacons later than with a limit of one.
+// By default, the alarm needs ten busy beacon intervals. With a limit of one, the alarm comes nine beacons earlier.
 TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
 {
     const auto beacons_until_alarm = [](u32 busy, const char *limit) {

@@ -161,8 +161,8 @@ TEST(ZeroWait, EndsWhenDfsIsSwitchedOff)
     EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
 }
 
-// The second receive path uses the third and fourth antenna. A card without them received nothing in its CAC, and then
-// sent on a channel that may have radar.
+// The second receive path uses the third and fourth antenna. A card without these antennas once received nothing during
+// its CAC, and then sent on a channel that may have radar.
 TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
 {
     RadarTestbed testbed(kZeroWait + kWide + "Channel=52\nE2pAccessMode=4\n");

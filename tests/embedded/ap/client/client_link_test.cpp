@@ -301,7 +301,7 @@ TEST(LinkScan, AutoConnectFindsTheNetworkOnAnyChannel)
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
         testbed.wait(3000);
         EXPECT_FALSE(testbed.link.bValid);
-        ASSERT_EQ(0, testbed.set("apcli0", "ApCliAuthMode=OPEN")); // with AES, this means 802.1X authentication
+        ASSERT_EQ(0, testbed.set("apcli0", "ApCliAuthMode=OPEN")); // with AES, the driver takes OPEN for WPA2PSK
         ASSERT_EQ(0, testbed.set("apcli0", std::string("ApCliAutoConnect=") + kind));
         ASSERT_TRUE(testbed.waitUntilLinkUp(60'000)) << testbed.link.CtrlState;
         EXPECT_EQ(11, testbed.link.wdev.channel);
@@ -460,8 +460,8 @@ TEST(ClientLink, MicFailureIsReportedToTheRootAp)
     EXPECT_EQ(Texts{}, testbed.root.refused);
 }
 
-// The firmware refuses one command of the join, and also the next attempt of this command. In each pass, this is the
-// next command. The link must not stay up without receiving: it joins again.
+// The firmware refuses one command of the join, and also the next attempt of this command. Each pass refuses a later
+// command. The link must not stay up without receiving: it joins again.
 TEST(ClientLink, LinkJoinsAgainAfterAFailedFirmwareCommand)
 {
     u32 downs = 0;

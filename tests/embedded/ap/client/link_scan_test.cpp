@@ -342,7 +342,7 @@ TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
 // A link with a passphrase never joins an open access point, even if its other security settings are missing or wrong.
 TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
 {
-    for (const char *lines : {"ApCliAuthMode=WPA2-PSK\nApCliEncrypType=CCMP\n", // misspelt
+    for (const char *lines : {"ApCliAuthMode=WPA2-PSK\nApCliEncrypType=CCMP\n", // AuthMode and EncrypType are misspelt
                               "ApCliAuthMode=OPEN\nApCliEncrypType=CCMP\n", "",
                               "ApCliAuthMode=WEPAUTO\nApCliKey1Type=1\nApCliKey1Str=abcde\n"}) {
         Testbed testbed(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n") +

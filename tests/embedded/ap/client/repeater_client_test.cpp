@@ -433,9 +433,8 @@ TEST(RepeaterClient, LinkReconnectsAfterACommandDuringBandRestart)
     }
 }
 
-// The client's association request is queued behind the request that ends the client. The slot that this request took
-// once belonged to no client. The root access point's next responses to the link were then taken for responses to the
-// client.
+// The client's association request is queued behind the request that ends the client. The driver once still handled the
+// association request. It then took the root access point's next responses to the link for responses to this client.
 TEST(RepeaterClient, LinkReconnectsAfterClientIsRemovedWhileAssociating)
 {
     RepeaterTestbed testbed("MACRepeaterEn=1\n");

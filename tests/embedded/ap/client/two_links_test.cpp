@@ -174,7 +174,7 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
                 radio->send(buildEthernetFrame(BROADCAST_ADDRESS, neighbour, "here I am"));
             return heard_from_us();
         };
-        if (neighbour_begins) { // at the moment when the tick counter starts again from 0
+        if (neighbour_begins) { // the neighbour sends when the tick counter starts again from 0
             EXPECT_TRUE(testbed.kernel.runUntil([] { return !VSMP_GetCurrentSystemTime(nullptr); }, 4'000'000));
             EXPECT_GT(3u, neighbour_speaks());
             testbed.wait(1000);
@@ -281,7 +281,9 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
                             receivedMessages++, testbed.kernel.send(devices[1 - i], frame);
                 }
                 EXPECT_GE(second > 1 ? 0u : 2u, receivedMessages)
-                    << second; // a client joins, and the links learn of each other
+                    // in the first two seconds, a client joins, and the driver detects that both links lead to one
+                    // network
+                    << second;
             }
         }
 }

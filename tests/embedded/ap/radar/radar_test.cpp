@@ -265,8 +265,8 @@ TEST(Radar, OtherBandKeepsSending)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The user enters one command after the other for 2.4 GHz. The driver's seconds once never completed, so the CAC on 5
-// GHz never ended.
+// The driver counts the time of the CAC in seconds. If the user entered one command after the other for 2.4 GHz, its
+// restarts once kept each second from ending, and 5 GHz stayed silent.
 TEST(Radar, CacCompletesWhileOtherBandRestarts)
 {
     TwoBandRadarTestbed testbed;

@@ -258,8 +258,8 @@ TEST(Association, FailsWhenFirmwareRefusesStation)
 }
 
 // The driver sends three commands for a station: its record, its rates, and its open port. Without the second command,
-// the firmware would use the rates of the last station with this WCID. If the third command ended the first record, the
-// station would get no frames while it sleeps.
+// the firmware would use the rates of the last station with this WCID. The third command must not undo the first: the
+// station would then get no frames while it sleeps.
 TEST(Association, RefusedStationRecordIsRetried)
 {
     constexpr u8 everything = 0x0F;

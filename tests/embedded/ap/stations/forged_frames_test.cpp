@@ -150,7 +150,7 @@ TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
     EXPECT_LT(0u, answers);
 }
 
-// The chip searches a sender's key only among the stations of the BSS to which the frame was sent.
+// The chip searches for a sender's key only among the stations of the BSS to which the frame was sent.
 TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
 {
     Testbed testbed(
