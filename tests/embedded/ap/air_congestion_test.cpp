@@ -1,4 +1,4 @@
-// Two stations fill the air, and everybody else gets his turn all the same.
+// Two stations exchange more data than the access point can send. Other stations must still join and get their data.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
@@ -10,7 +10,7 @@ using namespace air;
 
 namespace {
 
-// A station sends its neighbour three times what the air carries.
+// A tablet sends a laptop 15 frames in each ms. This is about three times what the access point can forward.
 struct AirCongestion : testing::Test {
     void startCongestion(const std::string &profile, bool passphrase, u32 ms)
     {
@@ -22,7 +22,8 @@ struct AirCongestion : testing::Test {
             ASSERT_TRUE(testbed->station(name).join("ci"));
         }
         testbed->wait(500);
-        CT_CTRL_BLOCK &ctrl = *testbed->pAd->PktTokenCtrl; // so few frames may be on their way at once
+        // Leaves only a few tokens above the low mark, so few frames can be in the chip at once.
+        CT_CTRL_BLOCK &ctrl = *testbed->pAd->PktTokenCtrl;
         ctrl.TxTokenLowMark = ctrl.TxTokenQue.list->FreeTokenNum - 5;
         ctrl.TxTokenHighMark = ctrl.TxTokenLowMark + 1;
         testbed->qchip.data->air_us = 1000;
@@ -55,7 +56,8 @@ TEST_F(AirCongestion, NewStationCompletesWpaHandshake)
     EXPECT_TRUE(phone.joined());
 }
 
-// Those that are cut need more free tokens than the others leave.
+// Each fragment needs a free token of its own. A fragmented frame therefore needs more free tokens than the
+// unfragmented frames of the flood leave.
 TEST_F(AirCongestion, FragmentedFramesAreSent)
 {
     startCongestion("FragThreshold=600;600\n", false, 20);
@@ -70,7 +72,8 @@ TEST_F(AirCongestion, FragmentedFramesAreSent)
     EXPECT_LT(5u, phone.takeReceivedFrames().size()) << "of twenty in 300 ms";
 }
 
-// More than its band can carry, and for longer than there are places to wait.
+// For 500 ms, the stack sends 50 packets per ms to the 5 GHz band. This is more than the band can send and its queues
+// can hold.
 TEST(TxFlood, FloodOnOneBandDoesNotStopOtherBand)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");

@@ -29,14 +29,15 @@ TEST(TxPacketClassification, EtherTypeAndTosSelectPriorityAndQueue)
         u16 type;
     } cases[] = {
         {ip(0xA0), TRUE, 5, QID_VI, IPV4, 0, 0x0800},
-        {ip(0xE0), TRUE, 0, QID_BE, IPV4, 0, 0x0800}, // nobody was admitted to voice
+        // voice needs admission control (`Acm`), and no stream was admitted
+        {ip(0xE0), TRUE, 0, QID_BE, IPV4, 0, 0x0800},
         {ip(0x20, 17, 68, 67), TRUE, 1, QID_BK, IPV4 | ARP_DHCP, 2, 0x0800},
         {ip(0x20, 17, 68, 53), TRUE, 1, QID_BK, IPV4, 0, 0x0800},
         {{0x86, 0xDD, 0x68, 0}, TRUE, 4, QID_VI, 0, 0, 0x86DD},
         {{0x08, 0x06}, TRUE, 0, QID_BE, ARP_DHCP, 2, 0x0806},
         {{0x88, 0x8E}, TRUE, 0, QID_BE, EAPOL, 2, 0x888E},
         {{0x81, 0x00, 0x40, 5, 0x88, 0x8E}, TRUE, 2, QID_BK, VLAN | EAPOL, 2, 0x888E},
-        {{0x81, 0x00, 0x40, 6, 0x88, 0x8E}, FALSE}, // another network's
+        {{0x81, 0x00, 0x40, 6, 0x88, 0x8E}, FALSE}, // the VLAN ID of another BSS
         {{0x81, 0x00, 0x40}, FALSE},
         {{0, 20, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0x8E}, TRUE, 0, QID_BE, SNAP | EAPOL, 2, 0x888E},
         {{0, 20, 0x42, 0x42, 3, 0, 0, 0, 0, 0}, FALSE},

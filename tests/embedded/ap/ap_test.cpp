@@ -1,4 +1,5 @@
-// BSSs come up, go down by band and tell stations and neighbours what they need.
+// BSSs open and close, and their bands start and stop. Beacons announce the protection that stations and neighbouring
+// access points need.
 #include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
@@ -20,7 +21,7 @@ struct AccessPointCard : OneCard {
     explicit AccessPointCard(std::string profile) : OneCard({.profile = std::move(profile)}) {}
 
     MBSS_ENTRY &bss(u32 idx) { return pAd->ApCfg.MBSSID[idx]; }
-    std::string ownMacsWithBeacons() // own-MACs whose beacons are on
+    std::string ownMacsWithBeacons() // Returns the indices of the own-MACs whose beacons are enabled.
     {
         kernel.run(SECOND / 10);
         std::string text;
@@ -30,7 +31,8 @@ struct AccessPointCard : OneCard {
                 text += std::to_string(i) + " ";
         return text;
     }
-    u8 readBeaconElementByte(u32 own_mac, u8 id, u32 at) // of the element's body
+    // Returns byte `at` of the element's body, or 0xEE if the beacon lacks the element.
+    u8 readBeaconElementByte(u32 own_mac, u8 id, u32 at)
     {
         kernel.run(SECOND / 10);
         const auto &frame = qchip.firmware->asked.beacons[own_mac].frame;
@@ -62,7 +64,7 @@ TEST(AccessPoint, BandStopsAndStartsWhileOtherBandRuns)
 
     APStopByRf(card.pAd, RF_CAP_5G);
     EXPECT_EQ("0 ", card.ownMacsWithBeacons());
-    card.bss(1).SsidLen = 33; // is none
+    card.bss(1).SsidLen = 33; // an invalid length: the BSS gets its default SSID
     APStartUpByRf(card.pAd, RF_CAP_5G);
     EXPECT_EQ(both, card.ownMacsWithBeacons());
     EXPECT_STREQ("HT_AP1", card.bss(1).Ssid);
@@ -74,7 +76,8 @@ TEST(AccessPoint, BandStopsAndStartsWhileOtherBandRuns)
     EXPECT_EQ("0 ", card.ownMacsWithBeacons());
 }
 
-// A restart that waits runs within the stop at a close: it must not bring up again what that takes down.
+// Closing a BSS also runs the commands that are still queued. A queued band restart must not start the closing BSS
+// again.
 TEST(BandRestart, QueuedRestartDoesNotReopenClosedBss)
 {
     AccessPointCard card("WirelessMode=9\nChannel=6\n");
@@ -88,13 +91,14 @@ TEST(BandRestart, QueuedRestartDoesNotReopenClosedBss)
     EXPECT_EQ(BSS_INFO_STATE_NONE, card.bss(0).wdev.bss_info_argument.State);
 }
 
-// Each name has a device, as often as the card is opened, and none outlives it.
+// The first open creates a network device for each BSS. Closing the card keeps the devices, and unloading the module
+// removes them.
 TEST(AccessPoint, BssesOpenAndCloseInAnyOrder)
 {
     AccessPointCard card("BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
-    ASSERT_EQ(0, card.open("vn0")); // makes the others
+    ASSERT_EQ(0, card.open("vn0")); // also creates the devices of the other BSSs
     EXPECT_EQ(0, card.close("vn0"));
-    for (const char *first : {"vn0", "vn2"}) { // brings the card up
+    for (const char *first : {"vn0", "vn2"}) { // the device that initializes the card
         const char *second = std::string(first) == "vn0" ? "vn2" : "vn0";
         ASSERT_EQ(0, card.open(first));
         EXPECT_EQ(std::string(first) == "vn0" ? "0 " : "18 ", card.ownMacsWithBeacons());
@@ -115,7 +119,7 @@ TEST(AccessPoint, BssesOpenAndCloseInAnyOrder)
     EXPECT_EQ(kern::Ledger{}, card.kernel.ledger()) << card.kernel.describe({});
 }
 
-// One that speaks 802.11b alone is protected by all BSSs of its band, and costs the other band nothing.
+// A station that supports only 802.11b makes the BSSs of its band use ERP protection. The other band doesn't change.
 TEST(Protection, LegacyStationEnablesErpProtectionOnItsBandOnly)
 {
     constexpr u16 all_short = 0x0420;
@@ -131,7 +135,8 @@ TEST(Protection, LegacyStationEnablesErpProtectionOnItsBandOnly)
     };
     using Seen = std::array<u32, 4>;
     EXPECT_EQ((Seen{0, 0, 0x0420, 0x0020}), look());
-    card.addStation(1, 1, 11, 0); // on 5 GHz nobody has short slots or preambles to offer
+    // 5 GHz has neither short slots nor short preambles, so a station without them changes nothing
+    card.addStation(1, 1, 11, 0);
     EXPECT_EQ((Seen{0, 0, 0x0420, 0x0020}), look());
     card.addStation(2, 0, 3, all_short);
     EXPECT_EQ((Seen{3, 3, 0x0020, 0x0020}), look());
@@ -155,7 +160,8 @@ TEST(Protection, LegacyStationsAndNeighbourApsSetHtProtectionMode)
 {
     AccessPointCard card("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, card.open("vn0"));
-    card.kernel.run(2 * SECOND); // the driver's clock has begun
+    // The driver's time, `Mlme.Now32`, must differ from 0. As NonHtBssSeenTime, 0 means that no such BSS was seen.
+    card.kernel.run(2 * SECOND);
     VSMP_ADAPTER *pAd = card.pAd;
     const struct {
         u32 neighbour_seen;
@@ -181,7 +187,8 @@ TEST(Protection, LegacyStationsAndNeighbourApsSetHtProtectionMode)
     }
 }
 
-// Without these defaults every BSS announces privacy, and group frames have no cipher that all can read.
+// APSecInit derives the group cipher from the configured security. Without it, every BSS would announce privacy, and
+// stations with different pairwise ciphers couldn't all decrypt group frames.
 TEST(AccessPoint, GroupCipherFollowsConfiguredSecurity)
 {
     const struct {

@@ -1,4 +1,6 @@
-// Whatever tools send, and in whatever order: stations come and go meanwhile, and the next open works.
+// Sends private commands and ioctls with random values, also to a firmware that is silent or refuses. Afterwards,
+// stations must still be able to join. QL_SEED repeats a random test. With QL_TELL set, each command is printed before
+// it runs.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -15,7 +17,7 @@
 
 namespace {
 
-// What values look like: numbers, addresses, lists in each of the ways in which commands separate them.
+// Values for private commands: numbers, addresses, and lists with each separator that commands use.
 constexpr const char *kValues[] = {"",
                                    "0",
                                    "1",
@@ -54,13 +56,15 @@ constexpr const char *kValues[] = {"",
                                    "ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff",
                                    "1_1_1_1_1"};
 
-// A rewritten chip or a radio in the laboratory's hands serves no stations.
+// True: the command rewrites the chip's EEPROM data, or switches the radio to a laboratory mode. The access point then
+// can't serve stations.
 bool isFactoryCommand(const std::string &keyword)
 {
     return keyword.starts_with("efuse") || keyword == "bufferWriteBack" || keyword == "Icap_WifiSpec_Switch";
 }
 
-void logStepIfRequested(const std::string &what) // what ended the process
+// If QL_TELL is set, prints a step before it runs. The last line then shows which step ended the process.
+void logStepIfRequested(const std::string &what)
 {
     if (!std::getenv("QL_TELL"))
         return;
@@ -118,10 +122,10 @@ struct CommandFuzzer {
 
 TEST(CommandFuzz, StationJoinsAfterRandomCommands)
 {
-    const char *wish = std::getenv("QL_SEED"); // to see a failure again
+    const char *wish = std::getenv("QL_SEED"); // the seed of a failed test, to repeat it
     const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
     SCOPED_TRACE("seed " + std::to_string(seed));
-    printf("QL_SEED=%u\n", seed); // also for a fault that ends the process
+    printf("QL_SEED=%u\n", seed); // printed at once, since SCOPED_TRACE prints nothing if a fault ends the process
     fflush(stdout);
     Testbed testbed("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\n");
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -137,10 +141,11 @@ TEST(CommandFuzz, StationJoinsAfterRandomCommands)
     }
     testbed.close("vn1");
     testbed.close("vn0");
-    for (const char *name : {"phone", "tablet"}) // who was told nothing on a silenced radio believes that he is in
+    // While the radio was off, stations received no deauthentication: they still consider themselves associated.
+    for (const char *name : {"phone", "tablet"})
         testbed.station(name).leaveSilently();
     testbed.air.watcher.violations.clear();
-    testbed.qchip.firmware->refusals.clear(); // some values are refused, and each run types others
+    testbed.qchip.firmware->refusals.clear(); // the firmware may refuse random values
     ASSERT_EQ(0, testbed.open("vn0"));
     EXPECT_EQ(0, testbed.set("vn0", "AccessPolicy=0"));
     EXPECT_EQ(0, testbed.set("vn0", "AuthMode=OPEN"));
@@ -151,18 +156,19 @@ TEST(CommandFuzz, StationJoinsAfterRandomCommands)
     EXPECT_TRUE(testbed.station("phone").join("again"));
 }
 
-// The network lock is held meanwhile: nobody else on the router can set up anything.
+// A private command holds the RTNL lock. Until it returns, no other network device of the router can be configured.
 TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
 {
     constexpr u64 a_few_seconds = 8'000'000, a_moment = 100, until_all_is_over = 30'000;
-    constexpr u64 five_answers = 16'000'000; // to tune the radio takes five settings
+    // tuning the radio takes five firmware commands, and each waits for its answer
+    constexpr u64 five_answers = 16'000'000;
     const std::set<std::string> tunes = {"CountryRegion", "HtBw", "HtExtcha", "TxPower", "VhtBw"};
     const std::set<std::string> may_take_long = {
         "SSID",         "Channel",          "RadioOn",    "Lp",
-        "WirelessMode", "MBSSWirelessMode", "HtTxStream", "HtRxStream", // restart
-        "ATETxBfInit",  "ATETxBfGdInit",                                // end the access point
-        "AP2040Rescan",                                                 // scans
-        "bufferMode",   "ThermalReCalMode",                             // calibrate: an answer may take a minute
+        "WirelessMode", "MBSSWirelessMode", "HtTxStream", "HtRxStream", // restart the band
+        "ATETxBfInit",  "ATETxBfGdInit",                                // stop the access point
+        "AP2040Rescan",                                                 // scans other channels
+        "bufferMode",   "ThermalReCalMode", // calibrate the radio: an answer may take a minute
     };
     Testbed testbed("SSID=ci\nWirelessMode=9\n");
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -200,7 +206,8 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
     testbed.air.watcher.violations.clear();
 }
 
-// What the firmware refuses is no success, and the network goes on as it was, or comes back with the next start.
+// A private command fails if the firmware refuses a part of it. The BSS then continues with its old settings, or works
+// again after its next restart.
 TEST(FirmwareRefusal, CommandFailsButStationCanStillJoin)
 {
     const struct {
@@ -225,7 +232,7 @@ TEST(FirmwareRefusal, CommandFailsButStationCanStillJoin)
         EXPECT_NE(0, testbed.set("vn0", c.command)) << c.command;
         testbed.qchip.firmware->setReplyQuirk(c.refused, {.times = 0});
         testbed.wait(300);
-        if (phone.joined()) { // it did not have to start anew
+        if (phone.joined()) { // the BSS was not restarted, so all settings must be the old ones
             const COMMON_CONFIG &now = testbed.pAd->CommonCfg;
             EXPECT_EQ((std::tuple{before.BeaconPeriod, before.CentralChannel}),
                       (std::tuple{now.BeaconPeriod, now.CentralChannel}))

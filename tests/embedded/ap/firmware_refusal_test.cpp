@@ -1,4 +1,5 @@
-// A command that the firmware refuses further down is no success.
+// Runs each private command while the firmware refuses one of the requests that the command sends. The command must
+// then fail.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -11,7 +12,8 @@
 
 namespace {
 
-// What a band can go on without once it has been started or tuned.
+// Requests that are sent whenever a band is started or tuned. The band works without them, so a private command may
+// succeed although the firmware has refused them.
 const std::set<u8> kSentAtBandStart = {
     EXT_CMD_ID_STAREC_UPDATE,   EXT_CMD_ID_EDCA_SET,        EXT_CMD_ID_WTBL_UPDATE,
     EXT_CMD_ID_VOW_DRR_CTRL,    EXT_CMD_ID_RDD_CTRL,        EXT_CMD_ID_PROTECT_CTRL,
@@ -19,10 +21,12 @@ const std::set<u8> kSentAtBandStart = {
     EXT_CMD_ID_VOW_MODULE_CTRL, EXT_CMD_ID_SET_RX_PATH,
 };
 const std::set<std::pair<std::string, u8>> kIgnoredRefusals = {
-    {"vow_sta_pause", EXT_CMD_ID_VOW_DRR_CTRL}, // says that it was sent
+    // this command succeeds if its request was sent, even if the firmware refuses it
+    {"vow_sta_pause", EXT_CMD_ID_VOW_DRR_CTRL},
 };
 
-// The firmware refuses what it answers, one kind after the other. A refusal counts when the command sent that kind.
+// Makes the firmware refuse one kind of request after the other. A private command that sent a request of the refused
+// kind must fail.
 class RefusalChecker {
   public:
     explicit RefusalChecker(Testbed &its_testbed) : testbed(its_testbed)
@@ -42,7 +46,8 @@ class RefusalChecker {
         const std::set<u8> all = asked;
         const bool tunes = all.contains(EXT_CMD_ID_CHANNEL_SWITCH);
         for (const u8 ext : all) {
-            const bool is_repeated = ext == EXT_CMD_ID_BCN_OFFLOAD; // every second, until the firmware takes it
+            // the driver repeats a refused beacon update every second until the firmware accepts it
+            const bool is_repeated = ext == EXT_CMD_ID_BCN_OFFLOAD;
             if (is_repeated || (tunes && kSentAtBandStart.contains(ext)) || kIgnoredRefusals.contains({keyword, ext}))
                 continue;
             testbed.qchip.firmware->setReplyQuirk(ext, {.status = 1});
@@ -56,13 +61,13 @@ class RefusalChecker {
   private:
     int runPrivateCommand(bool sets, const std::string &text)
     {
-        testbed.wait(1); // what the one before left to others
+        testbed.wait(1); // the previous command may have left work to other threads
         asked.clear();
         return sets ? testbed.set("vn0", text) : testbed.show("vn0", text);
     }
 
     Testbed &testbed;
-    std::set<u8> asked; // since the command began
+    std::set<u8> asked; // EXT_CMD_ID_* of the requests that the private command has sent and waited for
 };
 
 } // namespace

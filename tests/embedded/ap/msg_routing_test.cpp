@@ -4,7 +4,8 @@
 
 #include <gtest/gtest.h>
 
-// Strangers choose what they send: a frame reaches the machine that knows it, or none.
+// Any device can send any frame. A frame must reach the state machine that handles it, or none. Expected routes are
+// written "state machine/message", and "-" stands for none.
 TEST(MsgRouting, FrameTypeSelectsStateMachineAndMessage)
 {
     BareAdapter board;
@@ -25,13 +26,14 @@ TEST(MsgRouting, FrameTypeSelectsStateMachineAndMessage)
         {0xB0, {1, 0, 3, 0, 0, 0}, "12/4", "-", "-"},
         {0xB0, {1, 0, 4, 0, 0, 0}, "-", "-", "19/2"},
         {0xB0, {0, 0, 2, 0, 0, 0}, "-", "-", "19/2"},
-        {0xB0, {0, 0, 1, 0, 0}, "-", "-", "-"}, // too short
+        {0xB0, {0, 0, 1, 0, 0}, "-", "-", "-"}, // shorter than an authentication frame
         {0xC0, {}, "12/2", "-", "19/3"},
         {0xD0, {}, "-", "-", "-"},
         {0xD0, {3}, "9/3", "-", "9/3"},
         {0xD0, {0x83}, "9/3", "-", "9/3"},
         {0xE0, {21}, "9/21", "-", "-"},
-        {0xD0, {22}, "9/27", "-", "9/27"}, // a request of our own has this number
+        // category 22 is also the message number of the driver's own ADDBA request, so it is invalid here
+        {0xD0, {22}, "9/27", "-", "9/27"},
         {0xD0, {127}, "9/27", "-", "9/27"},
         {0xF0, {}, "-", "-", "-"},
         {0x84, {}, "-", "-", "-"},

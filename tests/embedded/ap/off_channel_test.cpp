@@ -1,4 +1,4 @@
-// Two things at the same time: a radio that is away on other channels, and somebody who closes or restarts a network.
+// Interfaces are closed, opened or restarted while their radio scans other channels or their band restarts.
 #include "tests/fixtures/radar_testbed.h"
 #include "tests/fixtures/root_ap_with_hosts.h"
 
@@ -9,7 +9,7 @@
 
 namespace {
 
-struct TwoBandLinkTestbed : Testbed { // a network and a link on each band
+struct TwoBandLinkTestbed : Testbed { // a BSS and a client link on each band
     RootApWithHosts low{air, "apcli0", 0, 6, {.ssid = "low"}}, high{air, "apcli1", 1, 36, {.ssid = "high"}};
 
     TwoBandLinkTestbed()
@@ -37,7 +37,7 @@ struct TwoBandLinkTestbed : Testbed { // a network and a link on each band
 
 } // namespace
 
-// A link looks for its access point. The first network of its band closes and opens again.
+// The client link on 5 GHz scans for its root access point. Meanwhile the band's first BSS closes and opens again.
 TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
 {
     TwoBandLinkTestbed testbed;
@@ -51,8 +51,8 @@ TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
     EXPECT_TRUE(testbed.stationJoinsAndReceivesData("b", "vn1"));
 }
 
-// Memory is short when a survey ends: the radio doesn't come back, and its band starts anew. Or it is short for a
-// moment when the network closes.
+// Memory is short when a scan ends. The radio can't return to its channel, and its band restarts. In the second case,
+// memory is short only for a moment, when the BSS closes.
 TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
 {
     for (const bool closes : {false, true}) {
@@ -67,7 +67,8 @@ TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
         };
         EXPECT_EQ(0, testbed.set("vn1", "SiteSurvey=1"));
         const air::Address own = testbed.stack("vn1").address();
-        for (u32 ms = 0; ms < 200; ms++) { // it looks at its own channel first
+        // a scan begins on the operating channel, so the frames must continue until it has left
+        for (u32 ms = 0; ms < 200; ms++) {
             testbed.kernel.send("vn1",
                                 air::buildEthernetFrame(ms % 2 ? guest : air::BROADCAST_ADDRESS, own, "a secret"));
             testbed.wait(1);
@@ -84,8 +85,8 @@ TEST(OffChannel, FramesQueuedDuringScanAreNeverSentUnencrypted)
     }
 }
 
-// The card starts a band anew by itself: for its width, for radar, for a link. Its owner opens networks, or closes
-// them.
+// The driver restarts a band by itself: to change its width, after radar, or for a client link. Meanwhile the user
+// opens or closes BSSs.
 TEST(BandRestart, BssOpensDuringRestartOfItsBand)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");

@@ -1,4 +1,5 @@
-// What counts for one radio counts for all who share it, client links too, and for nobody on the other one.
+// A setting of a radio applies to all interfaces that share the radio, including client links. It doesn't change the
+// other radio.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/air/access_point.h"
@@ -27,10 +28,11 @@ struct TwoNetworks : Testbed {
         EXPECT_EQ(0, set(device, command)) << command;
         wait(2500);
     }
-    // Those that a station must know, in units of 500 kbit/s.
+    // Returns the rates that a station must support to join the BSS, in units of 500 kbit/s.
     std::set<u8> basicRates(u32 bss)
     {
-        constexpr std::size_t elements_at = 32 + 24 + 12; // behind descriptor, header and fixed fields
+        // elements follow the descriptor, the 802.11 header and the fixed fields
+        constexpr std::size_t elements_at = 32 + 24 + 12;
         const auto &beacon = qchip.firmware->asked.beacons[pAd->ApCfg.MBSSID[bss].wdev.OmacIdx];
         std::set<u8> rates;
         for (const u8 id : {u8{1}, u8{50}})
@@ -47,7 +49,7 @@ TEST(BasicRates, SettingAppliesToItsRadioOnly)
 {
     const struct {
         const char *device, *typed, *other, *restart;
-        u32 bss; // the other one's
+        u32 bss; // index of the BSS of `other`
     } cases[] = {{"vn1", "BasicRate=336", "vn0", "SSID=two", 0}, {"vn0", "BasicRate=4095", "vn1", "SSID=five", 1}};
     for (const auto &c : cases) {
         TwoNetworks testbed(kTwoRadios);
@@ -74,7 +76,7 @@ TEST(Overheating, RadioWithClientLinkOnlyIsSwitchedOff)
     EXPECT_FALSE(testbed.qchip.state.bands[1].on);
 }
 
-// The firmware refuses once to give the queues of a link to its radio.
+// The firmware refuses the first command that assigns the WMM queues of a client link to the link's band.
 TEST(WmmQueues, RefusedBandAssignmentOfClientLinkIsRetried)
 {
     constexpr u8 band_control = 0x45, wmm_set = 0;
@@ -90,7 +92,8 @@ TEST(WmmQueues, RefusedBandAssignmentOfClientLinkIsRetried)
     testbed.qchip.firmware->refusals.clear();
 }
 
-// An office on 5 GHz has its slow rates switched off: no 802.11b neighbour of the 2.4 GHz network.
+// An access point on 5 GHz supports only the faster rates. It must not count as an 802.11b neighbour of the 2.4 GHz
+// BSS.
 TEST(Protection, NeighbourApOnOtherRadioIsIgnored)
 {
     constexpr std::size_t elements_at = 36, rates_at = elements_at + 2 + 6;

@@ -1,5 +1,5 @@
-// Whatever an owner tries and takes back, on either band: nothing of it stays, neither at once nor when the band
-// restarts.
+// Changes each setting on each band, and then restores it. Beacons and radio must be as before the change, both at once
+// and after a restart of the band.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -13,20 +13,21 @@
 
 namespace {
 
-constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
+constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // the first two are on 2.4 GHz, the others on 5 GHz
 constexpr const char *kNames[] = {"a", "b", "c", "d"};
 
 enum Visible : u8 { // the bands on which `joinAndReadVisibleState` sees that the setting has changed
     BOTH_BANDS,
     ONLY_2G,
     ONLY_5G,
-    NOWHERE, // `joinAndReadVisibleState` doesn't show the setting: the row fails only if a command is refused or
-             // changes something
-             // else
+    // `joinAndReadVisibleState` doesn't show the setting: the row fails only if a command is refused or changes
+    // something else
+    NOWHERE,
 };
 
 struct Setting {
-    const char *command, *there, *back; // the networks of both bands start with the value `back`
+    // `there`: the changed value. `back`: the value with which the BSSs of both bands start
+    const char *command, *there, *back;
     Visible visible = BOTH_BANDS;
     const char *back_on_5g = nullptr, *there_on_5g = nullptr; // null: the same value as on 2.4 GHz
 
@@ -149,8 +150,8 @@ struct SettingsTestbed : Testbed {
         return taken;
     }
 
-    // Returns what stations see and what the chip was told. Stations can join both bands unless a setting `may_refuse`
-    // them.
+    // Returns what can be seen of the settings: the radios, the beacons, and the rates of stations that join now. A
+    // station must be able to join on each band, unless `may_refuse` is set.
     std::vector<std::string> joinAndReadVisibleState(bool may_refuse = false)
     {
         std::vector<std::string> all;
@@ -177,7 +178,7 @@ struct SettingsTestbed : Testbed {
             all.push_back(line.str());
             all.push_back(std::string(kDevices[i]) + " says " + describeElements(beacon.frame));
         }
-        for (const u32 network : {0u, 2u}) { // somebody who comes now
+        for (const u32 network : {0u, 2u}) { // one station joins on each band
             Station &phone = station(kDevices[network]);
             EXPECT_TRUE(phone.join(kNames[network]) || may_refuse) << kDevices[network];
             const MAC_TABLE_ENTRY *entry =
@@ -202,8 +203,9 @@ struct SettingsTestbed : Testbed {
     }
     static std::string describeElements(std::span<const u8> frame)
     {
-        constexpr std::size_t capability = 32 + 24 + 10, first = capability + 2; // behind descriptor, header and times
-        constexpr u8 tim = 5, load = 11;                                         // they change by themselves
+        // after the descriptor, the 802.11 header, the timestamp and the beacon interval
+        constexpr std::size_t capability = 32 + 24 + 10, first = capability + 2;
+        constexpr u8 tim = 5, load = 11; // these elements change without a command
         if (frame.size() < first)
             return "";
         std::string text = hex(frame.subspan(capability, 2));
@@ -233,7 +235,8 @@ TEST(SettingRestore, RestoringValueRestoresBeaconsAndRadio)
         for (const u32 band : {0u, 1u}) {
             const char *device = kDevices[2 * band], *neighbour = kDevices[2 * band + 1];
             SCOPED_TRACE(std::string(device) + ' ' + s.command + '=' + s.changedValue(band));
-            const auto restart = [&] { testbed.setAndWait(neighbour, "SSID", kNames[2 * band + 1]); }; // of the band
+            // a new SSID restarts the band
+            const auto restart = [&] { testbed.setAndWait(neighbour, "SSID", kNames[2 * band + 1]); };
             restart();
             const auto before = testbed.joinAndReadVisibleState();
             EXPECT_TRUE(testbed.setAndWait(device, s.command, s.changedValue(band)));

@@ -1,4 +1,4 @@
-// Radios that several networks share: on and off, their widths, their channels.
+// Radios that several BSSs share: on and off, channel width, channel and scans.
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "tests/embedded/ap/client/root_ap_testbed.h"
@@ -54,7 +54,8 @@ TEST_F(SharedRadio, StationJoinsAfterBssReopenedWhileRadioWasOff)
 TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
 {
     constexpr u8 ht_operation = 61, above = 1, below = 3;
-    constexpr std::size_t elements_at = 32 + 24 + 12; // behind descriptor, header and fixed fields
+    // elements follow the descriptor, the 802.11 header and the fixed fields
+    constexpr std::size_t elements_at = 32 + 24 + 12;
     ASSERT_EQ(0, testbed.set("vn1", "HtExtcha=0"));
     ASSERT_EQ(0, testbed.close("vn0"));
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -67,7 +68,8 @@ TEST_F(SharedRadio, AllBeaconsAnnounceSecondaryChannelOfRadio)
         ASSERT_LT(1u, operation.size());
         EXPECT_EQ(side, operation[1] & 3) << bss.Ssid;
     }
-    testbed.air.watcher.violations.clear(); // of the same
+    // the air watcher checks the secondary channel, too, and may have reported the same fault
+    testbed.air.watcher.violations.clear();
 }
 
 TEST_F(SharedRadio, NewCentreChannelReachesFirmwareForAllBsses)
@@ -81,7 +83,7 @@ TEST_F(SharedRadio, NewCentreChannelReachesFirmwareForAllBsses)
         EXPECT_EQ(4, testbed.qchip.firmware->asked.bsses[bss.wdev.bss_info_argument.BssIndex].centre) << bss.Ssid;
 }
 
-// --- what one interface was told, or brings along, holds for all -----------------------------------------------------
+// --- settings of one interface that apply to its whole band ----------------------------------------------------------
 namespace {
 
 const std::string kTwoRadios = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n"
@@ -111,7 +113,8 @@ struct TwoNetworks : Testbed {
         const auto &rts = qchip.firmware->asked.bands[band].rts;
         return rts[4] | u32(rts[5]) << 8;
     }
-    // The centre of its 40 MHz, as its beacons promise it and as the first radio has it.
+    // Returns two centres of the 40 MHz channel: the centre that the device's beacons announce, and the centre to which
+    // the first radio is tuned.
     std::pair<int, int> beaconAndRadioCentre(const char *device)
     {
         int promised = 0;
@@ -169,7 +172,8 @@ TEST(SharedRadioSettings, RtsThresholdSurvivesStartOfClientLink)
     EXPECT_EQ(typed, std::pair(testbed.requestedRtsThreshold(0), testbed.requestedRtsThreshold(1)));
 }
 
-// Else the access point next door sends 40 MHz to a radio that listens to 20.
+// If a closed BSS counted for the radio's width, a root access point would send 40 MHz frames to a radio that receives
+// 20 MHz.
 TEST(SharedRadioSettings, BandwidthOfInactiveBssIsIgnored)
 {
     TwoNetworks testbed;
@@ -182,8 +186,8 @@ TEST(SharedRadioSettings, BandwidthOfInactiveBssIsIgnored)
     EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
 }
 
-// Whoever opens beside a closed channel narrows it, also for the network that serves already: its beacons went on
-// promising 80 MHz, and the house complains.
+// A BSS opens while the neighbouring channels are in their non-occupancy period, so the radio becomes narrower. The
+// beacons of the BSS that was already up must then announce the new width. They once continued to announce 80 MHz.
 TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
 {
     TwoNetworks testbed("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n"
@@ -194,16 +198,18 @@ TEST(SharedRadioSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
     EXPECT_EQ(0, testbed.qchip.state.bands[0].bandwidth);
     EXPECT_EQ(Texts{}, std::exchange(testbed.air.watcher.violations, {}));
 
-    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH,
-                                          {.times = 4, .status = 1}); // and nobody tuned it again
+    // The firmware refuses the next four channel switches. The radio must then be tuned again: once, this never
+    // happened.
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
     testbed.set("vn0", "SSID=one");
     testbed.wait(15'000);
     EXPECT_EQ(2, testbed.qchip.state.bands[0].bandwidth);
     testbed.qchip.firmware->refusals.clear();
-    testbed.air.watcher.violations.clear(); // of those seconds
+    testbed.air.watcher.violations.clear(); // until the radio was tuned again, beacons announced a wrong width
 }
 
-// The chip takes twice 80 MHz side by side for 160. The band started again and again, since nobody expected that.
+// The chip handles two adjacent 80 MHz segments as one 160 MHz channel. The driver once took this for a wrong width,
+// and restarted the band again and again.
 TEST(SharedRadioSettings, StationStaysAssociatedOnAdjacent80MHzSegments)
 {
     Testbed testbed("SSID=wide\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=58\n");
@@ -219,7 +225,7 @@ TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
     const struct {
         const char *what;
         std::string profile;
-        std::function<void(RootApTestbed &)> before, after; // the link joins
+        std::function<void(RootApTestbed &)> before, after; // called before and after the link joins
         bool promises;
         u8 channel = 6;
     } cases[] = {
@@ -233,7 +239,7 @@ TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
              ASSERT_TRUE(testbed.station("phone").join("ci"));
              ASSERT_TRUE(testbed.station("phone").action({4, 0, 72, 1, 2}));
              testbed.wait(1000);
-             testbed.set("vn0", "HtExtcha=1"); // the radio is tuned anew
+             testbed.set("vn0", "HtExtcha=1"); // tunes the radio again
          },
          true},
         {"its owner wants 20 MHz from now on",
@@ -276,10 +282,11 @@ TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
     }
 }
 
-// The firmware went on with the centre and the width that each had when it came up.
+// The firmware needs a new centre channel and width for each BSS and each client link. It once kept the values with
+// which each interface had started.
 TEST(SharedRadioSettings, NewCentreAndWidthAreSentToFirmwareForEachInterface)
 {
-    using Places = std::vector<std::pair<int, int>>; // centre and width of two networks and a link
+    using Places = std::vector<std::pair<int, int>>; // centre channel and width of two BSSs and a client link
     const struct {
         u8 channel;
         std::vector<std::pair<const char *, const char *>> commands;
@@ -328,8 +335,8 @@ TEST(SharedRadioSettings, GroupFrameRateSurvivesRestartOfOtherBss)
     EXPECT_EQ(usual, testbed.broadcastRate(0)) << "the card opened anew";
 }
 
-// --- channels -------------------------------------------------------------------------------------------------------
-// Each half of 160 MHz has a detector of its own.
+// --- channels, CAC and scans ----------------------------------------------------------------------------------------
+// Each 80 MHz half of a 160 MHz channel has a radar detector of its own.
 TEST(RadarDetectors, DetectRadarAfterBandwidthChange)
 {
     const struct {
@@ -339,7 +346,7 @@ TEST(RadarDetectors, DetectRadarAfterBandwidthChange)
         RadarTestbed testbed(kRadar + c.before);
         ASSERT_EQ(0, testbed.open("vn0"));
         testbed.waitSeconds(75);
-        testbed.set("vn0", c.command); // whether it is taken or not
+        testbed.set("vn0", c.command); // the command may also be refused
         testbed.waitSeconds(75);
         testbed.air.radar(52);
         testbed.waitSeconds(10);
@@ -347,7 +354,7 @@ TEST(RadarDetectors, DetectRadarAfterBandwidthChange)
     }
 }
 
-// A wider channel has a part that nobody has listened to.
+// A wider channel contains subchannels that had no CAC yet.
 TEST(Cac, RunsBeforeRadioGetsWider)
 {
     RadarTestbed testbed(kRadar + "VHT_BW=0\n");
@@ -397,7 +404,7 @@ TEST(PartialScan, EndsAtChannelSwitch)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// Eight networks start as fast as one: they listen for neighbours once. The other band answers meanwhile.
+// BSSs that start together share one scan, so eight of them start as fast as one.
 TEST(CoexistenceScan, RunsOnceForNetworksStartedTogether)
 {
     const auto start_ms = [](u32 networks) {
@@ -405,7 +412,7 @@ TEST(CoexistenceScan, RunsOnceForNetworksStartedTogether)
         const u64 begin = testbed.qchip.now();
         for (u32 i = 0; i < networks; i++)
             EXPECT_EQ(0, testbed.open("vn" + std::to_string(i)));
-        EXPECT_EQ(0, testbed.set("vn0", "SSID=ci")); // all of them once more
+        EXPECT_EQ(0, testbed.set("vn0", "SSID=ci")); // restarts all BSSs of the band
         return (testbed.qchip.now() - begin) / 1000;
     };
     const u64 one = start_ms(1);
@@ -434,7 +441,7 @@ TEST(SiteSurvey, OtherBandAnswersProbeRequestsDuringScan)
     testbed.air.tap = nullptr;
 }
 
-// Whoever types while the card is too hot still reaches his own network.
+// The user enters a command while the card is too hot. The command must change the BSS of its own device.
 TEST(Overheating, CommandChangesItsOwnBssWhileRadiosAreSwitchedOff)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");

@@ -1,4 +1,4 @@
-// A card has two radios, and each its own stations, channel and settings.
+// Each band of a card has its own stations, channel and settings. BSSs of the same band share them.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -70,7 +70,7 @@ TEST_F(TwoBands, BandWithTxErrorsUsesRts)
             testbed.pAd->Ampdu[index].Fail += bad;
             testbed.wait(100);
         }
-        testbed.wait(20'000); // and quiet again
+        testbed.wait(20'000); // time without traffic
     };
     busy(1, 100, 0);
     EXPECT_EQ(off, testbed.qchip.peek(rts_control_5g));
@@ -87,7 +87,7 @@ TEST_F(TwoBands, RtsThresholdsAreRestoredAfterBurst)
     firmware.reportThroughputBurst(1);
     testbed.wait(100);
     EXPECT_NE(before.first, band(0).rts);
-    testbed.set("vn1", "HideSSID=0"); // somebody types for the other one meanwhile
+    testbed.set("vn1", "HideSSID=0"); // a command for the other band must not change the thresholds that are restored
     firmware.reportThroughputBurst(0);
     testbed.wait(100);
     EXPECT_EQ(before, (std::pair{band(0).rts, band(1).rts}));
@@ -126,12 +126,12 @@ TEST_F(TwoBands, RefusedChannelSwitchIsRetried)
     EXPECT_EQ(11, testbed.qchip.state.bands[0].control_channel);
     EXPECT_TRUE(testbed.station("phone").join("two"));
     firmware.refusals.clear();
-    testbed.air.watcher.violations.clear(); // of the beacons in between
+    testbed.air.watcher.violations.clear(); // until the radio was tuned, beacons announced the wrong channel
 }
 
 TEST_F(TwoBands, DurationFieldOfResponsesCoversAckOfTheirBand)
 {
-    std::set<std::pair<u8, u32>> reserved; // us, by band
+    std::set<std::pair<u8, u32>> reserved; // band, and the frame's Duration field in µs
     testbed.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8> frame) {
         if (frame.size() > 24 && (frame[0] == air::AUTHENTICATION || frame[0] == air::ASSOCIATION_RESPONSE))
             reserved.emplace(sent.band, frame[2] | frame[3] << 8);
@@ -185,7 +185,7 @@ TEST(TpcReport, ChannelSwitchOnOtherBandDoesNotChangeTxPower)
     EXPECT_EQ(1u, told.size());
 }
 
-// --- two networks of one band ----------------------------------------------------------------------------------------
+// --- two BSSs of one band --------------------------------------------------------------------------------------------
 TEST(SharedBand, ProtectionSlotTimeAndThresholdsAreShared)
 {
     Testbed testbed("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n"
@@ -210,7 +210,7 @@ TEST(SharedBand, ProtectionSlotTimeAndThresholdsAreShared)
     testbed.wait(100);
     const auto rts = band.rts;
     ASSERT_EQ(0, testbed.close("vn0"));
-    ASSERT_EQ(0, testbed.open("vn0")); // with the setting that the radio has
+    ASSERT_EQ(0, testbed.open("vn0")); // the reopened BSS must keep the thresholds of its radio
     EXPECT_EQ(0, testbed.set("vn0", "SSID=eins"));
     testbed.wait(1500);
     EXPECT_EQ(rts, band.rts);
@@ -239,12 +239,12 @@ TEST(SharedBand, TxBurstSurvivesClosingOfOtherBss)
     EXPECT_EQ(before, burst);
 }
 
-// --- what it sends with ----------------------------------------------------------------------------------------------
+// --- transmit rates --------------------------------------------------------------------------------------------------
 TEST(Mcs, FixedMcsIsLimitedToCommonCapabilities)
 {
     const struct {
         const char *profile;
-        u32 mcs; // VHT: 16 for each further stream
+        u32 mcs; // MCS index; VHT adds 16 for each spatial stream after the first
     } cases[] = {{"Channel=6\nWirelessMode=9\nHT_BW=0\nHT_MCS=32\n", 0},
                  {"Channel=6\nWirelessMode=9\nHT_MCS=15\nHT_TxStream=1\nHT_RxStream=1\n", 7},
                  {"Channel=6\nWirelessMode=9\nHT_MCS=15\n", 15},
@@ -252,7 +252,7 @@ TEST(Mcs, FixedMcsIsLimitedToCommonCapabilities)
     for (const auto &c : cases) {
         Testbed testbed(std::string("SSID=ci\nHT_BSSCoexistence=0\n") + c.profile);
         ASSERT_EQ(0, testbed.open("vn0"));
-        Station &phone = testbed.station("phone"); // two streams
+        Station &phone = testbed.station("phone"); // supports two spatial streams
         ASSERT_TRUE(phone.join("ci"));
         const MAC_TABLE_ENTRY *entry = MacTableLookup(testbed.pAd, phone.address().data());
         ASSERT_TRUE(entry);

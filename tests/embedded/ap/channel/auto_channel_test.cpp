@@ -1,4 +1,4 @@
-// The access point looks for a channel by itself: at its start, by command, and now and then.
+// Automatic channel selection: when the access point starts, by command, and by timer.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/testbed.h"
 
@@ -21,7 +21,7 @@ std::vector<CHANNELINFO> measured2GChannels() { return measuredChannels({1, 2, 3
 
 const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
 
-// Strangers are busy on each channel of the band but one.
+// Makes all channels of the band busy, except the channel `quiet`.
 void setQuietChannel(Testbed &testbed, u8 quiet)
 {
     constexpr u8 last_2g = 14;
@@ -106,8 +106,8 @@ TEST(AutoChannel, EachBandGetsItsOwnChannel)
         setQuietChannel(testbed, 153);
         ASSERT_EQ(0, testbed.open("vn0"));
         EXPECT_EQ(8, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << channels;
-        // The block of 149 has the least busy channel, but each block is as busy as its busiest one: the first of
-        // equals.
+        // A block of 80 MHz counts as busy as its busiest channel. All blocks are equal here, so the first one that
+        // isn't skipped wins, although the quietest channel, 153, is in another block.
         EXPECT_EQ(52, testbed.pAd->ApCfg.MBSSID[1].wdev.channel) << channels;
     }
 }
@@ -128,7 +128,8 @@ TEST(AutoChannel, SwitchesToQuietestChannelByCommandAndTimer)
     Station &phone = testbed.station("phone");
     EXPECT_TRUE(phone.join("ci"));
 
-    // Not while somebody is there; afterwards in the next turn.
+    // The timer doesn't switch the channel while a station is associated. After the station has left, the next timer
+    // run does.
     setQuietChannel(testbed, 3);
     testbed.set("vn0", "ACSCheckTime=1");
     testbed.pAd->ApCfg.ACSCheckTime[0] = 10;
@@ -139,7 +140,7 @@ TEST(AutoChannel, SwitchesToQuietestChannelByCommandAndTimer)
     testbed.wait(15000);
     EXPECT_EQ(4, channel);
 
-    // A survey by access points.
+    // AutoChannelSel=1 selects a channel by the number of access points.
     air::AccessPoint here{testbed.air, 1, air::makeBeacon(NEIGHBOUR, "next door", 1)};
     testbed.set("vn0", "ACSCheckTime=0");
     testbed.set("vn0", "AutoChannelSel=1");
@@ -148,7 +149,8 @@ TEST(AutoChannel, SwitchesToQuietestChannelByCommandAndTimer)
     EXPECT_TRUE(phone.join("ci"));
 }
 
-// Anywhere else there is no way to the internet, nor would it find him there when he has started anew.
+// A repeater must stay on the channel of its root access point, also while the root access point restarts. On another
+// channel, the repeater would have no connection to the internet.
 TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
 {
     for (const bool is_away : {false, true})
@@ -166,7 +168,8 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
         }
 }
 
-// The search itself counted as a word from the access point, and the band never moved again.
+// The link's own scan was once taken for a sign of life from the root access point. The band then never switched its
+// channel again.
 TEST(AutoChannel, RepeaterSwitchesChannelAfterRootApVanished)
 {
     RootApTestbed testbed({.ssid = "next door"}, 36);

@@ -1,4 +1,4 @@
-// Where the networks of a band go, and what they listened to before.
+// Channel switches of a band with two BSSs, by command, automatic selection and radar, and the CACs that they need.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -37,12 +37,13 @@ TEST(ChannelSwitch, EachNetworkKeepsItsWirelessMode)
         std::string profile;
         const char *command;
         u32 seconds;
-        u8 own; // WMODE_*
+        u8 own; // PhyMode that the second BSS must keep: WMODE_*
     } cases[] = {
         {two + "Channel=6\n", "Channel=11", 2, 0x06},
         {two + "Channel=6\n", "AutoChannelSel=3", 20, 0x06},
         {five + "Channel=100\n", "RDDReport=0", 5, 0x01},
-        {five + "Channel=36\nDfsZeroWait=1\n", "Channel=100", 90, 0x01}, // checked beside the traffic
+        // the second receive path does the CAC while the BSSs transmit
+        {five + "Channel=36\nDfsZeroWait=1\n", "Channel=100", 90, 0x01},
     };
     for (const auto &c : cases) {
         OneCard card({.profile = c.profile});
@@ -63,7 +64,7 @@ TEST_F(ZeroWaitSwitch, NewTargetChannelNeedsItsOwnCac)
         testbed->wait(50);
         testbed->updateListeningTimes();
     }
-    ASSERT_EQ(DFS_OFF_CHNL_CAC_TIMEOUT, state); // about to move
+    ASSERT_EQ(DFS_OFF_CHNL_CAC_TIMEOUT, state); // the CAC has ended, and the channel switch follows
     testbed->set("vn0", "Channel=108");
     testbed->waitSeconds(90);
     EXPECT_EQ(108, testbed->channel());
@@ -132,21 +133,21 @@ TEST(AutoChannel, SelectionCompletesAnnouncedChannelSwitchFirst)
     RadarTestbed testbed{kRadar + "WirelessMode=14\nChannel=36\n"};
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(1);
-    constexpr u8 moves = 37; // element
+    constexpr u8 moves = 37; // element ID of the channel switch announcement
     const u64 begin = kern::now_us();
     u32 late = 0;
     testbed.air.tap = [&](const air::Frame &frame) {
         late += frame.tuned && frame.kind() == air::BEACON && kern::now_us() - begin > 2 * SECOND &&
                 !air::findElementBody(frame.body().subspan(12), moves).empty();
     };
-    ASSERT_EQ(0, testbed.set("vn0", "Channel=100")); // takes a second
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=100")); // the switch is announced for a second
     testbed.wait(20);
     testbed.set("vn0", "AutoChannelSel=3");
     testbed.waitSeconds(10);
     EXPECT_EQ(0u, late);
 }
 
-// --- detectors -------------------------------------------------------------------------------------------------------
+// --- radar detectors -------------------------------------------------------------------------------------------------
 TEST(RadarDetectors, StayOnDuringScanOfOtherBand)
 {
     RadarTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=two\nSSID2=five\nCountryRegionABand=7\n"
@@ -159,12 +160,13 @@ TEST(RadarDetectors, StayOnDuringScanOfOtherBand)
     ASSERT_TRUE(phone.join("five"));
     const auto survey = [&](u32 tenths) {
         for (u32 i = 0; i < tenths; i++) {
-            testbed.set("vn0", "SiteSurvey="); // again as soon as the last one is over
+            testbed.set("vn0", "SiteSurvey="); // starts the next scan as soon as the previous one has ended
             testbed.kernel.run(100 * MS);
             testbed.updateListeningTimes();
         }
     };
-    MacTableLookup(testbed.pAd, phone.address().data())->AvgTxBytes = 2000u << 17; // they rest while it is so busy
+    // Above 600 Mbit/s, the detectors are off.
+    MacTableLookup(testbed.pAd, phone.address().data())->AvgTxBytes = 2000u << 17;
     survey(100);
     testbed.radar();
     survey(150);
@@ -178,7 +180,7 @@ TEST(RadarDetectors, DetectorTestDoesNotStopCac)
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(10);
     ASSERT_EQ(0, testbed.set("vn0", "RadarDetectStart=0"));
-    ASSERT_EQ(0, testbed.set("vn0", "RDDReport=0")); // closes nothing
+    ASSERT_EQ(0, testbed.set("vn0", "RDDReport=0")); // during a detector test, a radar report closes no channel
     testbed.waitSeconds(90);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     ASSERT_EQ(52, testbed.channel());

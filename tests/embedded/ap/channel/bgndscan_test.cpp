@@ -1,5 +1,5 @@
-// The second receive path listens elsewhere while the access point serves: for a better channel, or for radar on the
-// one that it wants.
+// The second receive path listens on other channels while the access point serves its stations. It measures how busy
+// they are, or does the CAC of the channel that the access point is to use.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
@@ -11,7 +11,7 @@
 namespace {
 
 constexpr u8 PATHS = 0x4E;
-constexpr u32 BUSY = 0x24A48; // of the second path
+constexpr u32 BUSY = 0x24A48; // register with the busy time of the second receive path
 
 struct BgndScanTestbed : RadarTestbed {
     explicit BgndScanTestbed(const std::string &profile) : RadarTestbed(profile)
@@ -21,7 +21,8 @@ struct BgndScanTestbed : RadarTestbed {
                 return;
             scannedChannels += std::to_string(command.byte(0)) + " ";
             const u32 busy = command.byte(0) == quietChannel ? 1000 : 50000;
-            qchip.scheduleAction(100'000, [this, busy] { qchip.poke(BUSY, busy); }); // the visit lasts twice as long
+            // The scan of a channel takes 200 ms. The busy time is set in the middle of it.
+            qchip.scheduleAction(100'000, [this, busy] { qchip.poke(BUSY, busy); });
         };
     }
     bool isRxPathRestored() const
@@ -68,7 +69,7 @@ TEST(BackgroundScan, SwitchesToQuietestChannel)
     EXPECT_EQ(153, testbed.channel());
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 
-    // A step every ten seconds, and an end in the middle.
+    // bgndscan=1 scans one channel every ten seconds, and bgndscan=0 ends a running scan.
     testbed.scannedChannels.clear();
     testbed.set("vn0", "bgndscan=1");
     testbed.waitSeconds(22);
@@ -95,17 +96,19 @@ TEST(BackgroundScan, RxPathIsRestoredThoughFirmwareLosesCommand)
     EXPECT_TRUE(testbed.isRxPathRestored());
 }
 
-// A number of the chip's table is lent: who comes while the path is away never had the beam that rests.
+// During a scan, beamforming is off. A station that joins meanwhile may get the WCID of a station that has left, but
+// not its beamforming.
 TEST(BackgroundScan, BeamformingIsRestoredForSameStationOnly)
 {
     constexpr u8 BEAMFORMING = 0x1E, APPLY = 2;
-    constexpr u32 third_word = 0x30108, explicit_beam = 1u << 26; // of the first station
+    // third word of the first station in the chip's station table, and its bit for explicit beamforming
+    constexpr u32 third_word = 0x30108, explicit_beam = 1u << 26;
     BgndScanTestbed testbed("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
     Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(1);
     ASSERT_TRUE(phone.join("ql5290"));
-    std::vector<int> beams; // that were switched on or off
+    std::vector<int> beams; // commands that switched beamforming on (TRUE) or off (FALSE)
     testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == BEAMFORMING && command.byte(0) == APPLY)
             beams.push_back(command.byte(2));
@@ -141,8 +144,10 @@ TEST(BackgroundScan, WideChannelIsRatedByItsBusiestSubchannel)
     } cases[] = {
         {200, {{36, 38, 0, 0, 100}, {40, 38, 0, 0, 60000}, {44, 46, 0, 0, 50000}, {48, 46, 0, 0, 40000}}, 48},
         {200, {{36, 38, 0, 1, 0}, {40, 38, 0, 0, 0}, {44, 46, 0, 0, 50000}, {48, 46, 0, 0, 60000}}, 44},
-        {200, {{36, 38, 0, 1}, {40, 38, 0, 0}, {44, 46, 0, 0}, {48, 46, 0, 1}}, 0}, // no move
-        // We sent all the time, and heard nothing: that is no quiet channel.
+        // all groups are skipped, so no channel is selected
+        {200, {{36, 38, 0, 1}, {40, 38, 0, 0}, {44, 46, 0, 0}, {48, 46, 0, 1}}, 0},
+        // On channel 40, the access point itself sent all the time. The short busy time then doesn't make it a quiet
+        // channel.
         {200, {{36, 36, 0, 0, 90000}, {40, 40, 0, 0, 10, 0, 0, 300000}, {44, 44, 0, 1}, {48, 48, 0, 1}}, 36},
         {0, {{36, 36, 0, 0, 9}, {40, 40, 0, 0, 9}, {44, 44, 0, 1}, {48, 48, 0, 1}}, 40},
     };
@@ -155,7 +160,8 @@ TEST(BackgroundScan, WideChannelIsRatedByItsBusiestSubchannel)
     }
 }
 
-// The access point serves at once, and goes to its channel when that has been listened to.
+// The BSS starts at once, on a channel without radar detection. It switches to its configured channel when the CAC has
+// ended.
 TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
 {
     BgndScanTestbed testbed(kZeroWait + "Channel=52\n");
@@ -166,7 +172,8 @@ TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
     EXPECT_EQ(52, testbed.channel());
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 
-    // Radar there: away, while the next channel is checked; and radar on that one.
+    // Radar on the operating channel makes the BSS switch at once, and another channel gets its CAC. Then there is
+    // radar on this other channel, too.
     testbed.radar();
     testbed.waitSeconds(5);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
@@ -182,7 +189,7 @@ TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// A second BSS joins the first one where it serves, and the check goes on afterwards.
+// A second BSS opens on the channel that the first BSS uses during the CAC. The CAC continues.
 TEST(ZeroWait, OpeningSecondBssDoesNotEndCac)
 {
     BgndScanTestbed testbed(kZeroWait + "Channel=52\nBssidNum=2\nSSID1=one\nSSID2=two\n");

@@ -1,4 +1,5 @@
-// A busy channel is told, and raises an alarm; an idle access point saves power.
+// Channel load: the BSS load element, and the alarm on a busy channel. Also Green AP, which saves power while no
+// station needs all receive chains.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
@@ -53,19 +54,19 @@ TEST(ChannelLoad, BusyTimeIsShownPerBeacon)
     testbed.air.busy[1] = 42;
     testbed.wait(3000);
     ASSERT_EQ(0, testbed.set("vn0", "qloadclr="));
-    testbed.wait(2048); // 20 beacons
+    testbed.wait(2048); // 20 beacon intervals
     EXPECT_EQ(0, testbed.show("vn0", "qload"));
     EXPECT_TRUE(testbed.kernel.logged("\t40ms ~ 45ms\t\t20"));
 }
 
-// Ten beacons are the default, so the alarm comes nine beacons later than with a limit of one.
+// By default, the alarm needs ten busy beacon intervals. With a limit of one, the alarm comes nine beacons earlier.
 TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
 {
     const auto beacons_until_alarm = [](u32 busy, const char *limit) {
         Testbed testbed(kFirstChannel + "HT_BW=1\n");
         EXPECT_EQ(0, testbed.open("vn0"));
         EXPECT_EQ(0, testbed.set("vn0", std::string("qloadalarmtimethres=50") + limit));
-        u32 wide = 0; // an alarm narrows the network
+        u32 wide = 0; // beacons that announce 40 MHz: an alarm narrows the BSS to 20 MHz
         testbed.air.tap = [&](const air::Frame &frame) {
             constexpr u8 ht_operation = 61;
             wide +=
@@ -80,7 +81,7 @@ TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
     EXPECT_LT(40u, beacons_until_alarm(40, "")) << "no alarm below the limit";
 }
 
-// An alarm makes a network of 20 MHz choose another channel. The load is not measured until that is done.
+// An alarm makes a BSS of 20 MHz choose another channel. The load is not measured until the channel has been chosen.
 TEST(ChannelLoad, IsMeasuredAgainAfterAlarm)
 {
     Testbed testbed(kFirstChannel + "HT_BW=0\n");
@@ -117,13 +118,13 @@ TEST(GreenAp, SavesPowerUntilStationNeedsAllChains)
     const auto saves = [&] { return IsHcGreenAPActiveByBand(testbed.pAd, 0) == 1; };
     EXPECT_TRUE(saves());
     Station &phone = testbed.station("phone");
-    ASSERT_TRUE(phone.join("ci")); // two streams
+    ASSERT_TRUE(phone.join("ci")); // the station has two spatial streams, so it needs all chains
     EXPECT_FALSE(saves());
     phone.leave();
     testbed.wait(100);
     EXPECT_TRUE(saves());
 
-    // What its user says while it rests holds afterwards.
+    // While power saving is suspended, a "GreenAP" command is only stored. It takes effect afterwards.
     GREENAP_CTRL *green = &testbed.pAd->GreenAp;
     greenap_suspend(testbed.pAd, green, GREENAP_REASON_BGND_SCAN);
     EXPECT_FALSE(saves());
@@ -152,12 +153,12 @@ TEST(LoadAlarm, ClosedNetworkCausesNoRestart)
     Testbed testbed(std::string(kBusy) + "BssidNum=2\nHT_BW=1\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.wait(3000);
-    u64 last = kern::now_us(), longest = 0; // silence
+    u64 last = kern::now_us(), longest = 0; // longest time without a frame, in µs
     testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.tuned)
             longest = std::max(longest, kern::now_us() - std::exchange(last, kern::now_us()));
     };
-    raiseLoadAlarm(testbed, 8000); // a later one would find it narrow
+    raiseLoadAlarm(testbed, 8000); // too short for a second alarm, which would find the BSS at 20 MHz
     testbed.air.tap = nullptr;
     EXPECT_GT(1'000'000u, longest);
 }

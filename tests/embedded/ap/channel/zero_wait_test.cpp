@@ -1,5 +1,5 @@
-// With "DfsZeroWait=1" the band serves elsewhere while its channel is checked. A channel is free for the width and the
-// time that somebody listened.
+// With "DfsZeroWait=1", a band uses another channel during the CAC of its configured channel. A CAC counts only for the
+// channel width and for the time in which a radar detector was on.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "platform/air/root_ap.h"
@@ -27,13 +27,13 @@ struct ZeroWaitTestbed : RadarTestbed {
     {
         EXPECT_EQ(0, open("vn0"));
     }
-    ~ZeroWaitTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first rule that it broke
+    ~ZeroWaitTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // shows only the first broken rule
     void expectSetSucceeds(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
 } // namespace
 
-// Chosen by the card itself, since all others are busy.
+// All channels without radar detection are busy, so the driver selects a channel that needs a CAC.
 TEST(ZeroWait, AutomaticallyChosenChannelNeedsCac)
 {
     for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=2", "qloadalarmtimethres=50"}) {
@@ -66,7 +66,8 @@ TEST(ZeroWait, CacIsRepeatedAfterRadioWasOff)
     }
 }
 
-// A pause has all antennas, and the channel that its owner wants comes later.
+// Switching the radio off ends the CAC and returns all antennas to the band. When the radio is on again, a new CAC
+// begins, and then the band switches to its configured channel.
 TEST(ZeroWait, CacInterruptedByRadioOffStartsAgain)
 {
     for (const auto &pause : kRadioOffCommands) {
@@ -82,8 +83,8 @@ TEST(ZeroWait, CacInterruptedByRadioOffStartsAgain)
     }
 }
 
-// Radar is at the far end of the 80 MHz that are used next; and a checked channel that gets wider has a part that
-// nobody has listened to.
+// First, there is radar at the upper end of the 80 MHz channel that has its CAC. Then, a 40 MHz channel that has had
+// its CAC becomes 80 MHz wide, and its new part needs a CAC.
 TEST(ZeroWait, CacCoversWholeBandwidth)
 {
     {
@@ -105,7 +106,8 @@ TEST(ZeroWait, CacCoversWholeBandwidth)
                 testbed.qchip.state.bands[0].bandwidth == 2);
 }
 
-// It still serves on channel 36, and 160 MHz of that have radar, too.
+// During the CAC of channel 52, the band uses channel 36. At 160 MHz, channel 36 also needs a CAC, so the band must be
+// silent.
 TEST(ZeroWait, WiderRadioIsSilentDuringCac)
 {
     ZeroWaitTestbed testbed(kWide + "Channel=52\n");
@@ -116,7 +118,8 @@ TEST(ZeroWait, WiderRadioIsSilentDuringCac)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// Refused once, the second path listens all the same. Refused for good, the band stays on a free channel.
+// If the firmware refuses the second receive path only once, its CAC still takes place. If the firmware always refuses
+// it, the band stays on a channel without radar detection.
 TEST(ZeroWait, BssBeaconsThoughFirmwareRefusesOffChannelRxPath)
 {
     constexpr u8 paths = 0x4E;
@@ -158,8 +161,8 @@ TEST(ZeroWait, EndsWhenDfsIsSwitchedOff)
     EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
 }
 
-// The second receive path uses the third and fourth antenna. A card without them received nothing in its CAC, and then
-// sent on a channel that may have radar.
+// The second receive path uses the third and fourth antenna. A card without these antennas once received nothing during
+// its CAC, and then sent on a channel that may have radar.
 TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
 {
     RadarTestbed testbed(kZeroWait + kWide + "Channel=52\nE2pAccessMode=4\n");

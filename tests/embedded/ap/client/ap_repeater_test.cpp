@@ -17,9 +17,11 @@ using Addr = std::array<u8, 6>;
 
 static Addr hostAddress(u8 number, u8 oui = 0x10) { return {oui, 0x22, 0x33, 0x44, 0x55, number}; }
 
-// A link that is up, and the thread that programs the chip. Its messages to the machines are read by the test.
+// A connected client link with the repeater function. Its messages stay in the queue of the management task, where the
+// tests read them.
 struct RepeaterClientTable : testing::Test {
-    static constexpr u8 ROOT = 100, FIRST_CLIENT_WCID = 20; // WCIDs: of the link, and of client 0
+    // ROOT: WCID of the link's root access point. FIRST_CLIENT_WCID: WCID that markClientConnected gives to client 0
+    static constexpr u8 ROOT = 100, FIRST_CLIENT_WCID = 20;
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
@@ -74,7 +76,7 @@ struct RepeaterClientTable : testing::Test {
         queue_repeater_client_removal(pAd, client);
         radio.runAndTakeRecordLog();
     }
-    // The one that the last message asks to connect.
+    // Returns the client in the last message of the queue, which must be a request to connect a repeater client.
     APCLI_RESULT requestedClient()
     {
         const MLME_QUEUE &queue = pAd->Mlme.Queue;
@@ -113,7 +115,7 @@ TEST_F(RepeaterClientTable, HostAboveTheClientLimitUsesTheLink)
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(32)));
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom({1, 0, 0x5E, 0, 0, 1}));
 
-    // Whoever comes later takes any free place, with the addresses of that place in the chip.
+    // A new client gets any free slot, with the slot's own-MAC in the chip.
     for (const u8 gone : {7, 3})
         removeClient(findClient(hostAddress(gone)));
     EXPECT_EQ(30, pAd->ApCfg.ReptCliCount);
@@ -140,7 +142,8 @@ TEST_F(RepeaterClientTable, ClientAddressesAreUnique)
         return addr;
     };
     EXPECT_EQ((Addr{0x0E, 0, 0, 0x44, 0x55, 1}), name(hostAddress(1)));
-    for (const Addr &who : {card, hostAddress(9), hostAddress(1, 0x20)}) { // the link's, a BSS's, a client's
+    // their client addresses would equal the address of the link, a BSS or another client
+    for (const Addr &who : {card, hostAddress(9), hostAddress(1, 0x20)}) {
         EXPECT_EQ(Addr{}, name(who));
         EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(who)) << "its packets go all the same";
     }
@@ -167,7 +170,7 @@ TEST_F(RepeaterClientTable, ClientNeedsAConnectedLinkAndAnAllowedHost)
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(hostAddress(1)));
     pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
 
-    // A station of ours: over the link of its BSS alone.
+    // The client of an associated station uses only the link that belongs to the station's BSS.
     HcAcquireRadioForWdev(pAd, radio.wdev(0));
     MAC_TABLE_ENTRY *phone = radio.addConnectedStation(radio.wdev(0));
     ASSERT_TRUE(phone);
@@ -178,7 +181,9 @@ TEST_F(RepeaterClientTable, ClientNeedsAConnectedLinkAndAnAllowedHost)
     port = PORT_SECURED;
     UpdateMbssCliLinkMap(pAd, 0, &pAd->ApCfg.ApCliTab[1].wdev, radio.wdev(0));
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(who));
-    port = PORT_NOT_SECURED; // somebody only uses the address here: that packet came by wire
+    // The station's port is closed: another device may only use its address here. The packet then comes from a wired
+    // host.
+    port = PORT_NOT_SECURED;
     EXPECT_TRUE(createClient(who));
     radio.removeConnectedStation(phone);
 }
@@ -195,7 +200,7 @@ TEST_F(RepeaterClientTable, FailedAllocationLeavesNoClient)
     EXPECT_TRUE(pAd->ApCfg.RepeaterEnable);
 
     const auto before = radio.board.kernel.ledger();
-    for (u32 failed = 1; failed < 5; failed++) { // its timers, its own-MAC
+    for (u32 failed = 1; failed < 5; failed++) { // allocations for the client's timers and its own-MAC
         radio.board.kernel.faults.allocation = failed;
         VSMPInsertRepeaterEntry(pAd, &link.wdev, hostAddress(1).data());
         radio.board.kernel.faults.allocation = 0;
@@ -207,7 +212,7 @@ TEST_F(RepeaterClientTable, FailedAllocationLeavesNoClient)
     EXPECT_TRUE(findClient(hostAddress(1)));
 }
 
-// Five seconds after it was made, a client whose port is still closed has to go.
+// A client whose port is still closed five seconds after its creation is removed.
 TEST_F(RepeaterClientTable, ClientThatNeverConnectsIsRemoved)
 {
     REPT_CLI_ENTRY *idle = createClient(hostAddress(1)), *secured = createClient(hostAddress(2)),

@@ -60,7 +60,8 @@ TEST(ClientLink, WepAutoJoinsOpenAndSharedKeyNetworks)
     }
 }
 
-// A bridge goes on sending while the link joins. What came before the chip had the key left in clear.
+// A bridge continues to send while the link joins. Frames that came before the chip had the key were once sent
+// unencrypted.
 TEST(ClientLink, NoFrameIsSentBeforeTheKeyIsInstalled)
 {
     RootApTestbed testbed({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}, 6);
@@ -73,13 +74,15 @@ TEST(ClientLink, NoFrameIsSentBeforeTheKeyIsInstalled)
     EXPECT_EQ(Texts{}, testbed.root.refused);
 }
 
-// No frame is wider than either side, and automatic connect makes the band's BSSs as narrow as the new access point.
+// The link sends no frame that is wider than the channel of either access point. Automatic connect also narrows the
+// band's BSSs to the width of the new root access point.
 TEST(ClientLink, ChannelWidthIsTheNarrowerOfBothSides)
 {
     const struct {
         u8 channel;
         const char *own;
-        u8 theirs, widest; // 0 to 2: 20 to 80 MHz
+        // channel width of the root access point, and of the widest frame to it; 0 to 2: 20 to 80 MHz
+        u8 theirs, widest;
     } cases[] = {
         {36, "HT_BW=0\n", 2, 0},
         {36, "HT_BW=1\nVHT_BW=0\n", 2, 1},
@@ -111,7 +114,8 @@ TEST(ClientLink, ChannelWidthIsTheNarrowerOfBothSides)
     }
 }
 
-// The link speaks both ciphers, or is set to the old one: there is no HT under it, but 54 Mbit/s.
+// The link supports TKIP and CCMP, or only TKIP. The root access point supports only TKIP. HT rates are not allowed
+// with TKIP, so the highest rate is 54 Mbit/s.
 TEST(ClientLink, TkipLinkUsesNoHtRates)
 {
     for (const char *ciphers : {"ApCliEncrypType=TKIPAES", "ApCliEncrypType=TKIP"}) {
@@ -144,7 +148,7 @@ TEST(ClientLink, TkipLinkUsesNoHtRates)
     }
 }
 
-// Whatever the access point next door does, data passes again soon, and the house's own stations go on.
+// Whatever the root access point does, the link soon carries data again. Our own stations are served all the time.
 TEST(ClientLink, TrafficResumesAfterRootApRekeyDeauthOrSwitch)
 {
     const struct {
@@ -213,7 +217,7 @@ TEST(ClientLink, TrafficResumesAfterRootApRekeyDeauthOrSwitch)
         }
 }
 
-// Two radios, each with two networks and a link; whatever restarts, all others go on.
+// Two bands, each with two BSSs and a client link. When one interface restarts, all others continue to work.
 TEST(ClientLink, AllInterfacesWorkAfterRestartOfOne)
 {
     Testbed testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
@@ -245,12 +249,13 @@ TEST(ClientLink, AllInterfacesWorkAfterRestartOfOne)
         ASSERT_EQ(0, testbed.open(device)) << device;
         expectTrafficBothWays(std::string(" after ") + device);
     }
-    EXPECT_EQ(0, testbed.set("vn1", "Channel=40")); // the root access point stays
+    EXPECT_EQ(0, testbed.set("vn1", "Channel=40")); // the band switches first, and its root access point after it
     high.scheduleChannelSwitch(40, 0, false);
     expectTrafficBothWays(" after a move of 5 GHz");
 }
 
-// A root access point goes to a channel of the other radio: nobody can follow, and both radios stay where they are.
+// A root access point announces a switch to a channel of the other band. The client link can't leave its band, so both
+// bands keep their channels.
 TEST(LinkCsa, SwitchToTheOtherBandIsIgnored)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nIEEE80211H=1\n"
@@ -270,7 +275,8 @@ TEST(LinkCsa, SwitchToTheOtherBandIsIgnored)
         ASSERT_TRUE(root->client(link.address()));
         root->sendManagement(link.address(), air::ACTION, action);
         testbed.wait(500);
-        root->changeNetwork({.ssid = root->network().ssid, .more_elements = announcement}); // in its beacons
+        // now its beacons announce the switch, too
+        root->changeNetwork({.ssid = root->network().ssid, .more_elements = announcement});
         testbed.wait(500);
         for (const u32 i : {0, 1}) {
             EXPECT_EQ(i ? 36 : 6, testbed.pAd->ApCfg.ApCliTab[i].wdev.channel);
@@ -281,7 +287,8 @@ TEST(LinkCsa, SwitchToTheOtherBandIsIgnored)
     }
 }
 
-// The band goes where the loudest of them is. It takes nobody, so it goes on to the next one.
+// The band first switches to the channel of the strongest matching root access point. This access point refuses the
+// link, so the band switches to the channel of the next one.
 TEST(LinkScan, AutoConnectFindsTheNetworkOnAnyChannel)
 {
     for (const char *kind : {"1", "2", "3"}) {
@@ -294,7 +301,7 @@ TEST(LinkScan, AutoConnectFindsTheNetworkOnAnyChannel)
         ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
         testbed.wait(3000);
         EXPECT_FALSE(testbed.link.bValid);
-        ASSERT_EQ(0, testbed.set("apcli0", "ApCliAuthMode=OPEN")); // beside AES that means a log-in
+        ASSERT_EQ(0, testbed.set("apcli0", "ApCliAuthMode=OPEN")); // with AES, the driver takes OPEN for WPA2PSK
         ASSERT_EQ(0, testbed.set("apcli0", std::string("ApCliAutoConnect=") + kind));
         ASSERT_TRUE(testbed.waitUntilLinkUp(60'000)) << testbed.link.CtrlState;
         EXPECT_EQ(11, testbed.link.wdev.channel);
@@ -317,7 +324,7 @@ TEST(LinkJoin, RootApIsChosenBySsidBssidAndSecurity)
     const struct {
         std::vector<const char *> commands;
         bool accepted;
-        air::RootAp *joins; // null: nobody
+        air::RootAp *joins; // the root access point that the link joins; null: none
     } cases[] = {
         {{"ApCliEnable=1"}, true, &louder},
         {{"ApCliBssid=02:00:00:00:00:09"}, true, &testbed.root},
@@ -350,7 +357,8 @@ TEST(LinkJoin, RootApIsChosenBySsidBssidAndSecurity)
     }
 }
 
-// Beacons go on, but nobody answers whether the link still exists.
+// An unprotected deauthentication starts an SA Query. The link ends only if the root access point doesn't answer the
+// query. Its beacons continue all the time.
 TEST(LinkSecurity, UnprotectedDeauthEndsTheLinkOnlyIfSaQueryFails)
 {
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
@@ -362,7 +370,7 @@ TEST(LinkSecurity, UnprotectedDeauthEndsTheLinkOnlyIfSaQueryFails)
         testbed.station("stranger").sendRawFrame(frame);
         testbed.wait(50);
     };
-    deauth(RootApTestbed::ROOT); // forged: the real one says that all is well
+    deauth(RootApTestbed::ROOT); // forged: the real root access point answers the SA Query
     deauth({2, 0, 0, 0, 0, 1});
     testbed.wait(1500);
     EXPECT_TRUE(testbed.link.bValid);
@@ -377,13 +385,13 @@ TEST(LinkSecurity, UnprotectedDeauthEndsTheLinkOnlyIfSaQueryFails)
     ASSERT_TRUE(testbed.waitUntilLinkUp());
     testbed.expectTrafficBothWays();
 
-    // Our own goodbye comes under the key: the access point believes it.
+    // The link protects its own deauthentication with its key, so the root access point accepts it.
     EXPECT_EQ(0, testbed.close("apcli0"));
     EXPECT_EQ(nullptr, testbed.root.client(testbed.up.address()));
     EXPECT_EQ(Texts{}, testbed.root.refused);
 }
 
-// Closed in the middle of it, at any moment; the next open begins anew.
+// The interfaces close at different moments while the link joins. The next open starts a new join.
 TEST(ClientLink, LinkClosedWhileJoiningLeavesNoState)
 {
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
@@ -401,7 +409,7 @@ TEST(ClientLink, LinkClosedWhileJoiningLeavesNoState)
     testbed.expectTrafficBothWays();
 }
 
-// Each search for a pushed button begins with a survey, and so do others.
+// Each search for a WPS push button begins with a scan, and other functions scan, too.
 TEST(ClientLink, LinkClosedDuringAScanConnectsAgain)
 {
     RootApTestbed testbed({.ssid = "home"});
@@ -416,7 +424,8 @@ TEST(ClientLink, LinkClosedDuringAScanConnectsAgain)
     EXPECT_EQ((Texts{"hello"}), testbed.root.receivedMessages());
 }
 
-// A channel with radar: the card listens for a minute before it sends, or until somebody whom it looks for is there.
+// On a channel with radar detection, the card sends nothing for a minute, the CAC. The CAC ends early when the card
+// receives a beacon of the link's root access point.
 TEST(LinkChannel, CacEndsWhenTheRootApIsHeard)
 {
     for (const bool is_there : {false, true}) {
@@ -451,8 +460,8 @@ TEST(ClientLink, MicFailureIsReportedToTheRootAp)
     EXPECT_EQ(Texts{}, testbed.root.refused);
 }
 
-// The firmware refuses what it is told during a join, and once more, one thing after the other: the link is not deaf,
-// but joins anew.
+// The firmware refuses one command of the join, and also the next attempt of this command. Each pass refuses a later
+// command. The link must not stay up without receiving: it joins again.
 TEST(ClientLink, LinkJoinsAgainAfterAFailedFirmwareCommand)
 {
     u32 downs = 0;
@@ -474,7 +483,8 @@ TEST(ClientLink, LinkJoinsAgainAfterAFailedFirmwareCommand)
         downs += testbed.kernel.logged("APCLI LINK DOWN");
         EXPECT_EQ(0, testbed.show("apcli0", "connStatus"));
         EXPECT_TRUE(testbed.kernel.logged("Connected AP : 02:00:00:00:00:09   SSID:next door"));
-        firmware.refusals.clear(); // without its BSS, the firmware refuses the link's peer, too
+        // after a refused command for the link's BSS, the firmware also refuses the root access point's station record
+        firmware.refusals.clear();
     }
     EXPECT_LE(5u, downs);
 }
@@ -494,7 +504,8 @@ TEST(ClientLink, InterfaceOpenFailsWithoutAModuleReference)
     EXPECT_EQ(0, testbed.kernel.unloadModule()) << "no reference is left";
 }
 
-// The air fails for a moment, from each frame of the join on; all that does arrive comes twice.
+// All frames are lost for 60 ms. This gap begins one frame of the join later in each pass. All other frames arrive
+// twice.
 TEST(ClientLink, LinkJoinsDespiteLostAndDuplicateFrames)
 {
     constexpr u64 gap_us = 60'000;
@@ -518,7 +529,8 @@ TEST(ClientLink, LinkJoinsDespiteLostAndDuplicateFrames)
     }
 }
 
-// While a search for it runs, its device closes, or the whole card, or its band changes the channel: it still joins.
+// While the link scans, its interface closes, the whole card closes, or the band switches its channel. The link must
+// still join afterwards.
 TEST(LinkScan, LinkJoinsAfterAnInterruptedScan)
 {
     const auto channel = [](RootApTestbed &testbed) {
@@ -554,13 +566,13 @@ TEST(ClientLink, FirmwareReceivesCommonRatesOfStationAndRootAp)
     constexpr u32 rates = 1, configuration = 2, ht = 9, vht = 10; // tags of the record's elements
     const struct {
         u8 channel;
-        Block common, highest; // bytes 24 and 44 of the rates
+        Block common, highest; // expected bytes of the rates element, from byte 24 and from byte 44 on
     } cases[] = {
         {6, {0xFF, 0xFF, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, {2, 0, 1, 1, 0, 0, 15, 0}},
         {36, {0xFF, 0xFF, 0, 0, 0xFF, 3, 0xFF, 3, 0, 0, 0, 0}, {4, 0, 1, 1, 0, 0, 8, 2}},
     };
     for (const auto &c : cases) {
-        std::map<u8, std::map<u32, Block>> records; // by WCID and tag
+        std::map<u8, std::map<u32, Block>> records; // elements of the station records, by WCID and tag
         RootApTestbed testbed({.ssid = "next door"}, c.channel, "HT_TxStream=3;3\nHT_RxStream=2;2\n");
         testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
             if (command.ext != EXT_CMD_ID_STAREC_UPDATE)

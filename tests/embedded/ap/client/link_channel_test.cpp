@@ -1,4 +1,5 @@
-// A client link and its radio's channel: what holds for the networks of a band holds for the link, too.
+// Client links and the channel of their radio. The rules for CAC, channel width and channel switches apply to a link as
+// they do to a BSS.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_testbed.h"
@@ -20,7 +21,7 @@ bool waitUntilJoined(Testbed &testbed, const char *device, const air::RootAp &ro
 
 } // namespace
 
-// The way up is on 5 GHz, where the house has no network of its own. Its radio comes back from a pause, too.
+// The client link is on 5 GHz, where no BSS is up. The link starts its radio by itself, also after a factory test.
 TEST(LinkChannel, LinkWithoutABssStartsItsRadio)
 {
     for (const char *more : {"", "IEEE80211H=1\n"}) {
@@ -35,7 +36,7 @@ TEST(LinkChannel, LinkWithoutABssStartsItsRadio)
     }
 }
 
-// A link that opened in low power failed, and all radios stayed off until the card was closed.
+// When a link was opened in low power mode, the open once failed. All radios then stayed off until the card was closed.
 TEST(LinkChannel, OpeningOrClosingTheLinkEndsLowPowerMode)
 {
     for (const bool opens : {true, false}) {
@@ -51,10 +52,11 @@ TEST(LinkChannel, OpeningOrClosingTheLinkEndsLowPowerMode)
     }
 }
 
-// An access point that was heard on channel 36 ended the wait for radar on channel 100.
+// A root access point on channel 36 once ended the CAC of channel 100.
 TEST(LinkChannel, RootApOnAnotherChannelDoesNotEndTheCac)
 {
-    for (const u64 ms : {800, 1200, 1600}) { // of the link's attempts
+    // the channel switch comes at different moments of the link's attempts to join
+    for (const u64 ms : {800, 1200, 1600}) {
         RadarTestbed testbed("SSID=ci\nChannel=36\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\n"
                              "RDRegion=FCC\nCountryRegionABand=7\nApCliEnable=1\nApCliSsid=next door\n"
                              "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=another key\n");
@@ -70,8 +72,8 @@ TEST(LinkChannel, RootApOnAnotherChannelDoesNotEndTheCac)
     }
 }
 
-// It is too narrow for what the profile wants. The network took the band to the first channel before the link opened: a
-// repeater never found its access point again behind a power cut.
+// The channel has no room for the configured width. Before the link opened, the BSS once switched the band to its first
+// channel. After a power cut, a repeater then never found its root access point again.
 TEST(LinkChannel, LinkJoinsOnAChannelNarrowerThanConfigured)
 {
     for (const char *channel : {"149", "165"}) {
@@ -85,18 +87,18 @@ TEST(LinkChannel, LinkJoinsOnAChannelNarrowerThanConfigured)
     }
 }
 
-// Nobody is associated, but hosts on the wire use the link.
+// No station is associated, but wired hosts use the link. The band must therefore keep its channel.
 TEST(LinkChannel, AutomaticChannelSelectionKeepsTheChannelOfALink)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6, "ACSCheckTime=1\n");
     ASSERT_TRUE(testbed.join());
     testbed.air.busy[6] = 60;
-    testbed.wait(3'700'000); // an hour
+    testbed.wait(3'700'000); // more than the hour after which the driver would select a channel
     EXPECT_EQ(6, testbed.link.wdev.channel);
 }
 
-// Its owner types another mode on a card with one radio. The link stayed behind with the old one, and as soon as it was
-// wider than its network, the radio stood between two channels, and nobody heard it any more.
+// On a card with one radio, the user changes the wireless mode of the BSS to the other band. The link once kept the old
+// mode. If it was then wider than its BSS, the radio was tuned between two channels, and no station received it.
 TEST(LinkChannel, LinkSwitchesToTheOtherBandWithItsBss)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 36, "HT_BW=1\nHT_BSSCoexistence=0\n");
@@ -111,8 +113,8 @@ TEST(LinkChannel, LinkSwitchesToTheOtherBandWithItsBss)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-// Its owner types the other side for the secondary channel, while another network keeps the radio where it is. As soon
-// as the link joined anew, all beacons promised a side that the radio didn't have.
+// The user selects the other side for the secondary channel, while another BSS keeps the radio where it is. Once, when
+// the link joined again, all beacons then announced a secondary channel that the radio didn't use.
 TEST(LinkChannel, LinkKeepsTheSecondaryChannelOfItsRadio)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 6,
@@ -126,9 +128,9 @@ TEST(LinkChannel, LinkKeepsTheSecondaryChannelOfItsRadio)
     EXPECT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations);
 }
 
-// --- its access point moves ------------------------------------------------------------------------------------------
-// In an action frame it says so. The house's own network follows as it does after a beacon: its stations are told, and
-// no channel is used that radar has closed.
+// --- channel switches of the root access point -----------------------------------------------------------------------
+// The root access point announces its channel switch in an action frame. The BSS must switch as it does after an
+// announcement in a beacon: it informs its stations, and uses no channel in its non-occupancy period.
 TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
 {
     constexpr u8 HT_OPERATION = 61;
@@ -137,7 +139,7 @@ TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
         ASSERT_TRUE(testbed.join());
         for (CHANNEL_ENTRY &entry : testbed.pAd->ChannelList)
             if (entry.Channel == 52)
-                entry.NonOccupancy = 1800; // radar was there
+                entry.NonOccupancy = 1800; // there was radar on this channel
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
         u32 wrong_beacons = 0, on_closed = 0;
@@ -160,8 +162,9 @@ TEST(LinkCsa, CsaInAnActionFrameSwitchesLinkAndBss)
     }
 }
 
-// There is room for 20 MHz, and the house's own networks have 80: they stay there when they restart. Where there may be
-// radar nobody waits elsewhere, since the access point is heard.
+// Channel 165 has room for 20 MHz, but the BSS is configured for 80 MHz. It must keep the channel when it restarts.
+// Channel 140 needs a CAC, but the link receives its root access point there. The band therefore doesn't use another
+// channel meanwhile.
 TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
 {
     for (const u8 to : {u8{165}, u8{140}}) {
@@ -181,7 +184,7 @@ TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
     }
 }
 
-// One beacon, which anybody can forge, announces a move. The access point stays.
+// A single forged beacon announces a channel switch, but the root access point keeps its channel.
 TEST(LinkCsa, LinkReturnsToItsChannelAfterAForgedCsa)
 {
     for (const u8 from : {u8{36}, u8{6}}) {
@@ -190,7 +193,8 @@ TEST(LinkCsa, LinkReturnsToItsChannelAfterAForgedCsa)
         ASSERT_TRUE(testbed.join());
         Station &stranger = testbed.station("stranger");
         stranger.tuneTo(from);
-        const Bytes moves = from == 6 ? parseHex("25 03 00 0B 01") : parseHex("25 03 01 95 01"); // to 11, to 149
+        // switches to channel 11 or 149
+        const Bytes moves = from == 6 ? parseHex("25 03 00 0B 01") : parseHex("25 03 01 95 01");
         stranger.sendRawFrame(air::makeBeacon(RootApTestbed::ROOT, "next door", from, moves));
         testbed.wait(2000);
         EXPECT_NE(from, testbed.link.wdev.channel);
@@ -198,7 +202,8 @@ TEST(LinkCsa, LinkReturnsToItsChannelAfterAForgedCsa)
     }
 }
 
-// It says so twenty seconds before. Whoever goes at once has nobody to talk to, and is back when the other one leaves.
+// The root access point announces its switch 20 s before. A link that switched at once would lose its root access
+// point, and would be back on the old channel when the root access point leaves it.
 TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
 {
     air::Network network{.ssid = "next door"};
@@ -215,7 +220,8 @@ TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
     EXPECT_TRUE(testbed.waitUntilLinkUp());
 }
 
-// It goes on before the link is back, and was lost for good; also one whose beacons hide its name.
+// The root access point switches again before the link is back. The link once never found it again. The same must work
+// if the beacons contain no SSID.
 TEST(LinkCsa, LinkReconnectsAfterTwoChannelSwitchesInARow)
 {
     for (const bool hides : {false, true}) {

@@ -1,4 +1,4 @@
-// Whom a client link finds and believes.
+// Which root access point a client link finds and joins, and which frames it trusts.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/bytes.h"
 
@@ -19,7 +19,7 @@ Station &prepareFrameForger(Testbed &testbed, u8 channel)
 {
     Station &stranger = testbed.station("stranger");
     stranger.tuneTo(channel);
-    testbed.air.watcher.watches = false; // the card answers whoever is forged
+    testbed.air.watcher.watches = false; // the card responds to forged senders, which the air watcher would report
     return stranger;
 }
 
@@ -32,8 +32,8 @@ void openInterfaces(Testbed &testbed, std::initializer_list<const char *> device
 } // namespace
 
 // --- automatic connect -----------------------------------------------------------------------------------------------
-// The access point next door has one name on both bands. On 2.4 GHz it is off: nothing on 5 GHz replaces it, and the
-// house's own phones stay where they are.
+// The wanted SSID exists on both bands, but its access point on 2.4 GHz is off. The 2.4 GHz link must not join on 5 GHz
+// instead, and the BSS of its band must keep its channel.
 TEST(LinkScan, StaysOnItsOwnBand)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
@@ -48,7 +48,8 @@ TEST(LinkScan, StaysOnItsOwnBand)
     }
 }
 
-// The house has one name for all its networks, and so has the access point next door. Another card is much louder.
+// The BSSs of the router and its root access point have the same SSID. A second card of the router has a much stronger
+// signal than the root access point.
 TEST(LinkScan, RootApIsJoinedInsteadOfOwnBss)
 {
     for (const char *search : {"0", "3"}) {
@@ -75,7 +76,8 @@ TEST(LinkScan, FindsHiddenNetwork)
     }
 }
 
-// Its owner has named an address. Others of the same name are louder, and elsewhere.
+// The user has configured a BSSID. Another access point with the same SSID has a stronger signal, and is on another
+// channel.
 TEST(LinkScan, OnlyTheConfiguredBssidIsJoined)
 {
     for (const char *more : {"", "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n"}) {
@@ -93,7 +95,8 @@ TEST(LinkScan, OnlyTheConfiguredBssidIsJoined)
     }
 }
 
-// A link on 2.4 GHz looks for its network piece by piece. What happens on 5 GHz meanwhile is refused, or waits.
+// The 2.4 GHz link scans its channels one by one, with pauses (partial scan). Meanwhile, commands for 5 GHz are refused
+// or wait.
 TEST(LinkScan, ContinuesWhileTheOtherRadioScans)
 {
     const struct {
@@ -117,7 +120,7 @@ TEST(LinkScan, ContinuesWhileTheOtherRadioScans)
     }
 }
 
-// A closed link's search piece by piece never began and never ended: no other link could search.
+// The partial scan of a link that was down once never began and never ended. No other link could scan.
 TEST(LinkScan, IsRefusedWhileTheLinkInterfaceIsDown)
 {
     Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
@@ -146,14 +149,15 @@ TEST(LinkScan, IsRefusedWhileTheRadioIsOff)
         EXPECT_EQ(0, testbed.set("vn0", "SiteSurvey=")) << "after " << search;
         testbed.wait(10'000);
     }
-    // WPS waits for the radio instead.
+    // WPS is not refused: it waits until the radio is on.
     for (const char *command : {"ApCliWscScanMode=1", "WscConfMode=1", "WscMode=2", "WscGetConf=1"})
         EXPECT_EQ(0, testbed.set("apcli1", command)) << command;
     testbed.wait(2000);
     EXPECT_EQ(0, testbed.set("vn0", "SiteSurvey=")) << "during WPS";
 }
 
-// Both begin after a power cut, and the network is the slower one. "Never looked for" was taken for "just now".
+// After a power cut, the router and its root access point start together, and the root access point takes longer. The
+// link must scan again soon. Once, "never scanned" counted as "scanned just now".
 TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
@@ -166,7 +170,8 @@ TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
     EXPECT_TRUE(testbed.waitUntilLinkUp(10'000));
 }
 
-// A script saves the page of the network right behind that of the uplink.
+// A script saves the settings of the link, and directly afterwards those of the BSS. The second command restarts the
+// band during the link's scan.
 TEST(LinkScan, RestartsAfterARestartOfItsBand)
 {
     for (const char *kind : {"ApCliAutoConnect=1", "ApCliAutoConnect=2"}) {
@@ -180,7 +185,8 @@ TEST(LinkScan, RestartsAfterARestartOfItsBand)
     }
 }
 
-// The band started anew for it, again and again: where there may be radar each start costs a check.
+// If the root access point used a narrower channel, the band once restarted again and again. On a channel with radar
+// detection, each restart costs a CAC.
 TEST(LinkScan, NarrowerRootApIsJoinedAfterOneCac)
 {
     const air::Network networks[] = {{.ssid = "next door", .bandwidth = 1},
@@ -189,7 +195,7 @@ TEST(LinkScan, NarrowerRootApIsJoinedAfterOneCac)
                                       .wpa = true,
                                       .wpa2 = false,
                                       .ciphers = {air::Cipher::Tkip},
-                                      .group = air::Cipher::Tkip}}; // a link to this one speaks no HT
+                                      .group = air::Cipher::Tkip}}; // with TKIP, the link uses no HT
     for (const air::Network &network : networks) {
         RootApTestbed testbed(network, 36,
                               "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
@@ -217,8 +223,8 @@ TEST(LinkScan, EndsWhenTheCardCloses)
     EXPECT_EQ(6, testbed.link.wdev.channel) << "of its profile";
 }
 
-// --- joining ---------------------------------------------------------------------------------------------------------
-// The first message of the handshake comes with the association response.
+// --- join and handshake ----------------------------------------------------------------------------------------------
+// The root access point sends the first message of the handshake together with the association response.
 TEST(LinkJoin, FirstHandshakeMessageIsNotLost)
 {
     RootApTestbed testbed(KNOWN);
@@ -231,7 +237,8 @@ TEST(LinkJoin, FirstHandshakeMessageIsNotLost)
     EXPECT_EQ(2u, messages) << "1 and 3";
 }
 
-// Protected management frames, by commands in any order, and what is left of them for a network without.
+// The link requests protected management frames (PMF) only as far as the root access point supports them, whatever the
+// order of the commands.
 TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
 {
     {
@@ -259,7 +266,7 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
             ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
         EXPECT_TRUE(testbed.waitUntilLinkUp()) << "with TKIP";
     }
-    // It demands them, and has the usual log-in only: no SHA-256.
+    // This root access point requires PMF, but supports only PSK without SHA-256.
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
     testbed.air.fate = [](const Frame &frame) {
         constexpr u8 RSN = 48, DEMANDS = 0x40;
@@ -279,7 +286,8 @@ TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
     }));
 }
 
-// The louder one of the name has another key, and the right one failed once, too. Whoever failed last waits.
+// Two root access points have the wanted SSID. The stronger one has another key. The right one has failed once, too.
+// The link tries the access point that failed last only after the others.
 TEST(LinkJoin, RootApThatFailedIsTriedLast)
 {
     RootApTestbed testbed(KNOWN);
@@ -296,8 +304,8 @@ TEST(LinkJoin, RootApThatFailedIsTriedLast)
     EXPECT_TRUE(testbed.waitUntilLinkUp(120'000));
 }
 
-// --- strangers -------------------------------------------------------------------------------------------------------
-// Our own network is open, and anybody may come in under an address like that of the router's card.
+// --- other devices: wrong root access points and forged frames -------------------------------------------------------
+// Our own BSS is open. A station may join it with an address that resembles the root access point's.
 TEST(LinkSecurity, StationWithASimilarAddressDoesNotEndTheLink)
 {
     Testbed testbed(RootApTestbed::profileFor(KNOWN, 36));
@@ -314,7 +322,8 @@ TEST(LinkSecurity, StationWithASimilarAddressDoesNotEndTheLink)
     EXPECT_TRUE(root.client(own)) << "it returns";
 }
 
-// The owner forgot the passphrase, or it is too short. Whoever used a key of zeros got the house's traffic.
+// The user has set no passphrase, or a passphrase that is too short. The link once used a key of zeros, and sent its
+// traffic to any access point with this key.
 TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
 {
     for (const char *key : {"", "ApCliWPAPSK=short\n"}) {
@@ -330,10 +339,10 @@ TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
     }
 }
 
-// A farewell to all ends with a proof. The link has the key for it.
+// A link with a passphrase never joins an open access point, even if its other security settings are missing or wrong.
 TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
 {
-    for (const char *lines : {"ApCliAuthMode=WPA2-PSK\nApCliEncrypType=CCMP\n", // misspelt
+    for (const char *lines : {"ApCliAuthMode=WPA2-PSK\nApCliEncrypType=CCMP\n", // AuthMode and EncrypType are misspelt
                               "ApCliAuthMode=OPEN\nApCliEncrypType=CCMP\n", "",
                               "ApCliAuthMode=WEPAUTO\nApCliKey1Type=1\nApCliKey1Str=abcde\n"}) {
         Testbed testbed(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n") +
@@ -345,7 +354,7 @@ TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
     }
 }
 
-// Two links look for one router. A list with one value is about the first link alone.
+// Two links search for the same SSID. A setting with only one value applies to the first link.
 TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
 {
     for (const bool is_closed : {false, true}) {
@@ -361,6 +370,7 @@ TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
     }
 }
 
+// A broadcast deauthentication ends with a MIC. The link has the key to check it.
 TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
 {
     RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Demanded});
@@ -383,7 +393,8 @@ TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
     EXPECT_FALSE(testbed.waitUntilLinkUp(0)) << "a real one";
 }
 
-// While a link is away, two forged frames made its access point a station of ours, and the handshake went there.
+// While a link was down, two forged frames once made its root access point a station of our own BSS. The BSS then
+// received the handshake messages of the link.
 TEST(LinkSecurity, StationUnderTheRootApsAddressDoesNotPreventJoining)
 {
     RootApTestbed testbed(KNOWN);
@@ -401,7 +412,7 @@ TEST(LinkSecurity, StationUnderTheRootApsAddressDoesNotPreventJoining)
     EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
 }
 
-// 2,000 invented networks of the wanted name, heard once, fill the table of what was heard.
+// 2,000 forged beacons with the wanted SSID and different BSSIDs fill the scan table.
 TEST(LinkSecurity, FloodOfForgedBeaconsDoesNotPreventJoining)
 {
     RootApTestbed testbed(KNOWN);
@@ -419,12 +430,14 @@ TEST(LinkSecurity, FloodOfForgedBeaconsDoesNotPreventJoining)
     EXPECT_TRUE(testbed.waitUntilLinkUp(30'000));
 }
 
-// Somebody louder has the same name. He has another key, or is full, or sends his guests to the other one.
+// An access point with a stronger signal has the same SSID. It has another key, or refuses authentication or
+// association, for example because it is full.
 TEST(LinkSecurity, StrongerRootApThatRefusesDoesNotPreventJoining)
 {
     const struct {
         std::string key;
-        u16 authentication, association; // why he refuses them
+        // status code with which the stronger access point refuses the link; 0: it accepts
+        u16 authentication, association;
     } cases[] = {{"another key", 0, 0}, {SECRET, 17, 0}, {SECRET, 0, 17}};
     for (const auto &c : cases) {
         RootApTestbed testbed(KNOWN);

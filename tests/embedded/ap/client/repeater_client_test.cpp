@@ -1,4 +1,5 @@
-// Hosts behind our link talk to those behind the access point next door, each for itself.
+// Hosts behind a client link exchange frames with hosts behind its root access point. With the repeater function, each
+// host has a repeater client of its own.
 #include "tests/embedded/ap/client/repeater_testbed.h"
 #include "tests/fixtures/bytes.h"
 
@@ -13,7 +14,7 @@
 
 using namespace air;
 
-// The ways of a host to get going: an address, its neighbours in both protocols, a session.
+// Expects that the host gets an IP address, reaches other hosts by IPv4 and IPv6, and finds a PPPoE server.
 static void expectFullConnectivity(RepeaterTestbed &street, const Endpoint &host)
 {
     SCOPED_TRACE(int(host.address[5]));
@@ -42,7 +43,8 @@ TEST(LinkAddressTranslation, EachHostReceivesItsOwnReplies)
     EXPECT_EQ(1u, street.root.clients.size());
 }
 
-// The access point passes on what a host sends to all, so over the link it is no group frame.
+// The link sends a host's broadcast to the root access point as a unicast frame. The root access point then broadcasts
+// it.
 TEST(LinkAddressTranslation, BroadcastAfterManyUnicastsArrives)
 {
     RepeaterTestbed street;
@@ -64,13 +66,14 @@ TEST(LinkAddressTranslation, OpeningTheLinkStartsAMissingMatEngine)
 {
     RepeaterTestbed street;
     ASSERT_EQ(0, street.open("vn0"));
-    MATEngineExit(street.pAd); // as if there had been none for it
+    MATEngineExit(street.pAd); // as if its allocation had failed when the card opened
     ASSERT_TRUE(street.open("apcli0") == 0 && street.waitUntilLinkUp());
     street.addHosts(1);
     street.expectRepliesForEach(street.hosts);
 }
 
-// Under an address with the link's OUI, the host's own, or one with an OUI of ours.
+// Depending on the mode, a client's address begins with the link's OUI, is the host's own address, or begins with the
+// vendor's OUI.
 TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
 {
     const std::string secret = "open sesame";
@@ -99,8 +102,8 @@ TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
     }
 }
 
-// A virtual machine asks in its own name, with the host as the sender. It was offered the host's address, under the
-// host's name.
+// A virtual machine sends a DHCP request with its own client address, in a frame from the host's MAC address. The DHCP
+// server once offered it the host's IP address, under the host's name.
 TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
 {
     RepeaterTestbed street("MACRepeaterEn=1\n");
@@ -134,7 +137,8 @@ TEST(RepeaterClient, HostAboveTheClientLimitUsesTheLink)
     EXPECT_EQ(33u, street.root.clients.size());
 }
 
-// They differ in what a client's address replaces: all but the first speak under the link's own, however many they are.
+// The addresses differ only in bytes that a client's address replaces, so all clients would have the same address. The
+// first host gets a client. All others use the link, however many they are.
 TEST(RepeaterClient, HostsWithCollidingAddressesUseTheLink)
 {
     RepeaterTestbed street("MACRepeaterEn=1\n");
@@ -146,8 +150,9 @@ TEST(RepeaterClient, HostsWithCollidingAddressesUseTheLink)
     EXPECT_EQ(2u, street.root.clients.size());
 }
 
-// Next door a host under its own address seems to be in reach, so what the bridge sends to all ports comes back. And
-// some access points send each station a copy of what is for all.
+// In mode 1, a client uses the host's own address. If the bridge floods a frame for this host to the link, the root
+// access point sends it back to the client. Some access points also send each station a unicast copy of a broadcast. No
+// host may receive such a frame.
 TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
 {
     for (const char *mode : {"0", "1"}) {
@@ -169,7 +174,8 @@ TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
     }
 }
 
-// An access point may have room for a few stations, know only some, or give each a passphrase of its own.
+// A root access point may refuse a repeater client: because it is full, accepts only known stations, or has a separate
+// passphrase for each station.
 TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
 {
     const struct {
@@ -194,8 +200,9 @@ TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
     }
 }
 
-// The root access point forgets them all, one by one, or goes; the function is switched off and on under traffic; the
-// link's device closes. Each time all are back soon, and the chip's places with them.
+// Repeater clients end for many reasons: the root access point deauthenticates or forgets them, the repeater function
+// is switched off, or an interface closes. Each time, all clients must soon be connected again, in the same slots of
+// the chip.
 TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
 {
     RepeaterTestbed street("MACRepeaterEn=1\n");
@@ -203,7 +210,7 @@ TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
     street.addHosts(8);
     const auto back = [&](const char *after) {
         SCOPED_TRACE(after);
-        street.sendFromEachHost(100); // whom the root access point forgot hears it now
+        street.sendFromEachHost(100); // the root access point deauthenticates each client that it has forgotten
         for (u32 s = 0; s < 40 && (!street.areAllClientsConnected() || street.root.clients.size() != 9); s++)
             street.sendFromEachHost(1000);
         EXPECT_EQ(9u, street.root.clients.size());
@@ -236,8 +243,8 @@ TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
     back("the card was closed");
 }
 
-// Frames of a phone in our own network go up through the bridge: to the root access point it is a station, too, for as
-// long as it is ours.
+// A bridge sends the frames of our stations over the client link. Each of these stations has a repeater client, until
+// it leaves our BSS.
 TEST(RepeaterClient, AssociatedStationHasAClientUntilItDisassociates)
 {
     RepeaterTestbed street("MACRepeaterEn=1\n");
@@ -291,8 +298,9 @@ TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
     EXPECT_EQ((std::pair<std::size_t, int>{1, 96}), (std::pair{testbed.root.clients.size(), txop()}));
 }
 
-// A bridge sends over both links: what is for all, and what it has not learned yet. A host is a station of one network,
-// and in the other its link speaks for it. Neighbours of one network are hosts to the other.
+// A bridge sends broadcasts, and unicasts to unknown receivers, over both links. A host has a repeater client on one
+// link. On the other link, the link itself sends for the host. Hosts behind one root access point are hosts behind the
+// repeater to the other root access point.
 TEST(RepeaterClient, HostIsReachableOverBothLinks)
 {
     for (const char *mode : {"0", "1", "2"}) {
@@ -318,7 +326,7 @@ TEST(RepeaterClient, HostIsReachableOverBothLinks)
                 links[i].send(buildArpFrame(1, host, neighbour));
                 links[i].send(buildEthernetFrame(BROADCAST_ADDRESS, other.address, "from the other network"));
                 testbed.wait(pause_ms);
-                if (pause_ms == 1000) // each gets a client
+                if (pause_ms == 1000) // in the first pass, the repeater clients connect
                     continue;
                 const std::vector<Bytes> answers = links[i].takeReceivedFrames();
                 ASSERT_EQ(1u, answers.size());
@@ -330,7 +338,8 @@ TEST(RepeaterClient, HostIsReachableOverBothLinks)
     }
 }
 
-// Nobody tells when a host on the wire goes. A station of ours parts from its BSS, and the bridge stays.
+// A wired host leaves without notice, so its client ends when the host has been idle for too long. An associated
+// station keeps its client until it disassociates, and the bridge always keeps its own.
 TEST(RepeaterClient, OnlyIdleWiredHostsLoseTheirClient)
 {
     RepeaterTestbed street("MACRepeaterEn=1\n");
@@ -354,7 +363,7 @@ TEST(RepeaterClient, OnlyIdleWiredHostsLoseTheirClient)
     EXPECT_TRUE(is_in(street.hosts[2]));
 }
 
-// Whether the function or the link was there first.
+// The repeater function is switched on after the link has connected, or before.
 TEST(RepeaterClient, OwnInterfaceAddressesGetNoClient)
 {
     for (const bool link_first : {true, false}) {
@@ -400,7 +409,8 @@ TEST(RepeaterClient, ShowCommandsListClientsAndHosts)
     EXPECT_EQ("", table("rept_table") + table("reptinfo"));
 }
 
-// The card restarts a band by itself, while the chip recovers and its owner types a command.
+// The driver restarts the band by itself. At the same time, the chip recovers from an error and the user enters a
+// command.
 TEST(RepeaterClient, LinkReconnectsAfterACommandDuringBandRestart)
 {
     void (*const deeds[])(RepeaterTestbed &) = {
@@ -423,8 +433,8 @@ TEST(RepeaterClient, LinkReconnectsAfterACommandDuringBandRestart)
     }
 }
 
-// Its request to associate waits in the queue behind its end. What it took then was nobody's, and the access point's
-// next answers to the link passed for his.
+// The client's association request is queued behind the request that ends the client. The driver once still handled the
+// association request. It then took the root access point's next responses to the link for responses to this client.
 TEST(RepeaterClient, LinkReconnectsAfterClientIsRemovedWhileAssociating)
 {
     RepeaterTestbed testbed("MACRepeaterEn=1\n");
@@ -443,7 +453,7 @@ TEST(RepeaterClient, LinkReconnectsAfterClientIsRemovedWhileAssociating)
     EXPECT_TRUE(testbed.waitUntilLinkUp());
 }
 
-// A link has its port before the chip has heard everything about it.
+// The link's port opens before all commands for the link have reached the chip.
 TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
 {
     RepeaterTestbed street("", {.ssid = "next door"});
@@ -452,7 +462,7 @@ TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
     const Endpoint &host = street.hosts[0];
     ASSERT_TRUE(street.hostGetsReplyTo(host, buildArpFrame(1, host, street.server)));
 
-    Endpoint as_seen = host; // from next door
+    Endpoint as_seen = host; // as the hosts behind the root access point see it
     as_seen.address = street.up.address();
     u32 sent = 0, found = 0;
     street.qchip.firmware->watcher = [&](const chip::Command &) {
@@ -470,7 +480,8 @@ TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
     EXPECT_EQ(sent, found);
 }
 
-// Two hosts that dial in: both call themselves the same, and later they get each other's old sessions.
+// Two hosts connect by PPPoE. First, both send the same Host-Uniq tag. Later, each gets a session ID that the other
+// host has used.
 TEST(LinkAddressTranslation, PppoeReplyGoesToTheLastRequester)
 {
     RootApTestbed testbed({.ssid = "next door"});
@@ -503,12 +514,13 @@ TEST(LinkAddressTranslation, PppoeReplyGoesToTheLastRequester)
     }
 }
 
-// Only a network can be told to keep tags: a link took them off what it cuts, and off nothing else.
+// Only a BSS has a setting that keeps VLAN tags. A link once removed the tag from fragmented frames, and from no
+// others.
 TEST(LinkAddressTranslation, FragmentedFramesKeepTheirVlanTag)
 {
     RootApTestbed testbed({.ssid = "next door"});
     ASSERT_TRUE(testbed.join());
-    std::vector<std::pair<std::size_t, u16>> came; // length and type
+    std::vector<std::pair<std::size_t, u16>> came; // length and EtherType
     testbed.root.wired = [&](std::span<const u8> frame) { came.push_back({frame.size(), getNet16(frame, 12)}); };
     EXPECT_EQ(0, testbed.set("apcli0", "FragThreshold=600"));
     for (const std::size_t size : {100u, 1400u}) {

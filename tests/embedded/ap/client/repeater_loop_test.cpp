@@ -1,4 +1,4 @@
-// Repeaters that are called like their router, and join each other while it is away.
+// Repeaters with the SSID of their router. While the router is off, they must not join each other.
 #include "tests/embedded/ap/client/repeater_network.h"
 
 namespace {
@@ -21,14 +21,15 @@ void openInterfaces(RepeaterNetwork &village, const char *device)
 
 } // namespace
 
-// Two are alone, and each hears the other. They joined each other, and what was for all circled between them for ever.
-// One has another card, whose address made local is its own: its link's differs in more bits.
+// The router is off, and two repeaters receive each other's beacons. They once joined each other, and broadcasts
+// circled between them forever. The second repeater's MAC address is already locally administered, so the address of
+// its link differs from it in more bits.
 TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
 {
     const std::string names[] = {"00:51:4c:00:00:31", "02:51:4c:00:00:32"};
     const struct {
         u64 later_ms;
-        u32 locked; // one of them, with a passphrase; 2: none
+        u32 locked; // index of the repeater whose BSS has a passphrase; 2: none
     } cases[] = {{0, 2}, {3000, 2}, {0, 0}, {3000, 0}, {0, 1}, {3000, 1}};
     for (const auto &[later_ms, locked] : cases) {
         SCOPED_TRACE(std::to_string(later_ms) + ' ' + std::to_string(locked));
@@ -52,11 +53,13 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
     }
 }
 
-// So they did where one of them has two cards, and the other one joined the second.
+// One repeater has two cards, and the other repeater joins the second card. Here, too, the repeaters once joined each
+// other.
 TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOtherOverASecondCard)
 {
     for (const u64 later_ms : {0, 3000}) {
-        RepeaterNetwork village({"", profilesWithMacAddresses("2")[0]}, 2); // a profile's address would be both cards'
+        // the first profile has no MacAddress, since both cards would use it
+        RepeaterNetwork village({"", profilesWithMacAddresses("2")[0]}, 2);
         village.router.silent = true;
         village.requestOpen(0, "vn0"), village.requestCommand(0, "vn0", "SSID=elsewhere");
         village.requestOpen(0, "vni0"), village.requestOpen(1, "vn0"), village.wait(400);

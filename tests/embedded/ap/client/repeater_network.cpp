@@ -10,10 +10,10 @@
 namespace {
 
 constexpr std::size_t LONGEST = 1 << 16;
-constexpr u64 MOMENT_MS = 20; // so late comes what was sent elsewhere
+constexpr u64 MOMENT_MS = 20; // interval at which the processes exchange frames: a frame arrives this much later
 enum Word : u8 { FRAME, OPEN, TYPE, SAY, CUT, WAIT, DONE };
 
-struct FrameHead { // all but its bytes and its key's
+struct FrameHead { // A frame without its own bytes and the bytes of its key.
     u8 channel;
     air::Width tuned;
     air::Rate rate;
@@ -63,7 +63,7 @@ class RepeaterMain {
         bridge.ports.push_back([this](const air::Bytes &frame) { receivedMessages.push_back(frame); });
     }
 
-    bool runUntilPowerCut() // until its power is cut. False: it ends
+    bool runUntilPowerCut() // True: the repeater's power was cut. False: the test has ended.
     {
         for (air::Bytes word; !(word = relay.forwardFramesAndReadMessage()).empty();) {
             const air::Bytes more(word.begin() + 1, word.end());
@@ -134,7 +134,7 @@ void Bridge::forwardFrame(std::size_t from, const air::Bytes &frame)
             ports[i](frame);
 }
 
-// --- the line --------------------------------------------------------------------------------------------------------
+// --- the socket between two processes --------------------------------------------------------------------------------
 void AirRelay::sendFramesAndMessage(u8 word, air::Bytes more)
 {
     for (const air::Frame &frame : std::exchange(receivedMessages, {})) {
@@ -164,7 +164,7 @@ bool AirRelay::hasAddress(const air::Address &who) const
     return found != senders.end() && kern::now_us() - found->second < 1'000'000;
 }
 
-// --- a repeater -----------------------------------------------------------------------------------------------------
+// --- the process of a repeater --------------------------------------------------------------------------------------
 RepeaterProcess::RepeaterProcess(const std::string &profile, int cards)
 {
     int ends[2];
@@ -181,13 +181,14 @@ RepeaterProcess::RepeaterProcess(const std::string &profile, int cards)
 RepeaterProcess::~RepeaterProcess()
 {
     int status = 0;
-    ::shutdown(line, SHUT_RDWR); // others have inherited it
+    // close() alone would not end the connection: other child processes have inherited the socket
+    ::shutdown(line, SHUT_RDWR);
     ::close(line);
     ::waitpid(process, &status, 0);
     EXPECT_EQ(0, status) << "it says why";
 }
 
-// --- all of them ----------------------------------------------------------------------------------------------------
+// --- all repeaters and their router ---------------------------------------------------------------------------------
 static std::vector<std::unique_ptr<RepeaterProcess>> startRepeaters(const std::vector<std::string> &profiles, int cards)
 {
     std::vector<std::unique_ptr<RepeaterProcess>> all;
@@ -227,7 +228,7 @@ void RepeaterNetwork::requestPowerCut(u32 repeater) { relays[repeater].sendFrame
 void RepeaterNetwork::wait(u64 ms)
 {
     for (; ms >= MOMENT_MS; ms -= MOMENT_MS) {
-        for (AirRelay &relay : relays) // all at once
+        for (AirRelay &relay : relays) // all repeaters run at the same time
             relay.sendFramesAndMessage(WAIT);
         testbed.wait(MOMENT_MS);
         for (u32 i = 0; i < relays.size(); i++) {

@@ -1,10 +1,11 @@
-// Repeaters with the name and the key of one router, each in a house of its own. A driver takes all cards of its kernel
-// for one house: so each has a process to itself, and what it sends and hears passes by a line to the air here.
+// Several repeaters with the SSID and the passphrase of one router. The driver takes all cards of a kernel for one
+// router, so each repeater runs in a process of its own. Its frames pass through a socket to the radio medium of the
+// test.
 //
-//     Village village({"MacAddress=...\n", ...});
+//     RepeaterNetwork village({"MacAddress=...\n", ...});
 //     village.wait(1000);
-//     village.repeaters[1]->root;       whom its link has joined
-//     village.sendMessage(1, arp(...));         from a host on its wire, whose bridge joins all that is open
+//     village.repeaters[1]->root;             BSSID of the access point that the link of repeater 1 has joined
+//     village.requestHostFrame(1, frame);     a wired host sends a frame to the bridge of repeater 1
 #pragma once
 
 #include "tests/embedded/ap/client/root_ap_testbed.h"
@@ -12,17 +13,21 @@
 #include <deque>
 #include <map>
 
-// Stands for all who are at the other end.
+// Represents all devices of another process on the radio medium of this process.
 class AirRelay final : public air::Listener {
   public:
     AirRelay(air::Medium &its_medium, int its_line) : medium(its_medium), line(its_line) { medium.join(*this); }
     ~AirRelay() override { medium.leave(*this); }
 
-    void sendFramesAndMessage(u8 word, air::Bytes more = {}); // after what was heard since the last one
-    air::Bytes forwardFramesAndReadMessage();                 // to the next word. Empty: nobody is there any more
+    // Sends the frames that were received since the last call, and then the message.
+    void sendFramesAndMessage(u8 word, air::Bytes more = {});
+    // Sends the other process's frames on the medium until a message comes, and returns the message. Empty: the other
+    // process has ended.
+    air::Bytes forwardFramesAndReadMessage();
 
     bool isTunedTo(u8) const override { return true; }
-    bool hasAddress(const air::Address &) const override; // who has just been heard from there
+    // true: the other process has sent from this address within the last second
+    bool hasAddress(const air::Address &) const override;
     void receiveFrame(const air::Frame &frame) override { receivedMessages.push_back(frame); }
     bool isWatched() const override { return false; }
 
@@ -30,10 +35,10 @@ class AirRelay final : public air::Listener {
     air::Medium &medium;
     int line;
     std::vector<air::Frame> receivedMessages;
-    std::map<air::Address, u64> senders; // and when
+    std::map<air::Address, u64> senders; // time of the last frame from each address, in µs
 };
 
-// Joins cables: a frame goes where its receiver was last heard, or else everywhere.
+// An Ethernet bridge. It sends a frame to the port where its receiver has last sent, or else to all other ports.
 class Bridge {
   public:
     std::vector<std::function<void(const air::Bytes &)>> ports;
@@ -44,28 +49,30 @@ class Bridge {
 };
 
 struct RepeaterProcess {
-    RepeaterProcess(const std::string &profile, int cards); // before there is a kernel here
+    RepeaterProcess(const std::string &profile, int cards); // call it before this process has a kernel
     ~RepeaterProcess();
 
     int line, process;
-    air::Address address{}, root{};           // of its network, and of the access point that its link has logged in to
-    air::Address other_root{};                // over its link on the other band, if it serves both
-    std::vector<air::Bytes> receivedMessages; // by the host on its wire
+    air::Address address{}, root{}; // MAC address of its BSS, and BSSID of the access point that its link has joined
+    air::Address other_root{};      // BSSID that its link on the other band has joined
+    std::vector<air::Bytes> receivedMessages; // frames that its wired host has received
 };
 
 struct RepeaterNetwork {
     explicit RepeaterNetwork(const std::vector<std::string> &profiles, int cards = 1);
 
     std::vector<std::unique_ptr<RepeaterProcess>> repeaters;
-    Testbed testbed; // for the air and its clock
+    Testbed testbed; // only for the radio medium and the clock
     air::RootAp router{testbed.air, RootApTestbed::ROOT, 36, {.ssid = "home", .passphrase = "open sesame"}};
-    std::deque<AirRelay> relays; // of each repeater
+    std::deque<AirRelay> relays; // one for each repeater
 
     void requestOpen(u32 repeater, const std::string &device);
     void requestCommand(u32 repeater, const std::string &device, const std::string &command);
     void requestHostFrame(u32 repeater, const air::Bytes &ethernet);
-    void requestPowerCut(u32 repeater); // its power: then nothing is open
+    void requestPowerCut(u32 repeater); // restarts the repeater: then all its interfaces are down
     void wait(u64 ms);
-    // Who is on the way from its link to the router, as "201": over 0 and 1. "-": it leads to nobody, "o": in a circle.
+    // Returns the path from each repeater to the router, as the indices of the repeaters in between. A path ends with
+    // "r" at the router, with "-" at a repeater whose link has joined nothing, and with "o" in a loop. "1r r": repeater
+    // 0 has joined repeater 1, which has joined the router.
     std::string pathsToRootAp() const;
 };

@@ -1,4 +1,5 @@
-// Phones that walk between our house and the one next door, and strangers who use their addresses.
+// Stations that roam between our BSS and the root access point, and other devices that use the addresses of stations
+// and hosts.
 #include "tests/embedded/ap/client/repeater_testbed.h"
 #include "tests/fixtures/bytes.h"
 
@@ -12,7 +13,7 @@ namespace {
 constexpr Address ROOT = RootApTestbed::ROOT, WIRED = RootApTestbed::WIRED;
 const std::string SECRET = "open sesame";
 
-// With the link up, and two hosts on the wire.
+// A connected client link with the repeater function, and two wired hosts behind it.
 struct ConnectedRepeaterTestbed : RepeaterTestbed {
     explicit ConnectedRepeaterTestbed(Network network, const std::string &more = "")
         : RepeaterTestbed("MACRepeaterEn=1\n" + more, std::move(network))
@@ -36,7 +37,7 @@ Bytes buildManagementFrame(u8 kind, const Address &to, const Address &from, cons
 
 } // namespace
 
-// Most routers answer in the house under the address that is also their BSSID.
+// Most routers use their BSSID as their own MAC address in the LAN, too.
 TEST(ClientLink, StationsReachTheRouterUnderItsBssid)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n", "NoForwardingBTNBSSID=1\n"}) {
@@ -53,7 +54,8 @@ TEST(ClientLink, StationsReachTheRouterUnderItsBssid)
     }
 }
 
-// A phone goes next door without a word. It finds the hosts behind us, and our stations find it there.
+// A phone roams from our BSS to the root access point without disassociating. It must reach the hosts behind our link,
+// and our stations must reach the phone.
 TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
 {
     for (const char *mode : {"0", "1"}) {
@@ -78,8 +80,9 @@ TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
     }
 }
 
-// Next door the phone is known by the same address, or another repeater of this make gives it the same one: the keys of
-// its old client are void when it comes back.
+// The root access point knows the phone by the address of its former repeater client: this is the phone's own address,
+// or another repeater of this make has given it the same address. When the phone returns, the keys of its former client
+// are no longer valid.
 TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
 {
     for (const char *mode : {"0", "1"}) {
@@ -98,8 +101,9 @@ TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
     }
 }
 
-// Or it walks on to a repeater of this make behind us, where it is called like its client here. It had no connection
-// until its old place was forgotten, for eight minutes.
+// The phone roams to another repeater of this make, which is connected to our BSS. Its client there has the same
+// address as its client here. The phone once had no connection for eight minutes, until its old station entry was
+// removed.
 TEST(RepeaterRoaming, StationBehindADownstreamRepeaterIsReachable)
 {
     ConnectedRepeaterTestbed testbed;
@@ -113,7 +117,8 @@ TEST(RepeaterRoaming, StationBehindADownstreamRepeaterIsReachable)
     EXPECT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
 }
 
-// It went there without a word, and its old neighbours talk to it. It is heard from the bridge.
+// A phone roams to another card without disassociating. When its next frame comes over the bridge, our stations must
+// reach it there.
 TEST(RepeaterRoaming, StationThatRoamedToAnotherCardIsReachable)
 {
     Testbed testbed;
@@ -129,7 +134,8 @@ TEST(RepeaterRoaming, StationThatRoamedToAnotherCardIsReachable)
     EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages());
 }
 
-// One that leaves by itself takes its client along. One that was sent away left it there for good.
+// A station that disassociates also loses its repeater client. A station that was disconnected by a command once kept
+// its client forever.
 TEST(RepeaterClient, DisconnectedStationLosesItsClient)
 {
     ConnectedRepeaterTestbed testbed;
@@ -142,7 +148,8 @@ TEST(RepeaterClient, DisconnectedStationLosesItsClient)
     EXPECT_EQ(1u, testbed.root.clients.size());
 }
 
-// The link is sent away alone. Its clients say goodbye, or their access point would doubt them when they return.
+// The root access point deauthenticates only the link. The repeater clients then deauthenticate themselves. Otherwise
+// the root access point would start an SA Query when they associate again.
 TEST(RepeaterClient, ClientsReconnectSoonAfterTheLinkIsDeauthenticated)
 {
     ConnectedRepeaterTestbed testbed(Pmf::Offered);
@@ -152,7 +159,7 @@ TEST(RepeaterClient, ClientsReconnectSoonAfterTheLinkIsDeauthenticated)
     EXPECT_GT(7u, testbed.secondsUntilReply(testbed.hosts[0]));
 }
 
-// With automatic channels both networks got the second link: no phone on 2.4 GHz had a client of its own.
+// With automatic channel selection, both BSSs once used the second link. No station on 2.4 GHz had a repeater client.
 TEST(RepeaterClient, EachBssUsesTheLinkOfItsBand)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=a\nSSID2=b\nApCliWirelessMode=9;14\n"
@@ -163,7 +170,8 @@ TEST(RepeaterClient, EachBssUsesTheLinkOfItsBand)
         EXPECT_EQ(&testbed.pAd->ApCfg.ApCliTab[i].wdev, testbed.pAd->CliLinkMap[i].pCliWdev) << i;
 }
 
-// All that speak over the link have the same access point: a question and an answer belong to one of them.
+// The link and all its repeater clients have the same root access point. An SA Query and its response belong to only
+// one of them.
 TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
 {
     ConnectedRepeaterTestbed testbed(Pmf::Offered);
@@ -182,7 +190,7 @@ TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
     EXPECT_FALSE(testbed.kernel.logged("REPEATER CLI LINK DOWN")) << "the access point said that all is well";
 }
 
-// Two forged frames under the address of a host on the wire, and it was off the network for a second.
+// Two forged frames with the address of a wired host once disconnected the host for a second.
 TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
 {
     ConnectedRepeaterTestbed testbed;
@@ -203,7 +211,8 @@ TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
     EXPECT_EQ(10u, answers);
 }
 
-// Nor can somebody who begins to log in under its address, and gets no further, keep it from having one.
+// Another device starts an authentication with the host's address and never completes it. The host must still get a
+// repeater client.
 TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
 {
     ConnectedRepeaterTestbed testbed(Pmf::Never, "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
@@ -221,7 +230,8 @@ TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
     EXPECT_LT(25u, answers);
 }
 
-// One packet under a neighbour's IP address, and all that came for him went to the thief.
+// A host sends one packet with another host's IP address. Once, all frames for the other host then went to the sender
+// of this packet.
 TEST(RepeaterClient, SpoofedIpAddressDivertsNoFrames)
 {
     ConnectedRepeaterTestbed testbed;
@@ -238,8 +248,8 @@ TEST(RepeaterClient, SpoofedIpAddressDivertsNoFrames)
     EXPECT_TRUE(std::equal(testbed.hosts[0].address.begin(), testbed.hosts[0].address.end(), came[0].begin()));
 }
 
-// A long frame leaves in parts, and the driver makes its proof. Two wrong ones within a minute, and a real access point
-// sends all its clients away.
+// The driver computes the TKIP MIC of a fragmented frame. After two wrong MICs within a minute, a real access point
+// disconnects all its stations.
 TEST(RepeaterClient, TkipMicOfFragmentsCoversTheClientAddress)
 {
     ConnectedRepeaterTestbed testbed({.ssid = "next door",

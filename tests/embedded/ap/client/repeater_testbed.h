@@ -1,9 +1,9 @@
-// Hosts behind our link, and others behind the access point next door.
+// A client link with hosts behind it, and with other hosts behind its root access point.
 //
-//     Street street("MACRepeaterEn=1\n");
-//     ASSERT_TRUE(street.join());
-//     street.addHosts(2);
-//     street.expectRepliesForEach(street.hosts);
+//     RepeaterTestbed testbed("MACRepeaterEn=1\n");
+//     ASSERT_TRUE(testbed.join());
+//     testbed.addHosts(2);
+//     testbed.expectRepliesForEach(testbed.hosts);
 #pragma once
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
@@ -28,7 +28,7 @@ struct RepeaterTestbed : RootApTestbed {
                              .ip = {192, 168, 7, u8(100 + i)},
                              .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, u8(i)}});
     }
-    // Something comes back, and all of it for this host alone.
+    // True: the frame gets at least one reply, and all replies are for this host.
     bool hostGetsReplyTo(const air::Endpoint &host, const air::Bytes &question)
     {
         up.takeReceivedFrames();
@@ -40,7 +40,7 @@ struct RepeaterTestbed : RootApTestbed {
                 return false;
         return !answers.empty();
     }
-    // The host's DHCP message gets an answer of this type, to the host's own address and name.
+    // True: the DHCP message gets a reply of this type, for a client with the host's own MAC address.
     bool hostGetsDhcpReply(const air::Endpoint &host, const air::Bytes &question, u8 type)
     {
         constexpr std::size_t client_at = 14 + 20 + 8 + 28;
@@ -53,7 +53,8 @@ struct RepeaterTestbed : RootApTestbed {
                        !std::ranges::search(std::span(answer).subspan(client_at + 6), host.address).empty();
         return false;
     }
-    // A host that was away, or whose client has to begin anew, asks every second.
+    // Sends an ARP request every second until the host gets a reply. Returns the number of seconds. The host's repeater
+    // client may first have to connect.
     u32 secondsUntilReply(const air::Endpoint &host, u32 patience = 60)
     {
         u32 s = 0;
@@ -61,7 +62,7 @@ struct RepeaterTestbed : RootApTestbed {
             wait(1000);
         return s;
     }
-    // Under which the host is a client next door.
+    // Returns the address with which the host's repeater client has joined the root access point.
     air::Address repeaterClientAddressOf(const air::Endpoint &host) const
     {
         const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, TRUE, host.address.data(), TRUE);

@@ -1,8 +1,8 @@
-// A router whose link joins the access point next door.
+// A router whose client link joins a root access point.
 //
 //     RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"});
-//     ASSERT_TRUE(house.join());
-//     house.expectTrafficBothWays();
+//     ASSERT_TRUE(testbed.join());
+//     testbed.expectTrafficBothWays();
 #pragma once
 
 #include "tests/fixtures/testbed.h"
@@ -19,7 +19,7 @@ struct RootApTestbed : Testbed {
     {
     }
 
-    air::RootAp root; // ends first
+    air::RootAp root; // uses the radio medium of the base class, and is destroyed before it
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
     Stack up = stack("apcli0");
 
@@ -35,7 +35,7 @@ struct RootApTestbed : Testbed {
     }
     bool join() { return open("vn0") == 0 && open("apcli0") == 0 && waitUntilLinkUp(); }
 
-    // Each way, and what is for all.
+    // Expects that unicasts and broadcasts arrive in both directions, and that no broadcast returns to its sender.
     void expectTrafficBothWays()
     {
         root.receivedMessages(), up.receivedMessages();

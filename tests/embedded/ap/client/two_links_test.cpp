@@ -1,4 +1,4 @@
-// A client link beside the networks of its band, and beside the link on the other one.
+// Two client links of one router, on different bands or cards. Also a client link next to the BSSs of its band.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/bytes.h"
 
@@ -41,7 +41,7 @@ bool waitUntilJoined(Testbed &testbed, const char *device, const RootAp &root, u
     return root.client(own) && root.client(own)->talks;
 }
 
-// Each of two links of one bridge has a router of its own.
+// Two links of one bridge, each with a root access point of its own.
 struct BridgedLinks : Testbed {
     explicit BridgedLinks(const std::string &more) : Testbed(kTwoRadios + more)
     {
@@ -80,7 +80,8 @@ TEST(LinkBand, CommandsOfALinkChangeOnlyItsOwnBand)
     EXPECT_FALSE(testbed.qchip.state.bands[1].on);
 }
 
-// An access point next door limits the power of its cell: that concerns one radio, and as long as it says so.
+// A root access point limits the transmit power of its stations. The limit applies to one band, and only while the
+// beacons contain it.
 TEST(LinkBand, PowerLimitOfARootApAppliesToItsBandOnly)
 {
     Testbed testbed(kTwoRadios);
@@ -90,7 +91,7 @@ TEST(LinkBand, PowerLimitOfARootApAppliesToItsBandOnly)
     openInterfaces(testbed, {"vn0", "vn1", "apcli0"});
     ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
     EXPECT_EQ((std::pair{6u, 100u}), (std::pair{power[0], power[1]}));
-    down.changeNetwork({.ssid = "down"}); // the beacon with the limit was a stranger's
+    down.changeNetwork({.ssid = "down"}); // without the limit: the beacon with the limit may have been forged
     testbed.wait(1000);
     EXPECT_EQ(100u, power[0]);
     down.changeNetwork(limited);
@@ -99,7 +100,8 @@ TEST(LinkBand, PowerLimitOfARootApAppliesToItsBandOnly)
     EXPECT_EQ(100u, power[0]);
 }
 
-// Both look for the same name on one radio: each finds an access point of its own, and the last one is for one of them.
+// Two links of one band search for the same SSID. Each joins another root access point. If only one root access point
+// is left, only one link joins it.
 TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
 {
     Testbed testbed(kTwoRadios);
@@ -125,9 +127,9 @@ TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
     EXPECT_TRUE(waitUntilJoined(testbed, first == "apcli0" ? "apcli1" : "apcli0", near));
 }
 
-// Both links may join one router, and a bridge over them passes on what is for all. It circled for ever, and the router
-// heard that its own address lives with us. One of its stations lost its place to a client in its name. So did the
-// links of two cards.
+// Two links may lead to one network, and a bridge connects them. Broadcasts once circled forever, and the router
+// learned that its own address was behind our links. A station of the router lost its connection, because a repeater
+// client had its address. The same happened with the links of two cards.
 TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
 {
     const Address host{2, 0x0A, 0, 0, 0, 1}, neighbour{2, 0x0B, 0, 0, 0, 1};
@@ -172,15 +174,15 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
                 radio->send(buildEthernetFrame(BROADCAST_ADDRESS, neighbour, "here I am"));
             return heard_from_us();
         };
-        if (neighbour_begins) { // in the moment when the ticks begin anew
+        if (neighbour_begins) { // the neighbour sends when the tick counter starts again from 0
             EXPECT_TRUE(testbed.kernel.runUntil([] { return !VSMP_GetCurrentSystemTime(nullptr); }, 4'000'000));
             EXPECT_GT(3u, neighbour_speaks());
             testbed.wait(1000);
         }
-        sendRequest(); // a client is on its way, and then the links learn of each other
+        sendRequest(); // A repeater client connects, and then the driver detects that both links lead to one network.
         EXPECT_GT(10u, sendRequest());
         testbed.wait(1000);
-        sendRequest(); // a new client is on its way
+        sendRequest(); // a new repeater client connects
         testbed.wait(1000);
         EXPECT_EQ(1u, sendRequest());
         EXPECT_EQ(0u, neighbour_speaks());
@@ -191,8 +193,8 @@ TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
     }
 }
 
-// Some routers send each station a copy of its own. It came over one link, left over the other one, and came back, for
-// ever: what is for all wasn't known as such.
+// Some routers send each station a unicast copy of a broadcast. The copy came over one link, left over the other link,
+// and returned, forever: the driver did not recognize it as a broadcast.
 TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n"}) {
@@ -229,7 +231,7 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
             }
             return receivedMessages;
         };
-        speaks(); // the links learn of each other
+        speaks(); // the driver detects that both links lead to one network
         EXPECT_GT(3u, from_us) << more;
         testbed.wait(1000);
         EXPECT_EQ(1u, speaks()) << more;
@@ -238,13 +240,14 @@ TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
     }
 }
 
-// Another maker's repeater is there under the router's name, and the link of one band joins it. It puts its own address
-// into what it passes on: a phone that asked whether its IP address is free heard somebody else ask, and took none.
+// A repeater of another maker has the router's SSID, and the link of one band joins it. This repeater puts its own
+// address into the frames that it forwards. A phone sent an ARP request to find out whether its new IP address was
+// free. The request returned with another sender, so the phone did not take the address.
 TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
 {
     const Endpoint phone{.address = {2, 0x0A, 0, 0, 0, 1}}, wanted{.ip = {192, 168, 7, 44}};
     for (const char *more : {"", "MACRepeaterEn=1\n"})
-        for (const bool is_router_near : {true, false}) { // else there are two of them
+        for (const bool is_router_near : {true, false}) { // false: both access points are such repeaters
             SCOPED_TRACE(more + std::to_string(is_router_near));
             Testbed testbed(kTwoRadios + more);
             RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),
@@ -256,7 +259,7 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
             ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
             std::vector<std::pair<RootAp *, Bytes>> wire;
             const auto pass = [&](RootAp &to, const Address &as, std::span<const u8> frame) {
-                constexpr std::size_t sender_at = 14 + 8; // of ARP
+                constexpr std::size_t sender_at = 14 + 8; // offset of the sender's MAC address in an ARP frame
                 Bytes passed(frame.begin(), frame.end());
                 std::ranges::copy(as, passed.begin() + 6);
                 std::ranges::copy(as, passed.begin() + sender_at);
@@ -278,14 +281,17 @@ TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
                             receivedMessages++, testbed.kernel.send(devices[1 - i], frame);
                 }
                 EXPECT_GE(second > 1 ? 0u : 2u, receivedMessages)
-                    << second; // a client joins, and the links learn of each other
+                    // in the first two seconds, a client joins, and the driver detects that both links lead to one
+                    // network
+                    << second;
             }
         }
 }
 
-// One link leads to the house, the other one to the garden, and a bridge joins them. A phone of ours goes to one of the
-// two in the middle of a sentence. It passed for an echo of the other one: for minutes nobody in the garden was
-// reached. So did a host there that told its groups before it had an address, in the same second as one of ours.
+// Two links lead to two separate networks, and a bridge connects them. A phone of ours roams to one of these networks
+// and repeats its request there. The driver once took this for our own broadcast, returned over the other link: for
+// minutes, no broadcast reached one of the networks. The same happened when a host there and a host of ours sent the
+// same IGMP report in the same second, both without an IP address.
 TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
 {
     Testbed testbed(kTwoRadios);
@@ -320,8 +326,9 @@ TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
         }
 }
 
-// Whoever was heard before the links learned of each other is forgotten in that moment. The bridge still had a frame of
-// the router's neighbour, and a client took his place there for minutes.
+// A host behind the router sends a broadcast just before the driver detects that both links lead to one network. The
+// bridge then forwards this broadcast to the other link. Once, the host got a repeater client, which took its place at
+// the router for minutes.
 TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
 {
     BridgedLinks testbed("MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
@@ -339,8 +346,8 @@ TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
     EXPECT_FALSE(down.client(neighbour));
 }
 
-// Or there is no bridge, and each link has an address or hosts of its own. The second one never got an address: it
-// heard nothing that was for all, as the first one had heard it.
+// Without a bridge, each link has its own IP address or its own hosts, so both links need the broadcasts. The second
+// link once got no IP address: it received no broadcasts, since the first link had received them.
 TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
 {
     Testbed testbed(kTwoRadios);
@@ -367,8 +374,9 @@ TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
     }
 }
 
-// Two links lead to the router, and a third one to the barn. Nobody found the cameras there any more, and they got no
-// address from the router: of all links one alone had what is for all. The third one may have been the router's before.
+// Two links lead to the router, and a third link leads to a separate network with cameras. Once, only one of all three
+// links carried broadcasts. No host found the cameras, and the cameras got no IP address from the router. The third
+// link may have been connected to the router before.
 TEST(LinkLoop, ThirdLinkForwardsBroadcastsOfItsOwnNetwork)
 {
     Testbed testbed(kOneRadio, {.cards = 3});
@@ -408,8 +416,8 @@ TEST(LinkLoop, ThirdLinkForwardsBroadcastsOfItsOwnNetwork)
     }
 }
 
-// A router with two radios knows each station at one of them: where it came in last. A host had a client of each card
-// under one address, and they sent each other away for ever.
+// A router with two radios knows each station at one radio only, where the station has joined last. A host once had a
+// repeater client on each of two cards, both with the same address. The two clients disconnected each other forever.
 TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
 {
     Testbed testbed(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
@@ -443,10 +451,11 @@ TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
     EXPECT_GE(2u, sent_away);
 }
 
-// The link of the phone's network carries no broadcasts, and the bridge may have learned that the server is there. The
-// phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
-// It was on the wrong link, and stayed there, after a slow answer of the firmware. After an outage of the router's
-// radio it ended a second time when the link returned, and the phone was unreachable for up to 28 s.
+// The link on the phone's band carries no broadcasts, but the bridge may have learned that the server is behind this
+// link. The phone's repeater client must use the other link. Otherwise the router would receive the phone's broadcasts
+// from the link's address. After a slow response of the firmware, the client once used the wrong link, and stayed
+// there. After an outage of the router's radio, the client ended a second time when the link returned, and the phone
+// was unreachable for up to 28 s.
 TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
 {
     for (const u64 late_us : {0, 1000}) {
@@ -468,7 +477,8 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
         };
         down.wired = [&](std::span<const u8> frame) { pass(up, frame); };
         up.wired = [&](std::span<const u8> frame) { pass(down, frame); };
-        const auto speak = [&] { // clients join, the links learn of each other, a new client joins
+        // Clients connect, the driver detects that both links lead to one network, and a new client connects.
+        const auto speak = [&] {
             for (u32 i = 0; i < 5; i++, testbed.wait(1000)) {
                 senders.clear();
                 testbed.kernel.send("apcli1", buildEthernetFrame(server, host, "hello"));
@@ -490,7 +500,8 @@ TEST(RepeaterClient, ClientUsesTheLinkThatForwardsBroadcasts)
     }
 }
 
-// On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.
+// On 2.4 GHz, a radio also receives beacons from the next channel. The link must use the channel that the beacon
+// contains.
 TEST(LinkScan, LinkJoinsOnTheChannelNamedInTheBeacon)
 {
     RootApTestbed testbed({.ssid = "next door"}, 6);
@@ -504,7 +515,8 @@ TEST(LinkScan, LinkJoinsOnTheChannelNamedInTheBeacon)
     EXPECT_EQ(7, testbed.link.wdev.channel);
 }
 
-// While other queues are busy nobody sends bursts. A link that was off when they calmed down was not told.
+// While other queues are busy, no interface sends TXOP bursts. A link that was disabled when the queues became idle
+// once stayed without bursts.
 TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
 {
     RootApTestbed testbed({.ssid = "next door"});
@@ -514,7 +526,7 @@ TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
     };
     testbed.wait(3000);
     const u16 usual = burst();
-    testbed.qchip.firmware->waiting[0][2] = 100; // video
+    testbed.qchip.firmware->waiting[0][2] = 100; // frames wait in the queue for video
     testbed.wait(3000);
     EXPECT_EQ(0, burst());
     EXPECT_EQ(0, testbed.set("apcli0", "ApCliEnable=0"));
@@ -526,7 +538,7 @@ TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
     EXPECT_EQ(usual, burst());
 }
 
-// Of two links the busy one sends bursts. What its clients send counts for it.
+// Of two links, only the busier link sends TXOP bursts. The traffic of its repeater clients counts, too.
 TEST(LinkTxop, BusierLinkSendsBursts)
 {
     Testbed testbed(kTwoRadios + "MACRepeaterEn=1\n");
@@ -547,7 +559,7 @@ TEST(LinkTxop, BusierLinkSendsBursts)
     EXPECT_FALSE(links[1].wdev.asked.TxBurstPrios & by_link);
 }
 
-// A microwave oven disturbs 2.4 GHz. "iwconfig" said that the link on 5 GHz got worse.
+// A microwave oven disturbs 2.4 GHz. "iwconfig" once showed a worse quality for the link on 5 GHz, too.
 TEST(LinkBand, ChannelQualityIgnoresErrorsOfTheOtherBand)
 {
     Testbed testbed(kTwoRadios);
@@ -563,7 +575,8 @@ TEST(LinkBand, ChannelQualityIgnoresErrorsOfTheOtherBand)
     EXPECT_EQ(before, root.ChannelQuality);
 }
 
-// Nobody tunes a radio that serves already. The chip was told that the link's 80 MHz lie around channel 0.
+// The driver doesn't tune a radio that is already in use. The firmware once received centre channel 0 for a link with
+// 80 MHz.
 TEST(LinkBand, FirmwareGetsTheCentreChannelOfTheLink)
 {
     Testbed testbed(kTwoRadios + "HT_BW=1\nVHT_BW=1\n");
@@ -587,7 +600,6 @@ TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
     EXPECT_EQ(36, testbed.qchip.firmware->asked.bsses[bss].channel);
 }
 
-// Television that comes over the link.
 TEST(ClientLink, ReceivedMulticastsAreCounted)
 {
     RootApTestbed testbed({.ssid = "next door"});
@@ -599,12 +611,13 @@ TEST(ClientLink, ReceivedMulticastsAreCounted)
     EXPECT_EQ(10u, device->netdev_ops->get_stats(device)->multicast);
 }
 
-// A guest of a limited network leaves, and the access point next door gets its place in the chip's table.
+// A station of a BSS with a rate limit leaves. The root access point gets the station's entry in the chip's table, but
+// must not get its rate limit.
 TEST(ClientLink, LinkDoesNotInheritTheRateLimitOfAStation)
 {
     RootApTestbed testbed({.ssid = "next door"}, 36,
                           "BssidNum=2\nSSID2=guests\nVOW_BW_Ctrl=1\nVOW_Rate_Ctrl_En=0;1\nVOW_Group_Max_Rate=1000;5\n");
-    std::map<u8, u8> groups; // by WCID
+    std::map<u8, u8> groups; // airtime group of each station, by WCID
     testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         constexpr u8 airtime = 0x36, group_of_station = 1;
         if (command.cid == chip::kExtended && command.ext == airtime && command.word(0) == group_of_station)

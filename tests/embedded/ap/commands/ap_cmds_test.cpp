@@ -1,4 +1,4 @@
-// Commands that change a BSS, as tools send them: what is stored, what is refused, and what the air hears of it.
+// Private commands that change a BSS: which values are stored, which are refused, and what the beacons then contain.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
@@ -31,7 +31,8 @@ struct ApCommands : testing::Test, Testbed {
             EXPECT_EQ(c.value, c.stored()) << c.command;
         }
     }
-    u16 beaconWord(u32 at) // of the main BSS's fixed fields and behind
+    // Returns the 16-bit word at offset `at` of the main BSS's beacon, counted from the 802.11 header.
+    u16 beaconWord(u32 at)
     {
         wait(200);
         const auto &frame = qchip.firmware->asked.beacons[0].frame;
@@ -39,7 +40,7 @@ struct ApCommands : testing::Test, Testbed {
     }
 };
 
-// A count as it stood in a long period would lie behind the end of a short one.
+// The DTIM count of the old period may be greater than the new period.
 TEST_F(ApCommands, NewDtimPeriodRestartsDtimCount)
 {
     EXPECT_EQ(0, set("vn0", "DtimPeriod=255"));
@@ -107,7 +108,8 @@ TEST_F(ApCommands, ValidValuesAreStoredAndInvalidRefused)
         {"WscExtraTlvData=0g", true, 2, [&] { return main.WscControl.ExtraLen; }},
         {"WscExtraTlvData=", true, 0, [&] { return main.WscControl.ExtraLen; }},
         {"ACLAddEntry=02-57-A0-00-00-02", false, 0, [&] { return main.AccessControlList.Num; }},
-        {"WPAPSK=1234567", false, 0, [&] { return s64(std::strlen(sec.PSK)); }}, // nobody could join
+        // too short: no station could join with this passphrase
+        {"WPAPSK=1234567", false, 0, [&] { return s64(std::strlen(sec.PSK)); }},
     });
     EXPECT_FALSE(kernel.logged("secret"));
     EXPECT_FALSE(kernel.logged("12345670"));
@@ -124,7 +126,7 @@ TEST_F(ApCommands, BeaconPeriodAndSsidReachBeacon)
     EXPECT_TRUE(station("phone").join("house"));
 }
 
-// Its stations know the old ones, and beacons promise them, until the BSS starts anew.
+// Stations and beacons use the old security settings until the BSS restarts.
 TEST_F(ApCommands, NewSecurityAppliesAfterRestart)
 {
     const std::string key = "open sesame";
@@ -145,7 +147,7 @@ TEST_F(ApCommands, NewSecurityAppliesAfterRestart)
     EXPECT_TRUE(station("late").join("ci"));
 }
 
-// The renewal starts with the second of the two commands, in either order.
+// The driver begins to renew the group key after the second of the two commands, in either order.
 TEST_F(ApCommands, RekeyMethodAndIntervalRenewTheGroupKeyOfARunningNetwork)
 {
     const struct {
@@ -198,7 +200,8 @@ TEST_F(ApCommands, AclAndDisconnectCommandsRemoveStations)
     }
 }
 
-// A closed interface of the other band has no radio: the one that serves must not stop for it.
+// A closed interface of the other band has no radio. A command for this interface must not interrupt the band that is
+// in use.
 TEST(ClosedInterface, ScanCommandsAreRefused)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;guests\n");
@@ -239,7 +242,7 @@ TEST(RadioOff, RadioOnRestoresEachNetwork)
     }
 }
 
-// Its networks may have moved to the other radio meanwhile, and that one speaks.
+// While the radio of a BSS is off, a new wireless mode moves the BSS to the other radio, which is on.
 TEST(RadioOff, BssServesAfterSwitchToOtherRadio)
 {
     for (const auto &[device, mode, ssid] :

@@ -1,4 +1,4 @@
-// What daemons and tools ask of an interface, through the same ioctls.
+// ioctls by which daemons and tools query and change an interface.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
@@ -63,7 +63,7 @@ TEST_F(ApIoctl, ShortLengthReturnsWholeRecordOrError)
         {0x8960, 0, 1},
         {0x8971, 0, 1},
         {0x8970, 0, 1},
-        {0x8971, -1, 1}, // it runs
+        {0x8971, -1, 1}, // the spectrum capture is still running
         {0x973, 0, 1},
         {0x974, 0, 2},
         {0x8969, -T_EOPNOTSUPP, 1},
@@ -79,7 +79,8 @@ TEST_F(ApIoctl, ShortLengthReturnsWholeRecordOrError)
     EXPECT_EQ(Bytes{11}, answer);
 }
 
-// A daemon asks right after its request. The answer 0 would make it read the results of an earlier scan.
+// A daemon queries the status right after its scan request. With the status 0, it would read the results of an earlier
+// scan.
 TEST_F(ApIoctl, ScanStatusIsOneUntilScanEnds)
 {
     constexpr u16 SCAN_STATUS = 0x8536;
@@ -91,8 +92,8 @@ TEST_F(ApIoctl, ScanStatusIsOneUntilScanEnds)
     EXPECT_EQ(Bytes{0}, answer);
 }
 
-// The PIN of the device that is to be set up, not the interface's own. A network's device answers for the link of its
-// number, too.
+// The query returns the PIN of the device that is to join by WPS, not the interface's own PIN. The network device of a
+// BSS also answers for the client link with the same number.
 TEST_F(ApIoctl, WpsPinIsReportedPerInterface)
 {
     const struct {
@@ -264,7 +265,7 @@ TEST(WpsMessages, TypeAndNonceAreReadFromValidAttributes)
     EXPECT_FALSE(WscCheckEnrolleeNonceFromUpnp(nullptr, nonce(0, 15), wsc.get()));
 }
 
-// Whoever hears the beacons gets in by what they say.
+// Stations read the SSID from the beacons.
 TEST_F(ApIoctl, NewSsidReachesBeacon)
 {
     Bytes record = {3, 0, 0, 0, 'n', 'e', 'w'};

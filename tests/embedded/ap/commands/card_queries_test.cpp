@@ -1,4 +1,4 @@
-// What programs ask of a card, and its counts.
+// ioctls that return the channels, rates and counters of a card.
 #include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
@@ -29,7 +29,7 @@ TEST(CardQueries, FrequencyListAndMaxRateAreReturned)
         return request.u.bitrate.value;
     };
     const s32 before = shown();
-    EXPECT_EQ(0, card.set("vn0", "BasicRate=15")); // as it was
+    EXPECT_EQ(0, card.set("vn0", "BasicRate=15")); // the value that is already set
     EXPECT_EQ(before, shown()) << "an 802.11n network's own rate";
 }
 
@@ -66,7 +66,8 @@ TEST(CardQueries, StatisticsShowErrorRates)
     ASSERT_EQ(0, QL_ATEStop(card.pAd));
 }
 
-// Whoever reads them clears them: the second band's belong to the statistics of received vectors.
+// Reading the MAC counters also resets them. The FCS errors of the second band must not get lost for the statistics of
+// receive vectors.
 TEST(CardQueries, ReadingMacCountersKeepsFcsErrorsOfSecondBand)
 {
     OneCard card;

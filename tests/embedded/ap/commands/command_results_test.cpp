@@ -1,4 +1,4 @@
-// Commands change what they name, and say what became of it.
+// A command changes only what it names, and reports whether it has succeeded.
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/testbed.h"
 
@@ -68,14 +68,14 @@ TEST_F(BandCapabilities, RxStreamsAreSetPerBand)
     EXPECT_EQ(2, streams("two"));
 }
 
-// 160 MHz or twice 80: a radio does one of them.
+// A radio uses either 160 MHz or 80+80 MHz, for all its BSSs.
 TEST(BandwidthSetting, BeaconsMatchBandwidthOfRadio)
 {
     Testbed testbed("BssidNum=2\nWirelessMode=14\nChannel=36\nCountryRegionABand=0\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n"
                     "VHT_Sec80_Channel=149\nIEEE80211H=0\nSSID=one;two\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     ASSERT_EQ(0, testbed.open("vn1"));
-    for (const char *command : {"VhtBw=3", "VhtBw=2", "VhtBw=3"}) { // the last one while it is closed
+    for (const char *command : {"VhtBw=3", "VhtBw=2", "VhtBw=3"}) { // vn1 is open only for the first command
         testbed.set("vn0", "VhtBw=2");
         testbed.set("vn1", command);
         testbed.wait(300);
@@ -84,7 +84,8 @@ TEST(BandwidthSetting, BeaconsMatchBandwidthOfRadio)
     EXPECT_EQ(std::vector<std::string>{}, std::exchange(testbed.air.watcher.violations, {}));
 }
 
-// Of this region: 100 to 112 are none of its channels. With two bands each has half of the chip.
+// 80+80 MHz needs a second segment. The region lacks channels 100 to 112, and with two bands, each band has only half
+// of the chip.
 TEST(BandwidthSetting, SecondSegmentNeedsValidChannel)
 {
     for (const char *more : {"", "VHT_Sec80_Channel=106\n", "VHT_Sec80_Channel=149\nDBDC_MODE=1\n"}) {
@@ -116,7 +117,7 @@ TEST(CommandResults, ClientLinkCommandsAreRefusedOnBss)
     ASSERT_EQ(0, testbed.open("vn0"));
     for (const char *command : {"ApCliAuthMode=OPEN", "ApCliEncrypType=NONE", "ApCliWPAPSK=of the neighbour"})
         EXPECT_NE(0, testbed.set("vn0", command)) << command;
-    EXPECT_EQ(0, testbed.set("vn0", "SSID=ci")); // starts the network anew
+    EXPECT_EQ(0, testbed.set("vn0", "SSID=ci")); // restarts the BSS
     EXPECT_FALSE(testbed.station("villain").join("ci")) << "without a key";
     EXPECT_TRUE(joinWithKey(testbed.station("phone"), "ci", "open sesame"));
 }
@@ -125,7 +126,7 @@ TEST(BitRateQuery, ReportedRateMatchesBandwidth)
 {
     const struct {
         const char *width;
-        s32 mbps; // of four streams
+        s32 mbps; // highest rate with four spatial streams
     } cases[] = {
         {"HT_BW=0\n", 312}, {"HT_BW=0\nVHT_BW=1\n", 312}, {"HT_BW=1\nVHT_BW=0\n", 720}, {"HT_BW=1\nVHT_BW=1\n", 1560}};
     for (const auto &c : cases) {
@@ -156,7 +157,7 @@ TEST(SsidIoctl, StationJoinsWpa2NetworkUnderNewSsid)
     request.u.data = {.pointer = user, .length = u16(name.size()), .flags = SET_SSID};
     EXPECT_EQ(0, testbed.kernel.ioctl("vn0", RECORDS, request));
     testbed.kernel.unmapUserMemory(user);
-    EXPECT_EQ(0, testbed.set("vn0", "HideSSID=0")); // its beacon is built anew
+    EXPECT_EQ(0, testbed.set("vn0", "HideSSID=0")); // makes the driver rebuild the beacon
     testbed.wait(300);
     EXPECT_TRUE(joinWithKey(testbed.station("phone"), "other", "open sesame"));
 }

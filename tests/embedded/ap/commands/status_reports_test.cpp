@@ -1,4 +1,4 @@
-// What a router's page and a support engineer read is true.
+// Reports for the router's web page and for support must show the true state of the card.
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/testbed.h"
 
@@ -26,7 +26,7 @@ Bytes queryRecord(Testbed &testbed, const std::string &device, u16 code, u16 len
     return answer;
 }
 
-// The number behind a name in what "iwpriv" answers.
+// Returns the number that follows a name in the output of "iwpriv".
 u32 statisticValue(const std::string &text, const std::string &name)
 {
     const std::size_t at = text.find(name);
@@ -45,7 +45,8 @@ struct UplinkTestbed : Testbed {
 
 } // namespace
 
-// Whoever asks the chip's processor while it sleeps would wait in vain, with the network lock held.
+// In low power mode, the chip's processor sleeps and answers no queries. A report that waited for an answer would hold
+// the RTNL lock all the time.
 TEST(StatusReports, StatisticsAreReturnedAtOnceInLowPower)
 {
     Testbed testbed;
@@ -89,7 +90,7 @@ TEST(StatusReports, ConnectionTimeOfClientLinkIsReported)
     EXPECT_LE(60, std::atoi(text.c_str() + line + column)) << text;
 }
 
-// The receiver's count begins anew every half second, for the airtime's samples.
+// The receiver's preamble counter restarts every half second, when the airtime statistics read it.
 TEST(StatusReports, PreamblesSinceLastReportAreCounted)
 {
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
@@ -104,7 +105,7 @@ TEST(StatusReports, PreamblesSinceLastReportAreCounted)
         testbed.wait(100);
         EXPECT_EQ(0, testbed.show("vn0", "mibinfo")); // reads the same counters
     }
-    testbed.wait(1500); // both counts are taken over now and then
+    testbed.wait(1500); // the driver adds both counters to the report at longer intervals
     const std::string text = report();
     ASSERT_LE(30u, statisticValue(text, "MacMdrdyCount")) << text;
     EXPECT_LE(statisticValue(text, "MacMdrdyCount"), statisticValue(text, "CCK_PD") + statisticValue(text, "OFDM_PD"))

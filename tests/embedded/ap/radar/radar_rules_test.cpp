@@ -1,5 +1,5 @@
-// The rules for radar hold whatever else happens: a network that opens, an access point next door that moves, a
-// command, a firmware that refuses.
+// The DFS rules hold whatever else happens: a BSS opens, the root access point switches its channel, a user enters a
+// command, or the firmware refuses a command. RadarTestbed checks the rules for each frame that the card sends.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/mcu/fw_ids.h"
@@ -22,7 +22,7 @@ struct DfsTestbed : RadarTestbed {
     {
         EXPECT_EQ(0, open("vn0"));
     }
-    ~DfsTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first one that it broke
+    ~DfsTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // shows only the first broken rule
     void expectSetSucceeds(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
@@ -40,11 +40,12 @@ TEST(Radar, BandLeavesChannelThoughBssStartsDuringDetection)
         testbed.open(device);
         testbed.waitSeconds(75);
         EXPECT_TRUE(testbed.beaconsAfterOneSecond());
-        testbed.air.watcher.violations.clear(); // they say the same
+        testbed.air.watcher.violations.clear(); // broken DFS rules are in `wrong`
     }
 }
 
-// They count from their start when they are composed anew.
+// A command rebuilds the beacons, and their countdown to the channel switch starts again. With a long beacon period,
+// the band must still leave its channel within ten seconds.
 TEST(Radar, ChannelIsLeftInTenSecondsAtLongBeaconPeriod)
 {
     DfsTestbed testbed(kWide + "BeaconPeriod=1000\nChannel=52\n");
@@ -56,8 +57,8 @@ TEST(Radar, ChannelIsLeftInTenSecondsAtLongBeaconPeriod)
     EXPECT_NE(52, testbed.channel());
 }
 
-// The last beacon has announced the move, and its networks stop for it. The new channel was closed in its place, or
-// none where only the upper half of 160 MHz has radar.
+// The last beacon has announced a channel switch, and the BSSs stop for it. Radar is detected at this moment. The
+// non-occupancy period once started for the new channel, or for no channel if only the upper half of 160 MHz had radar.
 TEST(Radar, DetectionDuringSwitchStartsNonOccupancyOfOldChannel)
 {
     for (const char *where : {"VHT_BW=1\nChannel=52\n", "VHT_BW=2\nChannel=36\n"}) {
@@ -91,7 +92,7 @@ TEST(Radar, WideChannelWithNonOccupancyIsRefused)
 
 TEST(Radar, NonOccupancyCoversOnlyBandwidthOfWirelessMode)
 {
-    DfsTestbed testbed(kWide + "WirelessMode=8\nChannel=52\n"); // 40 MHz at most
+    DfsTestbed testbed(kWide + "WirelessMode=8\nChannel=52\n"); // this mode has at most 40 MHz
     testbed.waitSeconds(75);
     testbed.expectSetSucceeds("VhtBw=2");
     testbed.radar();
@@ -116,10 +117,10 @@ TEST(Radar, BssBesideNonOccupancyChannelStaysNarrow)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1"));
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
-    testbed.waitSeconds(1); // its beacons don't promise them either, or the house complains
+    testbed.waitSeconds(1); // the beacons must not announce 80 MHz either, which the air watcher checks
     EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
 
-    testbed.expectSetSucceeds("DfsNOPClean=0"); // half an hour later nobody has listened there yet
+    testbed.expectSetSucceeds("DfsNOPClean=0"); // the non-occupancy period is over, but channel 60 has had no CAC since
     testbed.clearNonOccupancy();
     testbed.expectSetSucceeds("AP2040Rescan=1");
     EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
@@ -127,8 +128,8 @@ TEST(Radar, BssBesideNonOccupancyChannelStaysNarrow)
     EXPECT_FALSE(testbed.beaconsAfterOneSecond());
 }
 
-// A guest there had asked for 20 MHz. When that was over all networks promised 40 MHz again, and stations of 5 GHz
-// would have sent where radar was.
+// A station on 2.4 GHz had requested 20 MHz. When its request expired, the BSSs of both bands once announced 40 MHz
+// again. On 5 GHz, stations would then have sent on a channel in its non-occupancy period.
 TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
 {
     RadarTestbed testbed(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;60;60\nSSID1=a\nSSID2=b\n"
@@ -145,13 +146,14 @@ TEST(Radar, CoexistenceOnOtherBandDoesNotEndNonOccupancy)
     Station &guest = testbed.station("guest");
     ASSERT_TRUE(guest.join("a"));
     guest.action({4, 0, 72, 1, 4});
-    testbed.waitSeconds(10); // its beacons are watched
+    testbed.waitSeconds(10); // the air watcher checks the beacons meanwhile
     EXPECT_EQ(64, testbed.channel());
     EXPECT_EQ("", testbed.wrong);
 }
 
-// 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour, or did so behind
-// the next command, if somebody had started anything in the second before it came back.
+// No 160 MHz channel is left, so the band must use a narrower channel, which needs no CAC. The band once stayed silent
+// for half an hour. If another start had come in the second before the band returned, the band became silent after the
+// next command.
 TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 {
     for (const char *meanwhile : {"nothing", "a factory test", "another network"}) {
@@ -178,10 +180,11 @@ TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
     }
 }
 
-// Where they have 160 MHz there was radar. They went back to the first channel: mute for half an hour, or with 20 MHz.
+// There was radar on the 160 MHz channel of the BSS. The band once returned to the first channel of the region. It was
+// then silent for half an hour, or used only 20 MHz.
 TEST(Radar, NetworkOf160MHzSwitchesToAvailable160MHzChannel)
 {
-    for (const char *region : {"0", "3"}) { // the first channel is 36, or 52
+    for (const char *region : {"0", "3"}) { // the first channel of the region is 36, or 52
         RadarTestbed testbed("HT_BW=1\nVHT_BW=2\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
                              "CountryRegionABand=" +
                              std::string(region) + '\n');
@@ -195,7 +198,8 @@ TEST(Radar, NetworkOf160MHzSwitchesToAvailable160MHzChannel)
     }
 }
 
-// The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
+// Only a BSS that is now closed has used the second segment. After radar there, the non-occupancy period once started
+// for the channel of the other BSS, and the band was silent for half an hour.
 TEST(Radar, DetectionInSecondSegmentKeepsFirstSegmentAvailable)
 {
     DfsTestbed testbed(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
@@ -208,8 +212,9 @@ TEST(Radar, DetectionInSecondSegmentKeepsFirstSegmentAvailable)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The second half that somebody asks for lies in the first. A link that opened beside it claimed both, the wrong one
-// was closed, and the band stayed mute where radar was.
+// The configured second segment is the same as the first, so the radio uses only one. A client link that opened once
+// counted both. The non-occupancy period then started for the wrong channel, and the band stayed, silent, on the
+// channel with radar.
 TEST(Radar, NonOccupancyCoversBandwidthOfRadioNotOfClientLink)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=112\nApCliEnable=1\nApCliSsid=up\n");
@@ -221,7 +226,7 @@ TEST(Radar, NonOccupancyCoversBandwidthOfRadioNotOfClientLink)
     EXPECT_NE(0, testbed.set("vn0", "Channel=112"));
 }
 
-// The band was about to leave one half, and went on in the other.
+// There is radar in one segment of 80+80 MHz, and soon afterwards in the other. The band once left only one of them.
 TEST(Radar, BandLeavesBothSegmentsAfterDetectionInEach)
 {
     for (const u64 ms : {0, 500, 1000})
@@ -236,7 +241,7 @@ TEST(Radar, BandLeavesBothSegmentsAfterDetectionInEach)
         }
 }
 
-// No channel was left for 160 MHz. The one that was to do instead went with the old region.
+// No 160 MHz channel was left, so the band was to switch to a narrower channel. The new region lacks this channel.
 TEST(Radar, RegionChangeDuringSwitchFindsNewChannel)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nChannel=52\n");
@@ -248,7 +253,7 @@ TEST(Radar, RegionChangeDuringSwitchFindsNewChannel)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// Also for a card that serves 2.4 GHz meanwhile, and opens anew.
+// The period also continues while the card serves 2.4 GHz, and after the card was closed and opened.
 TEST(Radar, NonOccupancyPeriodSurvivesReopening)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
@@ -263,7 +268,8 @@ TEST(Radar, NonOccupancyPeriodSurvivesReopening)
     testbed.waitSeconds(75);
 }
 
-// It was the region's first one. Who had tried 2.4 GHz came back there, and was mute for half an hour.
+// The channel with radar is the first channel of the region. A band that returned from 2.4 GHz once used this channel,
+// and was silent for half an hour.
 TEST(Radar, ReturnTo5GHzAvoidsNonOccupancyChannel)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
@@ -277,7 +283,8 @@ TEST(Radar, ReturnTo5GHzAvoidsNonOccupancyChannel)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// It has no beacons to announce the move, and its owner overtakes that: it searched where nobody had listened.
+// A client link sends no beacons that could announce the switch to a new channel. Before the switch, the user selects
+// another channel. The link once scanned there without a CAC.
 TEST(Radar, ClientLinkAloneNeedsCacOnNewChannel)
 {
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
@@ -291,8 +298,8 @@ TEST(Radar, ClientLinkAloneNeedsCacOnNewChannel)
     EXPECT_TRUE(testbed.qchip.firmware->asked.detectors[0]);
 }
 
-// The network with 160 MHz closes and opens during the check. In between, a router with 80 MHz is as wide as what is
-// open.
+// The BSS with 160 MHz closes and opens during the CAC. In between, the open interfaces are only as wide as the root
+// access point, which has 80 MHz.
 TEST(Radar, CacCoversWholeRadioThoughRootApIsNarrower)
 {
     DfsTestbed testbed(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
@@ -306,7 +313,8 @@ TEST(Radar, CacCoversWholeRadioThoughRootApIsNarrower)
     testbed.waitSeconds(75);
 }
 
-// It stayed on a channel that the new region lacks, which counted as free of radar.
+// The link stayed on a channel that the new region lacks. This channel once counted as a channel without radar
+// detection.
 TEST(Radar, ClientLinkAloneNeedsCacInNewRegion)
 {
     DfsTestbed testbed(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
@@ -318,7 +326,8 @@ TEST(Radar, ClientLinkAloneNeedsCacInNewRegion)
     testbed.waitSeconds(15);
 }
 
-// The closed network's mode took the band's channel away from the link: radar there went unheeded.
+// The wireless mode of a closed BSS changes. Once, the driver then no longer knew the channel of the link, and ignored
+// radar there.
 TEST(Radar, ClientLinkLeavesChannelThoughModeOfClosedBssChanged)
 {
     DfsTestbed testbed(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
@@ -330,7 +339,8 @@ TEST(Radar, ClientLinkLeavesChannelThoughModeOfClosedBssChanged)
     testbed.waitSeconds(75);
 }
 
-// Both hear the same radar, and it says where it goes a moment later than we do.
+// The card and the root access point detect the same radar. The root access point announces its new channel a moment
+// after the card has selected a channel.
 TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
 {
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
@@ -339,7 +349,7 @@ TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
     testbed.waitSeconds(90);
     const APCLI_ENTRY &link = testbed.pAd->ApCfg.ApCliTab[0];
     ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
-    testbed.wrong.clear(); // its access point was heard there, and ended the check
+    testbed.wrong.clear(); // the link received its root access point, which ended the CAC early
     testbed.radar();
     testbed.wait(50);
     root.scheduleChannelSwitch(149, 10);
@@ -348,8 +358,9 @@ TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
 }
 
-// Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater. After
-// a power cut it started late. And whoever restarted the repeater within the half hour had to do so again.
+// The root access point detected no radar, and stayed on its channel. The repeater once found it again only after a
+// restart by the user. The same happened if the root access point started late, after a power cut. If the repeater was
+// restarted within the non-occupancy period, it needed a second restart afterwards.
 TEST(Radar, RepeaterReturnsToRootApAfterNonOccupancyPeriod)
 {
     for (const std::string what : {"", "it starts late", "all restarts"}) {
@@ -370,11 +381,11 @@ TEST(Radar, RepeaterReturnsToRootApAfterNonOccupancyPeriod)
         }
         ASSERT_EQ(0, testbed.open("apcli0"));
         testbed.waitSeconds(10);
-        testbed.expectSetSucceeds("DfsNOPClean=1"); // the half hour is over
-        testbed.waitSeconds(100);                   // the channel where it went may still be checked
+        testbed.expectSetSucceeds("DfsNOPClean=1"); // ends the non-occupancy period after a second
+        testbed.waitSeconds(100);                   // the channel to which the band has switched may still have its CAC
         EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() == 52);
         EXPECT_EQ(APCLI_LINK_CONNECTED, testbed.pAd->ApCfg.ApCliTab[0].CtrlState);
-        testbed.wrong.clear(); // its access point was heard there, and ended the checks
+        testbed.wrong.clear(); // the link received its root access point, which ended the CACs early
     }
 }
 
@@ -390,7 +401,7 @@ TEST(Cac, StartsAndEndsWithDfsSetting)
     testbed.close("vn1");
     ASSERT_EQ(0, testbed.open("vn1"));
     EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << "a check that nobody would end";
-    testbed.wrong.clear(); // nobody asked for silence
+    testbed.wrong.clear(); // with IEEE80211H=0, the BSSs need no CAC
     testbed.expectSetSucceeds("IEEE80211H=1");
     testbed.waitSeconds(3);
     EXPECT_FALSE(testbed.beaconsAfterOneSecond());
@@ -399,7 +410,8 @@ TEST(Cac, StartsAndEndsWithDfsSetting)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
 }
 
-// It listened to 20 MHz there, or its second half is elsewhere: the rest had nobody's word.
+// A root access point makes the CAC unnecessary only for the channels that it uses itself. The first one here uses only
+// 20 MHz, and the second one has its second segment elsewhere.
 TEST(Cac, NarrowerRootApDoesNotShortenCac)
 {
     const std::pair<const char *, air::Network> cases[] = {
@@ -415,7 +427,7 @@ TEST(Cac, NarrowerRootApDoesNotShortenCac)
     }
 }
 
-// It has left while the radio was off, maybe because of radar.
+// The root access point has left while the radio was off, maybe because of radar.
 TEST(Cac, VanishedRootApDoesNotShortenCac)
 {
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
@@ -429,7 +441,8 @@ TEST(Cac, VanishedRootApDoesNotShortenCac)
     testbed.waitSeconds(10);
 }
 
-// A link's width starts the detectors anew. While the radio was elsewhere they stayed off, and radar went unheard.
+// A command for the width of the link restarts the radar detectors. If the radio was scanning another channel, the
+// detectors once stayed off, and radar was not detected.
 TEST(Cac, RadarIsDetectedAfterBandwidthCommandDuringScan)
 {
     DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
@@ -444,7 +457,7 @@ TEST(Cac, RadarIsDetectedAfterBandwidthCommandDuringScan)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
 }
 
-// The network that wanted 160 MHz is closed, and the radio still has them. A command ended the listening.
+// The BSS with 160 MHz is closed, but the radio still covers 160 MHz. A command once stopped the radar detection.
 TEST(Cac, ContinuesWhileRadioCoversRadarChannel)
 {
     for (const char *channel : {"36", "48"}) { // lowest and highest channel of the 80 MHz that need no CAC
@@ -458,7 +471,7 @@ TEST(Cac, ContinuesWhileRadioCoversRadarChannel)
     }
 }
 
-// Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
+// A BSS that opens next to others needs no CAC, unless the radio becomes wider. Then the whole width needs a CAC.
 TEST(Cac, BssStartedBesideOthersNeedsCacOnlyIfWider)
 {
     DfsTestbed testbed(kWide + "RDRegion=JAP\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
@@ -478,7 +491,7 @@ TEST(Cac, BssStartedBesideOthersNeedsCacOnlyIfWider)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The region has changed, and there are 160 MHz where the channels are now: half of them may have radar.
+// The new region lacks channel 149. The band switches to channel 36 with 160 MHz, and half of this width needs a CAC.
 TEST(Cac, CoversWholeChannelAfterRegionChange)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=149\n");
@@ -492,7 +505,8 @@ TEST(Cac, CoversWholeChannelAfterRegionChange)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The card chooses two quiet segments. Until it moves, its radio stays where it has listened.
+// The driver selects two quiet segments for 80+80 MHz. Until the band switches, the radio must stay on the channels
+// that have had their CAC.
 TEST(Cac, CoversBothSegments)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
@@ -506,7 +520,7 @@ TEST(Cac, CoversBothSegments)
     EXPECT_EQ((std::set<u8>{58, 106}), (std::set<u8>{radio.central_channel, radio.central_channel2}));
 }
 
-// Another network has twice 80 MHz. Beacons that promise what the radio lacks are watched.
+// The other BSS uses 80+80 MHz. The air watcher reports beacons that announce a width which the radio doesn't have.
 TEST(Cac, BandwidthSetInOtherModeDoesNotSkipCac)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
@@ -517,7 +531,7 @@ TEST(Cac, BandwidthSetInOtherModeDoesNotSkipCac)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// The survey's end brought the beacons back, with the new width.
+// The end of a scan once switched the beacons on again, with the new width and without a CAC.
 TEST(Cac, WideningRadioDuringScanStillNeedsCac)
 {
     DfsTestbed testbed(kWide + "Channel=36\n");
@@ -532,7 +546,7 @@ TEST(Cac, WideningRadioDuringScanStillNeedsCac)
     EXPECT_EQ(3, testbed.qchip.state.bands[0].bandwidth);
 }
 
-// The firmware refuses twice to let the band talk again.
+// The firmware twice refuses the command that allows the band to send again.
 TEST(Cac, BssBeaconsAfterChannelCommandCancelsCac)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
@@ -551,7 +565,8 @@ TEST(Cac, BssBeaconsAfterChannelCommandCancelsCac)
     firmware.watcher = nullptr;
 }
 
-// Behind a test that is refused, and behind one of both where the width has one.
+// The detectors must start again after a test that the firmware has refused. They must also start after a test of both
+// detectors, although this channel width uses only one.
 TEST(RadarDetectors, ResumeAfterDetectorTest)
 {
     for (const bool is_refused : {true, false}) {
@@ -560,7 +575,7 @@ TEST(RadarDetectors, ResumeAfterDetectorTest)
         chip::Firmware &firmware = *testbed.qchip.firmware;
         if (is_refused) {
             firmware.watcher = [&, commands = 0](const chip::Command &command) mutable {
-                if (command.ext == EXT_CMD_ID_RDD_CTRL && ++commands == 2) // behind the stop
+                if (command.ext == EXT_CMD_ID_RDD_CTRL && ++commands == 2) // the command after the stop command
                     firmware.setReplyQuirk(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
             };
             EXPECT_NE(0, testbed.set("vn0", "RadarDetectStart=0"));
@@ -577,7 +592,8 @@ TEST(RadarDetectors, ResumeAfterDetectorTest)
     }
 }
 
-// 2.4 GHz looks for neighbours for three seconds when it starts. A link of 5 GHz searched meanwhile.
+// When 2.4 GHz starts, it scans for neighbouring access points for three seconds. Meanwhile, a client link on 5 GHz
+// once sent probe requests, before the radar detectors were on.
 TEST(RadarDetectors, StartBeforeScanOfOtherBand)
 {
     for (const std::vector<const char *> &commands : {std::vector{"Lp=1", "Lp=0"}, {"WirelessMode=9"}}) {
@@ -600,9 +616,9 @@ TEST(RadarDetectors, StartBeforeScanOfOtherBand)
     }
 }
 
-// The widest network has closed, and the radio stays as it was, with radar in its upper half. Detectors begin anew with
-// another power, and after each fast download. Or somebody opens, which makes the radio narrow: of 160 MHz there only
-// the upper half was listened to, by a detector that 80 MHz don't have.
+// The widest BSS has closed, but the radio still covers 160 MHz, with radar in the upper half. The detectors restart
+// when the transmit power changes, and after times of high throughput. They must then cover the whole width. Or a BSS
+// opens, which makes the radio narrower: the upper half had a detector of its own, which 80 MHz don't use.
 TEST(RadarDetectors, CoverWholeBandwidthOfRadio)
 {
     for (const bool opens_again : {false, true}) {
@@ -621,7 +637,8 @@ TEST(RadarDetectors, CoverWholeBandwidthOfRadio)
     }
 }
 
-// The radio hears 36 to 48 and 100 to 112. 160 MHz reach 52 to 64, though they are no wider.
+// The radio covers channels 36 to 48 and 100 to 112. A 160 MHz channel is no wider, but it contains channels 52 to 64,
+// which need a CAC.
 TEST(RadarDetectors, Cover160MHzAfterTwoSegments)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\n");
@@ -634,7 +651,8 @@ TEST(RadarDetectors, Cover160MHzAfterTwoSegments)
     EXPECT_EQ(50, testbed.qchip.state.bands[0].central_channel);
 }
 
-// The quietest channel is 132, which may not be 80 MHz wide: the band stays. A second segment was chosen along with it.
+// The quietest channel is 132, which doesn't allow 80 MHz, so the band keeps its channel. A second segment was selected
+// together with channel 132, but must not be used.
 TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)
 {
     RadarTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\nSSID=a\nWirelessMode=14\nIEEE80211H=1\n"
@@ -649,14 +667,15 @@ TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)
     testbed.waitSeconds(15);
     ASSERT_EQ(36, testbed.channel());
     EXPECT_EQ(0, testbed.set("vn0", "DtimPeriod=2"));
-    testbed.waitSeconds(1); // its beacons name the old one, or the house complains
+    testbed.waitSeconds(1); // the beacons must still contain the old second segment, which the air watcher checks
     EXPECT_EQ(0, testbed.set("vn0", "HtExtcha=1"));
     testbed.waitSeconds(75);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong.substr(0, 60));
 }
 
-// The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.
+// After a change of the region, the band stays on a channel that the new region lacks. It also keeps its width until a
+// command sets the width.
 TEST(RadarDetectors, ContinueAfterRegionChange)
 {
     const std::tuple<std::string, u8, const char *, const char *, const char *> cases[] = {
@@ -678,7 +697,8 @@ TEST(RadarDetectors, ContinueAfterRegionChange)
     }
 }
 
-// There is no radar for those who are left, but the radio is as wide as before. Who widens again needs no silence.
+// The channels of the open BSS need no radar detection, but the radio still covers 160 MHz, so the detectors stay on.
+// The BSS can therefore become wider again without a CAC.
 TEST(RadarDetectors, StayOnBesideNarrowerNetwork)
 {
     DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
@@ -693,7 +713,7 @@ TEST(RadarDetectors, StayOnBesideNarrowerNetwork)
     testbed.waitSeconds(15);
 }
 
-// The test took back the move that it found.
+// A detector test once cancelled a channel switch that had already been announced.
 TEST(RadarDetectors, DetectorTestDoesNotCancelChannelSwitch)
 {
     DfsTestbed testbed(kWide + "Channel=52\n");
@@ -707,7 +727,8 @@ TEST(RadarDetectors, DetectorTestDoesNotCancelChannelSwitch)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond() && testbed.channel() != 52);
 }
 
-// They were interrupted by a survey, or rested while somebody was busy. A false alarm elsewhere would stop all data.
+// A scan has interrupted the detectors, or high throughput has paused them. They must not start again on a channel
+// without radar detection: a false alarm there would stop all data.
 TEST(RadarDetectors, StayOffOnChannelWithoutRadar)
 {
     DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
@@ -718,7 +739,7 @@ TEST(RadarDetectors, StayOffOnChannelWithoutRadar)
         testbed.air.busy[channel] = 50;
     testbed.expectSetSucceeds("AutoChannelSel=3");
     testbed.wait(200);
-    testbed.set("vn1", "HtExtcha=0"); // it is closed
+    testbed.set("vn1", "HtExtcha=0"); // this BSS is closed
     testbed.waitSeconds(10);
     EXPECT_GT(52, testbed.channel());
     EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]);

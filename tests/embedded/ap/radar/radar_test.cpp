@@ -1,5 +1,5 @@
-// Radar on 5 GHz: the access point leaves its channel, listens before it sends elsewhere, and comes back after half an
-// hour at the earliest.
+// Radar on 5 GHz: the access point leaves its channel, and does a CAC before it sends on another channel. It returns
+// after the non-occupancy period of half an hour at the earliest.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
@@ -22,7 +22,7 @@
 
 namespace {
 
-// All of region 7; at 80 MHz only the blocks of 52 and 100 are left to choose from.
+// All channels of region 7. The skip list leaves two 80 MHz channels to select from: 52 to 64, and 100 to 112.
 const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
                         "CountryRegionABand=7\nAutoChannelSkipList=36;40;44;48;149;153;157;161;144\n";
 
@@ -38,7 +38,8 @@ struct TwoBandRadarTestbed : RadarTestbed {
     }
 };
 
-// The firmware holds data back since it heard radar.
+// Expects that a station can join and receives data. After radar, the firmware sends no data until the driver allows it
+// again.
 void expectStationJoinsAndReceivesData(Testbed &testbed, const char *device, const char *ssid)
 {
     Station &phone = testbed.station("phone");
@@ -62,7 +63,7 @@ TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(50);
     EXPECT_FALSE(testbed.beaconsAfterOneSecond()) << "in its first check";
-    testbed.radar(); // no beacon has to announce anything
+    testbed.radar(); // during the CAC, there are no beacons that could announce the switch
     testbed.waitSeconds(2);
     EXPECT_EQ(106, DfsGetCentCh(testbed.pAd, testbed.channel(), BW_80));
     testbed.waitSeconds(70);
@@ -72,7 +73,7 @@ TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << "skipped channels are better than none";
     EXPECT_FALSE(may_have_radar(testbed.channel()));
 
-    // Where every channel is closed the band is silent until one opens.
+    // If all channels are in their non-occupancy period, the band is silent until the first period ends.
     testbed.set("vn0", "DfsNOPClean=0");
     testbed.clearNonOccupancy();
     testbed.set("vn0", "Channel=52");
@@ -87,14 +88,15 @@ TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
     const char *const restarts[] = {"SSID=ci", "HtTxStream=1", "RadioOn=2", "WirelessMode=8"};
     for (u32 i = 0; i < 9; i++, testbed.waitSeconds(60)) {
         EXPECT_FALSE(testbed.beaconsAfterOneSecond());
-        testbed.set("vn0", restarts[i % std::size(restarts)]); // and no command begins before
+        testbed.set("vn0", restarts[i % std::size(restarts)]); // no command may start the band earlier
     }
     testbed.waitSeconds(120);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The firmware says it once, here into rings that the chip's next error takes down unread.
+// The firmware reports radar only once. Here, the report is in a ring that the next chip recovery clears before the
+// driver reads it.
 TEST(Radar, DetectionSurvivesRepeatedChipRecovery)
 {
     RadarTestbed testbed(k5G);
@@ -123,7 +125,7 @@ TEST(Radar, NonOccupancyOn5GHzLeaves2GHzUsable)
     EXPECT_TRUE(testbed.station("phone").join("ql5290"));
 }
 
-// No data after 200 ms, and beacons that say where to go.
+// The access point sends no data after 200 ms, and its beacons announce the new channel.
 TEST(Radar, ChannelSwitchIsAnnouncedToStations)
 {
     constexpr u8 channel_switch = 37;
@@ -150,8 +152,8 @@ TEST(Radar, ChannelSwitchIsAnnouncedToStations)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The chip still has data for the closed channel. Once a second the driver lets it send if the band may: here in each
-// millisecond of the move.
+// The chip still has data for the channel with radar. Once a second, the driver allows the chip to send, if the band
+// may send. The test repeats this step in each millisecond of the channel switch.
 TEST(Radar, PendingDataDoesNotDelayChannelSwitch)
 {
     for (const int zero_wait : {0, 1}) {
@@ -181,10 +183,11 @@ TEST(Radar, PendingDataDoesNotDelayChannelSwitch)
     }
 }
 
-// The chip keeps what it still had for the silent band, and could not keep more than that.
+// The chip keeps the frames that it still has for the silent band. Once, it then had no room for frames of the other
+// band.
 TEST(Radar, InterruptedStreamDoesNotBlockOtherBand)
 {
-    for (const std::size_t length : {100u, 1000u}) { // the longer texts leave in parts
+    for (const std::size_t length : {100u, 1000u}) { // the longer messages are fragmented
         TwoBandRadarTestbed testbed("FragThreshold=600;600\n");
         testbed.waitSeconds(75);
         Station &tv = testbed.station("tv"), &phone = testbed.station("phone");
@@ -224,7 +227,7 @@ TEST(Radar, WpaHandshakeSendsNothingDuringChannelSwitch)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// With two bands the other one never notices.
+// Radar on 5 GHz must not interrupt 2.4 GHz.
 TEST(Radar, OtherBandKeepsSending)
 {
     TwoBandRadarTestbed testbed;
@@ -240,7 +243,8 @@ TEST(Radar, OtherBandKeepsSending)
         testbed.radar();
         testbed.waitSeconds(5);
         stranger.tuneTo(testbed.channel());
-        for (u32 frames = 0; frames < 5000; frames++) { // each would be answered with a farewell
+        // the access point would answer each frame with a deauthentication
+        for (u32 frames = 0; frames < 5000; frames++) {
             stranger.sendRawFrame(data);
             testbed.kernel.run(MS / 10);
         }
@@ -248,9 +252,9 @@ TEST(Radar, OtherBandKeepsSending)
         testbed.waitSeconds(1);
         EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
         for (u32 minutes = 0; minutes < 10 && !testbed.beaconsAfterOneSecond();
-             minutes++) { // those of the weather take as long
+             minutes++) { // the CAC of a weather radar channel takes ten minutes
             testbed.waitSeconds(60);
-            phone.sendMessage(air::BROADCAST_ADDRESS, "here"); // or it is sent away
+            phone.sendMessage(air::BROADCAST_ADDRESS, "here"); // otherwise the idle station would be deauthenticated
         }
         EXPECT_TRUE(testbed.beaconsAfterOneSecond());
         testbed.set("vn1", "Channel=100");
@@ -261,7 +265,8 @@ TEST(Radar, OtherBandKeepsSending)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// Its owner types one setting after the other. No second ever ended, and 5 GHz stayed mute.
+// The driver counts the time of the CAC in seconds. If the user entered one command after the other for 2.4 GHz, its
+// restarts once kept each second from ending, and 5 GHz stayed silent.
 TEST(Radar, CacCompletesWhileOtherBandRestarts)
 {
     TwoBandRadarTestbed testbed;
@@ -274,7 +279,7 @@ TEST(Radar, CacCompletesWhileOtherBandRestarts)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// Each BSS reports its last beacon: one restart is enough for all.
+// Each BSS reports its last beacon before the switch, but the band restarts only once.
 TEST(Radar, AllBssesSwitchChannelTogether)
 {
     RadarTestbed testbed(k5G + "BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
@@ -283,7 +288,7 @@ TEST(Radar, AllBssesSwitchChannelTogether)
     testbed.waitSeconds(75);
     u32 restarts = 0;
     testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
-        restarts += command.ext == 0x46 && command.byte(0) == 2; // may send again
+        restarts += command.ext == 0x46 && command.byte(0) == 2; // the command that allows the band to send again
     };
     testbed.radar();
     testbed.waitSeconds(75);
@@ -294,7 +299,8 @@ TEST(Radar, AllBssesSwitchChannelTogether)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// Its radio goes to the new channel, and the other BSSs can't go on saying that they will.
+// A BSS opens while another BSS announces a channel switch. The radio then switches at once, so the announcement must
+// end.
 TEST(Radar, StartingBssCompletesAnnouncedChannelSwitch)
 {
     RadarTestbed testbed("Channel=36\nBssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
@@ -313,7 +319,8 @@ TEST(Radar, StartingBssCompletesAnnouncedChannelSwitch)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The firmware's answer to one of the commands is lost: for three seconds nobody checked the new channel.
+// There is radar while a BSS opens, and the firmware's reply to one command is lost. Once, the new channel then had no
+// radar detection for three seconds.
 TEST(Radar, OpeningBssDoesNotSkipCac)
 {
     RadarTestbed testbed("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
@@ -338,7 +345,7 @@ TEST(Radar, OpeningBssWaitsUntilChannelIsAvailable)
     testbed.set("vn0", "DfsNOPClean=600");
     testbed.radar();
     testbed.waitSeconds(10);
-    for (u32 again = 0; again < 2; again++) { // it may also close before it has begun
+    for (u32 again = 0; again < 2; again++) { // the BSS may also close before it has started
         EXPECT_EQ(0, testbed.open("vn1"));
         testbed.waitSeconds(50);
         EXPECT_FALSE(testbed.beaconsAfterOneSecond());
@@ -352,26 +359,26 @@ TEST(Radar, OpeningBssWaitsUntilChannelIsAvailable)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// With two bands the other one keeps the card up, and the detector listens on.
+// The other band keeps the card up, so the radar detector stays on.
 TEST(Radar, DetectionStartsNonOccupancyWhileAllBssesAreDown)
 {
-    for (const u64 seconds : {20, 70}) { // during the check, and in service
+    for (const u64 seconds : {20, 70}) { // during the CAC, and after it
         TwoBandRadarTestbed testbed;
         testbed.waitSeconds(seconds);
         testbed.close("vn1");
         testbed.radar();
         testbed.waitSeconds(3);
-        for (u32 closed = 52; closed <= 64; closed += 4) // as wide as the radio listened
+        for (u32 closed = 52; closed <= 64; closed += 4) // all channels that the radio covered
             EXPECT_FALSE(CheckNonOccupancyChannel(testbed.pAd, u8(closed))) << closed;
         ASSERT_EQ(0, testbed.open("vn1"));
-        testbed.waitSeconds(610); // it may have found a channel that the weather's radar uses
+        testbed.waitSeconds(610); // the new channel may be a weather radar channel, whose CAC takes ten minutes
         EXPECT_TRUE(testbed.beaconsAfterOneSecond());
         expectStationJoinsAndReceivesData(testbed, "vn1", "five");
         EXPECT_EQ("", testbed.wrong);
     }
 }
 
-// The chip still has a frame of the closed network: a farewell for a phone that dozes, or data.
+// The chip still has a frame of the closed BSS: a deauthentication for a sleeping station, or data.
 TEST(Radar, RadioLeavesChannelWhileAllNetworksAreClosed)
 {
     for (const bool in_check : {true, false}) {
@@ -398,7 +405,7 @@ TEST(Radar, RadioLeavesChannelWhileAllNetworksAreClosed)
     }
 }
 
-// The profile names the closed channel again.
+// The profile still contains the channel that now has a non-occupancy period.
 TEST(Radar, ReopenedCardServesOnOtherChannel)
 {
     TwoBandRadarTestbed testbed;
@@ -427,14 +434,15 @@ TEST(Radar, BandRecoversFromLostReportsAndRefusedCommands)
     EXPECT_TRUE(testbed.qchip.firmware->asked.detectors[0]) << "it listens, though it refused at first";
     EXPECT_TRUE(testbed.qchip.firmware->beacons.isBandSilenced(0)) << "and is silent as long as it checks";
     testbed.waitSeconds(50);
-    testbed.qchip.firmware->setReplyQuirk(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check
+    // the commands at the end of the CAC
+    testbed.qchip.firmware->setReplyQuirk(detectors, {.times = 2, .mute = true, .status = 1});
     testbed.waitSeconds(20);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 
     VSMP_ADAPTER *pAd = testbed.pAd;
     testbed.radar();
     for (auto &beacon : testbed.qchip.firmware->asked.beacons)
-        beacon.csa_count = 0; // the last beacon with an announcement never comes
+        beacon.csa_count = 0; // the firmware never reports the last beacon with the announcement
     testbed.kernel.run(100 * MS);
     for (auto &beacon : testbed.qchip.firmware->asked.beacons)
         beacon.csa_count = 0;
@@ -449,7 +457,7 @@ TEST(Radar, BandRecoversFromLostReportsAndRefusedCommands)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// --- rules ----------------------------------------------------------------------------------------------------------
+// --- non-occupancy, channel selection and CAC time ------------------------------------------------------------------
 namespace {
 
 struct RadarRules : OneCard, testing::Test {
@@ -504,7 +512,7 @@ TEST_F(RadarRules, OnlyChannelsSupportingTheBandwidthAreSelected)
     } cases[] = {
         {BW_20, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 100 104 108 112 116 132 136 140 165 "},
         {BW_40, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 100 104 108 112 132 136 "},
-        {BW_80, RD_REGION_CE, FALSE, "36 40 52 56 60 64 100 104 108 112 "}, // there is no 120
+        {BW_80, RD_REGION_CE, FALSE, "36 40 52 56 60 64 100 104 108 112 "}, // no 116 to 128: channel 120 is missing
         {BW_160, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 "},
         {BW_80, RD_REGION_FCC, TRUE, "36 40 "},
     };
@@ -551,7 +559,7 @@ TEST_F(RadarRules, CacTimeFollowsRegionAndChannel)
     }
 }
 
-// Detectors rest while a station is busy. It may leave before they are told to go on.
+// The detectors pause while a station has high throughput. The station may leave before they are switched on again.
 TEST(Radar, DetectorsResumeWhenBusyStationLeaves)
 {
     RadarTestbed testbed(k5G);
@@ -569,7 +577,7 @@ TEST(Radar, DetectorsResumeWhenBusyStationLeaves)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// A check counts only the time that the radio listened, and a survey takes it elsewhere.
+// A CAC counts only the time in which the radio is on the channel. During a scan, the radio is on other channels.
 TEST(Radar, CacRunsAfterUnfinishedScan)
 {
     RadarTestbed testbed(k5G);
@@ -583,7 +591,7 @@ TEST(Radar, CacRunsAfterUnfinishedScan)
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
 }
 
-// Its stations listen where it was, and beacons have to tell them where it goes.
+// During a scan, the stations stay on the operating channel. The beacons must announce the new channel there.
 TEST(Radar, DetectionEndsScan)
 {
     constexpr u8 channel_switch = 37;
@@ -600,7 +608,7 @@ TEST(Radar, DetectionEndsScan)
         EXPECT_EQ(0, testbed.set("vn0", survey));
         testbed.wait(300);
         ASSERT_NE(52, testbed.channel());
-        testbed.qchip.firmware->radar(0); // it was heard just before
+        testbed.qchip.firmware->radar(0); // radar was detected just before the scan left the channel
         testbed.waitSeconds(3);
         EXPECT_LE(5u, announced) << survey;
         EXPECT_NE(Station::State::Associated, phone.state()) << survey;
@@ -610,7 +618,7 @@ TEST(Radar, DetectionEndsScan)
     }
 }
 
-// A detector's test makes the same report, and the access point stays where it is.
+// A detector test causes the same report as radar, but the access point must keep its channel.
 TEST(Radar, DetectorTestCausesNoChannelSwitch)
 {
     RadarTestbed testbed(k5G);

@@ -1,4 +1,4 @@
-// Networks that share a radio open, close and ask for a channel while their band moves.
+// BSSs of one band open, close or change their settings while the band switches its channel.
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_testbed.h"
 
@@ -10,12 +10,12 @@
 
 namespace {
 
-enum : u8 { ON_CHANNEL = 3, CHANNEL_SWITCH = 37, ERP = 42, HT = 61, WRAPPER = 196 }; // elements
+enum : u8 { ON_CHANNEL = 3, CHANNEL_SWITCH = 37, ERP = 42, HT = 61, WRAPPER = 196 }; // element IDs
 
-// Of the beacon that the firmware sends for a BSS.
+// Returns the body of an element in the beacon that the firmware sends for a BSS. Empty: the beacon lacks the element.
 Bytes beaconElement(OneCard &card, u32 bss, u8 id)
 {
-    constexpr std::size_t in_front = 32 + 24 + 12; // descriptor, header, fixed fields
+    constexpr std::size_t in_front = 32 + 24 + 12; // length of the descriptor, the 802.11 header and the fixed fields
     const std::span<const u8> frame =
         card.qchip.firmware->asked.beacons[card.pAd->ApCfg.MBSSID[bss].wdev.OmacIdx].frame;
     const auto found = air::findElementBody(frame.subspan(std::min(in_front, frame.size())), id);
@@ -34,7 +34,7 @@ struct SharedChannelSwitch : testing::Test {
         ASSERT_EQ(0, testbed.open("vn1"));
         testbed.waitSeconds(1);
     }
-    void TearDown() override { testbed.air.watcher.violations.clear(); } // they say the same once more
+    void TearDown() override { testbed.air.watcher.violations.clear(); } // the tests check the beacons themselves
 };
 
 } // namespace
@@ -89,10 +89,10 @@ TEST_F(SharedChannelSwitch, CountdownRunsOnOldChannel)
     EXPECT_EQ(std::vector<std::string>{}, std::exchange(testbed.qchip.violations, {}));
 }
 
-// Where they serve there is no room for its width.
+// The channel of the open BSS has no room for the width of the BSS that starts.
 TEST_F(SharedChannelSwitch, StartingWideBssKeepsChannelOfOtherBsses)
 {
-    testbed.close("vn1"); // 80 MHz
+    testbed.close("vn1"); // this BSS has 80 MHz
     ASSERT_EQ(0, testbed.set("vn0", "HtBw=0"));
     ASSERT_EQ(0, testbed.set("vn0", "Channel=165"));
     testbed.waitSeconds(3);
@@ -110,7 +110,7 @@ TEST_F(SharedChannelSwitch, StartingWideBssKeepsChannelOfOtherBsses)
 TEST(ZeroWait, StartingMainBssDoesNotStopCac)
 {
     RadarTestbed testbed("DfsZeroWait=1\nChannel=52\n" + kTwoOn5G);
-    ASSERT_EQ(0, testbed.open("vn0")); // makes the other device
+    ASSERT_EQ(0, testbed.open("vn0")); // also creates the device vn1
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.open("vn1"));
     testbed.waitSeconds(20);
@@ -135,8 +135,8 @@ TEST(Protection, EndsAfterNeighbourApLeftThoughTicksWrap)
     EXPECT_EQ(0, operation[2] & 3) << "HT protection";
 }
 
-// A command restarts a band while its detector reports: nobody sends on the closed channel, nor on a new one that was
-// not listened to.
+// A command restarts the band while radar is reported. The card must not send on the channel with radar, nor on a new
+// channel without a CAC.
 TEST(SharedRadar, ChannelIsLeftThoughCommandRestartsBand)
 {
     for (const char *command : {"SSID=ci", "Channel=60", "HtBw=0"})

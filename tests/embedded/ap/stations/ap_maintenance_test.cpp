@@ -1,4 +1,5 @@
-// Who may stay: the access point's look at its stations, once a second.
+// Once a second, the access point checks its stations. It removes stations that are idle, have vanished, or have a weak
+// signal.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
@@ -50,7 +51,7 @@ TEST(StationMaintenance, IdleStationIsDeauthenticated)
     EXPECT_EQ(1, testbed.deauths);
 }
 
-// Phones with nothing to say send frames without data, which no cipher seals.
+// Stations without data send null frames, which are never encrypted. These frames must count as activity, too.
 TEST(StationMaintenance, StationSendingNullFramesStays)
 {
     StationTestbed testbed("AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
@@ -64,7 +65,8 @@ TEST(StationMaintenance, StationSendingNullFramesStays)
     EXPECT_EQ(1, testbed.countStations());
 }
 
-// Frames that nobody acknowledges would fill the air, or wait in the chip for a sleeper, and count as a sign of life.
+// Frames for a vanished station are never acknowledged and waste airtime, or wait in the chip if the station was
+// asleep. They must not count as activity of the station.
 TEST(StationMaintenance, StationVanishedDuringStreamIsRemoved)
 {
     for (const bool dozes : {false, true}) {
@@ -110,7 +112,7 @@ TEST(StationMaintenance, IdleStationGetsKeepAliveFrames)
     testbed.wait(27000);
     EXPECT_EQ(3, testbed.keepAlives);
 
-    // A sleeper finds a bit in the beacon instead.
+    // A sleeping station gets a TIM bit in the beacon instead.
     MAC_TABLE_ENTRY &entry = testbed.entry();
     testbed.pAd->MacTab.tr_entry[entry.wcid].PsMode = 1;
     testbed.wait(10000);
@@ -122,7 +124,7 @@ TEST(StationMaintenance, IdleStationGetsKeepAliveFrames)
 TEST(StationMaintenance, StationWithLowRssiIsDeauthenticated)
 {
     StationTestbed testbed("KickStaRssiLow=-80\n");
-    testbed.pAd->ApCfg.EntryLifeCheck = 0; // nobody is counted out
+    testbed.pAd->ApCfg.EntryLifeCheck = 0; // no station is removed for missing acknowledgments
     for (const auto &[dbm, stays] : {std::pair{-79, 1u}, {-110, 1u}, {-85, 0u}}) {
         std::fill_n(testbed.entry().AvgRssi, 4, s8(dbm));
         MacTableMaintenance(testbed.pAd);
@@ -143,7 +145,7 @@ TEST(StationMaintenance, CommonCapabilitiesOfStationsAreStored)
     testbed.entry().MaxHTPhyMode = {.MODE = MODE_OFDM};
     MacTableMaintenance(testbed.pAd);
     EXPECT_TRUE(table.fAnyStationIsLegacy[0] && table.fAnyStation20Only[0]);
-    testbed.entry().Sst = SST_AUTH; // it does not count yet
+    testbed.entry().Sst = SST_AUTH; // a station that is not associated yet does not count
     MacTableMaintenance(testbed.pAd);
     EXPECT_FALSE(table.fAnyStationIsLegacy[0] || table.fAnyStation20Only[0] || table.fAnyStationNonGF[0]);
 }
@@ -168,7 +170,8 @@ TEST(StationMaintenance, HeavyTrafficEnablesTxBurstUntilItEnds)
     EXPECT_EQ(usual, burst);
 }
 
-// Its fuller aggregates wait longer for their turn. The home network, which shares the queues, did so from then on.
+// The busy BSS sends larger aggregates, and waits longer before each transmission. The other BSS shares the transmit
+// queues, and once kept this longer wait for good.
 TEST(StationMaintenance, ClosingBusyBssRestoresEdcaOfOthers)
 {
     constexpr u32 longest_wait = 15, waits_of_set_0 = 0x20DA4;

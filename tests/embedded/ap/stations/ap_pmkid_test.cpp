@@ -14,7 +14,7 @@ TEST(PmkidCache, FullCacheReplacesOldestEntryThoughTicksWrap)
     for (u32 n = 0; n < MAX_PMKID_CACHE; n++)
         EXPECT_EQ(s32(n), VSMPAddPMKIDCache(pAd, 0, addr(n).data(), pmkid, pmk));
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    pAd->ApCfg.PMKIDCache[5].AddTime = now - 3; // before the wrap, maybe
+    pAd->ApCfg.PMKIDCache[5].AddTime = now - 3; // may be before the last wrap of the tick counter
     pAd->ApCfg.PMKIDCache[9].AddTime = now - 0x7000'0000;
 
     EXPECT_EQ(9, VSMPAddPMKIDCache(pAd, 1, addr(3).data(), pmkid, pmk)) << "another BSS: another entry";
@@ -29,6 +29,6 @@ TEST(PmkidCache, FullCacheReplacesOldestEntryThoughTicksWrap)
     EXPECT_EQ(-1, VSMPSearchPMKIDCache(pAd, 0, addr(5).data()));
     EXPECT_EQ(0, pAd->ApCfg.PMKIDCache[5].PMK[0]);
     EXPECT_EQ(3, VSMPSearchPMKIDCache(pAd, 0, addr(3).data()));
-    VSMPDeletePMKIDCache(pAd, 1, 3); // not that BSS's
+    VSMPDeletePMKIDCache(pAd, 1, 3); // the entry belongs to BSS 0, not to BSS 1
     EXPECT_EQ(3, VSMPSearchPMKIDCache(pAd, 0, addr(3).data()));
 }

@@ -10,7 +10,8 @@
 
 namespace {
 
-// The best rate to a station: "OFDM7", "VHT80 19" with 16 for each stream beyond the first one.
+// Returns the best rate to a station, such as "OFDM7" or "VHT80 19". For VHT, the MCS index is increased by 16 for each
+// stream after the first.
 std::string describeBestRateTo(VSMP_ADAPTER *pAd, const Station &station)
 {
     constexpr const char *modes[] = {"CCK", "OFDM", "HT", "GF", "VHT"}, *widths[] = {"20 ", "40 ", "80 ", "160 "};
@@ -52,13 +53,14 @@ TEST(Association, StatusAndRateFollowCapabilitiesAndSecurity)
         {two + "9\n", legacy, 0, "OFDM7"},
         {two + "9\n", [](Station &s) { s.behaviour.ht.resize(10); }, 0, "OFDM7"}, // HT capabilities of 10 bytes, not 26
         {two + "9\n", only_b, 0, "CCK3"},
-        {two + "4\n", only_b, 18, "nobody"}, // G alone
-        {two + "6\n", legacy, 18, "nobody"}, // N alone
+        {two + "4\n", only_b, 18, "nobody"}, // 802.11g only
+        {two + "6\n", legacy, 18, "nobody"}, // 802.11n only
         {two + "1\n", as_it_is, 0, "CCK3"},
         {five + "1\n", as_it_is, 0, "VHT80 25"},
         {five + "0\n", as_it_is, 0, "VHT40 25"},
         {five + "1\n", without_vht, 0, "HT40 15"},
-        {"SSID=ci\nDBDC_MODE=1\nChannel=36\nWirelessMode=17\n", as_it_is, 0, "VHT20 24"}, // it didn't open
+        // the BSS once failed to open with these settings
+        {"SSID=ci\nDBDC_MODE=1\nChannel=36\nWirelessMode=17\n", as_it_is, 0, "VHT20 24"},
         {five + "1\nVHT_DisallowNonVHT=1\n", without_vht, 18, "nobody"},
         {two + "9\nAuthMode=SHARED\n" + wep, with_key, 0, "OFDM7"},
         {two + "9\nAuthMode=SHARED\n" + wep, [=](Station &s) { with_key(s), s.behaviour.wep_key[0]++; }, 0xFFFF,
@@ -66,16 +68,20 @@ TEST(Association, StatusAndRateFollowCapabilitiesAndSecurity)
         {two + "9\nAuthMode=OPEN\n", with_key, 13, "nobody"},
         {two + "9\nAccessPolicy0=1\nAccessControlList0=00:11:22:33:44:55\n", as_it_is, 1, "nobody"},
         {two + "9\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
-        {two + "9\nAuthMode=WPA2-PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"}, // misspelt
+        // AuthMode is misspelt
+        {two + "9\nAuthMode=WPA2-PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
-        {two + "9\nAuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"}, // misspelt
-        {two + "9\nAuthMode=0\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},                     // neither word
+        // EncrypType is misspelt
+        {two + "9\nAuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        // AuthMode is invalid, and EncrypType is missing
+        {two + "9\nAuthMode=0\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"},
-        {two + "9\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"}, // as many boxes come
-        {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"},           // nothing is said there
+        // the initial profile of many routers
+        {two + "9\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"},
+        {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"}, // all values are empty
         {two + "9\nNoForwarding=1\n", [](Station &s) { s.behaviour.dbm.fill(-95); }, 0, "HT20 15"},
     };
     for (const auto &c : cases) {
@@ -89,10 +95,10 @@ TEST(Association, StatusAndRateFollowCapabilitiesAndSecurity)
     }
 }
 
-// It was open to everybody, or closed to its owner.
+// With a misspelt setting, the BSS was once open to any station, or even the user's own devices could not join.
 TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
 {
-    for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
+    for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // "EncryptType" is misspelt
                               "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=psk2\nEncrypType=NONE\nWPAPSK=open sesame\n",
@@ -114,18 +120,18 @@ TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
         Station &stranger = testbed.station("stranger"), &phone = testbed.station("phone");
         phone.behaviour.wep_key = {'1', '2', '3', '4', '5'};
         phone.behaviour.wep_shared = std::string_view(lines).starts_with("AuthMode=SHARED");
-        (void)stranger.join("ci"); // who has the key shows with the first frame
+        (void)stranger.join("ci"); // may succeed: only encrypted data shows whether a station has the key
         ASSERT_TRUE(phone.join("ci")) << lines;
         for (const Station *guest : {&stranger, &phone})
             testbed.stack("vn0").send(guest->address(), "secret");
         testbed.wait(10);
         EXPECT_EQ(Texts{}, stranger.receivedMessages()) << lines;
         EXPECT_EQ(Texts{"secret"}, phone.receivedMessages()) << lines;
-        testbed.air.watcher.violations.clear(); // WEP counts from the start for each
+        testbed.air.watcher.violations.clear(); // with WEP, the packet numbers of each station start again
     }
 }
 
-// No station can use it. That its owner named no mode made the network open.
+// No station can use this passphrase. Since the profile contains no AuthMode, the BSS was once open.
 TEST(Association, TooLongPassphraseDoesNotOpenNetwork)
 {
     Testbed testbed("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
@@ -133,7 +139,7 @@ TEST(Association, TooLongPassphraseDoesNotOpenNetwork)
     EXPECT_FALSE(testbed.station("stranger").join("ci"));
 }
 
-// A list with one value is about the first network alone.
+// A setting with only one value applies to the first BSS.
 TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
 {
     const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
@@ -203,7 +209,8 @@ TEST(Association, LostDeauthIsRetriedAtNextData)
     EXPECT_EQ(Texts{}, testbed.stack("vn0").receivedMessages());
 }
 
-// Radar has closed the other radio. A phone that missed its farewell is told all the same that it is a stranger.
+// The other radio is silent after radar. A station that missed its deauthentication must still get another
+// deauthentication when it sends.
 TEST(Association, LostDeauthIsRetriedWhileOtherRadioIsSilent)
 {
     RadarTestbed testbed(
@@ -250,8 +257,9 @@ TEST(Association, FailsWhenFirmwareRefusesStation)
     }
 }
 
-// His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before,
-// and a third that ended the first one would take from him what he gets while he dozes.
+// The driver sends three commands for a station: its record, its rates, and its open port. Without the second command,
+// the firmware would use the rates of the last station with this WCID. The third command must not undo the first: the
+// station would then get no frames while it sleeps.
 TEST(Association, RefusedStationRecordIsRetried)
 {
     constexpr u8 everything = 0x0F;
@@ -278,7 +286,7 @@ TEST(Association, RefusedStationRecordIsRetried)
         }
 }
 
-// A sensor wakes once an hour, counts from 0 each time and never says farewell.
+// A sensor wakes up once an hour. Its sequence numbers then start from 0, and it never disassociates.
 TEST(Association, ReassociationResetsDuplicateDetection)
 {
     Testbed testbed;
@@ -299,7 +307,8 @@ TEST(Association, ReassociationResetsDuplicateDetection)
     }
 }
 
-// The same computer under its other system, which polls for each frame. It vanished without a word.
+// A computer disappears without disassociating, and returns with another operating system. It now polls for each frame,
+// and no longer uses U-APSD.
 TEST(Association, ReassociationReplacesOldCapabilities)
 {
     constexpr u8 calls_in_periods = 0x03;

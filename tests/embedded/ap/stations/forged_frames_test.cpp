@@ -1,4 +1,4 @@
-// What anybody near may send in somebody's name, and what it must not change.
+// Forged frames with the address of a station or a BSS, and what they must not change.
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "tests/fixtures/testbed.h"
 
@@ -42,7 +42,8 @@ TEST(ForgedFrames, BroadcastAndOwnBssidCannotAssociate)
     stranger.tuneTo(phone.channel());
     const air::Address vn0 = testbed.stack("vn0").address(), vn1 = testbed.stack("vn1").address();
 
-    // All of them would be sent away, and the BSS's own frames would go to whoever took its address.
+    // If the broadcast address could associate, a deauthentication for it would disconnect all stations. If the address
+    // of a BSS could associate, the forger would get frames that are for the BSS.
     for (const air::Address &from : {air::BROADCAST_ADDRESS, vn1}) {
         stranger.sendRawFrame(makeFrameToBss(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
         stranger.sendRawFrame(makeFrameToBss(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
@@ -78,13 +79,14 @@ TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
     EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
 }
 
-// It believes to be in, and nothing reaches it any more: it has to learn that.
+// A forged association in the same or another BSS replaces the station's entry. The station still considers itself
+// associated, but no longer receives anything. The access point must therefore deauthenticate it.
 TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
 {
     const air::Bytes for_setup{0xDD, 14, 0, 0x50, 0xF2, 4, 0x10, 0x4A, 0, 1, 0x10, 0x10, 0x3A, 0, 1, 1},
         to_log_in = air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {4}, .akms = {1}}, true);
     const struct {
-        const char *auth, *cipher; // of the other network
+        const char *auth, *cipher; // security settings of the second BSS
         air::Bytes asks_for;
         u8 channel = 6;
         bool here = false, was_open = false;
@@ -108,7 +110,7 @@ TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
         testbed.wait(1000);
         stranger.tuneTo(c.channel);
         const air::Address bss = testbed.stack(c.here ? "vn0" : "vn1").address();
-        for (u32 i = 0; i < 2; i++) { // the first one ends its stay in the other network
+        for (u32 i = 0; i < 2; i++) { // the first request only removes the station from its old BSS
             stranger.sendRawFrame(makeFrameToBss(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
             testbed.wait(20);
         }
@@ -122,7 +124,8 @@ TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
     }
 }
 
-// It dozes on 5 GHz while it looks around: what the chip has for its entry there would wait for it to wake.
+// A station on 5 GHz sleeps while it scans 2.4 GHz. If the probe response used the station's entry, the chip would hold
+// the response until the station wakes up.
 TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
@@ -147,7 +150,7 @@ TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
     EXPECT_LT(0u, answers);
 }
 
-// The chip looks for a sender's key only among the stations of the BSS that the frame is for.
+// The chip searches for a sender's key only among the stations of the BSS to which the frame was sent.
 TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
 {
     Testbed testbed(

@@ -1,4 +1,5 @@
-// The card has places for some hundred and twenty stations, and anybody can invent as many.
+// The station table has room for about 120 stations. An attacker can fill the table with forged stations, but real
+// stations must still be able to join.
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/testbed.h"
 
@@ -23,7 +24,7 @@ struct FullTableTestbed : Testbed {
     {
         open("vn0"), open("vn1");
         attacker.tuneTo(36);
-        air.watcher.watches = false; // the card answers whoever is invented
+        air.watcher.watches = false; // the card responds to forged senders, which the air watcher would report
     }
     void sendForgedFrame(u8 kind, const Address &from, const Address &bss, const char *body)
     {
@@ -50,7 +51,7 @@ struct FullTableTestbed : Testbed {
 
 } // namespace
 
-// A network for guests is enough, or protected setup, which lets anybody associate.
+// The attacker needs only an open BSS for guests, or WPS, which lets any device associate.
 TEST(FullStationTable, NewStationReplacesForgedStation)
 {
     for (const std::string &profile : {kGuests, kSetup}) {
@@ -75,7 +76,7 @@ TEST(FullStationTable, TwoNewStationsReplaceTwoForgedStations)
     EXPECT_TRUE(testbed.station("one").joined()) << "the second one didn't take it";
 }
 
-// All of them sleep, or the air is busy: their frames don't come back for a while.
+// The stations sleep, or the channel is busy, so the chip still has their frames for a while.
 TEST(FullStationTable, DisconnectedStationsFreeTheirEntriesAtOnce)
 {
     FullTableTestbed testbed(kGuests);
@@ -87,8 +88,8 @@ TEST(FullStationTable, DisconnectedStationsFreeTheirEntriesAtOnce)
     testbed.qchip.data->scheduleSending();
 }
 
-// Whoever is in the middle of a download is sent away in his own name, and the next invented station asks for his
-// place.
+// A forged deauthentication disconnects a station during a download. The next forged station then needs its entry, but
+// the queued frames must not be sent unencrypted.
 TEST(FullStationTable, StationKeepsKeyUntilItsFramesAreSent)
 {
     FullTableTestbed testbed(kGuests);
@@ -100,7 +101,7 @@ TEST(FullStationTable, StationKeepsKeyUntilItsFramesAreSent)
         if (frame.carriesData() && std::ranges::equal(phone, std::span(frame.bytes).subspan(4, 6)))
             (frame.key ? sealed : in_clear)++;
     };
-    testbed.qchip.data->air_us = 60'000; // others use the air
+    testbed.qchip.data->air_us = 60'000; // the channel is busy, so frames stay in the chip
     for (u32 i = 0; i < 100; i++)
         testbed.kernel.send("vn0", buildEthernetFrame(phone, own, "secret"));
     testbed.sendForgedFrame(DEAUTHENTICATION, phone, own, "0300");
