@@ -254,7 +254,7 @@ TEST_F(MacAddressTranslation, PppoeHostIsFoundByTagAndThenBySession)
         << "the session of another server";
     EXPECT_EQ(other_host, receiverAddressOf(translateRxFrame(make_pppoe_frame(own, peer, "A7", "0042", {}))));
 
-    // A server on our side, and a client beyond.
+    // The PPPoE server is now a host behind the link, and the client is a device behind the root access point.
     const Bytes cookie = parseHex("0104 0006") + peer;
     EXPECT_EQ(make_pppoe_frame(peer, host, "07", "0000", cookie),
               translateTxFrame(make_pppoe_frame(peer, host, "07", "0000", {})));

@@ -24,7 +24,7 @@ TEST(Scan, StationJoinsDfsBssReopenedDuringScan)
     EXPECT_TRUE(testbed.station("tablet").join("ci"));
 }
 
-// A channel command aborts a scan, also one that has not left the channel yet.
+// A channel command aborts a running scan, and also a scan that is only queued.
 TEST(Scan, ChannelSwitchAbortsTheScan)
 {
     const struct {

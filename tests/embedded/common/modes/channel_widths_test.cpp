@@ -364,7 +364,7 @@ TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
 {
     const struct {
         const char *profile, *command;
-        Bytes action; // action frame that the phone sends (own) or the guest
+        Bytes action; // action frame that the phone sends if "own" is set, else the guest
         bool own;
         u32 width;
     } cases[] = {{"WirelessMode=9\nChannel=6\n", nullptr, {7, 0, 0}, true, 0},

@@ -69,8 +69,7 @@ TEST(BandProfilesOnAir, DeviceKeepsItsBssWhenAnotherIsRemoved)
     EXPECT_EQ("five two", again(five + guests)) << "each has its place again";
 }
 
-// The 5 GHz file sets neither a channel nor a secondary channel. Both matter only for the 2.4 GHz file, whose settings
-// must apply.
+// The 5 GHz file has neither Channel nor HT_EXTCHA. The 2.4 GHz BSS must still use the values of its own file.
 TEST(BandProfilesOnAir, EachBandUsesChannelRatesAndWpsOfItsFile)
 {
     constexpr u8 supported = 1, demanded = 0x80, ht_operation = 61, below = 3;

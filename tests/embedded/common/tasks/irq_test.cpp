@@ -64,8 +64,8 @@ TEST_F(Irq, RingInterruptIsUnmaskedAfterItsTasklet)
 }
 
 // The handler refuses interrupts before the start and during a halt. It must still enable the pre-TBTT group again, or
-// beacons would not be updated any more. It must also end a block of register access: otherwise it can't acknowledge
-// the source, and the line would stay raised for good.
+// beacons would not be updated any more. It must also clear bRegAccessBlocked: otherwise it can't acknowledge the
+// source, and the line would stay raised for good.
 TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
 {
     const struct {

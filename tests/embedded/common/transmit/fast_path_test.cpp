@@ -78,7 +78,7 @@ TEST_F(FastPathTx, CpuIndexIsWrittenOncePerBurst)
     expectFramesSent();
 }
 
-// Each band has a ring of its own.
+// Each band has a TX ring of its own.
 TEST_F(FastPathTx, OnlyTheUsedRingsCpuIndexIsWritten)
 {
     HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
@@ -191,7 +191,7 @@ TEST_F(FastPathTx, FramesWaitForTokensAndAreSentInOrder)
 // then would delay the other band's frames.
 TEST_F(FastPathTx, QueuedFramesAreDroppedDuringAChannelSwitch)
 {
-    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame finds a token
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame gets a token
     sendDataPacket(100);
     board.runRings();
     EXPECT_EQ(1u, pAd->FastPathTxQue.Number);

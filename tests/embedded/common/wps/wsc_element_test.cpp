@@ -103,7 +103,7 @@ TEST_F(WpsElement, ExternalRegistrarIsAnnouncedWithItsAuthorizedStations)
 {
     const auto select = [&](std::vector<u8> message) { WscSelectedRegistrar(pAd, message, 0); };
     wsc.bEnableWpsV2 = TRUE;
-    select({0x10, 0x41, 0, 1,  1, 0x10, 0x12, 0, 2, 0, 4, 0x10, 0x53, 0, 2, 0, 0x80, //
+    select({0x10, 0x41, 0, 1,  1, 0x10, 0x12, 0, 2, 0, 4, 0x10, 0x53, 0, 2, 0, 0x80, // registrar, password ID, methods
             0x10, 0x49, 0, 11, 0, 0x37, 0x2A, 1, 6, 2, 0, 0,    0,    0, 7});
     EXPECT_EQ(1u, wsc.WscSelReg);
     EXPECT_EQ(7, wsc.EntryAddr[5]);

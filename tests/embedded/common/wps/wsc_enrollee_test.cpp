@@ -255,7 +255,7 @@ TEST(WpsEnrollee, PushButtonAdmitsStationAfterFactoryReset)
     EXPECT_TRUE(air::joinByWps(testbed.station("guest"), testbed.pAd->ApCfg.MBSSID[0].Ssid));
 }
 
-// --- stations that send a WPS element for other reasons --------------------------------------------------------------
+// --- stations with a WPS element in their association request --------------------------------------------------------
 // A station that is not on the access list may associate for WPS, but must not exchange data.
 TEST(WpsEnrollee, AccessListAdmitsUnlistedStationForWpsOnly)
 {

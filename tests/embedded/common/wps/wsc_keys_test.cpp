@@ -63,9 +63,8 @@ TEST(WscKeys, DiffieHellmanPowersMatchLibcrypto)
             u8 out[WSC_PUBLIC_KEY_LEN];
             u32 len = sizeof out;
             ASSERT_TRUE(DH_SecretKey_Generate(board.pAd, base, dh_group_prime(), exponent, out, &len));
-            EXPECT_EQ(libcrypto_mod_exp(base, exponent),
-                      // some results are shorter than the modulus: 2^1536 leaves eight bytes less
-                      Bytes(out, out + len));
+            // Results may be shorter than the modulus: 2^1536 leaves a remainder with eight bytes less.
+            EXPECT_EQ(libcrypto_mod_exp(base, exponent), Bytes(out, out + len));
         }
 }
 

@@ -194,8 +194,8 @@ TEST(WpsProfile, NewSettingsMakeEmptyProfileValid)
     EXPECT_STREQ("new", testbed.bss(0).Ssid);
 }
 
-// If the new text is shorter than the file, the driver fills the rest with blanks. It must not take them for text the
-// next time, or the file would grow.
+// If the new text is shorter than the file, the driver fills the rest with newlines. It must not keep these empty lines
+// as text the next time, or the file would grow.
 TEST(WpsProfile, RepeatedWpsDoesNotGrowProfile)
 {
     WpsProfileTestbed testbed("SSID=ci\n");
