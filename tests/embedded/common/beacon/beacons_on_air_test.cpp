@@ -198,8 +198,8 @@ TEST(BeaconsOnAir, FailedAllocationDoesNotStopBeacons)
     }
 }
 
-// The command thread may send a beacon only after the next one has replaced it in the buffer. The length that it sends
-// must match this newer frame.
+// A newer beacon may replace one in the buffer before the command thread sends it. Frame and length must then both be
+// those of the newer beacon.
 TEST(BeaconsOnAir, ConcurrentUpdatesSendWholeBeacons)
 {
     Testbed testbed("SSID=a long name for a short moment\nWirelessMode=9\nChannel=6\n");

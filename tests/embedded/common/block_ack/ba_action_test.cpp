@@ -244,7 +244,7 @@ TEST_F(BlockAckSession, SessionsEndWhenTheStationLeaves)
     EXPECT_EQ(8u, takeSentBlockAckFrames().size()) << "it is told of those that it had made";
     expectNoSessions();
 
-    // The management task may handle an ADDBA request only after its sender has left.
+    // When a station leaves, its ADDBA request may still be in the queue of the management task.
     MLME_QUEUE_ELEM elem{};
     const Bytes late = makeFrameHeader(0xD0, 0, 0) + makeAddbaRequest(1, 64);
     std::copy(late.begin(), late.end(), elem.Msg);

@@ -99,7 +99,7 @@ TEST_F(ChannelTest, ChannelWidthFlagsFollowTheCountry)
 TEST_F(ChannelTest, NonOccupancySurvivesANewChannelList)
 {
     pAd->ChannelList[find_channel_entry(pAd, 60) - pAd->ChannelList].NonOccupancy = 1800;
-    // the list has thirteen channels less on 2.4 GHz, so channel 60 moves to another index
+    // the list has thirteen channels fewer on 2.4 GHz, so channel 60 moves to another index
     pAd->CommonCfg.CountryRegion = 4;
     BuildChannelList(pAd);
     EXPECT_EQ(FALSE, CheckNonOccupancyChannel(pAd, 60));

@@ -127,7 +127,7 @@ TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
 }
 
 // All interfaces of a band share one secondary channel, because the radio receives only there. A link that opens or
-// widens its channel does not change it.
+// widens its channel must not change the secondary channel.
 TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");

@@ -44,8 +44,8 @@ TEST(ModeCommands, NewWidthReachesRadioAndBeaconAtOnce)
     EXPECT_EQ(0, card.set("vn0", "VhtBw=1"));
     EXPECT_EQ("6/4/1 7", card.describeRadioAndBeacon()) << "2.4 GHz has no such width";
 
-    // A neighbouring network has narrowed the BSS to 20 MHz. When a command disables coexistence, the BSS returns to 40
-    // MHz.
+    // The BSS has fallen back to 20 MHz because of a neighbouring network. It returns to 40 MHz when a command disables
+    // coexistence.
     card.pAd->CoexFallbackTo20 = TRUE;
     wlan_operate_set_ht_bw(&card.bss().wdev, HT_BW_20M);
     wlan_operate_set_ext_cha(&card.bss().wdev, EXT_CHA_NONE);

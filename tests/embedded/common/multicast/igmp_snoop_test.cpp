@@ -140,7 +140,7 @@ TEST_F(IgmpSnooping, CommandsAddAndRemoveGroupsAndMembers)
 }
 
 // A new SSID of another BSS or a channel switch must not end snooping: multicast streams would then go to all stations.
-// A command's setting ends when the interface restarts.
+// What a command has set applies until the interface restarts.
 TEST(IgmpSnoopingOnAir, SnoopingStaysEnabledUntilItsInterfaceRestarts)
 {
     Testbed testbed("BssidNum=2\nWirelessMode=14\nChannel=36\nSSID1=a\nSSID2=b\n");

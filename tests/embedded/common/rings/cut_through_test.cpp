@@ -55,6 +55,7 @@ TEST_F(CutThrough, TokensAreReusedInTheOrderOfTheirReturn)
 }
 
 // A device queue wakes only when both ring slots and tokens are free. If it woke earlier, it would stop again at once.
+// If it did not wake then, the device could never send again.
 TEST_F(CutThrough, DeviceQueueWakesWhenSlotsAndTokensAreFree)
 {
     const auto stopped = [&] { return kern::queue_stopped(board.dev); };

@@ -51,7 +51,7 @@ TEST_F(RingMemory, FailedAllocationLeaksNothing)
         VSMPResetTxRxRingMemory(pAd);
         board.kernel.faults.allocation = nth;
         EXPECT_EQ(STATUS_NO_RESOURCE, VSMPInitTxRxRingMemory(pAd)) << nth;
-        // If this happens in an error recovery, the card stays open, and other functions still access the rings.
+        // If an allocation fails in an error recovery, the card stays open, and other functions still access the rings.
         board.card.poke(0x440C, 510);
         VSMPRingCleanUp(pAd, QID_RX);
         RX_BLK block{}, *pRxBlk = &block;

@@ -29,7 +29,7 @@ struct CmdQueue : testing::Test {
 
 using Lines = std::vector<std::string>;
 
-// Code that runs with interrupts disabled queues a command. The command thread runs all commands in order. Numbers
+// Any context can queue a command, also an interrupt handler. The command thread runs all commands in order. Numbers
 // without a handler are only logged, so the test needs no other layer.
 TEST_F(CmdQueue, CommandsFromAnyContextRunInOrderInTheThread)
 {

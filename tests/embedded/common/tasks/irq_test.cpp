@@ -85,7 +85,7 @@ TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
         pAd->int_pending = 0;
         pAd->bRegAccessBlocked = c.blocked;
         card.registers[MAC_ENABLE_3] = 0x80000001;
-        card.registers[MAC_STATUS_3] = 1; // another interrupt of the group than pre-TBTT, so no tasklet is scheduled
+        card.registers[MAC_STATUS_3] = 1; // not the pre-TBTT interrupt (0x80000000), so no tasklet is scheduled
         raiseInterrupts(c.source);
         EXPECT_EQ(0u, card.registers[RegisterCard::INT_SOURCE]);
         EXPECT_EQ(0x80000001, card.registers[MAC_ENABLE_3]);

@@ -151,8 +151,8 @@ TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
     EXPECT_TRUE(testbed.runWpsEnrollee("guest", "").finished);
 }
 
-// A station or another registrar must not interrupt the exchange of an external registrar. It is disconnected, and can
-// try again later.
+// Neither a station nor another registrar may interrupt the exchange of an external registrar. The access point
+// disconnects them, and they can try again later.
 TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
 {
     for (const bool is_guest : {true, false}) {

@@ -171,7 +171,7 @@ TEST_F(WpsPbcScan, TwoPbcRegistrarsEndWps)
     EXPECT_EQ(0, link.Holds) << "its owner may use it again";
 }
 
-// --- the daemon ------------------------------------------------------------------------------------------------------
+// --- messages to the WPS daemon --------------------------------------------------------------------------------------
 TEST_F(WpsWindow, LongMessageReachesDaemonInFragments)
 {
     WpsDaemon daemon(*this, "vn0");
@@ -208,7 +208,7 @@ TEST_F(WpsWindow, StationIsDeauthenticatedAfterM2dTimeout)
     EXPECT_FALSE(wsc.M2DTimerRunning);
 }
 
-// --- commands --------------------------------------------------------------------------------------------------------
+// --- private commands for WPS ----------------------------------------------------------------------------------------
 TEST_F(WpsWindow, ClosesAfterTwoMinutesOrStopCommand)
 {
     EXPECT_NE(0, set("vn0", "WscGetConf=1")) << "it is off";
