@@ -15,7 +15,8 @@
 #include <functional>
 #include <numeric>
 
-// "own" is the link, "host" one behind it, "peer" one beyond the root access point.
+// MAC addresses. "own" is the client link, "host" and "other_host" are hosts behind the link, and "peer" is a device
+// behind the root access point.
 static const Bytes own = parseHex("0E 00 00 00 00 01"), host = parseHex("02 00 00 00 00 0A"),
                    peer = parseHex("02 00 00 00 00 0F"), broadcast_address = parseHex("FF FF FF FF FF FF"),
                    other_host = parseHex("02 00 00 00 00 0B");
@@ -95,7 +96,8 @@ struct MacAddressTranslation : testing::Test {
         VSMPFreeNdisPacket(pAd, pkt);
         return frame;
     }
-    // As they leave for the root access point, and as they go on to those behind the link.
+    // translateTxFrame() returns a frame as the link sends it to the root access point. translateRxFrame() returns a
+    // received frame as the hosts behind the link get it.
     Bytes translateTxFrame(const Bytes &frame, u32 if_index = 0, u32 room = 0)
     {
         NDIS_PACKET *pkt = makePacketWithRoom(frame, room);
@@ -147,7 +149,7 @@ TEST_F(MacAddressTranslation, Ipv4AndArpRepliesReachTheirHost)
               receiverAddressOf(translateRxFrame(make_ipv4_frame(broadcast_address, peer, peer_ip, host_ip, Bytes(8)))))
         << "a group frame is for all";
 
-    // The address moves to another host, whose frames carry a VLAN tag.
+    // The IP address now belongs to another host, whose frames carry a VLAN tag.
     Bytes tagged = make_ipv4_frame(peer, other_host, host_ip, peer_ip, Bytes(8));
     const Bytes tag = parseHex("8100 0007");
     tagged.insert(tagged.begin() + 12, tag.begin(), tag.end());
@@ -173,8 +175,10 @@ TEST_F(MacAddressTranslation, DhcpRequestAsksForABroadcastReply)
         EXPECT_EQ(unchanged, translateTxFrame(unchanged));
 }
 
-// Each proxy client asks for an address of its own, and its host hears the answer as if it had asked itself. A bridge
-// may renew the address over another link: under the host's own name the server refused.
+// A DHCP request over a repeater client carries the client's own MAC address, so each client gets an IP address of its
+// own. The response to the host contains the host's address again.
+// A bridge may send a renewal over another link. There, too, the request must carry the client's address: the server
+// refused a renewal with the host's own address.
 TEST_F(MacAddressTranslation, DhcpRequestOfRepeaterClientCarriesItsOwnMacAddress)
 {
     constexpr u8 wcid = 5;
@@ -213,7 +217,7 @@ TEST_F(MacAddressTranslation, DhcpRequestOfRepeaterClientCarriesItsOwnMacAddress
     EXPECT_EQ(host, receiverAddressOf(
                         translateRxFrame(make_ipv4_frame(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
 
-    pAd->ApCfg.MACRepeaterOuiMode = 1; // it speaks under the host's own address
+    pAd->ApCfg.MACRepeaterOuiMode = 1; // repeater clients now use the MAC addresses of their hosts
     EXPECT_EQ(request, translateTxFrame(request, MAT_REPEATER_CLIENT));
     EXPECT_EQ(answer, translateRxFrame(answer, wcid)) << "the address is right as it came";
     pAd->pRepeaterCliPool = nullptr;
@@ -250,7 +254,7 @@ TEST_F(MacAddressTranslation, PppoeHostIsFoundByTagAndThenBySession)
         << "the session of another server";
     EXPECT_EQ(other_host, receiverAddressOf(translateRxFrame(make_pppoe_frame(own, peer, "A7", "0042", {}))));
 
-    // A server on our side, and a client beyond.
+    // The PPPoE server is now a host behind the link, and the client is a device behind the root access point.
     const Bytes cookie = parseHex("0104 0006") + peer;
     EXPECT_EQ(make_pppoe_frame(peer, host, "07", "0000", cookie),
               translateTxFrame(make_pppoe_frame(peer, host, "07", "0000", {})));
@@ -285,20 +289,24 @@ TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationCarriesTheLinksMacAddress)
 
     const Bytes unspecified(16);
     for (const Bytes &unchanged : {
-             make_ipv6_frame(broadcast_address, host, unspecified, peer6, 58, question), // is the address free?
+             // duplicate address detection: the source address is still unspecified
+             make_ipv6_frame(broadcast_address, host, unspecified, peer6, 58, question),
              make_ipv6_frame(broadcast_address, host, host6, peer6, 44,
-                             parseHex("3A 00 0001 00000001") + question), // the first part of it
+                             parseHex("3A 00 0001 00000001") + question), // the first fragment of a solicitation
              make_ipv6_frame(broadcast_address, host, host6, peer6, 51,
-                             parseHex("3A 04 0000 00000001") + question), // authenticated
+                             // a solicitation with an authentication header
+                             parseHex("3A 04 0000 00000001") + question),
              make_ipv6_frame(broadcast_address, host, host6, peer6, 58,
                              parseHex("80 00 1234 00000000")), // an echo request
              make_ipv6_frame(broadcast_address, host, host6, peer6, 58,
-                             parseHex("87 00 1234 00000000") + peer6 + Bytes(8)), // an option without end
+                             // a solicitation with an option of length 0
+                             parseHex("87 00 1234 00000000") + peer6 + Bytes(8)),
          })
         EXPECT_EQ(unchanged, translateTxFrame(unchanged));
 }
 
-// A host that changes its address all the time takes nobody else's memory.
+// A host that changes its IP address all the time fills only its own bucket of the table: the oldest entry makes room
+// for a new one.
 TEST_F(MacAddressTranslation, OldestHostIsReplacedAndUnusedHostsExpire)
 {
     const auto speak = [&](u32 n) {

@@ -1,4 +1,4 @@
-// What the firmware is given to send: the beacon of a BSS, element by element.
+// The beacon of a BSS, element by element, as the driver sends it to the firmware.
 #include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -24,7 +24,7 @@ std::string format_hex(std::span<const u8> bytes)
     return text;
 }
 
-// "id:body id:body": all that follows the fixed fields.
+// Returns all elements behind the fixed fields: "id:body id:body ".
 std::string format_elements(std::span<const u8> frame)
 {
     std::string text;
@@ -47,7 +47,8 @@ struct BeaconCard : OneCard {
 
 constexpr char VENDORS[] = "221:02564E00000000 221:02514C00000000BF0CB101C0332AFF92042AFF9204C0050000002AFFC303010202 ";
 
-// Stations believe it: what it promises and the BSS does not do, they send in vain.
+// Stations rely on these elements. If a beacon announces something that the BSS does not support, stations send frames
+// in vain.
 TEST(Beacon, ElementsMatchTheProfile)
 {
     const struct {
@@ -73,7 +74,8 @@ TEST(Beacon, ElementsMatchTheProfile)
          "0:716C35323930 1:8C129824B048606C 3:64 5:00010000 48:0100000FAC040100000FAC040100000FAC020000 "
          "45:EF0103FFFFFFFF01000000000000000000000000000000000000 61:64050000000000000000000000000000000000000000 "
          "191:9501C033AAFF300CAAFF300C 192:016A72AAFF 127:0000000000000040 "},
-        // The region has no such channel: the first one it is, with all that this one allows.
+        // The region has no channel 100. The BSS uses the region's first channel, 36, with the full width that this
+        // channel allows.
         {"WirelessMode=14\nChannel=100\nHT_BW=1\nVHT_BW=1\n", 0x0021,
          "0:716C35323930 1:8C129824B048606C 3:24 5:00010000 "
          "45:EF0103FFFFFFFF01000000000000000000000000000000000000 61:24050000000000000000000000000000000000000000 "
@@ -91,7 +93,8 @@ TEST(Beacon, ElementsMatchTheProfile)
     }
 }
 
-// The switch is counted down where the firmware looks for it; until then the old channel is the one in use.
+// Until the switch, the beacon describes the old channel. The firmware counts down the channel switch element (37) at
+// the position csa_at.
 TEST(Beacon, ChannelSwitchIsAnnouncedOnTheOldChannel)
 {
     BeaconCard card({.profile = "WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n"});
@@ -111,7 +114,8 @@ TEST(Beacon, ChannelSwitchIsAnnouncedOnTheOldChannel)
     wdev->channel = 36;
 }
 
-// The firmware takes 480 bytes. What is too long goes as a whole, and first what a beacon can do without.
+// The firmware accepts frames of up to 480 bytes. An element that does not fit is left out as a whole. The WPS element
+// is left out first, because a beacon can do without it.
 TEST(Beacon, ElementThatDoesNotFitIsLeftOut)
 {
     BeaconCard card({.profile = "WirelessMode=9\nChannel=6\n"});

@@ -1,5 +1,5 @@
-// What stations read in the beacons of a running access point. That its radio does what they promise is a rule of the
-// air, which the house watches.
+// The contents of beacons as stations receive them from a running access point. The testbed also compares each beacon
+// with the channel and width of the radio (air.watcher).
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -14,7 +14,7 @@
 namespace {
 
 constexpr u32 CAPABILITIES = 34, ELEMENTS = 36;
-constexpr u8 SPECTRUM_MANAGEMENT = 0x01; // bit of the second byte of the capabilities
+constexpr u8 SPECTRUM_MANAGEMENT = 0x01; // bit in the second byte of the capabilities
 enum : u8 { SSID = 0, HT_OPERATION = 61, VHT_OPERATION = 192, VENDOR = 221 };
 
 bool hasWmm(std::span<const u8> elements)
@@ -70,15 +70,13 @@ TEST(BeaconsOnAir, BeaconsAnnounceChannelAndWidthSetByCommands)
          "two 6/8/1 wmm",
          "HtBw=0",
          "two 6/6/0 wmm"},
-        {"SSID=two\nWirelessMode=9\nChannel=36\nHT_BW=1\n", // it was on 5 GHz before
-         {"vn0"},
-         "two 1/3/1",
-         "Channel=6",
-         "two 6/8/1"},
+        // channel 36 is not on 2.4 GHz: the BSS uses channel 1
+        {"SSID=two\nWirelessMode=9\nChannel=36\nHT_BW=1\n", {"vn0"}, "two 1/3/1", "Channel=6", "two 6/8/1"},
         {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
         {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
         {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=40", "five 40/50/3"},
-        {"CountryRegionABand=9\n" + five + "Channel=100\nVHT_BW=2\n", // without 120 to 128
+        // region 9 lacks the channels 120 to 128, so 160 MHz are not possible
+        {"CountryRegionABand=9\n" + five + "Channel=100\nVHT_BW=2\n",
          {"vn0"},
          "five 100/106/2",
          "Channel=36",
@@ -106,7 +104,7 @@ TEST(BeaconsOnAir, BeaconsAnnounceChannelAndWidthSetByCommands)
             ASSERT_EQ(0, testbed.open(device));
         EXPECT_EQ(c.receivedBeacons, testbed.receivedBeacons()) << c.profile;
         EXPECT_EQ(0, testbed.set("vn0", c.change));
-        testbed.wait(2000); // a move may be announced first
+        testbed.wait(2000); // a CSA may announce the channel switch first
         EXPECT_EQ(c.then, testbed.receivedBeacons()) << c.profile << c.change;
     }
 }
@@ -123,7 +121,7 @@ TEST(BeaconsOnAir, WidthIsRestoredAfterCoexistenceFallback)
     phone.action({4, 0, 72, 1, 4});
     testbed.wait(500);
     EXPECT_EQ(narrow, testbed.receivedBeacons());
-    testbed.wait(8000); // 2 + 5 seconds, and the next DTIM
+    testbed.wait(8000); // the BSS is narrow for 2 + 5 seconds, and until the next DTIM
     EXPECT_EQ(wide, testbed.receivedBeacons());
 
     phone.action({4, 0, 72, 1, 4});
@@ -134,7 +132,8 @@ TEST(BeaconsOnAir, WidthIsRestoredAfterCoexistenceFallback)
     EXPECT_EQ(wide, testbed.receivedBeacons()) << "whoever asked for it is gone";
 }
 
-// Whether 40 MHz disturb a neighbour is a question of 2.4 GHz, and anybody can put it in a station's name.
+// Coexistence of 20 and 40 MHz matters only on 2.4 GHz. A report on 5 GHz must not narrow the 2.4 GHz BSS: any device
+// can send it in a station's name.
 TEST(BeaconsOnAir, CoexistenceReportOn5GHzIsIgnored)
 {
     BeaconTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\n"
@@ -143,7 +142,7 @@ TEST(BeaconsOnAir, CoexistenceReportOn5GHzIsIgnored)
         ASSERT_EQ(0, testbed.open(device));
     testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
     Station &tablet = testbed.station("tablet"), &phone = testbed.station("phone");
-    tablet.behaviour.ht[1] |= 0x40; // it can't bear 40 MHz
+    tablet.behaviour.ht[1] |= 0x40; // the tablet does not tolerate 40 MHz
     ASSERT_TRUE(tablet.join("five"));
     tablet.action({4, 0, 72, 1, 4});
     testbed.wait(500);
@@ -156,7 +155,8 @@ TEST(BeaconsOnAir, CoexistenceReportOn5GHzIsIgnored)
     EXPECT_EQ("five 36/42/2, two 6/8/1", testbed.receivedBeacons());
 }
 
-// Nobody learns that the firmware refused one, and the BSS would stay mute.
+// The driver must repeat a beacon command that the firmware has refused. Otherwise the BSS would send no beacons, and
+// nothing would report the error.
 TEST(BeaconsOnAir, BeaconRefusedByTheFirmwareIsRetried)
 {
     BeaconTestbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
@@ -166,7 +166,8 @@ TEST(BeaconsOnAir, BeaconRefusedByTheFirmwareIsRetried)
     EXPECT_NE("", testbed.receivedBeacons());
 }
 
-// The driver takes the BSS for unconfirmed, so no station could join until the owner restarts the access point.
+// If the firmware does not confirm a BSS record, the driver must send it again. Otherwise no station could join until
+// the user restarts the access point.
 TEST(BeaconsOnAir, StationJoinsAfterLostBssInfoResponses)
 {
     BeaconTestbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
@@ -177,8 +178,8 @@ TEST(BeaconsOnAir, StationJoinsAfterLostBssInfoResponses)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-// The thread that hands the first one over finds the second one in its place.
-// Each allocation of a first open failed once. One of them left the network open and mute for good.
+// Makes each allocation fail in turn while a BSS opens. Either the open fails, or the BSS sends beacons. One of these
+// allocations once left the BSS open without beacons for good.
 TEST(BeaconsOnAir, FailedAllocationDoesNotStopBeacons)
 {
     BeaconTestbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nHT_BW=0\nChannel=6\n");
@@ -197,6 +198,8 @@ TEST(BeaconsOnAir, FailedAllocationDoesNotStopBeacons)
     }
 }
 
+// A newer beacon may replace one in the buffer before the command thread sends it. Frame and length must then both be
+// those of the newer beacon.
 TEST(BeaconsOnAir, ConcurrentUpdatesSendWholeBeacons)
 {
     Testbed testbed("SSID=a long name for a short moment\nWirelessMode=9\nChannel=6\n");
@@ -206,7 +209,7 @@ TEST(BeaconsOnAir, ConcurrentUpdatesSendWholeBeacons)
     testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext != EXT_CMD_ID_BCN_OFFLOAD)
             return;
-        constexpr u32 length = 8, frame = 12; // the frame's descriptor begins with its length
+        constexpr u32 length = 8, frame = 12; // the frame's descriptor begins with the frame's length
         EXPECT_EQ(command.half(frame), command.half(length));
         templates++;
     };
@@ -215,7 +218,7 @@ TEST(BeaconsOnAir, ConcurrentUpdatesSendWholeBeacons)
         bss.SsidLen = name;
         MakeBeacon(testbed.pAd, &bss.wdev, FALSE);
     }
-    testbed.wait(2000); // what was taken is not told again
+    testbed.wait(2000); // the driver does not send accepted beacons again
     EXPECT_EQ(3u, templates);
     testbed.qchip.firmware->watcher = nullptr;
 }

@@ -1,4 +1,5 @@
-// Sleeping stations look here for whether they must fetch packets: a wrong bit, and one sleeps through all it gets.
+// The traffic indication map (TIM), in beacons and in TIM frames. It tells sleeping stations whether the access point
+// has packets for them. With a wrong bit, a station would not fetch its packets.
 #include "ql_wifi/embedded/common/beacon/tim.h"
 
 #include "tests/fixtures/bare_adapter.h"
@@ -14,14 +15,18 @@ TEST(Tim, BitmapIsShortAndMarksStationsWithPackets)
     BareAdapter bare;
     AP_CFG &ap = bare.pAd->ApCfg;
     const struct {
-        std::vector<u32> waiting; // 0: group frames
+        std::vector<u32> waiting; // AIDs of stations with packets; 0: group frames
         u8 dtim_count;
         std::vector<u8> element;
     } cases[] = {
-        {{}, 1, {5, 4, 1, 3, 0x00, 0x00}},        {{0}, 0, {5, 4, 0, 3, 0x01, 0x01}},
-        {{0}, 1, {5, 4, 1, 3, 0x00, 0x01}}, // they wait for the next DTIM
-        {{9}, 1, {5, 5, 1, 3, 0x00, 0x00, 0x02}}, {{3, 40}, 1, {5, 9, 1, 3, 0x00, 0x08, 0, 0, 0, 0, 0x01}},
-        {{130}, 0, {5, 4, 0, 3, 0x10, 0x04}},     {{0, 130}, 0, {5, 4, 0, 3, 0x11, 0x04}},
+        {{}, 1, {5, 4, 1, 3, 0x00, 0x00}},
+        {{0}, 0, {5, 4, 0, 3, 0x01, 0x01}},
+        // group frames wait for the next DTIM, so bit 0 of the bitmap control byte is 0
+        {{0}, 1, {5, 4, 1, 3, 0x00, 0x01}},
+        {{9}, 1, {5, 5, 1, 3, 0x00, 0x00, 0x02}},
+        {{3, 40}, 1, {5, 9, 1, 3, 0x00, 0x08, 0, 0, 0, 0, 0x01}},
+        {{130}, 0, {5, 4, 0, 3, 0x10, 0x04}},
+        {{0, 130}, 0, {5, 4, 0, 3, 0x11, 0x04}},
     };
     for (const auto &c : cases) {
         static WDEV wdev;
@@ -42,7 +47,7 @@ TEST(Tim, TimFrameIsSentToTheFirmware)
     OneCard card({.profile = "WirelessMode=9\nChannel=6\n"});
     ASSERT_EQ(0, card.open("vn0"));
     const chip::Asked::Beacon &sent = card.qchip.firmware->asked.beacons[0];
-    APMakeAllTimFrame(card.pAd); // nobody asked for one yet
+    APMakeAllTimFrame(card.pAd); // the BSS has no buffer for TIM frames yet, so none is sent
     card.kernel.run(10'000);
     EXPECT_TRUE(sent.tim.empty());
 

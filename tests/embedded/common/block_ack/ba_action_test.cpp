@@ -1,4 +1,4 @@
-// Agreements, made and ended over the air by a station and by the access point.
+// Block-ack sessions that a station or the access point starts and ends by action frames.
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -57,12 +57,12 @@ struct BlockAckSession : testing::Test {
         const air::Address own = std::to_array(bss.wdev.bssid);
         return air::header(kind, flags, {own, STATION, own}, u16(number << 4));
     }
-    void receiveActionFrame(const Bytes &body) // the station sends an action frame
+    void receiveActionFrame(const Bytes &body) // the station sends an action frame with this body
     {
         air.receiveFromAir(1, makeFrameHeader(0xD0, 0, 0) + body, {});
         wait(20);
     }
-    // Since the last look: bodies of the action frames that left, and whole BlockAckReqs.
+    // Returns what the driver has sent since the last call: the bodies of action frames, and whole BlockAckReq frames.
     std::vector<Bytes> takeSentBlockAckFrames()
     {
         std::vector<Bytes> frames;
@@ -98,7 +98,8 @@ TEST_F(BlockAckSession, EachTidHasItsOwnSessionAndReordering)
         receiveActionFrame(makeAddbaRequest(tid, 32));
         EXPECT_EQ((Bytes{3, 1, 77} + le16Bytes(0) + le16Bytes(3 | tid << 2 | 32 << 6) + le16Bytes(0)),
                   takeFirstSentBlockAckFrame());
-        receiveActionFrame(makeAddbaRequest(tid, 1)); // anybody may have sent it
+        // A second request must not shrink the window: another device may have forged it.
+        receiveActionFrame(makeAddbaRequest(tid, 1));
         EXPECT_EQ(32, firmware().received_ba[tid]);
         takeSentBlockAckFrames();
     }
@@ -134,7 +135,7 @@ TEST_F(BlockAckSession, AddbaResponseDependsOnRequestAndStation)
     const struct {
         const char *what;
         Bytes body;
-        int status; // -1: no answer
+        int status; // status code of the response, or -1 without a response
         u32 window;
         std::function<void(BlockAckSession &)> change, undo;
     } cases[] = {
@@ -179,7 +180,8 @@ TEST_F(BlockAckSession, AddbaResponseDependsOnRequestAndStation)
 TEST_F(BlockAckSession, UnansweredAddbaRequestIsSentSevenTimes)
 {
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
-    BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE); // one is enough
+    // the driver ignores the second call: it is already starting a session
+    BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
     EXPECT_EQ(1u, table.numAsOriginator);
     wait(1000);
     auto frames = takeSentBlockAckFrames();
@@ -231,7 +233,7 @@ TEST_F(BlockAckSession, SessionsEndWhenTheStationLeaves)
         receiveActionFrame(makeAddbaRequest(tid, 64));
         BAOriSessionSetUp(pAd, station, tid, 0, 10, TRUE);
     }
-    for (const u16 number : {10, 12, 13}) // two wait for the one between
+    for (const u16 number : {10, 12, 13}) // frames 12 and 13 wait for frame 11
         air.receiveFromAir(1, makeFrameHeader(0x88, 1, number) + Bytes{0, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 1, 2},
                            {.mode = 2});
     wait(5);
@@ -242,7 +244,7 @@ TEST_F(BlockAckSession, SessionsEndWhenTheStationLeaves)
     EXPECT_EQ(8u, takeSentBlockAckFrames().size()) << "it is told of those that it had made";
     expectNoSessions();
 
-    // A frame of its last moments may still wait for the management task.
+    // When a station leaves, its ADDBA request may still be in the queue of the management task.
     MLME_QUEUE_ELEM elem{};
     const Bytes late = makeFrameHeader(0xD0, 0, 0) + makeAddbaRequest(1, 64);
     std::copy(late.begin(), late.end(), elem.Msg);

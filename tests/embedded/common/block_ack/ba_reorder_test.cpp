@@ -1,4 +1,5 @@
-// The order of an agreement's frames, on a board whose clock runs: frames are handed in as the receive path does it.
+// Reordering of the frames of a block-ack session. The tests pass frames to BAReorder() as the receive path does, while
+// the clock of the board runs.
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
 
 #include "ql_wifi/os/linux/lock.h"
@@ -13,7 +14,7 @@
 enum : u8 { WHOLE = 0, LAST = 1, MIDDLE = 2, FIRST = 3 };
 
 struct BlockAckReorder : testing::Test {
-    static inline std::vector<u32> delivered; // frames that reached the interface
+    static inline std::vector<u32> delivered; // IDs of the frames that reached the interface
 
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -33,7 +34,7 @@ struct BlockAckReorder : testing::Test {
     {
         delivered.clear();
         ba.Wcid = 1;
-        ba.PrevSN = u16((first - 1) & 0xFFF); // as announced
+        ba.PrevSN = u16((first - 1) & 0xFFF); // "first" is the starting sequence number of the ADDBA request
         ba.REC_BA_Status = REC_BA_ACCEPTED;
         ba.BAWinSize = window;
         ba.PrevAmsduState = 0;
@@ -68,9 +69,14 @@ struct BlockAckReorder : testing::Test {
     void expectReorderBufferEmpty() { EXPECT_EQ(pool.total, pool.freelist.count); }
 };
 
-// Numbers come in, the first one was announced unless "s" names another; f, m and l are parts of an A-MSDU. w: wait so
-// many ms. b: a BlockAckReq. x: no block is left. old: the last frame went up 120 ms ago. h: heard without an
-// agreement.
+// The numbers in "in" are the sequence numbers of received frames. A suffix f, m or l marks the first, a middle or the
+// last subframe of an A-MSDU. The session starts at the first number. Other words are:
+// - s4: the session starts at 4, whichever frame comes first
+// - w300: waits 300 ms
+// - b11: receives a BlockAckReq that starts at 11
+// - x: the pool has no free block from now on
+// - old: moves the time of the last delivery 120 ms into the past
+// - h6: frame 6 was received before the session began
 TEST_F(BlockAckReorder, FramesAreDeliveredInOrderAndGapsTimeOut)
 {
     const struct {
@@ -150,7 +156,7 @@ TEST_F(BlockAckReorder, FramesAreDeliveredInOrderAndGapsTimeOut)
     }
 }
 
-// A peer that keeps to its window, and an air that delays, repeats and loses whole frames.
+// Random scenarios: the peer keeps to its window, while the medium delays, duplicates and loses whole MPDUs.
 TEST_F(BlockAckReorder, FramesAreDeliveredOnceInOrderDespiteLossAndDuplicates)
 {
     struct Mpdu {
@@ -163,7 +169,7 @@ TEST_F(BlockAckReorder, FramesAreDeliveredOnceInOrderDespiteLossAndDuplicates)
         const auto any = [&](u64 below) { return random() % below; };
         const u32 window = std::array{2, 8, 64}[any(3)], start = u32(any(4096)), step = 200 + u32(any(3000));
         const u64 latest = std::min<u64>(80'000, (window - 1) * step);
-        const u32 lost = seed % 2 * 3; // of a hundred
+        const u32 lost = seed % 2 * 3; // percent of the MPDUs
 
         std::vector<Mpdu> arrivals;
         std::vector<u32> expected;

@@ -12,7 +12,7 @@
 #include <gtest/gtest.h>
 #include <utility>
 
-// Both bands run; BSS 0 is on channel 6, BSS 8 on 36.
+// Both bands are in use. BSS 0 is on channel 6, BSS 8 on channel 36.
 struct ChannelTest : testing::Test {
     ChannelTest()
     {
@@ -23,7 +23,8 @@ struct ChannelTest : testing::Test {
         BuildChannelList(pAd);
     }
 
-    std::string formatChannelList() // "1 2p 36r": passive, radar
+    // Returns the channel list as "1 2p 36r ". "p" marks passive scans, "r" channels that need radar detection.
+    std::string formatChannelList()
     {
         std::string text;
         for (u32 i = 0; i < pAd->ChannelListNum; i++) {
@@ -68,7 +69,8 @@ TEST_F(ChannelTest, ChannelListFollowsCountryRegions)
 
 TEST_F(ChannelTest, ChannelWidthFlagsFollowTheCountry)
 {
-    const auto widest = [this](u8 channel) { // MHz; each width needs the narrower ones
+    // Returns MHz. A width counts only if the channel also allows all narrower widths.
+    const auto widest = [this](u8 channel) {
         u32 width = 20;
         for (const u32 flag : {CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP}) {
             if (!(find_channel_entry(pAd, channel)->Flags & flag))
@@ -81,7 +83,8 @@ TEST_F(ChannelTest, ChannelWidthFlagsFollowTheCountry)
     EXPECT_EQ(80u, widest(149));
     EXPECT_EQ(20u, widest(165));
     EXPECT_EQ(20u, widest(140)) << "there is no 144";
-    pAd->CommonCfg.CountryRegionABand = 14; // nor 120 to 128
+    // region 14 lacks the channels 120 to 128, but has channel 144
+    pAd->CommonCfg.CountryRegionABand = 14;
     BuildChannelList(pAd);
     EXPECT_EQ(80u, widest(100));
     EXPECT_EQ(20u, widest(116));
@@ -96,14 +99,16 @@ TEST_F(ChannelTest, ChannelWidthFlagsFollowTheCountry)
 TEST_F(ChannelTest, NonOccupancySurvivesANewChannelList)
 {
     pAd->ChannelList[find_channel_entry(pAd, 60) - pAd->ChannelList].NonOccupancy = 1800;
-    pAd->CommonCfg.CountryRegion = 4; // thirteen channels fewer in front
+    // the list has thirteen channels fewer on 2.4 GHz, so channel 60 moves to another index
+    pAd->CommonCfg.CountryRegion = 4;
     BuildChannelList(pAd);
     EXPECT_EQ(FALSE, CheckNonOccupancyChannel(pAd, 60));
     EXPECT_EQ(1800, find_channel_entry(pAd, 60)->NonOccupancy);
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         EXPECT_EQ(pAd->ChannelList[i].Channel != 60, CheckNonOccupancyChannel(pAd, pAd->ChannelList[i].Channel));
 
-    const u8 region = std::exchange(pAd->CommonCfg.CountryRegionABand, u8(4)); // without it
+    // region 4 lacks channel 60
+    const u8 region = std::exchange(pAd->CommonCfg.CountryRegionABand, u8(4));
     BuildChannelList(pAd);
     BuildChannelList(pAd);
     EXPECT_EQ(nullptr, find_channel_entry(pAd, 60));

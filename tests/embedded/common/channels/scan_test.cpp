@@ -1,4 +1,4 @@
-// What a search for other networks leaves behind.
+// Scans for other access points must not disturb the BSS: neither its channel nor its CAC.
 #include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
@@ -19,12 +19,12 @@ TEST(Scan, StationJoinsDfsBssReopenedDuringScan)
     testbed.close("vn0");
 
     ASSERT_EQ(0, testbed.open("vn0"));
-    testbed.wait(80'000); // the channel is listened to for a minute
+    testbed.wait(80'000); // the CAC takes a minute
     EXPECT_EQ(RD_NORMAL_MODE, testbed.pAd->Dot11_H.RDMode);
     EXPECT_TRUE(testbed.station("tablet").join("ci"));
 }
 
-// Whether it is on its way or has only been asked for.
+// A channel command aborts a running scan, and also a scan that is only queued.
 TEST(Scan, ChannelSwitchAbortsTheScan)
 {
     const struct {
@@ -49,7 +49,7 @@ TEST(Scan, ChannelSwitchAbortsTheScan)
     }
 }
 
-// Its result is what somebody waits for.
+// A soft restart must not cancel an automatic channel selection: the user waits for its result.
 TEST(Scan, AutoChannelSelectionSurvivesSoftRestart)
 {
     for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3"}) {
@@ -67,7 +67,8 @@ TEST(Scan, AutoChannelSelectionSurvivesSoftRestart)
     }
 }
 
-// Its questions would wait in the silent chip, and a factory test lets it speak.
+// During the CAC the chip sends nothing, so probe requests would wait in it. A factory test ends this silence, and the
+// chip would then send them on a channel that was not checked.
 TEST(Scan, SendsNoProbeRequestsDuringCac)
 {
     RadarTestbed testbed("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"

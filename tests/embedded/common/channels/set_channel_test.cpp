@@ -1,4 +1,4 @@
-// A running access point goes to another channel: by command, or because another task asks for it.
+// Channel switches of a running access point, by a private command or on request of another task.
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 
 #include "tests/fixtures/testbed.h"
@@ -17,7 +17,7 @@ constexpr u64 SECOND = 1'000'000;
 struct ChannelCard : OneCard {
     explicit ChannelCard(std::string profile) : OneCard({.profile = std::move(profile)}) {}
 
-    // Where the radio is, what the beacon of that own-MAC says, and what the interface believes: "11 11 11".
+    // Returns the channels of the radio, of the beacon with this own-MAC index, and of the BSS: "11 11 11".
     std::string channelsInUse(u32 band, u32 own_mac, u32 bss)
     {
         kernel.run(SECOND / 10);
@@ -25,7 +25,8 @@ struct ChannelCard : OneCard {
                std::to_string(beaconElementByte(own_mac, is_5g_channel(pAd->ApCfg.MBSSID[bss].wdev.channel) ? 61 : 3)) +
                " " + std::to_string(pAd->ApCfg.MBSSID[bss].wdev.channel);
     }
-    u8 beaconElementByte(u32 own_mac, u8 id, u32 at = 0) // a byte of the beacon's element; 0: it has none
+    // Returns a byte of this element in the beacon, or 0 if the beacon lacks the element.
+    u8 beaconElementByte(u32 own_mac, u8 id, u32 at = 0)
     {
         const auto &frame = qchip.firmware->asked.beacons[own_mac].frame;
         for (u32 pos = 32 + 36; pos + 2 < frame.size(); pos += 2 + frame[pos + 1])
@@ -49,9 +50,9 @@ TEST(SetChannel, OtherBandKeepsItsChannel)
     } cases[] = {
         {"vn0", "Channel=11", "11 11 11", "36 36 36"},
         {"vn1", "Channel=149", "11 11 11", "149 149 149"},
-        {"vn1", "Channel=6", "11 11 11", "149 149 149", true}, // of the other band
+        {"vn1", "Channel=6", "11 11 11", "149 149 149", true}, // channel 6 belongs to the other band
         {"vn0", "Channel=36", "11 11 11", "149 149 149", true},
-        {"vn1", "Channel=200", "11 11 11", "36 36 36"}, // none: the first of the band
+        {"vn1", "Channel=200", "11 11 11", "36 36 36"}, // no such channel: the band uses its first one
         {"vn1", "Channel=300", "11 11 11", "44 44 44"},
         {"vn0", "Channel=0", "1 1 1", "44 44 44"},
     };
@@ -61,11 +62,13 @@ TEST(SetChannel, OtherBandKeepsItsChannel)
         EXPECT_EQ(c.on_5g, card.channelsInUse(1, 17, 1)) << c.device << c.command;
     }
 
-    EXPECT_EQ(0, queue_channel_switch(card.pAd, &card.pAd->ApCfg.MBSSID[1].wdev, 48)); // as the management task does it
+    // The management task can't switch a channel itself, so it queues the switch.
+    EXPECT_EQ(0, queue_channel_switch(card.pAd, &card.pAd->ApCfg.MBSSID[1].wdev, 48));
     EXPECT_EQ("48 48 48", card.channelsInUse(1, 17, 1));
 }
 
-// Stations of 5 GHz are told where to go, as long as somebody can tell them.
+// On 5 GHz, beacons announce a channel switch by a CSA. A band that sends no beacons yet, as during the CAC, switches
+// at once.
 TEST(SetChannel, CsaIsSentWhileTheBandSendsBeacons)
 {
     ChannelCard card("WirelessMode=14\nChannel=36\nIEEE80211H=1\nCountryRegionABand=7\nHT_BW=1\n");
@@ -77,7 +80,8 @@ TEST(SetChannel, CsaIsSentWhileTheBandSendsBeacons)
     EXPECT_EQ("44 44 44", card.channelsInUse(0, 0, 0));
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
 
-    for (const u8 wanted : {149, 153}) { // the second one before the first was left for
+    // 153 replaces 149 before the switch to 149 has happened
+    for (const u8 wanted : {149, 153}) {
         EXPECT_EQ(0, card.set("vn0", "Channel=" + std::to_string(wanted)));
         EXPECT_EQ("44 44 " + std::to_string(wanted), card.channelsInUse(0, 0, 0));
         EXPECT_EQ(wanted, card.beaconElementByte(0, 37, 1));
@@ -115,7 +119,7 @@ TEST(SetChannel, ChannelTooNarrowForTheWidthIsRefused)
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_NE(0, card.set("vn0", "Channel=149"));
     EXPECT_EQ("36 36 36", card.channelsInUse(0, 0, 0));
-    card.pAd->DfsParameter.DfsStopWifi = TRUE; // radar had left no channel
+    card.pAd->DfsParameter.DfsStopWifi = TRUE; // as if radar had left no usable channel
     EXPECT_EQ(0, card.set("vn0", "Channel=40"));
     EXPECT_EQ("40 40 40", card.channelsInUse(0, 0, 0));
     EXPECT_FALSE(card.pAd->DfsParameter.DfsStopWifi);
@@ -134,7 +138,8 @@ TEST(SetChannel, BssThatOpensLaterUsesTheNewChannel)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-// The second BSS still sends while the first one is taken down.
+// During a channel switch the second BSS still sends beacons while the driver stops the first one. Its beacons must
+// contain the channel that the radio is on.
 TEST(SetChannel, BeaconsNameTheRadiosChannelDuringASwitch)
 {
     ChannelCard card("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=1\nHT_BW=0\n");
@@ -154,7 +159,8 @@ TEST(SetChannel, BeaconsNameTheRadiosChannelDuringASwitch)
     EXPECT_FALSE(lies);
 }
 
-// Its stations hear that they are left: each would look for its network there until its user gives up.
+// The band keeps its old channel until another BSS opens after the region has changed. Stations of the first BSS are
+// then disconnected. Otherwise each would search for its network on the old channel until its user gives up.
 TEST(SetChannel, BssOpenedAfterRegionChangeSwitchesTheChannel)
 {
     const struct {

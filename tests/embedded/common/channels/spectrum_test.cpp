@@ -1,4 +1,5 @@
-// Spectrum management with stations of 5 GHz: who is answered, and whose reports count.
+// Spectrum management (802.11h) with stations on 5 GHz: which requests the access point answers, and which reports and
+// announcements change its channel or power.
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 
 #include "tests/fixtures/radar_testbed.h"
@@ -16,7 +17,7 @@ using air::Bytes;
 using Answers = std::vector<Bytes>;
 
 struct SpectrumMgmt : testing::Test, Testbed {
-    // The second BSS has an address of its own.
+    // The phone joins the second BSS, which has a MAC address of its own: responses must come from there.
     SpectrumMgmt()
         : Testbed(
               "BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nIEEE80211H=1\n"
@@ -31,7 +32,8 @@ struct SpectrumMgmt : testing::Test, Testbed {
         while (entry->EntryType != ENTRY_TYPE_STA_CLIENT)
             entry++;
     }
-    // Spectrum and radio measurement frames that the phone gets, while something happens.
+    // Returns the spectrum and radio measurement action frames that the phone receives while what() runs, and 50 ms
+    // longer.
     template <class What>
     Answers actionFramesDuring(What what)
     {
@@ -49,7 +51,8 @@ struct SpectrumMgmt : testing::Test, Testbed {
     {
         return actionFramesDuring([&] { phone.action(question); });
     }
-    Bytes takeLastPowerLimit() // the newest limit that the firmware got: half dBm, band, 5 GHz, channel
+    // Returns the newest power limit that the firmware received: half dBm, band, 1 for 5 GHz, channel.
+    Bytes takeLastPowerLimit()
     {
         wait(10);
         chip::Block &told = qchip.firmware->last[chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_TX_POWER_FEATURE_CTRL)];
@@ -130,7 +133,8 @@ TEST_F(SpectrumMgmt, RadarReportCountsOnlyIfRequested)
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
 }
 
-// Of two segments the wrong one was left, or none; and who reported a channel without radar closed the one in check.
+// A radar report closes only the 80 MHz segment that contains the reported channel, and the radio leaves this segment.
+// A report for channel 40, which needs no radar detection, must not close the channel whose CAC is running.
 TEST(SpectrumOnARadarChannel, RadarReportStartsNonOccupancyOfItsSegment)
 {
     const struct {
@@ -167,25 +171,26 @@ TEST(SpectrumOnARadarChannel, RadarReportStartsNonOccupancyOfItsSegment)
 TEST_F(SpectrumMgmt, LinkFollowsCsaOfItsRootApOnly)
 {
     const auto channel = [&] {
-        wait(2000); // beacons count down to the move
+        wait(2000); // beacons announce the channel switch first
         return qchip.state.bands[0].control_channel;
     };
     const Bytes to_44 = {0, 4, 37, 3, 1, 44, 0, 62, 1, 1};
     phone.action(to_44);
     EXPECT_EQ(36, channel());
-    entry->EntryType = ENTRY_TYPE_APCLI_ROOT; // as if we were a client of the phone's
+    // the driver now takes the phone for the root access point of its client link
+    entry->EntryType = ENTRY_TYPE_APCLI_ROOT;
     phone.action({0, 4, 37, 3, 1, 13, 0});
     EXPECT_EQ(36, channel()) << "not a channel of ours";
     phone.action(to_44);
     EXPECT_EQ(44, channel());
-    air.watcher.violations.clear(); // the phone stayed behind: nobody hears the beacons
+    air.watcher.violations.clear(); // the phone is still on channel 36, so no station receives the beacons
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
 }
 
 TEST_F(SpectrumMgmt, FullRequestTableReusesExpiredEntries)
 {
     EXPECT_NE(nullptr, TpcReqInsert(pAd, 5));
-    EXPECT_NE(TpcReqInsert(pAd, 5), TpcReqInsert(pAd, 37)); // the same bucket
+    EXPECT_NE(TpcReqInsert(pAd, 5), TpcReqInsert(pAd, 37)); // both tokens are in one hash bucket
     TpcReqDelete(pAd, 5);
     EXPECT_EQ(nullptr, TpcReqLookUp(pAd, 5));
     EXPECT_NE(nullptr, TpcReqLookUp(pAd, 37));
@@ -241,7 +246,7 @@ TEST_F(SpectrumMgmt, CommandsSendTpcAndMeasurementRequests)
         EXPECT_NE(0, set("vn0", refused)) << refused;
 }
 
-// Stations drop what nothing proves.
+// With PMF, stations drop group-addressed action frames without a MIC.
 TEST(SpectrumWithPmf, GroupRequestsCarryAMic)
 {
     Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
@@ -271,7 +276,7 @@ TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndCellLimit)
 
     std::copy_n("US", 3, cfg.CountryCode);
     pAd->RegulatoryClass[0] = 2;
-    pAd->RegulatoryClass[1] = 1; // 16 dBm on channel 36
+    pAd->RegulatoryClass[1] = 1; // regulatory class 1 allows 16 dBm on channel 36
     const struct {
         const char *command;
         bool taken;
@@ -296,7 +301,7 @@ TEST_F(SpectrumMgmt, TxPowerFollowsConstraintAndCellLimit)
         ChangeToCellPowerLimit(pAd, 0, c.cell);
         EXPECT_EQ(c.percentage, cfg.TxPowerPercentage[0]) << u32(c.cell);
     }
-    pAd->RatePower[0][0][0] = 0x30; // CCK 1 Mbit/s: the first rate's bits are the second ones
+    pAd->RatePower[0][0][0] = 0x30; // bits 4 to 7: CCK at 1 Mbit/s is sent with 3 dB more
     pAd->RatePower[0][0][1] = 0x100;
     EXPECT_EQ(18 - 1 + 3, VSMP_GetTxPwr(pAd, {.MCS = 0, .MODE = MODE_CCK}, 6));
     EXPECT_EQ(18, VSMP_GetTxPwr(pAd, {.MCS = 9, .MODE = MODE_VHT}, 6));

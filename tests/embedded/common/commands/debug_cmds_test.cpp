@@ -1,4 +1,4 @@
-// Commands that look into the chip, and those that show what is counted.
+// Private commands and ioctls for debugging: they read and write registers, and show counters and scan results.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -76,7 +76,7 @@ TEST_F(DebugCommands, ReceiveStatisticsCountFramesSinceTheirReset)
     const auto receive = [this](u32 frames, u8 snr) {
         air::Bytes frame(60);
         frame[0] = 0x08;
-        std::fill_n(&frame[4], 6, 0xFF); // a frame for another station would not come up
+        std::fill_n(&frame[4], 6, 0xFF); // receiver: broadcast. The chip would drop a frame to another station
         testbed.qchip.data->receiveFromAir(frames, frame, {.snr = snr});
         testbed.qchip.data->receiveFromAir(1, frame, {.fcs_error = true, .snr = snr});
         testbed.wait(1500); // the driver reads the counters once a second
@@ -170,7 +170,8 @@ TEST_F(DebugCommands, OnlyValidSettingsAreStored)
         {"dump_remap_cr=3:0", false}, {"dump_remap_cr=1:", false},   {"DumpTime=1", true},
         {"cn_update=1", true},
     };
-    testbed.pAd->ConditionNumberCount = CONDITION_NUMBER_NUM; // an earlier collection is complete
+    // as if an earlier collection of condition numbers were complete
+    testbed.pAd->ConditionNumberCount = CONDITION_NUMBER_NUM;
     for (const auto &c : cases)
         EXPECT_EQ(c.taken, testbed.set("vn0", c.text) == 0) << c.text;
     const VSMP_ADAPTER &ad = *testbed.pAd;

@@ -32,11 +32,14 @@ TEST(PrivateCommands, CommaSeparatedCommandsRunInOrder)
         {run_set_commands, "Refuses=1,Two=b", -T_EINVAL, {"r1", "2b"}},
         {run_set_commands, "One,WscStop", 0, {"w(null)"}},
         {run_set_commands, "one=a", -T_EINVAL, {}},
-        {run_set_commands, "Two=b,One=open, sesame", -T_EINVAL, {}}, // half of a passphrase is none
+        // The passphrase "open, sesame" contains a comma. No command runs: otherwise half of the passphrase would be
+        // set.
+        {run_set_commands, "Two=b,One=open, sesame", -T_EINVAL, {}},
         {run_set_commands, "none,One=a, \n", 0, {"1a"}},
         {run_set_commands, ",,", 0, {}},
         {run_show_commands, "One,Two=7", 0, {"1(null)", "27"}},
-        {run_show_commands, "One=", -T_EINVAL, {}}, // looks for "One="
+        // "One=" counts as the whole keyword, which does not exist
+        {run_show_commands, "One=", -T_EINVAL, {}},
     };
     for (auto &c : cases) {
         calls.clear();

@@ -1,4 +1,4 @@
-// Commands for the whole radio.
+// Private commands for radio settings: thresholds, transmit power, slot time, protection and counters.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -57,7 +57,8 @@ TEST_F(RadioCommands, BeaconAndChipHaveTheSameSlotTime)
     }
 }
 
-// Whoever subtracts what he saw last must not find less than that.
+// ResetCounter must not clear the running totals. Programs subtract their last reading from the new one, and would get
+// a negative difference.
 TEST_F(RadioCommands, ResetCounterKeepsRunningTotals)
 {
     pAd->TxSuccessCount = pAd->RxIcvErrorCount[1] = 7;
@@ -74,7 +75,7 @@ TEST_F(RadioCommands, ResetCounterKeepsRunningTotals)
 
 TEST(TxPowerCommand, OtherBandKeepsItsPower)
 {
-    constexpr u8 half = 3; // dB less
+    constexpr u8 half = 3; // TxPower=50 reduces the power by 3 dB
     Testbed testbed("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID=a;b;c\n");
     ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
     testbed.wait(1000);
@@ -90,9 +91,9 @@ TEST(TxPowerCommand, OtherBandKeepsItsPower)
     ASSERT_EQ(0, testbed.open("vn1"));
     ASSERT_EQ(0, testbed.set("vn1", "TxPower=50"));
 
-    // Beacons of 5 GHz tell stations of a constraint, and it is that radio which keeps it.
+    // Beacons on 5 GHz announce the power constraint, so only the 5 GHz radio reduces its power.
     std::copy_n("US", 3, testbed.pAd->CommonCfg.CountryCode);
-    testbed.pAd->RegulatoryClass[0] = 1; // 16 dBm on channel 36
+    testbed.pAd->RegulatoryClass[0] = 1; // regulatory class 1 allows 16 dBm on channel 36
     ASSERT_EQ(0, testbed.set("vn1", "PwrConstraint=3"));
     EXPECT_EQ(half, drop(0));
     EXPECT_LT(half, drop(1));

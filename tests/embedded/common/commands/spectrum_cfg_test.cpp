@@ -1,4 +1,4 @@
-// Captures of samples by command, and their memory as text files.
+// Private commands that capture I/Q samples in the chip's memory, and write this memory to text files.
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 
 #include "tests/fixtures/one_card.h"
@@ -18,7 +18,7 @@ struct IqCaptureCommands : testing::Test, OneCard {
 
     static constexpr u32 NODE = 0x10C04, STOP = 0x810C00B4;
     std::string captureFilePath(const std::string &name) const { return root + "/tmp/" + name + ".txt"; }
-    // How many lines, and one of them.
+    // Returns the number of lines in a capture file, and line number "wanted", counted from 0.
     std::pair<u32, std::string> readLineCountAndLine(const std::string &name, u32 wanted = 0) const
     {
         std::ifstream in(captureFilePath(name));
@@ -29,7 +29,8 @@ struct IqCaptureCommands : testing::Test, OneCard {
                 found = line;
         return {lines, found};
     }
-    std::string takeLastPayload(u8 ext) // the newest payload in hexadecimal, up to its last byte that is not zero
+    // Returns the newest payload of this command in hexadecimal, up to its last byte that is not zero.
+    std::string takeLastPayload(u8 ext)
     {
         kernel.run(1000);
         chip::Block payload = qchip.firmware->last[chip::Firmware::id(CMD_ID_EXT_CMD, ext)];
@@ -58,7 +59,8 @@ TEST_F(IqCaptureCommands, OnlyValidArgumentsReachTheFirmware)
         {"Icap_WifiSpec_Switch=4", true, EXT_CMD_ID_RF_TEST, "0000000004"},
         {"Icap_WifiSpec_Switch=3", true, EXT_CMD_ID_RF_TEST, ""},
         {"Icap_WifiSpec_Param=1:0:2", true, EXT_CMD_ID_RF_TEST, "010000000b000000010000000000000002"},
-        // The address as two words, the higher one with its mark; then band and width.
+        // The MAC address is sent as two words. Bit 16 of the second word says that there is an address. Band and width
+        // follow.
         {"Icap_WifiSpec_Param=1:0:0:300B:0:0:102:ffffffff:0a0b0c0d0e0f:1:7", true, EXT_CMD_ID_WIFI_SPECTRUM,
          "00000000010000000000000000000000"
          "0b3000000000000000000000ffffffff"
@@ -86,13 +88,14 @@ TEST_F(IqCaptureCommands, RawSamplesAreWrittenToAFile)
     EXPECT_EQ((Lines{98304, "0x0015fffc = 0x00000007"}), readLineCountAndLine("RBISTRawDataDump", 98303));
 }
 
-// Position 1 of the three groups: the second word of banks 0, 4 and 8.
+// A sample of all receive paths consists of the words at one position in three groups of memory banks. The test fills
+// position 1: the second word of banks 0, 4 and 8.
 TEST_F(IqCaptureCommands, IqSamplesAreSplitByReceivePath)
 {
-    qchip.pokeAt(0x100020, 0x80000000 | 0x3FF << 10 | 5); // way 0: I -1, Q 5
+    qchip.pokeAt(0x100020, 0x80000000 | 0x3FF << 10 | 5); // receive path 0: I is -1, Q is 5
     qchip.pokeAt(0x100030, 0x12345678);
     qchip.pokeAt(0x140010, 0xFFFFF << 12);
-    qchip.pokeAt(0x100040, 9); // behind the end of the capture
+    qchip.pokeAt(0x100040, 9); // this word is behind the end of the capture
     qchip.pokeAt(STOP, 0x100004);
     const struct {
         u32 node;

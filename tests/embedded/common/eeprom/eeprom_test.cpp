@@ -1,4 +1,5 @@
-// A card's EEPROM image: its stores, what stands in where one fails, and the way back into them.
+// The card's EEPROM image: from which store the driver loads it, which image replaces a missing or damaged one, and how
+// the image is written back.
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/qa_tool.h"
 
@@ -52,10 +53,11 @@ struct EepromCard : OneCard {
     }
     Bytes loadedImage() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 
-    std::function<void()> onImageRead; // an open begins to read the image
+    std::function<void()> onImageRead; // called when an open begins to read the image
 };
 
-// Each has an address of its own, so that a test sees which one arrived: 0x90 is the eFuse's, 0x9E the driver's.
+// Returns an image with "owner" as byte 4 of its MAC address. The address shows which image the driver has loaded: this
+// byte is 0x90 in the eFuse, and 0x9E in the driver's default image.
 Bytes make_eeprom_image(u8 owner, u16 flags = 0)
 {
     Bytes image = chip::Efuse::buildDefaultEfuseImage(0);
@@ -131,7 +133,7 @@ TEST(EepromStore, CardBootsFromEachStoreOrItsFallback)
     }
 }
 
-// The owner may have left an empty file by accident, but not one that is missing.
+// A missing file is created from the eFuse. An empty file stays as it is: the user may have emptied it by accident.
 TEST(EepromStore, MissingBinFileIsCreatedFromEfuse)
 {
     for (const bool exists : {false, true}) {
@@ -142,14 +144,15 @@ TEST(EepromStore, MissingBinFileIsCreatedFromEfuse)
         EXPECT_EQ(exists ? Bytes{} : chip::Efuse::buildDefaultEfuseImage(0), card.readStoreFile(BIN));
     }
     EepromCard card(4);
-    card.writeStoreFile(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
+    card.writeStoreFile(BIN, Bytes(EEPROM_SIZE)); // all zeros, as after a power failure while the file was written
     EXPECT_EQ(0, card.open("vn0")) << "never again";
     EXPECT_TRUE(vsmp_ee_set_bits_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
     card.close("vn0");
     EXPECT_EQ(0, card.open("vn0")) << "never again, once it was calibrated";
 }
 
-// What could not be read for a moment was written anew, without the calibration that the eFuse lacks.
+// If memory is short, the driver can't read the file. It must not replace the file then: a new one, made from the
+// eFuse, would lack the calibration.
 TEST(EepromStore, BinFileSurvivesFailedAllocations)
 {
     const Bytes own = make_eeprom_image(0xAA, E2P_CAL_PRECAL);
@@ -165,12 +168,13 @@ TEST(EepromStore, BinFileSurvivesFailedAllocations)
         }
 }
 
-// It served under the address that all cards of its kind are born with, and with their power.
+// If memory is short while the image is read, the driver must not use its default image instead: all cards would have
+// the same MAC address and transmit power.
 TEST(EepromStore, FailedAllocationDoesNotLoadAFallbackImage)
 {
     for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
         EepromCard card(mode);
-        card.writeStoreFile(BIN, make_eeprom_image(0x90)); // as the eFuse
+        card.writeStoreFile(BIN, make_eeprom_image(0x90)); // the MAC address is the same as in the eFuse
         card.writeStoreFile(FLASH_1, make_eeprom_image(0x90));
         for (u64 n = 1; n <= 4; n++) {
             card.onImageRead = [&] { card.kernel.faults.allocation = n; };
@@ -184,12 +188,13 @@ TEST(EepromStore, FailedAllocationDoesNotLoadAFallbackImage)
     }
 }
 
-// A factory test ends with the image from the store, or leaves the card as it is.
+// When a factory test ends, the driver loads the image from the store again. If this fails, the image in memory stays
+// as the test left it.
 TEST(EepromStore, FailedReloadAfterFactoryTestKeepsTheImage)
 {
     for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
         EepromCard card(mode);
-        card.writeStoreFile(BIN, make_eeprom_image(0x90)); // as the eFuse
+        card.writeStoreFile(BIN, make_eeprom_image(0x90)); // the MAC address is the same as in the eFuse
         card.writeStoreFile(FLASH_1, make_eeprom_image(0x90));
         ASSERT_EQ(0, card.open("vn0"));
         const Bytes stored = card.loadedImage();
@@ -209,7 +214,8 @@ TEST(EepromStore, FailedReloadAfterFactoryTestKeepsTheImage)
     }
 }
 
-// Its eFuse holds a calibration and nothing of a board: as a whole image it would be zeros, and the address, too.
+// The eFuse contains a calibration, but no data of the board. As a whole image it would set everything else to zero,
+// also the MAC address.
 TEST(EepromStore, EfuseCalibrationIsMergedIntoTheDefaultImage)
 {
     constexpr u16 blocks[] = {0x50,  0x60,  0x70,  0x80,  0x90,  0xA0,  0xB0,  0xF0, 0x110,
@@ -248,7 +254,8 @@ TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
             EepromCard card(mode);
             card.writeStoreFile(BIN, resized_to(flash, EEPROM_SIZE));
             card.writeStoreFile(CALIBRATION, resized_to(flash, c.length));
-            // A part of the flash ends with the next one's file, unless its own goes on.
+            // The flash is stored in files of 0x4000 bytes each. The driver reads a range from the file in which the
+            // range begins, so the first file may also contain what follows.
             card.writeStoreFile(FLASH_1, resized_to(flash, c.length));
             card.writeStoreFile(FLASH_2,
                                 c.length > 0x4000 ? Bytes(flash.begin() + 0x4000, flash.begin() + c.length) : Bytes{});
@@ -268,12 +275,13 @@ TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
 
     EepromCard card(E2P_BIN_MODE);
     card.writeStoreFile(BIN, resized_to(flash, EEPROM_SIZE));
-    card.writeStoreFile(CALIBRATION, resized_to(resized_to(flash, DPD), flash.size())); // zeros, since the power went
+    // zeros behind the first DPD bytes, as after a power failure
+    card.writeStoreFile(CALIBRATION, resized_to(resized_to(flash, DPD), flash.size()));
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_EQ(0, card.pAd->e2p_buffer[E2P_CAL_FLAGS]);
 }
 
-// Private commands hand on whatever number their caller wrote.
+// Private commands pass any offset that the user typed, also one beyond the image.
 TEST(EepromStore, AccessBeyondTheImageIsRefused)
 {
     for (const u8 mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_EEPROM_MODE, E2P_BIN_MODE}) {
@@ -308,7 +316,7 @@ TEST(EepromStore, MacAddressComesFromProfileThenModuleParameterThenEeprom)
         {"", "00:51:4c:00:00:02", 0x02},
         {"", "00-51-4C-00-00-02", 0x02},
         {"", "00:51:4c:00:00:0x", 0x10},
-        {"", "01:51:4c:00:00:02", 0x10}, // a group's
+        {"", "01:51:4c:00:00:02", 0x10}, // a group address
         {"", "00:51:4c:00:00:2", 0x10},
         {"", "00:00:00:00:00:00", 0x10},
     };
@@ -320,7 +328,7 @@ TEST(EepromStore, MacAddressComesFromProfileThenModuleParameterThenEeprom)
         EXPECT_EQ(c.last, card.pAd->CurrentAddress[5]) << c.profile << c.parameter;
     }
 
-    for (const u8 first : {0xFF, 0x01}) { // unprogrammed, or a group's
+    for (const u8 first : {0xFF, 0x01}) { // 0xFF: never programmed; 0x01: a group address
         Bytes image = make_eeprom_image(0xAA);
         image[4] = first;
         EepromCard card(4);
@@ -343,12 +351,14 @@ TEST(EepromStore, SingleBandModuleUsesOnlyItsBand)
     }
 }
 
-// Each open loads the image anew. Neighbours and hosts know the card by its address, also where part of it was drawn.
+// Each open loads the image again. Random bytes of the MAC address must stay the same, because stations and hosts know
+// the card by its address.
 TEST(EepromStore, RandomMacAddressSurvivesAReopen)
 {
     Bytes unprogrammed = make_eeprom_image(0xAA);
     unprogrammed[4] = 0xFF;
-    for (const int mode : {E2P_BIN_MODE, E2P_FLASH_MODE}) { // whose files are missing
+    // In E2P_FLASH_MODE the flash files are missing: the driver uses its default image, with a random last byte.
+    for (const int mode : {E2P_BIN_MODE, E2P_FLASH_MODE}) {
         EepromCard card(mode);
         card.writeStoreFile(BIN, unprogrammed);
         card.open("vn0");
@@ -361,8 +371,9 @@ TEST(EepromStore, RandomMacAddressSurvivesAReopen)
     }
 }
 
-// --- writing it back -------------------------------------------------------------------------------------------
-// A factory's script went on to burn the built-in image, with the address that all cards are born with.
+// --- writing the image to a store ------------------------------------------------------------------------------
+// Without the file, bufferLoadFromBin must fail. A factory script once went on and burnt the driver's default image
+// into the eFuse, with the MAC address that all cards have at first.
 TEST(EepromWriteBack, LoadFromMissingBinFileFails)
 {
     EepromCard card(1, true);
@@ -423,7 +434,7 @@ TEST(EepromWriteBack, SerialWriteIsVerified)
     EXPECT_EQ(0xBEEF, word);
 
     constexpr u32 wires = 0x0004, from_device = 8;
-    card.qchip.onRead(wires, [](u32 stored) { return stored | from_device; }); // nobody pulls the line down
+    card.qchip.onRead(wires, [](u32 stored) { return stored | from_device; }); // no device pulls the data line down
     card.qchip.onWrite(wires, [](u32, u32 written) { return written; });
     EXPECT_NE(0, write(card.pAd, 0x60, 0x2211));
     EXPECT_EQ(-T_EIO, iwpriv(card.kernel, "vn0", "e2p", "60=2211").result);
@@ -467,7 +478,7 @@ TEST(EepromWriteBack, EfuseWriteBurnsOnlyChangedBlocks)
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=1")) << "no block is free";
 }
 
-// --- commands ----------------------------------------------------------------------------------------------------
+// --- eFuse commands ----------------------------------------------------------------------------------------------
 TEST(EfuseCommands, LoadFromBinRefusesBadPathsAndUnprivilegedUsers)
 {
     EepromCard card(1);
@@ -494,7 +505,8 @@ TEST(EfuseCommands, LoadFromBinRefusesBadPathsAndUnprivilegedUsers)
     card.kernel.runAsUser(false, [&] { EXPECT_NE(0, card.set("vn0", "efuseLoadFromBin=/etc/right.bin")); });
 }
 
-// The network's configuration stands still meanwhile.
+// Both commands end at the first read that the firmware does not answer. Until then they hold the RTNL lock, and no
+// network device can be configured.
 TEST(EfuseCommands, StopAtTheFirstUnansweredRead)
 {
     EepromCard card(1);

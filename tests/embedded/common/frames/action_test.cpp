@@ -37,7 +37,7 @@ struct ActionFrames : testing::Test {
         card.qchip.data->receiveFromAir(1, frame, {});
         card.kernel.run(20000);
     }
-    // Bodies of the action frames that left.
+    // Returns the bodies of the action frames that the driver sends because of send().
     template <class Send>
     std::vector<Bytes> sentActionBodies(Send send)
     {
@@ -79,7 +79,7 @@ TEST_F(ActionFrames, ReceivedActionsUpdateWidthStreamsAndSmPowerSave)
                                           station->OpModeRxNssType}));
 }
 
-// In static mode a station has one receiver on, and would lose frames of two streams.
+// A station in static SM power save has only one receive chain on. It would lose frames with two spatial streams.
 TEST(SmPowerSave, StationInStaticModeGetsOneStream)
 {
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
@@ -104,7 +104,8 @@ TEST(SmPowerSave, StationInStaticModeGetsOneStream)
 TEST_F(ActionFrames, OnlyValidCoexistenceReportNarrowsTheBss)
 {
     pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
-    if (!pAd->Bss2040CoexistTimer.Valid) // the access point's start makes it
+    // otherwise the access point creates this timer when it starts
+    if (!pAd->Bss2040CoexistTimer.Valid)
         VSMP_11N_D3_TimerInit(pAd);
     constexpr u8 channel = 1;
     wdev.channel = channel;

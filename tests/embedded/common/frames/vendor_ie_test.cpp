@@ -30,7 +30,7 @@ TEST(VendorElement, CapabilitiesAreReadOnlyFromKnownVendors)
     const struct {
         const char *what;
         Bytes element;
-        std::array<u32, 5> expected; // former maker's caps, maker's, third vendor's; seen, seen
+        std::array<u32, 5> expected; // vn_cap, qlm_cap, ext_vendor_cap, vn_ie_seen, qlm_ie_seen
     } cases[] = {
         {"former maker", make_element_with_oui(VENDOR_OUI_FORMER, 5, 7), {5, 0, 0, 1, 0}},
         {"former maker, other length", make_element_with_oui(VENDOR_OUI_FORMER, 5, 8), {}},
@@ -44,7 +44,7 @@ TEST(VendorElement, CapabilitiesAreReadOnlyFromKnownVendors)
         {"another vendor", make_vendor_element(4, {0x00, 0x50, 0xF2, 1}), {}},
     };
     for (auto &c : cases) {
-        const Bytes exact(c.element); // the sanitizer watches its end
+        const Bytes exact(c.element); // a copy of the exact length: the address sanitizer reports reads behind its end
         VENDOR_CAP cap{};
         check_vendor_ie(nullptr, exact, &cap);
         EXPECT_EQ(c.expected,

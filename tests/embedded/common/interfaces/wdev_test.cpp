@@ -71,7 +71,7 @@ TEST_F(WdevTest, IoctlActsOnTheInterfaceOfItsNetdev)
         EXPECT_EQ(c.index, query.index) << where;
         EXPECT_EQ(c.sec, pAd->OS_Handle->pSecConfig) << where;
     }
-    cfg.MBSSID[2].wdev.if_dev = nullptr; // the driver would remove it
+    cfg.MBSSID[2].wdev.if_dev = nullptr; // otherwise the driver would remove the test's device
     pAd->Flags = 0;
 }
 

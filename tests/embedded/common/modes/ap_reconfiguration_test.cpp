@@ -1,5 +1,5 @@
-// An access point that is moved, widened and changed by command while its stations talk. Whatever comes out, radio,
-// beacons and stations agree on it: the air complains about a beacon that its radio does not keep.
+// Commands change the channel, the width and the modes of a running access point. Afterwards radio, driver and stations
+// must agree, and stations can exchange data. air.watcher reports each beacon that does not match the radio.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -56,7 +56,7 @@ constexpr const char *kCommands[] = {
 
 const std::string kProfiles[] = {
     "WirelessMode=9\nChannel=6\n", "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nHT_BW=1\nVHT_BW=1\n",
-    "WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n", // moves are announced
+    "WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n", // a CSA announces channel switches
 };
 
 struct StationOfBss {
@@ -78,7 +78,8 @@ std::string joinBssAndExchangeData(Testbed &testbed, const StationOfBss &guest, 
     const bool up = stack.receivedMessages() == Texts{"up"}, down = station.receivedMessages() == Texts{"down"};
     if (up && down)
         return "";
-    if (again) { // it missed that its access point went away, and looks for it now
+    // The station may have missed that its access point has changed channel or restarted: it scans and joins again.
+    if (again) {
         station.leaveSilently();
         return joinBssAndExchangeData(testbed, guest, false);
     }
@@ -104,7 +105,8 @@ TEST(ApReconfiguration, StationsReconnectAfterRandomCommands)
             const char *device = random() % 2 ? "vn0" : "vn1";
             const int result = testbed.set(device, command);
             story += std::string(device) + " " + command + (result ? " refused\n" : "\n");
-            if (random() % 2) { // the next one comes before all is settled
+            // the next command comes before this one has taken full effect
+            if (random() % 2) {
                 const u64 ms = random() % 1200;
                 story += "after " + std::to_string(ms) + " ms ";
                 testbed.wait(ms);
@@ -126,7 +128,7 @@ struct Change {
     const char *device, *commands, *ends_at;
 };
 
-// Under each BSS the radio's "channel/centre/width", and with which modes and how wide the BSS itself runs: "11/9/40
+// Returns for each BSS the radio's "channel/centre/width", then the modes and the width of the BSS itself: "11/9/40
 // bgn20".
 std::string describeRadioAndModes(Testbed &testbed)
 {
@@ -148,8 +150,8 @@ std::string describeRadioAndModes(Testbed &testbed)
 
 } // namespace
 
-// What was asked for is what it comes to, on the radio and in the records; the beacons are watched, and both stations
-// talk again, wherever their access point went. Commands behind a comma come while the move is still being announced.
+// After each change, the radio and the driver's records have the requested values, and both stations exchange data
+// again. Commands behind a comma run while a CSA still announces the channel switch.
 TEST(ApReconfiguration, CommandsSetChannelWidthAndModeOfTheRadio)
 {
     const struct {

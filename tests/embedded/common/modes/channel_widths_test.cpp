@@ -1,4 +1,5 @@
-// How wide data leave: what an interface runs may change, and so may what its peers hear.
+// The channel width of data frames and beacons. It depends on the configuration of a BSS or a client link, on its
+// peers, and on neighbouring access points.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/bytes.h"
 
@@ -14,9 +15,9 @@ namespace {
 const std::string kNoCoexistence = "HT_BSSCoexistence=0\n", kWide = "HT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence;
 constexpr Address OTHER{2, 0, 0, 0, 0, 8}, HOST{2, 0x0A, 0, 0, 1, 7};
 
-using Widths = std::set<u32>; // 0 to 3 for 20 to 160 MHz
+using Widths = std::set<u32>; // channel widths: 0 to 3 for 20, 40, 80 and 160 MHz
 
-// Of the data frames that this one gets meanwhile.
+// Returns the widths of the data frames that "to" receives while send() runs ten times.
 template <class Send>
 Widths collectDataFrameWidths(Testbed &testbed, const Address &to, Send send)
 {
@@ -44,7 +45,7 @@ bool openDevicesAndJoin(Testbed &testbed, std::initializer_list<const char *> de
     return testbed.station("phone").join("ci");
 }
 
-// A multicast and a broadcast.
+// Returns the widths at which a broadcast and a multicast stream are sent.
 Widths widthsOfGroupFrames(Testbed &testbed, const char *device)
 {
     constexpr Address television{0x01, 0x00, 0x5E, 1, 2, 3};
@@ -64,9 +65,10 @@ u8 widthAnnouncedTo(const Station &phone)
 
 } // namespace
 
-// --- a link and its access point ------------------------------------------------------------------------------------
-// It narrows its channel, says in its beacons that it hears less, and is wide again. Whoever is served here is not
-// concerned.
+// --- a link and its root access point -------------------------------------------------------------------------------
+// The root access point narrows its channel, announces that it receives only 20 MHz (operating mode notification), and
+// widens again. The link uses the same width for itself and for a repeater client. Stations of the card's own BSS keep
+// theirs.
 TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
 {
     const Network wide{.ssid = "next door", .bandwidth = 2}, half{.ssid = "next door", .bandwidth = 1},
@@ -85,7 +87,7 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
         Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
         const Bytes hosts = buildEthernetFrame(RootApTestbed::ROOT, HOST, "how wide");
-        testbed.up.send(hosts); // a repeater client joins for it
+        testbed.up.send(hosts); // a repeater client joins for this host
         testbed.wait(3000);
         for (const auto &[now, width] : c.life) {
             SCOPED_TRACE(std::to_string(c.channel) + ": " + std::to_string(now.bandwidth));
@@ -100,7 +102,8 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
     }
 }
 
-// A narrow one was heard first, or refused the link a moment ago.
+// The link uses the width of the root access point that it joins. It must not keep the width of another one that it
+// found first, nor the width from a beacon before a refused authentication.
 TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
@@ -123,7 +126,8 @@ TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
     }
 }
 
-// The other half of the channel is where the radio hears it. A link that widens or opens takes nobody elsewhere.
+// All interfaces of a band share one secondary channel, because the radio receives only there. A link that opens or
+// widens its channel must not change the secondary channel.
 TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
 {
     RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
@@ -132,21 +136,23 @@ TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
     for (const auto &[device, command] :
          {std::pair{"vn0", "HtExtcha=0"}, std::pair{"apcli0", "HtBw=0"}, std::pair{"apcli0", "HtBw=1"}}) {
         EXPECT_EQ(0, testbed.set(device, command)) << device;
-        testbed.wait(3000); // its beacons are watched
+        testbed.wait(3000); // the testbed compares the beacons with the radio
     }
     EXPECT_EQ(4, testbed.qchip.state.bands[0].central_channel);
 }
 
-// Its channels end at 11 now. Beacons named the lower half at once, and the radio stayed with the upper one.
+// In the new region the channels end at 11, so channel 9 can have its secondary channel only below. Beacons once
+// announced this at once, while the radio kept the secondary channel above.
 TEST(ChannelWidths, NewCountryRegionCorrectsTheSecondaryChannel)
 {
     Testbed testbed("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence);
     ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.set("vn0", "CountryRegion=0")}));
-    testbed.wait(1000); // its beacons are watched
+    testbed.wait(1000); // the testbed compares the beacons with the radio
     EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
 }
 
-// He says in each beacon that he can't bear 40 MHz. Each had all of ours composed and handed over anew.
+// The neighbouring access point announces in each beacon that it does not tolerate 40 MHz. The driver once sent all its
+// own beacons to the firmware again each time.
 TEST(ChannelWidths, IntolerantNeighbourCausesFewBeaconUpdates)
 {
     u32 beacons = 0;
@@ -164,7 +170,8 @@ TEST(ChannelWidths, IntolerantNeighbourCausesFewBeaconUpdates)
     EXPECT_EQ(0, widthAnnouncedTo(testbed.station("tablet")));
 }
 
-struct TestbedWithIntolerantStation : Testbed { // on 2.4 GHz, by somebody who can't bear 40 MHz
+// A network on 2.4 GHz, and a station that does not tolerate 40 MHz. The station has not joined yet.
+struct TestbedWithIntolerantStation : Testbed {
     Station &intolerant_station = station("visitor");
     TestbedWithIntolerantStation() : Testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n")
     {
@@ -174,12 +181,13 @@ struct TestbedWithIntolerantStation : Testbed { // on 2.4 GHz, by somebody who c
     }
 };
 
-// Many phones say so of themselves. After one had visited, 2.4 GHz had half its speed until the card was started anew.
+// Many phones announce that they do not tolerate 40 MHz. The BSS is narrow only while such a station is associated.
+// Once it stayed at 20 MHz until the card was restarted.
 TEST(ChannelWidths, IntolerantStationForces20MhzUntilItHasLeft)
 {
     TestbedWithIntolerantStation testbed;
     Station &intolerant_station = testbed.intolerant_station, &tablet = testbed.station("tablet");
-    Station &television = testbed.station("television"); // came with him, and stays
+    Station &television = testbed.station("television"); // joins while the intolerant station is there, and stays
     for (const bool is_here : {true, false}) {
         is_here ? void(intolerant_station.join("ci") && television.join("ci")) : intolerant_station.leave();
         testbed.wait(20'000);
@@ -191,8 +199,8 @@ TEST(ChannelWidths, IntolerantStationForces20MhzUntilItHasLeft)
     }
 }
 
-// An owner gives up coexistence while such a guest is there. Half an hour later the network was narrow again, and
-// remained so.
+// A user disables coexistence while an intolerant station is associated. The BSS returns to 40 MHz, and must not become
+// narrow again later.
 TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
 {
     TestbedWithIntolerantStation testbed;
@@ -204,7 +212,8 @@ TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
     EXPECT_EQ(1, widthAnnouncedTo(tablet));
 }
 
-// A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
+// A station reports other networks that suffer from 40 MHz, and the BSSs narrow to 20 MHz. Meanwhile a command tunes
+// the radio to 20 MHz, too. When the report expires, the radio must return to 40 MHz.
 TEST(ChannelWidths, RadioReturnsTo40MhzWhenCoexTriggerExpires)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
@@ -217,11 +226,12 @@ TEST(ChannelWidths, RadioReturnsTo40MhzWhenCoexTriggerExpires)
     EXPECT_EQ(0, testbed.set("vn1", "HtBw=0"));
     testbed.wait(500);
     EXPECT_EQ(0, radio.bandwidth);
-    testbed.wait(10'000); // its beacons are watched
+    testbed.wait(10'000); // the testbed compares the beacons with the radio
     EXPECT_EQ(1, radio.bandwidth);
 }
 
-// It could do 160 MHz, as its capabilities say, but runs 40 or 80.
+// The root access point supports 160 MHz, as its VHT capabilities say, but operates at 40 or 80 MHz. The link must use
+// the width in operation.
 TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
 {
     constexpr u8 VHT_ABILITY = 191;
@@ -242,7 +252,7 @@ TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
     }
 }
 
-// A network beside a link: while the link's access point is narrow, the network has to be as narrow.
+// A BSS and a client link on one band. While the root access point is narrow, the BSS has to be as narrow.
 struct BssBesideLink : RootApTestbed {
     const u8 channel, wide = channel > 14 ? 2 : 1;
     Station &phone = station("phone"), &neighbour = station("neighbour");
@@ -268,7 +278,7 @@ struct BssBesideLink : RootApTestbed {
         EXPECT_EQ(0u, early_width_beacons);
     }
 
-    // True: the link has scanned, and joined the root access point, which has this width now.
+    // Changes the width of the root access point, and makes the link scan and join. True: the link is up.
     bool setRootApWidthAndJoin(u8 width)
     {
         root.changeNetwork({.ssid = "next door", .bandwidth = width});
@@ -306,7 +316,7 @@ TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
     }
 }
 
-// The channel is set before the network has its own width again.
+// The channel changes before the BSS has its own width again.
 TEST(ChannelWidths, DisablingTheLinkRestoresTheBssWidth)
 {
     for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
@@ -320,7 +330,7 @@ TEST(ChannelWidths, DisablingTheLinkRestoresTheBssWidth)
     }
 }
 
-// A link that used TKIP stayed at 54 Mbit/s when it was set to AES.
+// HT is not allowed with TKIP. A link that changes from TKIP to AES must use HT, and not stay at 54 Mbit/s.
 TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
 {
     RootApTestbed testbed({.ssid = "next door",
@@ -346,14 +356,15 @@ TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
     EXPECT_LE(MODE_HTMIX, mode);
 }
 
-// --- a network and its stations -------------------------------------------------------------------------------------
-// A phone can't bear 40 MHz any more, a guest asks the network to give it up, or its owner does while another network
-// keeps the radio wide. Whoever was in before hears nothing wider, also if the firmware refuses to know it at first.
+// --- a BSS and its stations -----------------------------------------------------------------------------------------
+// A station announces that it receives only 20 MHz, another station requests 20 MHz for the BSS, or a command narrows
+// one BSS while another BSS keeps the radio wide. Stations that joined before then get no wider frames, also if the
+// firmware refuses their new record at first.
 TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
 {
     const struct {
         const char *profile, *command;
-        Bytes action; // of a guest, or of the phone itself
+        Bytes action; // action frame that the phone sends if "own" is set, else the guest
         bool own;
         u32 width;
     } cases[] = {{"WirelessMode=9\nChannel=6\n", nullptr, {7, 0, 0}, true, 0},
@@ -388,7 +399,8 @@ TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
     testbed.qchip.firmware->refusals.clear();
 }
 
-// A busy channel narrows the network and sends stations away for it. On 5 GHz the next beacon took it back.
+// A busy channel narrows the BSS to 20 MHz, and the driver deauthenticates stations for this. On 5 GHz the next beacon
+// must not widen the BSS again.
 TEST(ChannelWidths, BusyChannelKeepsA5GBssAt20Mhz)
 {
     Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kNoCoexistence);
@@ -401,13 +413,15 @@ TEST(ChannelWidths, BusyChannelKeepsA5GBssAt20Mhz)
     EXPECT_EQ(Widths{0}, collectDataFrameWidths(testbed, testbed.stack("vn0"), phone.address()));
 }
 
-// Else the television stays black, and where a command set the rate, ARP and DHCP fail, too.
+// Stations do not receive group frames that are wider than the BSS. Multicast streams would be lost, and if a command
+// has set their rate, ARP and DHCP would fail, too.
 TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
 {
     const struct {
         const char *profile, *commands;
     } cases[] = {
-        {"WirelessMode=9\nChannel=6\nHT_BSSCoexistence=1\nMcastPhyMode=3\n", ""}, // the neighbour narrows it
+        // the neighbouring access point narrows the BSS
+        {"WirelessMode=9\nChannel=6\nHT_BSSCoexistence=1\nMcastPhyMode=3\n", ""},
         {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "McastPhyMode=3,HtBw=0"},
         {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "HtBw=0,McastPhyMode=4"},
     };
@@ -429,7 +443,8 @@ TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
 }
 
 // --- settings -------------------------------------------------------------------------------------------------------
-// An owner tries a mode without HT and goes back. His network is as wide as before; what he typed meanwhile counts.
+// A command sets a mode without HT, and another one restores the old mode. The BSS gets its configured width back, or
+// the width that was set meanwhile.
 TEST(ChannelWidths, HtModeRestoresTheConfiguredWidth)
 {
     const struct {
@@ -451,7 +466,7 @@ TEST(ChannelWidths, HtModeRestoresTheConfiguredWidth)
     }
 }
 
-// The neighbour was there when the band started.
+// The neighbouring access point is there before the band starts, so both BSSs begin with 20 MHz.
 TEST(ChannelWidths, DisablingCoexistenceRestores40Mhz)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
@@ -469,8 +484,8 @@ TEST(ChannelWidths, DisablingCoexistenceRestores40Mhz)
     }
 }
 
-// "b/g" is what an owner chooses for a device that can't stand 802.11n. The other network of the band starts last.
-// Its widest network has closed. It came back with 80 MHz around the centre of the 160 that it had.
+// The widest BSS has closed, but the radio keeps its 160 MHz. After a scan it must return to them. Once it returned to
+// 80 MHz, but around the centre of the 160 MHz.
 TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n");
@@ -484,8 +499,9 @@ TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
     EXPECT_EQ(std::pair(u8{3}, u8{50}), std::pair(radio.bandwidth, radio.central_channel));
 }
 
-// The network is narrow for its neighbour's sake, a link beside it would be wide. The radio came back with 40 MHz
-// around the channel itself, where none has its centre.
+// The BSS is narrow because of a neighbouring access point, while the client link is configured for 40 MHz. After a
+// scan the radio must return to 20 MHz. Once it returned to 40 MHz around the primary channel, which is the centre of
+// no 40 MHz channel.
 TEST(ChannelWidths, ScanKeeps20MhzForcedByCoexistence)
 {
     Testbed testbed("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
@@ -497,7 +513,8 @@ TEST(ChannelWidths, ScanKeeps20MhzForcedByCoexistence)
     EXPECT_EQ(std::pair(u8{0}, u8{6}), std::pair(radio.bandwidth, radio.central_channel));
 }
 
-// The firmware refuses one of them as the band starts with its new width. The other went back to the old one.
+// The firmware refuses one BSS when the band restarts with the new width. The beacons of the other BSS must not return
+// to the old width.
 TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=2\nIEEE80211H=1\n"
@@ -507,10 +524,12 @@ TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
     testbed.wait(70'000);
     testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_DEVINFO_UPDATE, {.times = 3, .status = 1});
     EXPECT_NE(0, testbed.set("vn0", "VhtBw=3"));
-    testbed.wait(90'000); // its beacons promise what the radio has, or the house complains
+    testbed.wait(90'000); // the testbed compares the beacons with the radio
     testbed.qchip.firmware->refusals.clear();
 }
 
+// A user chooses 802.11b/g for a station that does not work with 802.11n. The other BSS of the band has HT and opens
+// last, but must not change the rates of this one.
 TEST(ChannelWidths, BssWithoutHtSendsOnlyOfdm)
 {
     Testbed testbed("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");
@@ -527,7 +546,7 @@ TEST(ChannelWidths, BssWithoutHtSendsOnlyOfdm)
     EXPECT_EQ(std::set<u8>{MODE_OFDM}, modes);
 }
 
-// Its profile asks for VHT in a network and in the link, and so does a command.
+// The profile and a command configure VHT for BSSs and client link, but the chip has no VHT.
 TEST(ChannelWidths, ChipWithoutVhtOffersNoVht)
 {
     constexpr u8 vht_capability = 191;

@@ -13,7 +13,8 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-// BSS 0 on channel 6, BSS 8 on 36 with VHT; four streams, 40 MHz and short guard intervals unless a test says other.
+// BSS 0 is on channel 6, BSS 8 on channel 36 with VHT. Both have four streams, 40 MHz and short guard intervals, unless
+// a test changes them.
 struct HtVhtTest : testing::Test {
     HtVhtTest()
     {
@@ -43,7 +44,7 @@ struct HtVhtTest : testing::Test {
         SetCommonHtVht(pAd, bss5g);
     }
 
-    // What the writer puts into the frame, from the element's id on.
+    // Returns in hexadecimal what the writer puts into the frame, from the element's id on.
     std::string buildElementAsHex(ElementWriter write, WDEV *wdev, FrameKind kind = FrameKind::Beacon,
                                   const ASSOC_REQ_INFO *request = nullptr, u32 room = 64)
     {
@@ -90,7 +91,8 @@ TEST_F(HtVhtTest, ElementsDescribeTheOldChannelUntilTheSwitch)
 {
     pAd->CommonCfg.IEEE80211H = TRUE;
     pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;
-    pAd->Dot11_H.OrgCh = 161; // below, where the new one has its second half above
+    // The secondary channel of 161 is below, that of the new channel 36 is above.
+    pAd->Dot11_H.OrgCh = 161;
     EXPECT_EQ("3D16A107", buildElementAsHex(write_ht_operation, bss5g).substr(0, 8));
     EXPECT_EQ("C005019B00AAFF", buildElementAsHex(build_vht_ies, bss5g).substr(28));
 }
@@ -145,7 +147,8 @@ TEST_F(HtVhtTest, VhtElementsMatchTheBssSettings)
         {60, HT_BW_40M, VHT_BW_160M, "013A32"},   {149, HT_BW_40M, VHT_BW_80P80M, "019B2A"},
         {36, HT_BW_40M, VHT_BW_20_40M, "000000"}, {36, HT_BW_20M, VHT_BW_80M, "000000"},
     };
-    pAd->Operating[pAd->CommonCfg.dbdc_mode].ControlChannel2 = 42; // as the radio is tuned
+    // centre of the second 80 MHz segment, to which the radio is tuned
+    pAd->Operating[pAd->CommonCfg.dbdc_mode].ControlChannel2 = 42;
     for (const auto &c : cases) {
         HcUpdateChannel(pAd, c.channel);
         wlan_config_set_ht_bw(bss5g, c.ht_bw);
@@ -157,7 +160,8 @@ TEST_F(HtVhtTest, VhtElementsMatchTheBssSettings)
 TEST_F(HtVhtTest, AssocResponseAt160MhzOffersFewerStreams)
 {
     set_vht_bw(VHT_BW_160M);
-    ASSOC_REQ_INFO request{.VhtCap = {0x04, 0, 0, 0, 0xFE, 0xFF, 0, 0, 0xFE, 0xFF}, .VhtCapLen = 12}; // one stream
+    // The station supports one stream.
+    ASSOC_REQ_INFO request{.VhtCap = {0x04, 0, 0, 0, 0xFE, 0xFF, 0, 0, 0xFE, 0xFF}, .VhtCapLen = 12};
     const std::string single = buildElementAsHex(build_vht_ies, bss5g, FrameKind::AssocRsp, &request);
     EXPECT_EQ("FEFF", single.substr(12, 4));
     EXPECT_EQ("C70113", single.substr(42)) << "160 MHz, two streams";

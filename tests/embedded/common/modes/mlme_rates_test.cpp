@@ -20,11 +20,12 @@ TEST_F(MlmeRates, ModeAndFixedRateDecideTheTransmitSettings)
 {
     const struct {
         u8 phy_mode, channel, mcs;
-        u8 mode, setting, mgmt_mode, rts; // of data, and of management frames
+        // mode and setting (MCS) are for data frames, mgmt_mode is for management frames, rts is a RATE_IDX_*
+        u8 mode, setting, mgmt_mode, rts;
     } cases[] = {
         {WMODE_B, 6, MCS_AUTO, MODE_CCK, 3, MODE_CCK, RATE_IDX_11M},
-        {WMODE_B, 6, 2, MODE_CCK, 2, MODE_CCK, RATE_IDX_11M}, // 5.5 Mbit/s
-        {WMODE_B, 6, 7, MODE_CCK, 0, MODE_CCK, RATE_IDX_11M}, // it has no such rate: the lowest
+        {WMODE_B, 6, 2, MODE_CCK, 2, MODE_CCK, RATE_IDX_11M}, // MCS 2 is 5.5 Mbit/s
+        {WMODE_B, 6, 7, MODE_CCK, 0, MODE_CCK, RATE_IDX_11M}, // 802.11b has no MCS 7, so the lowest rate is used
         {WMODE_2G, 6, MCS_AUTO, MODE_OFDM, 7, MODE_CCK, RATE_IDX_11M},
         {WMODE_2G, 6, 2, MODE_OFDM, 2, MODE_CCK, RATE_IDX_11M},
         {WMODE_A, 36, MCS_AUTO, MODE_OFDM, 7, MODE_OFDM, RATE_IDX_6M},
@@ -43,7 +44,7 @@ TEST_F(MlmeRates, ModeAndFixedRateDecideTheTransmitSettings)
         EXPECT_EQ(c.rts, pAd->RtsRate[0]);
         EXPECT_EQ(c.mcs == MCS_AUTO, wdev.bAutoTxRateSwitch == TRUE);
     }
-    // 54 Mbit/s are acknowledged at 24, and 9 at 6.
+    // Frames at 54 Mbit/s are acknowledged at 24 Mbit/s, and frames at 9 Mbit/s at 6 Mbit/s.
     EXPECT_EQ(RATE_IDX_24M, pAd->ExpectedACKRate[0][11]);
     EXPECT_EQ(RATE_IDX_6M, pAd->ExpectedACKRate[0][5]);
 }
@@ -95,7 +96,8 @@ TEST_F(MlmeRates, FixedTxModeAppliesIfTheStationSupportsIt)
         u16 now, most, then;
     } cases[] = {
         {FIXED_TXMODE_CCK, rate(MODE_OFDM, 7), 0, rate(MODE_CCK, 3)},
-        {FIXED_TXMODE_OFDM, rate(MODE_CCK, 3), 0, rate(MODE_CCK, 3)}, // refused
+        // the station supports only CCK, so it keeps its rate
+        {FIXED_TXMODE_OFDM, rate(MODE_CCK, 3), 0, rate(MODE_CCK, 3)},
         {FIXED_TXMODE_OFDM, rate(MODE_HTMIX, 15), 0, rate(MODE_OFDM, 7)},
         {FIXED_TXMODE_VHT, rate(MODE_HTMIX, 15), 0, rate(MODE_HTMIX, 15)},
         {FIXED_TXMODE_VHT, rate(MODE_VHT, 0x09), rate(MODE_VHT, 0x18), rate(MODE_VHT, 0x18)},

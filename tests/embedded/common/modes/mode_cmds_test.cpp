@@ -1,4 +1,4 @@
-// Modes, widths and what frames may carry are changed by command on a running access point.
+// Private commands that change modes, channel widths, rates and block-ack settings of a running access point.
 #include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
@@ -15,8 +15,8 @@ struct ModeCard : OneCard {
     explicit ModeCard(std::string profile) : OneCard({.profile = std::move(profile)}) {}
     MBSS_ENTRY &bss(u32 idx = 0) { return pAd->ApCfg.MBSSID[idx]; }
 
-    std::string describeRadioAndBeacon(
-        u32 band = 0) // "control/centre/width", and what the beacon's HT Operation says of the width
+    // Returns the radio's "channel/centre/width", and the width bits of the HT Operation element in the beacon.
+    std::string describeRadioAndBeacon(u32 band = 0)
     {
         kernel.run(100'000);
         const chip::Band &now = qchip.state.bands[band];
@@ -44,7 +44,8 @@ TEST(ModeCommands, NewWidthReachesRadioAndBeaconAtOnce)
     EXPECT_EQ(0, card.set("vn0", "VhtBw=1"));
     EXPECT_EQ("6/4/1 7", card.describeRadioAndBeacon()) << "2.4 GHz has no such width";
 
-    // 40 MHz given up for a neighbour come back when nobody cares for neighbours any more.
+    // The BSS has fallen back to 20 MHz because of a neighbouring network. It returns to 40 MHz when a command disables
+    // coexistence.
     card.pAd->CoexFallbackTo20 = TRUE;
     wlan_operate_set_ht_bw(&card.bss().wdev, HT_BW_20M);
     wlan_operate_set_ext_cha(&card.bss().wdev, EXT_CHA_NONE);
@@ -77,7 +78,7 @@ TEST(ModeCommands, WirelessModeChangesBandAndRates)
     EXPECT_EQ(0, card.set("vn0", "Channel=1"));
     EXPECT_EQ(WMODE_B, card.bss().wdev.PhyMode) << "a move is no new mode";
     EXPECT_EQ("1/1/0", card.describeRadioAndBeacon());
-    EXPECT_EQ(0, card.set("vn0", "WirelessMode=14")); // the other band
+    EXPECT_EQ(0, card.set("vn0", "WirelessMode=14")); // mode 14 exists only on 5 GHz, so the band changes
     EXPECT_EQ("36/36/0 0", card.describeRadioAndBeacon());
     EXPECT_EQ(WMODE_5G, card.bss().wdev.PhyMode);
     EXPECT_EQ(0, card.set("vn0", "WirelessMode=9"));
@@ -113,11 +114,11 @@ TEST(ModeCommands, ValuesAreValidatedBeforeStoring)
         {"HtMcs=2:9", true, 33, mcs},
         {"FixedTxMode=CCK", true, FIXED_TXMODE_CCK, mode},
         {"HtMcs=2:7", true, 0x17, mcs},
-        {"HtMcs=3:1", false, 0x17, mcs}, // its code means "automatic"
+        {"HtMcs=3:1", false, 0x17, mcs}, // its code would be 33, which is MCS_AUTO
         {"HtMcs=0:5", true, 33, mcs},
         {"HtMcs=:", true, FIXED_TXMODE_VHT, mode},
         {"HtRdg=1", true, 0, [&] { return cfg.HtRdg; }},
-        {"BASetup=00:11:22:33:44:55-3", false, 0, [] { return 0; }}, // nobody has the address
+        {"BASetup=00:11:22:33:44:55-3", false, 0, [] { return 0; }}, // no station has this address
         {"BAOriTearDown=200-3", false, 0, [] { return 0; }},
     };
     for (const auto &c : cases) {

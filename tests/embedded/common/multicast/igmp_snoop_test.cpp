@@ -1,4 +1,5 @@
-// What stations and commands say about multicast groups, as the chip hears it.
+// IGMP and MLD snooping: reports of stations and private commands change the chip's table of multicast groups and
+// members.
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 
 #include "tests/fixtures/bare_adapter.h"
@@ -13,7 +14,9 @@
 
 using Bytes = std::vector<u8>;
 
-static std::string table_updates; // "+0,1 01005e010102 020202020202;" for a dynamic member; "-..." for one that leaves
+// Changes of the chip's table: "+type,wcid group member;" for a new entry, "-wcid group member;" for a deleted one.
+// Type 0 is static, 1 is dynamic.
+static std::string table_updates;
 
 static std::string format_mac_address(const u8 *addr)
 {
@@ -51,7 +54,7 @@ struct IgmpSnooping : testing::Test {
     std::string receiveIgmp(const Bytes &message)
     {
         Bytes packet = {8, 0, 0x46, 0, 0, 0, 0, 0, 0, 0,    1, 2, 0,
-                        0, 1, 1,    1, 1, 2, 2, 2, 2, 0x94, 4, 0, 0}; // with an option
+                        0, 1, 1,    1, 1, 2, 2, 2, 2, 0x94, 4, 0, 0}; // the IPv4 header has a Router Alert option
         packet.insert(packet.end(), message.begin(), message.end());
         const u8 dest[6] = {1, 0, 0x5E, 1, 1, 2};
         table_updates.clear();
@@ -92,7 +95,8 @@ TEST_F(IgmpSnooping, IgmpAndMldReportsUpdateTheChipsTable)
     EXPECT_EQ("", receiveIgmp({0x16, 0, 0, 0, 224, 0, 0, 9})) << "everybody's: with a member, the others would miss it";
     EXPECT_EQ("", receiveIgmp({0x16, 0, 0, 0, 239, 0, 0, 1})) << "has the address of queries";
     EXPECT_EQ("+1,1 01005e000009 020202020202;", receiveIgmp({0x16, 0, 0, 0, 239, 0, 0, 9})) << "a film";
-    // Two sources and a word of auxiliary data lie between the records; a third record is announced that isn't there.
+    // Two source addresses and a word of auxiliary data are between the two records. The report announces a third
+    // record, which it does not contain.
     Bytes v3 = {0x22, 0, 0, 0, 0, 0, 0, 3, 1, 1, 0, 2, 239, 1, 1, 2};
     v3.resize(v3.size() + 12);
     v3.insert(v3.end(), {1, 0, 0, 0, 239, 1, 1, 2});
@@ -135,8 +139,8 @@ TEST_F(IgmpSnooping, CommandsAddAndRemoveGroupsAndMembers)
     EXPECT_FALSE(Set_IgmpSn_AddEntry_Proc(pAd, nullptr));
 }
 
-// A television must not be sent to everybody because the neighbouring network got another name. What was typed ends
-// when the interface comes up anew.
+// A new SSID of another BSS or a channel switch must not end snooping: multicast streams would then go to all stations.
+// What a command has set applies until the interface restarts.
 TEST(IgmpSnoopingOnAir, SnoopingStaysEnabledUntilItsInterfaceRestarts)
 {
     Testbed testbed("BssidNum=2\nWirelessMode=14\nChannel=36\nSSID1=a\nSSID2=b\n");

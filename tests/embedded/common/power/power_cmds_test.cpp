@@ -15,7 +15,8 @@ struct PowerCommands : testing::Test, OneCard {
         EXPECT_EQ(0, open("vn1"));
         kernel.run(100'000);
     }
-    u64 countFirmwareCommands() // commands that reached the firmware
+    // Returns the number of commands that have reached the firmware.
+    u64 countFirmwareCommands()
     {
         kernel.run(10'000);
         return commands;
@@ -60,7 +61,7 @@ TEST_F(PowerCommands, OnlyValidCommandsReachTheFirmware)
     EXPECT_EQ((std::array<u16, 3>{7, 9, 32}),
               (std::array<u16, 3>{pAd->PbcUpBound[0], pAd->PbcUpBound[2], pAd->PbcUpBound[4]}));
 
-    // Each interface's own band and centre.
+    // The firmware command contains the band and the centre channel of the interface.
     EXPECT_FALSE(TxPowerTpcFeatureCtrl(pAd, &pAd->ApCfg.MBSSID[1].wdev, 20)) << "it is off";
     cfg.b80211TPC = TRUE;
     for (MBSS_ENTRY *bss : {&pAd->ApCfg.MBSSID[0], &pAd->ApCfg.MBSSID[1]})

@@ -1,4 +1,5 @@
-// A card with a file for each band, as its stations and its owner's bridge see it.
+// A card with one profile file for each band: which BSS belongs to each network device, and which settings each band
+// uses.
 #include "tests/fixtures/testbed.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +23,8 @@ struct TestbedWithBandProfiles : Testbed {
         std::filesystem::create_directories(folder);
         std::ofstream(folder / ("ql5290.1." + band + ".dat")) << "Default\nDBDC_MODE=1\nHT_BW=1\n" << lines;
     }
-    air::Bytes receiveBeaconElements(const std::string &device) // from its first element on
+    // Returns the elements of the device's beacon, or nothing if the device sends no beacons.
+    air::Bytes receiveBeaconElements(const std::string &device)
     {
         constexpr std::size_t elements = 36;
         air::Bytes found;
@@ -34,7 +36,8 @@ struct TestbedWithBandProfiles : Testbed {
         air.tap = nullptr;
         return found;
     }
-    std::string ssidOnAir(const std::string &device) // "": it is silent
+    // Returns the SSID in the device's beacon, or "" if the device sends no beacons.
+    std::string ssidOnAir(const std::string &device)
     {
         const air::Bytes said = receiveBeaconElements(device);
         const auto name = air::findElementBody(said, 0);
@@ -44,7 +47,9 @@ struct TestbedWithBandProfiles : Testbed {
 
 } // namespace
 
-// "vnx0" is bridged with the house, "vn1" and "vnx1" are for guests. The owner takes one of them out of its file.
+// The devices "vnx0" and "vn1" have fixed uses in the user's network, such as a bridge or guests. When the user removes
+// a BSS from the 5 GHz file, "vnx0" must not get another BSS. It sends no beacons until the file has the removed BSS
+// again, or the driver is loaded again.
 TEST(BandProfilesOnAir, DeviceKeepsItsBssWhenAnotherIsRemoved)
 {
     const std::string five = "SSID1=five\nWirelessMode=14\nChannel=36\n",
@@ -64,7 +69,7 @@ TEST(BandProfilesOnAir, DeviceKeepsItsBssWhenAnotherIsRemoved)
     EXPECT_EQ("five two", again(five + guests)) << "each has its place again";
 }
 
-// The 5 GHz file leaves its channel open and says nothing of a side: that matters on 2.4 GHz alone.
+// The 5 GHz file has neither Channel nor HT_EXTCHA. The 2.4 GHz BSS must still use the values of its own file.
 TEST(BandProfilesOnAir, EachBandUsesChannelRatesAndWpsOfItsFile)
 {
     constexpr u8 supported = 1, demanded = 0x80, ht_operation = 61, below = 3;
@@ -77,7 +82,7 @@ TEST(BandProfilesOnAir, EachBandUsesChannelRatesAndWpsOfItsFile)
     const auto operation = air::findElementBody(two, ht_operation);
     ASSERT_LT(1u, operation.size());
     EXPECT_EQ((std::pair{6, +below}), (std::pair{+operation[0], operation[1] & 3}));
-    std::vector<int> rates; // that each station must know, in units of 500 kbit/s
+    std::vector<int> rates; // rates that each station must support (basic rates), in units of 500 kbit/s
     for (const u8 rate : air::findElementBody(two, supported))
         if (rate & demanded)
             rates.push_back(rate & ~demanded);

@@ -1,4 +1,5 @@
-// What a merged profile says is what its files say.
+// Merging the profile files of 5 GHz and 2.4 GHz into one text: each BSS, band and client link must get the settings of
+// its own file.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/profile/cmm_profile.h"
@@ -16,7 +17,7 @@
 
 namespace {
 
-// Reads the profile anew at each open: the single file, or one for each band.
+// The driver reads its profile at each open: either the single file, or one file for each band.
 struct MergedProfile : testing::Test {
     static constexpr const char *SINGLE = "etc/wireless/VS5460/VS5460.dat",
                                 *OF_5G = "etc/wireless/ql5290/ql5290.1.5G.dat",
@@ -98,7 +99,7 @@ TEST_F(MergedProfile, RadiusServerOfSecondLineKeepsItsPortAndKey)
     EXPECT_EQ("three", std::string(reinterpret_cast<const char *>(server.radius_key), server.radius_key_len));
 }
 
-// --- every key of a network or a band, in both files, in either, in none -------------------------------------------
+// --- each key of a BSS or a band: set in both files, in one of them, or in none ------------------------------------
 namespace {
 
 struct EachProfileKey : testing::Test {
@@ -123,7 +124,8 @@ struct EachProfileKey : testing::Test {
         multi_profile_exit(pAd);
     }
 
-    // A line of numbers, and of records byte by byte, without the zeros at their end.
+    // Returns a line with the topic and the values. Numbers are decimal. Arrays and structures are in hexadecimal,
+    // without the zeros at their end.
     template <class... T>
     static std::string formatSettings(const char *topic, const T &...values)
     {
@@ -203,8 +205,8 @@ struct EachProfileKey : testing::Test {
 };
 
 struct KeyCase {
-    std::string of_5g, of_2g; // lines
-    bool of_band = false;     // alone, a file says it for both bands: "value;value"
+    std::string of_5g, of_2g; // lines of the two files
+    bool of_band = false;     // true: the value belongs to a band, so a single file has "value;value"
 };
 
 } // namespace
@@ -281,11 +283,14 @@ TEST_F(EachProfileKey, MergedFilesGiveTheSettingsOfEachFile)
         std::istringstream lines(said);
         for (std::string line; std::getline(lines, line);)
             text += line + (alone && twice ? ";" + line.substr(line.find('=') + 1) : "") + "\n";
-        if (alone || said.find("WirelessMode") == std::string::npos) // of two files each has a mode of its own
+        // A band file with a WirelessMode of its own needs no further mode.
+        if (alone || said.find("WirelessMode") == std::string::npos)
             text += band == B5G ? "WirelessMode=14\n" : "WirelessMode=9\n";
         if (said.find("Channel") == std::string::npos)
             text += band == B5G ? "Channel=36\n" : "Channel=6\n";
-        lines = std::istringstream(said); // once more, and that doesn't count; servers have a line each
+        // Adds each key a second time: only its first line counts. RADIUS servers are left out, because each may have a
+        // line of its own.
+        lines = std::istringstream(said);
         for (std::string line; std::getline(lines, line);)
             text += line.starts_with("RADIUS") ? "" : line.substr(0, line.find('=')) + "=0\n";
         return text;

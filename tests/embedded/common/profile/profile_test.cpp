@@ -1,4 +1,5 @@
-// Profiles on a board: what their owner wrote is what the card is configured for, and nothing else.
+// The driver reads its profile when the card opens. Each setting must get the value of its key, and malformed lines
+// must change nothing.
 #include "board/board.h"
 
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
@@ -42,7 +43,7 @@ struct Profile : testing::Test {
         fs::create_directories(path(file).parent_path());
         std::ofstream(path(file)) << text;
     }
-    // Closes and opens with another profile.
+    // Closes the card, replaces the profile, and opens the card again.
     void reopenWithProfile(const std::string &text)
     {
         board.close("vn0");
@@ -54,7 +55,8 @@ struct Profile : testing::Test {
     std::string psk(u32 i) const { return bss(i).SecConfig.PSK; }
 
     template <class Get>
-    std::string formatEachBss(Get get, u32 num = 5) // "1 1 0 0 0 "
+    // Returns one number for each BSS: "1 1 0 0 0 ".
+    std::string formatEachBss(Get get, u32 num = 5)
     {
         std::ostringstream text;
         for (u32 i = 0; i < num; i++)
@@ -86,7 +88,8 @@ TEST_F(Profile, EachBssKeepsTheSettingsOfItsBandFile)
     EXPECT_EQ(0x10, pAd->CurrentAddress[5]);
     EXPECT_EQ(0x20, pAd->MbssAddress[2][5]) << "not the one that the 5 GHz file has for a BSS it doesn't have";
 
-    // A file that names no mode for its second BSS leaves that one as it is, and moves no other.
+    // The 5 GHz file has only one AuthMode for its two BSSs. The second BSS keeps its default, and the values of the
+    // 2.4 GHz file stay with their BSSs.
     EXPECT_EQ("128 0 128 128 144 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }));
     EXPECT_EQ("32 48 32 32 48 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.PairwiseCipher; }));
     EXPECT_EQ("1 0 0 0 0 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.PmfCfg.Desired_MFPC; }));
@@ -187,13 +190,15 @@ TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
 {
     fs::remove(path(SINGLE));
     EXPECT_NE(0, board.open("vn0"));
-    for (const char *marker : {"", "default\n"}) { // it came up open, whatever the file says
+    // Without the line "Default" no key is found. The card once opened without encryption then.
+    for (const char *marker : {"", "default\n"}) {
         writeTextFile(SINGLE, std::string(marker) +
                                   "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
         EXPECT_NE(0, board.open("vn0")) << marker;
     }
     for (const char *rest : {"", "Default\nSSID=home\nAuthMo"}) {
-        writeTextFile(SINGLE, rest + std::string(500, 0)); // the power went while somebody wrote it
+        // zeros at the end, as after a power failure while the file was written
+        writeTextFile(SINGLE, rest + std::string(500, 0));
         EXPECT_NE(0, board.open("vn0")) << rest;
     }
     for (const char *text : {"", "TxPower=50\n# The word Default has to stay\nDefault\nSSID=home\n"}) {
@@ -204,7 +209,8 @@ TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
     }
 }
 
-// Line ends of another system, no more than a blank between a value and its neighbour, and an owner who counts.
+// A user may write the profile with CRLF line ends, with blanks before and behind values, and with numbered keys such
+// as SSID1.
 TEST_F(Profile, SingleFileMayHaveCrlfAndSpaces)
 {
     reopenWithProfile(
@@ -266,14 +272,15 @@ TEST_F(Profile, SingleFileMayHaveCrlfAndSpaces)
     EXPECT_EQ(rate_alg, pAd->RateAlg) << "whatever a command has set";
     EXPECT_EQ((std::pair{0, 0}), (std::pair{+main_bss.non_erp_sta, +main_bss.MgmtTxRate.MODE}));
     EXPECT_EQ((std::pair{+FORBID_TX_NOT_READY, 0u}), (std::pair{main_bss.ForbidTx, main_bss.asked.ProtectModes}));
-    EXPECT_EQ("1 0 ",
-              formatEachBss([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2)); // the first one has started
+    // The open has started only the first BSS, so only this BSS has AKM_OPEN.
+    EXPECT_EQ("1 0 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2));
     EXPECT_EQ("0 0 ", formatEachBss([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
     EXPECT_FALSE(ap.RepeaterEnable);
     EXPECT_FALSE(pAd->bLocalAdminMAC);
 }
 
-// Ticks are compared by their difference: what lasts longer would be over at once.
+// The driver compares times as signed differences of 32-bit tick counts. A longer period would seem to have ended at
+// once.
 TEST_F(Profile, OverlongPmkCachePeriodIsReplacedByTheDefault)
 {
     reopenWithProfile("Default\nPMKCachePeriod=525600\nWscOobPassphrase=first-secret\n");
@@ -304,7 +311,8 @@ TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
         {"DBDC_MODE=1\nTxPower=90;70", 70, [&] { return cfg.TxPowerPercentage[0]; }},
         {"WirelessMode=14", WMODE_5G, [&] { return ap.ApCliTab[0].wdev.PhyMode; }},
         {"BssidNum=2\nWirelessMode=9;14\nRTSThreshold=500; 6", 0xFFFFF,
-         [&] { return wlan_config_get_rts_len_thld(&bss(1)); }}, // a blank is no digit
+         // " 6" begins with a blank, so it is no number
+         [&] { return wlan_config_get_rts_len_thld(&bss(1)); }},
         {"WirelessMode=9\nRTSThreshold=0", 0xFFFFF, [&] { return wlan_config_get_rts_len_thld(&bss(0)); }},
         {"WirelessMode=9\nFragThreshold=1501", 1500, [&] { return wlan_config_get_frag_thld(&bss(0)); }},
         {"WirelessMode=9\nFragThreshold=2400", 2346, [&] { return wlan_config_get_frag_thld(&bss(0)); }},
@@ -315,7 +323,7 @@ TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
          [&] {
              const EDCA_SET &ours = cfg.APEdcaParm[0], &theirs = *wlan_config_get_ht_edca(&ap.MBSSID[0].wdev);
              return ours.Aifsn[0] + ours.Cwmax[0] + theirs.Cwmax[0];
-         }}, // what no list says is as usual
+         }}, // keys that are not in the profile keep their defaults
         {"WmmCapable=1\nBSSAifsn=4\nBSSCwmin=5\nBSSCwmax=6\nBSSTxop=7\nBSSACM=1", 45671,
          [&] {
              const EDCA_SET &set = *wlan_config_get_ht_edca(&ap.MBSSID[0].wdev);
@@ -369,7 +377,8 @@ TEST_F(ProfileKeys, ValuesAreStoredWithinTheirLimits)
     }
 }
 
-// The profile is read before any firmware runs: what it asks of the chip would be lost.
+// The driver reads the profile before the firmware runs. Settings for the chip must be sent afterwards, or they are
+// lost.
 TEST_F(Profile, RepeaterModeIsSentAfterTheFirmwareStarts)
 {
     const u32 id = chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_MUAR_CONFIG);

@@ -70,7 +70,7 @@ TEST(ProfileText, SetKeyReplacesItsFirstLineIfThereIsRoom)
     EXPECT_EQ("refused", set("K=1\n", VSMPSetKeyParameter));
     EXPECT_STREQ("K=1\n", text);
 
-    const std::string room = "K=new\n"; // as much as is left
+    const std::string room = "K=new\n"; // exactly as long as the room that is left
     std::string full = "Default\n" + std::string(PROFILE_TEXT_SIZE - 1 - 9 - room.size(), 'x') + "\n";
     EXPECT_EQ(full + room, set(full.c_str(), VSMPSetKeyParameter));
     full += "x";
@@ -95,7 +95,7 @@ TEST(ProfileText, IpAndMacAddressesAreParsed)
 {
     const struct {
         const char *text;
-        s64 addr; // as it reads from left to right; -1: refused
+        s64 addr; // the first number is the highest byte; -1: refused
     } cases[] = {
         {"192.168.1.1", 0xC0A80101}, {"0x7f.1", 0x7F000001},
         {"10.1", 0x0A000001},        {"010.0.0.1", 0x08000001},

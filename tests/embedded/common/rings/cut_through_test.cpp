@@ -13,7 +13,8 @@ struct CutThrough : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
 
-    u16 takeToken(u8 type = CT_TYPE_DATA) // a token, and a packet for it that was never mapped
+    // Returns the token of a new packet without a DMA mapping.
+    u16 takeToken(u8 type = CT_TYPE_DATA)
     {
         NDIS_PACKET *pkt = board.createEthernetPacket(60);
         const u16 token = cut_through_tx_enq(ctrl, pkt, type, 0, 0);
@@ -21,7 +22,8 @@ struct CutThrough : testing::Test {
             VSMPFreeNdisPacket(pAd, pkt);
         return token;
     }
-    int returnToken(u32 token) // the type, -1: it held none
+    // Returns the type of the token's packet (CT_TYPE_*), or -1 if the token had none.
+    int returnToken(u32 token)
     {
         u8 type = 0;
         NDIS_PACKET *pkt = cut_through_tx_deq(ctrl, token, &type);
@@ -52,14 +54,15 @@ TEST_F(CutThrough, TokensAreReusedInTheOrderOfTheirReturn)
         }
 }
 
-// A queue that wakes while tokens or slots still lack only spins; one that never wakes is dead.
+// A device queue wakes only when both ring slots and tokens are free. If it woke earlier, it would stop again at once.
+// If it did not wake then, the device could never send again.
 TEST_F(CutThrough, DeviceQueueWakesWhenSlotsAndTokensAreFree)
 {
     const auto stopped = [&] { return kern::queue_stopped(board.dev); };
     kern::queue_start(board.dev);
     EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 0));
     const std::size_t blocks = board.kernel.ledger().blocks;
-    kern::queue_wake(board.dev); // its network has opened anew
+    kern::queue_wake(board.dev); // as when its interface opens again
     EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_NO_TOKEN, TRUE, 0));
     EXPECT_TRUE(stopped());
     EXPECT_EQ(blocks, board.kernel.ledger().blocks) << "a second reason takes no more memory";
@@ -72,7 +75,8 @@ TEST_F(CutThrough, DeviceQueueWakesWhenSlotsAndTokensAreFree)
     EXPECT_FALSE(stopped());
 }
 
-// Without its record, nothing would wake the device's queue again.
+// The driver needs a record of each stopped device queue to wake it again. Without memory for the record, the queue
+// must not stop.
 TEST_F(CutThrough, DeviceQueueKeepsRunningWhenAllocationFails)
 {
     kern::queue_start(board.dev);

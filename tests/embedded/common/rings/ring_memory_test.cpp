@@ -19,7 +19,7 @@ TEST_F(RingMemory, DescriptorsPointToTheBuffersOfTheirSlots)
         ASSERT_TRUE(cut_through_init(&pAd->PktTokenCtrl, pAd));
         cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, mode);
         ASSERT_EQ(STATUS_OK, VSMPInitTxRxRingMemory(pAd));
-        cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, CT_MODE_TX); // the buffers stay as they were made
+        cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, CT_MODE_TX); // the buffers keep the layout of the old mode
 
         const RING_CELL &tx = pAd->TxRing[1].Cell[1023];
         EXPECT_EQ(DESC_DMADONE, tx.AllocVa->word1);
@@ -40,23 +40,26 @@ TEST_F(RingMemory, DescriptorsPointToTheBuffersOfTheirSlots)
     }
 }
 
-// Whatever is refused, the status says so, and the teardown finds all that was made: the kernel tells what is left.
+// The status reports each failed allocation, and the teardown frees everything that was allocated before. The kernel
+// layer reports leaks at the end of the test.
 TEST_F(RingMemory, FailedAllocationLeaksNothing)
 {
-    // Control block, two lists of tokens; then buffers of both RX rings, and the reassembly packet.
+    // The first three allocations are the control block and two token lists. Then follow the buffers of both RX rings,
+    // and the reassembly packet.
     constexpr u32 before_rings = 3;
     for (u32 nth : {1, 2, 3, 3 + 500, 3 + 600, 3 + 1025}) {
         VSMPResetTxRxRingMemory(pAd);
         board.kernel.faults.allocation = nth;
         EXPECT_EQ(STATUS_NO_RESOURCE, VSMPInitTxRxRingMemory(pAd)) << nth;
-        // An error recovery ends here with the adapter open, and others still look at the rings.
+        // If an allocation fails in an error recovery, the card stays open, and other functions still access the rings.
         board.card.poke(0x440C, 510);
         VSMPRingCleanUp(pAd, QID_RX);
         RX_BLK block{}, *pRxBlk = &block;
         u8 again;
         u32 pending = 0;
         EXPECT_EQ(nullptr, GetPacketFromRxRing(pAd, &pRxBlk, &again, &pending, 0));
-        if (nth == before_rings + 500) { // ring 0 stays short, the next one is filled all the same
+        // ring 0 lacks its last buffers, but ring 1 is filled completely
+        if (nth == before_rings + 500) {
             EXPECT_EQ(nullptr, pAd->RxRing[0].Cell[511].pNdisPacket);
             EXPECT_NE(nullptr, pAd->RxRing[1].Cell[511].pNdisPacket);
         }

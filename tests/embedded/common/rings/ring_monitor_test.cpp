@@ -38,7 +38,7 @@ TEST_F(RingMonitor, BeaconIsSentThroughTheLastFreeSlot)
 {
     WDEV &wdev = board.bss.wdev;
     TX_RING &ring = pAd->TxRing[0];
-    QlUpdateBeaconToAsic(pAd, &wdev, 60); // there is none yet
+    QlUpdateBeaconToAsic(pAd, &wdev, 60); // the BSS has no beacon yet
     wdev.bcn_buf.BeaconPkt = board.createMgmtPacket(60);
     const std::vector<u8> frame(wdev.bcn_buf.BeaconPkt->data + 32, wdev.bcn_buf.BeaconPkt->data + 92);
 

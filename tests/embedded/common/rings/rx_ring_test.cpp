@@ -21,7 +21,8 @@ struct RxRing : testing::Test {
     u32 pending = 0;
     u8 again = 0;
 
-    // A buffer with a frame of that length in all: descriptor, 802.11 header, and bytes that tell their place.
+    // Returns a receive buffer of this total length: a descriptor, an 802.11 header, and bytes whose values depend on
+    // their position.
     static Bytes makeRxBuffer(std::size_t length)
     {
         Bytes bytes(length);
@@ -42,7 +43,7 @@ struct RxRing : testing::Test {
     }
     void receiveBuffer(const Bytes &buffer, chip::Up up = chip::Up::Rx0) { board.card.sendToHost(up, buffer, false); }
 
-    // What the next call gives: the frame without its descriptor, or nothing.
+    // Reads the next frame from the ring. Returns the frame without its descriptor, or nothing.
     Bytes readNextFrame(u8 number = 0)
     {
         RX_BLK block{}, *pRxBlk = &block;
@@ -55,7 +56,7 @@ struct RxRing : testing::Test {
     }
     static Bytes frameInRxBuffer(const Bytes &buffer) { return {buffer.begin() + 16, buffer.end()}; }
 
-    // Moves the ring on, so that what follows lies over its end.
+    // Advances the ring to this slot, so that the next frames wrap around the end of the ring.
     void advanceRingTo(u32 slot)
     {
         while (ring.RxSwReadIdx != slot) {
@@ -91,7 +92,7 @@ TEST_F(RxRing, ScatteredFramesAreJoinedAcrossTheRingsEnd)
     }
     EXPECT_EQ((510u + 3 + 1 + 2 + 1) % 512, ring.RxSwReadIdx);
 
-    // Firmware events are packets, joined as such.
+    // A firmware event that spans several slots is joined, too.
     static Bytes seen;
     pAd->chipOps.RxEventHandler = [](VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *pkt) {
         seen = {event, static_cast<const u8 *>(pkt->data + pkt->len)};
@@ -119,9 +120,10 @@ TEST_F(RxRing, MemoryShortageLosesFramesButNoTokens)
     EXPECT_EQ(2u, pending) << "go on: no interrupt tells of the others";
     EXPECT_EQ(frameInRxBuffer(makeRxBuffer(100)), readNextFrame());
 
-    board.kernel.faults.allocation = 2; // a buffer, but no packet around the old one
+    // the new buffer can be allocated, but not the packet for the filled one
+    board.kernel.faults.allocation = 2;
     EXPECT_EQ(Bytes{}, readNextFrame());
-    for (u32 n = 1; n < 8; n++) { // somewhere in a long frame
+    for (u32 n = 1; n < 8; n++) { // the n-th allocation for a long frame fails
         receiveBuffer(makeRxBuffer(5000));
         board.kernel.faults.allocation = n;
         const Bytes got = readNextFrame();
@@ -163,19 +165,19 @@ TEST_F(RxRing, InvalidFrameIsDroppedWithAllItsSlots)
 
     receiveBuffer(makeRxBuffer(100));
     receiveBuffer(makeRxBuffer(100));
-    spoil(0, done | last | 1901 << 16); // longer than its buffer
+    spoil(0, done | last | 1901 << 16); // the length exceeds the buffer
     EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_EQ(frameInRxBuffer(makeRxBuffer(100)), readNextFrame());
 
     for (u32 i = 0; i < 12; i++)
         receiveBuffer(makeRxBuffer(1900));
     for (u32 i = 2; i < 13; i++)
-        spoil(i, done | 1900 << 16); // 22800 bytes
+        spoil(i, done | 1900 << 16); // 22,800 bytes in 12 slots are too long for a frame
     EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_EQ(14u, ring.RxSwReadIdx);
 
     receiveBuffer(makeRxBuffer(1900));
-    spoil(14, done | 1900 << 16); // the rest is still to come
+    spoil(14, done | 1900 << 16); // the chip has not filled the frame's next slot yet
     EXPECT_EQ(Bytes{}, readNextFrame());
     EXPECT_TRUE(again);
     EXPECT_EQ(14u, ring.RxSwReadIdx);

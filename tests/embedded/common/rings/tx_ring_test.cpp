@@ -8,8 +8,8 @@
 
 #include <gtest/gtest.h>
 
-// The writers as those use them that take no token: the slot then owns its packet. The engine stands still, and the
-// test says how far it got.
+// Frames that are sent without a token: the packet belongs to its ring slot until the chip has read it. The chip's DMA
+// engine is off. Instead, dma_idx is the slot up to which the engine has read the ring.
 struct TxRings : testing::Test {
     TxRings()
     {
@@ -54,7 +54,8 @@ TEST_F(TxRings, AggregateBeginsWithItsLength)
     EXPECT_EQ(1021, free_num);
 }
 
-// Three fragments, each with a mapping of its own; the packet goes with the last. Then a frame that is only a header.
+// The first three slots contain fragments of one packet. Each has a DMA mapping of its own, and the packet is freed
+// with the last fragment. The fourth slot contains a frame without payload.
 TEST_F(TxRings, ReclaimFreesPacketsAndMappings)
 {
     blk.TotalFragNum = 2;
@@ -103,7 +104,8 @@ TEST_F(TxRings, CallerKeepsPacketThatTheRingRefuses)
     VSMPFreeNdisPacket(pAd, blk.cur_pkt);
 }
 
-// A station whose place in the queue's order was lost gets one back when a frame of its own has left.
+// A station with queued packets may lose its place in the sending order. It gets a new place when the chip has sent one
+// of its frames.
 TEST_F(TxRings, StationWithMorePacketsIsQueuedAgain)
 {
     TR_ENTRY &station = pAd->MacTab.tr_entry[RingBoard::STATION];

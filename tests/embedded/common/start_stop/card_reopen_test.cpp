@@ -1,4 +1,4 @@
-// What a card keeps of its last life.
+// Settings and state of a card after it was closed and opened again.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -52,7 +52,7 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
 {
     ReopenedCard card;
     const std::vector<u8> before = card.openAndCopyAdapter(500);
-    std::vector<bool> moves(before.size()); // by itself: clocks, counts, addresses
+    std::vector<bool> moves(before.size()); // bytes that change without a command: clocks, counters, addresses
     const auto may_move = [&](const auto &part) {
         std::fill_n(moves.begin() + long(card.offsetInAdapter(part)), sizeof part, true);
     };
@@ -61,7 +61,8 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
     may_move(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
     may_move(card.pAd->pWscElem);
     may_move(card.pAd->Bss2040CoexistTimer);
-    may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
+    // only the first ChannelListNum entries are valid
+    may_move(card.pAd->DfsParameter.DfsChannelList);
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
         card.close();
@@ -71,7 +72,7 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
     }
 
     card.station("phone").join("ci");
-    card.station("phone").action({4, 0, 72, 1, 6}); // asks for 20 MHz
+    card.station("phone").action({4, 0, 72, 1, 6}); // the station requests 20 MHz for the BSS
     card.wait(100);
     for (const COMMAND_FILE *file : all_command_files())
         for (const PRIV_CMD_ENTRY &row : file->set)
@@ -81,7 +82,8 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
                 for (const char *device : {"vn0", "apcli0"})
                     if (!outlives_cards)
                         card.set(device, keyword + "=" + value);
-                if (ate_running(card.pAd)) // the factory gives the card back, and its clocks go on
+                // ends the factory test, so that the driver's timers run again
+                if (ate_running(card.pAd))
                     card.set("vn0", "ATE=ATESTOP");
             }
     card.close();
@@ -170,7 +172,8 @@ TEST(CardReopen, LinkRemovedFromTheProfileDoesNotOpen)
     EXPECT_NE(0, testbed.open("apcli1"));
 }
 
-// An access point next door may know the link by it, and another card may have the old one now.
+// When the card's MAC address changes, the link's address changes, too. A root access point may admit the link by this
+// address, and another card may have the old one now.
 TEST(CardReopen, LinkAddressFollowsTheCardAddress)
 {
     Testbed testbed("");

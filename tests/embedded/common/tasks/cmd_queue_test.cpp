@@ -13,7 +13,8 @@ struct CmdQueue : testing::Test {
     {
         return VSEnqueueInternalCmd(pAd, command, data.data(), u32(data.size()));
     }
-    std::vector<std::string> takeHandlerLogs() // by the handlers, since the last look
+    // Returns what command handlers have logged since the last call.
+    std::vector<std::string> takeHandlerLogs()
     {
         std::vector<std::string> lines;
         for (const kern::LogLine &line : board.kernel.log)
@@ -28,13 +29,15 @@ struct CmdQueue : testing::Test {
 
 using Lines = std::vector<std::string>;
 
-// Whoever runs with interrupts off leaves the work to the thread, which does it in order. Numbers without a handler
-// are told, and need no other layer.
+// Any context can queue a command, also an interrupt handler. The command thread runs all commands in order. Numbers
+// without a handler are only logged, so the test needs no other layer.
 TEST_F(CmdQueue, CommandsFromAnyContextRunInOrderInTheThread)
 {
     ASSERT_EQ(0, VsmpMgmtTaskInit(pAd));
-    takeHandlerLogs();                     // the task of protected setup begins as well
-    EXPECT_EQ(0, enqueueCommand(11, {1})); // before the thread's first turn
+    // discards the log of the WPS task, which also starts here
+    takeHandlerLogs();
+    // the command thread has not run yet
+    EXPECT_EQ(0, enqueueCommand(11, {1}));
 
     static CmdQueue *test;
     test = this;
@@ -54,7 +57,8 @@ TEST_F(CmdQueue, CommandsFromAnyContextRunInOrderInTheThread)
     EXPECT_EQ(0u, pAd->CmdQ.size);
 }
 
-// Data comes from other layers' events: what is too short or names no link reaches no handler's table.
+// Other layers queue commands with data from events. Commands with too little data, or for a link that does not exist,
+// must not reach a handler's tables.
 TEST_F(CmdQueue, UnknownOrShortCommandIsLoggedAndDropped)
 {
     VSInitializeCmdQ(&pAd->CmdQ);
@@ -77,16 +81,18 @@ TEST_F(CmdQueue, UnknownOrShortCommandIsLoggedAndDropped)
         EXPECT_FALSE(lines[i].starts_with("cmd>")) << lines[i];
 }
 
-// The kernel's end finds a node or a copy that is left behind.
+// The kernel layer reports queue entries and data that were not freed.
 TEST_F(CmdQueue, CommandsAreFreedWhenTheTaskStopsOrFails)
 {
-    EXPECT_EQ(0, enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1})); // stopped: refused, and no error
+    // The queue is stopped: the command is dropped, and the caller gets no error.
+    EXPECT_EQ(0, enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}));
     EXPECT_EQ(0u, pAd->CmdQ.size);
 
     board.kernel.faults.thread = 1;
     EXPECT_EQ(1, VsmpMgmtTaskInit(pAd));
     EXPECT_TRUE(board.kernel.logged("Unable to start VSPCICmdThread!"));
-    enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}); // nobody but the exit empties it
+    // Without a thread, only VsmpMgmtTaskExit() empties the queue.
+    enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1});
     VsmpMgmtTaskExit(pAd);
     EXPECT_EQ(0u, pAd->CmdQ.size);
 
@@ -96,14 +102,14 @@ TEST_F(CmdQueue, CommandsAreFreedWhenTheTaskStopsOrFails)
         EXPECT_EQ(3, enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}));
     }
     enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1});
-    pAd->Flags = fVSMP_ADAPTER_HALT_IN_PROGRESS; // dropped unexecuted
+    pAd->Flags = fVSMP_ADAPTER_HALT_IN_PROGRESS; // the thread drops the queued command without running it
     board.kernel.run(1000);
     EXPECT_EQ(0u, pAd->CmdQ.size);
     pAd->Flags = fVSMP_ADAPTER_NIC_NOT_EXIST;
     EXPECT_EQ(1, enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}));
 
     pAd->Flags = 0;
-    enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}); // the thread is stopped before its turn
+    enqueueCommand(CMDTHREAD_AP_SOFT_RESTART, {1}); // the thread is stopped before it runs this command
     VsmpMgmtTaskExit(pAd);
     EXPECT_EQ(CMDQ_STOPPED, pAd->CmdQ.state);
     EXPECT_EQ(0u, pAd->CmdQ.size);
@@ -125,7 +131,7 @@ TEST_F(CmdQueue, TaskStartsOnceAndStopsOnce)
     };
     ASSERT_EQ(0, VsmpOSTaskAttach(&task, body, &task));
     EXPECT_EQ(1, VsmpOSTaskAttach(&task, body, &task));
-    VsmpOsMlmeUp(&task); // kept until the thread waits
+    VsmpOsMlmeUp(&task); // the wake-up is kept until the thread waits
     board.kernel.run(1000);
     EXPECT_EQ(1u, turns);
     EXPECT_EQ(0, VsmpOSTaskKill(&task));

@@ -9,7 +9,7 @@
 
 static constexpr u32 MAC_ENABLE_3 = 0x24658, MAC_STATUS_3 = 0x24654, MCU_STATUS = 0x4234;
 
-// The driver after its start, with all sources wanted and the line taken.
+// The driver after its start: all interrupt sources are enabled, and its interrupt handler is registered.
 struct Irq : testing::Test {
     Irq()
     {
@@ -43,7 +43,7 @@ struct Irq : testing::Test {
     kern::Kernel &kernel = board.kernel;
 };
 
-// Each source is masked while its tasklet has work to do, and comes back afterwards.
+// An interrupt source is masked until its tasklet has run, and is then enabled again.
 TEST_F(Irq, RingInterruptIsUnmaskedAfterItsTasklet)
 {
     DebugLevel = LOG_LOUD;
@@ -63,13 +63,14 @@ TEST_F(Irq, RingInterruptIsUnmaskedAfterItsTasklet)
     EXPECT_TRUE(kernel.logged("-->rx_done_tasklet():"));
 }
 
-// Whatever ends it early, the pre-TBTT group is switched on again, or no beacon would ever be refreshed. So is the
-// access to the registers: a source that they hide can't be acknowledged, and the line would stay raised for good.
+// The handler refuses interrupts before the start and during a halt. It must still enable the pre-TBTT group again, or
+// beacons would not be updated any more. It must also clear bRegAccessBlocked: otherwise it can't acknowledge the
+// source, and the line would stay raised for good.
 TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
 {
     const struct {
         u32 flags, source;
-        u32 served; // what is marked pending afterwards
+        u32 served; // sources that int_pending contains afterwards
         bool blocked = false;
     } cases[] = {
         {0, INT_MAC_3 | INT_RX_0, 0},
@@ -84,7 +85,7 @@ TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
         pAd->int_pending = 0;
         pAd->bRegAccessBlocked = c.blocked;
         card.registers[MAC_ENABLE_3] = 0x80000001;
-        card.registers[MAC_STATUS_3] = 1; // not the pre-TBTT itself: nothing to schedule
+        card.registers[MAC_STATUS_3] = 1; // not the pre-TBTT interrupt (0x80000000), so no tasklet is scheduled
         raiseInterrupts(c.source);
         EXPECT_EQ(0u, card.registers[RegisterCard::INT_SOURCE]);
         EXPECT_EQ(0x80000001, card.registers[MAC_ENABLE_3]);
@@ -107,19 +108,19 @@ TEST_F(Irq, InterruptStatusOfAllOnesMarksTheCardAsRemoved)
     EXPECT_EQ(0u, pAd->int_pending);
 }
 
-// An interrupt that shows while the tasklet works must not be lost: the tasklet runs once more.
+// An interrupt that comes while its own tasklet runs must not be lost: the tasklet runs again.
 TEST_F(Irq, InterruptDuringItsTaskletRunsTheTaskletAgain)
 {
     static RegisterCard *device;
-    static std::vector<u32> masks; // as the chip has them, at each run
+    static std::vector<u32> masks; // the chip's mask bit for INT_TX_1 at each run of the tasklet
     device = &card;
     static constexpr BOTTOM_HALF half{
         "ac1", &TASKLET_SET::ac1_dma_done_tasklet, INT_TX_1, BOTTOM_HALF::UNMASKS, {}, [](VSMP_ADAPTER *) {
             masks.push_back(device->registers[RegisterCard::INT_MASK] & INT_TX_1);
             if (masks.size() == 1)
-                device->raiseInterrupts(INT_TX_1 | INT_CTRL_2); // its own bit raises no line
+                device->raiseInterrupts(INT_TX_1 | INT_CTRL_2); // INT_TX_1 is masked: only INT_CTRL_2 raises the line
             kern::udelay(1);
-            return int(masks.size() == 2); // and then there was more to do
+            return int(masks.size() == 2); // the second run reports that there is more work
         }};
     kern::tasklet_init(
         pAd->OS_Handle->tasklets.ac1_dma_done_tasklet,
@@ -134,12 +135,12 @@ TEST_F(Irq, InterruptMaskDuringHaltAndRecoveryDependsOnItsSource)
 {
     const struct {
         u32 source;
-        bool halt, recovery; // refuses then
+        bool halt, recovery; // true: the tasklet refuses to run during a halt, or during an error recovery
     } cases[] = {{INT_RX_0, false, false}, {INT_RX_1, false, false}, {INT_CTRL_2, false, true},
                  {INT_TX_1, true, true},   {INT_CTRL, true, true},   {INT_BCN, true, false}};
     for (auto &c : cases) {
         for (const bool recovery : {false, true}) {
-            kern::local_bh_disable(); // the handler takes it before the trouble starts
+            kern::local_bh_disable(); // the handler runs now, and the tasklet only after halt or recovery has begun
             card.raiseInterrupts(c.source);
             kern::udelay(1);
             if (recovery)
@@ -148,7 +149,7 @@ TEST_F(Irq, InterruptMaskDuringHaltAndRecoveryDependsOnItsSource)
                 pAd->Flags |= fVSMP_ADAPTER_HALT_IN_PROGRESS;
             kern::local_bh_enable();
 
-            // A refusing one leaves the chip's mask as it is, and its mark of work to do.
+            // A tasklet that refuses leaves its source masked in the chip, and marked in int_pending.
             const bool refused = recovery ? c.recovery : c.halt;
             EXPECT_EQ(refused ? 0 : c.source, chipInterruptMask() & c.source) << std::hex << c.source;
             EXPECT_EQ(refused ? c.source : 0, pAd->int_pending);
@@ -162,7 +163,7 @@ TEST_F(Irq, InterruptMaskDuringHaltAndRecoveryDependsOnItsSource)
     }
 }
 
-// After an ownership notice the same source must still tell of errors.
+// INT_MCU reports both errors and changes of the chip's ownership. It must stay enabled after each of them.
 TEST_F(Irq, McuInterruptStaysEnabledAfterOwnershipAndErrors)
 {
     card.registers[0x2204] = 16;

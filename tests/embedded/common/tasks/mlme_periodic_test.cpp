@@ -9,8 +9,8 @@
 
 static u32 cac_end_messages;
 
-// Nobody wakes the task for a message that a check's end queues: the clock does. The check takes its full time on a
-// channel that is free, and never ends on one that radar has closed.
+// On a free channel the CAC takes its full time. On a channel in its non-occupancy period it never ends. The end of the
+// CAC queues a message without waking the management task, so the periodic timer must wake it.
 TEST(MlmePeriodic, CacTakesItsFullTimeAndNeverEndsInNonOccupancy)
 {
     OneCard card{{.profile = "Channel=52\nWirelessMode=14\nIEEE80211H=1\n"}};
@@ -20,7 +20,7 @@ TEST(MlmePeriodic, CacTakesItsFullTimeAndNeverEndsInNonOccupancy)
         &pAd->Mlme.DfsMachine, pAd->Mlme.ActFunc, DFS_ST_NUM, DFS_MSG_NUM,
         [](VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem) { cac_end_messages += elem->MsgType == DFS_MSG_CAC_END_UPDATE; }, 0,
         0);
-    pAd->RateAdaptInterval = 50; // shorter than a tick
+    pAd->RateAdaptInterval = 50; // ms; the periodic timer runs only every 100 ms
     CHANNEL_ENTRY *channel = pAd->ChannelList;
     while (channel->Channel != 52)
         ASSERT_LT(++channel, pAd->ChannelList + pAd->ChannelListNum);
@@ -50,8 +50,12 @@ TEST(MlmePeriodic, ChannelQualityComesFromRssiAndErrors)
         u32 sent, retried, failed, broken;
         u8 quality;
     } cases[] = {
-        {{-60, -39}, 0, 0, 0, 0, 100},  {{-91, -95}, 0, 50, 50, 9, 0}, {{-91, -95}, 4, 0, 0, 0, 50},
-        {{-65, -70}, 75, 20, 5, 0, 67}, {{-60, 0}, 9, 0, 0, 0, 100}, // without a second chain there is no figure
+        {{-60, -39}, 0, 0, 0, 0, 100},
+        {{-91, -95}, 0, 50, 50, 9, 0},
+        {{-91, -95}, 4, 0, 0, 0, 50},
+        {{-65, -70}, 75, 20, 5, 0, 67},
+        // the second receive path has no RSSI (0)
+        {{-60, 0}, 9, 0, 0, 0, 100},
     };
     for (const auto &c : cases) {
         MAC_TABLE_ENTRY entry{.wdev = &pAd->ApCfg.MBSSID[0].wdev,

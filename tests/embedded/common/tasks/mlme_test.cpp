@@ -6,7 +6,8 @@
 
 #include <gtest/gtest.h>
 
-static std::vector<std::string> handled_messages; // "message state" of each action
+// Type and handler of each handled message: "1a" is message 1, handled by recordMessage<'a'>.
+static std::vector<std::string> handled_messages;
 
 template <char STATE>
 static void recordMessage(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
@@ -14,7 +15,7 @@ static void recordMessage(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
     handled_messages.push_back(std::to_string(elem->MsgType) + STATE);
 }
 
-// An own machine whose messages count from 34 on, in two states.
+// A state machine with two states and the messages 34 to 36.
 TEST(StateMachine, StatesAndMessagesOutsideTheTableAreIgnored)
 {
     STATE_MACHINE machine{};
@@ -91,7 +92,8 @@ TEST_F(Mlme, ReceivedFramesFillAtMostHalfOfTheQueue)
     EXPECT_EQ(256u, handled_messages.size());
 }
 
-// What an action queues runs in the same go, and an action can't start the dispatcher a second time.
+// A message that a handler queues is handled in the same call of MlmeHandler(), but after the current message.
+// MlmeHandler() does nothing if a handler calls it.
 TEST_F(Mlme, MessageQueuedByAHandlerRunsAfterIt)
 {
     StateMachineSetAction(&mlme.ActMachine, 0, 1, [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem) {
@@ -104,7 +106,8 @@ TEST_F(Mlme, MessageQueuedByAHandlerRunsAfterIt)
     EXPECT_EQ((std::vector<std::string>{"1f", "2a"}), handled_messages);
 }
 
-// Links and repeater clients share a machine; each message meets the state of the one that it is for.
+// All client links and repeater clients share one state machine. Each message is handled in the state of its own link
+// or client.
 TEST_F(Mlme, EachLinkAndRepeaterClientHasItsOwnState)
 {
     StateMachineInit(&mlme.ApCliAuthMachine, mlme.ApCliAuthFunc, 3, 5, recordMessage<'0'>, 0, 0);
@@ -112,11 +115,11 @@ TEST_F(Mlme, EachLinkAndRepeaterClientHasItsOwnState)
         StateMachineSetAction(&mlme.ApCliAuthMachine, 1, msg, recordMessage<'1'>);
         StateMachineSetAction(&mlme.ApCliAuthMachine, 2, msg, recordMessage<'2'>);
     }
-    enqueueMessage(APCLI_AUTH_STATE_MACHINE, 0, 64); // there is no repeater
+    enqueueMessage(APCLI_AUTH_STATE_MACHINE, 0, 64); // there are no repeater clients yet, so this message is dropped
     MlmeHandler(pAd);
 
     REPT_CLI_ENTRY clients[32] = {};
-    clients[31].CliInUse = 1; // on its way to be connected
+    clients[31].CliInUse = 1; // the client is still connecting
     clients[31].wdev = &pAd->ApCfg.ApCliTab[1].wdev;
     clients[31].AuthState = 2;
     pAd->pRepeaterCliPool = clients;
@@ -135,7 +138,7 @@ TEST_F(Mlme, WpsMessagesGoToTheWpsTask)
 {
     const auto tell = [&] { return MlmeEnqueueForWsc(pAd, 7, 9, WSC_STATE_MACHINE, 35, 4, "WPS"); };
     EXPECT_TRUE(tell());
-    MlmeHandler(pAd); // nobody takes it
+    MlmeHandler(pAd); // there is no WPS task: the message is dropped
 
     MLME_QUEUE_ELEM slot{};
     pAd->pWscElem = &slot;

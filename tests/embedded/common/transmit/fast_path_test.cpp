@@ -46,11 +46,11 @@ struct FastPathTx : testing::Test {
     }
 };
 
-// Longer than the ring, so it is refused and taken up again several times.
+// The burst is longer than the TX ring, so the driver has to stop and continue several times.
 TEST_F(FastPathTx, BurstLongerThanTheRingIsSentInOrder)
 {
     sendDataPacket(14);
-    expected.clear(); // too short
+    expected.clear(); // a frame without payload is dropped
     {
         BhOff burst;
         for (u32 i = 0; i < 3000; i++)
@@ -78,7 +78,7 @@ TEST_F(FastPathTx, CpuIndexIsWrittenOncePerBurst)
     expectFramesSent();
 }
 
-// Each band has a ring of its own.
+// Each band has a TX ring of its own.
 TEST_F(FastPathTx, OnlyTheUsedRingsCpuIndexIsWritten)
 {
     HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
@@ -101,7 +101,8 @@ TEST_F(FastPathTx, ManagementFramesAreSentBeforeData)
         BhOff together;
         sendDataPacket(100);
         VsmpPCIMgmtKickOut(pAd, 16, beacon, beacon->data);
-        VsmpPCIMgmtKickOut(pAd, 16, board.createMgmtPacket(0), nullptr); // nothing behind its descriptor
+        // a frame that consists only of a descriptor
+        VsmpPCIMgmtKickOut(pAd, 16, board.createMgmtPacket(0), nullptr);
     }
     board.runRings();
     ASSERT_EQ(2u, sentFrameCount());
@@ -112,7 +113,8 @@ TEST_F(FastPathTx, ManagementFramesAreSentBeforeData)
     expectAllResourcesFreed();
 }
 
-// Whoever gets its place in the table would get them, too, or everybody: the chip has no key for them any more.
+// Queued frames are dropped when their station leaves. Otherwise the next station with the same WCID would get them, or
+// they would be sent unencrypted, because the chip no longer has the key.
 TEST_F(FastPathTx, QueuedFramesAreDroppedWhenTheirStationLeaves)
 {
     {
@@ -128,7 +130,7 @@ TEST_F(FastPathTx, QueuedFramesAreDroppedWhenTheirStationLeaves)
     expectAllResourcesFreed();
 }
 
-// Whatever stops a frame, its packet has one owner, and the next frame goes.
+// If a frame can't be sent, its packet is freed exactly once, and the next frame is sent.
 TEST_F(FastPathTx, UnsendableFrameIsDroppedAndTheNextIsSent)
 {
     const struct {
@@ -164,7 +166,7 @@ TEST_F(FastPathTx, FramesAreDroppedWhenTheQueueIsFull)
     EXPECT_EQ(0u, pAd->MinFPTxElementFreeNum);
 }
 
-// The frame that finds no token waits in front of its queue, with the network's queue stopped.
+// A frame that gets no token waits at the head of its queue, and the device queue is stopped.
 TEST_F(FastPathTx, FramesWaitForTokensAndAreSentInOrder)
 {
     board.card.data->hold_tokens = true;
@@ -185,10 +187,11 @@ TEST_F(FastPathTx, FramesWaitForTokensAndAreSentInOrder)
     expectAllResourcesFreed();
 }
 
-// After radar: a frame that waited for a token would hold up the other band's frames until the new channel is checked.
+// After radar, the band may not send before the CAC of its new channel has ended. A frame that waited for a token until
+// then would delay the other band's frames.
 TEST_F(FastPathTx, QueuedFramesAreDroppedDuringAChannelSwitch)
 {
-    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame finds a token
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame gets a token
     sendDataPacket(100);
     board.runRings();
     EXPECT_EQ(1u, pAd->FastPathTxQue.Number);
@@ -199,8 +202,7 @@ TEST_F(FastPathTx, QueuedFramesAreDroppedDuringAChannelSwitch)
     EXPECT_EQ(packets_before, board.packetsAlive());
 }
 
-// A film waits in front of the others, in order, and its next frames don't pass it. Nor does it keep the others
-// waiting.
+// Frames of a video stream stay in order while tokens are scarce. Other frames are sent meanwhile.
 TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
 {
     u8 next = 0;
@@ -213,10 +215,10 @@ TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
         }
     };
     board.card.data->hold_tokens = true;
-    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // none leaves
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame gets a token
     sendDataPacket(200);
     film(60);
-    for (u32 i = 0; i < 15; i++) { // fewer leave than come
+    for (u32 i = 0; i < 15; i++) { // fewer frames get a token than arrive
         ctrl->TxTokenLowMark = board.tokensFree() - 4;
         board.kernel.run(100);
         film(10);
@@ -236,7 +238,7 @@ TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
     expectAllResourcesFreed();
 }
 
-// The engine stands still with frames in the ring, and reports of returned tokens lie unread on either ring.
+// The DMA is reset while the TX ring contains frames, and while an RX ring contains unread reports of returned tokens.
 TEST_F(FastPathTx, DmaResetLosesOnlyUnsentFrames)
 {
     for (const chip::Up reports : {chip::Up::Rx0, chip::Up::Rx1}) {
@@ -249,7 +251,8 @@ TEST_F(FastPathTx, DmaResetLosesOnlyUnsentFrames)
         EXPECT_EQ(CT_TOKEN_NUM - 700, board.tokensFree());
 
         VS54XXDMADisable(pAd);
-        for (u32 i = 0; i < 600; i++) // past the ring's end, and more than fit
+        // more frames than the ring has room for; they wrap around its end
+        for (u32 i = 0; i < 600; i++)
             FullOffloadFrameTx(pAd, board.createEthernetPacket(100), QID_BE, 0);
         board.kernel.run(1000);
         for (u8 ring : {+QID_BE, +QID_BK, +QID_CTRL, +QID_RX, +QID_MGMT})
@@ -263,7 +266,8 @@ TEST_F(FastPathTx, DmaResetLosesOnlyUnsentFrames)
     }
 }
 
-// All registers read as ones: nothing is taken for done, and the fixture's end finds everything in its place.
+// All registers of a removed card read as ones. The driver must not take this for sent frames. When the test ends, the
+// fixture checks that everything is freed.
 TEST_F(FastPathTx, RemovedCardGetsNoMoreFrames)
 {
     for (u32 i = 0; i < 300; i++)
@@ -282,7 +286,7 @@ TEST_F(FastPathTx, RemovedCardGetsNoMoreFrames)
     EXPECT_EQ(2000u, pAd->FastPathTxQue.Number);
 }
 
-// A frame whose 802.11 header the driver built, alone and in fragments that share one packet.
+// Frames with an 802.11 header that the driver has built: a single frame, and fragments that share one packet.
 TEST_F(FastPathTx, DriverBuiltHeaderAndPayloadAreSentAsOneFrame)
 {
     const auto sendBuilt = [&](NDIS_PACKET *pkt, u8 frag_pos) {
@@ -305,14 +309,16 @@ TEST_F(FastPathTx, DriverBuiltHeaderAndPayloadAreSentAsOneFrame)
     NDIS_PACKET *pkt = board.createEthernetPacket(514);
     std::vector<u8> frame;
     for (u8 i = 0; i < 36; i++)
-        if (i != 26 && i != 27) // padding
+        if (i != 26 && i != 27) // bytes 26 and 27 are padding
             frame.push_back(u8(0x80 + i));
     frame.insert(frame.end(), pkt->data + 14, pkt->data + 514);
 
     ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1;
-    sendBuilt(pkt, FRAG_FIRST); // refused: lost, but the packet stays for the last
+    // Without a token this fragment is lost, but its packet is kept for the last fragment.
+    sendBuilt(pkt, FRAG_FIRST);
     ctrl->TxTokenLowMark = 211;
-    board.kernel.faults.allocation = 2; // and so for the middle one
+    // the middle fragment is lost, too
+    board.kernel.faults.allocation = 2;
     for (u8 position : {FRAG_FIRST, FRAG_MIDDLE, FRAG_LAST})
         sendBuilt(pkt, position);
     sendBuilt(board.createEthernetPacket(514), FRAG_NONE);
@@ -323,7 +329,8 @@ TEST_F(FastPathTx, DriverBuiltHeaderAndPayloadAreSentAsOneFrame)
     expectAllResourcesFreed();
 }
 
-// Toward a root access point: the link's own address, once, and never in bytes that somebody else still uses.
+// A frame to the root access point gets the link's own source address, and only once. If another packet shares the
+// frame's data, the driver changes a copy.
 TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
@@ -334,7 +341,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
 
     NDIS_PACKET *original = board.createEthernetPacket(100), *clone = kern::packet_clone(original);
     const std::vector<u8> before(original->data, original->data + 100);
-    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // refused for now
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no token: the frame waits
     FullOffloadFrameTx(pAd, clone, QID_BE, 0);
     board.kernel.run(100);
     ctrl->TxTokenLowMark = 211;
@@ -348,7 +355,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
     EXPECT_EQ(1u, link.counters.TxCount);
     VSMPFreeNdisPacket(pAd, original);
 
-    // A client of the repeater has an address of its own there, and counts as idle until it sends.
+    // A frame over a repeater client gets the client's address, and resets the client's idle time.
     REPT_CLI_ENTRY client = {.FakeMac = {2, 4, 6, 8, 10, 12}};
     pAd->pRepeaterCliPool = &client;
     pAd->ApCfg.RepeaterEnable = 1;
@@ -363,7 +370,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
     EXPECT_EQ(200u, board.station.OneSecTxBytes);
 }
 
-// The same on a whole board, with its own interrupts.
+// The same burst on a whole board, where the driver handles its own interrupts.
 TEST(FastPathOnABoard, BurstLongerThanTheRingIsSentCompletely)
 {
     Board board;
@@ -373,14 +380,15 @@ TEST(FastPathOnABoard, BurstLongerThanTheRingIsSentCompletely)
     add_test_station(pAd);
     EXPECT_EQ(0, board.set("vn0", "CtLowWaterMark=300"));
     EXPECT_EQ(600u, pAd->PktTokenCtrl->TxTokenHighMark);
-    board.kernel.run(10000); // the last commands of the open are answered
+    board.kernel.run(10000); // the firmware answers the last commands of the open
     const u64 held = board.kernel.ledger().packets;
     {
         BhOff burst;
         for (u32 i = 0; i < 3000; i++)
             board.kernel.send("vn0", station_frame(1500, u8(i)));
     }
-    EXPECT_LT(0u, pAd->PktTokenCtrl->TxRingFullNum); // each time the device stops until the chip has taken some
+    // The device queue has stopped whenever the ring was full.
+    EXPECT_LT(0u, pAd->PktTokenCtrl->TxRingFullNum);
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.chip().data->sent.size() == 3000; }, 1000000));
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.kernel.ledger().packets == held; }, 10000));
     EXPECT_FALSE(kern::queue_stopped(board.kernel.device("vn0")));

@@ -29,7 +29,7 @@ struct MgmtTx : testing::Test {
     }
     void TearDown() override { EXPECT_EQ(packets, card.kernel.ledger().packets); }
 
-    // What leaves when this is sent; empty: nothing.
+    // Returns the last frame that the driver sends because of send(), or nothing.
     template <class Send>
     std::vector<u8> lastFrameSentBy(Send send)
     {

@@ -15,7 +15,8 @@ struct MlmeTx : testing::Test {
         wdev.bss_info_argument.BcMcWlanIdx = 120;
     }
 
-    // From the BSS, with 0x50 in its duration and sequence control. The answer, and the frame as it left.
+    // Sends a frame from the BSS, with 0x50 in its duration and sequence control fields. Returns the driver's result.
+    // sent_frame is then the frame on the air, or empty.
     int sendFrameFromBss(u8 fc0, const char *to, std::size_t length = 40)
     {
         NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, 32 + length);
@@ -45,7 +46,7 @@ struct MlmeTx : testing::Test {
     WDEV &wdev = board.bss.wdev;
     std::vector<u8> sent_frame;
     std::size_t before = 0;
-    u8 client_idx = CLI_IDX_NONE; // of the repeater
+    u8 client_idx = CLI_IDX_NONE; // index of the repeater client that sends, if any
 };
 
 static const char STATION[] = "\x02\x11\x22\x33\x44\x55", ALL[] = "\xFF\xFF\xFF\xFF\xFF\xFF";
@@ -53,14 +54,15 @@ static const char STATION[] = "\x02\x11\x22\x33\x44\x55", ALL[] = "\xFF\xFF\xFF\
 TEST_F(MlmeTx, PsPollKeepsItsAidAndGetsNoSequenceNumber)
 {
     pAd->mgmt_seq = 4095;
-    EXPECT_EQ(0, sendFrameFromBss(0xB0, STATION)); // authentication
+    EXPECT_EQ(0, sendFrameFromBss(0xB0, STATION)); // an authentication frame
     EXPECT_EQ(0xF0, sent_frame[22]);
     EXPECT_EQ(0xFF, sent_frame[23]);
     EXPECT_EQ(0, sendFrameFromBss(0x80, ALL));
     EXPECT_EQ(0, sent_frame[22] | sent_frame[23]);
     EXPECT_EQ(0, sent_frame[2]) << "nobody answers to a group frame";
 
-    EXPECT_EQ(0, sendFrameFromBss(0xA4, STATION, 24)); // PS-Poll: its association id stays
+    // a PS-Poll: its duration field contains the AID, which must stay
+    EXPECT_EQ(0, sendFrameFromBss(0xA4, STATION, 24));
     EXPECT_EQ(0x50, sent_frame[2]);
     EXPECT_EQ(0x50, sent_frame[22]);
     EXPECT_EQ(1, pAd->mgmt_seq);
@@ -86,7 +88,8 @@ TEST_F(MlmeTx, TruncatedFrameOrFrameDuringCacIsRefused)
     EXPECT_EQ(0, sendFrameFromBss(0xB0, STATION));
 }
 
-// One address, two entries: the link's own, and that of a repeater client, which the look-up finds first.
+// The root access point has two station entries with the same MAC address: one for the link, and one for a repeater
+// client. A look-up by address finds only the second one.
 TEST_F(MlmeTx, LinkAndRepeaterClientSendWithTheirOwnWcid)
 {
     constexpr u8 link = 2, client = 3;

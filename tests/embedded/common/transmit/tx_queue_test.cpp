@@ -1,4 +1,5 @@
-// The software queues: what is let in, in which order it leaves, and in what form.
+// The software transmit queues: which packets they accept, in which order they send them, and how frames are
+// fragmented.
 #include "tests/fixtures/ring_board.h"
 #include "tests/fixtures/station.h"
 
@@ -126,7 +127,7 @@ TEST_F(TxQueue, DroppedPacketIsLoggedWithItsReason)
         Bytes frame;
         u8 wcid;
         bool open;
-        int reason; // -1: taken
+        int reason; // drop reason in the log; -1: the packet is queued
     } cases[] = {
         {"", whole, STATION, true, -1},
         {"a header alone", station_frame(14), STATION, true, 1},
@@ -147,8 +148,8 @@ TEST_F(TxQueue, DroppedPacketIsLoggedWithItsReason)
     EXPECT_EQ(2u, sendQueuedPackets().size());
 }
 
-// The receiver puts the body together again: header and LLC/SNAP of each kind of frame, and no piece above the
-// threshold.
+// Frames above the fragmentation threshold are sent as fragments, which the receiver can join again. Group frames are
+// never fragmented.
 TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
 {
     wlan_operate_set_frag_thld(&wdev, 1000);
@@ -173,7 +174,7 @@ TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
     join();
     EXPECT_EQ(expected, body);
 
-    // The chip makes the MIC of whole frames only.
+    // The chip can compute the TKIP MIC only for whole frames, so the driver adds it to fragmented ones.
     SEC_CONFIG &sec = board.station.SecConfig;
     sec.PairwiseCipher = CIPHER_TKIP;
     std::iota(std::begin(sec.InstalledTK), std::end(sec.InstalledTK), u8(1));
@@ -183,7 +184,7 @@ TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
                                         u32(expected.size())));
     sec.PairwiseCipher = CIPHER_NONE;
 
-    // With an agreement retries are cheap.
+    // With a block-ack session frames are not fragmented, because retransmissions cost little.
     board.station.TXBAbitmap = 1;
     ASSERT_EQ(0, APSendPacket(pAd, packet(frame)));
     EXPECT_EQ(1u, sendQueuedPackets().size());
@@ -199,7 +200,7 @@ TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
     EXPECT_EQ(32u + 86, group[0].frame.size());
 }
 
-// A datagram without one of its fragments is worth nothing: it does not take the air.
+// An IP datagram is useless without one of its fragments. So the fragments are sent only when all of them are queued.
 TEST_F(TxQueue, IpFragmentsAreSentOnlyAsAWholeDatagram)
 {
     const auto fragment = [&](u8 id, u16 offset, u16 len, bool more, u8 to = 9) {

@@ -1,4 +1,4 @@
-// There is no CCK at 5 GHz.
+// Frames on 5 GHz must not use CCK rates, which exist only on 2.4 GHz.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/chip/data_path.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Frames that leave on 5 GHz at a rate that exists on 2.4 GHz alone.
+// Returns the number of frames that are sent on 5 GHz at a CCK rate while talk() runs.
 u32 countCckFramesOn5GHz(Testbed &testbed, const std::function<void()> &talk)
 {
     u32 cck = 0;

@@ -1,4 +1,5 @@
-// Who asks for bursts of the best-effort queue, and when.
+// When the driver requests TXOP bursts for the best-effort queue: it depends on the traffic of other queues, and on
+// interference.
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"

@@ -1,4 +1,4 @@
-// What a BSS says of its protected setup.
+// The WPS elements that a BSS sends in beacons, probe responses and association responses.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -19,7 +19,7 @@ static std::string format_hex_bytes(std::span<const u8> bytes)
     return text;
 }
 
-// "104A=10 1044=01 ...", or what is wrong with the element.
+// Returns the attributes of a WPS element as "104A=10 1044=01 ", or what is wrong with the element.
 static std::string format_wsc_attributes(std::span<const u8> element)
 {
     if (element.empty())
@@ -70,7 +70,7 @@ TEST_F(WpsElement, OpenWindowIsAnnouncedUntilWpsIsSwitchedOff)
     EXPECT_NE(std::string::npos, format_wsc_attributes(wsc.WscIEProbeResp).find("1008=210C "))
         << format_wsc_attributes(wsc.WscIEProbeResp);
 
-    WscOnOff(pAd, 0, FALSE); // as each restart does
+    WscOnOff(pAd, 0, FALSE); // each restart of the BSS makes this call
     EXPECT_EQ(announced, format_wsc_attributes(wsc.WscIEBeacon)) << "somebody pushed a button, and waits";
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
     EXPECT_EQ(announced, format_wsc_attributes(wsc.WscIEBeacon));
@@ -103,14 +103,14 @@ TEST_F(WpsElement, ExternalRegistrarIsAnnouncedWithItsAuthorizedStations)
 {
     const auto select = [&](std::vector<u8> message) { WscSelectedRegistrar(pAd, message, 0); };
     wsc.bEnableWpsV2 = TRUE;
-    select({0x10, 0x41, 0, 1,  1, 0x10, 0x12, 0, 2, 0, 4, 0x10, 0x53, 0, 2, 0, 0x80, //
+    select({0x10, 0x41, 0, 1,  1, 0x10, 0x12, 0, 2, 0, 4, 0x10, 0x53, 0, 2, 0, 0x80, // registrar, password ID, methods
             0x10, 0x49, 0, 11, 0, 0x37, 0x2A, 1, 6, 2, 0, 0,    0,    0, 7});
     EXPECT_EQ(1u, wsc.WscSelReg);
     EXPECT_EQ(7, wsc.EntryAddr[5]);
     EXPECT_EQ(1, wsc.WscPeerList.Num);
     EXPECT_NE(std::string::npos, format_wsc_attributes(wsc.WscIEBeacon).find("1044=02 1041=01 1012=0004 1053=0080 "));
     std::vector<u8> more{0x10, 0x41, 0, 1, 1, 0x10, 0x49, 0, 48, 0, 0x37, 0x2A, 1, 43};
-    more.resize(more.size() + 43, 9); // seven addresses, and a piece
+    more.resize(more.size() + 43, 9); // seven MAC addresses, and one byte of another
     select(more);
     EXPECT_NE(std::string::npos, format_wsc_attributes(wsc.WscIEBeacon).find("1049=00372A000120011E"));
     select({0x10, 0x41, 0, 1, 0});
@@ -138,7 +138,7 @@ TEST_F(WpsElement, RepeatedWrongPinsLockWps)
     EXPECT_TRUE(wsc.bSetupLock) << "the tenth one locks for good";
     EXPECT_EQ(0, set("vn0", "WscSetupLock=0"));
     EXPECT_FALSE(wsc.bSetupLock);
-    wsc.SetupLockTime = 71'583; // more milliseconds than a timer counts
+    wsc.SetupLockTime = 71'583; // minutes; in milliseconds, more than a timer of 32 bits can count
     for (u32 i = 0; i < 3; i++)
         WscCheckPinAttackCount(pAd, &wsc);
     wait(120'000);

@@ -1,4 +1,5 @@
-// Protected setup opens the door: for whoever was let in, and for nobody else.
+// WPS gives the settings of a network to the station that the user admits by push button or PIN, and to no other
+// station. Registrars, which can read and change the settings, need the access point's own PIN.
 #include "tests/fixtures/wps_daemon.h"
 #include "tests/fixtures/wps_testbed.h"
 
@@ -28,14 +29,16 @@ struct TwoCardWpsTestbed : WpsTestbed {
     }
 };
 
-// --- guests ----------------------------------------------------------------------------------------------------------
-// The button of a router begins a run on each band, or card. The next push is for the next one, wherever he comes.
+// --- stations that join by WPS ---------------------------------------------------------------------------------------
+// A router has one push button for both bands, or for both cards. A push opens a WPS window on each of them, but admits
+// only one station. The next push admits the next station, on any band or card.
 static void expect_one_station_per_push(WpsTestbed &&testbed, const char *second)
 {
     testbed.startPushButton("vn0"), testbed.startPushButton(second);
     EXPECT_TRUE(air::joinByWps(testbed.station("guest"), "ci"));
     testbed.wait(60'000);
-    testbed.runSetCommands({std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, second); // is no push
+    // This opens a WPS window for a PIN, not for the push button.
+    testbed.runSetCommands({std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, second);
     EXPECT_FALSE(air::joinByWps(testbed.station("neighbour"), "five"));
     testbed.wait(121'000);
     testbed.startPushButton("vn0"), testbed.startPushButton(second);
@@ -47,7 +50,8 @@ TEST(WpsEnrollee, PushButtonAdmitsOneStation)
     expect_one_station_per_push(TwoCardWpsTestbed(), "vni0");
 }
 
-// A laptop hears both, and would take two devices for somebody else's button.
+// Both radios must announce the same UUID. Otherwise a laptop would detect two devices with a pushed button, and join
+// neither.
 static void expect_one_uuid(WpsTestbed &&testbed, const char *first, const char *second)
 {
     testbed.startPushButton(first), testbed.startPushButton(second);
@@ -69,8 +73,8 @@ TEST(WpsEnrollee, BothRadiosAnnounceOneUuid)
     expect_one_uuid(TwoCardWpsTestbed(), "vni0", "vn0");
 }
 
-// A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens
-// nothing either, also if he has begun there before, and has only to say message 3.
+// The user has set a PIN for both bands. An attacker on one band learns the PIN from M4 and M6. The PIN must then be
+// refused on the other band, too, even if the attacker has begun an exchange there before and only has to send M3.
 static void expect_disclosed_pin_refused(WpsTestbed &&testbed, const char *second, bool has_begun)
 {
     for (const char *device : {"vn0", second})
@@ -93,7 +97,8 @@ static void expect_disclosed_pin_refused(WpsTestbed &&testbed, const char *secon
     testbed.wait(15'000);
     EXPECT_FALSE(thief.learned);
     EXPECT_NE(0, testbed.set(second, std::string("WscPinCode=") + WpsTestbed::PIN)) << "nor later";
-    testbed.runSetCommands({"WscPinCode=22222220"}); // on the first one alone
+    // The user sets a new PIN, but only on the first band.
+    testbed.runSetCommands({"WscPinCode=22222220"});
     EXPECT_FALSE(air::joinByWps(testbed.station("thief"), "five", WpsTestbed::PIN));
 }
 TEST(WpsEnrollee, PinDisclosedOnOneBandIsRefusedOnBoth)
@@ -105,8 +110,8 @@ TEST(WpsEnrollee, PinDisclosedOnOneBandIsRefusedOnBoth)
     }
 }
 
-// Phones look around under invented addresses. Somebody else who comes meanwhile is another one, and who says that he
-// comes with a PIN is no exception.
+// A phone may scan with a random MAC address and join with another. The access point must not count this as two
+// stations. A second station does cause a PBC session overlap, even if it claims to use a PIN.
 TEST(WpsEnrollee, OnlyASecondStationCausesPbcOverlap)
 {
     for (const std::string who : {"phone", "neighbour", "neighbour with a PIN"}) {
@@ -121,7 +126,7 @@ TEST(WpsEnrollee, OnlyASecondStationCausesPbcOverlap)
         auto setup = &guest == &phone ? std::move(phone.supplicant)
                                       : std::make_unique<air::WpsSupplicant>(who.size() > 9 ? "00000000" : "");
         const WpsPeer &partner = static_cast<air::WpsSupplicant &>(*setup).partner;
-        guest.startJoin("ci"); // and tells nobody what for
+        guest.startJoin("ci"); // the station scans without a WPS element
         testbed.kernel.runUntil([&] { return guest.state() == Station::State::Authenticating; }, 1'000'000);
         guest.supplicant = std::move(setup);
         testbed.wait(2000);
@@ -132,7 +137,8 @@ TEST(WpsEnrollee, OnlyASecondStationCausesPbcOverlap)
     }
 }
 
-// A printer that comes with a PIN has pushed no button: he is refused, and the next one is let in.
+// The push button was pushed, but a printer comes with a PIN. It is refused, and the WPS window stays open for the next
+// station.
 TEST(WpsEnrollee, PinStationDoesNotEndPbcWindow)
 {
     for (const u8 kind : {0, 5}) {
@@ -145,7 +151,8 @@ TEST(WpsEnrollee, PinStationDoesNotEndPbcWindow)
     }
 }
 
-// Nor has it the PIN who pushed a button, and message 4 would tell him half of it.
+// The user has set a PIN, but a television comes by push button. It must not get M4, which would disclose half of the
+// PIN, and the WPS window stays open.
 TEST(WpsEnrollee, PbcStationDoesNotEndPinWindow)
 {
     WpsTestbed testbed;
@@ -154,8 +161,8 @@ TEST(WpsEnrollee, PbcStationDoesNotEndPinWindow)
     EXPECT_TRUE(testbed.runWpsEnrollee("printer", WpsTestbed::PIN).finished);
 }
 
-// A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows
-// it reads the settings, and says no more.
+// A registrar guesses the access point's PIN, by Wi-Fi or over the wired network. Or it knows the PIN, reads the
+// settings and falls silent. The WPS window must stay open for a station.
 TEST(WpsEnrollee, FailedRegistrarDoesNotEndWindow)
 {
     for (const char *status : {"2", "1"})
@@ -181,7 +188,7 @@ TEST(WpsEnrollee, FailedRegistrarDoesNotEndWindow)
             }
 }
 
-// The guest's message 3 is lost once, so its exchange is still going on when the television leaves.
+// M3 of the station "guest" is lost once, so its WPS exchange is still running when the television leaves.
 TEST(WpsEnrollee, ExchangeContinuesWhenAnotherStationLeaves)
 {
     WpsTestbed testbed;
@@ -195,7 +202,7 @@ TEST(WpsEnrollee, ExchangeContinuesWhenAnotherStationLeaves)
     EXPECT_TRUE(guest.finished);
 }
 
-// Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
+// The push button opens the WPS window for two minutes. Messages of an external registrar do not extend this time.
 TEST(WpsEnrollee, RegistrarDoesNotExtendPbcWindow)
 {
     for (const char *said : {"10 41 00 01 01 10 12 00 02 00 00", "10 41 00 01 00"}) {
@@ -209,7 +216,7 @@ TEST(WpsEnrollee, RegistrarDoesNotExtendPbcWindow)
     }
 }
 
-// "WPAPSK" acts when the network starts anew.
+// A new WPAPSK takes effect when the BSS restarts. Until then, stations get the old passphrase by WPS.
 TEST(WpsEnrollee, ChangedPassphraseIsHandedOutAfterRestart)
 {
     WpsTestbed testbed;
@@ -222,7 +229,8 @@ TEST(WpsEnrollee, ChangedPassphraseIsHandedOutAfterRestart)
     }
 }
 
-// A printer has its PIN on a label. It was set up with it, somebody else's run by button failed, and now it comes anew.
+// A printer always uses the PIN on its label. It may use this PIN again in a later WPS window, also if another station
+// has failed by push button meanwhile.
 TEST(WpsEnrollee, SamePinIsAcceptedInNextWindow)
 {
     WpsTestbed testbed;
@@ -233,7 +241,7 @@ TEST(WpsEnrollee, SamePinIsAcceptedInNextWindow)
     testbed.startWpsPin();
 }
 
-// "set_wsc_oob" makes the network as it came out of its box: there to be set up.
+// The ioctl "set_wsc_oob" restores the factory settings. The network is then unconfigured, and WPS must work.
 TEST(WpsEnrollee, PushButtonAdmitsStationAfterFactoryReset)
 {
     WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=2\nWscOobPassphrase=FreshFromTheBox\n"));
@@ -247,8 +255,8 @@ TEST(WpsEnrollee, PushButtonAdmitsStationAfterFactoryReset)
     EXPECT_TRUE(air::joinByWps(testbed.station("guest"), testbed.pAd->ApCfg.MBSSID[0].Ssid));
 }
 
-// --- stations that say two things at once ----------------------------------------------------------------------------
-// Who is not on the access list may come to be set up, but for nothing else.
+// --- stations with a WPS element in their association request --------------------------------------------------------
+// A station that is not on the access list may associate for WPS, but must not exchange data.
 TEST(WpsEnrollee, AccessListAdmitsUnlistedStationForWpsOnly)
 {
     WpsTestbed testbed(
@@ -271,7 +279,8 @@ TEST(WpsEnrollee, AccessListAdmitsUnlistedStationForWpsOnly)
     EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages()) << "now he is on the list";
 }
 
-// A station brings the element of its passphrase, and one that says what else it can do.
+// A station may send both a WPS element and an RSN element. If it has the passphrase, it gets the 4-way handshake. If
+// it begins a WPS exchange, it gets this exchange.
 TEST(WpsEnrollee, StationWithWpsElementAndKeyGetsHandshake)
 {
     WpsTestbed testbed;
@@ -283,7 +292,8 @@ TEST(WpsEnrollee, StationWithWpsElementAndKeyGetsHandshake)
     EXPECT_TRUE(testbed.runWpsEnrollee("phone", "").learned) << "and one that comes for a setup still gets that";
 }
 
-// Printers always say that they know protected setup. Alone in an open network one would get no address by DHCP.
+// Printers always send a WPS element. In a network without encryption, a printer must get group frames even if it is
+// the only station. Otherwise it would get no address by DHCP.
 TEST(WpsEnrollee, StationWithWpsElementGetsGroupFramesInOpenNetwork)
 {
     WpsTestbed testbed("SSID=ci\nWscConfMode=7\nWscConfStatus=2\n");
@@ -294,7 +304,8 @@ TEST(WpsEnrollee, StationWithWpsElementGetsGroupFramesInOpenNetwork)
     EXPECT_EQ(Texts{"who is there?"}, printer.receivedMessages());
 }
 
-// Older setups know WEP. Whoever says that he comes for one gets its messages, and nothing else without the key.
+// WPS version 1 allows WEP. A station that sends a WPS element can associate without the WEP key, but gets only WPS
+// messages.
 TEST(WpsEnrollee, StationWithoutWepKeyGetsNoDataDespiteWpsElement)
 {
     WpsTestbed testbed("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n"
@@ -310,20 +321,23 @@ TEST(WpsEnrollee, StationWithoutWepKeyGetsNoDataDespiteWpsElement)
     EXPECT_EQ(Texts{}, lan.receivedMessages());
     EXPECT_EQ(Texts{}, thief.receivedMessages());
 
-    Station &printer = testbed.station("printer"); // says so always
+    Station &printer = testbed.station("printer"); // a printer always sends a WPS element
     printer.behaviour = {.more_elements = WPS_REQUEST_ELEMENT, .wep_key = {'a', 'b', 'c', 'd', 'e'}};
     ASSERT_TRUE(printer.join("ci"));
     lan.send(printer.address(), "a page");
     EXPECT_EQ(Texts{"a page"}, printer.receivedMessages());
-    testbed.air.watcher.violations.clear(); // of WEP: each receiver's packets are counted from the start
+    // with WEP, packets to each station are numbered from 0, which the watcher reports as reused packet numbers
+    testbed.air.watcher.violations.clear();
 }
 
 // --- registrars ------------------------------------------------------------------------------------------------------
-// A button is for guests. A registrar may read and change everything, and proves the access point's own PIN.
+// The push button is only for stations that join. A registrar can read and change all settings, so it must prove the
+// access point's own PIN.
 TEST(WpsRegistrar, RegistrarWithoutPinIsRefusedDespitePushButton)
 {
     WpsTestbed testbed;
-    for (const char *zeros : {"00000000", "0000"}) // are its password
+    // zeros are the device password of the push button
+    for (const char *zeros : {"00000000", "0000"})
         EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + zeros));
     testbed.startPushButton();
     EXPECT_FALSE(testbed.runWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
@@ -331,7 +345,8 @@ TEST(WpsRegistrar, RegistrarWithoutPinIsRefusedDespitePushButton)
     EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "ci", "open sesame"));
 }
 
-// Message 1 says what is to be proved, whether a button is pushed or a guest by button was here before.
+// In M1 the access point requests its PIN from a registrar. It must do so during a push-button window, and after a
+// station has used one.
 TEST(WpsRegistrar, M1RequestsPinDespitePushButton)
 {
     for (const bool is_pushed : {true, false}) {
@@ -353,7 +368,8 @@ TEST(WpsRegistrar, M1RequestsPinDespitePushButton)
     }
 }
 
-// In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with.
+// With WPS version 1, a configured network keeps its settings. With version 2, it refuses an SSID whose key is too
+// short to join with.
 TEST(WpsRegistrar, ShortKeyAndVersion1ReconfigurationAreRefused)
 {
     const struct {
@@ -384,7 +400,8 @@ TEST(WpsRegistrar, CredentialWithoutEncryptionMakesNetworkOpen)
     EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages());
 }
 
-// A new network has nothing to lose yet: there a button is enough, also for a registrar on the wire.
+// An unconfigured network has no settings to protect yet. There an external registrar needs no PIN after a push of the
+// button.
 TEST(WpsRegistrar, ExternalRegistrarWithoutPinNeedsPushButton)
 {
     for (const bool is_pushed : {true, false}) {
@@ -402,8 +419,8 @@ TEST(WpsRegistrar, ExternalRegistrarWithoutPinNeedsPushButton)
     }
 }
 
-// He looks at the settings, breaks off, and comes back to change them. Later a television asks in vain, and he looks
-// again.
+// An external registrar reads the settings, aborts an exchange, and returns. It must also be able to read them after a
+// station has tried WPS in vain.
 TEST(WpsRegistrar, ExternalRegistrarReadsSettingsAfterAbortedExchange)
 {
     WpsTestbed testbed;
@@ -427,7 +444,7 @@ TEST(WpsRegistrar, ExternalRegistrarReadsSettingsAfterAbortedExchange)
     }
 }
 
-// The network has its settings from the box, and nobody has confirmed them yet.
+// The network still has its factory settings, which nobody has confirmed. Its WscConfStatus is "unconfigured".
 TEST(WpsRegistrar, ExternalRegistrarAdmitsStationToUnconfiguredNetwork)
 {
     WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));

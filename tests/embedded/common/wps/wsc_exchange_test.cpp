@@ -1,4 +1,4 @@
-// Whole exchanges of protected setup, with partners on the air that do their own cryptography.
+// Complete WPS exchanges over the air. The simulated stations and registrars have their own cryptography.
 #include "tests/fixtures/wps_daemon.h"
 #include "tests/fixtures/wps_testbed.h"
 
@@ -56,7 +56,7 @@ struct Result {
     u16 error;
 };
 
-// Two networks on a band, and a third one on the other.
+// Two BSSs are on 2.4 GHz, and a third one is on 5 GHz.
 struct WpsExchange : testing::Test, WpsTestbed {
     WpsExchange()
         : WpsTestbed(
@@ -67,7 +67,7 @@ struct WpsExchange : testing::Test, WpsTestbed {
               {"vn0", "vn1", "vn2"})
     {
     }
-    // The station talks until it has all, or is sent away.
+    // Lets the station run a WPS exchange until it ends, and disconnects the station.
     Result runWpsExchange(const std::string &name, std::unique_ptr<air::WpsSupplicant> setup,
                           const std::string &ssid = "ci")
     {
@@ -115,7 +115,8 @@ TEST_F(WpsExchange, EnrolleeGetsKeyThoughEachMessageIsLostOnce)
 TEST_F(WpsExchange, LongMessagesAreFragmented)
 {
     EXPECT_EQ(0, set("vn0", "WscFragment=1"));
-    for (const bool are_lost : {false, true}) { // each tenth one, or all come twice
+    // true: every tenth fragment is lost; false: each frame arrives twice
+    for (const bool are_lost : {false, true}) {
         startPushButton();
         auto setup = std::make_unique<air::WpsSupplicant>();
         setup->partner.quirks.fragment_above = 100;
@@ -131,7 +132,8 @@ TEST_F(WpsExchange, LongMessagesAreFragmented)
     }
 }
 
-// A registrar gives the network a new name and key. It is in the profile, and the others never notice.
+// A registrar gives the BSS a new SSID and key, which are saved in the profile. Stations of the other BSSs stay
+// associated.
 TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
 {
     ASSERT_TRUE(joinNetworkWithKey("tv", "upstairs", "third key"));
@@ -154,7 +156,8 @@ TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
     EXPECT_TRUE(joinNetworkWithKey("phone", "new home", "a new passphrase"));
 }
 
-// The new settings wait for a second, in which their messenger says good-bye.
+// New settings take effect one second after the exchange, so that the registrar can disconnect first. They must not be
+// lost if WPS starts again or the interface closes within this second.
 TEST_F(WpsExchange, NewSettingsApplyDespiteNewWindowOrClosedInterface)
 {
     EXPECT_EQ(0u, pAd->WriteWscCfgToDatFile);
@@ -181,7 +184,8 @@ TEST_F(WpsExchange, NewSettingsApplyDespiteNewWindowOrClosedInterface)
     EXPECT_TRUE(joinNetworkWithKey("phone", "second", "a new passphrase"));
 }
 
-// Whoever fails is sent away. The next one gets his turn in the same run, unless somebody was guessing the PIN.
+// A station whose exchange fails gets an EAP-Failure and is disconnected. The WPS window stays open for the next
+// station, unless the failed one may have guessed at the PIN.
 TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
 {
     const struct {
@@ -214,7 +218,8 @@ TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
         EXPECT_EQ(c.error, thief.error);
         EXPECT_EQ(c.status, wsc.WscStatus);
         EXPECT_EQ(c.ends_run, !wsc.WscPinCode);
-        wait(31'000); // it was the first to ask
+        // the peer list keeps the first station for 30 s
+        wait(31'000);
         EXPECT_EQ(1u, std::exchange(farewells, 0));
         EXPECT_EQ(!c.ends_run, runWpsExchange("phone", c.pin).finished);
         wait(31'000);
@@ -222,25 +227,27 @@ TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
     }
 }
 
-// Others who are there, too, can neither end the exchange nor take part in it.
+// Other associated stations can neither end a WPS exchange nor take part in it.
 TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
 {
     const auto lurk = [&](const std::string &name, const std::string &ssid) -> Station & {
         Station &lurker = station(name);
-        lurker.behaviour.more_elements = parseHex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"); // for a setup
+        lurker.behaviour.more_elements = parseHex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"); // a WPS element
         EXPECT_TRUE(lurker.join(ssid));
         return lurker;
     };
     Station &here = lurk("here", "ci"), &next_door = lurk("next door", "guests");
     const std::string identity = "WFA-SimpleConfig-Enrollee-1-0";
     const Bytes noise[] = {
-        parseHex("01 01 00 00"),                                                                         // start
-        parseHex("01 00 00 04 04 05 00 04"),                                                             // failure
-        parseHex("01 00 00 05 01 05 00 05 01"),                                                          // who are you?
-        parseHex("01 00 00 22 02 05 00 22 01") + Bytes(identity.begin(), identity.end()),                // an enrollee
-        parseHex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10 10 22 00 01 0F"), // done
-        parseHex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10 10 22 00 01 0E"), // refused
-        parseHex("01 00 00 0E 02 05 00 0E FE 00 37 2A 00 00 00 01 06 00"), // next piece, please
+        parseHex("01 01 00 00"),                                                          // EAPOL-Start
+        parseHex("01 00 00 04 04 05 00 04"),                                              // EAP-Failure
+        parseHex("01 00 00 05 01 05 00 05 01"),                                           // EAP identity request
+        parseHex("01 00 00 22 02 05 00 22 01") + Bytes(identity.begin(), identity.end()), // EAP identity of an enrollee
+        // WPS message DONE
+        parseHex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10 10 22 00 01 0F"),
+        // WPS message NACK
+        parseHex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10 10 22 00 01 0E"),
+        parseHex("01 00 00 0E 02 05 00 0E FE 00 37 2A 00 00 00 01 06 00"), // WPS acknowledgement of a fragment
     };
     startWpsPin();
     air.fate = [&](const air::Frame &frame) {
@@ -256,7 +263,7 @@ TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
 }
 
 // The access point waits for a registrar's last message when the daemon sends a message of an unknown type. The
-// registrar may still finish. If it stays silent, the next station is served.
+// registrar may still finish. If it stays silent, the next station can begin an exchange.
 TEST_F(WpsExchange, UnknownDaemonMessageDoesNotBlockExchange)
 {
     for (const bool is_silent : {false, true}) {
@@ -299,7 +306,8 @@ TEST_F(WpsExchange, PbcOverlapAdmitsNoStation)
 {
     startPushButton();
     station("tv").supplicant = std::make_unique<air::WpsSupplicant>();
-    station("tv").join("guests", 500); // it asks everybody on its way
+    // The television's probe requests announce a pushed button to all BSSs.
+    station("tv").join("guests", 500);
     EXPECT_FALSE(runWpsExchange("phone", "").learned);
     EXPECT_EQ(WSC_STATUS_PBC_SESSION_OVERLAP, wsc.WscStatus);
     wait(125'000);
@@ -326,7 +334,7 @@ TEST_F(WpsExchange, WrongAccessPointPinsLockWps)
     wait(3'600'000);
     EXPECT_EQ(15, guess(accessPointPin())) << "its owner has locked it for good";
     EXPECT_EQ(0, set("vn0", "WscSetupLock=0"));
-    for (const u16 error : {18, 18, 15}) // the count begins anew
+    for (const u16 error : {18, 18, 15}) // the count of wrong PINs starts again
         EXPECT_EQ(error, guess("99990000"));
     wait(3'600'000);
     EXPECT_TRUE(runWpsExchange("laptop", std::make_unique<air::WpsSupplicant>(accessPointPin(), own)).learned);
@@ -345,8 +353,8 @@ TEST_F(WpsExchange, ExternalRegistrarConfiguresNetwork)
     EXPECT_TRUE(joinNetworkWithKey("phone", "from afar", "a key from afar"));
 }
 
-// The access point only carries the messages, or says first that it does not know the PIN itself. A registrar in
-// another house takes its time.
+// An external registrar admits a station. The access point either relays all messages (WscConfMode=2), or first sends
+// M2D, because it does not know the PIN itself. The registrar may need 12 s for each answer.
 TEST_F(WpsExchange, ExternalRegistrarAdmitsEnrollee)
 {
     const struct {

@@ -10,7 +10,7 @@
 
 namespace {
 
-struct Bn { // as libcrypto computes
+struct Bn { // a number of libcrypto, which computes the expected results
     BIGNUM *number;
     explicit Bn(const Bytes &bytes) : number(BN_bin2bn(bytes.data(), int(bytes.size()), nullptr)) {}
     Bn(const Bn &) = delete;
@@ -43,7 +43,7 @@ Bytes libcrypto_mod_exp(const Bytes &base, const Bytes &exponent)
 
 Bytes primeMinus(u32 n)
 {
-    Bytes number = dh_group_prime(); // ends with 0xFF
+    Bytes number = dh_group_prime(); // the last byte of the prime is 0xFF
     number.back() = u8(number.back() - n);
     return number;
 }
@@ -63,8 +63,8 @@ TEST(WscKeys, DiffieHellmanPowersMatchLibcrypto)
             u8 out[WSC_PUBLIC_KEY_LEN];
             u32 len = sizeof out;
             ASSERT_TRUE(DH_SecretKey_Generate(board.pAd, base, dh_group_prime(), exponent, out, &len));
-            EXPECT_EQ(libcrypto_mod_exp(base, exponent),
-                      Bytes(out, out + len)); // 2^1536 is eight bytes shorter than the modulus
+            // Results may be shorter than the modulus: 2^1536 leaves a remainder with eight bytes less.
+            EXPECT_EQ(libcrypto_mod_exp(base, exponent), Bytes(out, out + len));
         }
 }
 
@@ -100,7 +100,7 @@ TEST(WscKeys, InvalidDiffieHellmanInputIsRefused)
     }
 }
 
-// Numbers of any sign: a = q * b + r.
+// For signed numbers, dividend = quotient * divisor + remainder.
 TEST(BigInteger, QuotientTimesDivisorPlusRemainderIsDividend)
 {
     BIG_INTEGER a, b, quotient, remainder, product, sum;

@@ -1,4 +1,4 @@
-// A client link gets the settings of the access point next door by a button, or by its own PIN.
+// WPS for a client link: the link gets the settings of a root access point by push button, or by the link's own PIN.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 
 #include "platform/air/wps_peer.h"
@@ -42,7 +42,7 @@ struct WpsLinkTestbed : WithPartner, RootApTestbed {
     }
 };
 
-// The access point before may have had a WEP key.
+// The link may still have the WEP key of an earlier access point.
 TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
 {
     for (const char *before : {"ApCliEncrypType=NONE", "ApCliEncrypType=WEP"}) {
@@ -60,7 +60,8 @@ TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
     }
 }
 
-// It has 40 MHz on the other side. All of the radio go there with the link, and their beacons say where the radio is.
+// The secondary channel of the root access point is on the other side. The whole band changes to this side with the
+// link, and its beacons must announce this.
 TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
 {
     WpsLinkTestbed testbed("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
@@ -73,8 +74,9 @@ TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
     EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
 }
 
-// One button for the whole house: another card waits for guests meanwhile, and is none for our link. Nor is the link
-// one of its guests, of whom only one may have pushed a button.
+// One push button starts WPS on both cards: the link of the first card looks for a registrar, while the BSS of the
+// second card waits for a station. The link must not take the second card for another registrar, and the second card
+// must not take the link for another station.
 TEST(WpsLink, PushOnBothCardsCausesNoPbcOverlap)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open barley\nWscConfMode=7\nWscConfStatus=2\n",
@@ -97,7 +99,8 @@ TEST(WpsLink, PushOnBothCardsCausesNoPbcOverlap)
     EXPECT_TRUE(air::joinByWps(testbed.station("guest"), "guests"));
 }
 
-// A repeater has a card for each band, and one button. A router that hears two devices lets neither in.
+// A repeater has one card for each band, but only one push button. Both links must send the same UUID: a router that
+// detects two devices with a pushed button admits neither.
 TEST(WpsLink, LinksOfBothCardsShareOneUuid)
 {
     Testbed testbed("SSID=ci\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
@@ -139,7 +142,8 @@ TEST(WpsLink, PinExchangeJoinsConfiguredSsid)
 TEST(WpsLink, LinkJoinsThoughEachMessageIsLostOnce)
 {
     WpsLinkTestbed testbed("12345670");
-    std::set<std::size_t> lost; // by their lengths, which three of them share
+    // lengths of the messages that were lost; three messages have the same length
+    std::set<std::size_t> lost;
     testbed.air.fate = [&](const air::Frame &frame) {
         static const Bytes eap = parseHex("88 8E 01 00");
         constexpr std::size_t shortest = 60;
@@ -157,7 +161,7 @@ TEST(WpsLink, LinkJoinsThoughEachMessageIsLostOnce)
     EXPECT_EQ(0u, testbed.link.WscControl.WscConfMode);
 }
 
-// Whatever goes wrong, the link is its owner's again, and back in the network that it was in.
+// If WPS fails or is stopped, the link joins its previous network again.
 TEST(WpsLink, LinkRejoinsPreviousNetworkAfterFailedWps)
 {
     const struct {
@@ -195,8 +199,8 @@ TEST(WpsLink, LinkRejoinsPreviousNetworkAfterFailedWps)
     }
 }
 
-// The link's band has stations of its own: it goes nowhere for a network that it can't reach, nor for one that is
-// there.
+// The link's band also serves stations. It must not change its channel for a network on the other band, which the link
+// can't join, nor for one on its own channel.
 TEST(WpsLink, StationsOnBothBandsStayConnectedDuringWps)
 {
     const struct {
@@ -229,8 +233,8 @@ TEST(WpsLink, StationsOnBothBandsStayConnectedDuringWps)
     }
 }
 
-// It looks for the button piece by piece while somebody surveys 5 GHz. That survey went on with the pieces, from
-// channel 1 on, and 2.4 GHz was never brought back.
+// With ApCliWscScanMode=1, the link scans a few channels at a time, while a site survey runs on 5 GHz. The survey once
+// continued with the link's scan, from channel 1 on, and 2.4 GHz never returned to its own channel.
 TEST(WpsLink, ScanDoesNotDisturbOtherBand)
 {
     Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n");
@@ -248,7 +252,8 @@ TEST(WpsLink, ScanDoesNotDisturbOtherBand)
     EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
 }
 
-// Nobody pushes the other button. A phone takes seconds for its own setup meanwhile, and others are at a call.
+// No other device's button is pushed, so the link scans until the WPS window closes. Between its scans the band must
+// return to its own channel: stations need it there for seconds, for their own WPS exchange or for a call.
 TEST(WpsLink, ScanLeavesBandMostlyOnItsChannel)
 {
     RootApTestbed testbed({.ssid = "home", .passphrase = "open sesame"});
@@ -263,10 +268,10 @@ TEST(WpsLink, ScanLeavesBandMostlyOnItsChannel)
     EXPECT_LT(150u, at_home);
 }
 
-// --- by somebody else than who serves it -----------------------------------------------------------------------------
+// --- WPS with another access point than the link's root access point -------------------------------------------------
 constexpr air::Address OTHER{2, 0, 0, 0, 0, 7};
 
-// The link is at home next door. Somebody else's access point would set it up.
+// The link is associated with the root access point "home". The access point "other" offers WPS.
 struct SecondRootApTestbed : RootApTestbed {
     explicit SecondRootApTestbed(const std::string &pin = "", u8 channel = 36)
         : RootApTestbed({.ssid = "home", .passphrase = "open sesame"}),
@@ -299,7 +304,7 @@ static air::Fate loseEapFailure(const air::Frame &frame)
     return at != frame.bytes.end() ? air::Fate::IsLost : air::Fate::Arrives;
 }
 
-// Whatever the run comes to, the link's own network is where it was.
+// If WPS fails or is stopped, the link returns to its own network, on the old channel.
 TEST(WpsLink, BandReturnsToOwnChannelAfterFailedWps)
 {
     const struct {
@@ -335,7 +340,7 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterFailedWps)
     }
 }
 
-// It refuses message 5, which ends the run at once, and its last word gets lost.
+// The access point refuses M5, which ends WPS at once. Its EAP-Failure is lost.
 TEST(WpsLink, BandReturnsToOwnChannelAfterRefusedM5)
 {
     SecondRootApTestbed testbed("", 44);
@@ -352,7 +357,7 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterRefusedM5)
     EXPECT_STREQ("home", testbed.link.Ssid);
 }
 
-// Its owner has changed his mind, before the other network was found or after it.
+// The user closes the link during WPS, before or after the link has found the other network.
 TEST(WpsLink, ClosingLinkDuringWpsReturnsBandToOwnChannel)
 {
     for (const u32 ms : {1000, 20'000}) {
@@ -369,8 +374,8 @@ TEST(WpsLink, ClosingLinkDuringWpsReturnsBandToOwnChannel)
     }
 }
 
-// The link is closed on the other channel, and a factory test begins before the band has returned. Its start takes
-// long.
+// The link closes while the band is on the channel of the other network. A factory test starts before the band has
+// returned, and takes long to start.
 TEST(WpsLink, BandReturnsToOwnChannelAfterFactoryTest)
 {
     SecondRootApTestbed testbed("", 44);
@@ -387,7 +392,7 @@ TEST(WpsLink, BandReturnsToOwnChannelAfterFactoryTest)
     EXPECT_TRUE(testbed.waitUntilLinkUp(20'000));
 }
 
-// One button of a repeater for both bands, and the router has one on each.
+// A repeater has one push button for both bands. The router has a BSS on each band, and both offer WPS.
 TEST(WpsLink, PushButtonCompletesWpsOnBothBands)
 {
     struct Router {
@@ -417,7 +422,8 @@ TEST(WpsLink, PushButtonCompletesWpsOnBothBands)
     }
 }
 
-// Until the other end has proved that it knows the PIN, anybody may be behind its name.
+// Before the registrar has proved that it knows the PIN, any device may pretend to be it. The link must not exchange
+// data with it.
 TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
 {
     SecondRootApTestbed testbed;
@@ -444,7 +450,8 @@ TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
     EXPECT_EQ(Texts{}, testbed.up.receivedMessages());
 }
 
-// A program that asks for the status ends the run when it reads success. The other end's last word got lost.
+// A program polls the WPS status and stops WPS when it reads success. The link must keep its new network, even if the
+// last EAP-Failure was lost.
 TEST(WpsLink, StopAfterSuccessKeepsNewNetwork)
 {
     for (const char *deed : {"WscStop", "WscConfMode=0"}) {
@@ -462,7 +469,8 @@ TEST(WpsLink, StopAfterSuccessKeepsNewNetwork)
     }
 }
 
-// The network that a search found belongs to that run. The next one is for whom its owner names, in either way.
+// The network that a push-button scan found is valid only for that WPS window. For the next exchange, by PIN, the user
+// sets an SSID with either command.
 TEST(WpsLink, PinExchangeAfterPushButtonUsesNewSsid)
 {
     for (const char *name : {"ApCliWscSsid=third", "ApCliSsid=third"}) {
@@ -483,7 +491,8 @@ TEST(WpsLink, PinExchangeAfterPushButtonUsesNewSsid)
     }
 }
 
-// Two networks were handed over, and neither is there. Then the link's owner names his own.
+// The link has received credentials for two networks, and tries them in turn, because it finds neither. A command with
+// a new SSID must end this.
 TEST(WpsLink, NewSsidEndsCredentialRetries)
 {
     RootApTestbed testbed({.ssid = "home", .passphrase = "open sesame"});
@@ -498,7 +507,7 @@ TEST(WpsLink, NewSsidEndsCredentialRetries)
     EXPECT_STREQ("home", testbed.link.WantedSsid);
 }
 
-// --- over a power cut ------------------------------------------------------------------------------------------------
+// --- after a restart -------------------------------------------------------------------------------------------------
 struct PbcRouter {
     PbcRouter(air::Medium &air, u8 channel, const std::string &name, const std::string &key)
         : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "",
@@ -562,7 +571,7 @@ struct TestbedWithFiles : Testbed {
     }
 };
 
-// What the profile says of anything else stays.
+// The new credential is written to the profile. All other settings in the profile stay.
 TEST(WpsLink, NewCredentialSurvivesModuleReload)
 {
     const std::string file = "etc/wireless/VS5460/VS5460.dat";
@@ -600,7 +609,7 @@ TEST(WpsLink, NewCredentialSurvivesModuleReload)
     }
 }
 
-// The link on the other band has a home of its own. It stays there, and so does its band.
+// WPS configures the link of one band. The link of the other band stays in its network, and its band on its channel.
 TEST(WpsLink, OtherBandsLinkKeepsItsNetwork)
 {
     const std::string home = "ApCliEnable=1\nApCliSsid=home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
@@ -608,8 +617,8 @@ TEST(WpsLink, OtherBandsLinkKeepsItsNetwork)
     const std::string of_5g = "etc/wireless/ql5290/ql5290.1.5G.dat", of_2g = "etc/wireless/ql5290/ql5290.1.2G.dat";
     const struct {
         TestbedWithFiles::Files files;
-        TestbedWithFiles::Devices devices; // the last one is set up
-        u8 home, channel;                  // home 0: none
+        TestbedWithFiles::Devices devices; // WPS runs on the last device
+        u8 home, channel; // channel of the other link's network, or 0 without one; channel of the new network
     } cases[] = {
         {{{"etc/wireless/VS5460/VS5460.dat",
            "Default\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n" + home}},
@@ -621,7 +630,8 @@ TEST(WpsLink, OtherBandsLinkKeepsItsNetwork)
          {"vn0", "vn1", "apcli0", "apcli1"},
          0,
          44},
-        {{{"etc/wireless/VS5460/VS5460.dat", // which is too narrow there
+        // channel 149 allows only 80 MHz, but 160 MHz are configured
+        {{{"etc/wireless/VS5460/VS5460.dat",
            "Default\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=2\nSSID=a\n"}},
          {"vn0", "apcli0"},
          0,

@@ -1,4 +1,4 @@
-// Attributes and messages: what is taken of what others send.
+// The WPS messages M1 to M8 and their attributes: what the driver sends, and which received messages it accepts.
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
 
 #include "ql_wifi/embedded/common/wps/wsc_keys.h"
@@ -19,7 +19,7 @@ Bytes make_wsc_attribute(u16 type, const Bytes &value)
     return Bytes{u8(type >> 8), u8(type), u8(value.size() >> 8), u8(value.size())} + value;
 }
 
-// Two ends on one board, each with a record of its own.
+// The enrollee and the registrar of a WPS exchange, both on one board.
 struct WscMessages : testing::Test {
     WscMessages()
     {
@@ -33,7 +33,7 @@ struct WscMessages : testing::Test {
             data.PinLen = 8;
         }
         registrar.EntryIfIdx = 1;
-        enrollee.EntryIfIdx = 0x20; // a link: it hands out no settings
+        enrollee.EntryIfIdx = 0x20; // the enrollee is a client link, which hands out no settings
     }
     Bytes buildMessage(WSC_BUILDER build, WSC_CTRL &end)
     {
@@ -91,11 +91,13 @@ TEST_F(WscMessages, M2IsNotBuiltForInvalidPublicKey)
     ASSERT_TRUE(make_dh_key_pair(board.pAd, &enrollee.RegData, enrollee.RegData.Pke));
     ASSERT_EQ(0u, parseMessage(ProcessMessageM1, registrar, buildMessage(BuildMessageM1, enrollee)));
     EXPECT_NE(Bytes{}, buildMessage(BuildMessageM2, registrar));
-    std::memset(registrar.RegData.Pke, 0xFF, sizeof registrar.RegData.Pke); // above the prime of the group
+    // above the prime of the group, so it is no valid key
+    std::memset(registrar.RegData.Pke, 0xFF, sizeof registrar.RegData.Pke);
     EXPECT_EQ(Bytes{}, buildMessage(BuildMessageM2, registrar));
 }
 
-// Message by message. Before the true one a copy of the reader gets it with something wrong.
+// Runs a WPS exchange message by message. Before each valid message, a copy of the receiver's state gets damaged ones
+// and must refuse them.
 TEST_F(WscMessages, ForgedMessageIsRefusedAtEachStep)
 {
     constexpr u16 LAST_BYTE = 0;
@@ -104,7 +106,7 @@ TEST_F(WscMessages, ForgedMessageIsRefusedAtEachStep)
         WSC_PARSER parse;
         bool by_enrollee;
         struct {
-            u16 broken, lacks; // attributes; of the first one a byte of its value
+            u16 broken, lacks; // attribute with a wrong byte in its value, and attribute that is removed
             u32 error;
         } wrong[3];
     } steps[] = {
@@ -158,7 +160,7 @@ TEST_F(WscMessages, OnlyValidCredentialsAreStored)
     const struct {
         const char *what;
         Bytes settings;
-        u32 count; // ~0: refused
+        u32 count; // number of credentials; ~0: the settings are refused
         std::string first, last;
     } cases[] = {
         {"bare attributes", home + aes, 0, "home", "home"},

@@ -1,21 +1,24 @@
-// Whose turn it is to be set up, and how a turn ends: by any end, whoever comes next is served.
+// Which station or registrar may begin a WPS exchange, and how an exchange ends. However it ends, the next station can
+// begin.
 #include "tests/fixtures/wps_daemon.h"
 #include "tests/fixtures/wps_testbed.h"
 
 using air::WpsPeer;
 
-// What a registrar on the network says: it is ready for a PIN, for this device alone, or no longer.
+// Messages of an external registrar. It is ready for any station with a PIN, for only one station, or for none any
+// more.
 static const Bytes READY = parseHex("10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 00 10 53 00 02 00 08"),
                    READY_FOR_ONE = READY + parseHex("10 49 00 0E 00 37 2A 00 01 20 01 06 02 DD 00 00 00 09"),
                    NOT_READY = parseHex("10 41 00 01 00");
 
-static WpsPeer make_external_registrar() // on the network
+static WpsPeer make_external_registrar()
 {
     return {WpsPeer::Role::Registrar, WpsPeer::Place::Station, WpsTestbed::PIN, {.ssid = "ci", .key = "open sesame"}};
 }
 
-// --- who begins ------------------------------------------------------------------------------------------------------
-// A television that is connected asks from time to time.
+// --- which peer may begin --------------------------------------------------------------------------------------------
+// A television on the same channel sends probe requests with a WPS element from time to time. They must not block
+// another station.
 TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
 {
     WpsTestbed testbed;
@@ -36,7 +39,8 @@ TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
     EXPECT_TRUE(guest.finished);
 }
 
-// A registrar on the network waits for one device, and repeats that, but the device never comes.
+// An external registrar announces twice that it waits for one particular station, but this station never comes. Other
+// stations must wait only for a short time.
 TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
 {
     WpsTestbed testbed;
@@ -56,8 +60,8 @@ TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
     EXPECT_TRUE(guest.finished);
 }
 
-// A television asks again and again, and is at it when the registrar names its device: that one comes next. So it does
-// after a stranger who played registrar and fell silent.
+// A television tries WPS again and again while the external registrar names the station that it waits for. This station
+// must be the next one. The same applies after another device has begun as a registrar and fallen silent.
 TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
 {
     for (const bool had_stranger : {false, true}) {
@@ -88,8 +92,8 @@ TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
     }
 }
 
-// The same registrar names its device while a button is pushed, before its guest comes, or while he is being served and
-// his message 3 gets lost once.
+// A station joins by push button. The external registrar names a station that it waits for, before or during this
+// exchange, and must not interrupt it. M3 is lost once, so that the exchange lasts long enough.
 TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
 {
     for (const bool has_begun : {false, true}) {
@@ -108,12 +112,12 @@ TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
     }
 }
 
-// Programs on the network ask who the access point is, or answer somebody who has gone, while a guest is being served.
-// His message 5 gets lost once.
+// During a WPS exchange, an external registrar sends its identity, or a message for a station that has left. The
+// exchange must continue. M5 is lost once, so that it lasts long enough.
 TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
 {
     const Bytes nonces = parseHex("10 1A 00 10") + Bytes(16, 0x77) + parseHex("10 39 00 10") + Bytes(16, 0x78);
-    for (const u8 message : {0, 5, 8, 14}) { // 0: who are you?
+    for (const u8 message : {0, 5, 8, 14}) { // 0: the registrar sends its identity
         SCOPED_TRACE(u32(message));
         WpsTestbed testbed;
         WpsDaemon daemon(testbed, "vn0");
@@ -131,7 +135,8 @@ TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
     }
 }
 
-// A registrar there begins, and says no more. Whoever reads the status would push the button again, or end the run.
+// An external registrar begins an exchange and falls silent. The status must then be "triggered" again: a program that
+// reads another status would push the button again, or end WPS.
 TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
 {
     WpsTestbed testbed;
@@ -146,8 +151,8 @@ TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
     EXPECT_TRUE(testbed.runWpsEnrollee("guest", "").finished);
 }
 
-// Nor does a guest, or somebody who would set the network up himself, disturb the registrar on the network that has
-// begun. He is sent away, and comes again.
+// Neither a station nor another registrar may interrupt the exchange of an external registrar. The access point
+// disconnects them, and they can try again later.
 TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
 {
     for (const bool is_guest : {true, false}) {
@@ -167,7 +172,8 @@ TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
     }
 }
 
-// A phone asked for a registrar and has gone. Who comes next has time enough to lose message 1.
+// A phone has requested a registrar, and has left. The next peer must get the full timeout, so that M1 may be lost
+// once.
 TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
 {
     WpsTestbed testbed;
@@ -179,19 +185,21 @@ TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
         testbed.runWpsRegistrar(testbed.accessPointPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000).finished);
 }
 
-// --- how it ends -----------------------------------------------------------------------------------------------------
-// Whatever ends an exchange, after whichever message: the guest knows it, and the next one is served. A PIN that was
-// told to somebody who never proved it opens nothing any more, and a new network has the key that its guest took along.
+// --- how an exchange ends --------------------------------------------------------------------------------------------
+// An exchange may end in many ways, after each message. The station is then disconnected, and the next one can begin.
+// If a PIN was disclosed to a station that has not proved it, the PIN is refused from then on. If the station has
+// received the settings, the network keeps the key that was sent to it.
 struct End {
     const char *name;
     void (*happens)(WpsTestbed &, Station &guest);
-    u32 begins_at = 0; // ms after the PIN was typed
+    u32 begins_at = 0; // ms after the PIN was set
 };
 static void PrintTo(const End &end, std::ostream *out) { *out << end.name; }
 
 struct WpsExchangeEnd : testing::TestWithParam<End> {};
 
-static void send_forged_nack(WpsTestbed &, Station &guest) // "locked", with nonces of zeros
+// Sends a NACK with the error "setup locked" and nonces of zeros.
+static void send_forged_nack(WpsTestbed &, Station &guest)
 {
     const Bytes zeros(16), packet = parseHex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10"
                                              "10 22 00 01 0E 10 1A 00 10") +
@@ -199,7 +207,8 @@ static void send_forged_nack(WpsTestbed &, Station &guest) // "locked", with non
     guest.send(air::buildEthernetFrame(guest.accessPoint(), guest.address(), air::EAPOL, packet));
 }
 
-static void send_done_with_wrong_nonces(WpsTestbed &testbed, Station &guest) // "done", with nonces of nobody
+// Sends a DONE with the nonces of another exchange, and then nothing for 20 s.
+static void send_done_with_wrong_nonces(WpsTestbed &testbed, Station &guest)
 {
     const Bytes nonce(16, 0x77),
         packet = parseHex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10"
@@ -282,7 +291,8 @@ TEST_P(WpsExchangeEnd, NextStationCanEnroll)
 }
 INSTANTIATE_TEST_SUITE_P(By, WpsExchangeEnd, testing::ValuesIn(ends), [](const auto &info) { return info.param.name; });
 
-// A phone shows its PIN and begins before its owner has typed it: it is told to begin anew.
+// A phone begins WPS before the user has entered the phone's PIN. When the PIN is set, the access point disconnects the
+// phone, so that it begins again.
 TEST(WpsPeerSelection, EarlyStationIsDisconnectedOncePinIsSet)
 {
     WpsTestbed testbed;
@@ -293,7 +303,7 @@ TEST(WpsPeerSelection, EarlyStationIsDisconnectedOncePinIsSet)
     EXPECT_TRUE(testbed.runWpsEnrollee("phone", WpsTestbed::PIN).finished);
 }
 
-// The daemon's registrar has taken a station over, which then falls silent.
+// An external registrar is in an exchange with a station, which falls silent. The next station must be able to begin.
 TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
 {
     WpsTestbed testbed;
@@ -313,8 +323,9 @@ TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
     }
 }
 
-// --- what the beacon says meanwhile ----------------------------------------------------------------------------------
-// Devices look for the network that says it is ready, by a button of its own or for a registrar's PIN.
+// --- what beacons announce during a WPS window -----------------------------------------------------------------------
+// Stations look for a beacon that announces an active registrar, by push button or PIN. The beacon must do so until the
+// WPS window closes, whatever other devices do.
 TEST(WpsPeerSelection, BeaconAnnouncesWindowDespiteLockOrSilentStation)
 {
     enum { FALLS_SILENT, IS_LOCKED, GIVES_UP, IS_READY_TOO };
@@ -345,8 +356,8 @@ TEST(WpsPeerSelection, BeaconAnnouncesWindowDespiteLockOrSilentStation)
     }
 }
 
-// The daemon's registrar waits for a guest by button. Somebody else who plays registrar and falls silent changes
-// nothing: a stranger who comes later, is at it or has gone, or one on the network.
+// An external registrar waits for a station by push button. The beacon must announce this even if another registrar
+// falls silent: a station that begins before, during or after this, or a second external registrar.
 TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
 {
     enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };
@@ -386,7 +397,7 @@ TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
     }
 }
 
-// The daemon's registrar let somebody in by button. The next push is for the next one.
+// An external registrar has admitted a station by push button. The next push must admit the next station.
 TEST(WpsPeerSelection, PushButtonAfterExternalRegistrarAdmitsNextStation)
 {
     WpsTestbed testbed;

@@ -1,4 +1,5 @@
-// What a run has changed is kept: in the driver, in the profile, and in files that are carried from device to device.
+// Settings that WPS has changed are kept: in the driver, in the profile, and in XML files that users copy to other
+// devices.
 #include "tests/fixtures/radar_testbed.h"
 #include "tests/fixtures/wps_daemon.h"
 #include "tests/fixtures/wps_testbed.h"
@@ -170,7 +171,8 @@ TEST(WpsProfile, CredentialWithoutEncryptionSurvivesRestart)
 TEST(WpsProfile, FailedWriteKeepsOldProfile)
 {
     const std::string before = "# Default\nSSID=ci\nCountryCode=DE\n";
-    for (const u64 writes : {1, 2}) { // that fail: the second one would give the old text back
+    // number of writes that fail; the second write would restore the old text
+    for (const u64 writes : {1, 2}) {
         WpsProfileTestbed testbed("SSID=ci\nCountryCode=DE\n");
         testbed.applyCredential(0, make_credential("new", 0x20, 8, "new passphrase"));
         testbed.kernel.faults.consecutive_failures = writes;
@@ -179,7 +181,8 @@ TEST(WpsProfile, FailedWriteKeepsOldProfile)
     }
 }
 
-// It may have got lost in a power cut. Its first line has to be there, or the card doesn't start with it.
+// The profile may be empty after a power failure. The driver must then write the line "Default" first, or the card
+// can't open with this profile.
 TEST(WpsProfile, NewSettingsMakeEmptyProfileValid)
 {
     WpsProfileTestbed testbed("");
@@ -191,7 +194,8 @@ TEST(WpsProfile, NewSettingsMakeEmptyProfileValid)
     EXPECT_STREQ("new", testbed.bss(0).Ssid);
 }
 
-// What is left of a longer one is blank, and would be read and written with the rest.
+// If the new text is shorter than the file, the driver fills the rest with newlines. It must not keep these empty lines
+// as text the next time, or the file would grow.
 TEST(WpsProfile, RepeatedWpsDoesNotGrowProfile)
 {
     WpsProfileTestbed testbed("SSID=ci\n");
@@ -202,8 +206,8 @@ TEST(WpsProfile, RepeatedWpsDoesNotGrowProfile)
     const std::string long_name = "a name as long as can be";
     const std::size_t size = size_with(long_name);
     EXPECT_EQ(size, size_with("short"));
-    const std::filesystem::path path =
-        std::filesystem::path(testbed.root) / WpsProfileTestbed::PROFILE; // kept elsewhere
+    // The profile may be a symbolic link.
+    const std::filesystem::path path = std::filesystem::path(testbed.root) / WpsProfileTestbed::PROFILE;
     std::filesystem::rename(path, path.parent_path() / "kept.dat");
     std::filesystem::create_symlink("kept.dat", path);
     EXPECT_EQ(size, size_with(long_name));
@@ -224,8 +228,8 @@ TEST(WpsProfile, WepKeysOfAllNetworksSurviveRestart)
     EXPECT_EQ('c', testbed.sec(1).WepKey[0].Key[0]);
 }
 
-// Somebody else chose the name: it must not bring keys of its own into the file. Without the rest a new box was open
-// again after the next start.
+// The registrar chooses the SSID. It must not be able to add other keys to the profile with it. The other settings are
+// saved even if the SSID is invalid: otherwise a new device would have no encryption again after the next start.
 TEST(WpsProfile, InvalidSsidIsOmittedButPassphraseIsSaved)
 {
     const std::string before = "# Default\nBssidNum=2\nSSID=a;b\n";
@@ -252,7 +256,7 @@ TEST(WpsProfile, NewNetworkIsWrittenToProfileOfItsBand)
     std::ofstream(path("5")) << "Default\nBssidNum=2\nSSID=five;guests\nDBDC_MODE=1\nWirelessMode=14\n";
     std::ofstream(path("2")) << "Default\nBssidNum=2\nSSID=two;more\nDBDC_MODE=1\nWirelessMode=9\n";
     ASSERT_EQ(0, testbed.open("vn0"));
-    for (const u8 changed : {1, 3}) { // one on each band, at the same moment
+    for (const u8 changed : {1, 3}) { // one BSS on each band, with no time between them
         WSC_CTRL &wsc = testbed.pAd->ApCfg.MBSSID[changed].WscControl;
         const WSC_CREDENTIAL credential = make_credential("new", 0x20, 8, "new passphrase");
         wsc.EntryIfIdx = changed;
@@ -267,7 +271,7 @@ TEST(WpsProfile, NewNetworkIsWrittenToProfileOfItsBand)
     EXPECT_STREQ("new passphrase", testbed.pAd->ApCfg.MBSSID[3].wdev.SecConfig.PSK);
 }
 
-// --- a file that is carried from one device to the next --------------------------------------------------------------
+// --- settings in an XML file -----------------------------------------------------------------------------------------
 TEST(WpsXmlFile, ExportedSettingsAreImportedByAnotherBss)
 {
     WpsProfileTestbed testbed(
@@ -316,7 +320,7 @@ TEST(WpsXmlFile, DaemonImportsFileIntoUnconfiguredBssOnly)
     EXPECT_FALSE(announcesRegistrar(testbed.prepareWscControl(0)));
 }
 
-// Its owner reads one file into the network of each band.
+// The user imports the same file into the BSS of each band.
 TEST(WpsXmlFile, ImportConfiguresBothBands)
 {
     WpsTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
@@ -376,7 +380,7 @@ TEST(WpsProfile, NewSettingsWaitForChannelSwitchAfterRadar)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The access point makes the key, and whoever gets it is back with it a second later.
+// The access point generates the key during WPS. The station can join with this key at once, and after a restart.
 TEST(WpsProfile, GeneratedKeySurvivesRestart)
 {
     Testbed testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
@@ -405,12 +409,13 @@ TEST(WpsProfile, GeneratedKeySurvivesRestart)
     EXPECT_TRUE(tv.join("a"));
 }
 
-// It is open under one name on both bands. Strangers still came in on the other one, also after the next start.
+// An unconfigured network has the same SSID on both bands, without encryption. When the first station gets a key by
+// WPS, both bands must require the key, also after a restart.
 TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
 {
     const struct {
         const char *what, *setup;
-        bool is_closed; // the device on the other band, meanwhile
+        bool is_closed; // true: the other band's interface is down during WPS
     } cases[] = {{"each is new", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false},
                  {"said once", "WscConfMode=7\nWscConfStatus=1\n", false},
                  {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true}};
@@ -442,7 +447,8 @@ TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
     }
 }
 
-// One network is new, and the profile says nothing of the other one's status: a guest gets that one as it is.
+// The profile has a WscConfStatus only for the first BSS. The second BSS counts as configured, so a station gets its
+// settings unchanged.
 TEST(WpsProfile, BssWithoutWscConfStatusCountsAsConfigured)
 {
     WpsTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
@@ -455,11 +461,11 @@ TEST(WpsProfile, BssWithoutWscConfStatusCountsAsConfigured)
     EXPECT_EQ("", got->key);
 }
 
-// --- and nothing else changes ----------------------------------------------------------------------------------------
+// --- what WPS leaves unchanged ---------------------------------------------------------------------------------------
 static const air::Credential FRESH{.ssid = "new", .key = "a new passphrase"};
 
-// Of two networks on a band a registrar changes the first one. The guests of the other one stay, and it is what it was
-// also after the next start: with shared keys, or with a setup that rests while it hides.
+// A registrar changes the first BSS of a band. Stations of the other BSSs stay associated. These BSSs have the same
+// settings after a restart: a shared WEP key, or WPS that is only suspended while the SSID is hidden.
 TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
 {
     WpsTestbed testbed("BssidNum=3\nSSID=ci;old;hidden\nHideSSID=0;0;1\nAuthMode=WPA2PSK;WEPAUTO;WPA2PSK\n"
@@ -485,7 +491,7 @@ TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
     testbed.startPushButton("vn2");
 }
 
-// Memory is short in the moment when the new network is taken up.
+// Allocations fail at the moment when the new settings should take effect.
 TEST(WpsProfile, NewSettingsApplyDespiteFailedAllocations)
 {
     WpsTestbed testbed;
@@ -499,7 +505,8 @@ TEST(WpsProfile, NewSettingsApplyDespiteFailedAllocations)
     EXPECT_TRUE(testbed.joinNetworkWithKey("tv", "new", "a new passphrase"));
 }
 
-// A box comes with a key of its own. A registrar leaves it as it is: from then on it is the house's.
+// A new device has a factory passphrase. When a registrar confirms it unchanged, the network counts as configured, and
+// keeps this passphrase after a restart.
 TEST(WpsProfile, SettingsConfirmedByRegistrarSurviveRestart)
 {
     WpsTestbed testbed(WpsTestbed::wpsProfile("WscConfMode=7\nWscConfStatus=1\n"));

@@ -1,4 +1,4 @@
-// How a run of protected setup begins, and with whom: buttons, lists of who asked, and the daemon.
+// How a WPS window opens and closes, which stations request WPS, and the messages to the WPS daemon.
 #include "tests/fixtures/wps_daemon.h"
 #include "tests/fixtures/wps_testbed.h"
 
@@ -24,7 +24,7 @@ struct WpsWindow : testing::Test, Testbed {
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[0].WscControl;
 };
 
-// --- who asks --------------------------------------------------------------------------------------------------------
+// --- stations that request WPS ---------------------------------------------------------------------------------------
 TEST_F(WpsWindow, PeerListEntryExpiresAfterThirtySeconds)
 {
     WSC_PEER_LIST &list = wsc.WscPeerList;
@@ -96,7 +96,7 @@ TEST_F(WpsWindow, GeneratedKeyHasRequestedLengthAndNoSemicolon)
         }
 }
 
-// --- a link looks for a pushed button --------------------------------------------------------------------------------
+// --- a client link scans for a pushed button -------------------------------------------------------------------------
 struct WpsPbcScan : WpsWindow {
     WpsPbcScan()
     {
@@ -130,7 +130,7 @@ TEST_F(WpsPbcScan, DualBandRegistrarCountsOnce)
 {
     wsc.WscPBCBandPref = 1;
     addScanResult("two", 6, 1, 7);
-    addScanResult("other", 6, 9, 7, 0); // its button was not pushed
+    addScanResult("other", 6, 9, 7, 0); // the button of this BSS was not pushed
     addScanResult("five", 36, 2, 7);
     WscPBCTimeOutAction(pAd, &wsc);
     EXPECT_EQ(1, wsc.WscPBCBssCount);
@@ -171,7 +171,7 @@ TEST_F(WpsPbcScan, TwoPbcRegistrarsEndWps)
     EXPECT_EQ(0, link.Holds) << "its owner may use it again";
 }
 
-// --- the daemon ------------------------------------------------------------------------------------------------------
+// --- messages to the WPS daemon --------------------------------------------------------------------------------------
 TEST_F(WpsWindow, LongMessageReachesDaemonInFragments)
 {
     WpsDaemon daemon(*this, "vn0");
@@ -198,7 +198,7 @@ TEST_F(WpsWindow, StationIsDeauthenticatedAfterM2dTimeout)
     Station &phone = station("phone");
     ASSERT_TRUE(phone.join("ci"));
     std::copy_n(phone.address().begin(), ADDR_LEN, wsc.EntryAddr);
-    wsc.M2DAckBalance = 1; // one more is still being told
+    wsc.M2DAckBalance = 1; // another M2D message has not been acknowledged yet
     WscM2DTimeOutAction(pAd, &wsc);
     EXPECT_TRUE(wsc.M2DTimerRunning) << "whoever begins anew can stop it";
     wait(4900);
@@ -208,14 +208,14 @@ TEST_F(WpsWindow, StationIsDeauthenticatedAfterM2dTimeout)
     EXPECT_FALSE(wsc.M2DTimerRunning);
 }
 
-// --- commands --------------------------------------------------------------------------------------------------------
+// --- private commands for WPS ----------------------------------------------------------------------------------------
 TEST_F(WpsWindow, ClosesAfterTwoMinutesOrStopCommand)
 {
     EXPECT_NE(0, set("vn0", "WscGetConf=1")) << "it is off";
     EXPECT_EQ(0, set("vn0", "WscConfMode=9"));
     EXPECT_EQ(WSC_ENROLLEE, wsc.WscConfMode);
     EXPECT_EQ(0, set("vn0", "WscConfMode=7"));
-    EXPECT_EQ(0, open("vn1")); // the card stays
+    EXPECT_EQ(0, open("vn1")); // keeps the card open while vn0 closes
     for (const char *mode : {"WscMode=1", "WscMode=2"})
         for (const bool stopped : {true, false}) {
             EXPECT_EQ(0, set("vn0", mode));
