@@ -712,7 +712,7 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
     }
 }
 
-// Multicast streams, such as those for a television, count as well.
+// Frames of multicast streams, such as those for a television, count towards the next renewal, too.
 TEST(WpaHandshake, GroupKeyIsRenewedAfterConfiguredPacketCount)
 {
     WpaTestbed testbed(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");
