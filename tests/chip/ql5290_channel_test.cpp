@@ -174,7 +174,7 @@ TEST_F(ChannelTuning, SwitchSucceedsWithoutPowerLimitsOrAfterRefusedSwitch)
 TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndDriverOnOneChannel)
 {
     openWithPowerLimits("");
-    pAd->ApCfg.MBSSID[0].wdev.channel = 48; // on any other channel of the BSS, the driver would switch the band back
+    pAd->ApCfg.MBSSID[0].wdev.channel = 48; // the driver would switch the band back to any other channel of the BSS
     constexpr u8 channel_switch = 0x08;
     static VSMP_ADAPTER *adapter;
     adapter = pAd;

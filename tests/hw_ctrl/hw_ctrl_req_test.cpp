@@ -115,7 +115,8 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
     }
 }
 
-// WCID 255 clears the whole station table. The WCIDs 128 to 254 don't exist.
+// A request to delete WCID 255 clears the whole station table. Requests for other WCIDs behind the end of the table
+// must not reach the chip.
 TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
 {
     pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return logChipCall("del %u ", wcid), 0; };

@@ -152,8 +152,8 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(disassoc.begin() + 28, disassoc.begin() + 36))
         << "the number after the one that the handshake told";
 
-    // The station has left after a frame that the access point does not know of. So the access point still has the
-    // keys, and must not delete them for an association request that may be forged.
+    // The test has sent the disassociation past the station table, so the access point still has the station's keys. It
+    // must not delete them because of an association request, which may be forged.
     join();
     EXPECT_EQ(30, phone.status) << "it was asked first, and let in a second later";
     MlmeDeAuthAction(pAd, entry, 5, FALSE);

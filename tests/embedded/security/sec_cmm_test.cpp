@@ -13,7 +13,7 @@ TEST(SecurityModes, KeywordsAndOldNumbersConvertToModes)
     constexpr u32 SAME = 0x800000;
     const struct {
         const char *keyword;
-        u32 auth_mode, cipher; // SAME: the keyword names no mode or no cipher, and the setting keeps its value
+        u32 auth_mode, cipher; // SAME: the keyword names no mode, or no cipher, and the setting stays
         const char *auth_name, *cipher_name;
     } cases[] = {
         {"OPEN", 0x1, SAME, "OPEN", "UNKNOW"},

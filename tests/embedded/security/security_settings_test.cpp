@@ -75,8 +75,8 @@ TEST(SecuritySettings, RepeatedCommandsKeepLinkConnected)
     }
 }
 
-// The user has set a network to no encryption, which takes effect at the next start. Before that, he takes the
-// interface down and sets WPA2 instead.
+// The user sets a network to no encryption, which takes effect when the interface is next opened. Before that, the user
+// closes the interface and sets WPA2 instead.
 TEST(SecuritySettings, SecurityCommandsOnClosedInterfaceApplyAtReopen)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");

@@ -340,7 +340,7 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
             testbed.wait(1);
         }
         testbed.air.tap = nullptr;
-        testbed.air.watcher.violations.clear(); // the watcher reports the frames that in_clear counts
+        testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
         EXPECT_TRUE(has_left);
         EXPECT_EQ(0u, in_clear) << c.profile;
         EXPECT_TRUE(laptop.joined() || laptop.join("ci")) << c.profile; // the laptop may have been deauthenticated
@@ -495,7 +495,7 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     daemon.setStationKey(scanner, key, 1);
     testbed.wait(5);
     testbed.air.tap = nullptr;
-    testbed.air.watcher.violations.clear(); // the watcher reports the frames that in_clear counts
+    testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
     EXPECT_EQ(0u, in_clear);
     scanner.pairwise = {air::Cipher::Wep104, 1, key};
     in = true;

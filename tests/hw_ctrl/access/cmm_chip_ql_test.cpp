@@ -18,7 +18,7 @@ TEST(ChipOwnership, ProbeSucceedsWithoutTheOwnershipInterrupt)
     EXPECT_TRUE(board.kernel.device("vn0"));
 }
 
-// The processor hangs until "needed" resets. window: base address that the driver has set for its accesses.
+// A simulated processor hangs until it was reset "needed" times. window: base address of the register window.
 static u32 window, resets, needed;
 
 TEST(ChipOwnership, WatchdogResetsAHungProcessorUpToThreeTimes)

@@ -63,7 +63,7 @@ struct PlaintextCounter {
     ~PlaintextCounter()
     {
         testbed.air.tap = nullptr;
-        testbed.air.watcher.violations.clear(); // the watcher reports the frames that in_clear counts
+        testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
     }
 };
 

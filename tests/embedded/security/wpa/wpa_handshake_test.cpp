@@ -35,7 +35,7 @@ struct WpaTestbed : Testbed {
         return static_cast<Passphrase &>(*station.supplicant);
     }
     Passphrase &supplicantOf(Station &station) { return static_cast<Passphrase &>(*station.supplicant); }
-    // Waits until the station is associated, then for "ms". Returns the station's entry, or null.
+    // Lets the station associate, and waits for another "ms" milliseconds. Returns the station's entry, or null.
     MAC_TABLE_ENTRY *join(Station &station, u64 ms = 1000)
     {
         station.startJoin("ci");
