@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-// Both capability fields, all ones before.
+// Before each call, all bits of both capability fields are set.
 TEST(BeamformingCaps, OnlyEnabledCapabilitiesAreAnnounced)
 {
     const struct {
@@ -12,10 +12,10 @@ TEST(BeamformingCaps, OnlyEnabledCapabilitiesAreAnnounced)
         u8 paths, mu;
         u32 ht, vht;
     } cases[] = {
-        {0, 4, 3, 0x00000000, 0xFFE007FF}, // off
+        {0, 4, 3, 0x00000000, 0xFFE007FF}, // beamforming is off
         {1, 4, 3, 0xFF9F1DFB, 0xFFFB7FFF}, {1, 4, 0, 0xFF9F1DFB, 0xFFE37FFF}, {2, 4, 3, 0xFF9F1DF3, 0xFFEB0FFF},
-        {3, 4, 3, 0xFF9F1DEB, 0xFFF377FF}, {1, 1, 3, 0xE79F1DEB, 0xFFF077FF}, // one path steers nothing
-        {2, 4, 4, 0xFF9F1DF3, 0xFFFB0FFF},                                    // no such setting: the MU bits stay
+        {3, 4, 3, 0xFF9F1DEB, 0xFFF377FF}, {1, 1, 3, 0xE79F1DEB, 0xFFF077FF}, // one antenna path can't steer a beam
+        {2, 4, 4, 0xFF9F1DF3, 0xFFFB0FFF}, // 4 is no valid MU setting: the MU bits stay
     };
     BareAdapter bare;
     for (auto &c : cases) {

@@ -32,7 +32,7 @@ TEST(Calibration, EachSegmentUsesTheRecordOfTheNearestFrequency)
 {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
-    std::vector<u8> records(64 * 1024, 0x5A); // blank ones would be measured anew, too
+    std::vector<u8> records(64 * 1024, 0x5A); // not blank: for blank records, the chip would measure again
     pAd->CalDcocBuffer = pAd->CalDpdBuffer1 = pAd->CalDpdBuffer2 = records.data();
     pAd->bDCOCReloaded = pAd->bDPDReloaded = 1;
     pAd->E2pAccessMode = E2P_FLASH_MODE;
@@ -46,7 +46,7 @@ TEST(Calibration, EachSegmentUsesTheRecordOfTheNearestFrequency)
     const struct {
         u16 kind;
         u8 control, centre, second, bw;
-        Frequencies from; // none: measured anew
+        Frequencies from; // frequencies of the records that are used; empty: the chip measures again
     } cases[] = {
         {DCOC, 149, 149, 0, BW_20, {5755}},
         {DCOC, 165, 165, 0, BW_20, {5835}},
@@ -77,8 +77,8 @@ TEST(Calibration, EachSegmentUsesTheRecordOfTheNearestFrequency)
     }
 }
 
-// The limits lie in a file, the calibration where the flash's would: both arrive in the chip, or what stands in for
-// them.
+// The power limits are in a file, and the calibration results in buffers that replace the flash. With each channel
+// switch, both must reach the chip, or the defaults if there are none.
 struct ChannelTuning : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -98,7 +98,7 @@ struct ChannelTuning : testing::Test {
         card.kernel.run(1000);
         pAd->E2pAccessMode = E2P_FLASH_MODE;
         pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16, u16 *value) {
-            *value = 3; // the store has both calibrations
+            *value = 3; // the EEPROM has both kinds of calibration results
             return 0;
         };
         firmware.asked.calibration.clear();
@@ -122,8 +122,8 @@ TEST_F(ChannelTuning, SwitchSendsWidthPowerLimitsAndCalibration)
     constexpr u8 none = 63;
     const struct {
         u8 control, centre, second, bw;
-        u8 width, cck, ofdm; // in the chip: its own number of the width, and limits in half dBm
-        std::size_t results; // of calibration: for each segment two
+        u8 width, cck, ofdm; // values in the chip: its own code for the width, and limits in half dBm
+        std::size_t results; // number of calibration results: two for each segment
     } cases[] = {
         {6, 6, 0, BW_20, 0, 34, 38, 2},         {6, 8, 0, BW_40, 1, none, none, 2},
         {36, 36, 0, BW_20, 0, none, 40, 2},     {36, 38, 0, BW_40, 1, none, 40, 2},
@@ -161,7 +161,7 @@ TEST_F(ChannelTuning, SwitchSucceedsWithoutPowerLimitsOrAfterRefusedSwitch)
         EXPECT_TRUE(data.empty()) << "measured anew: " << what.second << " MHz";
 
     constexpr u8 channel_switch = 0x08;
-    firmware.setReplyQuirk(channel_switch, {.times = 2, .status = 1}); // once more is asked
+    firmware.setReplyQuirk(channel_switch, {.times = 2, .status = 1}); // the driver sends a refused command twice
     QlAsicSwitchChannel(pAd, {.ControlChannel = 44, .CentralChannel = 44, .TxStream = 4, .RxStream = 4});
     EXPECT_EQ(40, pAd->TunedChannel[0]);
     EXPECT_EQ(40u, card.qchip.peek(0x21230) & 0xFF);
@@ -169,11 +169,12 @@ TEST_F(ChannelTuning, SwitchSucceedsWithoutPowerLimitsOrAfterRefusedSwitch)
     EXPECT_EQ(44, pAd->TunedChannel[0]);
 }
 
-// Two threads that switch at once, and the first answer comes late: both sides must end on the same channel.
+// Two threads switch the channel at once, and the first reply arrives late. Chip and driver must end on the same
+// channel.
 TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndDriverOnOneChannel)
 {
     openWithPowerLimits("");
-    pAd->ApCfg.MBSSID[0].wdev.channel = 48; // else its band would be brought back to where it belongs
+    pAd->ApCfg.MBSSID[0].wdev.channel = 48; // the driver would switch the band back to any other channel of the BSS
     constexpr u8 channel_switch = 0x08;
     static VSMP_ADAPTER *adapter;
     adapter = pAd;
@@ -205,7 +206,7 @@ TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndDriverOnOneChannel)
     }
 
     pAd->TxPowerSKU[0][0] = 33;
-    firmware.setReplyQuirk(channel_switch, {.times = 2, .status = 1}); // once more is asked
+    firmware.setReplyQuirk(channel_switch, {.times = 2, .status = 1}); // the driver sends a refused command twice
     QlAsicSwitchChannel(pAd, {.ControlChannel = 36, .CentralChannel = 36, .TxStream = 4, .RxStream = 4});
     EXPECT_EQ(48, pAd->LastSwitch[0].ControlChannel);
     EXPECT_EQ(33, pAd->TxPowerSKU[0][0]);

@@ -57,7 +57,8 @@ TEST(CarrierSense, ThresholdsDependOnFalseAlarmsAndTheWeakestStation)
     }
 }
 
-// Whoever was too weak for the last open's thresholds was not heard in this one either.
+// The thresholds of the last open may be too high for a weak station. If they stayed, the card would not receive this
+// station after the next open either.
 TEST(CarrierSense, EachOpenRestoresTheDefaultThresholds)
 {
     OneCard card;
@@ -72,7 +73,8 @@ TEST(CarrierSense, EachOpenRestoresTheDefaultThresholds)
 // False alarms are preambles that the receiver detects without a packet behind them, as on a noisy channel.
 TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
 {
-    constexpr u32 detected = 0x1020C, rts_sent = 0x100; // a register, and an offset in the band's counters
+    // detected: a register. rts_sent: an offset in the band's counters
+    constexpr u32 detected = 0x1020C, rts_sent = 0x100;
     Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     Station &phone = testbed.station("phone");
@@ -81,7 +83,8 @@ TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
     for (const bool sends : {true, false}) {
         for (u32 i = 0; i < 50; i++) {
             testbed.qchip.poke(detected, 2000 | 2000 << 16);
-            testbed.qchip.mac->addToMibCounter(0, rts_sent, 100 | 10 << 16); // 10 of them retried
+            // 100 RTS frames, of which 10 were repeated
+            testbed.qchip.mac->addToMibCounter(0, rts_sent, 100 | 10 << 16);
             phone.sendMessage(lan.address(), "up");
             if (sends)
                 lan.send(phone.address(), "down");

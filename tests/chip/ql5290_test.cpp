@@ -32,7 +32,7 @@ TEST(Ql5290, CapabilitiesDependOnVariantAndRevision)
     }
 }
 
-// The chip starts no image that was made for another revision.
+// The chip does not start a firmware image for another revision.
 TEST(Ql5290, FirmwareImageMatchesTheRevision)
 {
     for (const u32 revision : {0x00, 0x10, 0x20}) {
@@ -53,7 +53,7 @@ TEST(Ql5290, EepromAntennaPathsAreLimitedToChipPaths)
         u16 antenna, shares;
         u8 most;
         u16 expected;
-        std::array<u8, 4> shared; // TX of both bands, RX
+        std::array<u8, 4> shared; // TX paths of both bands, then RX paths of both bands
     } cases[] = {
         {0x44, 0x0000, 4, 0x44, {2, 2, 2, 2}}, {0x23, 0x5500, 4, 0x23, {1, 1, 1, 1}},
         {0x70, 0xAA00, 4, 0x44, {2, 2, 2, 2}}, {0x44, 0x0000, 3, 0x33, {1, 1, 1, 1}},
@@ -109,17 +109,18 @@ TEST(BssAddress, EachBssHasItsOwnAddress)
         {{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}, 4, 0, {0x00, 0x11, 0x22, 0x33, 0x44, 0x55}},
         {{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}, 4, 2, {0x02, 0x11, 0x22, 0x23, 0x44, 0x55}},
         {{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}, 2, 1, {0x02, 0x11, 0x22, 0x33, 0x44, 0x55}},
-        {{0x02, 0x11, 0x22, 0x33, 0x44, 0x55}, 2, 1, {0x02, 0x11, 0x22, 0x23, 0x44, 0x55}}, // not the main one's
+        // differs from the address of the main BSS
+        {{0x02, 0x11, 0x22, 0x33, 0x44, 0x55}, 2, 1, {0x02, 0x11, 0x22, 0x23, 0x44, 0x55}},
     };
     for (auto &c : cases) {
         BareAdapter bare;
         ql5290_init(bare.pAd);
         std::copy(c.own.begin(), c.own.end(), bare.pAd->CurrentAddress);
-        if (c.idx) // the profile gives it to both
+        if (c.idx) // the profile has the main BSS's address for this BSS, too
             std::copy(c.own.begin(), c.own.end(), bare.pAd->MbssAddress[c.idx]);
         bare.pAd->ApCfg.BssidNum = c.bss_num;
         Address address{};
-        for (const u8 last : {c.own[5], u8(0x77)}) { // stays, whatever becomes of the card's own
+        for (const u8 last : {c.own[5], u8(0x77)}) { // the BSS keeps its address when the card's address changes
             bare.pAd->CurrentAddress[5] = last;
             if (c.idx || last == c.own[5])
                 bare.pAd->archOps.archSetMbssWdevIfAddr(bare.pAd, c.idx, address.data(), OPMODE_AP);

@@ -13,7 +13,7 @@
 
 #include <gtest/gtest.h>
 
-static std::string chip_calls; // to the chip
+static std::string chip_calls; // calls of chip operations, as text
 template <class... Args>
 static void logChipCall(const char *text, Args... args)
 {
@@ -22,7 +22,7 @@ static void logChipCall(const char *text, Args... args)
     chip_calls += line;
 }
 
-// Two interfaces on the first band, which share their queues, and one on the second.
+// Two interfaces on the first band, which share a WMM set, and one interface on the second band.
 struct HwCtrlReq : testing::Test {
     HwCtrlReq()
     {
@@ -36,7 +36,7 @@ struct HwCtrlReq : testing::Test {
             sets[i] = {.bValid = 1, .WmmSet = i};
         for (u8 i = 0; i < 2; i++)
             cfg.Hdev[i] = {.HdevIdx = i, .pHdevCfg = &cfg};
-        for (u8 slot = 0; slot < 3; slot++) { // the last one on the second band
+        for (u8 slot = 0; slot < 3; slot++) { // the interface in slot 2 is on the second band
             WDEV &wdev = pAd->ApCfg.MBSSID[slot].wdev;
             objects[slot] = {.ObjIdx = slot, .WmmIdx = u8(slot == 2), .bWmmAcquired = 1, .pHdev = &cfg.Hdev[slot == 2]};
             wdev.wdev_idx = s8(slot);
@@ -78,9 +78,9 @@ TEST_F(HwCtrlReq, HighestPriorityRequestOfAWmmSetDecidesTheTxBurst)
         const char *chip_calls;
     } requests[] = {
         {0, 2, 0x60, TRUE, "set 0 ac 1 txop 60 "}, {1, 4, 0x80, TRUE, "set 0 ac 1 txop 80 "},
-        {2, 8, 0x20, TRUE, "set 1 ac 1 txop 20 "}, // has its own
+        {2, 8, 0x20, TRUE, "set 1 ac 1 txop 20 "}, // the second band has a WMM set of its own
         {1, 4, 0, FALSE, "set 0 ac 1 txop 60 "},   {1, 2, 0x90, TRUE, "set 0 ac 1 txop 90 "},
-        {1, 2, 0, FALSE, "set 0 ac 1 txop 60 "}, // what was withdrawn counts no more
+        {1, 2, 0, FALSE, "set 0 ac 1 txop 60 "}, // slot 1 has withdrawn both requests: that of slot 0 counts
         {0, 2, 0, FALSE, "set 0 ac 1 txop 0 "},
     };
     for (const auto &r : requests) {
@@ -115,7 +115,8 @@ TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
     }
 }
 
-// 255 clears the whole table, and the numbers below it are nobody's.
+// A request to delete WCID 255 clears the whole station table. Requests for other WCIDs behind the end of the table
+// must not reach the chip.
 TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
 {
     pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return logChipCall("del %u ", wcid), 0; };
@@ -131,12 +132,14 @@ TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
     for (const u32 wcid : {3, 4, 128, 129}) {
         EXPECT_EQ(0, VSMP_STA_ENTRY_ADD(pAd, wcid, addr, 0, 1));
-        EXPECT_EQ(wcid == 3 ? "add 3 " : "", std::exchange(chip_calls, {})); // a known peer's is waited for
+        // for a station in the driver's table, the call waits until the chip has the entry
+        EXPECT_EQ(wcid == 3 ? "add 3 " : "", std::exchange(chip_calls, {}));
         EXPECT_EQ(wcid == 4 ? "add 4 " : wcid == 128 ? "add 128 " : "", runAndTakeChipCalls());
     }
 }
 
-// An answer may be lost. Without its entry in the chip a station would be in, and badly served.
+// A reply of the firmware may be lost, so a refused command is sent a second time. The log must show a second refusal:
+// without an entry in the chip, the station is associated but hardly gets any data.
 TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsLogged)
 {
     static int refusals;
@@ -149,7 +152,7 @@ TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsLogged)
     }
 }
 
-// 2 means off: taken for "not 0", it would switch the radio on.
+// RADIO_CTRL_OFF is 2. A handler that only tests for "not 0" would switch the radio on.
 TEST_F(HwCtrlReq, RequestsAndOverheatingControlRadioState)
 {
     ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF));
@@ -157,7 +160,8 @@ TEST_F(HwCtrlReq, RequestsAndOverheatingControlRadioState)
     ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_ON));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOn"));
 
-    VSInitializeCmdQ(&pAd->CmdQ); // a hot chip's radio goes off from a thread that may wait for this one
+    // another thread switches off the radio of an overheated chip, because this may wait for the request thread
+    VSInitializeCmdQ(&pAd->CmdQ);
     ignore_failure(VSMP_SET_THERMAL_RADIO_OFF(pAd));
     runAndTakeChipCalls();
     ASSERT_TRUE(pAd->CmdQ.head);
@@ -179,7 +183,7 @@ TEST_F(HwCtrlReq, InvalidBeaconTemplateIsRefused)
         {0, 512, 1, 0, nullptr},
         {0, 513, 1, 0, "no template of 513 bytes in slot 0"},
         {1, 100, 1, 0, "no template of 100 bytes in slot 1"},
-        {1, 100, 0, 0, nullptr}, // to stop one needs no template
+        {1, 100, 0, 0, nullptr}, // stopping a beacon needs no template
         {3, 100, 1, 0, "no interface in slot 3"},
         {40, 100, 1, 0, "no interface in slot 40"},
         {0, 100, 1, 1, "tim_buf is NULL!"},
@@ -193,7 +197,8 @@ TEST_F(HwCtrlReq, InvalidBeaconTemplateIsRefused)
     VSMPFreeNdisPacket(pAd, packet);
 }
 
-// The repeater takes no further client while too many are pending: one that is never forgotten stops it for good.
+// The repeater accepts no further client while too many are pending. A client that stayed in this count would block the
+// repeater for good.
 TEST_F(HwCtrlReq, PendingRepeaterClientsAreCountedUntilHandled)
 {
     const u8 addr[ADDR_LEN]{};
@@ -223,9 +228,10 @@ TEST(HwCtrlReqOnBoard, TemperatureAndTxStatisticsReachTheCaller)
     card.kernel.run(100'000);
     EXPECT_EQ(0u, degrees);
 
+    // The first reading covers an unknown time, so its successes do not count.
     const struct {
         u32 sent, failed, successes;
-    } readings[] = {{100, 1, 0}, {8, 2, 6}, {3, 3, 6}, {0, 0, 6}, {5, 0, 11}}; // the first one is of who knows when
+    } readings[] = {{100, 1, 0}, {8, 2, 6}, {3, 3, 6}, {0, 0, 6}, {5, 0, 11}};
     for (const auto &r : readings) {
         card.qchip.mac->countTxFrames(5, r.sent, r.failed);
         ignore_failure(HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5));

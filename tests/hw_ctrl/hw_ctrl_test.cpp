@@ -7,9 +7,9 @@
 
 #include <gtest/gtest.h>
 
-// A request of the test's own stands in the row of the one that does nothing.
+// The tests replace the handler of the LED request by their own.
 static u32 ran, released, sleep_ms;
-static std::vector<u8> seen; // first byte of each request's data
+static std::vector<u8> seen; // first data byte of each request that ran
 
 static int countAndAnswerRequest(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
@@ -46,12 +46,12 @@ struct HwCtrl : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-// Its buffer lies on a stack that is gone when the handler comes to its answer. The kernel's end finds a request that
-// nobody freed, and the sanitizer one that both did.
+// The caller's buffer is on its stack, and no longer exists when a late handler writes the answer. The kernel layer
+// reports a request that is never freed, and the address sanitizer one that is freed twice.
 TEST_F(HwCtrl, TimedOutCallersBufferIsNotWritten)
 {
     ASSERT_EQ(0, HwCtrlInit(pAd));
-    for (sleep_ms = 80; sleep_ms <= 120; sleep_ms += 2) { // also ends in the very tick of the time-out
+    for (sleep_ms = 80; sleep_ms <= 120; sleep_ms += 2) { // one of the handlers ends in the same tick as the time-out
         u32 answer = 7;
         const int status = enqueueLedRequest({1}, {.NeedWait = 1, .pRspBuf = &answer, .RspBufLen = sizeof answer});
         EXPECT_EQ(status == 0 ? 42u : 7u, answer) << sleep_ms;
@@ -68,7 +68,8 @@ TEST_F(HwCtrl, TimedOutCallersBufferIsNotWritten)
     EXPECT_EQ(0u, released);
 }
 
-// Without this a close finds its records half sent and two handlers at the chip at once, and what the data owned leaks.
+// After HwCtrlExit, no request may run. Otherwise a close would find its records half sent, and two handlers would
+// access the chip at once. The memory that belongs to the remaining requests must be freed.
 TEST_F(HwCtrl, ExitReleasesQueuedRequestsWithoutRunningThem)
 {
     ASSERT_EQ(0, HwCtrlInit(pAd));
@@ -90,7 +91,7 @@ TEST_F(HwCtrl, ExitReleasesQueuedRequestsWithoutRunningThem)
     EXPECT_EQ(2u, released);
     EXPECT_TRUE(pAd->Flags & fVSMP_ADAPTER_HALT_IN_PROGRESS);
 
-    EXPECT_EQ(1, enqueueLedRequest({4})); // refused, and given back as well
+    EXPECT_EQ(1, enqueueLedRequest({4})); // refused, but its data is released, too
     EXPECT_EQ(3u, released);
 }
 
@@ -112,7 +113,7 @@ TEST_F(HwCtrl, UnknownRequestsAndRequestsToAStoppedChipFail)
         EXPECT_TRUE(board.kernel.logged(c.line)) << c.line;
     }
 
-    pAd->Flags = 0; // the chip is not up yet
+    pAd->Flags = 0; // the chip has not started yet
     EXPECT_EQ(1, enqueueLedRequest({1}, {.NeedWait = 1}));
     pAd->Flags = fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_NIC_NOT_EXIST;
     EXPECT_EQ(1, enqueueLedRequest());
@@ -120,7 +121,7 @@ TEST_F(HwCtrl, UnknownRequestsAndRequestsToAStoppedChipFail)
     EXPECT_EQ(2u, released);
 }
 
-// A lost close or key request leaves the chip with a station or key that the driver's lists no longer have.
+// If a request to remove a station or a key were lost, the chip would keep what the driver's tables no longer contain.
 TEST_F(HwCtrl, ReservedRequestsAreUsedWhenAllocationFails)
 {
     const auto queue_without_memory = [&](u32 size) {
@@ -128,7 +129,7 @@ TEST_F(HwCtrl, ReservedRequestsAreUsedWhenAllocationFails)
         return enqueueLedRequest(std::vector<u8>(size, 5));
     };
     ASSERT_EQ(0, HwCtrlInit(pAd));
-    for (u32 turn = 0; turn < 2; turn++) { // what was used is there again
+    for (u32 turn = 0; turn < 2; turn++) { // the reserved requests can be used again after they ran
         for (u32 i = 0; i < 128; i++)
             ASSERT_EQ(0, queue_without_memory(sizeof(WIFISYS_REQ)));
         EXPECT_EQ(3, queue_without_memory(1));

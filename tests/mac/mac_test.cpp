@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-// The MAC's tables and counters on the chip that holds them.
+// Tests functions that read the MAC's tables and counters from the chip model.
 struct MacRegisters : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -29,12 +29,12 @@ TEST_F(MacRegisters, AirtimeIsCompleteDespiteOtherCounterReaders)
     EXPECT_EQ(0u, pAd->OneSecMibBucket.OBSSAirtime[1]);
     EXPECT_EQ(0u, pAd->OneSecMibBucket.PdCount[1]);
 
-    card.qchip.poke(0x215D8, 30), card.qchip.poke(0x215DC, 40); // other networks, by band
+    card.qchip.poke(0x215D8, 30), card.qchip.poke(0x215DC, 40); // airtime of other networks, by band
     mac.addToMibCounter(0, 0x48, 300);
     mac.addToMibCounter(0, 0x98, 100);
     Update_Mib_Bucket_500Ms(pAd);
     mac.addToMibCounter(0, 0x48, 50);
-    update_ch_busy_total(pAd, 0); // other readers come in between
+    update_ch_busy_total(pAd, 0); // other functions read the counters in between
     mac.addToMibCounter(0, 0x48, 20);
     dump_dmac_mib_info(pAd, "0");
     mac.addToMibCounter(0, 0x98, 7);
@@ -60,7 +60,7 @@ TEST_F(MacRegisters, FrameCountersAccumulateForAllReaders)
     mac.addToMibCounter(0, 0x44, 7);
     mac.addToMibCounter(0, 0xAC, 5 << 16 | 2);
     NICUpdateRawCounters(pAd);
-    mac.addToMibCounter(0, 0x44, 3); // heard of before the frames were counted
+    mac.addToMibCounter(0, 0x44, 3); // more successes than frames: the two registers are not read at the same moment
     NICUpdateRawCounters(pAd);
     EXPECT_EQ(8u, pAd->OneSecRxFcsErrCnt);
     EXPECT_EQ(4u, pAd->RealFcsErrCount);
@@ -80,7 +80,7 @@ TEST_F(MacRegisters, FrameCountersAccumulateForAllReaders)
     EXPECT_EQ(2u, countLogged("Band 1 MIB"));
 }
 
-// After each start of the firmware, the chip's counters hold any number.
+// After each start of the firmware, the chip's counters begin with arbitrary values.
 TEST_F(MacRegisters, CountersStartAtZeroWithEachOpen)
 {
     constexpr u32 FCS_ERRORS = 0x24814;
@@ -115,7 +115,7 @@ TEST_F(MacRegisters, StationTableEntriesAreDecodedAndPrinted)
 
     mac.wtbl(5, 0) = 0x6655 | 3 << 16;
     mac.wtbl(5, 1) = 0x44332211;
-    mac.wtbl(5, 6) = 0x04B | 0x1F << 24; // the third rate lies over two words: 0xC1F
+    mac.wtbl(5, 6) = 0x04B | 0x1F << 24; // the third rate, 0xC1F, is split over two words
     mac.wtbl(5, 7) = 0xC;
     mac.wtbl(5, 8) = 0x319u << 20;
     dump_wtbl_info(pAd, 5);
@@ -136,12 +136,12 @@ TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
     TmrReportParser(pAd, &report, 0);
     EXPECT_EQ(0u, countLogged("TMR RAW data")) << "it is off";
 
-    pAd->archOps.archSetTmrCR = [](VSMP_ADAPTER *, u8, u8) { return 0; }; // there is no firmware
+    pAd->archOps.archSetTmrCR = [](VSMP_ADAPTER *, u8, u8) { return 0; }; // no firmware runs in this test
     EXPECT_EQ(0, TmrCtrl(pAd, TMR_INITIATOR));
     EXPECT_EQ(0, TmrCtrl(pAd, TMR_RESPONDER));
     EXPECT_EQ(TMR_RESPONDER, pAd->pTmrCtrlStruct->role);
     TmrReportParser(pAd, &report, 0);
-    TmrReportParser(pAd, &report, 0); // the same arrival again
+    TmrReportParser(pAd, &report, 0); // the same time of arrival again, which is not reported
     EXPECT_EQ(2u, countLogged("TMR RAW data"));
     EXPECT_EQ(1u, countLogged("TMR Report: ir = 0, delta_high = 0, delta_low = -600"));
 
@@ -154,7 +154,7 @@ TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
 
 TEST_F(MacRegisters, PseDumpEndsWithTheLastLinkedFrame)
 {
-    card.qchip.poke(0xC028, 0x123); // behind every frame
+    card.qchip.poke(0xC028, 0x123); // the next frame in the list, which is also the last one
     card.qchip.onRead(0xC028, [left = 1](u32 stored) mutable { return left-- > 0 ? stored : stored | 0xFFF; });
     dump_dmac_pse_data(pAd, 7, 5);
     EXPECT_EQ(1u, countLogged("FID:0x7"));

@@ -9,7 +9,7 @@
 
 #include <cstring>
 
-// Descriptors as the chip reads them, byte by byte.
+// The bytes of a descriptor, as the chip reads them.
 using Bytes = std::array<u8, TXD_LEN>;
 
 static Bytes descriptorBytes(const TMAC_TXD &txd)
@@ -152,7 +152,7 @@ TEST_F(TxDescriptor, TestFramesHaveAShortAndALongFormat)
     info.QueIdx = 18;
     EXPECT_EQ(0, QlWriteTMacInfo(pAd, &txd, &info));
     EXPECT_EQ((Bytes{82,   0, 0,    0x48, 1, 0xCC, 0,    0,
-                     0x20, 0, 0,    0x9F, 1, 0,    0,    0, // an offset of 5 bits does not spill
+                     0x20, 0, 0,    0x9F, 1, 0,    0,    0, // PowerOffset is cut to the 5 bits of its field
                      0,    0, 0,    0,    0, 0x20, 0,    0,
                      0x24, 0, 0x4C, 0,    0, 0x10, 0x20, 0}),
               descriptorBytes(txd));
@@ -192,7 +192,7 @@ TEST_F(TxDescriptor, InvalidWcidIsRefused)
     EXPECT_EQ(1, write_tmac_info_Data(pAd, &txd, data));
     EXPECT_EQ(1, QlWriteTMacInfo(pAd, &txd, &test));
 
-    // A group's management frame goes under the key of its BSS, which has none yet.
+    // A protected group management frame uses the key entry of its BSS. This BSS has none yet.
     wdev.bss_info_argument.BcMcWlanIdx = 255;
     const MGMT_TX_INFO group{.wcid = 7, .prot = PROT_GROUP_MGMT};
     EXPECT_EQ(1, write_tmac_info(pAd, &txd, &group, {}));

@@ -60,7 +60,7 @@ TEST_F(MacTable, EntriesAreReusedForSixHundredStations)
     for (u32 number = 0; number < 600; number++) {
         const Addr who = addr(number);
         if (here.size() == 100) {
-            for (u32 i = 0; i < 100; i += 1 + number % 3) // some leave, from all over the table
+            for (u32 i = 0; i < 100; i += 1 + number % 3) // deletes some stations all over the table
                 EXPECT_TRUE(deleteEntry(here[i].first, here[i].second));
             std::erase_if(here, [this](const auto &one) { return !MacTableLookup(pAd, one.second.data()); });
             runKernelBriefly();
@@ -100,7 +100,8 @@ TEST_F(MacTable, RefusedInsertOrDeleteChangesNothing)
     expectNoStationsAndNoLeaks();
 }
 
-// The chip may take two stations for each other whose addresses begin alike.
+// The chip may confuse stations whose addresses have the same first four bytes. MGroupNum counts the groups of such
+// addresses.
 TEST_F(MacTable, StationsWithSimilarAddressesAreCounted)
 {
     const MAC_TABLE_ENTRY *others[] = {insertEntry(addr(1, 1)), insertEntry(addr(1, 2)), insertEntry(addr(1, 3))};
@@ -143,7 +144,8 @@ TEST_F(MacTable, ResetDeauthenticatesAssociatedStations)
     MacTableResetWdev(pAd, &pAd->ApCfg.ApCliTab[0].wdev);
     EXPECT_EQ(3, table.Size) << "another interface's";
     MacTableReset(pAd);
-    card.kernel.runUntil([this] { return !countUsedWcids(); }, 5'000'000); // the farewells are on their way
+    // the WCIDs become free when the deauthentication frames are sent
+    card.kernel.runUntil([this] { return !countUsedWcids(); }, 5'000'000);
     expectNoStationsAndNoLeaks();
     ASSERT_EQ(already + 2, sent.size());
     EXPECT_EQ(0xC0, sent.back().frame[0]);

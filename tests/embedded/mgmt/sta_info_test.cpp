@@ -1,4 +1,5 @@
-// What the driver shows of its stations, tables and queues.
+// Tests the commands that show stations, tables and queues ("show stainfo", "stat", "pleinfo", ...), and the ioctl that
+// returns the station table.
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "tests/fixtures/testbed.h"
@@ -41,7 +42,7 @@ struct StationInfo : testing::Test {
         return testbed.show("vn0", text);
     }
     bool logged(std::string_view part) { return testbed.kernel.logged(part); }
-    std::string phoneAddressText() // of the phone
+    std::string phoneAddressText()
     {
         char text[18];
         const air::Address &a = testbed.station("phone").address();
@@ -64,7 +65,7 @@ TEST_F(StationInfo, StainfoShowsRatesOfBothDirections)
     EXPECT_NE(0, clearLogAndShow("peerinfo"));
 }
 
-// From 802.11b to 802.11ac, on both bands, near and far, awake and dozing.
+// The stations range from 802.11b to 802.11ac. They are on both bands, near and far, and one is in power save.
 TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
 {
     Testbed testbed(
@@ -80,7 +81,8 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
         air::Rate rate;
         s8 dbm;
         bool dozes;
-        const char *row, *rate_mbps; // from its type to its STBC
+        // row: the columns of "stainfo" from the entry type to STBC. rate_mbps: transmit rate/receive rate
+        const char *row, *rate_mbps;
     } stations[] = {
         {"vn0",
          "two",
@@ -153,7 +155,7 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
     }
     testbed.wait(20);
 
-    std::vector<std::string> lines; // one blank between columns
+    std::vector<std::string> lines; // output of "stainfo", with one blank between columns
     for (const char *device : {"vn0", "vn1"}) {
         testbed.kernel.log.clear();
         EXPECT_EQ(0, testbed.show(device, "stainfo"));
@@ -169,13 +171,13 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
         ASSERT_NE(lines.end(), line) << s.row;
         EXPECT_NE(std::string::npos, line->find(std::string(" ") + s.rate_mbps + ' ')) << *line;
     }
-    EXPECT_EQ(0, testbed.set("vn0", "HtBw=0")); // nobody is sent more than the channel holds
+    EXPECT_EQ(0, testbed.set("vn0", "HtBw=0")); // a 40 MHz station is now sent frames of 20 MHz only
     testbed.wait(100);
     EXPECT_EQ(0, testbed.show("vn0", "stainfo"));
     EXPECT_TRUE(testbed.kernel.logged("HTMIX/HTMIX 20M/40M "));
 }
 
-// What the air took, not what the driver was given.
+// The counts come from the chip. A frame that the chip sent without receiving an acknowledgement counts as failed.
 TEST_F(StationInfo, StainfoCountsDeliveredFrames)
 {
     Station &phone = testbed.station("phone");
@@ -201,7 +203,8 @@ TEST_F(StationInfo, StainfoCountsDeliveredFrames)
     EXPECT_TRUE(logged("0         , 0, 0%"));
 }
 
-// The chip's counts begin anew when they are read, and several outputs read them.
+// The chip's counters start again at 0 when they are read, and several commands read them. The driver adds up the
+// readings.
 TEST_F(StationInfo, StatCountsEachSentFrameOnce)
 {
     Station &phone = testbed.station("phone");
@@ -219,7 +222,7 @@ TEST_F(StationInfo, StatCountsEachSentFrameOnce)
     talk(1);
     testbed.air.fate = nullptr;
     testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "all of you");
-    testbed.wait(3000); // the rates of errors are looked at every second
+    testbed.wait(3000); // the periodic tasks run several times: they must not change the totals
     EXPECT_EQ(0, clearLogAndShow("stainfo=all"));
     EXPECT_EQ(0, clearLogAndShow("stat"));
     EXPECT_TRUE(logged("MulticastTransmittedFrameCount = 1"));
@@ -229,7 +232,8 @@ TEST_F(StationInfo, StatCountsEachSentFrameOnce)
     EXPECT_TRUE(logged("FailedCount = 1"));
     EXPECT_TRUE(logged("MCS[15]: Expected 5, Successful 4 (80%), Failed 1"));
 
-    EXPECT_EQ(0, testbed.set("vn0", "HtMcs=3")); // now the driver counts as well
+    // with a fixed rate, the periodic task reads the station's counters, too
+    EXPECT_EQ(0, testbed.set("vn0", "HtMcs=3"));
     phone.leave();
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_EQ(0, clearLogAndShow("stat_reset"));
@@ -274,7 +278,8 @@ TEST_F(StationInfo, IoctlReturnsStationTable)
     testbed.kernel.unmapUserMemory(user);
 }
 
-// What works prints and says so; what is refused touches nothing.
+// A valid command prints its report and returns 0. A command with a missing or invalid argument returns an error. The
+// reports "tmacinfo", "agginfo" and "ccainfo" also return an error, though they are printed.
 TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
 {
     for (const char *command :
@@ -287,7 +292,7 @@ TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
     for (const char *command : {"tmacinfo", "agginfo", "ccainfo", "psedata=1:1", "psedata=1", "txdinfo=fff", "txdinfo",
                                 "dumpmem", "wtbl=300", "wtbltlv=1:2", "wtbltlv=1:99:2", "wtbltlv=200:0:2"})
         EXPECT_NE(0, clearLogAndShow(command)) << command;
-    testbed.qchip.firmware->refusals.clear(); // there is no station 200
+    testbed.qchip.firmware->refusals.clear(); // the firmware refused the command for station 200, which does not exist
     EXPECT_EQ(0, testbed.set("vn0", "ShortSlot=1"));
     testbed.wait(10);
     clearLogAndShow("tmacinfo");
@@ -298,7 +303,8 @@ TEST_F(StationInfo, OnlyValidShowCommandsSucceed)
     EXPECT_TRUE(logged("--------VN0--------"));
 }
 
-// Its time-out would come for every station and queue.
+// The driver waits seconds for each command that the firmware does not answer. After the first such command, it sends
+// no further ones for the other stations and queues.
 TEST_F(StationInfo, SilentFirmwareIsQueriedOnce)
 {
     testbed.qchip.firmware->setReplyQuirk(0x30, {.mute = true});

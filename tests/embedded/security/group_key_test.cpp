@@ -1,4 +1,5 @@
-// The firmware refuses a group key for a moment, or is late.
+// Tests that stations receive group frames, and that no group frame is sent unencrypted, when the firmware refuses a
+// group key or answers late.
 #include "tests/fixtures/key_command.h"
 #include "tests/fixtures/testbed.h"
 
@@ -16,7 +17,8 @@ const std::string kWpa = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open
                   kWep = "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n";
 
 struct RefusedGroupKeyTestbed : Testbed {
-    u32 seen = 0, first, last; // those that are refused
+    // seen: group key commands so far. The firmware refuses the commands from number "first" to "last".
+    u32 seen = 0, first, last;
 
     RefusedGroupKeyTestbed(const std::string &profile, u32 from, u32 to) : Testbed(profile), first(from), last(to)
     {
@@ -44,7 +46,8 @@ struct RefusedGroupKeyTestbed : Testbed {
     }
 };
 
-struct SlowGroupKeySupplicant final : air::Supplicant { // reads and answers what brings a group key a little later
+// Handles each message of the group key handshake 700 ms late, and all other EAPOL frames at once.
+struct SlowGroupKeySupplicant final : air::Supplicant {
     air::Medium &air;
     air::Passphrase awake{"open sesame"};
 
@@ -70,7 +73,8 @@ struct SlowGroupKeySupplicant final : air::Supplicant { // reads and answers wha
 TEST(GroupKey, RefusedKeyIsRetriedWithoutUnencryptedGroupFrames)
 {
     for (const bool wep : {false, true}) {
-        RefusedGroupKeyTestbed testbed(wep ? kWep : kWpa, 1, 6); // each is sent twice, three seconds long
+        // the driver sends each command twice and tries again every second: three attempts fail
+        RefusedGroupKeyTestbed testbed(wep ? kWep : kWpa, 1, 6);
         Station &phone = testbed.joinPhoneWithKey(wep);
         u32 in_clear = 0;
         testbed.air.tap = [&](const air::Frame &frame) {
@@ -102,7 +106,7 @@ TEST(GroupKey, NewStationReceivesGroupFramesAfterRefusedRekey)
     EXPECT_EQ(Texts{"to all"}, late.receivedMessages());
 }
 
-// The firmware is silent once, so that the port opens some seconds late.
+// The firmware leaves one command of the handshake unanswered, so that the station's port opens some seconds late.
 TEST(GroupKey, WpaStationGetsGroupKeyAfterLatePairwiseKey)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n");
@@ -123,7 +127,8 @@ TEST(GroupKey, WpaStationGetsGroupKeyAfterLatePairwiseKey)
     EXPECT_EQ(Texts{"all"}, phone.receivedMessages());
 }
 
-// Some have not answered for the last one yet.
+// The stations join one after another while the group key is renewed. Some have not yet acknowledged the last group key
+// when the next station joins.
 TEST(GroupKey, StationsThatJoinDuringRekeyReceiveGroupFrames)
 {
     Testbed testbed(

@@ -64,7 +64,8 @@ TEST_F(PmfStation, StationWithoutSaQueryResponseIsRemoved)
     EXPECT_FALSE(isInMacTable());
 }
 
-// Somebody asks in its name to be let in, and the phone has to wake up first: two more queries are out by then.
+// The access point checks with SA queries whether an association request in the station's name was forged. The station
+// has to wake up before it can answer, and its response to the first query arrives after the third query.
 TEST_F(PmfStation, LateSaQueryResponseIsAccepted)
 {
     static_cast<Passphrase &>(*phone.supplicant).answers_sa_queries = false;
@@ -77,7 +78,8 @@ TEST_F(PmfStation, LateSaQueryResponseIsAccepted)
     EXPECT_TRUE(isInMacTable());
 }
 
-// A phone may sleep for longer than a query lasts. Else it would wait for calls, and nobody knew it.
+// A station in power save may miss all SA queries. The access point then removes the station and sends a
+// deauthentication, which the station receives when it wakes up. Otherwise it would wait for data in vain.
 TEST_F(PmfStation, SleepingStationIsDeauthenticatedAfterFailedSaQuery)
 {
     phone.doze();
@@ -101,8 +103,8 @@ TEST_F(PmfStation, SaQueryRequestOfStationIsAnswered)
     EXPECT_EQ((Bytes{8, 1, 0x34, 0x12}), Bytes(body.begin(), body.end()));
 }
 
-// Anybody can speak in somebody else's name, but not under his key. What comes under another kind of cipher says to be
-// protected as well, and the chip tries no key.
+// Any device can send frames with another station's address, but it doesn't have that station's key. Frames with
+// another cipher also have the Protected flag, but the chip does not decrypt them.
 TEST_F(PmfStation, ForgedManagementFramesAreDropped)
 {
     constexpr u8 action_no_ack = 0xE0;
@@ -150,7 +152,8 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(disassoc.begin() + 28, disassoc.begin() + 36))
         << "the number after the one that the handshake told";
 
-    // It was told under the keys that only the access point has now: it must not lose them to whoever says to be it.
+    // The test has sent the disassociation past the station table, so the access point still has the station's keys. It
+    // must not delete them because of an association request, which may be forged.
     join();
     EXPECT_EQ(30, phone.status) << "it was asked first, and let in a second later";
     MlmeDeAuthAction(pAd, entry, 5, FALSE);
@@ -159,7 +162,8 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     EXPECT_FALSE(isInMacTable());
 }
 
-// It left without a farewell. Only a query can tell that it is not there any more.
+// The station left without a deauthentication. Only unanswered SA queries show the access point that the station is
+// gone.
 TEST(PmfRejoin, VanishedStationJoinsSharedKeyBssAfterSaQuery)
 {
     Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=old\nAuthMode=WPA2PSK;SHARED\nEncrypType=AES;WEP\nPMFMFPC=1;0\n"
@@ -178,7 +182,8 @@ TEST(PmfRejoin, VanishedStationJoinsSharedKeyBssAfterSaQuery)
     EXPECT_TRUE(phone.join("old"));
 }
 
-// All of them walked out of reach without a word, and each is asked for first.
+// All stations left without a deauthentication. Before each of them may join again, the access point sends SA queries
+// to it.
 TEST(PmfRejoin, SeveralStationsRejoinConcurrently)
 {
     Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n");

@@ -13,7 +13,7 @@ TEST(SecurityModes, KeywordsAndOldNumbersConvertToModes)
     constexpr u32 SAME = 0x800000;
     const struct {
         const char *keyword;
-        u32 auth_mode, cipher; // SAME: it names none
+        u32 auth_mode, cipher; // SAME: the keyword names no mode, or no cipher, and the setting stays
         const char *auth_name, *cipher_name;
     } cases[] = {
         {"OPEN", 0x1, SAME, "OPEN", "UNKNOW"},
@@ -123,10 +123,13 @@ TEST_F(SecurityCommands, PmfCommandChangesOnlySelectedInterface)
         const char *command;
         bool taken;
     } cases[] = {
-        {IOCTL_IF_TYPE_MAIN, 0, "PMFMFPC=1", true},       {IOCTL_IF_TYPE_MAIN, 0, "PMFMFPC=", false},
-        {IOCTL_IF_TYPE_MAIN, 0, "ApCliPMFMFPC=1", false}, // a BSS is no link
-        {IOCTL_IF_TYPE_APCLI, 1, "PMFMFPC=1", false},     // there is no second BSS
-        {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=1", true}, {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=", false},
+        {IOCTL_IF_TYPE_MAIN, 0, "PMFMFPC=1", true},
+        {IOCTL_IF_TYPE_MAIN, 0, "PMFMFPC=", false},
+        {IOCTL_IF_TYPE_MAIN, 0, "ApCliPMFMFPC=1", false}, // refused: the selected interface is a BSS, not a client link
+        // refused: PMFMFPC changes the BSS with this index, and BSS 1 does not exist
+        {IOCTL_IF_TYPE_APCLI, 1, "PMFMFPC=1", false},
+        {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=1", true},
+        {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=", false},
     };
     for (auto &c : cases) {
         selectInterface(c.if_type, c.idx, nullptr);

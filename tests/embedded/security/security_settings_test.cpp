@@ -1,4 +1,5 @@
-// Security that is typed while a network runs, or a link is up, waits for the next start: all use one at a time.
+// Tests commands that change the security settings of a BSS or a client link. While the interface is up, they take
+// effect only at its next start, so that key, cipher and authentication mode always fit together.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 
 #include "platform/air/passphrase.h"
@@ -18,7 +19,7 @@ bool deliversUnicastAndBroadcast(Testbed &testbed, Station &guest)
 
 } // namespace
 
-// Else a guest would hear either what is for him, or what is for all.
+// If the new key took effect at once, a station would receive only unicast frames or only group frames.
 TEST(WepKey, NewBssKeyAppliesAfterRestart)
 {
     Testbed testbed("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
@@ -33,7 +34,8 @@ TEST(WepKey, NewBssKeyAppliesAfterRestart)
     EXPECT_EQ(0, testbed.set("vn0", "SSID=ci"));
     testbed.wait(1000);
     EXPECT_TRUE(served("fghij"));
-    testbed.air.watcher.violations.clear(); // both keys count from the start
+    // unicast and group frames use the same WEP key, and each count their packet numbers from the start
+    testbed.air.watcher.violations.clear();
 }
 
 TEST(WepKey, NewLinkKeyAppliesAfterReconnect)
@@ -42,7 +44,8 @@ TEST(WepKey, NewLinkKeyAppliesAfterReconnect)
     ASSERT_TRUE(testbed.join());
     ASSERT_EQ(0, testbed.set("apcli0", "ApCliKey1=fghij"));
     const Bytes question =
-        buildEthernetFrame(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "hello"); // of a host, who gets a client
+        // the frame comes from a host, for which the driver creates a repeater client
+        buildEthernetFrame(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "hello");
     testbed.up.send(question);
     testbed.wait(5000);
     testbed.root.receivedMessages();
@@ -56,7 +59,7 @@ TEST(WepKey, NewLinkKeyAppliesAfterReconnect)
     testbed.expectTrafficBothWays();
 }
 
-// A script looks after a link, and types all of it each minute.
+// A script may repeat all commands of a link every minute to keep the link connected. This must not make it reconnect.
 TEST(SecuritySettings, RepeatedCommandsKeepLinkConnected)
 {
     for (const Network &network : {Network{.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}},
@@ -72,7 +75,8 @@ TEST(SecuritySettings, RepeatedCommandsKeepLinkConnected)
     }
 }
 
-// A network was to be open, and is not yet. Its owner closes it and wants a key after all.
+// The user sets a network to no encryption, which takes effect when the interface is next opened. Before that, the user
+// closes the interface and sets WPA2 instead.
 TEST(SecuritySettings, SecurityCommandsOnClosedInterfaceApplyAtReopen)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");
@@ -89,7 +93,8 @@ TEST(SecuritySettings, SecurityCommandsOnClosedInterfaceApplyAtReopen)
     EXPECT_FALSE(testbed.station("stranger").join("b"));
 }
 
-// Its owner opens a network in two steps, each with a restart. Or his profile had the first one, beside a cipher.
+// The user removes authentication mode and cipher in two steps, and restarts the network after each. Or the profile
+// already lacks one of the two. Stations without the passphrase may join only when both are removed.
 TEST(SecuritySettings, NetworkIsOpenOnlyWithoutAuthModeAndCipher)
 {
     const struct {
@@ -114,7 +119,7 @@ TEST(SecuritySettings, NetworkIsOpenOnlyWithoutAuthModeAndCipher)
     }
 }
 
-// An open network gets a passphrase and a cipher, or a passphrase and a mode.
+// The user secures an open network with a passphrase, and sets only the cipher or only the authentication mode.
 TEST(SecuritySettings, PassphraseWithAuthModeOrCipherSecuresNetwork)
 {
     for (const char *word : {"EncrypType=AES", "AuthMode=WPA2PSK"}) {
@@ -142,10 +147,11 @@ TEST(SecuritySettings, LinkWithOnlyAuthModeOrCipherJoinsWpa2Network)
     }
 }
 
-// Somebody may open one of the same name.
+// Another device may offer an open network with the same SSID.
 TEST(SecuritySettings, LinkWithCipherJoinsNoOpenNetwork)
 {
-    for (const char *first : {"ApCliEnable=0", "ApCliSsid=next door"}) { // which it may join before the rest is typed
+    // after "ApCliSsid", the link may join before the other settings follow
+    for (const char *first : {"ApCliEnable=0", "ApCliSsid=next door"}) {
         RootApTestbed testbed({.ssid = "next door"});
         ASSERT_TRUE(testbed.join());
         for (const char *command : {first, "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"}) {
@@ -158,12 +164,12 @@ TEST(SecuritySettings, LinkWithCipherJoinsNoOpenNetwork)
     }
 }
 
-// It searches while its owner types, and has already heard an open network of that name.
+// The link scans while the user enters the commands, and has already found an open network with the configured SSID.
 TEST(SecuritySettings, ScanningLinkSendsNothingUnencrypted)
 {
     const struct {
         const char *profile;
-        u64 pause; // before each command
+        u64 pause; // ms before each command
         std::vector<const char *> commands;
     } cases[] = {
         {"", 450, {"ApCliWPAPSK=open sesame", "ApCliEncrypType=AES", "ApCliEnable=1"}},

@@ -1,4 +1,5 @@
-// Who gets in, who stays, and who may speak for others.
+// Tests who may use a protected BSS: 802.1X authentication by a daemon, WEP and WPA. Forged frames must neither
+// disconnect a station nor reveal its data, and no data may be sent unencrypted before a key is installed.
 #include "ql_wifi/mcu/fw_ids.h"
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/testbed.h"
@@ -21,14 +22,14 @@ using air::Passphrase;
 
 const Bytes kMasterKey(32, 0x5A);
 
-// What the 802.1X daemon of a network says.
+// Plays the 802.1X daemon of one BSS: sends EAPOL frames, keys and settings to the driver by private ioctls.
 struct Dot1xDaemon {
     Testbed &testbed;
     const char *device;
 
-    void sendIdentityRequest(const Station &who) { sendEapolAsDaemon(who, "01000005 0107000501"); } // who it is
+    void sendIdentityRequest(const Station &who) { sendEapolAsDaemon(who, "01000005 0107000501"); }
     void sendEapFailure(const Station &who) { sendEapolAsDaemon(who, "01000004 04070004"); }
-    void sendNonEapolFrame(const Station &who) // by a frame that is none of a log-in
+    void sendNonEapolFrame(const Station &who) // a frame without EAPOL: the driver deauthenticates the station
     {
         sendPrivateIoctl(0x8542, air::buildEthernetFrame(who.address(), testbed.stack(device).address(), "go"));
     }
@@ -78,9 +79,10 @@ struct Dot1xDaemon {
     }
 };
 
-struct Dot1xKeySupplicant final : air::Supplicant { // without a handshake
+// Supplicant that performs no WPA handshake. The test sets "in" when the station has its key.
+struct Dot1xKeySupplicant final : air::Supplicant {
     bool in = false;
-    Bytes told; // the last EAPOL packet
+    Bytes told; // last EAPOL packet that the station received
     bool finished() const override { return in; }
     void handleEapol(Station &, std::span<const u8> ethernet) override
     {
@@ -88,7 +90,7 @@ struct Dot1xKeySupplicant final : air::Supplicant { // without a handshake
     }
 };
 
-// With one station, that its daemon has logged in.
+// A BSS with 802.1X, and a station that the daemon has authenticated.
 struct Dot1xTestbed : Testbed {
     Station &phone = station("phone");
     Stack lan = stack("vn0");
@@ -110,7 +112,8 @@ struct Dot1xTestbed : Testbed {
         daemon.sendEapSuccess(phone);
         wait(500);
     }
-    bool rejoinWithCachedPmk(const char *ssid = "ci") // and says that it has logged in before
+    // True: the station joined again. Its association request contains the PMKID of the earlier authentication.
+    bool rejoinWithCachedPmk(const char *ssid = "ci")
     {
         auto supplicant = std::make_unique<Passphrase>(kMasterKey);
         const Bytes remembered = air::derivePmkid(kMasterKey, lan.address(), phone.address(), false);
@@ -150,8 +153,7 @@ TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
     EXPECT_EQ(0u, arrives("01000006 020700060178"));
 }
 
-// Its request says that it could be set up by button, too. Where stations log in, that is none of the button's
-// business.
+// The printer's association request contains a WPS element. In a BSS with 802.1X, this must not start WPS.
 TEST(Dot1x, StationWithWpsElementAuthenticatesAndReusesPmk)
 {
     Dot1xTestbed testbed("WscConfMode=7\n");
@@ -162,7 +164,8 @@ TEST(Dot1x, StationWithWpsElementAuthenticatesAndReusesPmk)
     EXPECT_TRUE(printer.join("ci")) << "both sides remember the key";
 }
 
-// Else anybody could take the address of the printer next door.
+// A device without the passphrase associates under the address of a printer on the wire. If the bridge learned this
+// address, the device would receive the printer's frames.
 TEST(StationAccess, BridgeLearnsNoAddressBeforeHandshake)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
@@ -176,7 +179,8 @@ TEST(StationAccess, BridgeLearnsNoAddressBeforeHandshake)
         EXPECT_FALSE(std::equal(printer.begin(), printer.end(), &frame[6]));
 }
 
-// The server is asked again, and the guest, who has a key, neither answers nor hears a word any more.
+// After a forged association request, the access point starts a new 802.1X authentication. The real station still has
+// its old key, and can neither answer nor receive data. When it sends data, it is deauthenticated and can join again.
 TEST(Dot1x, StationIsDeauthenticatedAfterForgedAssociation)
 {
     Dot1xTestbed testbed;
@@ -200,10 +204,10 @@ TEST(Dot1x, StationIsDeauthenticatedAfterForgedAssociation)
     EXPECT_FALSE(testbed.phone.joined());
 }
 
-// Servers ask for one every hour or so.
+// Many RADIUS servers request a new authentication about once an hour.
 TEST(Dot1x, ReauthenticationKeepsStationConnected)
 {
-    for (const bool is_new : {false, true}) { // a phone that says more in its messages
+    for (const bool is_new : {false, true}) { // newer stations set the Secure bit in message 2 of a later handshake
         Dot1xTestbed testbed;
         static_cast<Passphrase &>(*testbed.phone.supplicant).quirks.secure_in_2 = is_new;
         EXPECT_EQ(Texts{"hello"}, testbed.sendAndReceive(testbed.phone.address()));
@@ -216,7 +220,8 @@ TEST(Dot1x, ReauthenticationKeepsStationConnected)
     }
 }
 
-// Somebody may have kept a part from before, to put it in front of what follows.
+// An attacker may keep a fragment that was sent under the old key, and send it again before a fragment under the new
+// key.
 TEST(Dot1x, FragmentsUnderDifferentKeysAreNotReassembled)
 {
     Dot1xTestbed testbed;
@@ -240,7 +245,7 @@ TEST(Dot1x, FragmentsUnderDifferentKeysAreNotReassembled)
     }
 }
 
-// The server may be away for long.
+// The RADIUS server may take long to answer. Meanwhile the station must receive a renewed group key.
 TEST(Dot1x, StationGetsNewGroupKeyDuringReauthentication)
 {
     Dot1xTestbed testbed("RekeyMethod=TIME\nRekeyInterval=10\n");
@@ -268,7 +273,8 @@ TEST(StationAccess, MicFailureReportWithoutTkipIsIgnored)
     EXPECT_EQ(0, phone.deauth);
 }
 
-// The station returns during its farewell.
+// The station joins again while the driver still removes its old entry, and the firmware refuses a command of this
+// removal.
 TEST(StationAccess, StationRejoinsThoughFirmwareRefusedItsRemoval)
 {
     for (const u64 seed : {4, 14, 24}) {
@@ -292,7 +298,8 @@ TEST(StationAccess, StationRejoinsThoughFirmwareRefusedItsRemoval)
     }
 }
 
-// The firmware is silent just when somebody else leaves.
+// The firmware leaves a command unanswered just when another station disconnects. This delays the command that installs
+// the new station's key.
 TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
 {
     constexpr u8 any_data = 0x08;
@@ -300,7 +307,7 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
     const struct {
         std::string profile;
         bool wpa;
-        u8 with; // the kind of frame for the newcomer with which another guest leaves
+        u8 with; // the phone disconnects when the access point sends a frame of this kind to the laptop
     } cases[] = {{kWpa, true, any_data},
                  {"SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n", false,
                   air::AUTHENTICATION}};
@@ -333,17 +340,17 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
             testbed.wait(1);
         }
         testbed.air.tap = nullptr;
-        testbed.air.watcher.violations.clear(); // of the same
+        testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
         EXPECT_TRUE(has_left);
         EXPECT_EQ(0u, in_clear) << c.profile;
-        EXPECT_TRUE(laptop.joined() || laptop.join("ci")) << c.profile; // it may have been sent away
+        EXPECT_TRUE(laptop.joined() || laptop.join("ci")) << c.profile; // the laptop may have been deauthenticated
         laptop.receivedMessages();
         testbed.stack("vn0").send(laptop.address(), "hello");
         EXPECT_EQ(Texts{"hello"}, laptop.receivedMessages()) << c.profile;
     }
 }
 
-// Phones say that they know protected setup also where there is none.
+// Many phones put a WPS element into their association request, even if the network does not offer WPS.
 TEST(StationAccess, StationWithWpsElementJoinsThoughWpsIsOff)
 {
     for (const char *setup : {"", "WscV2Support=0\n"}) {
@@ -356,7 +363,7 @@ TEST(StationAccess, StationWithWpsElementJoinsThoughWpsIsOff)
     }
 }
 
-// In the morning a server's answers come together.
+// Many stations authenticate in the morning, and the answers of the RADIUS server arrive together.
 TEST(Dot1x, ConcurrentStationsGetTheirOwnKeys)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
@@ -376,7 +383,8 @@ TEST(Dot1x, ConcurrentStationsGetTheirOwnKeys)
     EXPECT_TRUE(laptop.joined());
 }
 
-// Who changes networks during his log-in is in the new one when the server's late word reaches the daemon of the old.
+// A station changes to another BSS during its 802.1X authentication. After that, the daemon of the old BSS receives the
+// server's late answer. This answer must not affect the station.
 TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nAuthMode=WPA2;WPA2\nEncrypType=AES;AES\n");
@@ -389,15 +397,15 @@ TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
     old.sendIdentityRequest(phone);
     phone.leaveSilently();
     ASSERT_TRUE(now.authenticateStation(phone, "b"));
-    now.setStationKey(phone, Bytes(32, 0x77)); // that of the next one who logs in
+    now.setStationKey(phone, Bytes(32, 0x77)); // the phone does not have this key: a second handshake would fail
     old.sendEapSuccess(phone);
     testbed.wait(5000);
     EXPECT_TRUE(phone.joined());
     EXPECT_EQ(0, phone.deauth);
 }
 
-// A visitor has logged in. His device becomes the management's, with a server of its own: by command, or in the profile
-// while the card is closed.
+// A guest's station has authenticated. Then the network gets another RADIUS server, or the SSID of the management's
+// network: by a command, or in the profile while the interface is down. The guest must not join with the cached PMK.
 TEST(Dot1x, CachedPmkIsDroppedWhenSsidOrServerChanges)
 {
     {
@@ -422,8 +430,8 @@ TEST(Dot1x, CachedPmkIsDroppedWhenSsidOrServerChanges)
     }
 }
 
-// Somebody's account has ended. The server says so when he logs in anew, or his time is up: he must not get in by what
-// was remembered of him.
+// A user's account has ended. The RADIUS server rejects the next authentication, or the daemon disconnects the station
+// when its session ends. After that, the station must not join with the cached PMK.
 TEST(Dot1x, CachedPmkIsDroppedAfterRejectionOrTimeout)
 {
     for (const bool is_refused : {true, false}) {
@@ -452,7 +460,7 @@ TEST(Dot1x, IdleTimeoutDisconnectsStationUnlessZero)
     EXPECT_FALSE(testbed.phone.joined());
 }
 
-// With WEP daemons say "success" first, and send the key then.
+// With WEP, some daemons send EAP-Success first and the key afterwards.
 TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
 {
     Testbed testbed("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nIEEE8021X=1\n");
@@ -487,7 +495,7 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     daemon.setStationKey(scanner, key, 1);
     testbed.wait(5);
     testbed.air.tap = nullptr;
-    testbed.air.watcher.violations.clear(); // of the same
+    testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
     EXPECT_EQ(0u, in_clear);
     scanner.pairwise = {air::Cipher::Wep104, 1, key};
     in = true;
@@ -496,7 +504,8 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     testbed.wait(5);
     EXPECT_EQ(Texts{"price list"}, scanner.receivedMessages());
 
-    // Anybody can ask for another association in its name, and so for another key.
+    // Any device can send an association request in the scanner's name. The scanner then needs a new key, and queued
+    // data must not be sent without one.
     testbed.air.tap = count;
     testbed.qchip.data->air_us = 10'000;
     for (u32 i = 0; i < 50; i++)
@@ -509,7 +518,8 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
     EXPECT_EQ(0u, in_clear);
 }
 
-// A server's certificate comes in packets that fill a Wi-Fi frame. Some daemons declare their whole buffer for each.
+// A server's certificate is sent in EAPOL packets that fill a Wi-Fi frame. For each packet, some daemons declare the
+// length of their whole buffer.
 TEST(Dot1x, EapolPacketsUpTo2304BytesReachStation)
 {
     constexpr std::size_t longest = 2304, whole_buffer = 4096;
@@ -538,7 +548,7 @@ TEST(Dot1x, EapolPacketsUpTo2304BytesReachStation)
     }
 }
 
-// Power is back, and all devices ask at once.
+// After a power failure, all devices join at the same time.
 TEST(StationAccess, SharedKeyStationsJoinConcurrently)
 {
     Testbed testbed("SSID=ci\nAuthMode=SHARED\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
@@ -555,7 +565,8 @@ TEST(StationAccess, SharedKeyStationsJoinConcurrently)
         EXPECT_TRUE(testbed.station(name).joined()) << name;
 }
 
-// Whoever asks to be let in gets message 1. With a hash of the key in it he could guess the passphrase at home.
+// Every device that associates receives message 1. If it contained a PMKID made from the passphrase, the device could
+// try passphrases offline.
 TEST(StationAccess, Message1HasNoPmkidOfThePassphrase)
 {
     Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");

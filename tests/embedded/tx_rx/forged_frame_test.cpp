@@ -1,4 +1,5 @@
-// Anybody nearby can send in clear under a protected station's name. Nothing of the real frames is lost by it.
+// Any device nearby can send unencrypted frames under the address of a station that uses encryption. These frames must
+// not make the driver drop the station's real frames.
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/testbed.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 const Bytes kPlainText = parseHex("AAAA03000000 88B5");
 
-// Somebody nearby who knows the station's address, and no key.
+// An attacker knows the phone's address, but not its key.
 struct ForgedFrame : testing::Test {
     Testbed testbed{"SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"};
     Station &phone = testbed.station("phone");
@@ -25,7 +26,7 @@ struct ForgedFrame : testing::Test {
         testbed.wait(500);
         lan.takeReceivedFrames();
     }
-    // With a key it is the station's own.
+    // Injects a frame under the phone's address. With "key", it is a real frame of the phone, else a forged one.
     void injectFrame(u8 flags, u16 number, u8 part, u8 tid, const Bytes &body, const air::Key *key = nullptr)
     {
         const Bytes header = air::header(air::QOS_DATA, flags, {phone.accessPoint(), phone.address(), lan.address()},
@@ -57,7 +58,8 @@ TEST_F(ForgedFrame, UnencryptedFragmentDoesNotReplaceEncryptedFragment)
     EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.receivedMessages());
 }
 
-// "Go on from there." What the station sends before that number is no older for it.
+// A forged block-ack request announces a later start of the window. The station's next frames have lower sequence
+// numbers, and must still arrive.
 TEST_F(ForgedFrame, BlockAckRequestSkipsNoFrames)
 {
     phone.sendAddbaRequest(0);

@@ -1,4 +1,5 @@
-// Stations and the stack talk while the air loses, repeats and delays: each frame arrives once, unchanged and in order.
+// Tests the receive path while frames are lost, repeated and delayed on the air: with block-ack sessions, A-MSDUs and
+// fragments, each frame arrives once, unchanged and in order.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
@@ -25,7 +26,8 @@ struct LossyTestbed : Testbed {
     ~LossyTestbed() { air.fate = nullptr; }
     u32 randomBelow(u32 sides) { return u32(dice() % sides); }
 
-    // Frames that a station sends during the call overtake each other.
+    // Calls "send". Each frame sent during this call is delayed by a random time of up to "us" microseconds, so that
+    // frames overtake each other.
     template <class Send>
     void sendWithJitter(u32 us, Send send)
     {
@@ -44,7 +46,8 @@ struct LossyTestbed : Testbed {
     std::mt19937 dice;
 };
 
-// What one hears of another, by the way that it takes: frames of different ways may overtake each other.
+// Names sender, receiver and format of a frame. Frames with the same path must arrive in order. Frames with different
+// paths may overtake each other.
 using FramePath = std::string;
 struct SentAndReceived {
     std::map<FramePath, Frames> sent_frames, received_frames;
@@ -67,10 +70,11 @@ struct SentAndReceived {
 
 } // namespace
 
-// With an agreement for every TID, the gaps of one don't hold up the others.
+// The station has a block-ack session for each TID. A missing frame of one TID must not delay the frames of the others.
 TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
 {
-    constexpr u64 longest_wait = 250'000 + 100'000; // us: the second time-out, and the watch that looks for it
+    // us: the time-out that passes on all held frames, and the period of the task that checks it
+    constexpr u64 longest_wait = 250'000 + 100'000;
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         LossyTestbed testbed(seed);
@@ -85,10 +89,10 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
         struct Sent {
             u8 tid;
             Texts texts;
-            u64 received_at_us = 0; // when the air brought it first
+            u64 received_at_us = 0; // time at which the frame first arrived; 0: lost on the air
         };
         std::vector<Sent> sent;
-        std::map<u32, std::size_t> on_air; // by TID and number
+        std::map<u32, std::size_t> on_air; // index in "sent", by TID and sequence number
         witness.onFrame = [&](const air::Frame &frame) {
             if (frame.address(2) == phone.address() && frame.carriesData())
                 if (const auto of = on_air.find(frame.bytes[24] % 16 << 12 | frame.sequenceControl() >> 4);
@@ -101,7 +105,7 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
             return luck < 20 ? air::Fate::IsLost : luck < 70 ? air::Fate::IsDuplicated : air::Fate::Arrives;
         };
 
-        std::map<std::string, u64> up; // and when
+        std::map<std::string, u64> up; // time in us at which the stack received each text
         std::map<u8, Texts> order;
         const auto listen = [&](u32 ms) {
             while (ms--) {
@@ -163,14 +167,15 @@ TEST(RxBlockAck, RepeatedAddbaRequestDelaysNoFrames)
     LossyTestbed::openBaSession(testbed, phone, 0);
     for (const std::string text : {"one", "two", "three"}) {
         phone.sendAddbaRequest(0);
-        phone.sendMessage(lan.address(), text); // comes before the answer
+        phone.sendMessage(lan.address(), text); // arrives before the driver sends its ADDBA response
         testbed.wait(5);
         phone.sendMessage(lan.address(), "and " + text);
         EXPECT_EQ((Texts{text, "and " + text}), lan.receivedMessages());
     }
 }
 
-// The acknowledgement of its last frame was lost.
+// The station repeats its last frame because the acknowledgement was lost. Before that, a block-ack session has begun
+// or ended.
 TEST(RxBlockAck, DuplicateAtSessionStartOrEndIsDropped)
 {
     for (const bool agreed : {false, true})
@@ -196,16 +201,17 @@ TEST(RxBlockAck, DuplicateAtSessionStartOrEndIsDropped)
         }
 }
 
-// Two stations and the stack: translated frames and plain ones, fragments both ways, A-MSDUs, tagged frames, groups,
-// and a station that dozes now and then.
+// Two stations and the stack exchange frames of every format: with and without header translation by the chip,
+// fragments in both directions, A-MSDUs, VLAN tags and multicast. Now and then a station is in power save.
 TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
 {
     constexpr Address GROUP{0x01, 0x00, 0x5E, 1, 1, 2};
+    // IPv4 header and IGMP report of a station that joins the multicast group GROUP.
     constexpr u8 MEMBER[] = {0x46, 0, 0, 0, 0,    0, 0, 0, 1,    2, 0, 0, 1,   1, 1, 1,
-                             2,    2, 2, 2, 0x94, 4, 0, 0, 0x16, 0, 0, 0, 225, 1, 1, 2}; // says who joins the group
-    constexpr u16 IPV4 = 0x0800, PLAIN = 0x8137,
-                  TAGGED = 0x8100;       // one keeps its LLC/SNAP header, and the chip leaves it as it is
-    constexpr u8 AGREED = 0, SINGLE = 5; // TIDs
+                             2,    2, 2, 2, 0x94, 4, 0, 0, 0x16, 0, 0, 0, 225, 1, 1, 2};
+    // Frames of type PLAIN keep their LLC/SNAP header: the chip does not translate them to 802.3.
+    constexpr u16 IPV4 = 0x0800, PLAIN = 0x8137, TAGGED = 0x8100;
+    constexpr u8 AGREED = 0, SINGLE = 5; // TIDs with and without a block-ack session
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         LossyTestbed testbed(seed, "IgmpSnEnable=1\nFragThreshold=600;600\n");
@@ -236,8 +242,9 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                 for (const Bytes &frame : station->takeReceivedFrames())
                     account.received_frames[way(frame, station->name())].push_back(frame);
         };
-        // Whoever sends a frame up notices that it was lost. A frame for somebody who dozes answers a question: one of
-        // them.
+        // Only unfragmented frames from stations are lost: the station notices this and sends them again. While a
+        // station is in power save, frames from the access point are not duplicated either, since each answers one
+        // PS-Poll.
         testbed.air.fate = [&](const air::Frame &frame) {
             const bool up = frame.flags() & air::TO_DS;
             const bool cut = frame.flags() & air::MORE_FRAGMENTS || frame.sequenceControl() & 0xF;
@@ -248,13 +255,14 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                                             : air::Fate::Arrives;
         };
 
-        u32 number = 0, kept = 0; // by the chip, for somebody who dozes: 32 at most
+        u32 number = 0, kept = 0; // kept: frames that the chip buffers for stations in power save, 32 at most
         const auto frame = [&](const Address &to, const Address &from, u8 form) {
             const u32 kind = testbed.randomBelow(10);
-            const bool may_be_cut = kind > 0 && !(to[0] & 1); // tags and groups' frames are the fast path's alone
+            // a fragmented frame would lose its VLAN tag, and group frames are never fragmented
+            const bool may_be_cut = kind > 0 && !(to[0] & 1);
             Bytes payload(testbed.randomBelow(may_be_cut && !testbed.randomBelow(3) ? 1400 : 400), u8(number));
             if (kind == 0)
-                payload.insert(payload.begin(), {0, 5, 0x88, 0xB5}); // tag and type
+                payload.insert(payload.begin(), {0, 5, 0x88, 0xB5}); // VLAN tag, then the EtherType
             if (to == GROUP)
                 payload.insert(payload.begin(), std::begin(MEMBER), std::end(MEMBER));
             payload.push_back(form);
@@ -262,14 +270,14 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
             const u16 type = to == GROUP ? IPV4 : kind == 0 ? TAGGED : kind == 1 ? PLAIN : air::TEST_ETHERTYPE;
             return air::buildEthernetFrame(to, from, type, payload);
         };
-        const auto sendMessage = [&](const Bytes &said) { // who is to hear it
+        const auto sendMessage = [&](const Bytes &said) { // records the frame for each receiver that must get it
             const Address to = address_at(said, 0), from = address_at(said, 6);
             for (const auto &[address, name] : names)
                 if (address != from && (to == address || to[0] & 1))
                     kept += phone.dozes() || laptop.dozes(), account.sent_frames[way(said, name)].push_back(said);
         };
         const auto wake = [&] {
-            testbed.wait(7); // a late frame would tell the old state
+            testbed.wait(7); // a delayed frame would arrive with the old power management bit
             phone.wake(), laptop.wake();
             testbed.wait(1);
             kept = 0;
@@ -288,7 +296,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                 EXPECT_TRUE(testbed.kernel.send("vn0", down));
                 break;
             }
-            case 3: { // without an agreement: again until it was heard
+            case 3: { // without a block-ack session: the station repeats the frame until it is acknowledged
                 station.behaviour.fragment_above = testbed.randomBelow(2) ? 300 : 0;
                 const Bytes up = frame(any({lan.address(), other.address(), GROUP}), own, 1);
                 sendMessage(up);
@@ -297,7 +305,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                 station.behaviour.fragment_above = 0;
                 break;
             }
-            case 4 ... 5: { // with one: late ones too
+            case 4 ... 5: { // with a block-ack session: frames may also overtake each other
                 for (u32 n = 1 + testbed.randomBelow(6); n--;) {
                     Frames parts;
                     for (u32 part = testbed.randomBelow(2) ? 1 : 2; part--;)
@@ -334,7 +342,8 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
     }
 }
 
-// Some send an address request without QoS, for the oldest access points. Such frames have numbers of their own.
+// Some stations send ARP or DHCP requests without QoS, so that the oldest access points understand them. Frames without
+// QoS have sequence numbers of their own.
 TEST(RxBlockAck, NonQosFrameDoesNotMoveTheWindow)
 {
     Testbed testbed("SSID=ci\n");
@@ -353,8 +362,8 @@ TEST(RxBlockAck, NonQosFrameDoesNotMoveTheWindow)
     EXPECT_EQ(said, lan.receivedMessages());
 }
 
-// The chip proves and checks whole frames only: of parts that is the driver's work. Two wrong ones would send everybody
-// away.
+// The chip computes and checks the TKIP MIC of unfragmented frames only. For fragmented frames the driver does this.
+// Two wrong MICs would start the countermeasures, which deauthenticate all stations.
 TEST(RxFragments, TkipMicCoversFragmentedFrames)
 {
     Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPAPSK\nEncrypType=TKIP\nFragThreshold=600;600\n");
@@ -369,7 +378,7 @@ TEST(RxFragments, TkipMicCoversFragmentedFrames)
     Stack lan = testbed.stack("vn0");
     lan.takeReceivedFrames(), phone.takeReceivedFrames(), laptop.takeReceivedFrames();
     Bytes urgent(1000, 7);
-    urgent[1] = 0xA0; // priority 5
+    urgent[1] = 0xA0; // IP precedence 5
     for (const u16 type : {u16(0x0800), air::TEST_ETHERTYPE}) {
         const auto frame = [&](const Address &to, const Address &from) {
             return air::buildEthernetFrame(to, from, type, urgent);
@@ -391,7 +400,8 @@ TEST(RxFragments, TkipMicCoversFragmentedFrames)
     EXPECT_TRUE(phone.joined() && laptop.joined());
 }
 
-// On two bands their parts come at the same time, and on one they do when one has to be sent again.
+// Fragments of several stations arrive interleaved: on two bands at the same time, and on one band when a station has
+// to repeat a fragment.
 TEST(RxFragments, FragmentsOfSeveralStationsAreReassembled)
 {
     Testbed testbed("SSID=ci\n");

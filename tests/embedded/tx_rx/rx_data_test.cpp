@@ -1,4 +1,4 @@
-// Data frames from the air to the network stack, and from station to station.
+// Tests the receive path of data frames: from the air to the network stack, and from station to station.
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/station.h"
 
@@ -23,14 +23,14 @@ static Bytes address_filled_with(u8 byte) { return Bytes(6, byte); }
 static const Bytes SNAP = {0xAA, 0xAA, 3, 0, 0, 0}, TUNNEL = {0xAA, 0xAA, 3, 0, 0, 0xF8};
 static const Bytes IP = {8, 0}, IPX = {0x81, 0x37}, EAPOL = {0x88, 0x8E};
 
-static u32 handshakes; // EAPOL frames that reached the handshakes
+static u32 handshakes; // EAPOL frames that reached the WPA state machine
 static void count_eapol_message(VSMP_ADAPTER *, MLME_QUEUE_ELEM *) { handshakes++; }
 
 struct Form {
-    int tid = -1; // no QoS
-    u8 flags = 0; // frame control, second byte
+    int tid = -1; // -1: no QoS
+    u8 flags = 0; // second byte of frame control
     int sequence = -1;
-    u8 fragment = 0, control = 0; // QoS control beside the TID
+    u8 fragment = 0, control = 0; // control: QoS control bits beside the TID
     u8 from = STATION_BYTE, to = 8;
 };
 
@@ -77,7 +77,8 @@ struct RxData : testing::Test {
         card.kernel.run(2000);
         return card.kernel.takeReceivedFrames("vn0");
     }
-    // Translated by the chip: word 2 and the parts of the header that stand for the 802.11 one.
+    // Injects a frame that the chip has translated to 802.3. flags: bits of RX descriptor word 2. part: place of an
+    // A-MSDU subframe, or 0. fc and seq: fields of the original 802.11 header.
     std::vector<Bytes> injectTranslatedFrame(const Bytes &ethernet, u32 flags = 0, u32 part = 0, u16 fc = 0x0108,
                                              u16 seq = 0, u8 from = STATION_BYTE)
     {
@@ -169,7 +170,8 @@ TEST_F(RxData, DuplicateFrameIsDropped)
                   injectFrame(buildDataFrame(body, {.tid = c.tid, .flags = c.flags, .sequence = c.sequence})).size())
             << c.tid << ' ' << c.sequence;
 
-    // The parts of an A-MSDU share a number: 3 first, 2 middle, 1 last.
+    // The subframes of an A-MSDU have the same sequence number. Place 3 is the first subframe, 2 a middle one, and 1
+    // the last.
     const Bytes ethernet = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(40);
     const auto part = [&](u32 place, u16 fc, u16 sequence) {
         return injectTranslatedFrame(ethernet, 3 << 8, place, fc, u16(sequence << 4)).size();
@@ -184,7 +186,8 @@ TEST_F(RxData, DuplicateFrameIsDropped)
     EXPECT_EQ(1u, part(3, again, 22));
 }
 
-// Somebody in between made an A-MSDU of a packet. On the other band one that is real comes at the same time.
+// An attacker between station and access point has set the A-MSDU bit of a normal packet. At the same time, a real
+// A-MSDU arrives on the other band.
 TEST_F(RxData, ForgedAmsduSubframesAreDropped)
 {
     add_test_station(pAd, OTHER_WCID, OTHER);
@@ -200,7 +203,7 @@ TEST_F(RxData, ForgedAmsduSubframesAreDropped)
         << "real, but in another's name";
 }
 
-// The chip still has the entry of a peer that the driver has let go.
+// The chip still has the station entry of a peer that the driver has already removed.
 TEST_F(RxData, FrameFromAFreeStationEntryIsDropped)
 {
     MAC_TABLE_ENTRY &left = add_test_station(pAd, OTHER_WCID, OTHER);
@@ -220,7 +223,8 @@ TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
         return injectFrame(
             buildDataFrame(body, {.tid = tid, .flags = flags, .sequence = 50, .fragment = place, .from = from}));
     };
-    // What a stranger, another station, another TID or a clear frame puts in between changes nothing.
+    // Between the fragments, others arrive that must not be added: without encryption, from another station, from an
+    // unassociated device, and with another TID.
     send(a, 0, more | is_protected);
     for (const auto &[flags, from, tid] : {std::tuple{u8(more), u8(2), -1},
                                            {u8(more | is_protected), u8(OTHER), -1},
@@ -245,14 +249,15 @@ TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
     EXPECT_EQ(0u, send(Bytes(2200), 1, more).size()) << "too long";
     EXPECT_EQ(Frames{short_whole}, pair());
 
-    // The chip has translated the first one.
+    // The chip has translated the first fragment to 802.3, and the second one arrives as an 802.11 frame.
     injectTranslatedFrame(address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(200, 1),
                           1 << 27, 0, 0x0508, 60 << 4);
     EXPECT_EQ(Frames{short_whole}, injectFrame(buildDataFrame(c, {.sequence = 60, .fragment = 1})));
 }
 
-// Whoever has not logged in gets EAPOL through, in whatever form he tries all else, and only to his partner: a bridge
-// would learn his address, which may be somebody else's.
+// While a station's port is closed, the driver accepts only its EAPOL frames, in whatever format the station sends
+// other data. An EAPOL frame goes only to the authenticator: otherwise a bridge would learn the sender's address, which
+// may be forged.
 TEST_F(RxData, UnauthorizedPortPassesOnlyEapol)
 {
     const Bytes ethernet = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(40),
@@ -268,7 +273,7 @@ TEST_F(RxData, UnauthorizedPortPassesOnlyEapol)
     EXPECT_EQ(Frames{}, injectFrame(buildDataFrame(key, {.tid = 7})));
     EXPECT_EQ(1u, handshakes);
 
-    station->SecConfig.AuthMode = AKM_WPA2; // the daemon on the host is asked
+    station->SecConfig.AuthMode = AKM_WPA2; // 802.1X: EAPOL frames go to the daemon on the host
     station->PMKIDCacheIdx = PMKID_CACHE_NONE;
     EXPECT_EQ(0u, passes(key)) << "Addr3 names another";
     const Bytes own(bss.wdev.bssid, bss.wdev.bssid + 6), authenticator{0x01, 0x80, 0xC2, 0, 0, 3};
@@ -294,7 +299,7 @@ TEST_F(RxData, ForwardingDependsOnPortStateIsolationAndRadar)
         const std::size_t up = injectFrame(buildDataFrame(SNAP + IP + Bytes(40), {.to = to})).size();
         return std::pair{up, takeSentFrameCount()};
     };
-    using Result = std::pair<std::size_t, std::size_t>; // up, on the air again
+    using Result = std::pair<std::size_t, std::size_t>; // frames to the stack, frames sent on the air
     EXPECT_EQ(Result(1, 0), sends(OUTSIDE));
     EXPECT_EQ(Result(0, 1), sends(OTHER));
     EXPECT_EQ(Result(1, 1), sends(0xFF));

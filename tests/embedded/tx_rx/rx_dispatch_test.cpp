@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-// What the chip puts into a buffer, and what the driver makes of it.
+// Builds RX buffers as the chip fills them, and checks how the driver parses them.
 struct RxDispatch : testing::Test {
     BareAdapter card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -39,7 +39,7 @@ struct RxDispatch : testing::Test {
             to.push_back(u8(value >> 8 * i));
     }
 
-    // Every group holds its number, so that a mixed-up order shows.
+    // Fills each group of the RX descriptor with the group's number, so that a wrong order is noticed.
     static std::vector<u8> buildRxBuffer(u32 groups, u32 word1, u32 word2, const std::vector<u8> &payload, u32 type = 2)
     {
         constexpr u32 order[] = {4, 1, 2, 3}, size[] = {0, 16, 8, 24, 16};
@@ -86,10 +86,10 @@ TEST_F(RxDispatch, RxBlkIsFilledFromDescriptorAndVector)
 {
     std::vector<u8> auth = DATA;
     auth[0] = 0xB0;
-    // HT control, unicast, key 2, BSS 5; station 3, TID 6, cipher 4, ICV error, A-MPDU.
+    // RX descriptor: HT control, unicast, key 2, BSS 5; station 3, TID 6, cipher 4, ICV error, A-MPDU.
     std::vector<u8> buffer =
         buildRxBuffer(4, 1 | 1 << 1 | 2 << 6 | 5 << 26, STATION | 6 << 8 | 4 << 12 | 1 << 20, auth);
-    // VHT MCS 9 of two streams, 80 MHz, short GI, LDPC; -40 dBm and less.
+    // Receive vector: VHT MCS 9 with two streams, 80 MHz, short GI, LDPC; signal of -40, -50, -60 and -80 dBm.
     const u8 vector[] = {9, 0x42, 0x09, 0, 0, 0, 0, 0x08, 0, 0, 0, 0, 140, 120, 100, 60};
     std::copy(std::begin(vector), std::end(vector), buffer.begin() + 16);
     EXPECT_EQ(40, processRxBuffer(buffer));
@@ -131,7 +131,7 @@ TEST_F(RxDispatch, HeaderTranslatedFramesKeepTheirAddresses)
     }
 }
 
-// A buffer that can't be what it says is no frame: nobody may look at it further.
+// Lengths or flags of these buffers are wrong. The driver must not parse such a buffer further.
 TEST_F(RxDispatch, MalformedBuffersAreDropped)
 {
     const auto cut = [](std::vector<u8> buffer, std::size_t len) {
@@ -150,19 +150,20 @@ TEST_F(RxDispatch, MalformedBuffersAreDropped)
         cut(whole, 0),
         cut(whole, 3),
         cut(whole, 15),
-        cut(whole, 41), // less than it announces
-        short_count,    // and less than its descriptor
+        cut(whole, 41), // shorter than the length in its descriptor
+        short_count,    // the length in the descriptor is shorter than the descriptor itself
         buildRxBuffer(0, 0, 255, {}),
         header({0x08, 0x00}, 23),
         header({0x08, 0x03}, 29),
         header({0x88, 0x00}, 25),
         header({0x84, 0x00}, 19),
-        header({0x85, 0x00}, 19), // of another protocol version
+        header({0x85, 0x00}, 19), // control frame with another protocol version
         header({0xA4, 0x00}, 15),
         header({0xD4, 0x00}, 9),
         buildRxBuffer(0xC, 1 << 23, STATION, std::vector<u8>(13)),
-        buildRxBuffer(0x4, 1 << 23, STATION, DATA), // translated, and no header was kept
-        buildRxBuffer(0xC, 1 << 23, 100, DATA),     // of nobody's station and nobody's BSS
+        // translated to 802.3, but without the group that contains the 802.11 header
+        buildRxBuffer(0x4, 1 << 23, STATION, DATA),
+        buildRxBuffer(0xC, 1 << 23, 100, DATA), // neither the station nor the BSS is known
         buildRxBuffer(0, 0, 0, DATA, 5),
     };
     for (const std::vector<u8> &buffer : wrong) {
@@ -184,11 +185,11 @@ TEST_F(RxDispatch, TxStatusAndRxVectorsNeedValidLength)
     std::vector<u8> status = report(0, 2, 60, 60);
     processRxBuffer(status);
     EXPECT_FALSE(card.kernel.logged("Previous received TxS has error"));
-    status[4 + 28 + 2] = 1 << 5; // the second one's station dozes
+    status[4 + 28 + 2] = 1 << 5; // the second report has an error bit: its station is in power save
     processRxBuffer(status);
     EXPECT_TRUE(card.kernel.logged("Previous received TxS has error"));
 
-    // Rate and condition number come from behind the first two words of an entry.
+    // Rate and condition number are behind the first two words of each vector.
     std::vector<u8> vectors = report(1, 3, 136, 136);
     vectors[4 + 2 * 44 + 8] = 7, vectors[4 + 2 * 44 + 9] = 0x20;
     vectors[4 + 2 * 44 + 15] = 1 << 3;

@@ -1,4 +1,4 @@
-// Almost all received frames go up by a shorter way than the others. Nobody must be able to tell.
+// Compares the fast path, which handles almost all received frames, with the slow path: both must give the same result.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/tx_rx/rx_fast_path.h"
@@ -17,8 +17,8 @@ using air::Bytes;
 using Frames = std::vector<Bytes>;
 
 struct RxResult {
-    Frames up, across;        // to the network stack, and to the other station
-    std::vector<u64> counted; // whatever the driver counts and remembers of received frames
+    Frames up, across;        // frames to the network stack, and frames to the laptop
+    std::vector<u64> counted; // the driver's counters and block-ack state for received frames
     Texts logged;
     bool operator==(const RxResult &) const = default;
 };
@@ -66,10 +66,10 @@ struct FastPathTestbed : Testbed {
         return rarely() ? other : usual;
     }
 
-    // Data of the phone, and now and then something about it is not as usual.
+    // Injects a data frame from the phone. Each of its properties is unusual in about one of twelve frames.
     void injectRandomFrame(u32 count)
     {
-        const u8 tid = std::array<u8, 4>{0, 0, 5, 3}[dice() % 4]; // the last one has no agreement
+        const u8 tid = std::array<u8, 4>{0, 0, 5, 3}[dice() % 4]; // TID 3 has no block-ack session
         u16 &number = phone.numbers[tid];
         const u16 its = sometimes(u16(number - 1 + dice() % 4), number) & 0xFFF;
         number = (its + 1) & 0xFFF;
@@ -78,7 +78,7 @@ struct FastPathTestbed : Testbed {
         const air::Address to =
             sometimes(laptop.address(), sometimes(air::BROADCAST_ADDRESS, sometimes(wired_host, lan.address())));
         const air::Address source = sometimes(laptop.address(), phone.address());
-        const bool qos = !rarely(), throughput = qos && rarely(); // the latter: with an HT control field
+        const bool qos = !rarely(), throughput = qos && rarely(); // throughput: the frame has an HT control field
         const u8 flags = u8((throughput ? air::ORDER : 0) | air::TO_DS | (rarely() ? air::RETRY : 0) |
                             (rarely() ? air::POWER_MANAGEMENT : 0));
         Bytes frame = air::header(qos ? air::QOS_DATA : air::DATA, flags, {phone.accessPoint(), source, to},
@@ -94,7 +94,7 @@ struct FastPathTestbed : Testbed {
         chip::Radio radio{
             .mode = 2, .mcs = u8(dice() % 8), .key = sometimes<const air::Key *>(nullptr, key ? &key : nullptr)};
         radio.fcs_error = rarely();
-        if (rarely()) // a wrong cipher, key, length or MIC
+        if (rarely()) // the descriptor reports a wrong cipher, key, length or MIC
             radio.errors = 1u << (18 + dice() % 6);
         if (radio.key)
             frame[1] |= air::PROTECTED;
@@ -125,13 +125,14 @@ struct FastPathTestbed : Testbed {
         for (const s32 number : pAd->MacTab.tr_entry[1].cacheSn)
             all.counted.push_back(u64(number));
         for (const kern::LogLine &line : kernel.log)
-            if (line.category == LOG_RX && line.text.find("0x") == std::string::npos) // addresses differ
+            // leaves out lines with pointers, which differ in each run
+            if (line.category == LOG_RX && line.text.find("0x") == std::string::npos)
                 all.logged.push_back(line.text);
         return all;
     }
 
     std::mt19937 dice;
-    u64 rates = 0; // the phone's, added up on the way: some frames don't tell theirs
+    u64 rates = 0; // sum of the phone's receive rates during the test, since some frames contain no rate
     Station &phone = station("phone"), &laptop = station("laptop");
     Stack lan = stack("vn0");
 };
@@ -144,10 +145,10 @@ RxResult receiveRandomFrames(u32 seed, const Network &network, RxPathChoice way)
     DebugLevel = LOG_TRACE;
     street.kernel.log.clear();
     for (u32 count = 0; count < 600; count++) {
-        // With a client link its frames take the way of all cases, and everybody else's.
+        // While a client link is up, the frames of all interfaces take the slow path.
         street.pAd->ApCfg.ApCliUpCount = way == RxPathChoice::Both ? count / 7 % 2 : way == RxPathChoice::Slow;
         EXPECT_NE(street.pAd->ApCfg.ApCliUpCount, is_rx_fast_path_on(street.pAd));
-        if (count % 100 == 60) // nobody is let in for a while
+        if (count % 100 == 60) // as during TKIP countermeasures: no station may join
             street.pAd->ApCfg.CmAssocBlocked = TRUE;
         if (count % 100 == 70)
             street.pAd->ApCfg.CmAssocBlocked = FALSE;

@@ -1,4 +1,5 @@
-// Frames that are not data: from the air to the machine that takes them, or to nobody.
+// Tests which received frames the driver accepts: valid management frames reach the state machine that handles them,
+// and frames with receive errors are dropped.
 #include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -13,7 +14,7 @@
 
 using Bytes = std::vector<u8>;
 
-static std::vector<std::string> queued_messages; // "machine/message wcid length"
+static std::vector<std::string> queued_messages; // each message as "machine/type wcid length"
 
 static void record_mlme_message(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 {
@@ -66,7 +67,7 @@ struct RxFilter : testing::Test {
         card.kernel.run(2000);
         return queued_messages.empty() ? "-" : queued_messages.front();
     }
-    // As the chip marks it: words 1 and 2 of the descriptor. Whether it was taken.
+    // Injects a frame with these words 1 and 2 of the RX descriptor. True: the driver counted no receive error.
     bool injectWithoutRxError(u32 word1, u32 word2, const Bytes &bytes)
     {
         const u32 length = u32(16 + bytes.size()), words[4] = {length | 2u << 29, word1, word2, 0};
@@ -117,7 +118,7 @@ TEST_F(RxFilter, FramesWithReceiveErrorsAreDropped)
     } cases[] = {
         {to_us, WCID, true},         {to_us, WCID | fcs, false},   {to_us, WCID | length, false},
         {to_us, WCID | icv, false},  {to_us, WCID | mic, false},   {to_us, WCID | amsdu, false},
-        {to_us, nobody | mic, true}, // the data path tells the stranger
+        {to_us, nobody | mic, true}, // accepted: the data path sends the unassociated device a deauthentication
         {0, nobody | mic, false},    {to_us, nobody | icv, false},
     };
     for (const auto &c : cases)
@@ -127,8 +128,9 @@ TEST_F(RxFilter, FramesWithReceiveErrorsAreDropped)
     EXPECT_EQ(1u, pAd->RxHWLookupWcidMismatchCount[0]);
 }
 
-// Some stations cipher as if their frames had no HT control field. The chip tries both ways while errors pile up and no
-// such frame was ever read: the bad ones may be somebody else's.
+// Some stations encrypt frames as if they had no HT control field. After too many ICV errors, the driver switches how
+// the chip decrypts the station's frames. Other devices can cause such errors, too, so further errors switch back. The
+// first frame that is decrypted ends the detection.
 TEST_F(RxFilter, StationWithAWrongHtControlAadIsDetected)
 {
     constexpr u32 htc = 1, icv = WCID | 4 << 12 | 1 << 20;

@@ -1,5 +1,5 @@
-// What is short on a busy day: slots, tokens, memory, and stations that stay. Frames may then be lost, but none is
-// changed, doubled or overtaken, and nobody else's suffers.
+// Tests the transmit path when descriptors, tokens or memory run out, or a station disconnects. Frames may then be
+// lost. But no frame may be changed, duplicated or reordered, and other stations must not lose any.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
@@ -19,7 +19,7 @@ using air::Address;
 using air::Bytes;
 using Frames = std::vector<Bytes>;
 
-// Numbered frames of any length; a number's frames of one way must come in order.
+// Builds frames with ascending numbers, so that a test can check their order.
 struct OverloadTestbed : Testbed {
     explicit OverloadTestbed(u32 seed, const std::string &profile) : Testbed("SSID=ci\n" + profile), dice(seed)
     {
@@ -49,7 +49,8 @@ std::size_t checkOrderAndCountMissingFrames(const Frames &given, Frames came, co
     return given.size() - next;
 }
 
-// What an access point answers to anybody: a search, or data of somebody whom it doesn't know.
+// Returns a frame that the access point answers for any sender: a probe request, or data from a device that is not
+// associated.
 Bytes frameThatNeedsAReply(u8 kind, const Address &to, const Address &from)
 {
     Bytes frame = air::header(kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), {to, from, to});
@@ -156,10 +157,10 @@ TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
     }
 }
 
-// It fills the card for as long as it lasts.
+// Traffic to one station uses up the card's tokens for as long as it lasts.
 TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
 {
-    using Kind = std::array<u8, 4>; // EtherType, and the first bytes behind it
+    using Kind = std::array<u8, 4>; // EtherType, and the first two bytes behind it
     constexpr Kind file{0x08, 0x00, 0x45, 0}, film{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2};
     const struct {
         const char *what;
@@ -197,7 +198,8 @@ TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
     }
 }
 
-// The chip keeps their frames until they have left, whole ones and those that are cut.
+// The chip holds the frames for slow stations until they are sent, with and without fragmentation. Voice and EAPOL
+// frames must not wait for them.
 TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
@@ -235,8 +237,8 @@ TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
     }
 }
 
-// A television on the wire receives the stream, and the bridge sends it to the Wi-Fi, too. The groups 239.0.0.x have
-// the Ethernet addresses of 224.0.0.x.
+// A television on the wire receives the stream, and the bridge sends it to the Wi-Fi, too. The groups 239.0.0.x are
+// mapped to the same Ethernet addresses as 224.0.0.x.
 TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
@@ -254,7 +256,8 @@ TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
             std::ranges::copy(group, &ip[16]);
             return air::buildEthernetFrame({1, 0, 0x5E, group[1], group[2], group[3]}, lan.address(), 0x0800, ip);
         };
-        for (u32 i = 0; i < 5000; i++) // of low priority: the chip keeps these frames while the gate is closed
+        // low priority: the chip holds these frames while the gate of their queue is closed
+        for (u32 i = 0; i < 5000; i++)
             testbed.kernel.send("vn0", multicast(0x20, {239, second, 0, 9}));
         const Frames others{air::buildEthernetFrame(air::BROADCAST_ADDRESS, lan.address(), 0x0806, Bytes(28)),
                             air::buildEthernetFrame(air::BROADCAST_ADDRESS, lan.address(), 0x0800, Bytes(300)), // DHCP
@@ -270,7 +273,8 @@ TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
     }
 }
 
-// Each answer takes its time on the air, and goes first.
+// The access point answers frames from unassociated devices. Each answer takes time on the air, and is sent before
+// data.
 TEST(TxOverload, RepliesToUnassociatedDevicesDelayNoStation)
 {
     for (const u8 kind : {air::PROBE_REQUEST, air::QOS_DATA}) {
@@ -368,7 +372,7 @@ TEST(TxOverload, StoppedQueueWakesWhenItsFramesAreFreed)
         phone.deauthenticate();
         testbed.kernel.run(500);
         testbed.qchip.settings.tx_stalled = false;
-        for (const TX_RING &ring : testbed.pAd->TxRing) // and the engine looks again
+        for (const TX_RING &ring : testbed.pAd->TxRing) // makes the DMA engine read the rings again
             reg_write(testbed.pAd, ring.RegCpuIdx, ring.TxCpuIdx);
         testbed.wait(50);
         laptop.takeReceivedFrames();

@@ -1,4 +1,5 @@
-// What somebody may do who knows a network's name and no more, or stands between two others.
+// Tests what an attacker without the passphrase can do: associate under any address and send unencrypted frames, or
+// change frames between two other devices.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/bytes.h"
 
@@ -9,7 +10,7 @@ using namespace air;
 namespace {
 
 const std::string kHome = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
-constexpr Address ROUTER{0x00, 0x0C, 1, 2, 3, 4}, PRINTER{0x00, 0x0C, 1, 2, 3, 5}; // on the wire
+constexpr Address ROUTER{0x00, 0x0C, 1, 2, 3, 4}, PRINTER{0x00, 0x0C, 1, 2, 3, 5}; // hosts on the wire
 
 Bytes dataFrame(u8 flags, const Address &to, const Address &from, const Address &third, const char *body,
                 u16 number = 0)
@@ -25,7 +26,7 @@ Station &joinPhoneWithPassphrase(Testbed &testbed)
     return phone;
 }
 
-// Associated under any address, and silent in the handshake.
+// Device that associates under the given address, and sends no answer in the WPA handshake.
 struct UnauthorizedStation {
     Station station;
 
@@ -44,7 +45,8 @@ struct UnauthorizedStation {
 
 } // namespace
 
-// Under the router's address: a switch that hears it would send there what is meant for the router.
+// The unauthorized station uses the router's address. If a switch received a frame from it, the switch would send it
+// the router's packets.
 TEST(UnauthorizedStation, EapolIsNotForwardedToTheWire)
 {
     for (const bool uses_8021x : {false, true}) {
@@ -90,12 +92,14 @@ TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
     EXPECT_EQ(Texts{text}, lan.receivedMessages());
 }
 
-// One bit of the header, that no cipher guards, says that a body holds several frames. Who stands between two others
-// sets it, and what a server far away has put into a packet would become a frame of its own in the house. Such a body
-// begins with AA AA 03, where the first receiver would stand.
+// The A-MSDU bit in the QoS header is neither encrypted nor protected by the MIC. An attacker between two devices can
+// set it. A packet from a distant server would then be split into subframes, and its text could contain a forged frame
+// for the local network. The driver recognises such a body by its first bytes AA AA 03: an A-MSDU begins with a
+// receiver address.
 TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
 {
-    const auto hidden = [](const Address &from) { // a text of 4 + 2 + 18 bytes, then a frame
+    // returns 24 bytes of text (4 + 2 + 18) with a hidden subframe behind them
+    const auto hidden = [](const Address &from) {
         Bytes text = Bytes(4, 'x') + Bytes{0, 18} + Bytes(18, 'y');
         add(text, PRINTER), add(text, from);
         text = text + parseHex("000E AAAA0300000088B5 666F72676564") + Bytes(40);

@@ -5,13 +5,13 @@
 
 #include <gtest/gtest.h>
 
-// From the chip to the network stack, with the card's own interrupts.
+// Frames pass from the chip's RX ring to the network stack, driven by the card's interrupts.
 TEST(RxPath, FramesOfEveryLengthArriveInOrder)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
     add_test_station(card.pAd);
-    card.kernel.run(10000); // the last commands of the open are answered
+    card.kernel.run(10000); // meanwhile the firmware answers the last commands of the open
     const u64 packets = card.kernel.ledger().packets;
     std::vector<std::vector<u8>> frames;
     for (std::size_t length = 14; length <= 4000; length += 19) {
@@ -45,7 +45,7 @@ TEST(RxPath, BurstLongerThanTheRingLosesOnlyTheExcess)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-// Two buffers in a row could not be mapped: no interrupt tells of the frames behind them once more.
+// Two RX buffers in a row can't be mapped for DMA. The frames behind them must arrive without another interrupt.
 TEST(RxPath, FramesAfterAFailedDmaMappingArriveAtOnce)
 {
     OneCard card;

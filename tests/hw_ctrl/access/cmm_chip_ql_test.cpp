@@ -18,7 +18,8 @@ TEST(ChipOwnership, ProbeSucceedsWithoutTheOwnershipInterrupt)
     EXPECT_TRUE(board.kernel.device("vn0"));
 }
 
-static u32 window, resets, needed; // of a processor that hangs
+// A simulated processor hangs until it was reset "needed" times. window: base address of the register window.
+static u32 window, resets, needed;
 
 TEST(ChipOwnership, WatchdogResetsAHungProcessorUpToThreeTimes)
 {
@@ -66,7 +67,7 @@ TEST(ChipOwnership, EarlyRevisionIsPolledInsteadOfTheInterrupt)
 
     static u32 answer;
     bare.pAd->chipOps.IoRead32Hook = [](const VSMP_ADAPTER *, u32) { return answer; };
-    for (u32 no_notice : {0u, 0xFFFFFFFFu}) { // the card is gone
+    for (u32 no_notice : {0u, 0xFFFFFFFFu}) { // no answer, or the all-ones value of a removed card
         answer = no_notice;
         bare.pAd->bDrvOwn = 0;
         EXPECT_EQ(1, DriverOwn(bare.pAd)) << answer;

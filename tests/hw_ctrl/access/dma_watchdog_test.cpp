@@ -23,7 +23,7 @@ struct DmaWatchdog : testing::Test {
 TEST_F(DmaWatchdog, StalledTxDmaIsResetWithoutLosingTokensOrPackets)
 {
     const u32 tokens = board.tokensFree(), packets = board.packetsAlive();
-    send(200); // some are on their way when the engine is reset, and some reports of others unread
+    send(200); // at the reset, some frames are not sent yet, and some reports of sent frames are not read yet
     chip.tx_stalled = true;
     for (int period = 1; period <= 10; period++)
         PDMAWatchDog(pAd);

@@ -21,7 +21,7 @@
 
 using chip::Recovery;
 
-static u32 ran; // requests
+static u32 ran; // number of LED requests that ran
 
 struct ErrorRecovery : testing::Test {
     ErrorRecovery()
@@ -35,9 +35,10 @@ struct ErrorRecovery : testing::Test {
         pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
         pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
         add_test_station(pAd);
-        board.kernel.run(1000); // the threads' first turn
+        board.kernel.run(1000); // lets the driver's threads start
     }
-    // How many of a hundred frames came through, down and up.
+    // Sends 100 frames in each direction. Returns how many were sent on the air, and how many the network stack
+    // received.
     std::pair<std::size_t, std::size_t> sendAndCountDeliveredFrames(u64 us = 50'000)
     {
         chip::DataPath &air = *card->data;
@@ -55,7 +56,7 @@ struct ErrorRecovery : testing::Test {
         recovery.start();
         return board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 500'000);
     }
-    std::list<chip::Chip> spares; // cards for the slot of one that is gone
+    std::list<chip::Chip> spares; // cards that replace removed ones
     Board board{{.debug = 3}};
     chip::Chip *card = &board.chip();
     Recovery &recovery = *card->recovery;
@@ -66,14 +67,14 @@ static const std::pair<std::size_t, std::size_t> ALL{100, 100};
 
 static int countLedRequest(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
 
-// Frames that were under way may be lost; those before and after it may not, nor what carried any of them.
+// Frames in transfer during the recovery may be lost. Frames before and after it must arrive, and no packet may leak.
 TEST_F(ErrorRecovery, TrafficContinuesAfterRecovery)
 {
     EXPECT_EQ(ALL, sendAndCountDeliveredFrames());
     const u64 packets = board.kernel.ledger().packets;
     for (u32 round = 0; round < 5; round++) {
         recovery.start();
-        sendAndCountDeliveredFrames(200 * round); // it comes upon them in the middle
+        sendAndCountDeliveredFrames(200 * round); // the recovery stops the DMA engine while frames are in transfer
         EXPECT_TRUE(
             board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_IDLE && !recovery.running(); }, 500'000));
         board.kernel.run(100'000);
@@ -82,7 +83,8 @@ TEST_F(ErrorRecovery, TrafficContinuesAfterRecovery)
     }
 }
 
-// The firmware refuses commands meanwhile: a key that is sent then would be lost for good.
+// During a recovery, the firmware refuses commands. Requests wait until its end: otherwise, for example, a key would
+// never reach the chip.
 TEST_F(ErrorRecovery, HwCtrlRequestsWaitUntilRecoveryEnds)
 {
     led_requests[0].CmdHdlr = countLedRequest;
@@ -97,10 +99,10 @@ TEST_F(ErrorRecovery, HwCtrlRequestsWaitUntilRecoveryEnds)
     EXPECT_EQ(1u, ran);
     EXPECT_FALSE(recovery.running());
     EXPECT_EQ(pAd->HwCtrl.SerTime[4], pAd->HwCtrl.SerTime[5]);
-    EXPECT_TRUE(runRecovery()); // and once more
+    EXPECT_TRUE(runRecovery()); // a second recovery works, too
 }
 
-// Its firmware begins anew then, and the rest of the first round never comes.
+// After a second error, the firmware starts a new recovery, and never sends the remaining events of the first one.
 TEST_F(ErrorRecovery, SecondErrorDuringRecoveryIsRecovered)
 {
     for (const u64 us : {50'000, 109'900, 600'000, 110'100, 112'900, 113'100, 114'100}) {
@@ -114,7 +116,8 @@ TEST_F(ErrorRecovery, SecondErrorDuringRecoveryIsRecovered)
     }
 }
 
-// Threads of their own that ask for the temperature, and one that only tells something.
+// Four threads that send a firmware command each. The first command gets no reply, and the others wait for the
+// temperature.
 struct CommandSenders {
     VSMP_ADAPTER *pAd;
     std::array<int, 4> statuses{-1, -1, -1, -1};
@@ -155,7 +158,7 @@ TEST_F(ErrorRecovery, CommandsIssuedDuringRecoveryAreSentAfterIt)
 TEST_F(ErrorRecovery, WaitingCommandsFailOnCloseOrTimeout)
 {
     recovery.silent_after = Recovery::Reinit;
-    EXPECT_FALSE(runRecovery()); // 500 ms
+    EXPECT_FALSE(runRecovery()); // gives up after 500 ms
     CommandSenders senders(pAd);
     board.kernel.run(2'200'000);
     EXPECT_EQ(0u, senders.over);
@@ -178,7 +181,7 @@ TEST_F(ErrorRecovery, WaitingCommandsFailOnCloseOrTimeout)
 
 TEST_F(ErrorRecovery, NextOpenDiscardsARecoveryThatACloseInterrupted)
 {
-    for (u32 ms = 0; ms <= 120; ms += 10) { // in each of its states
+    for (u32 ms = 0; ms <= 120; ms += 10) { // closes the interface in each state of the recovery
         recovery.start();
         sendAndCountDeliveredFrames(1000 * ms + 100);
         EXPECT_EQ(0, board.close("vn0"));
@@ -189,7 +192,7 @@ TEST_F(ErrorRecovery, NextOpenDiscardsARecoveryThatACloseInterrupted)
     }
 }
 
-// Its buffers are given back for an engine that no longer answers.
+// The driver must free the buffers of the removed card, though the card's DMA engine no longer answers.
 TEST_F(ErrorRecovery, CardRemovedDuringRecoveryCanBeReplaced)
 {
     int slot = 0;
@@ -209,7 +212,8 @@ TEST_F(ErrorRecovery, CardRemovedDuringRecoveryCanBeReplaced)
     }
 }
 
-// Senders wait 2 s at most for a request; a chip that stays away must not hold all of them up for good.
+// A caller waits up to 2 s for its request. If the recovery never ends, the requests must run nevertheless, or later
+// callers would wait in vain, too.
 TEST_F(ErrorRecovery, FailedRecoveryDelaysRequestsByThreeSecondsAtMost)
 {
     led_requests[0].CmdHdlr = countLedRequest;
@@ -228,7 +232,8 @@ TEST_F(ErrorRecovery, FailedRecoveryDelaysRequestsByThreeSecondsAtMost)
     EXPECT_TRUE(runRecovery());
 }
 
-// Until then, and longer: no rule says when the engine is idle.
+// The DMA engine reports that it is busy, during the recovery and after it. The chip does not guarantee that it ever
+// becomes idle, so the driver must not depend on this.
 TEST_F(ErrorRecovery, ChipWithBusyDmaEngineRecovers)
 {
     constexpr u32 config = 0x4208, busy = 0xA;
@@ -257,17 +262,17 @@ TEST_F(ErrorRecovery, FailedAllocationDuringRecoveryDoesNotStopTraffic)
 TEST_F(ErrorRecovery, StateMachineFollowsOnlyExpectedEvents)
 {
     const struct {
-        u32 event, state, answer; // 0: it changes nothing
+        u32 event, state, answer; // answer: value that the driver writes to the chip, or 0 if it ignores the event
     } steps[] = {
         {0x08, SER_STAT_IDLE, 0},
         {0x04, SER_STAT_STOP_PDMA_DONE, 1},
-        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // the chip failed again
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // the chip reports a second error
         {0x10, SER_STAT_STOP_PDMA_DONE, 0},
         {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
         {0x08, SER_STAT_REINIT_PDMA_DONE, 0},
         {0x20, SER_STAT_REINIT_PDMA_DONE, 0},
         {0x08, SER_STAT_REINIT_PDMA_DONE, 0},
-        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // and again while it recovered
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // another error during the recovery
         {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
         {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
         {0x08, SER_STAT_WAIT_RECOVER_DONE, 0},
@@ -300,7 +305,7 @@ TEST_F(ErrorRecovery, ErrorInTestModeIsRecoveredAfterTestModeEnds)
     EXPECT_FALSE(recovery.running());
 }
 
-// It began before the test, and the chip waits for the rest of the answers.
+// The recovery has begun before test mode, and the chip still waits for the driver's remaining answers.
 TEST_F(ErrorRecovery, RecoveryInterruptedByTestModeContinuesAfterIt)
 {
     for (const Recovery::Event last : {Recovery::Stop, Recovery::Done}) {
@@ -309,7 +314,7 @@ TEST_F(ErrorRecovery, RecoveryInterruptedByTestModeContinuesAfterIt)
         board.kernel.run(105'000 + 10'000 * (last == Recovery::Done));
         recovery.silent_after = Recovery::None;
         flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
-        recovery.start(); // it fails again
+        recovery.start(); // the chip reports another error
         board.kernel.run(200'000);
         EXPECT_TRUE(recovery.running());
         mark_test_mode_off(pAd);

@@ -32,7 +32,8 @@ TEST(RegisterWindow, RemapIsRestoredAfterAnAccessOutsideTheWindow)
     EXPECT_EQ(0x12345678u, chip_read(card.pAd, far));
     EXPECT_EQ(before, reg_read(card.pAd, REG_REMAP_2)) << "others look through the same window";
 
-    card.qchip.vanish(); // then the window seems to begin at the last byte, and the next ones to lie in it
+    // the window's base now reads as 0xFFFFFFFF: address 0xE070 must not count as part of the window
+    card.qchip.vanish();
     const RemapWindow window(card.pAd, RemapWindow::Window2, 0);
     EXPECT_EQ(0u, window.read(0xE070));
     window.write(0xE070, 1);

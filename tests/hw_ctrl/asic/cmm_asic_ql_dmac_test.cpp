@@ -43,7 +43,7 @@ TEST(BandWidthRegister, SettingOneBandKeepsWidthOfOtherBand)
         {BW_80, 1, 2 << 18},
         {BW_8080, 0, 2 << 18 | 3 << 2},
         {BW_40, 1, 1 << 18 | 3 << 2},
-        {BW_10, 0, 1 << 18 | 0 << 2}, // no such width here
+        {BW_10, 0, 1 << 18 | 0 << 2}, // the chip has no width of 10 MHz, and uses 20 MHz
     };
     for (auto &c : cases) {
         EXPECT_EQ(1, bbp_set_bw(bare.pAd, c.bw, c.band));

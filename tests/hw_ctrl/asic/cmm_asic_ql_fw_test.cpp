@@ -4,12 +4,14 @@
 
 #include <gtest/gtest.h>
 
-// A key with the wrong algorithm, or one that never arrives, shows only when no peer can read the frames.
+// A key with a wrong algorithm, or one that never reaches the firmware, causes no error in the driver: only the peers
+// can't decrypt the frames.
 TEST(KeyCommand, KeysAreSentInTheFirmwaresFormat)
 {
     FwBoard board;
     board.startFirmware();
-    std::string sent; // of each element: algorithm, "r" and "i" for its valid bits, length; "-" removes
+    // each key element as "algorithm:length", with "r" and "i" for its two valid bits, and "-" if it removes the key
+    std::string sent;
     board.firmware.watcher = [&sent](const chip::Command &command) {
         const chip::View key = command.payload.from(8);
         sent += (sent.empty() ? "" : " ") + std::string(key.byte(4) ? "-" : "") + std::to_string(key.byte(7)) +
@@ -34,7 +36,8 @@ TEST(KeyCommand, KeysAreSentInTheFirmwaresFormat)
     for (auto &c : cases) {
         SEC_KEY_REQUEST request{
             .Operation = c.operation, .Direction = c.direction, .Cipher = c.cipher, .Wcid = 3, .KeyLen = c.length};
-        request.Key[32] = 0xA1; // TKIP's MIC keys
+        // First bytes of the two TKIP MIC keys.
+        request.Key[32] = 0xA1;
         request.Key[40] = 0xB2;
         sent.clear();
         QlAsicAddRemoveKeyTabByFw(board.pAd, &request);

@@ -46,7 +46,7 @@ TEST(HostDma, RemovedCardIsNotPolledForIdle)
     EXPECT_LT(waited(), 100u);
 }
 
-// The chip clears the counter when it is read, and several look at it.
+// The chip clears the counter when it is read, and several functions read it.
 TEST(ChannelBusyTime, CounterAccumulatesForAllReaders)
 {
     OneCard card;

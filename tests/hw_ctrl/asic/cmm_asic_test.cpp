@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-// What the generic layer hands to the chip's operations.
+// Arguments that the chip's operations received from the generic layer.
 static std::vector<CHANNEL_SWITCH_CFG> switches;
 static std::vector<STA_REC_CFG> records;
 static std::vector<STA_REC_BA_CFG> ba_updates;
@@ -59,7 +59,7 @@ TEST_F(Asic, ChannelSwitchTunesTheBandOfTheChannel)
     const struct {
         const char *what;
         u8 control, central, bw, scan;
-        std::vector<std::array<u8, 3>> expected; // control channel, centre, width
+        std::vector<std::array<u8, 3>> expected; // control channel, central channel, width
         u8 ext_cha;
     } cases[] = {
         {"below the centre", 36, 42, BW_80, 0, {{36, 42, BW_80}}, EXT_CHA_ABOVE},
@@ -117,7 +117,7 @@ TEST_F(Asic, BlockAckUpdateSendsSequenceAndWindowOfItsDirection)
     ba_updates.clear();
     EXPECT_EQ(STATUS_OK, AsicUpdateBASession(pAd, 3, 2, 0, 64, 1, BA_SESSION_ORIGINATOR));
     EXPECT_EQ(STATUS_OK, AsicUpdateBASession(pAd, 3, 2, 0, 32, 0, BA_SESSION_RECIPIENT));
-    EXPECT_NE(STATUS_OK, AsicUpdateBASession(pAd, 3, 8, 0, 64, 1, BA_SESSION_ORIGINATOR)); // no such TID
+    EXPECT_NE(STATUS_OK, AsicUpdateBASession(pAd, 3, 8, 0, 64, 1, BA_SESSION_ORIGINATOR)); // there is no TID 8
     EXPECT_NE(STATUS_OK, AsicUpdateBASession(pAd, 200, 2, 0, 64, 1, BA_SESSION_ORIGINATOR));
     ASSERT_EQ(2u, ba_updates.size());
     EXPECT_EQ((std::array{100, 64, 4}),

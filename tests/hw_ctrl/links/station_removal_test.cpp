@@ -1,4 +1,5 @@
-// Whoever leaves keeps its record and key in the chip until the last frame for it has come back.
+// Tests the removal of stations. The chip keeps a station's record and key until it has sent the last frame for the
+// station. Otherwise it would send this frame unencrypted.
 #include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/radar_testbed.h"
 
@@ -40,7 +41,7 @@ struct OpenAndWpa2Networks : Testbed {
     }
     bool disconnectStation(const Station &who) { return set("vn0", "DisConnectSta=" + name(who.address())) == 0; }
     u32 countUsedTokens() const { return CT_TOKEN_NUM - pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
-    u64 measureCloseMs(const char *device) // how long it takes, in ms
+    u64 measureCloseMs(const char *device)
     {
         const u64 before = chip().now();
         close(device);
@@ -48,7 +49,7 @@ struct OpenAndWpa2Networks : Testbed {
     }
 };
 
-// Counts what leaves in clear, of the texts that the card sends. A frame without one tells nothing.
+// Counts the texts that the card sends unencrypted. Frames without a text don't count.
 struct PlaintextCounter {
     Testbed &testbed;
     u32 in_clear = 0;
@@ -62,11 +63,11 @@ struct PlaintextCounter {
     ~PlaintextCounter()
     {
         testbed.air.tap = nullptr;
-        testbed.air.watcher.violations.clear(); // of the same
+        testbed.air.watcher.violations.clear(); // deletes the watcher's reports on frames that in_clear counts
     }
 };
 
-// By a stranger, in somebody's name.
+// Sends a deauthentication from a device that is not associated, under the address "from".
 void sendForgedDeauth(Testbed &testbed, const Address &to, const Address &from, const Address &bssid, u8 channel)
 {
     Bytes deauth = header(DEAUTHENTICATION, 0, {to, from, bssid}, 0x7770);
@@ -78,7 +79,8 @@ void sendForgedDeauth(Testbed &testbed, const Address &to, const Address &from, 
 
 } // namespace
 
-// The chip still has the end of a download when its receiver goes. Somebody else may choose that moment.
+// A station is removed while the chip still holds frames for it. An attacker can choose the moment, with a forged
+// deauthentication.
 TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
 {
     const struct {
@@ -144,7 +146,7 @@ TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
         ASSERT_TRUE(testbed.join(testbed.phone));
         testbed.wait(500);
         const PlaintextCounter plaintext(testbed);
-        testbed.qchip.data->air_us = 10'000; // others use the air
+        testbed.qchip.data->air_us = 10'000; // each frame waits 10 ms, as on a busy channel
         const Address to = c.to_all ? BROADCAST_ADDRESS : testbed.phone.address(), own = testbed.stack("vn0").address();
         for (u32 i = 0; i < 100; i++)
             testbed.kernel.send("vn0", buildEthernetFrame(to, own, "secret"));
@@ -156,8 +158,8 @@ TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
     }
 }
 
-// A WPA2 network closes beside an open one. Each frame takes 30 ms on the air, and the chip has as many frames of both
-// networks as it may get.
+// A WPA2 network closes beside a network without encryption. Each frame takes 30 ms on the air, and the driver has
+// given the chip as many frames of both networks as it may.
 TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirBssCloses)
 {
     OpenAndWpa2Networks testbed;
@@ -182,7 +184,7 @@ TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirBssCloses)
     EXPECT_EQ(0u, in_clear);
 }
 
-// Far away, where each frame takes long.
+// The station is far away, so that each frame takes long.
 TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
 {
     const std::function<void(OpenAndWpa2Networks &)> cases[] = {
@@ -209,7 +211,7 @@ TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
         ends(testbed);
         EXPECT_GT(3'100'000u, testbed.chip().now() - before) << "while nobody else is served";
         testbed.wait(12'000);
-        testbed.set("vn0", "ATE=ATESTOP"); // where there is a test
+        testbed.set("vn0", "ATE=ATESTOP"); // ends test mode in the case that has started it
         testbed.wait(200);
         EXPECT_EQ(0u, plaintext.in_clear);
         EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum);
@@ -238,7 +240,8 @@ TEST(StationRemoval, RootApRecordStaysUntilItsFramesAreSent)
     }
 }
 
-// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten.
+// After radar, the chip sends no data until the CAC of the new channel ends. This is a minute after the driver has
+// removed the stations.
 TEST(StationRemoval, RecordStaysUntilTheCacAfterRadarEnds)
 {
     RadarTestbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\n"
@@ -264,8 +267,8 @@ TEST(StationRemoval, RecordStaysUntilTheCacAfterRadarEnds)
     EXPECT_EQ(0u, plaintext.in_clear);
 }
 
-// A phone sleeps on the table. It wakes for beacons, and hears there that it was sent away. Else it believes to be in,
-// and no call reaches it until it speaks itself.
+// A phone in power save wakes for beacons, and must then receive its deauthentication. Otherwise it would consider
+// itself associated, and get no data before it sends a frame.
 TEST(StationRemoval, SleepingStationReceivesItsDeauth)
 {
     const struct {
@@ -304,7 +307,7 @@ TEST(StationRemoval, SleepingStationReceivesItsDeauth)
     }
 }
 
-// Its battery is empty, and nothing of it may stay for good: neither the WCID nor the tokens of its frames.
+// The station's battery is empty. After some time, its WCID and the tokens of its frames must be free again.
 TEST(StationRemoval, StationThatNeverWakesIsRemovedAfterFiveSeconds)
 {
     OpenAndWpa2Networks testbed;
@@ -323,7 +326,7 @@ TEST(StationRemoval, StationThatNeverWakesIsRemovedAfterFiveSeconds)
     EXPECT_EQ(WTC_STATE_FREE, place.State);
     EXPECT_EQ(0u, testbed.countUsedTokens());
 
-    // The next station with this WCID gets its frames, also while another station is associated.
+    // The next station with this WCID receives frames, also while another station is associated.
     Station &tablet = testbed.station("tablet");
     ASSERT_TRUE(testbed.join(tablet) && testbed.join(testbed.station("laptop")));
     testbed.stack("vn0").send(tablet.address(), "welcome");
@@ -342,13 +345,13 @@ TEST(StationRemoval, ThirtySleepingStationsDelayACloseByOneSecond)
         testbed.wait(5);
         who.leaveSilently();
     }
-    const u64 took = testbed.measureCloseMs("vn0"); // the card goes with it
+    const u64 took = testbed.measureCloseMs("vn0"); // the card stops, too, since this is the last interface
     EXPECT_LE(alone + 900, took);
     EXPECT_GE(alone + 2000, took);
 }
 
-// Wi-Fi off and on again, in the middle of a download that takes four more seconds. The chip would mistake two records
-// of one address for each other: there is one.
+// The user switches the phone's Wi-Fi off and on during a download, of which four more seconds are queued. The chip
+// can't distinguish two records with the same address, so there must be only one.
 TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
 {
     OpenAndWpa2Networks testbed;
@@ -373,7 +376,8 @@ TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
     EXPECT_EQ(Texts{"welcome"}, testbed.phone.receivedMessages());
 }
 
-// The owner opens the network during a download: the chip still has the old key, and would encrypt what comes next.
+// The user removes the encryption of the network during a download. The chip still has the old key, and would encrypt
+// all further frames with it.
 TEST(StationRemoval, UnencryptedReassociationWaitsForTheLastEncryptedFrame)
 {
     OpenAndWpa2Networks testbed;
@@ -396,7 +400,7 @@ TEST(StationRemoval, UnencryptedReassociationWaitsForTheLastEncryptedFrame)
     EXPECT_EQ(Texts{"welcome"}, testbed.phone.receivedMessages());
 }
 
-// Wi-Fi off and on again, in the middle of a download over a long way.
+// The user switches the phone's Wi-Fi off and on while the chip still holds a frame for the phone.
 TEST(StationRemoval, StationWithoutAKeyReassociatesAtOnce)
 {
     OpenAndWpa2Networks testbed(kTwoNetworksProfile + "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
@@ -406,7 +410,7 @@ TEST(StationRemoval, StationWithoutAKeyReassociatesAtOnce)
     testbed.stack("vn1").send(testbed.phone.address(), "film");
     testbed.phone.deauthenticate();
     EXPECT_TRUE(testbed.phone.join("guests"));
-    Station &tablet = testbed.station("tablet"); // has his place next
+    Station &tablet = testbed.station("tablet"); // gets the phone's former WCID
     ASSERT_TRUE(testbed.join(tablet));
     tablet.deauthenticate();
     EXPECT_TRUE(tablet.join("ci", 1000));
@@ -414,7 +418,8 @@ TEST(StationRemoval, StationWithoutAKeyReassociatesAtOnce)
     testbed.qchip.data->scheduleSending();
 }
 
-// Its recovery takes longer than anybody waits. Who returned to a record beside his old one heard nothing.
+// The recovery takes longer than the driver waits for it. If the chip kept the old record beside a new one, the station
+// would receive nothing after it has joined again.
 TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
 {
     for (const bool restarts : {false, true}) {
@@ -431,7 +436,7 @@ TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
         recovery.silent_after = chip::Recovery::None;
         recovery.start();
         testbed.wait(5000);
-        for (Station *who : {&tablet, &testbed.phone}) { // each gets the other one's place
+        for (Station *who : {&tablet, &testbed.phone}) { // each station gets the WCID that the other one had
             who->leaveSilently();
             ASSERT_TRUE(testbed.join(*who));
             testbed.stack("vn0").send(who->address(), "welcome");
@@ -441,7 +446,7 @@ TEST(StationRemoval, StationsRejoinAfterRemovalDuringRecovery)
     }
 }
 
-// Nobody waits for frames that a card took along, and the next one begins without them.
+// A close does not wait for frames that a removed card still held. After the next open, no removal is pending.
 TEST(StationRemoval, CloseOrCardRemovalEndsPendingRemovals)
 {
     for (const bool vanishes : {false, true}) {

@@ -12,7 +12,7 @@
 
 #include <gtest/gtest.h>
 
-// The firmware refuses nothing, however late the chip's thread is, and nothing stays taken.
+// However late the request thread runs, the firmware must refuse no command, and all resources must be free in the end.
 TEST(WifiSys, RandomScenariosLeakNoResourcesAndNoCommandIsRefused)
 {
     Radio radio;
@@ -22,7 +22,8 @@ TEST(WifiSys, RandomScenariosLeakNoResourcesAndNoCommandIsRefused)
         ASSERT_EQ("", radio.refused) << "seed " << seed;
         ASSERT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState()) << "seed " << seed;
     }
-    VSMP_AllTimerListRelease(radio.pAd); // those of the group keys, which the access point keeps until it ends
+    // frees the timers of the group keys, which the access point keeps until it is removed
+    VSMP_AllTimerListRelease(radio.pAd);
     EXPECT_EQ(before, radio.board.kernel.ledger()) << radio.board.kernel.describe(before);
 }
 
@@ -71,7 +72,7 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
     }
 }
 
-// The firmware knows whom it may serve: a station that neither is secured nor will authenticate is none.
+// The chip gets a connected record only for a station whose port is open, or that will still authenticate.
 TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
 {
     Radio radio;
@@ -109,7 +110,8 @@ TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
     }
 }
 
-// The card was gone when they closed: the next open starts with nothing taken, and everything opens again.
+// The card was gone when the interfaces closed, so their resources were not released. The next open must start with all
+// resources free.
 TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
 {
     Radio radio;
@@ -122,7 +124,7 @@ TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
     radio.runAndTakeRecordLog();
     pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
     ignore_failure(WifiSysApLinkDown(pAd, radio.wdev(0)));
-    ignore_failure(WifiSysClose(pAd, radio.wdev(0))); // and the others not even that
+    ignore_failure(WifiSysClose(pAd, radio.wdev(0))); // the other interfaces are not closed at all
     pAd->Flags &= ~fVSMP_ADAPTER_NIC_NOT_EXIST;
 
     radio.own_macs = radio.stations = {};
@@ -200,7 +202,7 @@ TEST(WifiSys, FailedRequestsFreeTheirData)
     EXPECT_NE(0, visit("the card is gone"));
 }
 
-// Its recovery takes longer than anybody waits.
+// The recovery takes longer than the driver waits when it closes the BSS.
 TEST(WifiSys, BssClosedDuringErrorRecoveryStopsItsBeacon)
 {
     Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");

@@ -10,7 +10,7 @@ TEST(WlanConfig, OperatingWidthNeverExceedsTheConfiguredWidth)
     Radio radio;
     WDEV *wdev = radio.wdev(9);
     const struct {
-        u8 ht, vht; // configured
+        u8 ht, vht; // configured widths
         u8 wish_ht, wish_vht;
         int ht_result, vht_result;
         u8 bw;
@@ -55,7 +55,8 @@ TEST(WlanConfig, SecondaryChannelOffsetIsSharedBy40MHzInterfaces)
     EXPECT_EQ(before, seen(2));
     EXPECT_EQ(EXT_CHA_BELOW, HcGetExtCha(radio.pAd, 6));
 
-    wlan_config_set_ext_cha(radio.wdev(0), EXT_CHA_NONE); // not chosen: what 40 MHz need
+    // no offset is configured: the driver chooses one, because 40 MHz need it
+    wlan_config_set_ext_cha(radio.wdev(0), EXT_CHA_NONE);
     wlan_operate_init(radio.wdev(0));
     EXPECT_EQ(EXT_CHA_ABOVE, wlan_operate_get_ext_cha(radio.wdev(0)));
 }

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-// The events come from the firmware: what does not fit must not reach a neighbour's record.
+// The results come from firmware events. An event with a wrong size or channel group must not overwrite other results.
 TEST(CalCache, StoresResultsOfValidSizeAndReturnsThem)
 {
     BareAdapter board;
@@ -26,7 +26,7 @@ TEST(CalCache, StoresResultsOfValidSizeAndReturnsThem)
         rxfd.data[1343] = u8(group);
         EXPECT_EQ(group < CAL_GROUP_NUM, RlmCalCacheRxFdInfo(cache, &rxfd, sizeof rxfd));
     }
-    EXPECT_TRUE(rlmCalCacheDone(cache)); // without the transmitter's results
+    EXPECT_TRUE(rlmCalCacheDone(cache)); // the cache is complete without the transmitter's results
     EXPECT_EQ(0x1FF8u, cache->done);
 
     void *payload;

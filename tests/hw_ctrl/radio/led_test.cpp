@@ -12,7 +12,7 @@ TEST(Led, LedCommandDependsOnStatusAndSignalStrength)
     pAd->infType = INF_TYPE_PCIE;
     HDEV_CFG cfg{.pAd = pAd};
     pAd->pHdevCfg = &cfg;
-    vsmp_read_led_setting_from_eeprom(pAd); // no store: nothing is set
+    vsmp_read_led_setting_from_eeprom(pAd); // the adapter has no EEPROM: the defaults stay
     VSMPInitLEDMode(pAd);
     EXPECT_EQ(1, pAd->LedCtrl.Mode);
     EXPECT_EQ(0xA9F8, pAd->LedCtrl.Config[2]);
@@ -27,7 +27,7 @@ TEST(Led, LedCommandDependsOnStatusAndSignalStrength)
     EXPECT_EQ(5, pAd->LedCtrl.Status);
 
     VSMPSetSignalLED(pAd, -50);
-    EXPECT_EQ(LED_SIGNAL_NONE, pAd->LedCtrl.SignalLevel); // another mode
+    EXPECT_EQ(LED_SIGNAL_NONE, pAd->LedCtrl.SignalLevel); // the LED does not show the signal strength in this mode
     pAd->LedCtrl.Mode = LED_MODE_SIGNAL | LED_POLARITY;
     const struct {
         s32 rssi;

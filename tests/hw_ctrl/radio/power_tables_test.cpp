@@ -20,7 +20,7 @@ struct PowerLimitFile : testing::Test {
         std::filesystem::create_directories(folder);
         std::ofstream(folder + "/ql5290-sku.dat") << text;
     }
-    std::string describeRows() // "0:1,2 1:36 "
+    std::string describeRows() // each row as "band:channel,channel", such as "0:1,2 1:36 "
     {
         std::string text;
         for (const POWER_ROW &row : ListEach<&POWER_ROW::list>(&pAd->SingleSkuPwrList)) {
@@ -67,13 +67,13 @@ TEST_F(PowerLimitFile, ChannelsWithEqualLimitsShareARow)
     EXPECT_EQ("0:1 ", describeRows()) << "behind the first 16,384 bytes";
 }
 
-// With an unreadable file, the card would open without any power limit.
+// A file that can't be read is an error: otherwise the card would open without any power limit.
 TEST_F(PowerLimitFile, ReadErrorFailsAndMissingFileMeansNoLimits)
 {
     const std::string path = card.root + "/etc/wireless/ql5290/ql5290-sku.dat";
     std::filesystem::remove(path);
     EXPECT_EQ(1, VSMPSetSingleSKUParameters(pAd));
-    std::filesystem::create_directories(path); // can be opened, but not read
+    std::filesystem::create_directories(path); // a folder in place of the file can be opened, but not read
     EXPECT_EQ(0, VSMPSetSingleSKUParameters(pAd));
     EXPECT_EQ("", describeRows());
 }

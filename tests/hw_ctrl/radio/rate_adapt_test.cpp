@@ -28,7 +28,7 @@ TEST_F(FixedRate, InvalidCommandIsRefused)
 {
     const struct {
         const char *numbers;
-        const char *complaint; // null: taken
+        const char *complaint; // error message; null: the command is accepted
     } cases[] = {
         {"1-4-2-9-2-1-1-1-1-0", nullptr},
         {"1-2-0-32-1-0-0-0-0-0", nullptr},
@@ -51,7 +51,7 @@ TEST_F(FixedRate, InvalidCommandIsRefused)
 
 TEST_F(FixedRate, RateIsWrittenToTheStationEntry)
 {
-    card.pAd->chipCap.fw_rate_adapt = 0; // else the firmware has the rates
+    card.pAd->chipCap.fw_rate_adapt = 0; // the driver chooses the rates, not the firmware
     ASSERT_EQ(0, card.set("vn0", "FixedRate=1-4-2-9-2-1-1-1-1-0"));
     EXPECT_EQ((std::array{0x19, BW_80 + 0, 1, 0}),
               (std::array{int(station.HTPhyMode.MCS), int(station.HTPhyMode.BW), int(station.HTPhyMode.ldpc),
@@ -91,13 +91,13 @@ TEST(PeerRates, OnlyCommonRatesOfBothSidesAreUsed)
               (std::array{int(entry->SupportVHTMCS1SS), int(entry->SupportVHTMCS2SS), int(entry->SupportVHTMCS3SS),
                           int(entry->SupportVHTMCS4SS)}));
 
-    peer.SupRateLen = 255; // more than there can be: the usual ones instead
+    peer.SupRateLen = 255; // the length is invalid: the driver uses default rates instead
     VSMPSetSupportMCS(card.pAd, OPMODE_AP, entry.get(), &peer);
     EXPECT_EQ(0xF, entry->SupportCCKMCS);
 }
 
-// A rate that an owner fixes is one that both sides have, and it is the one that leaves. It stays when the width
-// changes.
+// The user fixes a rate. If one of the two peers does not support it, the driver uses a rate that both support. Frames
+// are sent at this rate, also after the channel width has changed.
 TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
 {
     using Rate = std::array<int, 3>; // mode, MCS, width
@@ -114,7 +114,7 @@ TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
     };
     const struct {
         const char *profile;
-        u8 channel, width; // of the access point next door
+        u8 channel, width; // channel and width of the root access point
         Rate rate;
     } links[] = {{"WirelessMode=9\nHT_BW=0\nApCliTxMcs=32\n", 6, 0, {MODE_HTMIX, 0, 0}},
                  {"WirelessMode=9\nHT_TxStream=1\nHT_RxStream=1\nApCliTxMcs=15\n", 6, 0, {MODE_HTMIX, 7, 0}},
@@ -129,7 +129,7 @@ TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
     const std::pair<const char *, std::array<Rate, 3>> networks[] = {
         {"FixedTxMode=OFDM\nHT_MCS=2\n", {{{MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}}}},
         {"FixedTxMode=CCK\nHT_MCS=3\n", {{{MODE_VHT, 3, 2}, {MODE_VHT, 3, 0}, {MODE_VHT, 3, 2}}}},
-        {"HT_MCS=9\n", {{{MODE_VHT, 9, 2}, {MODE_VHT, 8, 0}, {MODE_VHT, 9, 2}}}}}; // 20 MHz have no MCS 9
+        {"HT_MCS=9\n", {{{MODE_VHT, 9, 2}, {MODE_VHT, 8, 0}, {MODE_VHT, 9, 2}}}}}; // VHT has no MCS 9 at 20 MHz
     for (const auto &[profile, rates] : networks) {
         Testbed testbed(std::string("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n") + profile);
         ASSERT_EQ(0, testbed.open("vn0"));
@@ -139,7 +139,7 @@ TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
         ASSERT_TRUE(phone.action({21, 2, 0x10}));
         EXPECT_EQ(rates[1], rate(testbed, testbed.stack("vn0"), phone.address())) << profile;
         ASSERT_TRUE(phone.action({21, 2, 0x12}));
-        ASSERT_TRUE(phone.action({7, 1, 1})); // it saves power
+        ASSERT_TRUE(phone.action({7, 1, 1})); // the phone announces SM power save
         testbed.wait(10);
         EXPECT_EQ(rates[2], rate(testbed, testbed.stack("vn0"), phone.address())) << profile;
     }

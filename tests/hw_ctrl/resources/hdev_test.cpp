@@ -33,7 +33,7 @@ TEST_F(Hdev, FirmwareReceivesTheBandOfEachResource)
     acquireRadios({0, 3, Radio::LINK});
     EXPECT_EQ(std::string("1: BSS0/0 MBSS2/0 BSS1/0 MU0/0 BF0/0 BF1/0 BF2/0") + ends, radio.describeBandControl());
 
-    // The engines move to 5 GHz with the first interface there.
+    // The beamforming engines move to 5 GHz when the first interface opens there.
     EXPECT_EQ(0, HcAddRepeaterEntry(radio.wdev(Radio::LINK), 5));
     EXPECT_EQ("1: REPT5/0", radio.describeBandControl());
     EDCA_SET edca{};
@@ -60,7 +60,7 @@ TEST_F(Hdev, OwnMacIndexDependsOnInterfaceTypeAndIsReleased)
     EXPECT_EQ(0x11, radio.wdev(1)->OmacIdx);
     EXPECT_EQ(0x15, radio.wdev(5)->OmacIdx);
 
-    // A repeater's station holds the interface, until that is bound anew.
+    // A repeater client keeps the link's radio resources in use, until the link acquires them again.
     WDEV *link = radio.wdev(Radio::LINK);
     HcAddRepeaterEntry(link, 7);
     EXPECT_EQ(0x27, HcGetRepeaterOmac(pAd, &(const MAC_TABLE_ENTRY &)MAC_TABLE_ENTRY{.wdev = link, .ReptCliIdx = 7}));
@@ -91,7 +91,7 @@ TEST_F(Hdev, InterfacesOfABandShareItsChannel)
     EXPECT_EQ(42, radio.wdev(9)->CentralChannel);
     EXPECT_EQ(1, HcGetTxRingIdx(pAd, radio.wdev(9)));
 
-    // One band for all: it keeps the main BSS's frequencies.
+    // With a single band, all interfaces use the frequency band of the main BSS.
     radio.initRadioResources(FALSE);
     radio.wdev(9)->PhyMode = WMODE_5G;
     acquireRadios({0, 9});
@@ -107,11 +107,13 @@ TEST_F(Hdev, InterfacesWithEqualEdcaShareAWmmSet)
     EDCA_SET edca[] = {{}, {}, {}, {}, {}, {}, {}};
     const struct {
         u32 slot;
-        u8 aifsn; // 0: not configured
+        u8 aifsn; // 0: no EDCA parameters are configured
         u8 set, users;
     } cases[] = {
-        {0, 0, 0, 1}, {1, 0, 0, 2}, {8, 0, 1, 1}, // another band
-        {2, 5, 2, 1}, {3, 6, 3, 1}, {4, 7, 0, 3}, // none is left: the first one of the band, as it is
+        {0, 0, 0, 1}, {1, 0, 0, 2},
+        {8, 0, 1, 1}, // slot 8 is on the second band
+        {2, 5, 2, 1}, {3, 6, 3, 1},
+        {4, 7, 0, 3}, // no set is free: slot 4 shares the first set of its band, which stays as it is
         {9, 8, 1, 2},
     };
     for (u32 i = 0; const auto &c : cases) {
@@ -161,7 +163,7 @@ TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
     EXPECT_EQ(255, HcReleaseUcastWcid(pAd, wdev, 1)) << "the chip never had it";
     EXPECT_EQ(WTC_STATE_FREE, state(1));
     HcHwAcquireWcid(pAd, 2);
-    HcHwReleaseWcid(pAd, 2); // disconnected there, in use here
+    HcHwReleaseWcid(pAd, 2); // the chip has released the WCID, but the driver still uses it
     EXPECT_EQ(WTC_STATE_SW, state(2));
     HcHwAcquireWcid(pAd, 2);
     HcReleaseUcastWcid(pAd, wdev, 2);
@@ -178,7 +180,8 @@ TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
         EXPECT_EQ(wcid, HcAcquireUcastWcid(pAd, wdev));
     EXPECT_EQ(255, HcAcquireUcastWcid(pAd, wdev));
 
-    // Group keys: the one who finds none waits until the chip lets go, here of a BSS whose end is on its way.
+    // If no WCID for group keys is free, the call waits until the chip releases one: here that of a BSS that is
+    // closing.
     ignore_failure(WifiSysOpen(pAd, radio.wdev(1)));
     WifiSysApLinkUp(pAd, radio.wdev(1));
     radio.runAndTakeRecordLog();
@@ -188,7 +191,7 @@ TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
     ignore_failure(WifiSysApLinkDown(pAd, radio.wdev(1)));
     EXPECT_EQ(127, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_LT(kern::now_us() - began, 1000u);
-    // And so does whoever restarts the other band meanwhile.
+    // Meanwhile, another thread that restarts the other band waits for a WCID, too.
     struct Other {
         VSMP_ADAPTER *pAd;
         WDEV *wdev;

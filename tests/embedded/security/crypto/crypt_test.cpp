@@ -1,4 +1,4 @@
-// The driver's ciphers and hashes beside the examples of their standards, and beside a library that is not ours.
+// Compares the driver's ciphers and hashes with the test vectors of their standards, and with libcrypto.
 #include "ql_wifi/embedded/security/crypto/crypt_aes.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
 #include "ql_wifi/embedded/security/crypto/crypt_wep_tkip.h"
@@ -316,7 +316,7 @@ TEST_F(Crypto, WepDecryptionRefusesAlteredAndShortFrames)
 
 TEST_F(Crypto, MichaelMatchesStandardVectors)
 {
-    // Each text's key is the result before.
+    // The MIC of each text is the key for the next text.
     const std::pair<const char *, Bytes> chain[] = {
         {"", parseHex("82925C1CA1D130B8")},     {"M", parseHex("434721CA40639B3F")},
         {"Mi", parseHex("E8F9BECAE97E5D29")},   {"Mic", parseHex("90038FC6CF13C1DB")},
@@ -333,7 +333,8 @@ TEST_F(Crypto, MichaelMatchesStandardVectors)
     }
 }
 
-// A station checks the MIC over its own address, the sender's, the priority and all that follows the 802.3 header.
+// A station computes the TKIP MIC over the receiver's address, the sender's address, the priority, and everything
+// behind the 802.3 header.
 TEST_F(Crypto, TkipMicOfPacketIsValidAtReceiver)
 {
     Board board;

@@ -66,7 +66,7 @@ TEST(RsnElement, ElementListsConfiguredCiphersAndAkms)
     for (const auto &c : cases) {
         SEC_CONFIG sec = {
             .AuthMode = c.auth_mode, .PairwiseCipher = c.pairwise, .GroupCipher = c.group, .PmfCfg = c.pmf};
-        sec.RSNE_Type[0] = sec.RSNE_Type[1] = 2; // of its last life
+        sec.RSNE_Type[0] = sec.RSNE_Type[1] = 2; // an element from the previous configuration, which must be removed
         WPAMakeRSNIE(c.type, &sec);
         EXPECT_EQ(parseHex(c.wpa), securityElementInSlot(sec, 0)) << c.auth_mode << " " << c.pairwise;
         EXPECT_EQ(parseHex(c.rsn), securityElementInSlot(sec, 1)) << c.auth_mode << " " << c.pairwise;
@@ -78,7 +78,8 @@ TEST(RsnElement, ElementListsConfiguredCiphersAndAkms)
     EXPECT_EQ(1, sec.RSNE_Content[1][18]);
 }
 
-// Every part of an element, and of all that are left when it is cut or its counts lie.
+// Searches for each field in a complete element, in an element cut off after any number of bytes, and in an element
+// with a wrong number of suites. The parser may return only complete fields.
 TEST(RsnElement, ParserReadsNothingBeyondElementEnd)
 {
     DebugLevel = LOG_OFF;

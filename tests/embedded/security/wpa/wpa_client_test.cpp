@@ -16,13 +16,13 @@ namespace {
 constexpr u8 WCID = 3;
 constexpr u32 ETHERNET_LEN = 14;
 
-// The driver as a client: its root access point is played by the test.
+// The driver is a client link, and the test plays its root access point.
 struct WpaClientLink : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
     MAC_TABLE_ENTRY *root = nullptr;
-    SEC_CONFIG ap{}; // what the access point knows of this client
+    SEC_CONFIG ap{}; // security state of this link in the root access point
     MAC_TABLE_ENTRY ap_entry{};
     static inline std::vector<EapolKey> sent;
 
@@ -69,7 +69,7 @@ struct WpaClientLink : testing::Test {
             ap.Handshake.ReplayCounter[7]++;
         EAPOL_KEY_FRAME frame;
         ASSERT_TRUE(WPAConstructEapolMsg(&ap_entry, msg, &ap, &ap, &frame));
-        frame.key.Version = 3; // a later EAPOL version than the driver's
+        frame.key.Version = 3; // the root access point uses a later EAPOL version than the driver
         if (msg != EAPOL_PAIR_MSG_1) {
             std::fill_n(frame.key.Mic, 16, u8{0});
             std::ranges::copy(air::computeEapolMic(2, ap.PTK, {&frame.key.Version, frame.length()}), frame.key.Mic);
@@ -116,7 +116,7 @@ TEST_F(WpaClientLink, DuplicateMessage3ReinstallsNoKeys)
     EXPECT_EQ(11, firstInstalledKeyByte(100));
 }
 
-// Message 1 has no MIC: anybody can send one.
+// Message 1 has no MIC, so any device can send one.
 TEST_F(WpaClientLink, ForgedMessage1KeepsKeysAndReplayCounter)
 {
     sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
@@ -155,11 +155,12 @@ TEST_F(WpaClientLink, ForgedMessage1DoesNotInvalidateMessage3)
 
     card.qchip.firmware->asked.stations[WCID].key.bytes[0] = 0;
     forge();
-    sendKeyFrameToLink(EAPOL_PAIR_MSG_3); // its answer was lost
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_3); // the root access point repeats message 3, because message 4 was lost
     EXPECT_EQ(5u, sent.size());
     EXPECT_EQ(0, firstInstalledKeyByte(WCID));
 
-    sendKeyFrameToLink(EAPOL_PAIR_MSG_1); // and a new key, with the same nonce
+    // a new handshake: the ANonce is the same, but the link's new SNonce makes a new key
+    sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
     const u8 old = ap.PTK[PTK_TK];
     deriveAccessPointPtk();
     sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
@@ -172,7 +173,7 @@ TEST_F(WpaClientLink, Message3WithoutGroupKeyOrValidMicIsRefused)
 {
     sendKeyFrameToLink(EAPOL_PAIR_MSG_1);
     deriveAccessPointPtk();
-    ap.GroupCipher = CIPHER_NONE; // the element stays, its key is empty
+    ap.GroupCipher = CIPHER_NONE; // message 3 still contains an element for the group key, but no key in it
     sendKeyFrameToLink(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(1u, sent.size());
     EXPECT_EQ(PORT_NOT_SECURED, portState());
@@ -186,7 +187,7 @@ TEST_F(WpaClientLink, Message3WithoutGroupKeyOrValidMicIsRefused)
     EXPECT_EQ(2u, sent.size());
 }
 
-// Before message 1 there is no key yet, but the zeros in its place.
+// Before message 1, the link has no PTK. In its place are zeros, with which any device could make a valid MIC.
 TEST_F(WpaClientLink, EapolKeyFramesBeforeMessage1AreIgnored)
 {
     std::fill_n(ap.Handshake.ANonce, 32, u8{0});

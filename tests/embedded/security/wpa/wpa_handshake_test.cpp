@@ -35,7 +35,7 @@ struct WpaTestbed : Testbed {
         return static_cast<Passphrase &>(*station.supplicant);
     }
     Passphrase &supplicantOf(Station &station) { return static_cast<Passphrase &>(*station.supplicant); }
-    // From its association on.
+    // Lets the station associate, and waits for another "ms" milliseconds. Returns the station's entry, or null.
     MAC_TABLE_ENTRY *join(Station &station, u64 ms = 1000)
     {
         station.startJoin("ci");
@@ -43,11 +43,12 @@ struct WpaTestbed : Testbed {
         wait(ms);
         return MacTableLookup(pAd, station.address().data());
     }
-    // What gets through: down to one, to all, and up.
+    // Sends one text to the station, one to all stations, and one from the station to the stack. Returns the texts that
+    // arrive: "one all up" if all do.
     std::string sendDataBothWays(Station &station)
     {
         Stack lan = stack("vn0");
-        station.receivedMessages(); // what others were told
+        station.receivedMessages(); // discards group frames that were sent before
         lan.send(station.address(), "one ");
         lan.send(air::BROADCAST_ADDRESS, "all ");
         station.sendMessage(lan.address(), "up");
@@ -127,7 +128,8 @@ TEST(WpaHandshake, StationExchangesDataOnlyAfterHandshake)
     }
 }
 
-// It names a later EAPOL version, and puts an element of its maker in front of the one that message 2 repeats.
+// The station uses a later EAPOL version than the driver. In message 2, it puts a vendor element in front of the RSN
+// element of its association request.
 TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
 {
     WpaTestbed home(kWpa2);
@@ -172,7 +174,7 @@ TEST(WpaHandshake, SecinfoShowsSecuredStations)
     EXPECT_TRUE(home.kernel.logged("02:57:A0:00:00:01\t1\t1\tWPA2PSK\t\tAES\t\tPORT_SECURED"));
 }
 
-// Three attempts a second apart, then it is sent away.
+// The access point sends a message up to three times, one second apart. Then it deauthenticates the station.
 TEST(WpaHandshake, InvalidOrMissingMessagesEndInDeauth)
 {
     const struct {
@@ -189,7 +191,7 @@ TEST(WpaHandshake, InvalidOrMissingMessagesEndInDeauth)
          {1, 3, 3, 3}},
         {"no answer at all", [](Passphrase &wpa) { wpa.quirks.silent_from = 1; }, {1, 1, 1}},
         {"no answer to message 3", [](Passphrase &wpa) { wpa.quirks.silent_from = 3; }, {1, 3, 3, 3}},
-        {"another element than before", // of a station that was made to choose a weaker cipher
+        {"another element than before", // happens when forged beacons made the station choose a weaker cipher
          [](Passphrase &wpa) { wpa.quirks.element_later = Bytes(22, 1); },
          {1, 1, 1}},
     };
@@ -229,7 +231,8 @@ TEST(WpaHandshake, SucceedsDespiteLostOrDuplicateMessage)
             }
 }
 
-// A station that plays the access point's part would give itself keys.
+// Only the access point may send message 1. If the driver accepted it from a station, the station could determine its
+// keys.
 TEST(WpaHandshake, Message1FromStationIsIgnored)
 {
     WpaTestbed home(kWpa2);
@@ -240,7 +243,7 @@ TEST(WpaHandshake, Message1FromStationIsIgnored)
     const SEC_HANDSHAKE before = entry->SecConfig.Handshake;
     constexpr u16 pairwise = 0x8, ack = 0x80;
     Bytes message = wpa.message(1, pairwise | ack, {});
-    message[16] = 9; // a high counter
+    message[16] = 9; // a higher replay counter than that of the access point
     phone.send(air::buildEthernetFrame(phone.accessPoint(), phone.address(), air::EAPOL, message));
     home.wait(10);
     EXPECT_EQ(0, std::memcmp(&before.ANonce, &entry->SecConfig.Handshake.ANonce, sizeof before.ANonce));
@@ -248,7 +251,8 @@ TEST(WpaHandshake, Message1FromStationIsIgnored)
     EXPECT_EQ(PORT_NOT_SECURED, home.portState(entry));
 }
 
-// The key changes under way; frames in between get through, and number 2 alternates with number 1.
+// The group key is renewed every 10 s, and its key ID alternates between 1 and 2. All frames must arrive after each
+// renewal.
 TEST(WpaHandshake, GroupKeyIsRenewedAtEachInterval)
 {
     for (const std::string &profile : {kWpa2Pmf, kWpa}) {
@@ -271,7 +275,8 @@ TEST(WpaHandshake, GroupKeyIsRenewedAtEachInterval)
     }
 }
 
-// Else it would hear nothing that is for all until there is another key, in an hour or so.
+// A station that was unreachable during the renewal must get the key later. Otherwise it would receive no group frames
+// until the next renewal, often an hour later.
 TEST(WpaHandshake, UnreachableStationGetsGroupKeyLater)
 {
     WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=200\n");
@@ -287,14 +292,15 @@ TEST(WpaHandshake, UnreachableStationGetsGroupKeyLater)
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
-// A daemon on the host logs the station in; who was here before need not log in again.
+// A daemon on the host authenticates the station by 802.1X. When the station returns, it joins with its cached PMK and
+// needs no new authentication.
 TEST(WpaHandshake, StationJoinsWithPmkFromDot1xDaemon)
 {
     WpaTestbed home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
     Station &phone = home.station("phone");
     const Bytes pmk(32, 0x5A);
     phone.supplicant = std::make_unique<Passphrase>(pmk);
-    const auto timesAsked = [&] { // for an identity, by an EAPOL-Start
+    const auto timesAsked = [&] { // EAPOL-Start frames that reached the daemon
         u32 count = 0;
         for (const Bytes &frame : home.stack("vn0").takeReceivedFrames())
             count += air::getNet16(frame, 12) == air::EAPOL && frame[15] == 1;
@@ -326,7 +332,7 @@ TEST(WpaHandshake, StationJoinsWithPmkFromDot1xDaemon)
     EXPECT_EQ(before, Bytes(known, known + 32)) << "a key of zeros in place of one that can't be read";
     tell(Dot1xIoctlAddWPAKey, key);
     tell(Dot1xIoctlRadiusData, air::buildEthernetFrame(phone.address(), phone.accessPoint(), air::EAPOL,
-                                                       std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
+                                                       std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // EAP-Success
     EXPECT_EQ((Heard{1, 3}), home.supplicantOf(phone).receivedMessages);
     EXPECT_EQ(PORT_SECURED, home.portState(entry));
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
@@ -341,7 +347,8 @@ TEST(WpaHandshake, StationJoinsWithPmkFromDot1xDaemon)
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
-// Anybody can repeat an association request, also under way to a new group key or while frames wait.
+// Any device can repeat a station's association request, even while the group key is renewed and frames for the station
+// are queued.
 TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
 {
     WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
@@ -363,16 +370,18 @@ TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
         air::buildEthernetFrame(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(900)));
     home.kernel.send(
         "vn0", air::buildEthernetFrame(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
-    phone.sendRawFrame(request); // while the chip has that frame
+    phone.sendRawFrame(request); // the chip still has the second frame
     home.wait(30);
     flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
-    home.stack("vn0").send(air::BROADCAST_ADDRESS, "go on"); // what waits would leave with it, in clear
+    // frames that are still queued would now be sent, too, and unencrypted
+    home.stack("vn0").send(air::BROADCAST_ADDRESS, "go on");
     wpa.receivedMessages.clear();
     home.wait(200);
     EXPECT_EQ(Heard{1}, wpa.receivedMessages) << "the group's key, for everybody to read";
 }
 
-// Message 3 brought it the old group key, and message 4 comes when there is a new one.
+// Message 3 contains the old group key. When the station's message 4 arrives, the access point already has a new group
+// key.
 TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
 {
     for (const u32 late_ms : {0, 700}) {
@@ -406,7 +415,8 @@ TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
     }
 }
 
-// Whoever has no key can still send EAPOL under a station's name: the handshake may read it, nobody else.
+// A device without the key can send EAPOL frames in a station's name. Only the WPA handshake may read them: they are
+// not forwarded to the stack or to other stations.
 TEST(WpaHandshake, UnencryptedEapolOfSecuredStationIsNotForwarded)
 {
     WpaTestbed home(kWpa2);
@@ -431,8 +441,8 @@ TEST(WpaHandshake, UnencryptedEapolOfSecuredStationIsNotForwarded)
     EXPECT_EQ(0u, send(air::BROADCAST_ADDRESS));
 }
 
-// Phones say when they join that they know protected setup. Without their key nobody can begin one in their name, whose
-// end would send them away.
+// Many phones announce in their association request that they support WPS. A device without the phone's key must not
+// start WPS in its name: at the end of WPS, the phone would be deauthenticated.
 TEST(WpaHandshake, ForgedEapolStartBeginsNoWps)
 {
     WpaTestbed home(kWpa2Pmf + "WscConfMode=7\nWscConfStatus=2\n");
@@ -447,7 +457,8 @@ TEST(WpaHandshake, ForgedEapolStartBeginsNoWps)
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
-// Whatever there is no memory for during the handshake: nobody is let in without a key in the hardware.
+// Each allocation during the handshake fails once. The station must still join, and its port may open only when the
+// chip has the key.
 TEST(WpaHandshake, SucceedsAfterFailedAllocation)
 {
     for (u32 nth = 1; nth <= 12; nth++) {
@@ -468,7 +479,7 @@ TEST(WpaHandshake, SucceedsAfterFailedAllocation)
     }
 }
 
-// Nothing renews the key later: it has to come in the first place.
+// Without periodic rekeying, no later renewal would install the group key. So a failed installation must be repeated.
 TEST(WpaHandshake, GroupKeyInstallIsRetriedAfterFailedAllocation)
 {
     WpaTestbed home(kWpa2 + "RekeyMethod=DISABLE\n");
@@ -510,7 +521,8 @@ TEST(WpaHandshake, StationIsDeauthenticatedWhenFirmwareRefusesKey)
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
-// It forgets the log-in of somebody who comes back without a farewell.
+// When a station associates again without a deauthentication, the driver notifies the 802.1X daemon. The daemon then
+// ends the station's old session.
 TEST(WpaHandshake, Dot1xDaemonLearnsOfNewAssociation)
 {
     WpaTestbed home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
@@ -529,7 +541,8 @@ TEST(WpaHandshake, Dot1xDaemonLearnsOfNewAssociation)
     EXPECT_EQ(1u, timesTold());
 }
 
-// Two within a minute, and the network is quiet for another.
+// After two MIC failures within a minute, the access point deauthenticates all stations and accepts none for another
+// minute.
 TEST(WpaHandshake, OnlyValidMicFailureReportsStartCountermeasures)
 {
     WpaTestbed home(kWpa);
@@ -538,8 +551,8 @@ TEST(WpaHandshake, OnlyValidMicFailureReportsStartCountermeasures)
     home.setPassphrase(laptop);
     home.join(phone);
     home.join(laptop);
-    Bytes forged = wpa.message(0, 0xF00, {}); // MIC, secure, error, request
-    forged[81] ^= 1;                          // in its MIC
+    Bytes forged = wpa.message(0, 0xF00, {}); // key information: MIC, Secure, Error and Request bits
+    forged[81] ^= 1;                          // makes the MIC invalid
     for (u32 i = 0; i < 3; i++)
         phone.send(air::buildEthernetFrame(phone.accessPoint(), phone.address(), air::EAPOL, forged));
     wpa.reportMicFailure(phone);
@@ -558,7 +571,8 @@ TEST(WpaHandshake, OnlyValidMicFailureReportsStartCountermeasures)
     EXPECT_TRUE(phone.joined() && laptop.joined()) << "a single MIC failure, more than a minute after the last one";
 }
 
-// One network closes while another stays: what waited for all would leave in clear.
+// One BSS closes while another one stays up. Group frames that are still queued for the closed BSS would be sent
+// unencrypted.
 TEST(WpaHandshake, QueuedGroupFramesAreDroppedWhenBssCloses)
 {
     WpaTestbed home("SSID1=open\nSSID2=ci\nBssidNum=2\nWPAPSK2=" + kKey +
@@ -576,7 +590,8 @@ TEST(WpaHandshake, QueuedGroupFramesAreDroppedWhenBssCloses)
     tokens = all;
 }
 
-// It comes in clear, and opens the port in the firmware, which has other work.
+// Message 4 is unencrypted, so any device can repeat it. If the driver handled each copy, it would send the firmware a
+// command each time to open the port.
 TEST(WpaHandshake, DuplicateMessage4IsIgnored)
 {
     WpaTestbed home(kWpa2Pmf);
@@ -599,8 +614,8 @@ TEST(WpaHandshake, DuplicateMessage4IsIgnored)
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
 }
 
-// A villain without the key says again what others said, as it was or changed. Nothing leaves in clear for that, no
-// packet number is used twice, and who protects his management frames stays.
+// A device without the key repeats frames of other devices, unchanged or with a wrong bit. The access point must not
+// send unencrypted data or use a packet number twice, and stations with PMF must stay associated.
 TEST(WpaHandshake, ReplayedFramesCauseNoUnencryptedDataOrPnReuse)
 {
     for (u32 seed = 0; seed < 6; seed++) {
@@ -658,7 +673,8 @@ TEST(WpaHandshake, ReplayedFramesCauseNoUnencryptedDataOrPnReuse)
     }
 }
 
-// Kept for somebody who dozes, frames outlast any patience: they go with the station.
+// Frames for a station in power save wait in the chip without a time limit. They must be dropped when the station
+// associates again, or they would be sent without its key.
 TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
 {
     for (const bool wep : {false, true}) {
@@ -679,7 +695,8 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
         };
         home.join(phone);
         phone.doze();
-        const u64 beacons = phone.counted.beacons; // the next one will tell it
+        // the frame is sent right after a beacon, so that only the next beacon announces it
+        const u64 beacons = phone.counted.beacons;
         home.kernel.runUntil([&] { return phone.counted.beacons > beacons; }, 200'000);
         home.kernel.send("vn0", air::buildEthernetFrame(phone.address(), home.stack("vn0").address(),
                                                         air::TEST_ETHERTYPE, Bytes(90)));
@@ -691,11 +708,11 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
         EXPECT_EQ("one all up", home.sendDataBothWays(phone)) << wep;
         home.air.fate = nullptr;
         if (wep)
-            home.air.watcher.violations.clear(); // its key counts from the start each time
+            home.air.watcher.violations.clear(); // the packet numbers of a WEP key start again with each association
     }
 }
 
-// What a television sends uses the key up as well.
+// Frames of multicast streams, such as those for a television, count towards the next renewal, too.
 TEST(WpaHandshake, GroupKeyIsRenewedAfterConfiguredPacketCount)
 {
     WpaTestbed testbed(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");

@@ -16,7 +16,7 @@ TEST(WpaKeys, PmkMatchesStandardAndInvalidPassphraseIsRefused)
     no_digit[40] = 'g';
     const struct {
         std::string passphrase, ssid;
-        Bytes pmk; // empty: refused, and nothing is written
+        Bytes pmk; // empty: the passphrase is refused, and the caller's buffer stays as it is
     } cases[] = {
         {"password", "IEEE", parseHex("F42C6FC52DF0EBEF9EBB4B90B38A5F902E83FE1B135A70E23AED762E9710A12E")},
         {"ThisIsAPassword", "ThisIsASSID",
@@ -72,7 +72,8 @@ TEST(WpaKeys, BothPeersDeriveTheSamePairwiseKey)
         EXPECT_EQ(ours, theirs);
         EXPECT_NE(ours, others);
     }
-    // Low address, high address, low nonce, high nonce.
+    // The PRF input contains the lower address, the higher address, the lower nonce and the higher nonce, in this
+    // order.
     const Bytes input =
         parseHex("5061697277697365206B657920657870616E73696F6E 00") + aa + sa + anonce + snonce + Bytes{0};
     Bytes ptk(20), want(20);
