@@ -1,8 +1,8 @@
 // Common parts of the fuzz targets that send frames: an access point with several networks, and stations in them.
 //
-// A testbed is used for many inputs. To make a fault reproducible, all steps since the testbed's start are kept in the
-// file "story-PID" beside the files of the fuzzer. This file is an input like any other. With QL_LOG=3 in the
-// environment, the driver's log is printed.
+// A testbed is used for many inputs. To make a fault reproducible, all steps since the testbed's start are written to
+// the file "story-PID" beside the files of the fuzzer. The file remains only after a fault, and is an input like any
+// other. With QL_LOG=3 in the environment, the driver's log is printed.
 #pragma once
 
 #include "board/board.h"

@@ -116,8 +116,8 @@ class WpsFuzzTestbed : public FuzzTestbed {
         sendIoctl(0x8755, payload);
     }
 
-    // True: a timer limits the time that the driver spends on its current WPS peer. A station that is only reserved for
-    // the daemon needs no timer: its reservation has a time stamp.
+    // True: a timer limits the time that the driver spends on its current WPS peer. A station for which WPS is only
+    // reserved needs no timer: its reservation has a time stamp, and expires after 30 s.
     bool hasConsistentState() const
     {
         constexpr u8 nobody[ADDR_LEN] = {};
