@@ -150,7 +150,7 @@ const std::string LinkTestbed::SECRET(64, '7');
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     runSteps<LinkTestbed>({data, size}, 500, [](LinkTestbed &lane, const FuzzStep &step, std::span<const u8> content) {
-        // Steps with other numbers send frames of a device that is not associated.
+        // All other numbers send a frame of another device, with any sender address.
         enum { HAPPENS, BY_KEY, NEW_KEYS, FROM_BEHIND, LOOK_AROUND };
         const u32 what = step.who % 8;
         switch (what) {
