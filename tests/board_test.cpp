@@ -1,4 +1,5 @@
-// The driver on a whole board: cards come and go, devices open and close, and nothing is left behind.
+// Tests of the driver on a whole board: cards are plugged in and removed, interfaces go up and down, and the driver
+// frees everything.
 #include "board/board.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
@@ -62,7 +63,7 @@ TEST(CardProbe, FailedProbeFreesItsMemory)
     EXPECT_TRUE(probe("nothing fails any more"));
 }
 
-// Its record may lie where the first one lay.
+// The new card's adapter may have the memory address of the removed one. It must still get an index of its own.
 TEST(CardProbe, ReinsertedCardGetsANewIndex)
 {
     Board board;
@@ -107,7 +108,8 @@ TEST(InterfaceUp, FailedStepIsUndoneAndTheNextAttemptSucceeds)
         faults = {};
         EXPECT_TRUE(open_and_close("after it"));
     }
-    const u64 buffers = 2 * RX_RING_SIZE; // in a row, and all alike: a few of them will do
+    // Number of receive buffers. Their allocations are all alike, so only some of them fail in this test.
+    const u64 buffers = 2 * RX_RING_SIZE;
     for (u64 n = 1; n <= allocations; n += n > 100 && n + buffers / 8 < allocations - 100 ? buffers / 8 : 1) {
         faults = {};
         faults.allocation = n;
@@ -131,11 +133,12 @@ TEST(InterfaceUp, FailsOnARemovedCard)
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
-// Pulled out while it is opened, works or is closed. What the driver then does is cut short, but undone as a whole.
+// The card is removed while its interface goes up, is up, or goes down. The driver then skips steps that need the chip,
+// but must free everything.
 TEST(CardRemoval, DriverUnloadsAfterRemovalAtAnyMoment)
 {
     constexpr u64 moments = 16;
-    u64 accesses = moments; // of a whole life
+    u64 accesses = moments; // register accesses from open to close, counted in the first round
     for (u64 n = 0; n <= moments; n++) {
         Board board;
         const u64 before = board.chip().accesses();
@@ -169,7 +172,7 @@ TEST(InterfaceDown, SucceedsIfRxDmaIsStalled)
     EXPECT_TRUE(board.kernel.logged("QLPciPollTxRxEmpty: RX DMA Busy"));
 }
 
-// A device beside the main one, as an additional BSS is.
+// Hooks that open and close a second network device, as those of an additional BSS do.
 static VIRTUAL_INF_HOOK virtual_inf_hook_of(NetDevice *dev)
 {
     return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, dev};

@@ -1,4 +1,4 @@
-// Frames through a whole board, both ways at once, with the card's own interrupts.
+// Frames pass through a whole board in both directions at once, driven by the card's interrupts.
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/station.h"
 
@@ -68,7 +68,7 @@ struct DmaRings : testing::Test {
     u32 number = 0;
 };
 
-// How many of the given frames are missing; those that came must be whole and in order.
+// Returns how many of the given frames are missing. The others must have arrived unchanged and in order.
 static std::size_t countLostFrames(const Frames &given, const Frames &came)
 {
     std::size_t next = 0;
@@ -78,7 +78,8 @@ static std::size_t countLostFrames(const Frames &given, const Frames &came)
     return given.size() - next;
 }
 
-// 2309 frames down at once are more than the ring takes, and the firmware keeps their tokens for a while.
+// The driver sends 2309 frames at once, which is more than the TX ring has room for. The chip also keeps the tokens of
+// sent frames for a while.
 TEST_F(DmaRings, FramesOfEveryLengthPassWithFewTxTokens)
 {
     EXPECT_EQ(0, card.set("vn0", "CtLowWaterMark=2047"));
@@ -130,8 +131,8 @@ TEST_F(DmaRings, DmaResetLosesOnlyFramesInTheRings)
     EXPECT_EQ(up, arrived);
 }
 
-// Only replies of the firmware come there: each one that goes back unread costs a command 3 s. Another one may tell of
-// radar, once.
+// After a DMA reset, the driver drops the first received frames, but must still read events. If it dropped a reply of
+// the firmware, a command would wait for it for 3 s. Other events, such as radar reports, are sent only once.
 TEST_F(DmaRings, FirmwareRepliesArriveAfterADmaReset)
 {
     PDMAResetAndRecovery(pAd);

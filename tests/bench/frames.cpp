@@ -1,5 +1,5 @@
-// What a frame costs on its way down to the air and up to the network stack, on a whole board with stations that joined
-// and have block-ack agreements. ./bench runs it.
+// Measures time, memory allocations and register accesses per frame, on the transmit path and on the receive path. The
+// frames pass through a whole board whose stations have joined and have block-ack sessions. ./bench runs this program.
 #include "board/board.h"
 
 #include "platform/air/station.h"
@@ -26,9 +26,9 @@ void operator delete(void *block, std::size_t) noexcept { std::free(block); }
 namespace {
 
 constexpr std::size_t FRAME = 1500;
-constexpr u32 MAX_STATIONS = 124;        // stations beside one BSS
-constexpr u32 SUBFRAMES = 2;             // of an A-MSDU
-constexpr u8 TID = 0, FIRST_BYTE = 0x02; // of each station's address
+constexpr u32 MAX_STATIONS = 124;        // the largest number of stations that can join a single BSS
+constexpr u32 SUBFRAMES = 2;             // subframes in each A-MSDU
+constexpr u8 TID = 0, FIRST_BYTE = 0x02; // FIRST_BYTE: first byte of each station's address
 
 [[noreturn]] void fail(const char *what, const std::string &who)
 {
@@ -36,7 +36,8 @@ constexpr u8 TID = 0, FIRST_BYTE = 0x02; // of each station's address
     std::exit(1);
 }
 
-// Acknowledges for stations that have joined: what they would do with each frame is not to be measured.
+// Acknowledges frames in place of the stations. The Station objects are destroyed after they have joined, so that their
+// own work is not measured.
 struct Acknowledger final : air::Listener {
     bool isTunedTo(u8) const override { return true; }
     bool hasAddress(const air::Address &address) const override { return address[0] == FIRST_BYTE; }
@@ -44,7 +45,7 @@ struct Acknowledger final : air::Listener {
     bool isWatched() const override { return false; }
 };
 
-// Frames go to the stations, and come from them, in turn.
+// A board, and stations that send and receive frames in turn.
 struct Rig {
     explicit Rig(u32 number)
     {
@@ -63,7 +64,7 @@ struct Rig {
         air.leave(acknowledger);
     }
 
-    // Until everybody has had his first frames, which begin agreements.
+    // Sends or receives two frames for each station: the first frames start the driver's block-ack sessions.
     void warmUp(void (Rig::*way)(u32), u32 burst)
     {
         for (std::size_t frames = 0; frames < 2 * guests.size() + burst; frames += burst)
@@ -73,11 +74,11 @@ struct Rig {
     void down(u32 n) { send(n, &BenchStation::down); }
     void sendToGroup(u32 n) { send(n, &BenchStation::to_all); }
     void up(u32 n) { receiveFrame(n, &BenchStation::up, 1); }
-    void across(u32 n) { receiveFrame(n, &BenchStation::across, 1); } // to the next station
+    void across(u32 n) { receiveFrame(n, &BenchStation::across, 1); } // from each station to the next
     void parts(u32 n) { receiveFrame(n, &BenchStation::buildAmsdu, SUBFRAMES); }
 
     u64 allocations() const { return board.kernel.faults.allocations; }
-    u64 accesses() const { return chip.accesses(); } // registers, read or written
+    u64 accesses() const { return chip.accesses(); } // number of register reads and writes
     u64 arrived = 0;
 
   private:
@@ -86,7 +87,8 @@ struct Rig {
         u16 number;
     };
 
-    // As a router forwards what its Ethernet port brought: the driver's tasklet follows the whole burst.
+    // Sends a burst with bottom halves disabled, as a router forwards frames from its Ethernet port. The driver's
+    // tasklet runs after the whole burst.
     void send(u32 n, air::Bytes BenchStation::*which)
     {
         {
@@ -153,14 +155,15 @@ struct Rig {
     {
         const u64 all = total += n;
         board.kernel.runUntil([&] { return arrived >= all; }, 1'000'000);
-        board.kernel.run(1500); // the last tokens come back
+        board.kernel.run(1500); // the chip returns the last tokens
         if (arrived != all)
             fail("frames are missing, or came twice", "burst of " + std::to_string(n));
     }
 
-    air::Medium air; // ends after the board
+    air::Medium air; // declared before the board, and so destroyed after it
     Acknowledger acknowledger;
-    Board board{{.profile = "SSID=ci\nIdleTimeout=1000000\n"}}; // in a full house nobody gets enough to pass for busy
+    // Without this long IdleTimeout, the driver would remove stations as idle: each of 124 gets only a few frames.
+    Board board{{.profile = "SSID=ci\nIdleTimeout=1000000\n"}};
     chip::Chip &chip = board.chip();
     air::Address own{};
     std::vector<BenchStation> guests;
@@ -178,8 +181,10 @@ void measureFrames(benchmark::State &state)
         (rig.*Way)(burst);
     const auto count = double(state.iterations() * burst);
     state.counters["time/frame"] = benchmark::Counter(count, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
-    state.counters["heap/frame"] = double(heap_blocks - before) / count; // the chip model's and the board's
-    // Down: the packet, which the network stack made. Up: the ring's next buffer, and the packet around the last one.
+    // Includes blocks of the chip model and of the kernel layer.
+    state.counters["heap/frame"] = double(heap_blocks - before) / count;
+    // Kernel memory. Transmit path: the packet, which the network stack allocates. Receive path: a new buffer for the
+    // ring, and the packet that wraps the received buffer.
     state.counters["allocations/frame"] = double(rig.allocations() - allocations) / count;
     state.counters["registers/frame"] = double(rig.accesses() - accesses) / count;
 }
@@ -197,7 +202,7 @@ constexpr struct {
     {"group", &Rig::sendToGroup},
 };
 
-// Under callgrind, which counts from here on.
+// ./bench lets callgrind count the instructions in this function only. It finds the function by "counted" in the name.
 [[gnu::noinline]] void run_counted_bursts(Rig &rig, void (Rig::*way)(u32), u32 bursts, u32 burst)
 {
     while (bursts--)

@@ -16,7 +16,7 @@ struct ShellTest : testing::Test {
     std::ostringstream answers, errors;
     Shell shell{kernel, small_module, air, answers, errors};
 
-    // What the command printed: its answer, or "! " and its error.
+    // Runs a command and returns its output, or "! " and its error message.
     std::string operator()(const std::string &line)
     {
         answers.str({});
@@ -129,7 +129,7 @@ TEST(ShellWithDriver, StationJoinsByWpsPushButton)
     EXPECT_EQ("phone is in home on channel 36\n", answers.str()) << errors.str();
 }
 
-// While the kernel log goes to a file.
+// The kernel log goes to a file here, so the shell itself prints what the driver logs in reply to a command.
 TEST(ShellWithDriver, CommandPrintsTheDriversReply)
 {
     air::Medium air;
@@ -139,7 +139,7 @@ TEST(ShellWithDriver, CommandPrintsTheDriversReply)
     shell.prints_driver_log = true;
     shell.run("ifconfig vn0 up");
     EXPECT_EQ("", answers.str());
-    shell.run("iwpriv vn0 set SSID=new"); // whose steps nobody asked for
+    shell.run("iwpriv vn0 set SSID=new"); // the log of a successful setting is not printed
     EXPECT_EQ("", answers.str());
     shell.run("iwpriv vn0 set Channel=200");
     EXPECT_EQ("This channel is out of channel list, set as the first channel(36) \n", answers.str());
@@ -202,7 +202,8 @@ TEST(ShellWithDriver, StationPingsHostsBehindTheRootAp)
         shell.run(line);
     EXPECT_NE(std::string::npos, answers.str().find("\n192.168.7.1 answered phone after ")) << answers.str();
     EXPECT_EQ("", errors.str());
-    shell.run("station phone ping printer"); // gets lost, and the phone a client of its own
+    // The first ping is lost: it makes the link register a repeater client for the phone.
+    shell.run("station phone ping printer");
     shell.run("station phone ping printer");
     EXPECT_NE(std::string::npos, answers.str().find("\n192.168.7.2 answered phone after ")) << answers.str();
 }

@@ -1,9 +1,9 @@
-// Data and control frames of stations that are in, with anything behind their headers, and what the house's own network
-// sends to them. There are agreements for some TIDs: frames also wait for others. Seeds: data.seeds
+// Fuzzes data and control frames of associated stations, and Ethernet frames that the network stack sends to them. Some
+// TIDs have block-ack sessions, so that frames also wait in reorder lists. Seeds: data.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 struct DataTestbed : FuzzNetworks {
-    // Looks into IGMP, and cuts what goes down on 5 GHz into parts.
+    // Switches IGMP snooping on, and fragmentation of frames on 5 GHz.
     DataTestbed() : FuzzNetworks("HT_AutoBA=1\nIgmpSnEnable=1;1\nFragThreshold=2346;300\n") { startBlockAckSessions(); }
     void startBlockAckSessions()
     {
@@ -20,7 +20,9 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     runSteps<DataTestbed>({data, size}, 2000, [](DataTestbed &testbed, FuzzStep step, std::span<const u8> content) {
         const bool from_house = (step.kind & 3) == 3, control = (step.kind & 3) == 1;
         step.kind = u8((step.kind & 0xF0) | (control ? 4 : 8));
-        const bool other_way = step.who == 0xAB; // without agreements datagrams are gathered
+        // This step switches automatic block-ack sessions on or off. Without them, the driver collects the fragments of
+        // an IP datagram before it sends them.
+        const bool other_way = step.who == 0xAB;
         if (other_way)
             testbed.board.set("vn0", step.where & 1 ? "HtAutoBa=1" : "HtAutoBa=0");
         else if (from_house)

@@ -1,5 +1,5 @@
-// Stations that join guarded networks and then say anything in the middle of the handshake, or before and after it:
-// their security elements, EAPOL-Key frames with and without a right MIC, other EAPOL frames. Seeds: eapol.seeds
+// Fuzzes the WPA handshake. Stations join protected networks and send anything before, during and after the handshake:
+// security elements, EAPOL-Key frames with a right or a wrong MIC, and other EAPOL frames. Seeds: eapol.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 #include <linux/wireless.h>
@@ -25,14 +25,15 @@ class HandshakeTestbed : public FuzzTestbed {
             station->managementFrames.clear();
             station->takeReceivedFrames();
         }
-        guest.sendMessage(air::BROADCAST_ADDRESS, "here"); // whoever is silent for long is sent away
+        guest.sendMessage(air::BROADCAST_ADDRESS, "here"); // otherwise the access point may remove the station as idle
         auto &wpa = static_cast<air::Passphrase &>(*guest.supplicant);
         wpa.receivedMessages.clear();
         wpa.refused.clear();
         connectStation(guest, "safe");
     }
 
-    // Up to a message that it does not answer, with an element of its own if there is one.
+    // Lets the newcomer join a network, up to a handshake message that it does not answer. If the step's flags demand
+    // it, "element" replaces its security element.
     void joinUpToChosenMessage(const FuzzStep &step, std::span<const u8> element)
     {
         constexpr u8 silences[] = {1, 3, 5, 0xFF};
@@ -57,7 +58,8 @@ class HandshakeTestbed : public FuzzTestbed {
         if (network == LOGIN && !(step.where & 0x40))
             authenticateBy8021x();
     }
-    // What the daemon on the host says when a station has proved who it is: its key, and that it may come in.
+    // Plays the 802.1X daemon after a successful authentication: passes the station's master key to the driver, and an
+    // EAP success to the station.
     void authenticateBy8021x()
     {
         constexpr u16 add_key = 0x8543, send_frame = 0x8542;
@@ -87,18 +89,19 @@ class HandshakeTestbed : public FuzzTestbed {
         station.send(air::buildEthernetFrame(station.accessPoint(), station.address(), air::EAPOL, packet));
         station.pairwise = key;
     }
-    // As the station's supplicant would say it, with its counter and MIC.
+    // Builds an EAPOL-Key frame with the replay counter and the MIC of the station's supplicant.
     static air::Bytes buildEapolKeyMessage(const air::Station &station, const FuzzStep &step, std::span<const u8> data)
     {
         return static_cast<const air::Passphrase &>(*station.supplicant)
             .message(step.kind % 7, u16(step.sequence[0] << 8 | step.sequence[1]), data);
     }
 
-    // For each network one that stays: hashing its passphrase takes longer than all the rest.
+    // One supplicant for each network. They are kept, because hashing a passphrase takes longer than everything else
+    // here.
     std::unique_ptr<air::Supplicant> supplicants[3] = {std::make_unique<air::Passphrase>("open sesame"),
                                                        std::make_unique<air::Passphrase>("open sesame"),
                                                        std::make_unique<air::Passphrase>(air::Bytes(32, 1))};
-    u32 current = 0; // this one is the newcomer's
+    u32 current = 0; // index of the supplicant that the newcomer has now
     air::Station newcomer{air, "newcomer", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}};
 };
 
@@ -121,7 +124,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
             case 4:
                 door.sendMessage(door.newcomer, content, in_clear);
                 break;
-            case 5: // in the guest's name
+            case 5: // unprotected frame with the address of "guest"
                 door.sendMessage(door.guest, content, true);
                 break;
             case 6:
@@ -134,7 +137,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                 break;
             }
             door.wait(step.wait);
-            const bool all_sent_away = door.pAd->ApCfg.CmAssocBlocked; // for a minute, after MIC failures of TKIP
+            // Countermeasures after MIC failures of TKIP: no station may join for a minute.
+            const bool all_sent_away = door.pAd->ApCfg.CmAssocBlocked;
             check(door.isAuthorized(door.guest) || !forged || all_sent_away);
             door.restoreConnections();
         });

@@ -1,6 +1,6 @@
-// An EEPROM image with its calibration as any store may hold them: cut short, from another chip, or made up.
-// Byte 0 chooses the store, bytes 1 and 2 how much the files hold, bytes 3 to 7 a channel; then comes the content,
-// over and over. Seeds: eeprom.seeds
+// Fuzzes the EEPROM image and its calibration data: cut short, from another chip, or random. Byte 0 of an input chooses
+// the store, bytes 1 and 2 contain the length of the image files, and bytes 3 to 7 a channel. The remaining bytes are
+// the image, repeated up to its full size. Seeds: eeprom.seeds
 #include "board/board.h"
 
 #include "ql_wifi/chip/ql5290_cal.h"

@@ -1,6 +1,6 @@
-// What a broken firmware may put on both receive rings: anything, of any length, also while a command waits.
-// An input is a row of buffers, each with 7 bytes in front: how it is made, its length (2), and for an event its
-// number, extended number, sequence number and core. Seeds: events.seeds
+// Fuzzes what a broken firmware may put on both receive rings: any bytes of any length, also while a command waits for
+// its reply. An input is a sequence of buffers, each with a header of 7 bytes: kind of buffer, length (2 bytes), and
+// for an event its number, extended number, sequence number and core. Seeds: events.seeds
 #include "board/board.h"
 
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -32,7 +32,7 @@ static std::vector<u8> build_rx_buffer(const u8 *head, std::span<const u8> conte
         return {event.begin(), event.end()};
     }
     std::vector<u8> buffer(content.begin(), content.end());
-    if (head[0] & 4 && buffer.size() >= 4) { // its descriptor tells the right length, and any kind of packet
+    if (head[0] & 4 && buffer.size() >= 4) { // the descriptor contains the right length, and any packet type
         buffer[0] = u8(buffer.size());
         buffer[1] = u8(buffer.size() >> 8);
     }
@@ -42,7 +42,7 @@ static std::vector<u8> build_rx_buffer(const u8 *head, std::span<const u8> conte
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     constexpr std::size_t HEAD = 7, LONGEST = 1900;
-    static Board *const board = open_board().release(); // the end of the process is its end
+    static Board *const board = open_board().release(); // the board is never destroyed: it ends with the process
     static VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board->kernel.device("vn0"));
     static const kern::Ledger before = board->kernel.ledger();
 
@@ -60,7 +60,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     send_cmd(pAd, "fuzz", temperature, le32(0), &value);
     board->kernel.run(20'000);
 
-    constexpr u64 longest_wait = 10'000'000; // of what is for a station that sleeps, or has gone
+    constexpr u64 longest_wait = 10'000'000; // µs: frames to a dozing or vanished station are held no longer than this
     if (board->kernel.ledger().packets != before.packets)
         board->kernel.run(longest_wait);
     check(board->kernel.ledger().packets == before.packets);

@@ -1,6 +1,8 @@
-// What the programs that send frames share: an access point with an open and a guarded network, and those around it.
-// It stays for many inputs. So that a fault can be seen again, all that it has lived through lies in a file beside what
-// the fuzzer keeps, "story-PID": an input like others. With QL_LOG=3 in front its driver tells what it does.
+// Common parts of the fuzz targets that send frames: an access point with several networks, and stations in them.
+//
+// A testbed is used for many inputs. To make a fault reproducible, all steps since the testbed's start are written to
+// the file "story-PID" beside the files of the fuzzer. The file remains only after a fault, and is an input like any
+// other. With QL_LOG=3 in the environment, the driver's log is printed.
 #pragma once
 
 #include "board/board.h"
@@ -28,17 +30,17 @@ inline void check(bool sound, std::source_location where = std::source_location:
     __builtin_trap();
 }
 
-// An input is a row of deeds, each with this in front of its bytes.
+// An input is a sequence of steps. Each step has this header, then its content.
 struct FuzzStep {
-    u8 who, where; // sends it, and to whom
-    u8 wait;       // an index into kWaits, for the time that passes behind it
+    u8 who, where; // who: index of the sender; where: flags that choose network and receiver
+    u8 wait;       // index into kWaits: how long the board runs after the step
     u8 kind, flags, sequence[2];
     u8 length[2];
 };
 constexpr u64 kWaits[] = {0, 1, 1, 20, 20, 250, 1100, 6000}; // ms
 constexpr std::size_t kLongest = 2300;
 
-// A board, its air, and somebody on it who says whatever the input wants.
+// A board, its radio medium, and a device that sends the frames of the input.
 class FuzzTestbed {
   public:
     FuzzTestbed(const std::string &profile, std::vector<std::string> its_devices)
@@ -46,7 +48,8 @@ class FuzzTestbed {
               {.profile = profile, .debug = level ? std::atoi(level) : 0, .console = level ? printToStderr : nullptr}),
           devices(std::move(its_devices))
     {
-        air.watcher.watches = false; // others speak in its stations' names
+        // The input's frames have the addresses of other stations, which the watcher would report.
+        air.watcher.watches = false;
         board.chip().attachToMedium(air);
         board.chip().data->onAir = [](const chip::Sent &, std::span<const u8>) {};
         for (const std::string &device : devices)
@@ -69,16 +72,17 @@ class FuzzTestbed {
         return station.joined() && entry && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
     }
 
-    // It tries again for a while: the access point may be looking around on other channels, or lets nobody in for a
-    // minute.
+    // Repeats the attempt to join for a while. The access point may be scanning other channels, or may refuse all
+    // stations for a minute after MIC failures.
     void connectStation(air::Station &station, const std::string &network)
     {
-        for (u32 i = 0; i < 90 && !isAuthorized(station); i++) // its last message may still be on its way
+        // After join() has succeeded, the last message of the handshake may still be on its way to the access point.
+        for (u32 i = 0; i < 90 && !isAuthorized(station); i++)
             board.kernel.run(station.join(network) ? 20'000 : 1'000'000);
         check(isAuthorized(station));
     }
 
-    // Time passes, and nobody reads what has come.
+    // Lets time pass, and discards logs, events and received frames.
     void wait(u8 how)
     {
         board.kernel.run(1000 * kWaits[how % std::size(kWaits)] + 200);
@@ -97,8 +101,8 @@ class FuzzTestbed {
     air::Station stranger{air, "stranger", {2, 0, 0, 0, 0, 9}};
 };
 
-// An open network and one with WEP on 2.4 GHz, a guarded one on 5 GHz, each with a station, and one that never gets its
-// keys.
+// An open network and one with WEP on 2.4 GHz, and one with WPA2 and protected management frames on 5 GHz. Each has a
+// station. A fourth station, "half", never completes its WPA2 handshake.
 class FuzzNetworks : public FuzzTestbed {
   public:
     explicit FuzzNetworks(const std::string &more = "")
@@ -118,13 +122,13 @@ class FuzzNetworks : public FuzzTestbed {
         restoreConnections();
     }
 
-    // Whoever was sent away comes back: the access point is as good as before.
+    // Lets stations that have lost their association join again, so that each step finds the same state.
     void restoreConnections()
     {
         for (air::Station *station : {&friendly, &guest, &half, &old}) {
             station->managementFrames.clear();
             station->takeReceivedFrames();
-            if (station->joined()) // whoever is silent for long is sent away
+            if (station->joined()) // otherwise the access point may remove the station as idle
                 station->sendMessage(air::BROADCAST_ADDRESS, "here");
         }
         connectStation(friendly, "open");
@@ -134,8 +138,8 @@ class FuzzNetworks : public FuzzTestbed {
             half.startJoin("safe");
     }
 
-    // A frame as the deed has it, in anybody's name. Everything behind byte 24 is its content; of a control frame,
-    // behind its two addresses.
+    // Sends a frame as the step describes it, with any sender address. "content" follows the header of 24 bytes, or in
+    // a control frame the two addresses.
     void send(const FuzzStep &step, std::span<const u8> content)
     {
         const bool safe = step.where & 1;
@@ -172,28 +176,31 @@ class FuzzNetworks : public FuzzTestbed {
             air::add(frame.bytes, thirds[step.where >> 2 & 7]);
             air::add(frame.bytes, step.sequence);
         }
-        if (by_wep && step.kind == air::AUTHENTICATION && step.flags & air::PROTECTED) // the driver deciphers it
+        // The driver decrypts this frame itself.
+        if (by_wep && step.kind == air::AUTHENTICATION && step.flags & air::PROTECTED)
             air::add(frame.bytes, air::wepEncrypt(content, old.behaviour.wep_key, 0, {1, 2, 3}));
         else
             air::add(frame.bytes, content);
-        if (step.where & 0x80) // cut off within its header
+        if (step.where & 0x80) // cuts the frame off within its header
             frame.bytes.resize(std::min<std::size_t>(frame.bytes.size(), 10 + step.length[0] % 16));
         if (by_key || by_wep)
             frame.key = by_key ? guest.pairwise : old.pairwise;
         air.send(stranger, std::move(frame));
     }
-    enum : u8 { UNDER_ITS_KEY = 9, UNDER_WEP = 10 }; // the guest and the old one themselves
+    // Values of FuzzStep::who: "guest" or "old" is the sender, and the frame is protected with its key.
+    enum : u8 { UNDER_ITS_KEY = 9, UNDER_WEP = 10 };
     static bool isSentByGuest(const FuzzStep &step) { return step.who % 16 == UNDER_ITS_KEY; }
 
     air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
         half{air, "half", {2, 0, 0, 0, 0, 3}}, old{air, "old", {2, 0, 0, 0, 0, 4}};
     static constexpr air::Address foreign{2, 0, 0, 0, 0, 5};
-    u64 away_until = 0; // while the access point looks at other channels
+    u64 away_until = 0; // µs: end of the time in which the access point may be scanning other channels
 };
 
 class InputLog {
   public:
-    // Beside what the fuzzer finds. Without such a place this run repeats an older one.
+    // Puts the file beside those that the fuzzer writes. Without their folder, the program only repeats an older input,
+    // and no file is written.
     void setPathFromArguments(int argc, char **argv)
     {
         for (int i = 1; i < argc; i++)
@@ -225,11 +232,12 @@ class InputLog {
 };
 inline InputLog input_log;
 
-// Each deed of an input on a place that is new after so many; its end finds what was left behind.
+// Runs each step of an input on a testbed. After `deeds_a_life` steps, a new testbed replaces it. Its destructor finds
+// memory that was not freed.
 template <class Place, class Act>
 void runSteps(std::span<const u8> input, u32 deeds_a_life, const Act &act)
 {
-    static Place *place = nullptr; // the last one ends with the process
+    static Place *place = nullptr; // the last testbed is not destroyed: it ends with the process
     static u32 age;
     while (input.size() >= sizeof(FuzzStep)) {
         if (!place || age++ == deeds_a_life) {

@@ -1,6 +1,6 @@
-// What programs of the administrator and of anybody else ask of a running access point with stations: "set" and "show"
-// lines, and every numbered request with any buffer behind it; and frames that travel under such settings. Seeds:
-// ioctls.seeds
+// Fuzzes the ioctls of a running access point with stations, as the administrator and unprivileged users may send them:
+// "set" and "show" commands, and each ioctl number with any buffer. After each command, frames are sent under the new
+// settings. Seeds: ioctls.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -10,7 +10,7 @@
 
 constexpr int kSet = SIOCIWFIRSTPRIV + 0x02, kShow = SIOCIWFIRSTPRIV + 0x11;
 
-// Row n of all tables, as it is typed.
+// Returns the n-th keyword of all tables of private commands.
 static std::string nth_keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, u32 n)
 {
     u32 all = 0;
@@ -34,7 +34,7 @@ static void sendIoctl(FuzzTestbed &testbed, const std::string &device, int numbe
     u8 *user = kernel.mapUserMemory(room, room, step.where & 0x10 ? room / 2 : room);
     std::copy(content.begin(), content.end(), user);
     iwreq request = {};
-    if (step.where & 0x80) // a value in the record itself
+    if (step.where & 0x80) // the value is in the request itself, not in a buffer
         std::copy_n(content.begin(), std::min(content.size(), sizeof request.u), reinterpret_cast<u8 *>(&request.u));
     else
         request.u.data = {.pointer = user, .length = declared, .flags = u16(step.flags | step.kind << 8)};
@@ -62,8 +62,9 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         testbed.board.kernel.runAsUser(!(step.who & 1), [&] {
             sendIoctl(testbed, device, number, step, {reinterpret_cast<const u8 *>(text.data()), text.size()});
         });
-        DebugLevel = 0; // with a log that a command has opened, every line of it would count as new
-        // Whether they arrive is the settings' business.
+        // A command may have raised the log level: the fuzzer would then count each new log line as new coverage.
+        DebugLevel = 0;
+        // These frames only exercise the new settings, so it doesn't matter whether they arrive.
         const air::Bytes body(700, 0x55);
         for (air::Station *station : {&testbed.friendly, &testbed.guest}) {
             station->sendMessage(air::BROADCAST_ADDRESS, "here");

@@ -1,5 +1,6 @@
-// Two links of ours, one open and one guarded, with hosts behind them: what their root access points or anybody in
-// their names may send, while they look around, join, and are in. Seeds: link.seeds
+// Fuzzes two client links, one to an open network and one to a WPA2 network, with hosts behind them. Frames come from
+// their root access points, or from another device with the same address, while the links scan, join and are connected.
+// Seeds: link.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 #include "platform/air/handshake.h"
@@ -23,7 +24,9 @@ class LinkTestbed : public FuzzTestbed {
         return link.CtrlState == APCLI_LINK_CONNECTED &&
                pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
     }
-    air::Address linkAddress(u32 which) const // of a link; behind these, of its repeater's first client
+    // Returns the address of link 0 or 1. With 2 added to the index: the address of the link's first repeater client,
+    // if there is one.
+    air::Address linkAddress(u32 which) const
     {
         air::Address address;
         const u8 *from = pAd->ApCfg.ApCliTab[which & 1].wdev.if_addr;
@@ -36,7 +39,7 @@ class LinkTestbed : public FuzzTestbed {
         return address;
     }
 
-    // Both ways, and what is for all.
+    // True: the link passes unicast frames in both directions, and broadcasts of its root access point.
     bool exchangeTestFrames(u32 which)
     {
         air::RootAp &root = *roots[which];
@@ -48,8 +51,8 @@ class LinkTestbed : public FuzzTestbed {
         board.kernel.run(20'000);
         return !root.receivedMessages().empty() && board.kernel.takeReceivedFrames(device).size() >= 2;
     }
-    // Where a link's band has gone, its access point goes, too. Then it is back soon, whatever has happened. Holds: the
-    // guarded one was never gone.
+    // Waits until both links work again. If a link's band has switched to another channel, its root access point
+    // switches, too. "holds": the WPA2 link must not have been interrupted.
     void restoreConnections(bool holds)
     {
         for (u32 i = 0; i < 2; i++) {
@@ -67,15 +70,15 @@ class LinkTestbed : public FuzzTestbed {
                 check(s < 200);
                 check(i == 0 || s || !holds);
                 root.scheduleChannelSwitch(pAd->ApCfg.ApCliTab[i].wdev.channel, 0,
-                                           false); // with a beacon as it should be
-                if (s % 20 == 10)                  // they may disagree about their keys
+                                           false); // the switch also restores the correct channel in the beacon
+                if (s % 20 == 10)                  // link and root access point may have different keys
                     root.deauth(linkAddress(i)), root.removeAllClients();
                 board.kernel.run(1'000'000);
             }
         }
     }
 
-    // What the access point does of its own accord.
+    // Lets the root access point itself act: it removes clients, changes keys, starts exchanges, or changes its beacon.
     void runRootApStep(const FuzzStep &step, std::span<const u8> content)
     {
         air::RootAp &root = *roots[step.where & 1];
@@ -101,14 +104,15 @@ class LinkTestbed : public FuzzTestbed {
         case 6:
             root.silent = true;
             return;
-        case 7: // its own beacon, with anything behind what it must have
+        case 7: // sends its beacon with the step's content behind the mandatory fields
             sound_beacons[step.where & 1] = root.beacon;
             root.beacon.resize(36);
             air::add(root.beacon, content.first(std::min<std::size_t>(content.size(), 1000)));
         }
     }
 
-    // Any frame in somebody's name. Everything behind byte 24 is its content.
+    // Sends any frame with the address of the root access point or of another device. "content" follows the header of
+    // 24 bytes.
     void send(const FuzzStep &step, std::span<const u8> content, bool by_key)
     {
         air::RootAp &root = *roots[step.where & 1];
@@ -129,22 +133,25 @@ class LinkTestbed : public FuzzTestbed {
             air.send(stranger, std::move(frame));
     }
 
-    static const std::string SECRET; // the key itself: hashing a passphrase takes longer than all the rest
+    // The key itself as 64 digits: hashing a passphrase would take longer than everything else here.
+    static const std::string SECRET;
     air::RootAp cafe{air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "cafe"}},
         home{air,
              {2, 0, 0, 0, 0, 0x36},
              36,
              {.ssid = "home", .passphrase = SECRET, .pmf_mode = air::Network::Pmf::Offered}};
     air::RootAp *const roots[2] = {&cafe, &home};
-    air::Bytes sound_beacons[2]; // of who sends another one
-    u64 unsettled_until = 0;     // while what its own access point did may still send the guarded link away
+    air::Bytes sound_beacons[2]; // the original beacon of an access point that sends a changed one
+    // µs: until then, an earlier action of the root access point may still interrupt the WPA2 link
+    u64 unsettled_until = 0;
 };
 const std::string LinkTestbed::SECRET(64, '7');
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     runSteps<LinkTestbed>({data, size}, 500, [](LinkTestbed &lane, const FuzzStep &step, std::span<const u8> content) {
-        enum { HAPPENS, BY_KEY, NEW_KEYS, FROM_BEHIND, LOOK_AROUND }; // all else is said by strangers
+        // All other numbers send a frame of another device, with any sender address.
+        enum { HAPPENS, BY_KEY, NEW_KEYS, FROM_BEHIND, LOOK_AROUND };
         const u32 what = step.who % 8;
         switch (what) {
         case HAPPENS:
@@ -167,7 +174,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
             lane.send(step, content, false);
         }
         lane.wait(step.wait);
-        // Nobody else sends the guarded one away. But anybody may tell it to follow to another channel.
+        // Frames of other devices must not interrupt the WPA2 link. Beacons may do so: they are not protected, and may
+        // announce a channel switch.
         const u64 now = lane.board.chip().now();
         const bool fair = what <= LOOK_AROUND || step.kind == air::BEACON;
         if (fair)

@@ -1,11 +1,11 @@
-// Management frames that anybody near may send, in the name of whoever he likes, to an access point with stations. All
-// that follows from them runs, too: answers, time-outs, searches. Seeds: mgmt.seeds
+// Fuzzes management frames that any device nearby may send, with any sender address, to an access point with stations.
+// The driver's reactions run, too: replies, timeouts and scans. Seeds: mgmt.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     runSteps<FuzzNetworks>({data, size}, 2000, [](FuzzNetworks &testbed, FuzzStep step, std::span<const u8> content) {
-        const bool looks_around = (step.kind & 0xF0) == 0xF0; // for what beacons tell
+        const bool looks_around = (step.kind & 0xF0) == 0xF0; // a scan, which evaluates the beacons of the input
         step.kind &= 0xF0;
         if (looks_around) {
             testbed.board.set(step.where & 1 ? "vn1" : "vn0", "SiteSurvey=");
@@ -15,8 +15,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         }
         testbed.wait(step.wait);
 
-        // Its management is guarded: nobody else sends it away. Only an access point that is on another channel does
-        // not hear that it is still there.
+        // The station "guest" has protected management frames, so frames of other devices must not end its association.
+        // During a scan, however, the access point misses its answer to an SA query.
         const bool can_answer = testbed.board.chip().now() > testbed.away_until;
         check(testbed.isAuthorized(testbed.guest) || FuzzNetworks::isSentByGuest(step) || !can_answer);
         testbed.restoreConnections();

@@ -1,4 +1,5 @@
-// A profile that anybody wrote, or, with a zero between them, those of two bands. Seeds: profile.seeds
+// Fuzzes the parser of profiles. An input is one profile, or the profiles of two bands with a zero byte between them.
+// Seeds: profile.seeds
 #include "board/board.h"
 
 #include "ql_wifi/embedded/common/profile/cmm_profile.h"
@@ -31,7 +32,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     static VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     board.kernel.log.clear();
 
-    // As long as a file can be, each in memory of its own.
+    // Each text is in a memory block of its own, and not longer than a profile file can be.
     const std::string both(reinterpret_cast<const char *>(data), size);
     const std::string first(both.c_str(), std::min<std::size_t>(std::strlen(both.c_str()), PROFILE_TEXT_SIZE - 1));
     std::string text(PROFILE_TEXT_SIZE, 0);

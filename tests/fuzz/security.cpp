@@ -1,6 +1,6 @@
-// What anybody near may send: EAPOL-Key frames of both sides, and the security element of an association request.
-// An input is a byte that says what it is, and the rest: key data of a frame whose lengths, MIC and wrapping are right,
-// a whole frame as it stands, or an element. Seeds: security.seeds
+// Fuzzes the parsers of EAPOL-Key frames, for both ends of a handshake, and of the security element in an association
+// request. The first byte of an input is its type. The rest is the key data of a frame with correct lengths, MIC and
+// encryption, or a whole frame, or a security element. Seeds: security.seeds
 #include "board/board.h"
 
 #include "ql_wifi/embedded/security/crypto/crypt_aes.h"
@@ -15,13 +15,14 @@
 
 static VSMP_ADAPTER *open_board_adapter()
 {
-    static Board *const board = std::make_unique<Board>(BoardOptions{.debug = 0}).release(); // its end is the process's
+    // The board is never destroyed: it ends with the process.
+    static Board *const board = std::make_unique<Board>(BoardOptions{.debug = 0}).release();
     if (board->open("vn0"))
         __builtin_trap();
     return VsmpOsGetNetDevPriv(board->kernel.device("vn0"));
 }
 
-// With the keys of zeros that the peer has.
+// Builds an EAPOL-Key frame with correct lengths and MIC. All keys are zero, as in the peer's record.
 static std::vector<u8> build_eapol_key_frame(std::span<const u8> data, bool wrapped)
 {
     constexpr u8 keys[LEN_PTK] = {};
@@ -51,7 +52,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     const std::span<const u8> input(data + 1, std::min<std::size_t>(size - 1, 1500));
     const u8 message = data[0] % 8;
 
-    // On the heap and no longer than the input: a byte behind it is found.
+    // This record and the inputs are heap blocks of exact size, so that AddressSanitizer finds accesses beyond their
+    // end.
     auto entry = std::make_unique<MAC_TABLE_ENTRY>();
     SEC_CONFIG &sec = entry->SecConfig;
     entry->wdev = &pAd->ApCfg.MBSSID[0].wdev;

@@ -1,5 +1,5 @@
-// Somebody in the middle of a protected setup, as enrollee or registrar, who says anything: frames of it, messages
-// under a right seal with settings of his own, and what a daemon would hand down. Seeds: setup.seeds
+// Fuzzes a WPS exchange with a device that may be an enrollee or a registrar. It sends any frames, and WPS messages
+// with a correct authenticator but any settings. Ioctls of a WPS daemon are fuzzed, too. Seeds: setup.seeds
 #include "tests/fuzz/fuzz_testbed.h"
 
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
@@ -31,7 +31,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
         connectStation(guest, "safe");
     }
 
-    // A run begins, and the newcomer goes as far as the deed has it.
+    // Starts WPS. The newcomer takes part up to the message that the step chooses.
     void startWpsExchange(const FuzzStep &step)
     {
         constexpr const char *pin = "12345670";
@@ -40,7 +40,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
         board.set("vn0", step.kind & 8 ? "WscFragment=1" : "WscFragment=0");
         board.set("vn0", by_button ? "WscMode=2" : "WscMode=1");
         if (!by_button)
-            board.set("vn0", std::string("WscPinCode=") + pin); // refused after a failure
+            board.set("vn0", std::string("WscPinCode=") + pin); // after a failure, the driver refuses a PIN
         if (!(step.kind & 0x10))
             board.set("vn0", "WscGetConf=1");
         std::string own = std::to_string(wsc.WscEnrolleePinCode);
@@ -72,7 +72,8 @@ class WpsFuzzTestbed : public FuzzTestbed {
         air::add(packet, data);
         sendMessage(newcomer, packet);
     }
-    // What comes next in the exchange, as if the newcomer knew all secrets; the content is that of its settings.
+    // Sends the next message of the exchange with correct keys and authenticator. The step's content is used as its
+    // settings.
     void sendEncryptedSettings(const FuzzStep &step, std::span<const u8> content)
     {
         const WSC_REG_DATA &data = wsc.RegData;
@@ -97,7 +98,7 @@ class WpsFuzzTestbed : public FuzzTestbed {
         AppendWSCTLV(&out, WSC_ID_AUTHENTICATOR, code, 8);
         sendWpsMessage(4, 0, out.written());
     }
-    void sendIoctl(u16 code, std::span<const u8> payload) // as the daemon does
+    void sendIoctl(u16 code, std::span<const u8> payload) // sends an ioctl as the WPS daemon does
     {
         u8 *user = board.kernel.mapUserMemory(4096, 4096, 4096);
         std::copy(payload.begin(), payload.end(), user);
@@ -115,7 +116,8 @@ class WpsFuzzTestbed : public FuzzTestbed {
         sendIoctl(0x8755, payload);
     }
 
-    // Whoever is served has a time at which he is given up. Whom the daemon has named is only waited for, by the clock.
+    // True: a timer limits the time that the driver spends on its current WPS peer. A station for which WPS is only
+    // reserved needs no timer: its reservation has a time stamp, and expires after 30 s.
     bool hasConsistentState() const
     {
         constexpr u8 nobody[ADDR_LEN] = {};
@@ -151,7 +153,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
                                  case 6:
                                      porch.sendAsWpsDaemon(step, content);
                                      break;
-                                 case 7: // a registrar is ready
+                                 case 7: // SELECTED_REGISTRAR: an external registrar is ready
                                      porch.sendIoctl(0x8754, content);
                                      break;
                                  }

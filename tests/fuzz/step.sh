@@ -1,4 +1,5 @@
-# A step of the programs that send frames: step WHO WHERE WAIT KIND FLAGS SEQUENCE CONTENT, in hexadecimal digits.
+# Prints a step for the fuzz targets that use fuzz_testbed.h: the fields of FuzzStep, then the content.
+# Usage: step WHO WHERE WAIT KIND FLAGS SEQUENCE CONTENT, all in hexadecimal digits
 step() {
   local content=${*:7} length i bytes=
   content=${content//[[:space:]]/}

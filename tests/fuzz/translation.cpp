@@ -1,5 +1,5 @@
-// Frames that pass a client link, up and down, in any order. In front of each: what becomes of it, and its length in
-// two bytes. Seeds: translation.seeds
+// Fuzzes the MAC address translation of a client link, with frames in both directions and in any order. Each frame has
+// a header of 3 bytes: the flags below, and its length. Seeds: translation.seeds
 #include "board/board.h"
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
@@ -9,16 +9,16 @@
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 
-enum : u8 { // of a frame's first byte
+enum : u8 { // flags in the first byte of each frame
     DOWN = 1,
-    OF_CLIENT = 2, // of the repeater's first one
-    SHARED = 4,    // somebody else uses the bytes, too
+    OF_CLIENT = 2, // the frame belongs to the first repeater client
+    SHARED = 4,    // another packet uses the same data
     WITH_ROOM = 8,
-    LATER = 16, // ten minutes have passed
+    LATER = 16, // ten minutes pass before the frame
     DHCP_UNICAST = 32,
 };
 
-static constexpr u8 ROOT_OF_CLIENT = 5; // its WCID
+static constexpr u8 ROOT_OF_CLIENT = 5; // WCID of the repeater client's root access point
 
 static void check(bool sound)
 {
@@ -29,7 +29,8 @@ static void check(bool sound)
 static std::unique_ptr<Board> create_closed_board()
 {
     auto board = std::make_unique<Board>(BoardOptions{.profile = "MACRepeaterEn=1\n", .debug = 0});
-    check(board->open("vn0") == 0 && board->close("vn0") == 0); // nobody else is at work while time passes
+    // The interface is down, so that no other part of the driver works while time passes.
+    check(board->open("vn0") == 0 && board->close("vn0") == 0);
     return board;
 }
 
@@ -38,7 +39,7 @@ static void add_repeater_client(VSMP_ADAPTER *pAd)
     REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[0];
     client.CliInUse = client.bValid = TRUE;
     client.RootWcid = ROOT_OF_CLIENT;
-    client.wdev = &pAd->ApCfg.MBSSID[0].wdev; // any with a device
+    client.wdev = &pAd->ApCfg.MBSSID[0].wdev; // any interface with a network device
     client.FakeMac[0] = client.RealMac[0] = 2;
     client.FakeMac[5] = 0xFA;
     pAd->ReptCliHash[2 ^ 0xFA] = &client;
@@ -86,7 +87,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     }
     for (const auto dump : {dumpIPMacTb, dumpIPv6MacTb, dumpSesMacTb, dumpUidMacTb})
         dump(&pAd->MatCfg, -1);
-    MATEngineExit(pAd); // nothing is left for the next input
+    MATEngineExit(pAd); // frees the translation tables, so that the next input starts with empty ones
     board->kernel.log.clear();
     return 0;
 }

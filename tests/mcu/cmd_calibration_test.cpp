@@ -24,7 +24,8 @@ TEST_F(FirmwareCommands, CompleteCalibrationItemsAreSentInDualBandMode)
         cache.rxfd[group].channel_group = group;
     EXPECT_EQ("", given_back());
     pAd->CommonCfg.dbdc_mode = 1;
-    EXPECT_EQ("65 66 66 66 66 66 66 66 66 66 67 ", given_back()); // none of the TX items is there
+    // RXFI (0x65), nine groups of RXFD (0x66), and the final command (0x67). TX items were not measured.
+    EXPECT_EQ("65 66 66 66 66 66 66 66 66 66 67 ", given_back());
     cache.done = CAL_DONE_TXLPF | CAL_DONE_RXFI;
     EXPECT_EQ("67 ", given_back());
     EXPECT_EQ("01", lastPayloadAsHex(EXT_CMD_ID_POR_CAL_INFO));
@@ -32,7 +33,7 @@ TEST_F(FirmwareCommands, CompleteCalibrationItemsAreSentInDualBandMode)
     EXPECT_EQ(0, QlCmdSetTxLpfCal(pAd, &cache));
 }
 
-// Records of a stored run, as the driver writes them.
+// Builds an image of pre-calibration records, as the driver stores them.
 struct Image {
     std::vector<u8> bytes;
     Image &add(u32 item, u32 length, u16 groups, u32 group, u32 data_len, u8 value)
@@ -66,7 +67,8 @@ TEST_F(FirmwareCommands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
             list += std::to_string(what.first) + "/" + std::to_string(what.second) + " ";
         return list;
     };
-    // The first one is missing; of the second one groups 0 and 2 are there, and come back to their places.
+    // The image has no TXLPF record. Its TXIQ record contains the channel groups 0 and 2 only, which must be restored
+    // to their own places.
     Image image;
     image.add(PRE_CAL_TXIQ, 8 + 2 * 144, 0x5, 0, 2 * 144, 7).add(PRE_CAL_RXFD, 12 + 1344, 0x8, 3, 1344, 9);
     EXPECT_EQ("99/0 102/3 ", restored(image));
@@ -74,12 +76,15 @@ TEST_F(FirmwareCommands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
     EXPECT_EQ((std::vector<u8>{7, 0, 7, 0}), (std::vector<u8>{iq[4 + 143], iq[4 + 144], iq[4 + 288], iq[4 + 432]}));
     EXPECT_EQ(9, (firmware.asked.calibration[{EXT_CMD_ID_RXFD_CAL_INFO, 3}][1351]));
 
-    EXPECT_EQ("", restored(Image().add(PRE_CAL_TXIQ, 0xFFFFFFFC, 0x1, 0, 144, 7)));  // too long
-    EXPECT_EQ("", restored(Image().add(PRE_CAL_TXLPF, 3, 0x1, 0, 24, 7)));           // too short
-    EXPECT_EQ("", restored(Image().add(PRE_CAL_RXFD, 12 + 1344, 0x8, 40, 1344, 9))); // no such group
-    EXPECT_EQ("", restored(Image().add(PRE_CAL_RXFD, 12, 0x8, 3, 0, 0)));            // nothing of its group
-    EXPECT_EQ("98/0 ", restored(Image().add(PRE_CAL_TXLPF, 12 + 24, 0x1FF, 0, 24, 7).add(9, 4, 0, 0, 0, 0))); // cut off
-    EXPECT_EQ(1, chip::View(firmware.asked.calibration[{EXT_CMD_ID_TXLPF_CAL_INFO, 0}]).half(2)); // the group that came
+    // The record is longer than the image.
+    EXPECT_EQ("", restored(Image().add(PRE_CAL_TXIQ, 0xFFFFFFFC, 0x1, 0, 144, 7)));
+    EXPECT_EQ("", restored(Image().add(PRE_CAL_TXLPF, 3, 0x1, 0, 24, 7))); // the record is shorter than its header
+    EXPECT_EQ("", restored(Image().add(PRE_CAL_RXFD, 12 + 1344, 0x8, 40, 1344, 9))); // channel group 40 does not exist
+    EXPECT_EQ("", restored(Image().add(PRE_CAL_RXFD, 12, 0x8, 3, 0, 0))); // the record contains no data for its group
+    // The record names nine channel groups, but has data for one.
+    EXPECT_EQ("98/0 ", restored(Image().add(PRE_CAL_TXLPF, 12 + 24, 0x1FF, 0, 24, 7).add(9, 4, 0, 0, 0, 0)));
+    // Bitmap of the restored groups: only group 0 has data.
+    EXPECT_EQ(1, chip::View(firmware.asked.calibration[{EXT_CMD_ID_TXLPF_CAL_INFO, 0}]).half(2));
     EXPECT_EQ("", restored(Image()));
 }
 
@@ -100,7 +105,7 @@ TEST_F(FirmwareCommands, ChannelCalibrationIsReadAndWrittenInEepromFileMode)
     EXPECT_EQ(1u, std::exchange(firmware.refusals, {}).size());
     DPD_RESULT dpd{};
     EXPECT_EQ(0, QlCmdGetTXDPDCalResult(pAd, CAL_FROM_CHIP, target, &dpd));
-    EXPECT_EQ(1, dpd.header[5]); // valid
+    EXPECT_EQ(1, dpd.header[5]); // validity flag of the result
 }
 
 TEST_F(FirmwareCommands, CalibrationPayloadsMatchFirmwareLayout)

@@ -3,7 +3,8 @@
 
 #include <cstring>
 
-// A table row for some channels of one band, its limits counting up from the first one.
+// Returns a table row with power limits for one channel. The limits are first, first + 1 and so on. With first = 0, all
+// limits are 0.
 static SINGLE_SKU_CH_POWER make_power_limits(u8 channel, u8 band, u8 first)
 {
     SINGLE_SKU_CH_POWER row{};
@@ -22,7 +23,7 @@ TEST_F(FirmwareCommands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
                         control = make_power_limits(6, 0, 0);
     for (SINGLE_SKU_CH_POWER *row : {&centre, &other_band, &control})
         list_add_tail(&pAd->SingleSkuPwrList, &row->list);
-    pAd->Antenna = 0x33; // three streams may send 55 more
+    pAd->Antenna = 0x33; // the card sends three streams, for which the table adds 55 to each limit
     pAd->CommonCfg.TxPowerPercentage[0] = 9;
     CHANNEL_SWITCH_CFG cfg{
         .ControlChannel = 6, .CentralChannel = 8, .Bw = BW_40, .TxStream = 3, .RxStream = 2, .OutbandFreq = 5};
@@ -41,11 +42,11 @@ TEST_F(FirmwareCommands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
     EXPECT_EQ(8, pAd->LastSwitch[0].CentralChannel);
     EXPECT_EQ(5, firmware.last[0xED08][12]);
 
-    board.kernel.faults.allocation = 1; // then the old channel stays, and its limits
+    board.kernel.faults.allocation = 1; // without memory for the command, the old channel and its limits stay
     EXPECT_EQ(3, QlCmdChannelSwitch(pAd, {.ControlChannel = 11, .CentralChannel = 11}));
     EXPECT_EQ(75, pAd->TxPowerSKU[0][0]);
 
-    // The antennas take the limits of the control channel, and that row has none.
+    // The command for the antennas uses the power limits of the control channel, whose row in the table has none.
     EXPECT_EQ(0, QlCmdSetTxRxPath(pAd, &cfg));
     EXPECT_EQ(63, firmware.asked.bands[0].path.limits[0]);
     EXPECT_EQ(3, firmware.asked.bands[0].path.rx_path);
@@ -97,7 +98,8 @@ TEST_F(FirmwareCommands, ChannelCommandsCarryReasonPowerDropAndRxPath)
 
 TEST_F(FirmwareCommands, BackgroundScanPayloadsMatchFirmwareLayout)
 {
-    std::string limits = "24 2a 00 04 0f 01 01 00 00 00 00 00 00 00 00 00 00 00 00 00"; // the width has no code
+    // The bandwidth 7 does not exist, and is sent as 0.
+    std::string limits = "24 2a 00 04 0f 01 01 00 00 00 00 00 00 00 00 00 00 00 00 00";
     for (u32 rate = 0; rate < 49; rate++)
         limits += " ff";
     expectPayloads(EXT_CMD_ID_SET_RX_PATH, {{limits.c_str(), SEND(QlCmdBgndScan(pAd, 0x04072A24, 0x01010F))},

@@ -1,4 +1,5 @@
-// A firmware that fails its host, on a card in use: what each caller learns of it, when, and what is left behind.
+// Firmware commands that are refused, or get a late, a short or no reply, on a card in use. The caller must get an
+// error in time, and no memory may be lost.
 #include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -55,7 +56,7 @@ const Call kCalls[] = {
 struct Failure {
     const char *name;
     chip::ReplyQuirk manner;
-    bool times_out; // nobody answers in time
+    bool times_out; // true: no reply arrives before the timeout
 };
 const Failure kFailures[] = {
     {"mute", {.times = 1, .mute = true}, true},
@@ -71,11 +72,11 @@ TEST(FirmwareFailures, FailedCommandReturnsAnErrorInTimeAndLeaksNothing)
     OneCard card;
     card.open("vn0");
     card.kernel.run(1'000'000);
-    MlmePeriodicStop(card.pAd); // nobody else sends commands
+    MlmePeriodicStop(card.pAd); // the periodic task would send commands of its own
     chip::Firmware &firmware = *card.qchip.firmware;
     VSMP_ADAPTER *pAd = card.pAd;
     u32 temperature;
-    kCalls[0].send(pAd, &temperature); // the last one that was waited for is freed by the next
+    kCalls[0].send(pAd, &temperature); // sending a command also frees the message of the previous one
 
     for (const Call &call : kCalls)
         for (const Failure &failure : kFailures) {
@@ -89,10 +90,10 @@ TEST(FirmwareFailures, FailedCommandReturnsAnErrorInTimeAndLeaksNothing)
             EXPECT_TRUE(failure.times_out ? took >= 2990 && took <= 3010 : took <= 10) << took << " ms";
             EXPECT_EQ(UNTOUCHED, value);
 
-            card.kernel.run(200'000); // a late reply comes, and belongs to nobody
+            card.kernel.run(200'000); // a late reply arrives now, when no command waits for it
             EXPECT_EQ(open, pAd->ctl.alloc_cmd_msg - pAd->ctl.free_cmd_msg);
             EXPECT_EQ(0u, DuvozQueueLen(&pAd->ctl, &pAd->ctl.ackq));
-            EXPECT_EQ(0, call.send(pAd, &value)); // the next one is served
+            EXPECT_EQ(0, call.send(pAd, &value)); // the next command succeeds
         }
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }

@@ -29,7 +29,7 @@ TEST_F(FirmwareCommands, MacCommandPayloadsMatchFirmwareLayout)
     expectPayloads(EXT_CMD_ID_SEC_KEY,
                    {{"01 00 07 00 00 00 00 00 00 00 00 00 00 20 00 00 00 00 00 00 00 00 00 00 00 00 00 00 "
                      "00 00 00 00 aa",
-                     [](VSMP_ADAPTER *pAd) { // no longer than its room
+                     [](VSMP_ADAPTER *pAd) { // only 32 of the 40 key bytes fit into the command
                          const std::array<u8, 40> key{0xAA};
                          return QlCmdSecKeyReq(pAd, {.Add = 1, .WlanIdx = 7, .Key = key});
                      }}});
@@ -82,7 +82,7 @@ TEST_F(FirmwareCommands, Cr4CommandPayloadsMatchFirmwareLayout)
         EXT_CMD_ID_MCAST_ENTRY_INSERT,
         {{"01 00 5e 00 00 01 02 01 01 00 00 00 02 03 04 05 06 07 09",
           SEND(CmdMcastEntryInsert(pAd, (const u8 *)"\1\0\x5e\0\0\1", 2, 1, (const u8 *)"\2\3\4\5\6\7", nullptr, 9))},
-         {"01 00 5e 00 00 01 02 01", // the group itself
+         {"01 00 5e 00 00 01 02 01", // an entry for the group itself, without a member
           SEND(CmdMcastEntryInsert(pAd, (const u8 *)"\1\0\x5e\0\0\1", 2, 1, nullptr, nullptr, 0))},
          {nullptr, SEND(CmdMcastEntryInsert(pAd, nullptr, 2, 1, nullptr, nullptr, 0)), 1}});
     expectPayloads(

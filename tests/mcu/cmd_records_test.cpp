@@ -12,7 +12,7 @@
 
 namespace {
 
-// The header, then a line for each element: "tag/length content".
+// Returns the record's header, then a line for each of its elements: "tag/length content".
 std::string describeRecord(chip::View payload)
 {
     std::string list;
@@ -31,7 +31,7 @@ std::string describeRecord(chip::View payload)
     return list;
 }
 
-// The main BSS is up, and the firmware idle.
+// A card whose main BSS is up. The firmware has no commands left to handle.
 struct FirmwareRecords : testing::Test {
     FirmwareRecords()
     {
@@ -44,7 +44,8 @@ struct FirmwareRecords : testing::Test {
     }
     ~FirmwareRecords() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }
 
-    // The answers to the next station records: accepted, refused, mute, short.
+    // Logs a station record in `sent`. The next letter in `answers` chooses the reply: A accepts, R refuses, M sends no
+    // reply, S sends a reply that is too short.
     void replyToNextRecord(const chip::Command &command)
     {
         sent += command.half(2) == 1 ? "basic " : "full ";
@@ -60,7 +61,8 @@ struct FirmwareRecords : testing::Test {
     }
     std::string last(u8 ext) { return describeRecord(firmware.last[chip::Firmware::id(CMD_ID_EXT_CMD, ext)]); }
 
-    std::string answers, sent; // the firmware writes here until the card is closed
+    // Declared before the card, because the firmware's watcher uses them until the card is closed.
+    std::string answers, sent;
     OneCard card;
     chip::Firmware &firmware = *card.qchip.firmware;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -81,7 +83,7 @@ TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
     entry.AmsduEnable = 1;
     entry.ApsdDelivery[3] = entry.ApsdDelivery[2] = entry.ApsdTrigger[0] = 1;
     entry.MaxSPLength = 4;
-    pAd->TxAggAdjsut = 0; // else A-MSDUs are switched off below four streams
+    pAd->TxAggAdjsut = 0; // otherwise the driver switches A-MSDUs off for a station with fewer than four streams
     STA_REC_CFG cfg{.WlanIdx = 5,
                     .ConnectionState = STA_REC_STATE_CONNECT,
                     .ConnectionType = CONN_TYPE_INFRA_STA,
@@ -100,7 +102,7 @@ TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
               "11/12 0c01040000000000",
               last(EXT_CMD_ID_STAREC_UPDATE));
 
-    // The root access point of a client link, where aggregation is kept small.
+    // The entry is now the root access point of a client link. TxAggAdjsut limits its A-MSDUs to 3 frames.
     WDEV link{.wdev_type = WDEV_TYPE_APCLI};
     entry.wdev = &link;
     entry.EntryType = ENTRY_TYPE_APCLI_ROOT;
@@ -111,7 +113,8 @@ TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
     EXPECT_EQ("0005020001000000\n5/8 03000000\n8/8 99000000", last(EXT_CMD_ID_STAREC_UPDATE));
     entry = {};
 
-    // A group's: what a station's entry would tell is left out, and not counted.
+    // A record for group frames has no station entry. The elements that need one are left out, and not counted in the
+    // header.
     cfg = {
         .WlanIdx = 126, .MuarIdx = 14, .ConnectionType = CONN_TYPE_INFRA_BMC, .EnableFeature = 0xFFF, .pWdev = &wdev};
     EXPECT_EQ(0, CmdExtStaRecUpdate(pAd, cfg));
@@ -120,13 +123,14 @@ TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
     EXPECT_TRUE(group.ends_with("\n8/8 01000000")) << group;
 }
 
-// A station that was accepted must not be thrown out, nor one that was refused be taken for accepted.
+// After a refusal, the driver disconnects the station and sends its record again. It must not do so if the reply is
+// missing or too short: the firmware may have accepted the station.
 TEST_F(FirmwareRecords, StationRecordIsRetriedOnlyAfterARefusal)
 {
     const struct {
         const char *answers, *sent;
         int status;
-        u64 allocation = 0; // that fails; a message takes two, its answer three
+        u64 allocation = 0; // number of the allocation that fails; a command needs two allocations, its reply three
     } cases[] = {
         {"A", "full ", 0},
         {"RAA", "full basic full ", 0},
@@ -213,12 +217,12 @@ TEST_F(FirmwareRecords, BssRecordHoldsTheRequestedElements)
     EXPECT_EQ("0000050001000000\n"
               "0/16 000000000200010000000000\n"
               "1/28 000001000100640002000000001200037f00000000000000\n"
-              "2/8 24242400\n" // the board's profile says channel 36
+              "2/8 24242400\n" // the board's profile selects channel 36
               "8/16 002087400100000000000000\n"
               "9/16 640001030000000000000000",
               last(EXT_CMD_ID_BSSINFO_UPDATE));
 
-    // An additional BSS without an interface has no channel to tell.
+    // An additional BSS without a network interface: its record has no element for the channel.
     EXPECT_EQ(0, CmdExtDevInfoUpdate(pAd, 0x12, addr, 1, TRUE, DEVINFO_ACTIVE_FEATURE));
     EXPECT_EQ("1200010001000000\n0/12 0101020000000012", last(EXT_CMD_ID_DEVINFO_UPDATE));
     bss.BssIndex = 3;
@@ -240,7 +244,8 @@ TEST_F(FirmwareRecords, BssRecordHoldsTheRequestedElements)
     EXPECT_EQ("1200000001000000", last(EXT_CMD_ID_DEVINFO_UPDATE));
 }
 
-// Frames are received for a BSS that is up: its state must be what the firmware has.
+// The driver processes received frames only for a BSS that is up. So the BSS state in the driver must match the state
+// in the firmware.
 TEST_F(FirmwareRecords, BssStateChangesOnlyIfItsRecordIsAccepted)
 {
     BSS_INFO_ARGUMENT &bss = wdev.bss_info_argument;

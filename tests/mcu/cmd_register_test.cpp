@@ -10,7 +10,7 @@ TEST_F(FirmwareCommands, RegistersAreAccessibleBeforeAndAfterFirmwareStart)
     u32 value = 0;
     EXPECT_EQ(0, CmdIOWrite32(pAd, ANY_REGISTER, 0x1234));
     EXPECT_EQ("00 00 00 00 b8 00 0c 81 34 12", lastPayloadAsHex(EXT_CMD_ID_MULTIPLE_REG_ACCESS));
-    EXPECT_EQ(0x1234u, CmdIORead32(pAd, ANY_REGISTER, &value)); // not a status
+    EXPECT_EQ(0x1234u, CmdIORead32(pAd, ANY_REGISTER, &value)); // CmdIORead32 returns the value itself, not a status
     EXPECT_EQ(0x1234u, value);
     firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
     EXPECT_EQ(0u, CmdIORead32(pAd, ANY_REGISTER, &value));
@@ -35,7 +35,8 @@ TEST_F(FirmwareCommands, WrittenRegistersAreReadBackInRequestedOrder)
     EXPECT_EQ(3u, list[0].Value);
     EXPECT_EQ(1u, list[1].Value);
     EXPECT_EQ(9u, list[2].Value);
-    firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .length = 20}); // of another length: no answer
+    // A reply with a wrong length counts as a missing reply.
+    firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .length = 20});
     EXPECT_EQ(1, QlCmdMultipleMacRegAccessRead(pAd, list, 2));
 
     u32 value = 0;

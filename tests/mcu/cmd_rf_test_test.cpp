@@ -9,7 +9,8 @@ TEST_F(FirmwareCommands, RfTestPayloadsMatchFirmwareLayout)
         EXT_CMD_ID_RF_TEST,
         {{"00 05 00 00 03", SEND(QlCmdRfTestSwitchMode(pAd, 3, 5, 8))},
          {"00 00 00 00 02", SEND(QlCmdRfTestSwitchMode(pAd, 2, 5, 8))},
-         // The rate is the OFDM code of 54 Mbit/s behind the mode, or 0 where there is none.
+         // The rate field contains the PHY mode and the rate code: here that of OFDM with 54 Mbit/s. An unknown rate
+         // has the code 0.
          {"01 78 00 00 05 00 00 00 24 2a 02 0f 4c 00 01 03", SEND(QlCmdTxContinous(pAd, {.Start = 1,
                                                                                          .PhyMode = 1,
                                                                                          .Bw = 2,
@@ -48,7 +49,7 @@ TEST_F(FirmwareCommands, RfTestPayloadsMatchFirmwareLayout)
          {"01 00 00 00 0e 00 00 00 01 02 03 04", SEND(QlCmdRfTestSetRxGain(pAd, 1, 2, 3, 4))},
          {"01 00 00 00 0f 00 00 00 3c 14 00 00 05 00 00 00 06 01", SEND(QlCmdRfTestSetTTG(pAd, 5180, 5, 6, 1))},
          {"01 00 00 00 10 00 00 00 01 00 02", SEND(QlCmdRfTestSetTTGOnOff(pAd, 1, 0, 2))}});
-    pAd->ChipID = 0x1234; // without detectors of its own
+    pAd->ChipID = 0x1234; // for other chips, the command contains neither detector nor input
     expectPayloads(EXT_CMD_ID_RF_TEST, {{"01 78 00 00 0a 00 00 00 01", SEND(QlCmdSetRDDTestExt(pAd, 1, 2, 1))}});
 }
 
@@ -72,7 +73,7 @@ TEST_F(FirmwareCommands, AteCommandPayloadsMatchFirmwareLayout)
     EXPECT_EQ(0, QlCmdGetFreqOffset(pAd, &offset));
     EXPECT_EQ(0x345u, offset);
     u8 on = 7;
-    EXPECT_EQ(1, QlCmdGetCfgOnOff(pAd, 2, 0, &on)); // nothing that it could tell
+    EXPECT_EQ(1, QlCmdGetCfgOnOff(pAd, 2, 0, &on)); // the firmware can't report the state of this function
     EXPECT_EQ(7, on);
     EXPECT_EQ(0, QlCmdGetCfgOnOff(pAd, ATE_CFG_ONOFF_TEMP_COMP, 0, &on));
     EXPECT_EQ(1, on);

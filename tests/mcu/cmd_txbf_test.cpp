@@ -61,7 +61,7 @@ TEST_F(FirmwareCommands, BeamformingPhasesOfTheChannelGroupAreSent)
 
 TEST_F(FirmwareCommands, AirtimeFairnessRepliesAreCheckedAndLogged)
 {
-    // Answered is not carried out: that stands in the answer.
+    // The reply contains a status: a command may have failed although it got a reply.
     const VOW_DRR_CTRL_T drr{.field = 3, .wcid = 7, .value = {2}};
     EXPECT_EQ(0, QlCmdSetVoWDRRCtrl(pAd, &drr));
     EXPECT_EQ("03 00 00 00 07 00 00 00 00 00 00 00 02", lastPayloadAsHex(EXT_CMD_ID_VOW_DRR_CTRL));
@@ -77,7 +77,7 @@ TEST_F(FirmwareCommands, AirtimeFairnessRepliesAreCheckedAndLogged)
     EXPECT_EQ(0, QlCmdSetVoWFeatureCtrl(pAd, &features));
     EXPECT_TRUE(board.kernel.logged("QlCmdSetVoWFeatureCtrlRsp: u2RefillPerildValue = 0x5"));
     EXPECT_TRUE(board.kernel.logged("QlCmdSetVoWFeatureCtrlRsp: u2EnbwCtrlValue = 0x1"));
-    EXPECT_FALSE(board.kernel.logged("u2BssCheckTimeToken")); // not in the mask
+    EXPECT_FALSE(board.kernel.logged("u2BssCheckTimeToken")); // the mask does not select this field
     VOW_RX_AT_CTRL_T times{.field = 4, .sub_item = 2, .value = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
     firmware.chip.poke(0x215B8, 9);
     EXPECT_EQ(0, QlCmdGetVoWRxAirtimeCtrl(pAd, &times));

@@ -17,14 +17,14 @@ struct WtblCommand : testing::Test {
     }
     ~WtblCommand() override { EXPECT_EQ(std::vector<std::string>{}, board.firmware.refusals); }
 
-    std::string operations; // in the order of arrival
+    std::string operations; // operations of the received commands, in the order of arrival
     FwBoard board;
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
 } // namespace
 
-// A list that does not hold what it says is read beyond its end, by the driver and by the firmware.
+// If an element's length field were wrong, the driver and the firmware would read beyond the end of the list.
 TEST_F(WtblCommand, OnlyValidElementListsAreSent)
 {
     using List = std::vector<u8>;
@@ -66,7 +66,7 @@ TEST_F(WtblCommand, OnlyValidElementListsAreSent)
     }
     EXPECT_EQ(2, CmdExtWtblUpdate(pAd, 3, WTBL_SET, nullptr, 8));
 
-    // The firmware may know tags that the driver does not.
+    // The driver also sends elements with an unknown tag, because the firmware may support more tags than the driver.
     List unknown{40, 0, 8, 0, 1, 2, 3, 4};
     EXPECT_EQ(0, CmdExtWtblUpdate(pAd, 3, WTBL_SET, unknown.data(), 8));
     EXPECT_EQ((chip::Block{3, 2, 1, 0, 0, 0, 0, 0, 40, 0, 8, 0, 1, 2, 3, 4}), board.firmware.last[WTBL]);

@@ -23,7 +23,7 @@ struct FwChannel : testing::Test {
     }
     ~FwChannel() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }
 
-    // The wait counts whole ticks: 10 ms.
+    // Returns how long the action takes, in ms. The driver waits in whole ticks of 10 ms.
     u64 measureMilliseconds(const std::function<void()> &action)
     {
         const u64 start = kern::now_us();
@@ -34,11 +34,11 @@ struct FwChannel : testing::Test {
     FwBoard board;
     chip::Firmware &firmware = board.firmware;
     VSMP_ADAPTER *pAd = board.pAd;
-    std::vector<u32> numbers; // sequence numbers in the order of arrival
+    std::vector<u32> numbers; // sequence numbers of the received commands, in the order of arrival
 };
 
 constexpr FwOp kSlotTime{.ext = EXT_CMD_ID_SLOT_TIME_SET, .flags = 0x08, .expect = 8, .rsp = EventExtCmdResult};
-int setSlotTime(VSMP_ADAPTER *pAd) // does not wait
+int setSlotTime(VSMP_ADAPTER *pAd) // sends a command without waiting for its reply
 {
     const u8 payload[12] = {9, 16, 2, 0, 104, 1};
     return send_cmd(pAd, __func__, kSlotTime, payload);
@@ -46,7 +46,8 @@ int setSlotTime(VSMP_ADAPTER *pAd) // does not wait
 
 } // namespace
 
-// A reply that is taken with the wrong length is read beyond its end; one that is refused costs its caller the value.
+// If the driver accepted a reply that is too short, it would read beyond the reply's end. If it refused a valid reply,
+// the caller would get no value.
 TEST(FwReplies, ReplyIsMatchedByEventIdLengthAndFlags)
 {
     constexpr u8 ext = EVENT_ID_EXT_EVENT, other = 0xC2, longer = CMD_FLAG_RSP_LEN_GE;
@@ -75,7 +76,7 @@ TEST(FwReplies, ReplyIsMatchedByEventIdLengthAndFlags)
             << int(c.eid) << " flags " << int(c.flags) << " expected " << c.expect << " came " << c.length;
 }
 
-// A reader that gets success without a reply works with rubbish.
+// If a read reported success without a valid reply, its caller would use an undefined value.
 TEST_F(FwChannel, ReadWithoutAValidReplyFails)
 {
     struct Case {
@@ -100,11 +101,11 @@ TEST_F(FwChannel, ReadWithoutAValidReplyFails)
         EXPECT_TRUE(took >= c.from_ms && took <= c.to_ms) << c.name << " " << took;
     }
     firmware.setReplyQuirk(TEMPERATURE, {});
-    board.kernel.run(200'000); // the late reply comes, and belongs to nobody
+    board.kernel.run(200'000); // the late reply arrives now, when no command waits for it
     EXPECT_EQ(DEGREES, board.read().value);
 }
 
-// The chip may answer before the sender sleeps.
+// The reply may arrive before the sending thread begins to wait.
 TEST_F(FwChannel, ReplyBeforeTheWaitIsNotLost)
 {
     pAd->chipOps.KickOutCmdMsg = [](VSMP_ADAPTER *pAd, CMD_MSG *msg) {
@@ -115,7 +116,7 @@ TEST_F(FwChannel, ReplyBeforeTheWaitIsNotLost)
     EXPECT_EQ(0, board.read().status);
 }
 
-// Several wait at once, and a bottom half sends meanwhile: each gets what is its own.
+// Two threads wait for replies at the same time, and a bottom half sends a command meanwhile.
 TEST_F(FwChannel, EachSenderGetsItsOwnReply)
 {
     FwBoard::Read slow, quick;
@@ -145,7 +146,8 @@ TEST_F(FwChannel, EachSenderGetsItsOwnReply)
     kern::tasklet_kill(tasklet);
 }
 
-// Its number may have come round by then: a late refusal would fail another command, a late success confirm it.
+// Sequence numbers are reused. A late result of an older command may therefore have the number of the waiting command,
+// and must not end its wait.
 TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
 {
     const auto receive = [&](u8 eid, u8 ext_eid, std::vector<u8> payload) {
@@ -163,8 +165,8 @@ TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
         const char *what;
         u8 eid, ext_eid;
         std::vector<u8> payload;
-        int status;             // of the reader; -1: it still waits
-        bool confirmed = false; // the firmware sends a short result as well
+        int status;             // status that the read returns; -1: the read still waits
+        bool confirmed = false; // true: a short command result follows the value
     } cases[] = {
         {"another command's result", EVENT_ID_EXT_EVENT, 0, {EXT_CMD_ID_CHANNEL_SWITCH, 0, 0, 0, 0, 0, 0, 0}, -1},
         {"a refusal", EVENT_ID_EXT_EVENT, 0, {TEMPERATURE, 0, 0, 0, 1, 0, 0, 0}, 1},
@@ -186,7 +188,8 @@ TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
     }
 }
 
-// Each firmware numbers the events that carry values as it likes. The second word of this one is no status.
+// Firmware versions send the value in events with different numbers. The second word of this event is the register's
+// offset, and must not be read as a status.
 TEST_F(FwChannel, ReadAcceptsAReplyWithAnyEventId)
 {
     for (const u8 number : {u8(0), u8(EXT_CMD_ID_RF_REG_ACCESS), u8(EXT_CMD_ID_GET_TX_POWER)}) {
@@ -198,7 +201,8 @@ TEST_F(FwChannel, ReadAcceptsAReplyWithAnyEventId)
     }
 }
 
-// Fifteen numbers tell replies apart. The sixteenth sender must neither hang nor take a number in use.
+// Fifteen sequence numbers exist for commands that wait for a reply. The sixteenth command must fail at once: it must
+// neither hang nor use a number twice.
 TEST_F(FwChannel, SixteenthWaitingCommandIsRefused)
 {
     firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
@@ -210,7 +214,7 @@ TEST_F(FwChannel, SixteenthWaitingCommandIsRefused)
     EXPECT_EQ((std::vector<u32>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}), numbers);
 
     EXPECT_EQ(0u, measureMilliseconds([&] { EXPECT_EQ(1, board.read().status); }));
-    EXPECT_EQ(0, setSlotTime(pAd)); // needs no number
+    EXPECT_EQ(0, setSlotTime(pAd)); // a command without a reply needs no sequence number
 
     board.kernel.run(4'000'000);
     for (const FwBoard::Read &read : reads)
@@ -231,12 +235,12 @@ TEST_F(FwChannel, ShutdownFailsWaitingCommands)
     EXPECT_EQ(1, board.read().status);
 }
 
-// A refused message is freed with its packet, at once.
+// A command that can't be sent is freed at once, together with its packet.
 TEST_F(FwChannel, UnsendableCommandIsRefusedAndFreed)
 {
     const auto refused = [&](const char *why) {
         board.kernel.log.clear();
-        board.read(); // frees what the one before left to the bottom half
+        board.read(); // also frees the message of the previous command
         const kern::Ledger before = board.kernel.ledger();
         EXPECT_EQ(1, board.read().status) << why;
         EXPECT_EQ(before, board.kernel.ledger()) << why;
@@ -267,7 +271,8 @@ TEST_F(FwChannel, ReadNeedsMemoryForItsCommandOnly)
     board.kernel.faults.mapping = 1;
     EXPECT_EQ(1, board.read().status);
 
-    // The message with its packet. Without the receive buffer's successor or a copy the reply is read where it lies.
+    // Only the first two allocations are needed: the message and its packet. The others are for a new receive buffer
+    // and for a copy of the reply. If they fail, the driver reads the reply in its receive buffer.
     std::vector<int> statuses;
     for (u64 nth = 1; nth <= 6; nth++) {
         board.kernel.faults.allocation = nth;
@@ -277,7 +282,8 @@ TEST_F(FwChannel, ReadNeedsMemoryForItsCommandOnly)
     EXPECT_EQ((std::vector{3, 3, 0, 0, 0, 0}), statuses);
 }
 
-// 1 from the transport and 1 from the firmware ask for different things of the station's record.
+// A command returns 1 after a timeout, but the firmware may also refuse a command with status 1. Only a refused station
+// record is sent again, so `unanswered` tells the two cases apart.
 TEST_F(FwChannel, FirmwareStatusIsDistinguishedFromATimeout)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_STAREC_UPDATE,
@@ -288,7 +294,7 @@ TEST_F(FwChannel, FirmwareStatusIsDistinguishedFromATimeout)
     u8 unanswered;
     const auto update = [&] {
         CMD_MSG *msg = alloc_cmd(pAd, op, 8);
-        append_to_cmd(msg, le64(1ull << 32)); // no elements
+        append_to_cmd(msg, le64(1ull << 32)); // a record without elements
         msg->attr.unanswered = &(unanswered = 0);
         return send_built_cmd(pAd, "update", op, msg);
     };
@@ -304,7 +310,7 @@ TEST_F(FwChannel, FirmwareStatusIsDistinguishedFromATimeout)
     EXPECT_EQ(0, unanswered);
 }
 
-// Events come from another processor: their own length is not to be believed.
+// The firmware runs on another processor, so the driver must not trust the length field of an event.
 TEST_F(FwChannel, EventWithAnInvalidLengthIsIgnored)
 {
     const auto receive = [&](std::vector<u8> bytes) {
@@ -316,10 +322,12 @@ TEST_F(FwChannel, EventWithAnInvalidLengthIsIgnored)
         return std::string(board.kernel.log.empty() ? "" : board.kernel.log.back().text);
     };
     const std::string wrong = "DuvozQLRxProcessEvent: an event's length does not fit its buffer";
-    EXPECT_EQ(wrong, receive({12, 0, 0, 0}));                               // less than a header
-    EXPECT_EQ(wrong, receive({13, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0})); // longer than what came
-    EXPECT_EQ(wrong, receive({8, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0}));  // shorter than its header
-    EXPECT_EQ("UnsolicitedEventHandler: Unknown Event(2)", receive({8, 0, 0, 0, 2, 0, 0, 0})); // a short header will do
+    EXPECT_EQ(wrong, receive({12, 0, 0, 0}));                               // the buffer is shorter than a header
+    EXPECT_EQ(wrong, receive({13, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0})); // the length field exceeds the buffer
+    // The length field is smaller than the header.
+    EXPECT_EQ(wrong, receive({8, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0}));
+    // This kind of event has a short header.
+    EXPECT_EQ("UnsolicitedEventHandler: Unknown Event(2)", receive({8, 0, 0, 0, 2, 0, 0, 0}));
     EXPECT_EQ("EventExtEventHandler: Unknown Ext Event(7f)", receive({12, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0}));
-    EXPECT_EQ("", receive({12, 0, 0, 0, 0xED, 5, 0, 0, 0x7F, 0, 0, 0})); // a reply that nobody waits for
+    EXPECT_EQ("", receive({12, 0, 0, 0, 0xED, 5, 0, 0, 0x7F, 0, 0, 0})); // a reply for which no command waits
 }

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-// The dump is for the moment when the firmware is dead, so it must come to its end without any answer.
+// The dump is needed when the firmware has crashed. So it must end in time even if the firmware does not reply.
 TEST(FwDebugger, DumpEndsInTimeIfTheN9IsDead)
 {
     FwBoard board;
@@ -15,7 +15,7 @@ TEST(FwDebugger, DumpEndsInTimeIfTheN9IsDead)
     show_fdb_n9_log(board.pAd, nullptr);
     EXPECT_TRUE(kernel.logged("ASSERT: 0"));
     EXPECT_FALSE(kernel.logged("exp_assert_state"));
-    EXPECT_TRUE(kernel.logged("[T32] R.S R3 0x2090018")); // register 6
+    EXPECT_TRUE(kernel.logged("[T32] R.S R3 0x2090018")); // R3 is register 6, and the model returns 0x2090000 + 4 * 6
     EXPECT_EQ(100u, kernel.countLogged("[T32] D.S"));
     EXPECT_EQ(1u, kernel.countLogged("PC = 0xa1c"));
     EXPECT_TRUE(kernel.logged("g_boot_count(020a7004) = 0x0"));

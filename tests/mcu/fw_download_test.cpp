@@ -21,7 +21,7 @@ struct FwDownload : testing::Test {
         EXPECT_EQ(FW_STATE_RUNNING, pAd->ctl.fw_state) << when;
         EXPECT_EQ(0, board.read().status) << when;
     }
-    // Images of a test's own.
+    // Lets the driver load these images instead of its own.
     void useImages(std::span<const u8> patch, std::span<const u8> n9, std::span<const u8> cr4)
     {
         CHIP_CAP &cap = pAd->chipCap;
@@ -50,8 +50,8 @@ TEST_F(FwDownload, FirmwareCanBeLoadedRepeatedly)
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 
-// Each of the nine steps that wait for an answer gets a refusal, then silence. A step whose failure goes unnoticed
-// leaves the access point with half a firmware.
+// Nine steps of the download wait for a reply. Each of them is refused once, and once gets no reply. If the driver
+// ignored such a failure, the access point would run with an incomplete firmware.
 TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
 {
     for (const chip::ReplyQuirk &manner :
@@ -62,7 +62,8 @@ TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
                 if (command.waits() && ++count == step)
                     firmware.setReplyQuirk(command.cid, 0, manner);
             };
-            if (step == 1 && !manner.mute) // 1 says that the patch is there already
+            // For the first step, status 1 means that the ROM patch is loaded already, and status 0 is a refusal.
+            if (step == 1 && !manner.mute)
                 firmware.watcher = [&](const chip::Command &) {
                     firmware.setReplyQuirk(0x10, 0, {.times = 1, .status = 0});
                 };
@@ -78,7 +79,7 @@ TEST_F(FwDownload, FailedStepFailsOnlyItsOwnDownload)
     }
 }
 
-// The ROM code may answer with a command's generic result, too.
+// The ROM code may also reply with the generic command result.
 TEST_F(FwDownload, DownloadReturnsTheGenericCommandResult)
 {
     for (u8 status : {0, 1}) {
@@ -96,11 +97,11 @@ TEST_F(FwDownload, DownloadReturnsTheGenericCommandResult)
     }
 }
 
-// The driver died without stopping the chip, which then runs both processors, or the first one alone.
+// The driver has ended without stopping the chip. The chip still runs both processors, or only the N9.
 TEST_F(FwDownload, UncleanStopIsRepairedByDownloadOrReset)
 {
     board.startFirmware();
-    EXPECT_EQ(0, board.downloadFirmware()); // asked to stop, and loaded anew
+    EXPECT_EQ(0, board.downloadFirmware()); // stops the running firmware, and loads it again
     expectRunning("both ran");
 
     EXPECT_EQ(0, resetMcu());
@@ -118,7 +119,8 @@ TEST_F(FwDownload, UncleanStopIsRepairedByDownloadOrReset)
     expectRunning("the N9 ran");
 }
 
-// More pieces than the ring has slots, so those that the chip has read must come back meanwhile.
+// The images have more pieces than the download ring has slots. So the driver must reuse the slots that the chip has
+// already read.
 TEST_F(FwDownload, ImagesLongerThanTheTxRingAreLoaded)
 {
     const chip::Block patch = chip::romPatch(11150), n9 = chip::n9Image(459960), cr4 = chip::cr4Image(116516);
@@ -128,7 +130,7 @@ TEST_F(FwDownload, ImagesLongerThanTheTxRingAreLoaded)
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 
-// Images may be files, and their own lengths wrong.
+// Images may come from files, so the lengths that they contain may be wrong.
 TEST_F(FwDownload, DamagedImagesAreNotSent)
 {
     const chip::Block patch = chip::romPatch(1230), n9 = chip::n9Image(6072), cr4 = chip::cr4Image(1536);

@@ -18,7 +18,7 @@ struct FwEventPayload : testing::Test {
     static constexpr u32 NODE = 0x10C04;
 
     std::filesystem::path path(const char *name) const { return card.root + "/tmp/WifiSpectrum_" + name + ".txt"; }
-    // How many lines, and the second one.
+    // Returns the number of lines in the file, and its second line.
     std::pair<u32, std::string> lineCountAndSecondLine(const char *name) const
     {
         std::ifstream in(path(name));
@@ -51,19 +51,19 @@ TEST_F(FwEventPayload, SpectrumFilesHaveTheFormatOfTheCaptureNode)
 TEST_F(FwEventPayload, FailedSpectrumCaptureClosesItsFiles)
 {
     card.qchip.poke(NODE, 12);
-    card.kernel.faults.file_write = 9; // the disk is full
+    card.kernel.faults.file_write = 9; // simulates a full disk
     EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
     EXPECT_EQ(nullptr, pAd->Spectrum.File[0]);
 
-    card.kernel.faults.file_close = true; // it tells so as late as here
+    card.kernel.faults.file_close = true; // the file system reports the error only when the file is closed
     EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
     card.kernel.faults.file_close = false;
 
-    firmware.setReplyQuirk(EXT_CMD_ID_WIFI_SPECTRUM, {.times = 1, .status = 1}); // no samples come
+    firmware.setReplyQuirk(EXT_CMD_ID_WIFI_SPECTRUM, {.times = 1, .status = 1}); // the firmware sends no samples
     EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
     EXPECT_TRUE(card.kernel.logged("Dump data timeout"));
 
-    // A link that somebody planted is not followed, and nothing is asked for.
+    // If a symbolic link has the name of the file, the driver does not follow it, and sends no command.
     std::filesystem::remove(path("LNA_LPF"));
     std::filesystem::create_symlink("elsewhere", path("LNA_LPF"));
     firmware.last.clear();
@@ -80,7 +80,8 @@ TEST_F(FwEventPayload, SpectrumCaptureEndsWhenItsStatusIsDone)
     EXPECT_EQ(0, QlCmdWifiSpectrumParamSet(pAd, {.Trigger = 1, .CaptureNode = 12}));
     EXPECT_EQ(1, QlCmdWifiSpectrumResultGet(pAd));
     card.kernel.run(3000);
-    firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true}); // can't be told
+    // The driver can't read the status of the capture.
+    firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
     EXPECT_EQ(CAPTURE_UNKNOWN, QlCmdWifiSpectrumResultGet(pAd));
     EXPECT_EQ(0xFFFFFFFF, card.qchip.peekAt(control));
     EXPECT_EQ(0, QlCmdWifiSpectrumResultGet(pAd));
@@ -101,7 +102,7 @@ TEST_F(FwEventPayload, PreCalibrationIsStoredAndRestoredByGroup)
         flags = value;
         return 0;
     };
-    for (u16 groups : {0x1FF, 0x0ED}) { // all nine, or six
+    for (u16 groups : {0x1FF, 0x0ED}) { // bitmaps of channel groups: all nine, or six of them
         flags = 0x10;
         os_alloc_mem(pAd, &pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE);
         os_zero_mem(pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE);
@@ -117,7 +118,7 @@ TEST_F(FwEventPayload, PreCalibrationIsStoredAndRestoredByGroup)
         card.kernel.run(10'000);
         EXPECT_EQ(4u + u32(__builtin_popcount(groups)), firmware.asked.calibration.size());
         const chip::Block &iq = firmware.asked.calibration[{EXT_CMD_ID_TXIQ_CAL_INFO, 0}];
-        for (u32 group = 0; group < CAL_GROUP_NUM; group++) // what is measured is never zero
+        for (u32 group = 0; group < CAL_GROUP_NUM; group++) // a measured value is never zero
             EXPECT_EQ(groups >> group & 1, iq[4 + 144 * group] != 0) << group;
         os_free_mem(pAd->PreCalStoreBuffer);
         pAd->PreCalStoreBuffer = nullptr;
@@ -125,7 +126,7 @@ TEST_F(FwEventPayload, PreCalibrationIsStoredAndRestoredByGroup)
     }
 
     pAd->E2pAccessMode = E2P_FLASH_MODE;
-    pAd->flash_offset = 0x4000; // a second card's
+    pAd->flash_offset = 0x4000; // offset of a second card's image
     std::vector<u8> buffer(CAL_PRECAL_SIZE), event(868);
     pAd->PreCalStoreBuffer = buffer.data();
     ExtEventPreCalStoreProc(pAd, PRE_CAL_RXFI, event);
@@ -142,18 +143,20 @@ TEST_F(FirmwareCommands, OnlyValidPreCalibrationResultsAreStored)
         EXPECT_EQ(1, ExtEventPreCalStoreProc(pAd, item, std::span(event).first(length)));
         return pAd->PreCalWriteOffset - before;
     };
-    EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300)); // no buffer
+    EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300)); // there is no buffer for the results
     std::vector<u8> buffer(CAL_PRECAL_SIZE);
     pAd->PreCalStoreBuffer = buffer.data();
     EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1299));
     EXPECT_EQ(12u + 2 * 144, store(PRE_CAL_TXIQ, 5, 1300));
     EXPECT_EQ(8u + 2 * 144, buffer[4] | buffer[5] << 8);
-    EXPECT_EQ(12u + 6 * 144, store(PRE_CAL_TXDC, 0x1FF, 1300)); // of nine, without the mask for all
-    EXPECT_EQ(16u, store(PRE_CAL_RXFD, 0x1DF, 1352));           // group 5 is not in its own map
+    // Stores six of nine groups, because PreCalGroupMask does not select all.
+    EXPECT_EQ(12u + 6 * 144, store(PRE_CAL_TXDC, 0x1FF, 1300));
+    // The event's bitmap does not contain its group 5, so only the header is stored.
+    EXPECT_EQ(16u, store(PRE_CAL_RXFD, 0x1DF, 1352));
     for (u32 i = 0; i < 6; i++)
         EXPECT_EQ(16u + 1344, store(PRE_CAL_RXFD, 0x1FF, 1352));
     EXPECT_EQ(16u, store(PRE_CAL_RXFD, 0x1FF, 1352));
-    pAd->PreCalWriteOffset = 0; // that run broke off
+    pAd->PreCalWriteOffset = 0; // the calibration was aborted, and a new one begins
     EXPECT_EQ(16u + 1344, store(PRE_CAL_RXFD, 0x1FF, 1352));
     pAd->PreCalWriteOffset = CAL_PRECAL_SIZE - 100;
     EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300));
@@ -195,8 +198,8 @@ TEST_F(FwEventPayload, BeaconTemplateIsSentWithItsTxDescriptor)
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     const BCN_BUF before = wdev.bcn_buf;
     wdev.bcn_buf = {.bBcnSntReq = 1, .BeaconPkt = VsmpOSNetPktAlloc(pAd, 300), .TimIELocationInBeacon = 60};
-    wdev.bcn_buf.BeaconPkt->data[3] = 18 << 2; // the beacons' queue
-    wdev.bcn_buf.BeaconPkt->data[32 + 60] = 5; // TIM
+    wdev.bcn_buf.BeaconPkt->data[3] = 18 << 2; // queue index of beacons
+    wdev.bcn_buf.BeaconPkt->data[32 + 60] = 5; // element ID of the TIM
     VS54xx_UpdateBcnAndTimToMcu(pAd, &wdev, 100, 0, FALSE);
     card.kernel.run(10'000);
     const chip::Block &sent = firmware.last[0xED00 | EXT_CMD_ID_BCN_OFFLOAD];

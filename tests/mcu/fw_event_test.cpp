@@ -10,7 +10,7 @@ namespace {
 struct FwEvents : testing::Test {
     FwEvents() { board.startFirmware(); }
 
-    // What the driver logs because of it.
+    // Runs "happens", and returns the lines that the driver logs then.
     std::vector<std::string> loggedLines(const std::function<void()> &happens)
     {
         board.kernel.log.clear();
@@ -47,7 +47,7 @@ TEST_F(FwEvents, FirmwareMessagesAreLogged)
                   firmware.reportBeaconLoss({2, 0, 0, 0, 0, 1}, 0x12);
               }));
 
-    // An assertion may go on for ever; its first 130 lines are enough.
+    // A crashed firmware may send assertion lines without end. The driver logs only the first 130.
     const Lines dump = loggedLines([&] {
         for (int i = 0; i < 140; i++)
             firmware.sendAssertionText("r0 = 1");
@@ -56,7 +56,8 @@ TEST_F(FwEvents, FirmwareMessagesAreLogged)
     EXPECT_EQ(std::string(50, '*'), dump.front());
 }
 
-// Radar is told once.
+// The firmware sends events such as radar reports only once. So an event must take effect even if the driver can't
+// allocate memory.
 TEST_F(FwEvents, EventsTakeEffectWhenAllocationFails)
 {
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -66,11 +67,11 @@ TEST_F(FwEvents, EventsTakeEffectWhenAllocationFails)
     report(EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, {3, 1});
     EXPECT_EQ(1, pAd->MacTab.Content[3].Support256QamOn24G);
 
-    board.kernel.faults.allocation = 3; // the command still has its own
+    board.kernel.faults.allocation = 3; // the command's own allocations succeed, and only those for its reply fail
     EXPECT_EQ(0, board.read().status);
 }
 
-// Numbers in an event index the driver's tables.
+// Events contain indices of the driver's tables, which must be checked before use.
 TEST_F(FwEvents, OutOfRangeIndicesAreIgnored)
 {
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -83,19 +84,21 @@ TEST_F(FwEvents, OutOfRangeIndicesAreIgnored)
     report(EXT_EVENT_ID_CSA_COUNTDOWN, {77, 1});
     report(EXT_EVENT_ID_WIFI_SPECTRUM_DATA, {1});
 
-    // Three BSSs are announced, and one came: 50 packets wait on its better queues, which is not too many yet.
+    // The event announces the queues of three BSSs, but contains those of one. 50 packets wait in its queues BK, VI and
+    // VO, which is not above the limit of 50.
     chip::Block queues(4 + 16);
     report(EXT_EVENT_ID_BSS_AC_QPKT_NUM, queues.word(0, 0x7).word(4, 1).word(8, 100).word(12, 2).word(16, 47));
     EXPECT_TRUE(pAd->Flags & fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
 }
 
-// Writing files is not for a bottom half.
+// The handlers of these events write files, which is not possible in a bottom half. So the events go to the command
+// thread.
 TEST_F(FwEvents, CalibrationAndSpectrumDataGoToTheCommandThread)
 {
     VSInitializeCmdQ(&pAd->CmdQ);
     report(EXT_EVENT_ID_WIFI_SPECTRUM_DATA, chip::Block(1036));
-    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224));            // for the cache
-    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224).byte(0, 1)); // for the flash
+    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224));            // a result for the calibration cache
+    report(EXT_EVENT_ID_TXLPF_CAL_INFO, chip::Block(224).byte(0, 1)); // a result for the flash
     ASSERT_EQ(2u, pAd->CmdQ.size);
     EXPECT_EQ(CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, pAd->CmdQ.head->command);
     EXPECT_EQ(CMDTHREAD_PRECAL_TXLPF, pAd->CmdQ.tail->command);

@@ -1,4 +1,5 @@
-// What an open needs of the firmware: without it "vn0" would be up and deaf, mute or out of tune.
+// Tests which firmware commands an interface needs to open. If one of them fails, the open must fail, too: otherwise
+// the interface would be up, but could not send or receive, or would use a wrong channel.
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"
@@ -41,7 +42,7 @@ TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
         {EXT_CMD_ID_STAREC_UPDATE, Yes},     {EXT_CMD_ID_BSSINFO_UPDATE, Yes},
         {EXT_CMD_ID_DEVINFO_UPDATE, Yes},    {EXT_CMD_ID_PROTECT_CTRL, No},
         {EXT_CMD_ID_SET_RX_PATH, No},        {EXT_CMD_ID_EDCCA_CTRL, No},
-        {EXT_CMD_ID_VOW_FEATURE_CTRL, No},   {EXT_CMD_ID_DBDC_CTRL, No}, // the card has one band
+        {EXT_CMD_ID_VOW_FEATURE_CTRL, No},   {EXT_CMD_ID_DBDC_CTRL, No}, // needed only with two bands
     };
     for (const auto &c : commands) {
         SCOPED_TRACE(testing::Message() << std::hex << int(c.ext));
@@ -55,11 +56,12 @@ TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
 
 TEST_F(FwOpen, OpenSucceedsIfTheEepromImageIsReadSlowly)
 {
-    firmware.setReplyQuirk(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true}); // it answers nothing else meanwhile
+    // While the firmware reads the EEPROM image, it replies to no other command.
+    firmware.setReplyQuirk(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true});
     EXPECT_TRUE(openWithReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
 }
 
-// A firmware may confirm its settings by the short result.
+// The firmware may confirm a setting with the short command result.
 TEST_F(FwOpen, ShortCommandResultsAreAccepted)
 {
     for (const u8 ext : {EXT_CMD_ID_PM_STATE_CTRL, EXT_CMD_ID_EFUSE_BUFFER_MODE, EXT_CMD_ID_EDCA_SET,
@@ -94,7 +96,8 @@ TEST_F(FwOpen, OpenFailsIfTheChannelIsNotSet)
     EXPECT_TRUE(openWithReplyQuirk(0, {}));
 }
 
-// Without memory for the command the card would send on as loud as it can.
+// Without power limits, the card would transmit at full power. So the open must fail if there is no memory for the
+// command that enables them.
 TEST(PowerLimits, OpenFailsIfPowerLimitsCannotBeEnabled)
 {
     Testbed testbed("SSID=ci\nSKUenable=1\n");
@@ -112,17 +115,18 @@ TEST(PowerLimits, OpenFailsIfPowerLimitsCannotBeEnabled)
             testbed.close("vn0");
         return opened;
     };
-    ASSERT_TRUE(opens(0) && opens(0)); // the first one also makes the other devices
+    ASSERT_TRUE(opens(0) && opens(0)); // the first open also creates the other network devices
     const u64 told_at = limits_at;
     ASSERT_NE(0u, told_at);
     for (u64 n = told_at - 8; n < told_at; n++)
         EXPECT_FALSE(opens(n) && !limits_at) << n;
 }
 
-// Its user waits, and with him everybody who needs the network lock.
+// While an interface opens, the kernel holds its network lock. Everything else that needs this lock must wait, so the
+// open must not take long.
 TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
 {
-    u64 commands = 0; // that wait, from the start of the firmware to the end of a healthy open
+    u64 commands = 0; // commands that wait for a reply, counted from the start of the firmware to the end of the open
     std::vector<std::pair<u8, u8>> silenced;
     u64 silent_from = ~0ull;
     firmware.watcher = [&](const chip::Command &command) {
@@ -131,7 +135,7 @@ TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
         silenced.emplace_back(command.cid, command.ext);
         firmware.setReplyQuirk(command.cid, command.ext, {.mute = true});
     };
-    ASSERT_EQ(0, card.open("vn0")); // the first one also makes the other devices
+    ASSERT_EQ(0, card.open("vn0")); // the first open also creates the other network devices
     card.close("vn0");
     commands = 0;
     ASSERT_EQ(0, card.open("vn0"));
@@ -143,7 +147,7 @@ TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
         silent_from = n;
         const u64 start = card.qchip.now();
         EXPECT_EQ(-1, card.open("vn0")) << n;
-        const bool at_image = silenced[0].second == EXT_CMD_ID_EFUSE_BUFFER_MODE; // which may take a minute
+        const bool at_image = silenced[0].second == EXT_CMD_ID_EFUSE_BUFFER_MODE; // this command may take a minute
         EXPECT_GT(at_image ? 70'000'000u : 10'000'000u, card.qchip.now() - start) << n << " of " << all;
         silent_from = ~0ull;
         for (const auto &[cid, ext] : silenced)
@@ -153,7 +157,8 @@ TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
     }
 }
 
-// It carries out what it is told, but answers nobody for five seconds. Whoever opens a device then may fail, alone.
+// For five seconds, the firmware carries out commands but sends no replies. The second interface may fail to open, but
+// the first one must stay up.
 TEST(SilentFirmware, OpeningASecondInterfaceKeepsTheFirstUp)
 {
     for (const char *device : {"vn1", "apcli0"}) {

@@ -1,4 +1,4 @@
-// Own addresses, BSSs and stations on the way from an interface's life to the firmware's account of them.
+// Tests the firmware's records of own-MAC addresses, BSSs and stations, on a board where interfaces open and close.
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/radio.h"
 
@@ -14,7 +14,7 @@
 
 namespace {
 
-// What is open, up or connected in the firmware's eyes, and what it refused.
+// Lists active own-MAC addresses and BSSs, connected stations, and commands that the firmware model refused.
 std::string describeFirmwareRecords(const chip::Chip &chip)
 {
     std::string list;
@@ -38,7 +38,7 @@ std::string describeFirmwareRecords(const chip::Chip &chip)
     return list;
 }
 
-// A card in use, with the interfaces beside the main one made by hand.
+// A card whose main interface was opened by the driver. The test registers all other interfaces itself.
 struct CardWithAllInterfaces : OneCard, Interfaces {
     CardWithAllInterfaces() : Interfaces(OneCard::pAd)
     {
@@ -46,7 +46,7 @@ struct CardWithAllInterfaces : OneCard, Interfaces {
         WDEV *main = wdev(0);
         ignore_failure(WifiSysApLinkDown(pAd, main));
         ignore_failure(WifiSysClose(pAd, main));
-        ApCli_Remove(pAd); // the driver's own link
+        ApCli_Remove(pAd); // removes the client link that the driver has created
         pAd->ApCfg.BssidNum = MAX_MBSSID_NUM;
         registerInterfaces();
         initRadioResources(TRUE);
@@ -84,7 +84,8 @@ TEST(FirmwareRecordsOnBoard, FirmwareHoldsRecordsOfTheOpenInterfaceOnly)
     EXPECT_EQ("", describeFirmwareRecords(board.qchip));
 }
 
-// The firmware refuses nothing, however late the chip's thread is, and both ends hold nothing when all are closed.
+// The firmware must refuse no command, even if the chip's thread runs late. When all interfaces are closed, neither the
+// driver nor the firmware may have records left.
 TEST(FirmwareRecordsOnBoard, RandomScenariosLeaveNoRecordsInTheFirmware)
 {
     CardWithAllInterfaces card;
@@ -95,7 +96,7 @@ TEST(FirmwareRecordsOnBoard, RandomScenariosLeaveNoRecordsInTheFirmware)
     }
 }
 
-// A beacon under another BSS's address, or in the wrong band, is no beacon.
+// Each beacon must have the address of its own BSS, and be sent on the BSS's band.
 TEST(FirmwareRecordsOnBoard, EachBssSendsItsOwnBeacon)
 {
     CardWithAllInterfaces card;
@@ -109,11 +110,11 @@ TEST(FirmwareRecordsOnBoard, EachBssSendsItsOwnBeacon)
         WifiSysApLinkUp(card.pAd, wdev);
         NDIS_PACKET *packet;
         ASSERT_EQ(0, VSMPAllocateNdisPacket(card.pAd, &packet, nullptr, 0, nullptr, 636));
-        std::vector<u8> frame(332); // with its descriptor
+        std::vector<u8> frame(332); // a beacon frame behind its TX descriptor
         for (u32 i = 0; i < frame.size(); i++)
             frame[i] = u8(i * 7 + c.slot);
         frame[3] = u8((c.band ? 22 : 18) << 2);
-        frame[32 + 60] = 5, frame[32 + 70] = 37; // TIM and channel switch
+        frame[32 + 60] = 5, frame[32 + 70] = 37; // element IDs of the TIM and of the channel switch announcement
         std::copy(frame.begin(), frame.end(), packet->data);
         const BCN_BUF before = wdev->bcn_buf;
         wdev->bcn_buf = {.bBcnSntReq = TRUE,

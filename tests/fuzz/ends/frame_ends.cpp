@@ -1,6 +1,7 @@
-// Behind a received frame lie the bytes of older ones, in its packet and in the queue of management messages. While a
-// frame is looked at they are closed, so that whoever reads past its end is found. The linker leads each call of the
-// functions below here first ("--wrap" in CMakeLists.txt).
+// Finds reads beyond the end of a received frame. The memory behind a frame contains bytes of older frames, so
+// AddressSanitizer would not notice them. While the driver handles a frame, this memory is therefore poisoned, both in
+// the packet and in the queue of management messages. The linker redirects the calls of the functions below to this
+// file ("--wrap" in CMakeLists.txt).
 #include "ql_wifi/records/adapter.h"
 
 #include <sanitizer/asan_interface.h>
