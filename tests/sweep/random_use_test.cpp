@@ -332,8 +332,8 @@ class RouterScenario : public RandomTestbed {
             recordWpsCredential();
     }
 
-    // Records the registrar's SSID and key when the BSS uses them. The registrar may not know yet, because the last
-    // message to it was lost.
+    // Records the registrar's SSID and key when the BSS uses them. The registrar may have missed the last message, and
+    // so not count as finished.
     void recordWpsCredentialIfApplied()
     {
         if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))

@@ -18,12 +18,12 @@ constexpr u8 HT_CAPABILITIES_ID = 45, HT_OPERATION_ID = 61, VHT_OPERATION_ID = 1
 
 // One of our bands, and the root access point that its client link joins.
 struct Side {
-    const char *bss, *ssid; // BSS that the station joins: the second one of its band
+    const char *bss, *ssid; // device and SSID of the BSS that the station joins: the second one of its band
     std::vector<u8> channels;
     u8 width;
     RootApWithHosts there;
     Station &phone;
-    u64 changed = 0; // µs: when the root access point last became narrower
+    u64 changed = 0; // µs: when the root access point last reduced its channel width
     Endpoint caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
 
     Address rootApAddress() const { return there.ap.address(); }
@@ -162,7 +162,7 @@ class RootApScenario : public Testbed {
         if (announced.contains(from))
             hears = announced[from];
         for (const Side &side : sides)
-            // the next beacons announce its new width
+            // after 300 ms, beacons have announced the new width
             if (to == side.rootApAddress() && kern::now_us() - side.changed > 300'000)
                 hears = side.there.ap.network().bandwidth;
         EXPECT_LE(frame.rate.bandwidth, hears) << name(from) << " to " << name(to) << event_log;

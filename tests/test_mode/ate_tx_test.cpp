@@ -36,7 +36,7 @@ TEST_F(AteTx, FramesUseRateAndAntennaOfTheirBand)
 {
     constexpr Case cases[] = {
         {MODE_CCK, 3, 0, BW_20, 0, 0, 0x00030004, 200},
-        {MODE_CCK, 10, 0, BW_20, 1, 0, 0x00060004, 200}, // short preamble
+        {MODE_CCK, 10, 0, BW_20, 1, 0, 0x00060004, 200}, // MCS 10: CCK with a short preamble
         {MODE_OFDM, 7, 0, BW_20, 2, 0, 0x004C0014, 200},
         {MODE_HTMIX, 15, 0, BW_40, 3, 0, 0x028F0005, 200},
         {MODE_VHT, 9, 2, BW_80, s32(0x80000018), 0, 0x03090186, 200}, // antenna setting with a spatial extension

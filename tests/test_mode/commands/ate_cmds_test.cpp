@@ -54,7 +54,7 @@ TEST(AteCommands, SetFieldsOfTheirBandOrRejectValue)
 
     // These settings apply to the whole card, on any interface.
     EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=-3,ATEPAYLOAD=5a,ATEFIXEDPAYLOAD=0,ATEBSSID=00:01:02:03:04:05"));
-    EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=0")); // 0 sends no command, so the chip keeps its power
+    EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=0")); // a power of 0 sends no command, so the chip keeps its power
     EXPECT_EQ(-3, test.TxPower[1]);
     EXPECT_EQ(0x5A, test.Band[0].Payload[0]);
     EXPECT_EQ(2u, test.Band[0].FixedPayload);

@@ -63,9 +63,9 @@ TEST(AteMode, ContinuousTxStartsAndStopsOnlyOnItsBand)
     EXPECT_TRUE(carrier(1) && !carrier(0));
     EXPECT_TRUE(testbed.runCommands(0, "ATE=TXCONTSTOP"));
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(testbed.runCommands(0, "ATE=ATESTART")); // stops transmissions on band 0, which has none
+    EXPECT_TRUE(testbed.runCommands(0, "ATE=ATESTART")); // nothing runs on band 0, so the command does nothing
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(testbed.runCommands(1, "ATE=ATESTART")); // a new start stops the transmissions of its band
+    EXPECT_TRUE(testbed.runCommands(1, "ATE=ATESTART")); // a start while its band transmits stops all transmissions
     EXPECT_FALSE(carrier(1));
 
     // Frames that were on their way when a carrier started must not be followed by new ones.

@@ -169,7 +169,7 @@ TEST(QaRadio, RequestFieldsAreMappedToFirmwareCommand)
     struct Row {
         u16 id;
         std::vector<u32> parameters;
-        u8 function; // of the firmware's test command
+        u8 function; // number of the function in the firmware's test command
         std::vector<u8> told;
     };
     const std::vector<Row> rows = {
