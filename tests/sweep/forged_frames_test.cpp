@@ -158,7 +158,7 @@ class RoamingScenario : public Testbed {
             return there.ap.deauth(randomBelow(2) ? BROADCAST_ADDRESS : stack(there.device).address());
         case 7:
             return there.ap.removeAllClients();
-        case 8: { // takes a BSS or the client link of this band down, and up again
+        case 8: { // restarts a BSS or the client link of this band
             const char *device = kDevices[2 * randomBelow(3) + band];
             kernel.ifDown(device);
             wait(randomBelow(1000));

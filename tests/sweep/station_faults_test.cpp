@@ -47,7 +47,7 @@ std::ostream &operator<<(std::ostream &out, const ResourceCounts &a)
 
 class RandomScenario : public Testbed {
   public:
-    // Takes all interfaces up. "harm" injects a fault that occurs meanwhile.
+    // Brings all interfaces up. "harm" injects a fault that occurs meanwhile.
     explicit RandomScenario(u64 seed = 1, const std::function<void(RandomScenario &)> &harm = {})
         : Testbed(
               "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nIEEE80211H=0\n"

@@ -15,7 +15,7 @@ constexpr unsigned kSeconds = 50; // seconds of processor time that one scenario
 // Runs the scenario for "some" moments, spread evenly over 1 to "last". A moment is the number of the operation that
 // fails, or a random seed. For each moment, the scenario runs in a process of its own: the driver is freshly loaded,
 // and a violation that the kernel layer detects ends only this process. The environment variable SWEEP=whole runs all
-// moments. SWEEP=17 runs only moment 17, without a time limit.
+// moments. SWEEP=17 runs only moment 17, with no limit on its processor time.
 void runScenarioSweep(u64 last, u64 some, const std::function<void(u64 moment)> &scenario, unsigned seconds = kSeconds);
 
 // Numbers of operations in a scenario without a fault: a sweep lets each of them fail once. "closed" contains the

@@ -17,7 +17,7 @@ namespace {
 struct AteScenario : CardScenario {
     VSMP_ADAPTER *adapter() { return VsmpOsGetNetDevPriv(kernel.device("vn0")); }
 
-    // Takes the interface up, then resets the counters of operations: moments are counted from here on.
+    // Brings the interface up, then resets the counters of operations: moments are counted from here on.
     bool openAndResetFaultCounters()
     {
         if (!loadDriver() || !open())

@@ -11,7 +11,7 @@ namespace {
 
 constexpr u8 TEST = 0x3D, CLOCKS = 0x24;
 
-constexpr u32 BAND = 0xBA9D; // stands for the band in a list of parameters
+constexpr u32 BAND = 0xBA9D; // placeholder for the band in a list of parameters
 
 struct RadioState {
     std::map<std::string, std::vector<u64>> parts;

@@ -110,7 +110,7 @@ TEST_F(AteTx, LongTxTimeIsFilledWithAmpdu)
 }
 
 // Settings that change during transmission apply to the next frame that is built, which may be refused. With a new
-// length, the current frame would contain memory behind its buffer, or be shorter than the chip was told.
+// length, the current frame would contain memory behind its buffer, or be shorter than its descriptor announces.
 TEST_F(AteTx, LengthChangeDuringTxKeepsBuiltFrame)
 {
     for (const char *next : {"ATETXLEN=100", "ATEPKTTXTIME=1000", "ATETXLEN=60000", "ATETXLEN=20000,ATETXEBF=1"}) {
