@@ -155,7 +155,7 @@ class RouterScenario : public RandomTestbed {
         chip().data->air_us = 1000 + randomBelow(2000);
     }
 
-    // --- client link ---------------------------------------------------------------------------------------------------
+    // --- client link -------------------------------------------------------------------------------------------------
     void restartArpReplyTimers()
     {
         for (Answers &its : answers)
@@ -229,7 +229,7 @@ class RouterScenario : public RandomTestbed {
         }
     }
 
-    // --- WPS -------------------------------------------------------------------------------------------------------------
+    // --- WPS ---------------------------------------------------------------------------------------------------------
     // Starts WPS for a station. The station receives SSID and key by push button or PIN, or sets a new SSID and key as
     // a registrar.
     void startWps(ScenarioStation &guest)
@@ -368,7 +368,7 @@ class RouterScenario : public RandomTestbed {
         joinNetwork(guest, kSafe);
     }
 
-    // --- test mode -------------------------------------------------------------------------------------------------------
+    // --- test mode ---------------------------------------------------------------------------------------------------
     void visitTestMode()
     {
         if (std::ranges::none_of(networks, &Network::up))
