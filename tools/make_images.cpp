@@ -1,4 +1,4 @@
-// Writes ql_wifi/chip/ql5290_images.cpp: stand-ins for what the chip's two processors run.
+// Writes ql_wifi/chip/ql5290_images.cpp: small stand-in firmware images for the chip's two processors.
 //     build/check/make_images >ql_wifi/chip/ql5290_images.cpp
 #include "platform/chip/images.h"
 
@@ -14,7 +14,7 @@ void print(const char *name, std::span<const u8> image)
     std::printf("\n};\n\n");
 }
 
-// What the firmware counts, at the addresses of its data memory.
+// Names of the firmware's counters, for the driver's symbol map. The counters are in the firmware's data memory.
 constexpr const char *kVariables[] = {
     "g_boot_count",       "g_idle_loops",       "g_last_tick",         "g_cmd_received",     "g_cmd_answered",
     "g_cmd_refused",      "g_evt_queued",       "g_evt_dropped",       "g_beacon_sent",      "g_beacon_late",
@@ -27,7 +27,7 @@ constexpr const char *kVariables[] = {
 
 int main()
 {
-    std::printf("// Made by tools/make_images: stand-ins for what the chip's two processors run.\n"
+    std::printf("// Small stand-in firmware images for the chip's two processors, made by tools/make_images.\n"
                 "#include \"ql_wifi/chip/ql5290_images.h\"\n\n"
                 "// clang-format off\n"
                 "namespace {\n\n");

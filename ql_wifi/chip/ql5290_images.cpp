@@ -1,4 +1,4 @@
-// Made by tools/make_images: stand-ins for what the chip's two processors run.
+// Small stand-in firmware images for the chip's two processors, made by tools/make_images.
 #include "ql_wifi/chip/ql5290_images.h"
 
 // clang-format off

@@ -1,5 +1,6 @@
-// A repeater on both bands whose networks, phones and access points next door change their widths all the time. Nobody
-// is ever sent a frame that is wider than he says he hears, and when all is as it was, so are the widths.
+// Two BSSs and a client link on each band, while the BSSs, their stations and the root access points change their
+// channel widths at random. No frame may be wider than its receiver supports. When all settings are restored, frames
+// have their first widths again.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"
@@ -51,7 +52,7 @@ class BandwidthScenario : public Testbed {
     std::string done;
     RootAp low{air, kRoots[0], 6, {.ssid = "low", .bandwidth = 1}},
         high{air, kRoots[1], 36, {.ssid = "high", .bandwidth = 2}};
-    std::array<u32, NETWORKS> said{3, 3, 3, 3}; // by the phones, since they joined
+    std::array<u32, NETWORKS> said{3, 3, 3, 3}; // width that each station has announced since it joined; 3: none
 
     u32 randomBelow(u32 sides) { return u32(random() % sides); }
     Station &phone(u32 i) { return station(std::string("phone of ") + kNames[i]); }
@@ -72,7 +73,7 @@ class BandwidthScenario : public Testbed {
         case 2:
             return logAndRunCommand(kBss[i], "HtExtcha=" + value);
         case 3:
-            return logAndRunCommand(kBss[i], std::string("SSID=") + kNames[i]); // restarts the band
+            return logAndRunCommand(kBss[i], std::string("SSID=") + kNames[i]); // setting the SSID restarts the band
         case 4:
             done += std::string(kBss[i]) + " opens anew\n";
             close(kBss[i]);
@@ -124,7 +125,9 @@ class BandwidthScenario : public Testbed {
         wait(10'000);
     }
 
-    // How wide each is sent its frames.
+    // Sends frames over each BSS and each client link, and expects that none is wider than its receiver supports.
+    // Returns the widest frame of each: for a BSS those to its station and to the group, for a link those to its root
+    // access point.
     std::string measureAndCheckFrameWidths()
     {
         for (u32 i = 0; i < NETWORKS; i++)

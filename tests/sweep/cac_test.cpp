@@ -1,5 +1,6 @@
-// An access point whose owner can't make up his mind, a link that looks for its access point, and radar. Nobody sends
-// where nobody listened: not with 160 or twice 80 MHz, not with "DfsZeroWait=1", and not on the second band.
+// Random commands, restarts, scans and radar, with a client link that searches for its root access point. The radio may
+// never send on a channel before its CAC has ended: not with 160 or 80+80 MHz, not with "DfsZeroWait=1", and not on the
+// second band. RadarTestbed checks each frame.
 #include "tests/fixtures/radar_testbed.h"
 #include "tests/sweep/sweep.h"
 
@@ -38,7 +39,7 @@ class CacScenario : public RadarTestbed {
                        : std::vector<std::string>{"vn0", "vn1", "apcli0"}),
           random(seed)
     {
-        EXPECT_EQ(0, open("vn0")); // it brings the others
+        EXPECT_EQ(0, open("vn0")); // the other network devices exist once vn0 is up
         openAllInterfaces();
         waitSeconds(randomBelow(100));
     }
@@ -50,7 +51,8 @@ class CacScenario : public RadarTestbed {
             waitSeconds(randomBelow(3) ? 1 + randomBelow(5) : randomBelow(90));
         }
     }
-    // In a minute or two: it may be about to move once more.
+    // Expects that a station can join each BSS. A channel switch and its CAC may still be running, so there are 200
+    // attempts, each at least a second long.
     void expectBssesAcceptStations()
     {
         openAllInterfaces();
@@ -60,7 +62,7 @@ class CacScenario : public RadarTestbed {
             EXPECT_LT(tries, 200u) << devices[i] << " " << event_log;
         }
         EXPECT_EQ("", wrong.substr(0, 300)) << event_log;
-        air.watcher.violations.clear(); // they say the same
+        air.watcher.violations.clear(); // this test is only about DFS
     }
 
   private:
@@ -83,17 +85,21 @@ class CacScenario : public RadarTestbed {
         constexpr const char *pauses[][2] = {
             {"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
         const auto &[off, on] = pauses[randomBelow(std::size(pauses))];
-        if (logAndRunCommand(device, off) != 0) // it is closed
+        if (logAndRunCommand(device, off) != 0) // refused, for example because the interface is down
             return;
         waitSeconds(randomBelow(2) ? 1 : 100);
         logAndRunCommand(device, on);
     }
-    u8 backgroundCacChannel() // 0: none is, but a scan may visit some
+    // Returns the channel of the running background CAC, or 0. A background scan also sets the firmware's background
+    // channel, and doesn't count.
+    u8 backgroundCacChannel()
     {
         const bool is_checked = pAd->Mlme.BgndScanMachine.CurrState == BGND_SCAN_STATE_ZERO_WAIT;
         return is_checked ? qchip.firmware->asked.background.channel : u8(0);
     }
-    u8 randomSecondSegmentChannel() // of the widest radios; or where it is
+    // Returns a random channel of the second 80 MHz segment if the radio uses 160 or 80+80 MHz. Otherwise returns the
+    // control channel.
+    u8 randomSecondSegmentChannel()
     {
         const auto &radio = qchip.state.bands[band];
         const int own = channel() - (channel() - 36) % 16 + 6;
@@ -109,7 +115,9 @@ class CacScenario : public RadarTestbed {
     }
     void changeRootAp()
     {
-        constexpr u8 channels[] = {36, 44, 149, 157}; // without radar: its beacon would end a check
+        // Channels without radar. On a channel with radar, the beacons of this root access point would end the CAC
+        // early.
+        constexpr u8 channels[] = {36, 44, 149, 157};
         if (randomBelow(2))
             return next_door.changeNetwork({.ssid = "next door", .bandwidth = u8(randomBelow(3))});
         next_door.scheduleChannelSwitch(channels[randomBelow(std::size(channels))]);
@@ -148,7 +156,8 @@ class CacScenario : public RadarTestbed {
             logAndRunCommand(device, randomBelow(2) ? "CountryRegionABand=0" : "CountryRegionABand=7");
             return;
         default:
-            logAndRunCommand(devices[randomBelow(3)], commands[randomBelow(std::size(commands))]); // those of 5 GHz
+            // the first three devices are on 5 GHz
+            logAndRunCommand(devices[randomBelow(3)], commands[randomBelow(std::size(commands))]);
         }
     }
 

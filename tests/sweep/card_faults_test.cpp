@@ -1,4 +1,5 @@
-// One thing goes wrong at any moment of a card's life: it is reported and undone, and the next open works.
+// One fault at any moment between loading the driver and interface down. An interface that reports success must work,
+// nothing may leak, and the next interface up must succeed.
 #include "tests/sweep/sweep.h"
 
 #include "tests/fixtures/child_process.h"
@@ -16,14 +17,14 @@ void expectCardRecoversFromFault(const kern::Ledger &closed, const std::function
     CardScenario scenario;
     harm(scenario);
     scenario.runCardLifecycle();
-    scenario.chip().violations.clear(); // of what the fault led to
+    scenario.chip().violations.clear(); // violations that followed from the fault
     scenario.expectOpenAndCloseWithoutFault(closed);
     scenario.unloadDriverAndExpectNoLeaks();
 }
 
 } // namespace
 
-// More than a few seconds would mean commands that nobody answers.
+// Interface up takes less than 2 s. If it takes longer, commands are waiting for replies that never come.
 TEST(InterfaceUp, LogsItsStagesInOrder)
 {
     Board board({.debug = 3});
@@ -49,7 +50,7 @@ TEST(InterfaceUp, RepeatedUpAndDownLeaksNothing)
     CardScenario scenario;
     ASSERT_TRUE(scenario.loadDriver());
     const auto once = [&] {
-        // What is done periodically falls on the same moments then.
+        // Each round begins at a full second, so that periodic work occurs at the same points of each round.
         scenario.kernel.run(1'000'000 - scenario.chip().now() % 1'000'000);
         const u64 commands = scenario.chip().firmware->commands_with_reply, start = scenario.chip().now();
         scenario.kernel.faults = {};
@@ -65,7 +66,7 @@ TEST(InterfaceUp, RepeatedUpAndDownLeaksNothing)
                           scenario.chip().firmware->commands_with_reply - commands,
                           (scenario.chip().now() - start) / 100'000};
     };
-    once(); // makes what stays until the driver goes
+    once(); // the first round also allocates what stays until the driver is unloaded
     const auto second = once();
     for (int n = 3; n <= 10; n++)
         EXPECT_EQ(second, once()) << n;
@@ -100,7 +101,7 @@ TEST(Sweep, InterfaceComesUpAfterALateWrongOrMissingReply)
     });
 }
 
-// What each fault alone does not show. The moment is the seed that chose them.
+// Two faults together may show errors that a single fault doesn't. The moment is the random seed that chooses both.
 TEST(Sweep, InterfaceComesUpAfterTwoFaults)
 {
     const Counts counts = countOperationsWithoutFault();
@@ -123,7 +124,8 @@ TEST(Sweep, InterfaceComesUpAfterTwoFaults)
         const u64 first = random() % 4;
         expectCardRecoversFromFault(counts.closed, [&](CardScenario &scenario) {
             harm(scenario, first);
-            harm(scenario, first < 2 ? first + 1 : random() % 4); // each kind of memory fails once
+            // a second allocation or mapping fault would replace the first one
+            harm(scenario, first < 2 ? first + 1 : random() % 4);
         });
         if (failed_since_fork())
             ADD_FAILURE() << what;
@@ -132,7 +134,7 @@ TEST(Sweep, InterfaceComesUpAfterTwoFaults)
 
 TEST(Sweep, CardRemovalAtAnyMomentLeaksNothing)
 {
-    constexpr u64 probe = 12; // accesses of it, and each of them counts
+    constexpr u64 probe = 12; // register accesses while the driver is loaded: the card is removed at each of them once
     const auto gone = [](u64 n) {
         CardScenario scenario;
         scenario.chip().vanishAfterAccesses(n);

@@ -1,5 +1,6 @@
-// Phones walk between the house and the ones next door, strangers speak in everybody's name, and the links search, are
-// sent away and restart. Whatever happens, soon everybody behind a link has his own answers again.
+// Stations roam between our BSSs and the root access points, a device that is not associated sends management frames
+// with forged addresses, and client links scan, are deauthenticated and restart. Afterwards, each host behind a link
+// must soon receive its own ARP replies again.
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "tests/fixtures/root_ap_with_hosts.h"
 #include "tests/sweep/sweep.h"
@@ -25,7 +26,7 @@ class RoamingScenario : public Testbed {
     explicit RoamingScenario(u64 its_seed)
         : Testbed(kProfile + std::to_string(its_seed % 3) + "\n", {.seed = its_seed}), random(its_seed)
     {
-        air.watcher.watches = false; // the card answers whoever is forged
+        air.watcher.watches = false; // the driver answers forged sender addresses, which the watcher would report
         stranger.tuneTo(6);
         for (const char *device : kDevices)
             EXPECT_EQ(0, open(device));
@@ -45,7 +46,7 @@ class RoamingScenario : public Testbed {
     {
         for (const char *device : kDevices)
             EXPECT_EQ(0, open(device)) << device << "\n" << event_log;
-        wait(60'000); // a search goes on for as long
+        wait(60'000); // the scan of a link may take this long
         for (u32 i = 0; i < 2; i++) {
             EXPECT_EQ(0, set("apcli" + std::to_string(i), "ApCliAutoConnect=0")) << event_log;
             EXPECT_EQ(0, set("apcli" + std::to_string(i), "ApCliEnable=1"));
@@ -66,7 +67,7 @@ class RoamingScenario : public Testbed {
     static constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"};
     struct Phone {
         Station *station;
-        std::size_t home; // the band
+        std::size_t home; // band of the BSS that the station returns to
     };
 
     u32 randomBelow(u32 sides) { return u32(random() % sides); }
@@ -103,7 +104,8 @@ class RoamingScenario : public Testbed {
             wait(1000);
         EXPECT_LT(tries, 60u) << name(host.address) << " over " << neighbours[band].device << "\n" << event_log;
     }
-    // Anybody's frame under anybody's address, to a network or to whoever speaks over the link.
+    // Sends a management frame with a forged sender address. It goes to one of our BSSs, or in the name of the root
+    // access point to a client link or repeater client.
     void sendForgedFrame(u32 band)
     {
         const RootApWithHosts &there = neighbours[band];
@@ -156,7 +158,7 @@ class RoamingScenario : public Testbed {
             return there.ap.deauth(randomBelow(2) ? BROADCAST_ADDRESS : stack(there.device).address());
         case 7:
             return there.ap.removeAllClients();
-        case 8: { // a restart of one of the two networks, or of the link
+        case 8: { // restarts a BSS or the client link of this band
             const char *device = kDevices[2 * randomBelow(3) + band];
             kernel.ifDown(device);
             wait(randomBelow(1000));
@@ -183,7 +185,7 @@ class RoamingScenario : public Testbed {
     RootApWithHosts neighbours[2] = {
         {air, "apcli0", 0, 6, {.ssid = "north"}},
         {air, "apcli1", 1, 36, {.ssid = "south", .passphrase = kSecret, .pmf_mode = Network::Pmf::Offered}}};
-    // Louder, and of the same name: his key is another one.
+    // An access point with the SSID of a root access point and a stronger signal, but another key.
     RootAp villain{air, {2, 0, 0, 0, 9, 9}, 36, {.ssid = "south", .passphrase = "another key"}, -30};
     Station &stranger = station("stranger");
     std::vector<Phone> phones;

@@ -1,6 +1,6 @@
-// A link on each band, with a home next door and somebody else's access point that would set it up. Buttons are pushed,
-// PINs are typed, runs are stopped, and what else goes on in a house goes on. Whatever happens, soon each link is in
-// the network that it was given last.
+// WPS of client links. On each band there are a home access point and two other routers, which offer WPS by push button
+// and by PIN. WPS is started and stopped at random, while interfaces go down, scans run, allocations fail and a router
+// stops answering. Afterwards, each link must soon be connected to the network that it was last configured for.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"
@@ -74,7 +74,7 @@ class RandomScenario : public Testbed {
     void expectLinksConnected()
     {
         kernel.faults = {};
-        chip().firmware->refusals.clear(); // commands that followed from the injected fault
+        chip().firmware->refusals.clear(); // refused commands that followed from an injected fault
         for (Side &side : sides) {
             open(side.network), open(side.device);
             EXPECT_EQ(0, set(side.device, "WscStop=1")) << event_log;

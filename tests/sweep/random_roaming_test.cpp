@@ -1,6 +1,5 @@
-// A busy house on both bands: stations come, talk, roam, doze, vanish and return as the seed has it, while frames get
-// lost, late and repeated. Whatever happens, nobody hears what was not for them, everybody finds a way in, and nothing
-// is left behind.
+// Stations join, send, roam, doze and leave at random on both bands, while frames are lost, delayed and duplicated. No
+// station may receive a frame that is not for it, each station must be able to join, and nothing may leak.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/random_testbed.h"
 #include "tests/sweep/sweep.h"

@@ -1,6 +1,7 @@
-// A day of a router: two bands, four networks, a link to the access point next door with hosts behind it, and a hundred
-// stations of every age. Guests push buttons and type PINs, neighbours come and go, there is radar, somebody at the
-// shell can't leave anything as it is, and now and then the card is taken to the factory.
+// A router in random use: two bands, four BSSs, a client link with hosts behind it, and up to a hundred stations of all
+// 802.11 generations. Stations use WPS, neighbouring access points appear and vanish, radar is detected, private
+// commands change settings, and the card enters test mode now and then. RandomTestbed checks that each frame reaches
+// only its receivers, and that each station can join.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/random_testbed.h"
 #include "tests/fixtures/root_ap_with_hosts.h"
@@ -20,10 +21,10 @@ namespace {
 
 constexpr u32 kBandOf5G = 1;
 
-// Most frames are of the two busy minutes.
+// Length and load of a scenario. Most frames are sent in the busy time at its start.
 struct Plan {
     u64 length, busy_until; // ms
-    u32 frames_a_second;    // while it is busy
+    u32 frames_a_second;    // in the busy time
     u32 guests = 100;
     bool slow_chip = false;
 };
@@ -47,13 +48,13 @@ constexpr StationType kStationTypes[] = {
     {"ac that dozes", [](air::StationBehaviour &h) { h.uapsd = 0xF; }},
     {"ac with beams", [](air::StationBehaviour &h) { h.vht[1] |= 0x70, h.vht[2] |= 0x10; }},
 };
-constexpr u32 kOldest = 2; // they know 2.4 GHz only
+constexpr u32 kOldest = 2; // the first two types, which support only 2.4 GHz
 
-constexpr u8 kChannelOf2G = 6;     // in the profile, and next door
-constexpr std::size_t kSafe = 1;   // the network that takes guests by button and by PIN
-constexpr u64 kWalkTime = 120'000; // ms: that a pushed button counts
-constexpr u64 kSetup = 100'000;    // ms
-constexpr u64 kLink = 60'000;      // ms: until each host behind the link has its answers again
+constexpr u8 kChannelOf2G = 6;     // channel of our 2.4 GHz BSSs and of the root access point at the start
+constexpr std::size_t kSafe = 1;   // index of the network that offers WPS by push button and PIN
+constexpr u64 kWalkTime = 120'000; // ms: how long a station stays in push-button mode
+constexpr u64 kSetup = 100'000;    // ms: time limit for WPS of one station
+constexpr u64 kLink = 60'000;      // ms: time limit until each host behind the link has an ARP reply
 
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
@@ -117,8 +118,8 @@ class RouterScenario : public RandomTestbed {
             continueWps();
         }
         neighbours.clear();
-        chip().settings.extra_delay_us =
-            0; // fast again: who counts at the end counts no frame that is still on its way
+        // No more delay: the checks at the end would miss frames that are still on their way.
+        chip().settings.extra_delay_us = 0;
         chip().data->air_us = 20;
     }
 
@@ -146,14 +147,15 @@ class RouterScenario : public RandomTestbed {
         restartArpReplyTimers();
     }
 
-    // Each command takes 1 to 3 ms, and interrupts are late. So are tokens, since frames take as long to the air.
+    // Delays each firmware reply by 1 to 3 ms, and interrupts by an eighth of that. Also delays each frame by 1 to 3 ms
+    // on its way to the air, so that tokens return late.
     void setRandomChipDelays()
     {
         chip().settings.extra_delay_us = 1000 + randomBelow(2000);
         chip().data->air_us = 1000 + randomBelow(2000);
     }
 
-    // --- the link next door ----------------------------------------------------------------------------------------
+    // --- client link -------------------------------------------------------------------------------------------------
     void restartArpReplyTimers()
     {
         for (Answers &its : answers)
@@ -182,7 +184,9 @@ class RouterScenario : public RandomTestbed {
 
     void checkHostRepliesAndSendArp()
     {
-        constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
+        // ms: after a repeater client is deauthenticated, its own ARP request may come back to the link as a group
+        // frame
+        constexpr u64 a_moment = 500;
         for (const air::Address &who : next_door.arpReplyReceivers(*this)) {
             if (who == air::BROADCAST_ADDRESS && now() - answers[0].wanted_since < a_moment)
                 continue;
@@ -225,15 +229,17 @@ class RouterScenario : public RandomTestbed {
         }
     }
 
-    // --- protected setup ---------------------------------------------------------------------------------------------
-    // A guest gets the key by button or by PIN, or brings a new name and key along.
+    // --- WPS ---------------------------------------------------------------------------------------------------------
+    // Starts WPS for a station. The station receives SSID and key by push button or PIN, or sets a new SSID and key as
+    // a registrar.
     void startWps(ScenarioStation &guest)
     {
         const Network &network = networks[kSafe];
         if (setup.guest || !onAir(network) || guest.silent_until || !guest.station.behaviour.channels.empty())
             return;
         u32 how = randomBelow(3);
-        if (how == 0 && now() < pushed_until) // two who push their buttons keep each other out
+        // two stations in push-button mode would be a session overlap, and both would be refused
+        if (how == 0 && now() < pushed_until)
             how = 1;
         logEvent(guest.station.name() + (how == 0   ? " pushes the button"
                                          : how == 1 ? " has a PIN"
@@ -269,7 +275,7 @@ class RouterScenario : public RandomTestbed {
         auto supplicant = setup.how == 2 ? std::make_unique<air::WpsSupplicant>(its_pin, setup.brings)
                                          : std::make_unique<air::WpsSupplicant>(setup.pin);
         setup.partner = &supplicant->partner;
-        setup.guest->silent_until = ~u64{0}; // nobody else speaks for it
+        setup.guest->silent_until = ~u64{0}; // the testbed leaves the station alone until WPS ends
         setup.guest->station.supplicant = std::move(supplicant);
         setup.guest->station.startJoin(networks[kSafe].name);
     }
@@ -281,7 +287,7 @@ class RouterScenario : public RandomTestbed {
             return;
         const Network &network = networks[kSafe];
         if (setup.partner->finished) {
-            constexpr u64 a_moment = 500; // for its last word, which may get lost
+            constexpr u64 a_moment = 500; // ms: time for the last WPS message, which may also get lost
             if (!setup.finished_at)
                 recordWpsSuccess();
             if (!onAir(network) || now() - setup.finished_at > a_moment)
@@ -290,7 +296,7 @@ class RouterScenario : public RandomTestbed {
         }
         if (!onAir(network))
             return endWpsAndRejoin();
-        // Done, though one of the two did not hear the other's last word.
+        // WPS is done when the credential has arrived, also if the last message after it was lost.
         const bool is_done = setup.how == 2 ? setup.brings.ssid.empty() : setup.partner->learned.has_value();
         if (now() > setup.until && !is_done) {
             ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
@@ -302,7 +308,8 @@ class RouterScenario : public RandomTestbed {
             return;
         if (is_done)
             return endWpsAndRejoin();
-        // A PIN that was told in part counts no more, and the run is over once the key has left, though it was lost.
+        // If WPS fails after M4, part of the PIN is known, and the access point no longer accepts it. After M8 the WPS
+        // window is closed, even if M8 was lost. Both need a new WPS window.
         if (const std::vector<u8> &receivedMessages = setup.partner->receivedMessages;
             !receivedMessages.empty() && receivedMessages.back() >= 4)
             openWpsWindow();
@@ -315,7 +322,9 @@ class RouterScenario : public RandomTestbed {
         setup.finished_at = now();
         EXPECT_TRUE(setup.partner->learned);
         const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
-        if (setup.how != 2 || !setup.brings.ssid.empty()) { // else it has the new name already
+        // Compares the settings that the partner has received. A registrar receives the old ones: they can't be
+        // compared after the new ones are recorded.
+        if (setup.how != 2 || !setup.brings.ssid.empty()) {
             EXPECT_EQ(network.name, learned.ssid);
             EXPECT_EQ(network.key, learned.key);
         }
@@ -323,7 +332,8 @@ class RouterScenario : public RandomTestbed {
             recordWpsCredential();
     }
 
-    // The access point may know it before its registrar does, whose last message was lost.
+    // Records the registrar's SSID and key when the BSS uses them. The registrar may have missed the last message, and
+    // so not count as finished.
     void recordWpsCredentialIfApplied()
     {
         if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
@@ -350,7 +360,7 @@ class RouterScenario : public RandomTestbed {
         ScenarioStation &guest = *std::exchange(setup.guest, nullptr);
         if (setup.how == 0 && !setup.finished_at)
             pushed_until = now() + kWalkTime;
-        if (!setup.finished_at) // the run outlives a close of its network
+        if (!setup.finished_at) // the WPS window stays open when its network goes down
             set(networks[kSafe].device, "WscStop=1");
         recordWpsCredentialIfApplied();
         if (guest.station.state() != Station::State::Away)
@@ -358,7 +368,7 @@ class RouterScenario : public RandomTestbed {
         joinNetwork(guest, kSafe);
     }
 
-    // --- the factory -------------------------------------------------------------------------------------------------
+    // --- test mode ---------------------------------------------------------------------------------------------------
     void visitTestMode()
     {
         if (std::ranges::none_of(networks, &Network::up))
@@ -421,7 +431,8 @@ class RouterScenario : public RandomTestbed {
         joinNetwork(guest, where);
     }
 
-    // Strangers, the sky, and the shell.
+    // Runs one random event: a neighbouring access point, radar, the client link, test mode, interface up or down, or a
+    // private command.
     void runRandomRouterEvent()
     {
         switch (randomBelow(12)) {
@@ -481,14 +492,15 @@ class RouterScenario : public RandomTestbed {
             command = "SSID=" + (name = std::string(network.device) + " " + std::to_string(randomBelow(1000)));
         else
             command = "WPAPSK=" + (key = "open " + std::to_string(100 + randomBelow(900))) +
-                      ",SSID=" + name;                                         // which starts it anew
-        const bool run_wins = at == kSafe && now() - setup.finished_at < 1500; // its settings apply a second later
+                      ",SSID=" + name; // setting the SSID restarts the BSS with the new key
+        // WPS applies its settings a second later, and would replace these
+        const bool run_wins = at == kSafe && now() - setup.finished_at < 1500;
         if (!network.up || run_wins)
             return;
         const bool radar_may_forbid = on_5g && what < 2;
         logEvent(std::string(network.device) + " " + command);
         EXPECT_TRUE(set(network.device, command) == 0 || radar_may_forbid) << network.device << " " << command;
-        if (!on_5g && what < 2) { // the neighbour's router finds the same one best
+        if (!on_5g && what < 2) { // the root access point uses the same channel: the link searches only there
             const auto channel = u8(std::stoul(command.substr(sizeof "Channel")));
             next_door.ap.scheduleChannelSwitch(channel, 0, false);
             restartArpReplyTimers();
@@ -497,12 +509,12 @@ class RouterScenario : public RandomTestbed {
         if (owners_word) {
             const air::Credential brought = std::exchange(setup.brings, {});
             if (key == network.key && hasKeyOf(brought))
-                key = brought.key; // which was there before the name
+                key = brought.key; // WPS has already set the registrar's key, and the command changes only the SSID
         }
         network.name = name, network.key = key;
-        if (owners_word && setup.how == 2) // the registrar would go on, and replace the owner's name and key
+        if (owners_word && setup.how == 2) // a registrar would continue, and replace the SSID and key of this command
             endWpsAndRejoin();
-        for (ScenarioStation &guest : guests) // its old key may not fit any more
+        for (ScenarioStation &guest : guests) // restarts the time limit for joining: a station's key may be wrong now
             guest.since = now();
     }
 
@@ -518,7 +530,7 @@ class RouterScenario : public RandomTestbed {
 
     const Plan &plan;
     u32 addresses = 0, pins = 0;
-    u64 pushed_until = 0; // ms: the button of a guest who got nothing
+    u64 pushed_until = 0; // ms: end of push-button mode of a station whose WPS has failed
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 
     RootApWithHosts next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
@@ -529,18 +541,18 @@ class RouterScenario : public RandomTestbed {
     std::array<Answers, 4> answers;
 
     struct {
-        ScenarioStation *guest = nullptr; // one at a time
-        u32 how = 0;                      // 0: by button, 1: by PIN, 2: as a registrar
-        std::string pin;                  // the guest's, a new one each time
+        ScenarioStation *guest = nullptr; // the station that uses WPS, one at a time
+        u32 how = 0;                      // 0: push button, 1: PIN, 2: registrar
+        std::string pin;                  // the station's PIN, a new one each time
         u64 until = 0, finished_at = 0;   // ms
         air::Credential brings;
-        air::WpsPeer *partner = nullptr; // with the station
+        air::WpsPeer *partner = nullptr; // belongs to the station's supplicant
     } setup;
 };
 
 } // namespace
 
-// On request the first seeds live for an hour each.
+// If the environment variable SWEEP is set, the scenarios of the first 16 seeds last an hour each.
 TEST(Sweep, StationsReconnectAfterRandomCommandsAndRadar)
 {
     constexpr u64 hours = 16;

@@ -1,5 +1,6 @@
-// A link on each band to an access point next door, with hosts of our own that are stations there, and neighbours who
-// restart, forget and send away. Whatever happens, soon each host has its own answers again.
+// A client link with four hosts on each band, each host with a repeater client of its own. Root access points
+// deauthenticate clients, forget them or change keys, interfaces go down, allocations fail, and the chip recovers from
+// errors. Afterwards, each host must soon receive its own ARP replies again.
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "tests/fixtures/root_ap_with_hosts.h"
 #include "tests/sweep/sweep.h"
@@ -26,7 +27,8 @@ class RepeaterScenario : public Testbed {
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
             EXPECT_EQ(0, open(device));
     }
-    // A key whose answer is lost is sent once more, and its packet numbers begin anew.
+    // Ignores one violation if a firmware reply was lost: the driver then installs the key a second time, and its
+    // packet numbers begin again.
     ~RepeaterScenario()
     {
         const auto begins_anew = [this](const std::string &complaint) {
@@ -48,8 +50,8 @@ class RepeaterScenario : public Testbed {
         kernel.faults = {};
         chip().firmware->watcher = nullptr;
         set("vn0", "MACRepeaterEn=1");
-        wait(5000);                        // what the chip still recovers from
-        chip().firmware->refusals.clear(); // commands that followed from the injected fault
+        wait(5000);                        // the chip may still be recovering from an error
+        chip().firmware->refusals.clear(); // refused commands that followed from an injected fault
         for (RootApWithHosts &there : neighbours)
             EXPECT_EQ(0, open(there.device)) << there.device << "\n" << event_log;
         for (RootApWithHosts &there : neighbours)

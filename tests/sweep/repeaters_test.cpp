@@ -1,6 +1,7 @@
-// One or two repeaters with the name of their router, which all hear each other. The router restarts or moves, a
-// repeater loses its power, the owner turns a link off and on. Soon both are online again, each host hears a broadcast
-// once, and no link comes and goes.
+// One or two repeaters with the SSID of their router, which all receive each other. The router restarts or switches its
+// channel, a repeater loses its power, or a client link is disabled for a while. Afterwards, each repeater must soon
+// reach the router again, each host must receive a broadcast once, and no link may change its root access point any
+// more.
 #include "tests/embedded/ap/client/repeater_network.h"
 #include "tests/fixtures/child_process.h"
 #include "tests/sweep/sweep.h"
@@ -14,7 +15,7 @@ using namespace air;
 
 namespace {
 
-constexpr u32 LOW = 0, HIGH = 1; // bands
+constexpr u32 LOW = 0, HIGH = 1; // band indices: 2.4 and 5 GHz
 constexpr Address ROUTER[2] = {{2, 0, 0, 0, 0, 8}, RootApTestbed::ROOT};
 
 struct Kind {
@@ -51,9 +52,11 @@ struct Plan {
 };
 
 Endpoint hostOf(u32 home) { return {.address = {2, 0x0A, 0, 0, 0, u8(home)}, .ip = {192, 168, 7, u8(100 + home)}}; }
-const Endpoint server{.address = {2, 0x0B, 0, 0, 0, 1}, .ip = {192, 168, 7, 1}}; // at the router
+const Endpoint server{.address = {2, 0x0B, 0, 0, 0, 1}, .ip = {192, 168, 7, 1}}; // a host behind the router
 
-bool isArp(const Bytes &frame, u16 operation, const Endpoint &from) // who may have another address on the way
+// True: an ARP frame with this operation and this sender. Only the IP address is compared: a client link may have
+// replaced the MAC address.
+bool isArp(const Bytes &frame, u16 operation, const Endpoint &from)
 {
     return getNet16(frame, 12) == ARP && getNet16(frame, 20) == operation &&
            std::equal(from.ip.begin(), from.ip.end(), frame.begin() + 28);
@@ -95,7 +98,8 @@ class RepeaterScenarios : public RepeaterNetwork {
             radio->silent = is, radio->removeAllClients();
     }
 
-    // A repeater that starts looks for the router on its profile's channel.
+    // Moves the router back to channel 36. A repeater that starts searches for the router only on the channel of its
+    // profile.
     void restoreRouterChannel()
     {
         if (router.channel != 36)
@@ -139,7 +143,9 @@ class RepeaterScenarios : public RepeaterNetwork {
         return all;
     }
 
-    // This one's host asks for the router's, which answers. What was wrong; empty: each heard it once.
+    // Sends an ARP request from the repeater's host to the server behind the router, which replies. Returns what went
+    // wrong. Empty: the server and each other host received the request once, and the repeater's host received one
+    // reply.
     std::string checkArpForwarding(u32 asker)
     {
         const Endpoint host = hostOf(asker);
@@ -170,7 +176,8 @@ class RepeaterScenarios : public RepeaterNetwork {
         expect(number(repeaters[asker]->receivedMessages, 2, server), 1, " is answered ");
         return wrong;
     }
-    // As hosts do all the time. What was wrong the last time that each asked.
+    // Sends an ARP request every 2 s, from the host of each repeater in turn. Returns the errors of each host's last
+    // request.
     std::string exchangeArpFor(u64 ms)
     {
         std::vector<std::string> wrong(relays.size());
@@ -194,7 +201,7 @@ class RepeaterScenarios : public RepeaterNetwork {
     Plan plan;
     RootAp low{testbed.air, ROUTER[LOW], 6, {.ssid = "home", .passphrase = "open sesame"}};
     Bridge wire;
-    std::vector<Bytes> receivedMessages; // by the host at the router
+    std::vector<Bytes> receivedMessages; // frames that the server behind the router received
     std::string event_log;
 };
 

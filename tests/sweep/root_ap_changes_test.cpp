@@ -1,6 +1,7 @@
-// A repeater on both bands, and access points next door that do as they like: they narrow, widen, move, change their
-// mind, fall silent, forget and change their keys. Each time the link, a phone of ours and a host on the wire soon talk
-// to those next door again, and nobody is ever sent a frame that he can't hear.
+// A repeater on both bands, and root access points that change at random: they change their channel width, channel or
+// keys, announce a channel switch that doesn't happen, stop sending, or forget their clients. After each change, the
+// client link, a station of ours and a host behind the link must soon reach the root access point again. No frame may
+// be wider than its receiver supports.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/root_ap_with_hosts.h"
 #include "tests/sweep/sweep.h"
@@ -15,14 +16,14 @@ namespace {
 
 constexpr u8 HT_CAPABILITIES_ID = 45, HT_OPERATION_ID = 61, VHT_OPERATION_ID = 192;
 
-// A band of ours, with the access point next door that its link joins.
+// One of our bands, and the root access point that its client link joins.
 struct Side {
-    const char *bss, *ssid; // of the phone: the second one of its band
+    const char *bss, *ssid; // device and SSID of the BSS that the station joins: the second one of its band
     std::vector<u8> channels;
     u8 width;
     RootApWithHosts there;
     Station &phone;
-    u64 changed = 0; // µs: when it last became narrower
+    u64 changed = 0; // µs: when the root access point last reduced its channel width
     Endpoint caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
 
     Address rootApAddress() const { return there.ap.address(); }
@@ -75,7 +76,8 @@ class RootApScenario : public Testbed {
         event_log += "width " + std::to_string(width);
         side.there.ap.changeNetwork(next);
     }
-    // How long it may not send there, in seconds.
+    // Switches the root access point to another channel. If the new channel may have radar, the root access point stays
+    // silent for its CAC. Returns by how many seconds the link may then connect later.
     u64 moveRootAp(Side &side)
     {
         RootAp &ap = side.there.ap;
@@ -87,7 +89,7 @@ class RootApScenario : public Testbed {
         if (to < 52 || to > 144)
             return 0;
         wait(1000);
-        ap.silent = true; // it listens for radar
+        ap.silent = true; // CAC of the root access point
         wait(60'000);
         ap.silent = false;
         return 10;
@@ -115,7 +117,9 @@ class RootApScenario : public Testbed {
             ap.scheduleChannelSwitch(side.channels[here == side.channels[0]], 5);
             wait(250);
             ap.scheduleChannelSwitch(here, 0, false);
-            return 80; // the house believes it, and listens there for radar: a narrow neighbour spares it nothing
+            // the driver has followed the announcement, and may need a CAC there: a narrow root access point can't end
+            // it early
+            return 80;
         }
         case 6:
             event_log += "is silent";
@@ -143,7 +147,7 @@ class RootApScenario : public Testbed {
     void checkFrameWidth(const Frame &frame)
     {
         const Address to = frame.address(1), from = frame.address(2);
-        if (!frame.tuned) // not ours
+        if (!frame.tuned) // sent by a station or a root access point
             return;
         if (frame.kind() == BEACON) {
             const auto elements = std::span(frame.bytes).subspan(36);
@@ -158,12 +162,14 @@ class RootApScenario : public Testbed {
         if (announced.contains(from))
             hears = announced[from];
         for (const Side &side : sides)
-            if (to == side.rootApAddress() && kern::now_us() - side.changed > 300'000) // its next beacons tell it
+            // after 300 ms, beacons have announced the new width
+            if (to == side.rootApAddress() && kern::now_us() - side.changed > 300'000)
                 hears = side.there.ap.network().bandwidth;
         EXPECT_LE(frame.rate.bandwidth, hears) << name(from) << " to " << name(to) << event_log;
     }
 
-    // Who gets an answer from next door: the link, a host on the wire, a phone.
+    // Sends a frame to the root access point from the link, and ARP requests from a host behind the link and from a
+    // station. Returns the names of those whose frame or ARP reply did not arrive.
     std::string findUnreachable(Side &side)
     {
         RootApWithHosts &there = side.there;

@@ -1,5 +1,6 @@
-// A survey takes the radio away from its BSS. Whatever goes wrong meanwhile, it comes back to it: chip, beacons,
-// records and stations agree, and the next survey works.
+// A scan takes the radio off the channel of its BSS. Whatever fault occurs meanwhile, the radio must return: chip,
+// beacons and the driver's records must name the same channel, the station must be connected, and the next scan must
+// work.
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"
 
@@ -16,11 +17,11 @@ constexpr u64 SECOND = 1'000'000;
 
 struct ScanCase {
     const char *profile, *command;
-    u8 neighbour; // the channel of somebody else
+    u8 neighbour; // channel of the neighbouring access point
     bool chooses = false, joined = true;
 };
 
-// Few channels: the first one of a survey, some between, and the last.
+// Country regions with few channels: a scan visits a first one, some between, and a last one.
 constexpr const char *ON_2G = "WirelessMode=9\nChannel=5\nCountryRegion=6\nHT_BW=1\nHT_BSSCoexistence=0\n";
 constexpr const char *ON_5G = "WirelessMode=14\nChannel=44\nCountryRegionABand=6\nHT_BW=1\nVHT_BW=1\n";
 
@@ -42,8 +43,8 @@ constexpr ScanCase kAutoChannelCases[] = {
 };
 
 constexpr chip::ReplyQuirk kReplyQuirks[] = {
-    {.times = 1, .mute = true},              // done, and nobody says so
-    {.times = 1, .mute = true, .status = 1}, // lost
+    {.times = 1, .mute = true},              // carried out, but without a reply
+    {.times = 1, .mute = true, .status = 1}, // lost: neither carried out nor answered
     {.times = 1, .status = 1},               // refused
     {.times = 1, .late_us = 6 * SECOND},
 };
@@ -58,7 +59,7 @@ class ScanScenario : public Testbed {
                 beacons[frame.channel]++;
         };
         EXPECT_EQ(0, open("vn0"));
-        kernel.runUntil([this] { return !beacons.empty(); }, 80 * SECOND); // radar is listened for
+        kernel.runUntil([this] { return !beacons.empty(); }, 80 * SECOND); // on a channel with radar, a CAC comes first
         EXPECT_TRUE(!scene.joined || phone.join("ci"));
         wait(1000);
         before = radioChannelAndWidth();
@@ -78,7 +79,8 @@ class ScanScenario : public Testbed {
         manner = how;
     }
 
-    // Until its beacons are back, and a moment longer: a choice is followed by a move.
+    // Waits until the BSS sends beacons again, and a moment longer: automatic channel selection is followed by a
+    // channel switch.
     void waitForBeacons()
     {
         wait(50);
@@ -123,7 +125,7 @@ class ScanScenario : public Testbed {
         expectBssBackOnItsChannel();
     }
 
-    u64 visits = 0, commands = 0; // since its beginning
+    u64 visits = 0, commands = 0; // off-channel periods, and commands that need a reply, since startScan()
 
   private:
     std::tuple<u8, u8, u8> radioChannelAndWidth() const
@@ -177,11 +179,11 @@ void expectBssRecoversFromScanFault(const ScanCase &scene, const Moments &moment
     }
     SCOPED_TRACE(what);
     const bool begun = scan_scenario.startScan();
-    scan_scenario.wait(20'000); // also for an answer that never comes
+    scan_scenario.wait(20'000); // long enough for a command whose reply never comes
     EXPECT_TRUE(!begun || scan_scenario.visits) << "it was said to have begun";
     scan_scenario.kernel.faults = {};
-    scan_scenario.qchip.violations.clear(); // of what the fault led to
-    if (scene.chooses)                      // a move that went wrong is noticed after some seconds
+    scan_scenario.qchip.violations.clear(); // violations that followed from the fault
+    if (scene.chooses)                      // the driver notices a failed channel switch only after some seconds
         scan_scenario.air.watcher.violations.clear();
     scan_scenario.expectBssBackOnItsChannel();
     scan_scenario.expectStationConnected();

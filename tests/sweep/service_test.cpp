@@ -1,5 +1,6 @@
-// Is everybody still served? After each command, and with each key of the profile, old stations and new ones talk in
-// two networks on each band, both ways and at a rate that they hear; and once more when the network has restarted.
+// Private commands and profile keys must not keep stations from being served. After each command and with each key, an
+// old and a new station must join each of four networks and exchange data, also after interface down and up. The air's
+// watcher reports frames at rates that a station doesn't support.
 #include "tests/fixtures/child_process.h"
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"
@@ -18,9 +19,11 @@
 namespace {
 
 constexpr u32 NETWORKS = 4;
-constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
+// vn0 and vn1 are on 2.4 GHz, vn2 and vn3 on 5 GHz
+constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"};
 constexpr const char *kNames[NETWORKS] = {"a", "b", "c", "d"};
-constexpr u64 kPatience = 2'000, kLongest = 20'000; // ms: until somebody tries again, and until he must be in
+// ms: time for one attempt to join, and time limit until data passes
+constexpr u64 kPatience = 2'000, kLongest = 20'000;
 
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\n"
@@ -45,7 +48,7 @@ class ServiceTestbed : public Testbed {
         }
     }
 
-    // Who is not served, and which rules of the air were broken.
+    // Returns the names of stations that can't exchange data, and the violations that the air's watcher found.
     std::string findServiceFailures()
     {
         std::string who;
@@ -63,7 +66,7 @@ class ServiceTestbed : public Testbed {
     {
         Stack lan = stack(kDevices[network]);
         const auto hears = [](const Texts &texts, const char *what) { return std::ranges::count(texts, what) == 1; };
-        constexpr u64 LOST = 1'000'000; // µs without a beacon
+        constexpr u64 LOST = 1'000'000; // µs without a beacon, after which the station joins again
         const u64 begin = kern::now_us();
         while (kern::now_us() - begin < 1000 * kLongest) {
             const bool is_there = begin - std::min(begin, guest.beacon_at) < LOST || guest.beacon_at > begin;
@@ -87,13 +90,13 @@ class ServiceTestbed : public Testbed {
     std::array<std::array<Station *, 2>, NETWORKS> guests;
 };
 
-// Who may come in, and at which rate all are told something, is the owner's word. Texts begin like this.
+// Beginnings of commands and profile lines that may rightly keep stations out, or change the rate of group frames.
 constexpr const char *kBlockingSettings[] = {
-    // commands
+    // private commands
     "MbssMaxStaNum=1", "AccessPolicy=1", "SSID=", "McastPhyMode=", "IEEE8021X=", "RadioOn=0",
     "VhtDisallowNonVHT=", "WirelessMode=4", "MBSSWirelessMode=4",
-    "Lp=", // all that is sent comes back
-    // keys
+    "Lp=", // low power: the radio is off
+    // profile keys
     "AccessPolicy1=1", "AuthMode=", "BssidNum=", "EncrypType=", "SSID1=", "VHT_DisallowNonVHT=", "WPAPSK="};
 bool mayBlockStations(const std::string &text)
 {
@@ -102,7 +105,8 @@ bool mayBlockStations(const std::string &text)
 
 constexpr const char *kValues[] = {"0", "1", "2", "4", "100", "1-1-1", "1:1:1:1"};
 
-// A card in the factory or with a rewritten memory serves nobody.
+// True: a command of test mode, or one that writes the EEPROM. After such a command, a card may rightly serve no
+// stations.
 bool isFactoryKeyword(const std::string &keyword)
 {
     return keyword.starts_with("ATE") || keyword.starts_with("efuse") || keyword == "bufferWriteBack" ||
@@ -121,7 +125,7 @@ std::vector<std::string> listTestedCommands()
 
 } // namespace
 
-// One value after the other, until one is too much for somebody.
+// Tries the values of a command one after the other, until a station is no longer served.
 TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
 {
     const std::vector<std::string> all = listTestedCommands();
@@ -142,7 +146,8 @@ TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
                 testbed.close(device);
                 EXPECT_EQ(0, testbed.open(device));
                 testbed.wait(2000);
-                testbed.air.watcher.violations.clear(); // of a channel that the others had to leave with it
+                // the restart may have moved the band's other BSSs to another channel
+                testbed.air.watcher.violations.clear();
                 EXPECT_EQ("", testbed.findServiceFailures()) << "after a restart";
             }
             if (failed_since_fork())
@@ -152,7 +157,7 @@ TEST(SweepSettings, StationsExchangeDataAfterEachSetCommand)
     });
 }
 
-// As the files of the profile's rows name them.
+// Returns all profile keys: the quoted names in the source files that read the profile.
 std::set<std::string> readProfileKeys()
 {
     namespace fs = std::filesystem;

@@ -1,6 +1,7 @@
-// Two guests, one on each band, come, talk, return and go while one thing or two go wrong at any moment. A third one
-// types a PIN, a host has a link to the access point next door, and the card visits the factory. Whoever is told that
-// he is in really is, whoever is not finds a way in soon, and nothing of them stays when they have left.
+// Two stations, one on each band, join, exchange data, join again and leave, while one or two faults occur at any
+// moment. Meanwhile a third station joins by WPS with a PIN, a host uses a client link, and the card enters test mode.
+// If the driver reports a station as connected, its data must pass. Any other station must soon be able to join, and
+// nothing may stay allocated for stations that have left.
 #include "tests/fixtures/root_ap_with_hosts.h"
 #include "tests/sweep/sweep.h"
 
@@ -19,17 +20,18 @@ namespace {
 
 using air::Address;
 
-constexpr u64 kPatience = 2'000, kLongest = 10'000; // ms: until a guest tries again, and until he must be in
-constexpr u64 kSilence = 4'000;                     // ms that somebody who is in may hear nothing
+// ms: time for one attempt to join, and time limit until data passes
+constexpr u64 kPatience = 2'000, kLongest = 10'000;
+constexpr u64 kSilence = 4'000; // ms that a connected station may stay without data
 
-constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // by turns on 2.4 and 5 GHz; two are the neighbours'
+constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // vn0 and vn2 are on 2.4 GHz, vn1 and vn3 on 5 GHz
 
 struct ScenarioStation {
     Station &station;
     const char *device, *network;
 };
 
-// What is alive while nobody is there.
+// Resources that are in use while no station is connected.
 struct ResourceCounts {
     std::size_t packets, timers, blocks, mapped_to, mapped_from;
     u32 tokens, entries, known, connected, keys;
@@ -45,7 +47,7 @@ std::ostream &operator<<(std::ostream &out, const ResourceCounts &a)
 
 class RandomScenario : public Testbed {
   public:
-    // While its networks open something may go wrong.
+    // Brings all interfaces up. "harm" injects a fault that occurs meanwhile.
     explicit RandomScenario(u64 seed = 1, const std::function<void(RandomScenario &)> &harm = {})
         : Testbed(
               "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nIEEE80211H=0\n"
@@ -70,7 +72,8 @@ class RandomScenario : public Testbed {
         air.tap = [this](const air::Frame &frame) { checkEncryption(frame); };
     }
 
-    // What may go wrong: nobody insists that a step succeeds, only that all are in and hear each other after it.
+    // Runs the steps in which a fault may occur. A single step may fail, but after each one the stations and the host
+    // must be able to exchange data.
     void runStationLifecycle()
     {
         phone.station.startJoin(phone.network);
@@ -79,10 +82,10 @@ class RandomScenario : public Testbed {
         phone.station.sendAddbaRequest(0);
         laptop.station.sendAddbaRequest(0);
         expectStationsAndHostConnect();
-        phone.station.join(phone.network, kPatience); // without a farewell
+        phone.station.join(phone.network, kPatience); // joins again without a deauthentication before
         laptop.station.startReassociation(laptop.station.accessPoint(), laptop.station.channel());
         expectStationsAndHostConnect();
-        wait(11'000); // a new group key
+        wait(11'000); // RekeyInterval passes: a new group key
         expectStationsAndHostConnect();
         for (const char *device : {"vn2", "vn3"}) {
             close(device);
@@ -96,7 +99,7 @@ class RandomScenario : public Testbed {
         if (set("vn0", "ATE=ATESTART") == 0)
             wait(100);
         if (set("vn0", "ATE=ATESTOP") != 0)
-            set("vn0", "ATE=ATESTOP"); // as whoever is told that it failed would do
+            set("vn0", "ATE=ATESTOP"); // a user would repeat the failed command
         expectStationsAndHostConnect();
         phone.station.leave();
         set("vn1", "DisConnectSta=" + air::name(laptop.station.address()));
@@ -129,8 +132,8 @@ class RandomScenario : public Testbed {
     {
         for (ScenarioStation *guest : {&phone, &laptop})
             guest->station.deauthenticate();
-        set("vn1", "WscStop=1"); // whoever typed the PIN may have been cut off
-        close(next_door.device); // and with it what was kept for the host
+        set("vn1", "WscStop=1"); // a fault may have interrupted the station that used WPS
+        close(next_door.device); // also frees what the driver keeps for the host
         wait(3000);
     }
 
@@ -140,9 +143,10 @@ class RandomScenario : public Testbed {
         chip().firmware->watcher = nullptr;
         chip().runAfterAccesses(0, nullptr);
         chip().violations.clear();
-        chip().firmware->refusals.clear(); // commands that followed from the injected fault
+        chip().firmware->refusals.clear(); // refused commands that followed from an injected fault
         if (std::ranges::any_of(closed, [this](const char *device) { return !kernel.device(device); })) {
-            closed = {std::begin(kDevices), std::end(kDevices)}; // a device comes with the card's next open
+            // a missing network device is created when the card opens again
+            closed = {std::begin(kDevices), std::end(kDevices)};
             closed.push_back(next_door.device.c_str());
             for (const char *device : closed)
                 close(device);
@@ -168,7 +172,7 @@ class RandomScenario : public Testbed {
         return now;
     }
 
-    std::vector<const char *> closed; // that did not open
+    std::vector<const char *> closed; // devices that did not come up
     ScenarioStation phone{station("phone"), "vn0", "open"}, laptop{station("laptop"), "vn1", "safe"};
 
     static void setStationPassphrase(ScenarioStation &guest)
@@ -194,7 +198,7 @@ class RandomScenario : public Testbed {
     RootApWithHosts next_door{air, "apcli0", 0, 6, {.ssid = "next door", .passphrase = "open rye"}};
 
   private:
-    // The chip knows him, and holds what the agreements promise him.
+    // True: the station's record in the firmware has an open port and all block-ack sessions that the station has.
     bool chipServesStation(const ScenarioStation &guest)
     {
         constexpr u8 port_open = 2;
@@ -222,17 +226,18 @@ class RandomScenario : public Testbed {
         return entry && entry->Sst == SST_ASSOC && may_pass_port(of->MacTab.tr_entry[entry->wcid], false);
     }
 
-    // A frame may be lost to what goes wrong. Nobody may stay deaf or mute who is said to be in.
+    // True: unicast frames pass in both directions, and a group frame arrives. Single frames may be lost to the fault.
+    // Fails the test if an authorized station has no data for too long.
     bool testDataExchange(ScenarioStation &guest)
     {
         Stack lan = stack(guest.device);
         bool down = false, up = false, group = false;
         const u64 start = now();
-        u64 since = start; // he is in, and hears nothing
+        u64 since = start; // since when the station is authorized and has no data
         while (now() - since < kSilence && now() - start < 2 * kSilence) {
             if (!guest.station.joined() || chip().gone())
                 return false;
-            if (!isAuthorized(guest)) // the last message of a handshake was lost, and comes again
+            if (!isAuthorized(guest)) // the last message of a handshake was lost, and is sent again
                 since = now();
             said++;
             const std::string text = std::to_string(said) + std::string(said % 2 ? 10 : 900, '.');
@@ -259,7 +264,7 @@ class RandomScenario : public Testbed {
         return false;
     }
 
-    // Nothing that is said in the safe network may be read outside.
+    // Fails the test if data of the encrypted network is sent in the clear.
     void checkEncryption(const air::Frame &frame)
     {
         const Address safe = stack("vn1").address();
@@ -286,10 +291,11 @@ void expectStationsRecoverFromFault(const std::function<void(RandomScenario &)> 
         scenario.expectStationsAndHostConnect();
         scenario.disconnectStationsAndLink();
         ResourceCounts after = scenario.countResources();
-        constexpr u32 translated = 2; // the host and the server: their addresses are known for some minutes
+        constexpr u32 translated = 2; // address translation keeps entries for the host and the server for some minutes
         EXPECT_GE(before.blocks + translated, after.blocks) << scenario.kernel.describe(scenario.kernel.ledger());
         after.blocks = before.blocks;
-        after.connected -= after.connected == before.connected + 1; // one farewell to the firmware may have been lost
+        // one command that disconnects a station may have been lost
+        after.connected -= after.connected == before.connected + 1;
         EXPECT_EQ(before, after);
         for (const char *device : kDevices)
             EXPECT_EQ(0, scenario.close(device));
@@ -322,13 +328,13 @@ Counts countStationLifecycleOperations()
     });
 }
 
-// What may go wrong, and at how many moments.
+// A kind of fault, and the number of moments at which it may occur.
 struct FaultKind {
     u64 moments;
     void (*happens)(RandomScenario &, u64 moment);
 };
 
-constexpr u64 kStride = 10; // accesses come in bursts, and one is much like the next
+constexpr u64 kStride = 10; // register accesses come in bursts of similar ones: only every 10th is a moment
 
 std::vector<FaultKind> listFaultKinds(const Counts &visit)
 {
@@ -345,7 +351,7 @@ std::vector<FaultKind> listFaultKinds(const Counts &visit)
                                        [&chip] { chip.scheduleAction(0, [&chip] { chip.recovery->start(); }); });
              }},
             {visit.accesses / kStride,
-             [](RandomScenario &e, u64 n) { // and once more while it recovers
+             [](RandomScenario &e, u64 n) { // a second error follows during the recovery
                  chip::Chip &chip = e.chip();
                  chip.runAfterAccesses(n * kStride, [&chip, n] {
                      chip.scheduleAction(0, [&chip] { chip.recovery->start(); });
@@ -408,7 +414,7 @@ TEST(SweepStations, StationsConnectToABssStartedDuringAFault)
     }
 }
 
-// The moment is the seed that chose them.
+// The moment is the random seed that chooses both faults.
 TEST(SweepStations, StationsReconnectAfterTwoFaults)
 {
     const std::vector<FaultKind> all = listFaultKinds(countStationLifecycleOperations());

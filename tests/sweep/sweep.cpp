@@ -31,12 +31,12 @@ struct Running {
     std::FILE *output;
 };
 
-constexpr u64 kClock = 100'000'000;      // of the board, that a life may take, in µs
-constexpr u8 kChannel = 36;              // of the board's profile
-constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
+constexpr u64 kClock = 100'000'000;      // µs of the board's time that a scenario may take
+constexpr u8 kChannel = 36;              // the channel in the board's profile
+constexpr std::size_t kToldBytes = 3000; // bytes that are printed of a failed scenario's output
 
 // Runs scenarios side by side, each in a process of its own. Prints the output of a failed one when its process ends.
-// end() reports the moments of all failed scenarios as one failure of the test.
+// waitAndReportFailures() reports the moments of all failed scenarios as one failure of the test.
 class ScenarioRunner {
   public:
     void startScenario(u64 moment, const std::function<void(u64)> &scenario, unsigned seconds = kSeconds)
@@ -80,7 +80,8 @@ class ScenarioRunner {
     std::size_t size() const { return running.size(); }
 
   private:
-    // Of the processor's time, so that a busy machine fails no life; whoever sleeps for ever ends as well.
+    // Ends this process after so many seconds of processor time. A busy machine therefore makes no scenario fail. An
+    // alarm ends a process that sleeps forever.
     static void limitProcessTime(unsigned seconds)
     {
         const rlimit limit{seconds, seconds + 1};
@@ -100,7 +101,8 @@ class ScenarioRunner {
     std::string failures;
 };
 
-// The driver goes without some of what it could not have when it was loaded.
+// True: no resource is in use more often than in "usual". Some may be in use less often: if an allocation fails while
+// the driver is loaded, the driver works without it.
 bool has_no_more_resources(const kern::Ledger &left, const kern::Ledger &usual)
 {
     using Fields = std::array<std::size_t, sizeof(kern::Ledger) / sizeof(std::size_t)>;
@@ -209,7 +211,8 @@ void CardScenario::runCardLifecycle()
 
 bool CardScenario::testFrameForwarding(std::size_t frames)
 {
-    const kern::Faults armed = std::exchange(kernel.faults, {}); // a frame may be lost to one of them, and that is fine
+    // Removes the injected faults during this test, since a fault may rightly lose a frame.
+    const kern::Faults armed = std::exchange(kernel.faults, {});
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(kernel.device("vn0"));
     pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
     add_test_station(pAd);
@@ -238,7 +241,7 @@ bool CardScenario::testBssUnlessCardGone()
 void CardScenario::expectOpenAndCloseWithoutFault(const kern::Ledger &closed)
 {
     kernel.faults = {};
-    chip().firmware->watcher = nullptr; // a fault that did not come yet
+    chip().firmware->watcher = nullptr; // removes a fault that has not occurred yet
     if (!kernel.device("vn0")) {
         kernel.unloadModule();
         ASSERT_TRUE(loadDriver());

@@ -1,4 +1,8 @@
-// The life of a card, over and over, each time with the fault at another moment.
+// Runs a scenario many times, each time with a fault at another moment, or with another random seed.
+//
+// A failed run prints the number of its moment. This command runs only moment 17 again:
+//
+//     SWEEP=17 ./test -R NAME
 #pragma once
 
 #include "board/board.h"
@@ -6,38 +10,45 @@
 
 #include <functional>
 
-constexpr unsigned kSeconds = 50; // of the processor's time that a life may take
+constexpr unsigned kSeconds = 50; // seconds of processor time that one scenario may take
 
-// One life for each moment from 1 to `last`, each in a process of its own: the driver is freshly loaded, and a report
-// of the kernel's watch ends only that one. `some` of them, spread over all, unless the environment says SWEEP=whole;
-// SWEEP=17 is that moment alone, for as long as it takes.
+// Runs the scenario for "some" moments, spread evenly over 1 to "last". A moment is the number of the operation that
+// fails, or a random seed. For each moment, the scenario runs in a process of its own: the driver is freshly loaded,
+// and a violation that the kernel layer detects ends only this process. The environment variable SWEEP=whole runs all
+// moments. SWEEP=17 runs only moment 17, with no limit on its processor time.
 void runScenarioSweep(u64 last, u64 some, const std::function<void(u64 moment)> &scenario, unsigned seconds = kSeconds);
 
-// What a healthy life counts, to know how many moments there are, and what is alive after its close.
+// Numbers of operations in a scenario without a fault: a sweep lets each of them fail once. "closed" contains the
+// resources that are still in use after the interface is down.
 struct Counts {
     u64 allocations, mappings, commands, accesses;
     kern::Ledger closed;
 };
 Counts countOperationsWithoutFault();
-Counts countOperationsInChild(const std::function<Counts()> &scenario); // by one in a process of its own
+Counts countOperationsInChild(const std::function<Counts()> &scenario); // runs the scenario in a child process
 
-// How the firmware treats a command that waits for an answer: not in time, wrongly, or not at all.
+// Faults of the firmware's reply to a command: missing, late, of a wrong length, or a refusal.
 extern const std::vector<chip::ReplyQuirk> quirks;
-void set_nth_reply_quirk(chip::Firmware &, u64 n, const chip::ReplyQuirk &); // from now on, whatever it asks for
+// Applies the quirk to the n-th command from now on that needs a reply, whatever the command is.
+void set_nth_reply_quirk(chip::Firmware &, u64 n, const chip::ReplyQuirk &);
 
-// A card from its slot to its last close, as far as it comes. Its driver is not loaded yet.
+// A board with one card, and the steps from loading its driver to the last interface down. The driver is not loaded
+// yet.
 struct CardScenario : Board {
     explicit CardScenario(bool shuffle = false, u64 seed = 1);
 
-    bool loadDriver(); // the driver serves the card
+    bool loadDriver(); // true: the driver has created vn0
     bool open();
-    void exchangeFramesAndShowEeprom(); // a burst of frames both ways, and a command
+    void exchangeFramesAndShowEeprom(); // frames in both directions, then the command "e2pinfo"
     void close();
-    void runCardLifecycle();      // all of them
-    bool testBssUnlessCardGone(); // the firmware knows its address and its BSS, both sides stand on the channel, and
-                                  // frames pass both ways
+    void runCardLifecycle(); // the steps above, with a test of the BSS after open()
+    // True: the firmware has our MAC address and an active BSS, the radio is on the profile's channel, and frames pass
+    // in both directions. Also true: the card is gone.
+    bool testBssUnlessCardGone();
     bool testFrameForwarding(std::size_t frames);
-    void expectOpenAndCloseWithoutFault(
-        const kern::Ledger &closed);     // without a fault: the next open does, and its close leaves no more than this
-    void unloadDriverAndExpectNoLeaks(); // nothing is left, and it did not take for ever
+    // Removes the injected faults, and expects that the interface comes up and works. After interface down, no more
+    // resources may be in use than "closed" contains.
+    void expectOpenAndCloseWithoutFault(const kern::Ledger &closed);
+    // Expects that all resources are free, and that the scenario took less than 100 s of the board's time.
+    void unloadDriverAndExpectNoLeaks();
 };

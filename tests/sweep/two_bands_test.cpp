@@ -1,5 +1,5 @@
-// Two networks and a client link on each band, any network open or closed, and every command for one band while the
-// other one is watched, also when that one has restarted.
+// Runs each private command on one band. The settings of the other band must stay the same, also after the other band
+// restarts. Each band has two BSSs and a client link, and the test runs with any combination of BSSs up or down.
 #include "tests/fixtures/testbed.h"
 #include "tests/sweep/sweep.h"
 
@@ -14,22 +14,25 @@
 namespace {
 
 constexpr u32 NETWORKS = 4;
-constexpr u64 OPEN_ONES = 15;                                            // which networks are
-constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
+constexpr u64 OPEN_ONES = 15; // combinations of BSSs that are up: at least one of the four
+// vn0 and vn1 are on 2.4 GHz, vn2 and vn3 on 5 GHz
+constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"};
 constexpr u32 band_of(u32 network) { return network / 2; }
-constexpr const char *kAsked[2][2] = {{"vn0", "apcli0"}, {"vn3", "apcli1"}}; // of each band
+// interfaces of each band that receive the commands
+constexpr const char *kAsked[2][2] = {{"vn0", "apcli0"}, {"vn3", "apcli1"}};
 constexpr const char *kValues[] = {"1", "0", "2", "40"};
 
-// Of the whole card, by their nature, as are tests of the factory.
+// Commands that change more than the band of their interface by design. Commands of test mode do so as well:
+// expectCommandsKeepOtherBand() skips them by their names.
 const std::set<std::string> kCardWideCommands = {
     "Lp",
     "SER",
-    "WirelessMode", // to the other band
+    "WirelessMode", // may move the interface to the other band
     "MBSSWirelessMode",
     "ApCliWirelessMode",
-    "PartialScan",   // goes on
-    "CountryRegion", // of 2.4 GHz, whoever is asked
-    "DfsNOPClean",   // of 5 GHz
+    "PartialScan",   // the scan continues after the command
+    "CountryRegion", // sets the region of 2.4 GHz, on any interface
+    "DfsNOPClean",   // ends non-occupancy periods of 5 GHz, on any interface
 };
 
 struct TwoBandTestbed : Testbed {
@@ -50,7 +53,7 @@ struct TwoBandTestbed : Testbed {
         wait(2500);
     }
 
-    void waitForScanEnd() // while somebody surveys, his radio is elsewhere
+    void waitForScanEnd() // during a scan, the radio is on other channels
     {
         wait(100);
         for (u32 i = 0; i < 200 && pAd->ApScanRunning; i++)
@@ -62,7 +65,7 @@ struct TwoBandTestbed : Testbed {
         waitForScanEnd();
     }
 
-    // What its owner set and its stations see.
+    // Returns the band's settings that its administrator or its stations notice, as text.
     std::string describeBandState(u32 band)
     {
         std::ostringstream all;
@@ -101,7 +104,7 @@ void expectCommandsKeepOtherBand(u64 moment)
                 const std::string command = row.keyword;
                 if (kCardWideCommands.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
                     continue;
-                testbed.restartBand(!band); // its own last command is in force
+                testbed.restartBand(!band); // the restart applies the last command for this band
                 const std::string before = testbed.describeBandState(!band);
                 const auto compare = [&](const char *when) {
                     if (const std::string after = testbed.describeBandState(!band); after != before) {

@@ -1,4 +1,5 @@
-// What a factory calibrates is in the card's file afterwards, beside what was there, and serves each channel.
+// Calibration results of the factory. They must be stored beside the results that the calibration file already has, and
+// the next interface up must use them.
 #include "tests/test_mode/ate_testbed.h"
 
 #include "board/iwpriv.h"
@@ -16,7 +17,7 @@ using Bytes = std::vector<u8>;
 struct CalibrationStorage : AteTestbed, testing::Test {
     explicit CalibrationStorage(const std::string &store = "4") : AteTestbed("SSID=ci\nE2pAccessMode=" + store + "\n")
     {
-        std::filesystem::create_directories(root + "/etc/wlan"); // for the image
+        std::filesystem::create_directories(root + "/etc/wlan"); // folder of the EEPROM image's file
         EXPECT_EQ(0, QL_ATEStart(pAd));
     }
     ~CalibrationStorage() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
@@ -60,7 +61,7 @@ TEST_F(CalibrationStorage, StoringOneBandKeepsTheOtherBand)
     EXPECT_NE(kNoDpd, storedDpdRecord(46));
     EXPECT_EQ(0x13, calibrationFlags() & 0x13);
 
-    // On 5 GHz, where nothing is stored yet, the firmware has to measure: zeros would be refused.
+    // DPD results for 5 GHz are not stored yet. The firmware must measure them, since it refuses results of zeros.
     ASSERT_EQ(0, QL_ATEStop(pAd));
     close("vn0");
     ASSERT_EQ(0, open("vn0"));
@@ -92,7 +93,7 @@ TEST_F(CalibrationStorage, StoresPaTrimAndPreCalibration)
     }
 }
 
-// The test's power is nobody's for good, unless somebody writes the image back.
+// The TX power of a test ends with the test, unless a command writes the EEPROM image back.
 TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
 {
     constexpr u8 power = 0x58, tested = 0x0B;
@@ -103,7 +104,7 @@ TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
     wait(100);
     EXPECT_EQ(tested, pAd->e2p_buffer[power]) << "the test goes on with its own";
 
-    u32 restored = 0; // commands with results of the pre-calibration
+    u32 restored = 0; // commands that send pre-calibration results
     qchip.firmware->watcher = [&](const chip::Command &command) {
         constexpr u8 first = 0x62, last = 0x66;
         restored += command.cid == chip::kExtended && command.ext >= first && command.ext <= last;
@@ -117,11 +118,12 @@ TEST_F(CalibrationStorage, InterfaceUpRestoresCalibrationButNotTestPower)
     EXPECT_LT(0u, restored);
 }
 
-// The factory compares the card's address with the label on its box, right behind the test.
+// When a test stops, the driver loads the stored EEPROM image again. The factory compares the card's MAC address with
+// the label on its box right after the test.
 TEST_F(CalibrationStorage, StopRestoresStoredEepromImage)
 {
-    constexpr u32 first = 0x58, second = 0x5E,
-                  table = 0x34; // powers of two antennas, and where the firmware's part begins
+    // Offsets in the EEPROM image: TX power of two antennas, and the part that the firmware receives.
+    constexpr u32 first = 0x58, second = 0x5E, table = 0x34;
     const u8 before = pAd->e2p_buffer[second];
     EXPECT_EQ(0, QL_ATESetTxPower0(pAd, {.Power = 0x21}));
     EXPECT_EQ(0, iwpriv(kernel, "vn0", "e2p", "4=5100,6=004C,8=7766").result);

@@ -1,5 +1,5 @@
-// A card's life with a test in the middle of it, and one thing that goes wrong there. Who says that the access point is
-// back tells the truth, nothing of the test stays, and the next open works.
+// One fault while a test in test mode runs. If the stop of the test reports success, the access point must work.
+// Nothing of the test may stay allocated, and the next interface up must succeed.
 #include "tests/sweep/sweep.h"
 
 #include "ql_wifi/os/linux/netdev.h"
@@ -17,7 +17,8 @@ namespace {
 struct AteScenario : CardScenario {
     VSMP_ADAPTER *adapter() { return VsmpOsGetNetDevPriv(kernel.device("vn0")); }
 
-    bool openAndResetFaultCounters() // and forgets what that took: moments count from here on
+    // Brings the interface up, then resets the counters of operations: moments are counted from here on.
+    bool openAndResetFaultCounters()
     {
         if (!loadDriver() || !open())
             return false;
@@ -25,7 +26,8 @@ struct AteScenario : CardScenario {
         return true;
     }
 
-    // True: the access point is back, as the stop says. It is as well when a test could not begin.
+    // True: the test has started, and its stop reports that the access point works again. If the test doesn't start,
+    // the access point must go on working.
     bool runTest()
     {
         VSMP_ADAPTER *pAd = adapter();
@@ -33,7 +35,7 @@ struct AteScenario : CardScenario {
         const u32 lengths[] = {100, 200}, counts[] = {3, 3};
         const bool started = QL_ATEStart(pAd) == 0;
         EXPECT_TRUE(started || testBssUnlessCardGone()) << "a test that did not begin";
-        if (started) { // one of these meets the fault
+        if (started) { // the fault may make any of these steps fail
             pAd->ATECtrl.Band[0].TxCount = 50;
             ignore_failure(QL_ATESetChannel(pAd, 0, 0, 0));
             ignore_failure(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 10));
@@ -81,7 +83,7 @@ void expect_recovery_from_fault(const kern::Ledger &closed, const std::function<
         EXPECT_TRUE(life.testBssUnlessCardGone());
     }
     life.close();
-    life.chip().violations.clear(); // of what the fault led to
+    life.chip().violations.clear(); // violations that followed from the fault
     if (!life.chip().gone())
         life.expectOpenAndCloseWithoutFault(closed);
     life.unloadDriverAndExpectNoLeaks();

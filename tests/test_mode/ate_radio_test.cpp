@@ -1,4 +1,4 @@
-// The radio of a test: channels, powers and antennas, as the firmware and the registers get them.
+// Channel, TX power and antennas of a test, as the firmware and the registers receive them.
 #include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/mcu/fw_ids.h"
@@ -20,7 +20,7 @@ TEST_F(AteRadio, OnlyValidChannelsAreSet)
     struct Row {
         u8 bw, channel, channel2;
         u32 pri_sel;
-        u8 control; // 0: there is none
+        u8 control; // control channel; 0: the settings are invalid
         u8 rx_streams;
     };
     constexpr Row rows[] = {
@@ -52,14 +52,15 @@ TEST_F(AteRadio, ChannelSwitchFailsIfFirmwareRefuses)
     EXPECT_NE(11, pAd->TunedChannel[0]);
 }
 
-// At 160 MHz the firmware levels both halves with frames of the driver. Not where amplifiers stand outside the chip.
+// At 160 MHz, the firmware measures the signal strength of training frames on both segments, and levels them. Cards
+// with amplifiers outside the chip don't do this.
 TEST_F(AteRadio, SendsTrainingFramesAt160MHz)
 {
     band().BW = BW_160, band().Channel = 50;
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     EXPECT_EQ(0u, sent.size());
     qchip.firmware->external_amplifiers = false;
-    band().TxCount = 1; // of the test
+    band().TxCount = 1; // the test's own number of frames
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     wait(20);
     ASSERT_LT(20u, sent.size());
@@ -68,7 +69,7 @@ TEST_F(AteRadio, SendsTrainingFramesAt160MHz)
     EXPECT_EQ(std::tuple(100u, 9, 2, BW_160), std::tuple(band().TxLength, band().Mcs, band().Nss, band().PerPktBW));
     EXPECT_EQ(0u, band().TxDoneCount) << "they are nobody's result";
 
-    band().TxCount = ~0u, band().TxLength = 1000; // a test's frames end for it
+    band().TxCount = ~0u, band().TxLength = 1000; // the training stops a running transmission
     ASSERT_EQ(0, QL_ATEStartTx(pAd, 0));
     wait(5);
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
@@ -77,7 +78,7 @@ TEST_F(AteRadio, SendsTrainingFramesAt160MHz)
 
 TEST_F(AteRadio, TxPowerOfOneAntennaIsSetInEepromImage)
 {
-    const u8 before = pAd->e2p_buffer[94]; // 2.4 GHz, second antenna
+    const u8 before = pAd->e2p_buffer[94]; // TX power of the second antenna on 2.4 GHz
     EXPECT_EQ(0, QL_ATESetTxPower1(pAd, {.Power = 0, .Band = 0}));
     EXPECT_EQ(before, pAd->e2p_buffer[94]) << "none was named";
     EXPECT_EQ(0, QL_ATESetTxPower1(pAd, {.Power = 0x21, .Band = 0}));
@@ -90,7 +91,8 @@ TEST_F(AteRadio, TxPowerOfOneAntennaIsSetInEepromImage)
     EXPECT_EQ(before, pAd->e2p_buffer[94]);
 }
 
-// The power would be nobody's, and frames leave as loud as the image says.
+// The first test ends on 5 GHz. The second one begins on 2.4 GHz, so its TX power must be that of 2.4 GHz, even before
+// a channel is set.
 TEST_F(AteRadio, SecondTestSets2GHzTxPowerBeforeChannelSwitch)
 {
     band().Channel = 36;
@@ -100,7 +102,8 @@ TEST_F(AteRadio, SecondTestSets2GHzTxPowerBeforeChannelSwitch)
     EXPECT_EQ(0x21, pAd->e2p_buffer[94]);
 }
 
-// CCK and OFDM leave by the chosen antennas: the paths of the others are off, until the next start.
+// CCK and OFDM frames are sent only by the selected antennas. The paths of the other antennas stay off until the next
+// test.
 TEST_F(AteRadio, CckAndOfdmUseOnlySelectedAntennas)
 {
     const auto path = [this](u32 antenna) { return qchip.firmware->asked.rf_registers[{antenna, 0x48}] >> 20; };
@@ -115,12 +118,12 @@ TEST_F(AteRadio, CckAndOfdmUseOnlySelectedAntennas)
         EXPECT_EQ(std::tuple(8u, 0xEu, 5u, 0xBu), fields());
     }
     ASSERT_EQ(0, QlATESetCCK_OFDM_Path(pAd, 0x5, 0));
-    wait(1); // nobody waits for the last one
+    wait(1); // the driver doesn't wait for a reply to the last command
     EXPECT_EQ(std::tuple(8u, 0x1Bu, 5u, 0xFu), fields());
     EXPECT_EQ((std::array{3u, 0x288u, 3u, 0x288u}), (std::array{path(0), path(1), path(2), path(3)}));
 }
 
-// A band has two antennas of the four; what names none of them means all.
+// Each band of this card has two of the four antennas. A selection without any of them means both.
 TEST(AteRadioDbdc, AntennaOfOtherBandIsIgnored)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});

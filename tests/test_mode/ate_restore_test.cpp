@@ -1,4 +1,5 @@
-// Behind a test the chip is as it was: what stayed would make the access point deaf, late, loud or off frequency.
+// After a test, the chip must be in its earlier state. Otherwise the access point might not receive, answer too late,
+// or send with a wrong power or frequency.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "platform/chip/mac_tables.h"
@@ -10,7 +11,7 @@ namespace {
 
 constexpr u8 TEST = 0x3D, CLOCKS = 0x24;
 
-constexpr u32 BAND = 0xBA9D; // a parameter that stands for it
+constexpr u32 BAND = 0xBA9D; // placeholder for the band in a list of parameters
 
 struct RadioState {
     std::map<std::string, std::vector<u64>> parts;
@@ -26,7 +27,8 @@ std::string join_as_hex(const Parts &...parts)
     return text.str();
 }
 
-// Not those of events, rings and counters, nor the last command to the station table.
+// True: the register must be restored after a test. Registers of events, rings and counters change by themselves, and
+// so does the last command to the station table.
 bool must_be_restored(u32 offset)
 {
     constexpr std::pair<u32, u32> others[] = {
@@ -67,7 +69,8 @@ struct RadioStateTestbed : QaToolTestbed {
     }
     ~RadioStateTestbed() { qchip.firmware->watcher = nullptr; }
 
-    // What the firmware does by itself. Others are the access point's start to tell, or have no normal state.
+    // Records the last setting of functions that the firmware runs by itself. All others are set by the start of the
+    // access point, or have no normal state.
     void recordTestFunction(u8 function, chip::View told)
     {
         constexpr u8 of_band[] = {2, 4, 5, 6, 8}, of_card[] = {10, 18, 21, CLOCKS};
@@ -123,7 +126,7 @@ struct RadioStateTestbed : QaToolTestbed {
 };
 
 constexpr const char *kTypedCommands[] = {
-    // # stands for the band
+    // # is replaced by the number of the band
     "ATE=TRXDISABLE",
     "ATE=TXSTREAM,ATE=RXSTREAM",
     "ATETXCNT=0,ATE=TXFRAME",
@@ -172,7 +175,7 @@ constexpr const char *kTypedCommands[] = {
 struct Request {
     u16 id;
     std::vector<u32> parameters;
-    u16 next = 0; // with the same parameters
+    u16 next = 0; // a second request with the same parameters
 };
 const Request kQaRequests[] = {
     {0x1002, {1'000'000, 100 << 16}},
@@ -202,7 +205,7 @@ const Request kQaRequests[] = {
     {0x1521, {50, 50}},
     {0x152E, {BAND, 0}},
     {0x1532, {BAND, 5, 0x02121314, 0x15160000}},
-    {0x1532, {BAND, BAND, 0x02121314, 0x15160000}, 0x1531}, // a BSS on it
+    {0x1532, {BAND, BAND, 0x02121314, 0x15160000}, 0x1531}, // the second request creates a BSS with this MAC address
     {0x155A, {0, 3, 0, 2, 5, 1, 4, 9, 24, 1, 0x02121314, 0x15160000}},
     {0x1600, {1, 10, BAND, 42, 0, 2, 2, 0, 0, 1, 0}},
     {0x1600, {3, 13, BAND, 1000, 1, 7, 20, 0, 0, 0, 0, 1, 20, 0, 1, 1}},
@@ -211,14 +214,14 @@ const Request kQaRequests[] = {
 
 } // namespace
 
-// Nobody had told it before: the firmware goes on as it was made.
+// The driver has not set these functions before the test. So the stop must set the firmware's defaults.
 TEST(AteMode, StopRestoresFirmwareDefaults)
 {
     const struct {
         const char *typed;
         Request asked;
         u8 function;
-        chip::Block normal; // its parameters, for the first band
+        chip::Block normal; // default parameters, for the first band
     } rows[] = {
         {"ATERXSTREAM=1", {}, 2, {15, 0}},
         {"ATETXSTREAM=1", {}, 4, {4, 0}},
@@ -244,7 +247,8 @@ TEST(AteMode, StopRestoresFirmwareDefaults)
     }
 }
 
-// A test holds the recovery up. Else the firmware would wait for ever, and no later error be mended.
+// During a test, the driver doesn't answer a chip that recovers from an error. After the test it must do so: otherwise
+// the chip would wait forever, and no later error could be recovered.
 TEST(AteMode, ChipRecoveryFinishesAfterStop)
 {
     AteTestbed card;
@@ -270,7 +274,7 @@ TEST(AteMode, StopRestoresRegistersAndFirmwareState)
     EXPECT_EQ(0, radio.tool.sendRequest(0x1014, {0}).status);
     EXPECT_EQ(0, radio.tool.sendRequest(0x1015, {0, 1, 2, 3}).status);
     ASSERT_TRUE(radio.runCommands(0, "ATE=ATESTOP"));
-    radio.wait(1000); // the clock's work has begun to count airtime
+    radio.wait(1000); // by now, the periodic work counts airtime
     const RadioState before = radio.readState();
     const auto test = [&](const std::string &what, const auto &on_band) {
         ASSERT_TRUE(radio.runCommands(0, "ATE=ATESTART")) << what;

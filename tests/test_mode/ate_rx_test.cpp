@@ -1,4 +1,5 @@
-// What a card in a test hears: counted, measured, kept for later, and told to nobody else.
+// Frames that a card receives during a test: they are counted and measured, and their RX vectors are logged. The
+// network stack doesn't get them.
 #include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/test_mode/ate_cal.h"
@@ -10,7 +11,7 @@ struct AteRx : AteTestbed, testing::Test {
     AteRx() { EXPECT_EQ(0, QL_ATEStart(pAd)); }
     ~AteRx() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
 
-    void receiveFrames(u32 n, const chip::Radio &radio = {}) // a frame for somebody else
+    void receiveFrames(u32 n, const chip::Radio &radio = {}) // data frames for another receiver
     {
         air::Bytes frame(60);
         frame[0] = 0x08;
@@ -18,7 +19,7 @@ struct AteRx : AteTestbed, testing::Test {
         qchip.data->receiveFromAir(n, frame, radio);
         wait(5);
     }
-    u32 dumpAndCountVectors() // how many vectors the next dump prints
+    u32 dumpAndCountVectors() // returns the number of vectors that this dump prints
     {
         kernel.log.clear();
         EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
@@ -100,7 +101,7 @@ TEST_F(AteRx, VectorLogNeeds1To65535Entries)
     EXPECT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 65535));
 }
 
-// Pulses and calibrations, as far as they lie in the event.
+// Only pulses and calibration records that are completely inside the event are logged.
 TEST_F(AteRx, LogsRadarPulsesAndRecalibrationEvents)
 {
     const auto report = [this](std::vector<u32> words, u32 bytes) {
@@ -115,7 +116,7 @@ TEST_F(AteRx, LogsRadarPulsesAndRecalibrationEvents)
     band().Mode |= ATE_MODE_BIT_RFTEST;
     report(pulses, 36);
     EXPECT_EQ(2u, kept(ATE_LOG_TYPE_RDD));
-    report({10, 0xFFFFFFFF, 0xAB, 2, 0, 1, 2, 3}, 32); // half a pulse, and a length that lies
+    report({10, 0xFFFFFFFF, 0xAB, 2, 0, 1, 2, 3}, 32); // the second pulse is cut in half, and the length field is wrong
     EXPECT_EQ(3u, kept(ATE_LOG_TYPE_RDD));
     report(pulses, 36);
     EXPECT_EQ(3u, kept(ATE_LOG_TYPE_RDD)) << "it is full";

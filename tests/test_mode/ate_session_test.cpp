@@ -1,4 +1,4 @@
-// The access point ends for a test, and is back behind it.
+// The start of a test stops the access point, and the stop of the test starts it again.
 #include "tests/fixtures/radar_testbed.h"
 #include "tests/test_mode/ate_testbed.h"
 
@@ -65,7 +65,8 @@ constexpr TestActivity kActivities[] = {
 
 } // namespace
 
-// Once a test is over, or another one begins, nothing of it is on the air, and the card is as it was.
+// When a test stops or starts again, the card no longer transmits or reports frames. After the stop, registers and
+// resources are as before the test.
 TEST(AteSession, RestartAndStopEndAllTransmissions)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -110,11 +111,11 @@ TEST(AteSession, RestartAndStopEndAllTransmissions)
         testbed.wait(200);
         EXPECT_EQ(before, registers()) << run.what;
         EXPECT_EQ(ledger, testbed.kernel.ledger()) << run.what;
-        band = !band; // the next test has them on the second one
+        band = !band; // the next activity runs on the other band
     }
 }
 
-// "vn0 down" ends it as well, and the next open finds an access point.
+// Interface down ends a test, and after the next interface up the access point works.
 TEST(AteSession, InterfaceDownEndsTest)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -171,7 +172,8 @@ TEST(AteSession, StartFailsForUnknownInterfaceType)
     EXPECT_TRUE(testbed.station("phone").joined());
 }
 
-// Its client link on 2.4 GHz can't be used there, and kept every test from its beginning.
+// The 2.4 GHz band has only a client link. Without a BSS on its band, the link has no PHY mode and can't use the radio.
+// The test must start nevertheless.
 TEST(AteSession, SendsOnBothBandsIfAllBssesAreOn5GHz)
 {
     AteTestbed testbed("SSID=ci\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\n");
@@ -188,7 +190,7 @@ TEST(AteSession, SendsOnBothBandsIfAllBssesAreOn5GHz)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-// There is no thread for it: both networks go on, each on its band.
+// The test's thread can't be created: both BSSs go on, each on its band.
 TEST(AteSession, FailedStartKeepsApRunning)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -201,7 +203,8 @@ TEST(AteSession, FailedStartKeepsApRunning)
     EXPECT_TRUE(testbed.station("tv").join("low"));
 }
 
-// Whatever its stop can't tell the chip at once: nobody needs another test to have both bands back.
+// Some DMA mappings fail during the stop, so that commands don't reach the firmware. Both bands must work afterwards,
+// without another test.
 TEST(AteSession, StopRestoresBothBandsIfDmaMappingFails)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -211,17 +214,18 @@ TEST(AteSession, StopRestoresBothBandsIfDmaMappingFails)
     for (u64 n = 1; n <= mappings; n += 10) {
         ASSERT_EQ(0, QL_ATEStart(testbed.pAd)) << n;
         faults = {.mapping = n, .consecutive_failures = 12};
-        ignore_failure(QL_ATEStop(testbed.pAd)); // it may say so
+        ignore_failure(QL_ATEStop(testbed.pAd)); // the stop may report the failure
         mappings = faults.mappings;
         faults = {};
         testbed.wait(20'000);
         EXPECT_TRUE(phone.join("ci")) << n;
         EXPECT_TRUE(tv.join("low")) << n;
     }
-    testbed.qchip.firmware->refusals.clear(); // what came without what was lost
+    testbed.qchip.firmware->refusals.clear(); // refused commands that needed a lost one
 }
 
-// The firmware keeps the band silent while its channel is checked. That ends with the access point, and begins anew.
+// During a CAC, the firmware lets the band send nothing. The start of a test ends the CAC, so that test frames are
+// sent. The stop of the test begins a new CAC.
 TEST(AteSession, CacIsRestartedAfterTest)
 {
     AteTestbed testbed(
@@ -240,12 +244,13 @@ TEST(AteSession, CacIsRestartedAfterTest)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-// Radar has sent the house to a channel that may have radar, too, and what is for its stations waits in the chip.
+// After radar, the access point switches to another channel that may have radar, and frames for its station wait in the
+// chip. The start of a test must not send them before a CAC.
 TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
 {
-    for (const char *region : {"7", "22"}) { // all channels of the latter may have it
+    for (const char *region : {"7", "22"}) { // in region 22, all channels may have radar
         bool is_silent = false;
-        for (u64 seed = 1; !is_silent && seed < 20; seed++) { // which chooses the channel
+        for (u64 seed = 1; !is_silent && seed < 20; seed++) { // the seed chooses the new channel
             RadarTestbed testbed(std::string("SSID=ci\nWirelessMode=14\nChannel=100\nIEEE80211H=1\nDfsEnable=1\n"
                                              "RDRegion=FCC\nCountryRegionABand=") +
                                      region + "\n",
@@ -260,14 +265,15 @@ TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
                 testbed.wait(100);
             }
             is_silent = may_have_radar(testbed.channel());
-            testbed.qchip.data->air_us = 10'000; // others use the air
+            testbed.qchip.data->air_us = 10'000; // a busy channel: frames leave the chip late
             EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTART"));
             EXPECT_EQ("", testbed.wrong) << region;
         }
         EXPECT_TRUE(is_silent);
     }
 
-    // So does what a link asks for.
+    // The requests of a client link may not be sent before the CAC either. Here the second 80 MHz segment may have
+    // radar.
     RadarTestbed testbed("SSID=ci\nWirelessMode=14\nChannel=149\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
                          "RDRegion=FCC\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nApCliEnable=1\nApCliSsid=nowhere\n");
     EXPECT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("apcli0")}));
@@ -276,7 +282,8 @@ TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
     EXPECT_EQ("", testbed.wrong.substr(0, 60));
 }
 
-// Beamforming tests open own-MACs, BSSs and stations that the access point needs itself, and write registers.
+// Beamforming tests use MAC addresses, BSSs and station records in the firmware that the access point needs itself, and
+// write registers.
 TEST(AteSession, StopRemovesTestBssesAndRestoresRegisters)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -301,7 +308,7 @@ TEST(AteSession, StopRemovesTestBssesAndRestoresRegisters)
                                               .EnableFeature = STA_REC_BASIC,
                                               .IsNewSta = TRUE}));
     }
-    for (int twice = 0; twice < 2; twice++) { // the first value counts
+    for (int twice = 0; twice < 2; twice++) { // the second call must not replace the value that the first one saved
         EXPECT_EQ(0, QlTestModeBkCr(pAd, golden, ATE_BK_TYPE_MAC));
         EXPECT_EQ(0, QlTestModeBkCr(pAd, frequency, ATE_BK_TYPE_HIF));
         testbed.qchip.pokeAt(golden, 1);
@@ -317,7 +324,8 @@ TEST(AteSession, StopRemovesTestBssesAndRestoresRegisters)
     EXPECT_TRUE(testbed.station("tv").join("low"));
 }
 
-// Its owner had switched it off, or heat had: a good card would be judged broken. What he says meanwhile lasts.
+// The radio may be off before a test, by command or because of heat. The test switches it on, since a good card would
+// fail otherwise. After the test it is off again, unless a command has switched it on meanwhile.
 TEST(AteSession, SendsFramesEvenIfRadioWasOff)
 {
     AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
@@ -338,7 +346,8 @@ TEST(AteSession, SendsFramesEvenIfRadioWasOff)
     EXPECT_TRUE(testbed.station("tv").join("low"));
 }
 
-// The stations hear that their access point goes, and its band is back at once.
+// A test starts while a channel switch is being announced. The station is disconnected, and after the test the BSS
+// works at once.
 TEST(AteSession, StartsDuringCsaCountdown)
 {
     AteTestbed testbed(
@@ -354,7 +363,8 @@ TEST(AteSession, StartsDuringCsaCountdown)
     EXPECT_TRUE(phone.join("ci"));
 }
 
-// Whoever stops the test again ends it, and nobody serves beside it.
+// If continuous transmission can't be stopped, the test goes on and the access point stays off. The next stop can end
+// the test.
 TEST(AteSession, StopFailsWhileContinuousTxCannotBeStopped)
 {
     AteTestbed testbed;
@@ -380,7 +390,7 @@ TEST(AteSession, LostContinuousTxStopIsRetried)
     EXPECT_FALSE(testbed.radio_of_band(0).test.carrier);
 }
 
-// The card opens with such a firmware, so a test on it has to end without a failure, too.
+// Interface up accepts a firmware without this command. So the stop of a test must accept it, too.
 TEST(AteSession, StopSucceedsWithoutEepromImageCommand)
 {
     AteTestbed card;

@@ -1,5 +1,5 @@
-// Whatever a factory starts and stops, by text or by its tool: the next frames leave, all of them, or their start
-// fails.
+// Each command or request that starts a transmission or reception, followed by each one that stops something.
+// Afterwards, a new transmission must send all its frames, or its start must fail.
 #include "tests/fixtures/qa_tool.h"
 #include "tests/test_mode/ate_testbed.h"
 
@@ -9,7 +9,7 @@ enum : u8 {
     FRAMES = 1,
     CARRIER = 2,
     TONE = 4,
-    LOGGED_TONE = 8, // a tone that only the log shows
+    LOGGED_TONE = 8, // the command only writes to the log, and no tone is sent
     ALL = 15,
     RECEPTION = 16 // the chip reports received frames with their signal levels
 };
@@ -51,8 +51,9 @@ bool tone_request_fails(StartStopTestbed &b, u32)
 }
 
 struct Step {
-    const char *name; // typed, unless a function takes it. #: the band, *: so many frames
-    u8 what;          // it starts, or ends
+    // Private commands, with # for the band and * for the number of frames. Only a name if "take" is set.
+    const char *name;
+    u8 what; // kinds of transmission or reception that the step starts or stops
     bool (*take)(StartStopTestbed &, u32 frames) = nullptr;
     bool first_band_only = false;
 
@@ -116,7 +117,7 @@ void check_start_stop_pair(StartStopTestbed &bench, const Step &start, const Ste
     EXPECT_FALSE(start(bench, all_are_sent ? few : endless));
     bench.wait(1);
     EXPECT_FALSE(stop(bench, 0));
-    bench.wait(2); // what was on its way is gone
+    bench.wait(2); // the last frames have left the chip
     const u8 left = start.what & ~stop.what & (all_are_sent ? ALL & ~FRAMES : ALL);
     const auto &air = bench.radio_of_band(bench.idx).test;
     EXPECT_EQ(std::pair(!!(left & CARRIER), !!(left & TONE)), std::pair(air.carrier, air.tone));
@@ -167,7 +168,7 @@ TEST(AteStartStopPairs, StopEndsMatchingTxOrRxOnEachBandOfDbdcCard)
     }
 }
 
-// They would count as started, and nothing be on the air, or nobody listen.
+// With the radio off, a start would report success, but nothing would be sent or received.
 TEST(AteStartStopPairs, StartFailsIfRadioIsOff)
 {
     for (const char *off : {"RadioOn=0", "low power"}) {
@@ -186,7 +187,7 @@ TEST(AteStartStopPairs, StartFailsIfRadioIsOff)
     }
 }
 
-// What was begun there, nobody would end.
+// No stop could end what a start has begun on a band that the card doesn't have.
 TEST(AteStartStopPairs, StartFailsOnMissingBand)
 {
     StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});

@@ -1,4 +1,5 @@
-// A card that goes into the factory and comes back.
+// A card for tests of the driver's test mode, in which a factory measures the radio (ATE). Records the frames that the
+// card sends during a test.
 #pragma once
 
 #include "tests/fixtures/testbed.h"
@@ -28,7 +29,7 @@ struct AteTestbed : Testbed {
         };
     }
 
-    // The next operations are for this interface.
+    // Selects the interface of this BSS for the next operations, as a private command on the interface does.
     void selectCommandInterface(u8 bss = 0)
     {
         pAd->OS_Handle->ioctl_if_type = bss ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN;
@@ -41,5 +42,5 @@ struct AteTestbed : Testbed {
         chip::Sent how;
         air::Bytes bytes;
     };
-    std::vector<Frame> sent; // during tests
+    std::vector<Frame> sent; // frames sent during tests
 };

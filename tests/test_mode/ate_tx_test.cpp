@@ -1,4 +1,4 @@
-// Test frames as they leave, on both bands.
+// Test frames on both bands: their rate, antenna, length, addresses and payload.
 #include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/test_mode/ate_frame.h"
@@ -36,11 +36,11 @@ TEST_F(AteTx, FramesUseRateAndAntennaOfTheirBand)
 {
     constexpr Case cases[] = {
         {MODE_CCK, 3, 0, BW_20, 0, 0, 0x00030004, 200},
-        {MODE_CCK, 10, 0, BW_20, 1, 0, 0x00060004, 200}, // short preamble
+        {MODE_CCK, 10, 0, BW_20, 1, 0, 0x00060004, 200}, // MCS 10: CCK with a short preamble
         {MODE_OFDM, 7, 0, BW_20, 2, 0, 0x004C0014, 200},
         {MODE_HTMIX, 15, 0, BW_40, 3, 0, 0x028F0005, 200},
-        {MODE_VHT, 9, 2, BW_80, s32(0x80000018), 0, 0x03090186, 200}, // a spatial extension
-        {MODE_VHT, 0, 1, BW_20, 0, 100, 0x01000004, 81},              // for a time
+        {MODE_VHT, 9, 2, BW_80, s32(0x80000018), 0, 0x03090186, 200}, // antenna setting with a spatial extension
+        {MODE_VHT, 0, 1, BW_20, 0, 100, 0x01000004, 81},              // the length follows from the TX time
     };
     for (const Case &c : cases)
         for (u8 idx : {0, 1}) {
@@ -71,14 +71,15 @@ TEST_F(AteTx, FramesCarryConfiguredAddressesAndPayload)
     ASSERT_EQ(1u, sendTestFramesOnBand(0).size());
     EXPECT_EQ((air::Bytes{std::begin(expected), std::end(expected)}), sent[0].bytes);
 
-    info.ETxBf = 1; // a peer's address goes in front, and there are four of them
+    // With beamforming, the receiver is a peer. There are only four, so WCID 7 selects the first one.
+    info.ETxBf = 1;
     pAd->ATECtrl.Wcid = 7;
     pAd->ATECtrl.Peer[1].Addr[5] = 0x77;
     ASSERT_EQ(1u, sendTestFramesOnBand(0).size());
     EXPECT_EQ(0x77, sent[0].bytes[9]);
     EXPECT_EQ(1, pAd->ATECtrl.Wcid);
 
-    info.TxLength = 10; // no room for a header
+    info.TxLength = 10; // too short for a header
     EXPECT_NE(0, QL_ATEStartTx(pAd, 0));
     info.TxLength = ATE_TEST_BUF_LEN;
     EXPECT_NE(0, QL_ATEStartTx(pAd, 0));
@@ -108,8 +109,8 @@ TEST_F(AteTx, LongTxTimeIsFilledWithAmpdu)
     }
 }
 
-// What is set meanwhile is for the next frame, which may be refused. This one would take the kernel's memory behind it
-// along, or promise the chip more than there is.
+// Settings that change during transmission apply to the next frame that is built, which may be refused. With a new
+// length, the current frame would contain memory behind its buffer, or be shorter than its descriptor announces.
 TEST_F(AteTx, LengthChangeDuringTxKeepsBuiltFrame)
 {
     for (const char *next : {"ATETXLEN=100", "ATEPKTTXTIME=1000", "ATETXLEN=60000", "ATETXLEN=20000,ATETXEBF=1"}) {
@@ -123,7 +124,7 @@ TEST_F(AteTx, LengthChangeDuringTxKeepsBuiltFrame)
     }
 }
 
-// A beam is switched on while long frames leave: they go to its receiver from now on.
+// If beamforming is enabled while long frames are sent, they go to the beamforming peer from then on.
 TEST_F(AteTx, EnablingBeamformingDuringTxChangesReceiver)
 {
     air::Address receiver{};
@@ -138,7 +139,7 @@ TEST_F(AteTx, EnablingBeamformingDuringTxChangesReceiver)
     qchip.data->onAir = nullptr;
 }
 
-// The rate of long ones stands in an entry of the chip's table.
+// The rate of A-MPDUs is in an entry of the chip's station table. Each band needs an entry of its own.
 TEST_F(AteTx, AmpdusUseRateOfTheirBand)
 {
     std::map<u8, std::set<u32>> rates;
@@ -146,7 +147,7 @@ TEST_F(AteTx, AmpdusUseRateOfTheirBand)
     EXPECT_EQ(0, set("vn0", "ATECHANNEL=11,ATETXMODE=2,ATETXMCS=7,ATEPKTTXTIME=5000,ATETXCNT=100"));
     EXPECT_EQ(0,
               set("vn1", "ATETXBW=2,ATECHANNEL=106:1,ATETXMODE=4,ATETXMCS=5,ATEVHTNSS=1,ATEPKTTXTIME=5000,ATETXCNT=9"));
-    ASSERT_EQ(0, set("vn0", "ATE=TXFRAME,ATEMACTRX=1:0")); // a pause in the middle
+    ASSERT_EQ(0, set("vn0", "ATE=TXFRAME,ATEMACTRX=1:0")); // ATEMACTRX=1:0 pauses transmission
     ASSERT_EQ(0, set("vn1", "ATE=TXFRAME"));
     rates.clear();
     ASSERT_EQ(0, set("vn0", "ATEMACTRX=1:1"));
@@ -155,7 +156,7 @@ TEST_F(AteTx, AmpdusUseRateOfTheirBand)
     qchip.data->onAir = nullptr;
 }
 
-// A second test begins without the beam and the channel width of the first.
+// Beamforming and channel width of a test end with the test.
 TEST_F(AteTx, SecondTestStartsWithDefaultSettings)
 {
     ASSERT_EQ(0, set("vn0", "ATETXCNT=1"));
@@ -178,7 +179,7 @@ TEST(AteTxLength, IsCalculatedFromTxTimeAndRate)
         {MODE_CCK, 3, BW_20, 0, 1'000'000, 2304, 24, 0, 0, 0},
         {MODE_OFDM, 7, BW_20, 0, 100, 675, 24, 0, 0, 0},
         {MODE_HTMIX, 15, BW_40, 1, 100, 3611, 26, 1, 1, 0},
-        {MODE_HTMIX, 31, BW_40, 0, 10'000, 65000, 26, 1, 1, 1}, // more than 32 bits on the way
+        {MODE_HTMIX, 31, BW_40, 0, 10'000, 65000, 26, 1, 1, 1}, // the calculation needs more than 32 bits
         {MODE_HTGREENFIELD, 0, BW_20, 0, 100, 81, 24, 0, 0, 0},
         {MODE_VHT, 9, BW_80, 0, 100, 4875, 26, 1, 0, 0},
         {MODE_VHT, 9, BW_160, 1, 1'000'000, 428800, 26, 1, 1, 1},
@@ -194,7 +195,7 @@ TEST(AteTxLength, IsCalculatedFromTxTimeAndRate)
     }
 }
 
-// --- sequences -----------------------------------------------------------------------------------------------------
+// --- sequences of frames (MPS) -------------------------------------------------------------------------------------
 TEST_F(AteTx, MpsSendsItemsInOrder)
 {
     const auto set = [this](u32 type, std::vector<u32> values) { return QL_MPSSetParm(pAd, type, 1, values); };
@@ -203,7 +204,7 @@ TEST_F(AteTx, MpsSendsItemsInOrder)
     EXPECT_EQ(0, set(ATE_MPS_PARAM_PHYMODE, {MODE_OFDM, MODE_OFDM, MODE_HTMIX}));
     EXPECT_EQ(0, set(ATE_MPS_PARAM_RATE, {7, 7, 1}));
     EXPECT_EQ(0, set(ATE_MPS_PARAM_PATH, {1, 1, 3}));
-    EXPECT_EQ(0, set(ATE_MPS_PARAM_PAYLOAD_LEN, {10, 100, 2000})); // 25 to 1496
+    EXPECT_EQ(0, set(ATE_MPS_PARAM_PAYLOAD_LEN, {10, 100, 2000})); // limited to 25 to 1496 bytes
     EXPECT_EQ(0, set(ATE_MPS_PARAM_PKT_CNT, {2, 0, 3}));
     EXPECT_EQ(0, set(ATE_MPS_PARAM_PWR, {20, 21, 22}));
     EXPECT_NE(0, set(ATE_MPS_PARAM_NSS, {1, 1, 1, 1})) << "more than there are items";
@@ -222,7 +223,8 @@ TEST_F(AteTx, MpsSendsItemsInOrder)
     EXPECT_EQ(nullptr, band(1).Mps.mps_setting);
 }
 
-// Each item has its power and its antenna: the one before must be gone. What it was not given is the band's.
+// Each item of a sequence has its own power and antenna. They may change only when all frames of the previous item have
+// left. An item without a length uses the band's length.
 TEST_F(AteTx, MpsItemsUseTheirOwnPowerAndAntenna)
 {
     constexpr u8 powers = 0x11;

@@ -1,4 +1,4 @@
-// Which stations are served with a beam, and what the firmware is told of them.
+// Which stations receive beamformed frames, and which beamforming records the firmware gets.
 #include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -18,7 +18,8 @@ struct BeamformingTestbed : Testbed {
         : Testbed("SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\n" + more + "VHT_BW=1\n")
     {
     }
-    // What the chip was told of a station: {explicit, serves many, columns, rows, memory, time-out, rate of NDPs}.
+    // Returns fields of the station's beamforming record in the firmware: {explicit, MU-MIMO, columns, rows, memory,
+    // time-out, rate of NDPs}.
     std::vector<int> beamformingRecord(const Station &station)
     {
         const u8 wcid = u8(MacTableLookup(pAd, station.address().data())->wcid);
@@ -28,7 +29,7 @@ struct BeamformingTestbed : Testbed {
             values.push_back(at < record.size() ? record[at] : -1);
         return values;
     }
-    std::string lastBfCommand() // what was asked of beamforming, in hexadecimal digits
+    std::string lastBfCommand() // the last beamforming command, as hexadecimal digits
     {
         std::string text;
         char two[4];
@@ -40,7 +41,8 @@ struct BeamformingTestbed : Testbed {
     }
 };
 
-constexpr u32 BEAMFORMEE = 3u << 11 | 3u << 13 | 3u << 16 | 1u << 20; // for one user and several, with four antennas
+// VHT capabilities: SU beamformer and beamformee, MU beamformee, four antennas
+constexpr u32 BEAMFORMEE = 3u << 11 | 3u << 13 | 3u << 16 | 1u << 20;
 
 air::Bytes vht(u32 beamforming, u16 map)
 {
@@ -82,7 +84,7 @@ TEST(Beamforming, HtStationIsSoundedOnlyWithCompressedFeedback)
     const struct {
         const char *profile;
         u32 beamforming;
-        u8 sends; // how many streams, if others than it receives
+        u8 sends; // TX MCS set of the HT capabilities; 0: same as the RX MCS set
         std::vector<int> beamformingRecord;
     } cases[] = {
         {"ETxBfEnCond=1\n", takes_ndps | compressed | two_antennas, 0, {1, 0, 1, 1, 5, 24, 8}},
@@ -175,7 +177,7 @@ TEST(Beamforming, ValidCommandsAreSentAndInvalidOnesFail)
     EXPECT_EQ(0, testbed.set("vn0", "VhtNDPA=00:11:22:33:44:55-1"));
     EXPECT_EQ(0, testbed.set("vn0", "TxBfProfileTagHelp=1"));
 
-    // A refused record of beams leaves the station connected.
+    // If the firmware refuses a beamforming record, the station stays connected.
     testbed.qchip.firmware->setReplyQuirk(STATION_RECORD, {.times = 1, .status = 1});
     EXPECT_NE(
         0, testbed.set("vn0", "StaRecBfUpdate=01:00:02:00:01:09:00:09:04:01:03:02:00:0a:05:00:00:00:00:00:00:00:00"));
@@ -184,7 +186,8 @@ TEST(Beamforming, ValidCommandsAreSentAndInvalidOnesFail)
     testbed.qchip.firmware->refusals.clear();
 }
 
-// One radio has the engine: nobody on the other one is told to be served with a beam that he has no profile for.
+// Only one radio has the beamforming engine. The firmware must not beamform to stations of the other radio, since they
+// have no profile.
 TEST(Beamforming, IsEnabledOnlyOnBandWithBeamformingEngine)
 {
     Testbed testbed(
@@ -198,7 +201,7 @@ TEST(Beamforming, IsEnabledOnlyOnBandWithBeamformingEngine)
     EXPECT_EQ(0, testbed.set("vn0", "ETxBfEnCond=1"));
 }
 
-// Two radios share one engine, and 5 GHz has it as soon as anybody is there.
+// Both bands share one beamforming engine. The 5 GHz band gets it as soon as a BSS is up there.
 TEST(Beamforming, StationLosesProfileIfEngineMovesToOtherBand)
 {
     constexpr u32 takes_ndps = 1u << 3, compressed = 2u << 15, two_antennas = 1u << 23;
@@ -234,7 +237,7 @@ TEST(Beamforming, StaRecCommandChangesStationAddress)
     EXPECT_EQ(entry, MacTableLookup(testbed.pAd, other));
     EXPECT_EQ(nullptr, MacTableLookup(testbed.pAd, phone.address().data()));
 
-    // Its place is free for the next one, and no list goes round in circles.
+    // After interface down, the station's entry can be used again, and the lists of the station table are intact.
     testbed.close("vn0");
     ASSERT_EQ(0, testbed.open("vn0"));
     ASSERT_TRUE(phone.join("ci"));
@@ -242,7 +245,7 @@ TEST(Beamforming, StaRecCommandChangesStationAddress)
     for (const char *text : {"StaRecCmmUpdate=30:00:01:02:00:00:00:00:78", "BssInfoUpdate=ff:ff:02:00:00:00:00:78",
                              "DevInfoUpdate=ff:02:00:00:00:00:78:ff",
                              "StaRecBfUpdate=30:00:02:00:01:09:00:09:04:01:03:02:00:0a:05:00:00:00:00:00:00:00:00"})
-        testbed.set("vn0", text); // for nobody: whatever the firmware says
+        testbed.set("vn0", text); // no such station: any result is fine
     testbed.qchip.firmware->refusals.clear();
     testbed.stack("vn0").send(phone.address(), "still here");
     EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
@@ -261,7 +264,7 @@ TEST(Beamforming, ProfileTagCommandsSetTheirBitFields)
     EXPECT_EQ(0, testbed.set("vn0", "TxBfProfileTagMcsThrd=01:02:03:04:05:06,TxBfProfileTagWrite=7"));
     EXPECT_EQ(1u << 24 | 2u << 28, testbed.pAd->rPfmuTag2.dw[0]);
 
-    // What the firmware reports takes their place, also the second tag that is not shown.
+    // Tags that the firmware reports replace the edited ones, also the second tag, which is not printed.
     chip::Block tags(8 + 28);
     tags.byte(0, 16).word(8, 0x11).word(24, 0x22);
     testbed.qchip.firmware->report(0x35, tags);

@@ -1,4 +1,4 @@
-// Stations that are served at once: commands to the firmware, and what it shows of itself.
+// Private commands for MU-MIMO: what the firmware receives, and how its replies are printed.
 #include "ql_wifi/txbf/mu_cmds.h"
 
 #include "ql_wifi/txbf/mu_reply.h"
@@ -11,7 +11,7 @@ namespace {
 struct MuMimoCommands : FirmwareCommands {
     struct Case {
         const char *command;
-        const char *payload; // null: refused, and nothing is sent
+        const char *payload; // in hexadecimal; null: the driver refuses the command and sends nothing
     };
     void checkCommands(u8 ext, std::initializer_list<Case> cases)
     {
@@ -30,7 +30,7 @@ struct MuMimoCommands : FirmwareCommands {
         board.kernel.log.clear();
         return run_show_commands(pAd, all_command_files(), text.data()) == 0;
     }
-    bool isLogged(std::string_view text) const // over line ends, too
+    bool isLogged(std::string_view text) const // also finds text that continues in the next line
     {
         std::string all;
         for (const kern::LogLine &line : board.kernel.log)
@@ -138,7 +138,7 @@ TEST_F(MuMimoCommands, ShowCommandsPrintValuesThatWereSet)
         EXPECT_TRUE(show(c.show)) << c.show;
         EXPECT_TRUE(isLogged(c.line)) << c.line;
     }
-    EXPECT_FALSE(show("get_mu_profile")); // which one?
+    EXPECT_FALSE(show("get_mu_profile")); // the index of the profile is missing
 
     std::vector<u8> counters(32);
     counters[0] = 7;
@@ -149,7 +149,7 @@ TEST_F(MuMimoCommands, ShowCommandsPrintValuesThatWereSet)
     EXPECT_TRUE(isLogged("c(n,4) tx succes count: 99"));
 }
 
-// A status comes in place of what was asked for, or nothing does.
+// The firmware sends no reply, only a status, or a reply that is too short.
 TEST_F(MuMimoCommands, InvalidFirmwareResponseIsNotPrinted)
 {
     const chip::ReplyQuirk quirks[] = {
@@ -166,7 +166,7 @@ TEST_F(MuMimoCommands, InvalidFirmwareResponseIsNotPrinted)
         EXPECT_FALSE(isLogged("Hardware fallback"));
     }
 
-    // Another query's answer, and longer than the memory for this one.
+    // This reply belongs to another query, and is longer than the buffer. The driver must ignore it.
     u8 values[56] = {}, reply[84] = {MU_EVENT_PQT_GET_LQ, 0, 0, 0, 1};
     MU_ANSWER wanted{MU_EVENT_PQT_GET_QD, values};
     CMD_MSG msg{.attr = {.rsp_buf = &wanted}};
@@ -247,7 +247,7 @@ TEST_F(MuMimoCommands, MuraMonitorPrintsAlgorithmState)
 {
     const auto put = [](std::vector<u8> &reply, std::initializer_list<std::pair<u32, u8>> bytes) {
         for (const auto &[at, value] : bytes)
-            reply[at - 4] = value; // offsets count the event's number
+            reply[at - 4] = value; // offsets include the event's number, which has 4 bytes
     };
     std::vector<u8> state(860), group(40), fallback(96);
     std::fill_n(state.begin() + 248 - 4, 8, 31);
@@ -270,7 +270,7 @@ TEST_F(MuMimoCommands, MuraMonitorPrintsAlgorithmState)
           "MU-RGA MU Fail Sounding Counter :\n  25", " Sounding Period : 20 ms", " Group Period : 256 ms"})
         EXPECT_TRUE(isLogged(line)) << line;
 
-    // Group 5 of stations 1, 2, 3 and 4; the second one's rate is 3 + 10.
+    // Group 5 with stations 1 to 4. The second station's rate is 13: 3, and a bit that stands for 10.
     const u32 low = 1u << 9 | 3u << 14 | 1u << 16 | 2u << 21 | 3u << 26, high = 4 | 5u << 5;
     for (u32 i = 0; i < 4; i++)
         put(group, {{24 + i, u8(low >> 8 * i)}, {28 + i, u8(high >> 8 * i)}});

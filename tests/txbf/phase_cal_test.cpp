@@ -36,8 +36,8 @@ struct PhaseCalibration : testing::Test, OneCard {
     std::vector<u8> copyEepromImage() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 };
 
-// The firmware's n-th phase of group g is 12 + n + 16 * g. Group 0 has none of a second synthesiser: 12 to 17, 21, 25
-// and 29.
+// The firmware model reports 12 + n + 16 * g as phase n of group g. Group 0 has no phases of a second synthesizer: 12
+// to 17, 21, 25 and 29 are missing.
 u8 expected_phase(u32 group, u32 place)
 {
     constexpr u8 of_group_0[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 18, 19, 20, 22, 23, 24, 26, 27, 28};
@@ -94,7 +94,7 @@ TEST_F(PhaseCalibration, FailedGroupPreventsStoringAllGroups)
     EXPECT_NE(before, copyEepromImage());
 
     EXPECT_TRUE(updateEepromPhases(IBF_RELOAD));
-    reportPhaseCheckResult(9, 0); // there is no such group
+    reportPhaseCheckResult(9, 0); // group 9 does not exist
     EXPECT_EQ(0, pAd->IBfPhases.AnyFailed);
     EXPECT_FALSE(updateEepromPhases(IBF_STORE_GROUP, 9));
     EXPECT_FALSE(updateEepromPhases(4));

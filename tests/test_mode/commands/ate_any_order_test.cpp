@@ -1,9 +1,9 @@
-// Whatever a factory types, and in whatever order: the access point comes back as it was.
+// Private commands of the test mode in random order. Afterwards, stations must be able to join the access point.
 #include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
 #include <random>
 
-// Without those that wait for seconds: frames without end would fill them.
+// Without commands that wait for seconds: with endless test frames, this would take too long.
 static constexpr const char *kCommands[] = {
     "ATE=ATESTART",
     "ATE=ATESTOP",
@@ -71,15 +71,16 @@ static constexpr const char *kCommands[] = {
 
 TEST(AteCommands, StationsJoinAfterRandomCommands)
 {
-    const char *wish = std::getenv("QL_SEED"); // to see a failure again
+    const char *wish = std::getenv("QL_SEED"); // QL_SEED repeats a failed run
     const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
     SCOPED_TRACE("seed " + std::to_string(seed));
-    printf("QL_SEED=%u\n", seed); // also for a fault that ends the process
+    printf("QL_SEED=%u\n", seed); // printed now, since a fault may end the process
     fflush(stdout);
     std::mt19937 random(seed);
     AteDualBandTestbed testbed;
-    testbed.qchip.data->onAir = [](const chip::Sent &, std::span<const u8>) {}; // nobody keeps them
-    const auto tell = [](const std::string &what) {                             // what ended the process
+    testbed.qchip.data->onAir = [](const chip::Sent &, std::span<const u8>) {}; // the sent frames are not recorded
+    // If QL_TELL is set, prints each command before it runs: the last one has ended the process.
+    const auto tell = [](const std::string &what) {
         if (std::getenv("QL_TELL"))
             printf("%s\n", what.c_str()), fflush(stdout);
     };
@@ -109,6 +110,6 @@ TEST(AteCommands, StationsJoinAfterRandomCommands)
         const auto &air = testbed.qchip.firmware->asked.bands[band].test;
         EXPECT_TRUE(air.sends && air.hears && !air.vectors && !air.carrier && !air.tone) << int(band);
     }
-    testbed.qchip.firmware->refusals.clear(); // of settings that do not fit together
+    testbed.qchip.firmware->refusals.clear(); // refused settings that don't fit together
     testbed.expectStationsCanJoin();
 }

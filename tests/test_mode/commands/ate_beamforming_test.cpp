@@ -1,4 +1,5 @@
-// The tested card and the golden device of a beamforming test, each set up by one command.
+// A beamforming test needs two cards, the tested card and a "golden device" that receives its frames. One command
+// configures each of them.
 #include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
 #include "ql_wifi/test_mode/ate_backup.h"
@@ -10,7 +11,7 @@ constexpr chip::Address GOLDEN{0x00, 0x11, 0x11, 0x11, 0x11, 0x11}, TESTED{0x00,
 
 struct BfPairTestbed : AteDualBandTestbed {
     const chip::State &air = qchip.state;
-    // Of the station that the test opened: {BSS, its own-MAC, that of the band}
+    // Expects that station 1 is this peer, and that its BSS uses a MAC address of the band.
     void expectTestPeer(u8 band, const chip::Address &peer)
     {
         const u8 bss = band;
@@ -53,7 +54,8 @@ TEST(AteBeamforming, FramesUseWrittenProfileOnEachBand)
         testbed.wait(100);
         EXPECT_EQ(5u, testbed.band(band).TxDoneCount);
         testbed.expectFramesToGoldenDevice(band);
-        EXPECT_TRUE(testbed.runCommands(band, "ATETxPacketWithBf=00:01:05")); // only takes the profile away
+        // removes the beamforming profile, and sends nothing
+        EXPECT_TRUE(testbed.runCommands(band, "ATETxPacketWithBf=00:01:05"));
         testbed.wait(100);
         EXPECT_TRUE(is_invalid());
         EXPECT_EQ(5u, testbed.band(band).TxDoneCount);
@@ -68,7 +70,7 @@ TEST(AteBeamforming, TestedCardSendsContinuouslyOnEachBand)
     for (const u8 band : {0, 1}) {
         const std::string rest = ":00:00:01:04:18" + channel_parameters(band) + ":01500";
         BfPairTestbed testbed;
-        EXPECT_FALSE(testbed.runCommands(band, "ATEConTxETxBfInitProc=01" + rest)); // no beam for OFDM
+        EXPECT_FALSE(testbed.runCommands(band, "ATEConTxETxBfInitProc=01" + rest)); // no beamforming for OFDM
         EXPECT_FALSE(ate_running(testbed.pAd));
         ASSERT_TRUE(testbed.runCommands(band, "ATEConTxETxBfInitProc=02" + rest));
         testbed.expectTestPeer(band, GOLDEN);
@@ -99,7 +101,7 @@ TEST(AteBeamforming, GoldenDeviceIsConfiguredOnEachBand)
 TEST(AteBeamforming, AnglesAreRelativeToLastAntenna)
 {
     constexpr u8 ANGLES = 8;
-    AteTestbed testbed; // one band has all four
+    AteTestbed testbed; // a card with one band, which has all four antennas
     ASSERT_EQ(0, testbed.set("vn0", "ATETxBfInit=0"));
     EXPECT_NE(0, testbed.set("vn0", "ATETxBfChanProfileUpdate=002:005:000:000:040:000:080:000:0100:000:180"));
     EXPECT_EQ(0, testbed.set("vn0", "ATETxBfChanProfileUpdate=002:005:001:000:040:000:080:000:100:000:180"));

@@ -52,9 +52,9 @@ TEST(AteCommands, SetFieldsOfTheirBandOrRejectValue)
             EXPECT_EQ(c.value, c.stored(test.Band[band])) << c.command << " of band " << int(band);
         }
 
-    // These are the card's, whoever commands.
+    // These settings apply to the whole card, on any interface.
     EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=-3,ATEPAYLOAD=5a,ATEFIXEDPAYLOAD=0,ATEBSSID=00:01:02:03:04:05"));
-    EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=0")); // sends nothing, so the chip keeps its power
+    EXPECT_TRUE(testbed.runCommands(1, "ATETXPOW1=0")); // a power of 0 sends no command, so the chip keeps its power
     EXPECT_EQ(-3, test.TxPower[1]);
     EXPECT_EQ(0x5A, test.Band[0].Payload[0]);
     EXPECT_EQ(2u, test.Band[0].FixedPayload);
@@ -106,7 +106,7 @@ TEST(AteCommands, AddressCommandsReachChipOnlyDuringTest)
 
 TEST(AteCommands, RadioCommandsAreRefusedWithoutTest)
 {
-    AteDualBandTestbed testbed; // whose end looks for lost memory
+    AteDualBandTestbed testbed; // its destructor reports lost memory
     for (const u8 band : {0, 1}) {
         const u8 before = testbed.qchip.state.bands[band].control_channel;
         EXPECT_FALSE(testbed.runCommands(band, "ATECHANNEL=44:1"));
@@ -151,7 +151,7 @@ TEST(AteCommands, OnlyCompleteEepromFileIsLoaded)
         std::ofstream(folder / "e2p.bin", std::ios::binary) << std::string(length, '\x5A');
     };
     const u8 before = testbed.pAd->e2p_buffer[300];
-    EXPECT_FALSE(testbed.runCommands(0, "ATELDE2P=1")); // there is none
+    EXPECT_FALSE(testbed.runCommands(0, "ATELDE2P=1")); // there is no file yet
     write(1023);
     EXPECT_FALSE(testbed.runCommands(0, "ATELDE2P=1"));
     EXPECT_EQ(before, testbed.pAd->e2p_buffer[300]);

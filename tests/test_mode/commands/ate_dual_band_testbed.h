@@ -1,4 +1,4 @@
-// A card with two networks on each band, whose commands are typed.
+// A card with two BSSs on each band, for private commands of the test mode.
 #pragma once
 
 #include "tests/test_mode/ate_testbed.h"

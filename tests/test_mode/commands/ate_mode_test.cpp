@@ -1,4 +1,4 @@
-// "ATE=...": what a person in the factory begins and ends.
+// The private command "ATE=...": starts and stops tests, transmissions and calibrations.
 #include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
 constexpr u8 RF_TEST = 0x04, CHANNEL_SWITCH = 0x08;
@@ -38,7 +38,7 @@ TEST(AteMode, KeywordActsOnlyInItsTestState)
     for (const char *mode : {"ATESTART", "APSTOP", "PRECAL", "PRECALTX", "PATRIM"})
         EXPECT_TRUE(does_nothing(0, mode)) << mode;
 
-    testbed.pAd->E2pAccessMode = E2P_BIN_MODE; // a card that can store it
+    testbed.pAd->E2pAccessMode = E2P_BIN_MODE; // a card that can store calibration results
     EXPECT_TRUE(testbed.runCommands(0, "ATE=PRECALTX-1"));
     EXPECT_TRUE(testbed.kernel.logged("Cal Id = 1, ChGrpId = 1"));
     EXPECT_TRUE(testbed.runCommands(0, "ATE=PRECAL-0"));
@@ -63,12 +63,12 @@ TEST(AteMode, ContinuousTxStartsAndStopsOnlyOnItsBand)
     EXPECT_TRUE(carrier(1) && !carrier(0));
     EXPECT_TRUE(testbed.runCommands(0, "ATE=TXCONTSTOP"));
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(testbed.runCommands(0, "ATE=ATESTART")); // nothing runs on its own band
+    EXPECT_TRUE(testbed.runCommands(0, "ATE=ATESTART")); // nothing runs on band 0, so the command does nothing
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(testbed.runCommands(1, "ATE=ATESTART")); // a new start ends what runs
+    EXPECT_TRUE(testbed.runCommands(1, "ATE=ATESTART")); // a start while its band transmits stops all transmissions
     EXPECT_FALSE(carrier(1));
 
-    // Frames that were on their way when a carrier began bring no others.
+    // Frames that were on their way when a carrier started must not be followed by new ones.
     EXPECT_TRUE(testbed.runCommands(0, "ATETXCNT=0,ATE=TXFRAME"));
     testbed.wait(20);
     EXPECT_TRUE(testbed.runCommands(0, "ATE=TXSTOP,ATE=TXCONT"));
@@ -83,7 +83,7 @@ TEST(AteMode, ExtendedCommandsUseBandInParameters)
 {
     AteDualBandTestbed testbed;
     ASSERT_TRUE(testbed.runCommands(0, "ATE=ATESTART"));
-    // Whose interface it is does not matter: the line names the band.
+    // The band is a parameter, so the interface of the command doesn't matter.
     EXPECT_FALSE(testbed.runCommands(0, "ATECHANNELEXT=1:42:0:2:2:0:0"));
     EXPECT_FALSE(testbed.runCommands(0, "ATECHANNELEXT=2:42:0:2:2:0:0:1"));
     EXPECT_TRUE(testbed.runCommands(0, "ATECHANNELEXT=1:42:0:2:1:1:0:1"));
@@ -93,16 +93,17 @@ TEST(AteMode, ExtendedCommandsUseBandInParameters)
     EXPECT_EQ(BW_40, testbed.band(1).PerPktBW);
 
     testbed.qchip.firmware->setReplyQuirk(CHANNEL_SWITCH, {.times = 1, .status = 1});
-    EXPECT_FALSE(testbed.runCommands(1, "ATECHANNEL=36:1")); // nobody measures on another channel
+    // a refused channel switch is an error: later measurements would be made on another channel
+    EXPECT_FALSE(testbed.runCommands(1, "ATECHANNEL=36:1"));
 
-    EXPECT_FALSE(testbed.runCommands(0, "ATESTARTTXEXT=0:10:2:32:0:0:0:0:0:1:9:0:1:0")); // two channels wide
+    EXPECT_FALSE(testbed.runCommands(0, "ATESTARTTXEXT=0:10:2:32:0:0:0:0:0:1:9:0:1:0")); // MCS 32 needs 40 MHz
     EXPECT_TRUE(testbed.runCommands(0, "ATESTARTTXEXT=1:10:4:8:20:0:1:0:0:1:9:1:1:1"));
     testbed.wait(100);
     EXPECT_EQ(10u, testbed.band(1).TxDoneCount);
     EXPECT_EQ(0u, testbed.band(0).TxDoneCount);
 }
 
-// They would tune it away, or begin behind the test and take the network off the air.
+// A scan during a test would move the radio to another channel. If it began after the test, it would interrupt the BSS.
 TEST(AteMode, ScanAndChannelSelectionAreRefusedDuringTest)
 {
     AteDualBandTestbed testbed;

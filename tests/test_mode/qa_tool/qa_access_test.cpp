@@ -1,4 +1,4 @@
-// Registers, the EEPROM image and the host interface's loop-back, as the tool reaches them.
+// Requests of the factory's tool for registers, the EEPROM image and the loop-back test of the host interface.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "ql_wifi/os/linux/log.h"
@@ -49,7 +49,7 @@ namespace {
 struct EepromTestbed : AteTestbed {
     explicit EepromTestbed(const std::string &store) : AteTestbed("SSID=ci\nE2pAccessMode=" + store + "\n")
     {
-        std::filesystem::create_directories(root + "/etc/wlan"); // for the file
+        std::filesystem::create_directories(root + "/etc/wlan"); // folder of the EEPROM image's file
     }
     QaTool tool{kernel};
     std::vector<u8> readEeprom(u16 offset, u16 length)
@@ -68,7 +68,7 @@ struct EepromTestbed : AteTestbed {
 
 TEST(QaAccess, ReadsAndWritesEepromImageByWordAndBlock)
 {
-    for (const char *store : {"2", "4"}) { // flash, file
+    for (const char *store : {"2", "4"}) { // 2: flash, 4: file
         EepromTestbed card(store);
         EXPECT_EQ(std::strtoul(store, nullptr, 10), card.tool.sendRequest(0x1522).word(0));
         EXPECT_EQ(0, card.writeEeprom(0x100, {0x12, 0x34, 0x56, 0x78}));
@@ -127,7 +127,7 @@ TEST(QaAccess, StoppingLoopbackRestoresNormalTxDoneMode)
     EXPECT_EQ(0, tool.sendRequest(0x1525).status);
     EXPECT_EQ(ATE_TX_DONE_NORMAL, card.pAd->ATECtrl.TxDoneMode);
 
-    // Both blocks, cut to the frame.
+    // The answer contains the sent and the received packet, cut to the length of the tool's frame.
     ATE_LOOPBACK &loop = card.pAd->ATECtrl.Loopback;
     loop.TxRawLen = 3000;
     loop.RxRawLen = 10;

@@ -1,4 +1,4 @@
-// What the tool brings on the air, and what ends it.
+// Requests of the factory's tool that start transmission or reception, and requests that end them.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 TEST(QaRadio, StopEndsTransmissionsAndRemovesTestBss)
@@ -17,7 +17,8 @@ TEST(QaRadio, StopEndsTransmissionsAndRemovesTestBss)
     EXPECT_EQ(0, tool.sendRequest(0x1311, {1, 1, 1, MODE_OFDM, BW_20, 36, 7, 36, 3}).status);
     EXPECT_TRUE(air(1).carrier);
 
-    // An own-MAC, a BSS on it and its station: the access point wants all three for itself.
+    // Creates a MAC address, a BSS and a station in the firmware. The access point needs all three itself after the
+    // test.
     const std::vector<u8> address{0x02, 1, 2, 3, 4, 5};
     EXPECT_EQ(0, tool.send(0x1532, toBigEndianBytes({0, 0}) + address).status);
     EXPECT_EQ(0, tool.send(0x1531, toBigEndianBytes({0, 0}) + address).status);
@@ -97,7 +98,7 @@ TEST(QaRadio, ExtendedCommandsConfigureTxAndRx)
     const QaTool::Answer stopped = tool.sendRequest(0x1600, {5, 1, 1});
     EXPECT_EQ(std::pair(0, echo), std::pair(stopped.status, stopped.values));
 
-    for (const u8 each : {0, 1}) // answers to an address of its own
+    for (const u8 each : {0, 1}) // receives with another own MAC address on each band
         EXPECT_EQ(0, tool.send(0x1600, toBigEndianBytes({4, 3, each}) + std::vector<u8>{2, 0, 0, 0, 0, u8(8 + each)} +
                                            toBigEndianBytes({3}))
                          .status);
@@ -123,7 +124,7 @@ TEST(QaRadio, CaptureIsReturnedOnlyInRfTestMode)
     EXPECT_EQ(0xA01u, mode(3));
     EXPECT_EQ(0x201u, mode(2)) << "bulk reads are the firmware's again";
     line.qchip.firmware->captured = {0x11223344, 2, 3, 4, 5, 1};
-    std::vector<u32> told; // whose frames begin it, and the band behind the address
+    std::vector<u32> told; // sender whose frames start the capture, then the band
     line.qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == 0x04)
             told = {command.word(36), command.word(40), command.word(44)};
@@ -162,13 +163,13 @@ TEST(QaRadio, StopEndsLowPowerMode)
     line.expectStationsCanJoin();
 }
 
-// Frame and firmware have most of them in another order.
+// Most parameters have another order in the request than in the firmware's command.
 TEST(QaRadio, RequestFieldsAreMappedToFirmwareCommand)
 {
     struct Row {
         u16 id;
         std::vector<u32> parameters;
-        u8 function; // of the firmware's test command
+        u8 function; // number of the function in the firmware's test command
         std::vector<u8> told;
     };
     const std::vector<Row> rows = {
@@ -208,7 +209,7 @@ TEST(QaRadio, RequestFieldsAreMappedToFirmwareCommand)
     line.endTest();
 }
 
-// Two cards in one tester.
+// Two cards are tested at the same time.
 TEST(QaRadio, TwoCardsKeepSeparateTestFrames)
 {
     Testbed testbed("SSID=ci\n", {.cards = 2});

@@ -1,4 +1,4 @@
-// What the tool reads of reception, and of stations that are served at once.
+// What the factory's tool reads about received frames and MU-MIMO.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "board/iwpriv.h"
@@ -7,7 +7,7 @@
 
 TEST(QaRxStatistics, RegistersAreMappedToReportWords)
 {
-    // By number: register, what stands in it, and where the parts of it appear.
+    // Each row contains a register, its value, and the words of the report in which its fields appear.
     struct Row {
         u32 reg, value;
         std::vector<std::pair<u32, u32>> words;
@@ -43,7 +43,7 @@ TEST(QaRxStatistics, RegistersAreMappedToReportWords)
     ATE_RX_STATISTIC &stat = line.pAd->ATECtrl.RxStat;
     stat.FagcRssiIB[3] = -44;
     stat.RxCount[1] = 9;
-    line.pAd->e2p_buffer[304] = 0x80 | 0x40 | 2; // corrections of paths 0 and 3
+    line.pAd->e2p_buffer[304] = 0x80 | 0x40 | 2; // RSSI corrections of paths 0 and 3
     line.pAd->e2p_buffer[307] = 0x80 | 3;
     line.band(1).FagcRssiPath = 3;
     for (const u32 question : {1, 2}) {
@@ -56,7 +56,7 @@ TEST(QaRxStatistics, RegistersAreMappedToReportWords)
                 EXPECT_EQ(value + corrected, report.word(word)) << word;
             }
         EXPECT_EQ(std::pair(u32(-47), 9u), std::pair(report.word(29), report.word(44))) << question;
-        for (const Row &row : rows) // reading may have cleared them
+        for (const Row &row : rows) // reading may have cleared the counters
             line.qchip.poke(row.reg, row.value);
     }
     EXPECT_EQ(2u + 0x02000000u, stat.Word5[0]);
@@ -68,7 +68,7 @@ TEST(QaMuMimo, RequestsAreForwardedToFirmware)
     QaTool &tool = line.tool;
     auto &asked = line.qchip.firmware->asked.multi_user;
     const auto newest = [&](u32 id) { return asked[{0x40, id}]; };
-    // Under a question's number lies what is measured.
+    // The firmware model answers a request with the data that is stored under its number.
     asked[{0x40, 80}] = chip::Block(16, 0x21);
     asked[{0x40, 78}] = chip::Block(80, 0x22);
     asked[{0x40, 82}] = chip::Block(20, 0x23);
@@ -108,7 +108,7 @@ TEST(QaMuMimo, RequestsAreForwardedToFirmware)
               newest(31));
 }
 
-// Whatever happened before, and on either band.
+// Received frames must be counted on either band, also after a radar test and a reset of the counters.
 TEST(QaRxStatistics, CountsReceivedFramesOnEitherBand)
 {
     QaToolTestbed line;
@@ -120,7 +120,8 @@ TEST(QaRxStatistics, CountsReceivedFramesOnEitherBand)
     };
     ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
     EXPECT_EQ(0, line.tool.sendRequest(0x1006).status);
-    EXPECT_EQ(0, line.tool.sendRequest(0x152E, {0, 0}).status); // a test for radar
+    // starts a radar detector, and the next request stops it
+    EXPECT_EQ(0, line.tool.sendRequest(0x152E, {0, 0}).status);
     EXPECT_EQ(0, line.tool.sendRequest(0x152F, {0, 0}).status);
     receiveFrame(0);
     EXPECT_EQ(5u, line.tool.sendRequest(0x1506).word(16));
@@ -150,7 +151,7 @@ TEST(QaRxStatistics, FirstBandCountsFramesReceivedOn5GHz)
     line.endTest();
 }
 
-// The image has a correction for each half of the spectrum.
+// The EEPROM image has an RSSI correction for 2.4 GHz, and another one for 5 GHz.
 TEST(QaRxStatistics, RssiIsCorrectedByChannelBand)
 {
     constexpr u32 in_band = 26, of_2g = 304, of_5g = 308;

@@ -1,4 +1,4 @@
-// The tool's day: a card comes, is tested, and goes out as an access point.
+// The factory's tool tests a card, which must then work as an access point.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include <random>
@@ -9,7 +9,8 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
     QaTool &tool = line.tool;
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    for (const u16 id : {0x1002, 0x152F, 0x1312, 0x1521}) // frames, the end of a detector, a filter, a test's timing
+    // starts frames, stops a radar detector, sets an RX filter, sets AIFS
+    for (const u16 id : {0x1002, 0x152F, 0x1312, 0x1521})
         EXPECT_EQ(1, tool.sendRequest(id, {10, 100 << 16}).status) << "there is no test yet";
     line.kernel.faults = {.thread = 1};
     EXPECT_EQ(0, tool.sendRequest(0x1000).status);
@@ -60,7 +61,7 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
     line.expectStationsCanJoin();
 }
 
-// A frame that is no answer of the driver's own leaves no trace.
+// The driver answers only requests that it supports. Otherwise the tool's buffer stays unchanged.
 TEST(QaSession, OnlyValidRequestsAreAnswered)
 {
     QaToolTestbed line;
@@ -97,10 +98,10 @@ TEST(QaSession, OnlyValidRequestsAreAnswered)
 
 namespace {
 
-// Each command, with parameters of any kind and a length that may be anything.
+// Sends each request but those in "but", with random parameters and a random length.
 void send_commands_with_random_parameters(QaToolTestbed &line, std::mt19937 &random, const std::vector<u16> &but)
 {
-    std::vector<u16> ids{0x1580};
+    std::vector<u16> ids{0x1580}; // 0x1601 to 0x160C stand for the extended requests 1 to 12 of 0x1600
     for (const auto &[first, last] : std::vector<std::pair<u16, u16>>{{0x1000, 0x1015},
                                                                       {0x1100, 0x110B},
                                                                       {0x1200, 0x120A},
@@ -109,7 +110,7 @@ void send_commands_with_random_parameters(QaToolTestbed &line, std::mt19937 &ran
                                                                       {0x1500, 0x1537},
                                                                       {0x1540, 0x155A},
                                                                       {0x1560, 0x156C},
-                                                                      {0x1600, 0x160C}}) // 1600: each of its own
+                                                                      {0x1600, 0x160C}})
         for (u16 id = first; id <= last; id++)
             if (std::find(but.begin(), but.end(), id) == but.end())
                 ids.push_back(id);
@@ -135,7 +136,8 @@ TEST(QaSession, RandomCommandsWithoutTestKeepApRunning)
     std::mt19937 random(1);
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    // The first ones begin a test or change the mode. The others may rightly ruin a card.
+    // Leaves out requests that start a test or change the DBDC mode, and requests that write registers or the EEPROM:
+    // they may rightly make a card useless.
     send_commands_with_random_parameters(line, random,
                                          {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
     line.wait(100);

@@ -1,4 +1,4 @@
-// Each status is the truth: 0 means done.
+// The status in each answer to the factory's tool: 0 only if the request was carried out.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "ql_wifi/mcu/fw_ids.h"
@@ -6,7 +6,7 @@
 namespace {
 
 struct FirmwareRequest {
-    u8 ext; // the firmware's command behind it
+    u8 ext; // extended number of the firmware command that the request sends
     u16 id;
     std::vector<u32> parameters;
 };
@@ -85,8 +85,8 @@ TEST(QaCommand, RejectsInvalidLengthOrBand)
         {0x1554, {1, 1, 0, 102}, 16},
         {0x1554, {1, 1, 5, 4}, 16},
         {0x1511, {5}, 4},
-        {0x1308, {3}, 7}, // an odd length
-        // There are two bands.
+        {0x1308, {3}, 7}, // odd number of bytes
+        // The card has only bands 0 and 1.
         {0x1011, {20, 2, 6, 0, 0}, 20},
         {0x1208, {1, 2}, 8},
         {0x1209, {2, 0, 0}, 12},

@@ -1,4 +1,4 @@
-// A production line: a card with two networks on each band, and the tool that tests it through either of them.
+// A card with two BSSs on each band, and the factory's tool on one interface of each band.
 #pragma once
 
 #include "tests/fixtures/qa_tool.h"
@@ -7,7 +7,7 @@
 struct QaToolTestbed : AteDualBandTestbed {
     QaTool tool{kernel}, second{kernel, "vn1"};
 
-    // What the firmware answers to the next command of a kind.
+    // Makes the firmware refuse the next command with this extended number.
     void refuseNextCommand(u8 ext) { qchip.firmware->setReplyQuirk(ext, {.times = 1, .status = 1}); }
     void endTest() { EXPECT_TRUE(runCommands(0, "ATE=ATESTOP")); }
 };

@@ -1,4 +1,5 @@
-// Beamforming through the tool: what it asks for is what it gets, however late other reports are.
+// Beamforming requests of the factory's tool. Each answer must contain what was requested, even if other reports of the
+// firmware arrive meanwhile.
 #include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "ql_wifi/os/linux/log.h"
@@ -11,7 +12,7 @@ struct QaBeamforming : QaToolTestbed, testing::Test {
     QaBeamforming() { EXPECT_EQ(0, tool.sendRequest(0x1000).status); }
     ~QaBeamforming() override { endTest(); }
 
-    // A report of a kind that nobody asked for just now.
+    // Makes the firmware send a report that the driver has not requested.
     void sendFirmwareReport(u8 kind, u8 status, u8 subcarrier = 0, u32 size = 52)
     {
         std::vector<u8> payload(size, kind);
@@ -21,7 +22,7 @@ struct QaBeamforming : QaToolTestbed, testing::Test {
         qchip.firmware->report(REPORT, payload);
         wait(1);
     }
-    void writeSubcarrierAngle(u32 subcarrier, u32 angle) // of profile 5
+    void writeSubcarrierAngle(u32 subcarrier, u32 angle) // subcarrier of profile 5
     {
         std::vector<u32> values(18, 1);
         values[0] = 5, values[1] = subcarrier, values[2] = angle;
@@ -46,7 +47,7 @@ TEST_F(QaBeamforming, ProfileTagReadsBackAsWritten)
     EXPECT_EQ(9u, both.word(4) >> 15 & 0x1F);
 }
 
-// Cut to a byte, the value would name another place.
+// The firmware's parameter has one byte. Without its upper bits, the value would select another row.
 TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 {
     const auto written = [this] {
@@ -62,14 +63,14 @@ TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 TEST_F(QaBeamforming, UnrequestedReportIsIgnored)
 {
     writeSubcarrierAngle(0x121, 0x77);
-    EXPECT_EQ(0, tool.sendRequest(0x1509, {1, 0}).status); // the firmware reports captures
+    EXPECT_EQ(0, tool.sendRequest(0x1509, {1, 0}).status); // the firmware reports captured samples as well
     u32 requests = 0;
     qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext != PROFILES)
             return;
         requests++;
         qchip.firmware->report(0x04, chip::Block(32).word(0, 12).word(4, 24));
-        for (const u8 kind : {16, 17}) // a profile's tag, and the data of subcarrier 0x1111
+        for (const u8 kind : {16, 17}) // 16: tag of a profile, 17: data of subcarrier 0x1111
             qchip.firmware->report(REPORT, chip::Block(52, kind));
     };
     const QaTool::Answer data = tool.sendRequest(0x1554, {5, 1, 0x121, 0x121});
@@ -86,7 +87,7 @@ TEST_F(QaBeamforming, RefusedTagRequestReturnsNoValues)
     EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));
 }
 
-// The first word is the number of subcarriers that were requested. The length of the answer tells how many came.
+// The first word of the answer is the number of requested subcarriers. Its length shows how many were read.
 TEST_F(QaBeamforming, ProfileDataEndsAtTheFirstRefusedSubcarrier)
 {
     for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++)
@@ -128,9 +129,9 @@ TEST_F(QaBeamforming, PhaseCalibrationResultIsReturnedOnce)
     EXPECT_EQ((std::pair{0, 8ul}), (std::pair{result().status, result().values.size()}));
     sendFirmwareReport(21, 1);
     EXPECT_NE(9u, result().word(0)) << "nobody asked for it";
-    refuseNextCommand(PROFILES); // the reports come from here
+    refuseNextCommand(PROFILES); // the firmware doesn't measure: the test sends the reports itself
     EXPECT_EQ(0, tool.sendRequest(0x1600, {8, 13, 1, 0, 0, 1, 1}).status);
-    for (const u8 status : {2, 1}) { // on-going, passed
+    for (const u8 status : {2, 1}) { // 2: in progress, 1: passed
         sendFirmwareReport(21, status);
         const QaTool::Answer told = result();
         EXPECT_EQ((std::pair{9u, u32(status)}), (std::pair{told.word(0), told.word(1)}));

@@ -1,4 +1,4 @@
-// Who may use how much of the air: what the firmware was told of it.
+// Airtime fairness: the shares of airtime that the firmware receives, and the display of used airtime.
 #include "tests/fixtures/testbed.h"
 
 #include "platform/chip/firmware.h"
@@ -13,7 +13,7 @@ enum : u8 { STATIONS = 0x36, GROUPS = 0x37, FEATURES = 0x38, RECEIVED = 0x4A, MO
 struct AirtimeTestbed : Testbed {
     explicit AirtimeTestbed(const std::string &more = "") : Testbed("SSID=ci\nChannel=6\n" + more) {}
 
-    // The newest record about something, by the item or {command, item} that it begins with.
+    // Returns the last payload of this command whose first word is "about": an item, or a subcommand and an item.
     chip::View lastCommand(u8 ext, u32 about) { return qchip.firmware->asked.airtime[{ext, about}]; }
     u32 countPrintedLines(const char *command, const char *text)
     {
@@ -28,7 +28,8 @@ struct AirtimeTestbed : Testbed {
 TEST(AirtimeFairness, InterfaceUpSendsProfileSettingsToFirmware)
 {
     AirtimeTestbed testbed("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
-    testbed.qchip.firmware->setReplyQuirk(FEATURES, {.times = 1, .status = 1}); // it is told again
+    // the driver must repeat the refused command
+    testbed.qchip.firmware->setReplyQuirk(FEATURES, {.times = 1, .status = 1});
     ASSERT_EQ(0, testbed.open("vn0"));
     EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, testbed.lastCommand(STATIONS, 0).word(12));
     const chip::View groups = testbed.lastCommand(GROUPS, 0x10);
@@ -40,7 +41,8 @@ TEST(AirtimeFairness, InterfaceUpSendsProfileSettingsToFirmware)
     EXPECT_EQ(0x7FFF, features.half(24)) << "the last group is that of client links";
     EXPECT_TRUE(testbed.qchip.peek(0x20AFC) >> 27 & 1);
 
-    // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more, BE for 3 more.
+    // The backoff times follow from the EDCA parameters that stations receive: 15 slots of contention window, and an
+    // AIFSN of 7 slots for BK and 3 slots for BE.
     EXPECT_EQ(0, testbed.set("vn0", "Channel=11"));
     const chip::View wmm = testbed.lastCommand(RECEIVED, 3 | 3 << 16);
     EXPECT_EQ(0, wmm.byte(40)) << "the set of the first BSS";
@@ -96,7 +98,7 @@ TEST(AirtimeFairness, StationGetsQuantumOfItsWatfLevel)
 
     EXPECT_EQ(0, testbed.set("vn0", "vow_watf_q=2-50"));
     EXPECT_EQ(50u, testbed.lastCommand(STATIONS, 0x22).word(12));
-    EXPECT_EQ(0, testbed.set("vn0", "Channel=11")); // lists outlive a change of channel
+    EXPECT_EQ(0, testbed.set("vn0", "Channel=11")); // the lists stay when the channel changes
     EXPECT_EQ(2u, testbed.countPrintedLines("vow_watf_info", "Entry 0: "));
     EXPECT_EQ(0, testbed.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
     EXPECT_EQ(1u, testbed.countPrintedLines("vow_watf_info", "Entry 0: "));
@@ -132,7 +134,7 @@ TEST(AirtimeFairness, ValidCommandsAreSentAndInvalidOnesFail)
     EXPECT_NE(0, testbed.set("vn0", "vow_refill_en=0"));
     EXPECT_EQ(1u, testbed.countPrintedLines("vow_info", "en_bw_refill: 1"));
     testbed.qchip.firmware->setReplyQuirk(GROUPS, {.times = 1, .status = 1});
-    EXPECT_NE(0, testbed.set("vn0", "vow_min_rate=2-200")); // shown below
+    EXPECT_NE(0, testbed.set("vn0", "vow_min_rate=2-200")); // the old rate stays, and is printed below
     EXPECT_EQ(0, testbed.set("vn0", "vow_sta_frr_quantum=4"));
 
     testbed.qchip.poke(0x215B4, 77);
@@ -191,7 +193,7 @@ TEST(AirtimeDisplay, PrintsAirtimeOfEachStation)
     EXPECT_EQ(0u, testbed.kernel.countLogged("AVG sta1: tx -> 0(0), rx -> 0(0)"));
     EXPECT_EQ(0u, testbed.kernel.countLogged("pkt cnt")) << "no queue holds frames";
 
-    // An average is that of the seconds counted, also when fewer are asked for meanwhile.
+    // The average covers the seconds that were counted, also if vow_avg_num becomes smaller meanwhile.
     EXPECT_EQ(0, testbed.set("vn0", "vow_avg_num=100"));
     testbed.qchip.poke(0x2427C, 1000);
     testbed.wait(4000);
@@ -202,7 +204,8 @@ TEST(AirtimeDisplay, PrintsAirtimeOfEachStation)
     EXPECT_EQ(1u, testbed.kernel.countLogged("Total Airtime"));
     EXPECT_EQ(1u, testbed.kernel.countLogged("total interval -> 600, avg interval --> 120"));
 
-    for (u32 word = 0x4C; word < 0x6C; word += 4) // the place has somebody else, who is counted from the start
+    // Lower counters than before: another station has this entry now, and is counted from 0.
+    for (u32 word = 0x4C; word < 0x6C; word += 4)
         testbed.qchip.poke(0x30100 + word, 3);
     testbed.wait(1000);
     EXPECT_EQ(1u, testbed.kernel.countLogged("sta1: tx -> 12, rx -> 12,"));
@@ -213,7 +216,7 @@ TEST(AirtimeDisplay, PrintsAirtimeOfEachStation)
     EXPECT_EQ(0u, testbed.kernel.countLogged("Total Airtime")) << "stopping a band ends the display";
 }
 
-// The chip's counters begin with any number, and count on while the display is off.
+// The chip's counters begin with any number, and continue while the display is off.
 TEST(AirtimeDisplay, AmpduCountsExcludeTimeBeforeSwitchOn)
 {
     constexpr u32 free_count = 0x2427C, ampdu_count = 0x24838;
