@@ -374,8 +374,9 @@ static void end_channel_selection_scan(VSMP_ADAPTER *pAd)
     scan_ch_restore(pAd, OPMODE_AP, requesting_wdev(pAd));
 }
 
-// Switches the band if another channel is better. Before the selection, the radio returns to its operating channel: the
-// selection may change the second segment of 80+80 MHz (vht_cent_ch2), and no CAC has run on the new segment.
+// Switches the band if another channel is better. The radio returns to its operating channel before the selection,
+// because the selection may change the second segment of 80+80 MHz (vht_cent_ch2). Otherwise, the radio would return to
+// the new segment, on which no CAC has run.
 static void finish_channel_selection(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;

@@ -162,7 +162,8 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     if (model)
         update_att_from_wdev(wdev, const_cast<WDEV *>(&model->wdev));
     start_link_interface(pAd, link);
-    if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd)) // the queue may be stopped, because the old radio was off
+    // The queue may be stopped, because the link's previous radio was off.
+    if (!HcIsRadioOff(pAd, wdev) && !ate_running(pAd))
         queue_wake(wdev->if_dev);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_WirelessMode_Proc = %d\n", link.ifIndex, wdev->PhyMode);
     LOG(LOG_CLIENT, LOG_OFF, "SupRate[0]=%x\n", wdev->SupRate[0]);

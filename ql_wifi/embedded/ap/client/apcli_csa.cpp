@@ -26,9 +26,9 @@ static APCLI_ENTRY &link_of_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
 }
 
-// True: the band has to follow the root access point to this channel. False: the band is on this channel, already
-// switches to it (each beacon repeats the announcement), or can't use it. It does not matter whether the band has begun
-// another channel switch: the root access point decides.
+// True: the band has to follow the root access point to this channel, even if the band has already begun a switch to
+// another channel. False: 802.11h is off (IEEE80211H), or the band can't use the channel, is already on it, or already
+// switches to it. The last case is frequent, since each beacon repeats the announcement.
 static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of_wdev(pAd, wdev).CsaChannel &&
@@ -63,7 +63,8 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     switch_to_root_ap_channel(pAd, wdev, list->NewChannel);
 }
 
-// Includes links that are not connected: their access point may be about to start on the old channel.
+// Records the switch also for links that are not connected: their access point may be about to start on the old
+// channel.
 void record_radar_channel_switch(VSMP_ADAPTER *pAd, u8 from, u8 to)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)

@@ -126,7 +126,8 @@ void install_wep_keys_and_open_port(const JoinContext &j)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
                 sec.GroupKeyId);
     install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
-    open_port_unless_key_pending(j.pAd, j.root); // only after the keys are installed: data would be sent unencrypted
+    // Opens the port last: without the keys, data would be sent unencrypted.
+    open_port_unless_key_pending(j.pAd, j.root);
 }
 
 // --- the network, its power limit, and the port ------------------------------------------------------------------

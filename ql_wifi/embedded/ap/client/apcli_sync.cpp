@@ -95,7 +95,7 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const 
     frame.send();
 }
 
-// Clears the join record, so that the results of the last probe window do not count in the next one.
+// Clears the join record. Otherwise, the access point that the last probe window chose would count in the new one.
 void reset_join_record(APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -182,8 +182,7 @@ void store_suites(JOIN_RECORD &aux, const SECURITY_SUITES &both)
 bool uses_no_security(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.PairwiseCipher & CIPHER_NONE; }
 
 // Returns the authentication mode and cipher for a network without security elements: open or, if the network has the
-// privacy bit set, WEP. The result is empty if the link's settings do not fit. The caller may still let the link try to
-// join with these settings.
+// privacy bit set, WEP. The result is empty if the link's settings do not fit.
 SECURITY_SUITES suites_without_rsn(const SEC_CONFIG &own, bool privacy)
 {
     if (!privacy)
@@ -236,7 +235,10 @@ void log_suites(const char *who, const SECURITY_SUITES &s)
         GetAuthModeStr(s.AKMMap), GetEncryModeStr(s.PairwiseCipher), GetEncryModeStr(s.GroupCipher));
 }
 
-// True: the link and the access point have an authentication mode and a cipher in common, or the link joins for WPS.
+// Stores in "both" the authentication mode and cipher that the link and the access point have in common. False: the
+// link must not join this access point. For WPS, "both" is always open and without a cipher. If the network has no
+// security elements and the link's settings do not fit, "both" may be empty. The function then still returns true, and
+// the link tries to join.
 bool find_common_security(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SECURITY_SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;

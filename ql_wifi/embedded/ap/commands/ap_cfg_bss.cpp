@@ -145,7 +145,7 @@ enum : u32 {
     REG_TIM_CTRL = 0x24328,
     REG_TIM_ARBITER = 0x20A10,
     REG_TIM_HOLD = 0x20A80,
-    REG_TIM_SENDERS = 0x20D58, // one bit for each OmacIdx; the next register has the same bits
+    REG_TIM_SENDERS = 0x20D58, // one bit for each OmacIdx; the next register gets the same value
 };
 struct TIM_REGS {
     u32 enable, interval;

@@ -353,7 +353,7 @@ static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     if (!dfs.CacRefused)
         return;
     DfsCacNormalStart(pAd);
-    if (!dfs.CacRefused) // until now, the firmware accepted no beacons
+    if (!dfs.CacRefused) // MakeBeacon() composes no beacons while the firmware refuses a CAC
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
 }
 
