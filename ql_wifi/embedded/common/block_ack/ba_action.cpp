@@ -39,7 +39,7 @@ u8 tid_of_ba_parameters(u16 ba_params) { return ba_params >> 2 & 0xF; }
 // Returns the window size. The field has ten bits, but the chip supports only eight.
 u8 window_of_ba_parameters(u16 ba_params) { return u8(ba_params >> 6); }
 
-// Bodies of the block-ack action frames, from the byte after the action on.
+// Bodies of the block-ack action frames, without the bytes for category and action.
 struct AddbaRequest {
     u8 token;
     le16 ba_params, timeout, start;

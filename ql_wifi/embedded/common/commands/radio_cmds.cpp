@@ -130,8 +130,8 @@ static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// Clears all counters except the running totals of busy time: their readers subtract an earlier total. The latest
-// signal measurements are kept, too.
+// Clears the counters of frames and errors. The running totals of busy time are kept, because their readers subtract an
+// earlier total. The MIB buckets (airtimes of the last second) and the latest signal measurements are kept, too.
 static void clear_mac_counters(MacCounters &counters)
 {
     MacCounters cleared;
@@ -147,8 +147,8 @@ static void clear_mac_counters(MacCounters &counters)
     counters = cleared;
 }
 
-// Clears the counters of all stations. Reading the firmware's counts resets them, so that they are not added after this
-// command. If the firmware does not answer once, it gets no further requests.
+// Clears the counters of all stations, also in the firmware, which resets its counts when they are read. After the
+// first request that fails, no further requests are sent.
 static int clear_station_counters(VSMP_ADAPTER *pAd)
 {
     int status = STATUS_OK;
@@ -166,7 +166,7 @@ static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 any_wcid = 0;
     LOG(LOG_CFG, LOG_TRACE, "==>Set_ResetStatCounter_Proc\n");
-    NICUpdateRawCounters(pAd); // reading resets the chip's counters, as the requests below reset the firmware's
+    NICUpdateRawCounters(pAd); // resets the chip's counters by reading them
     clear_mac_counters(*pAd);
     TX_STATISTIC dropped;
     int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);

@@ -279,7 +279,7 @@ static TX_RATE_WORD fixed_vht_rate(TX_RATE_WORD now, TX_RATE_WORD most)
     const u8 streams = most.MCS >> 4; // number of streams - 1
     u8 mcs = std::min<u8>(now.MCS & 0xF, most.BW == BW_20 ? 8 : 9);
     if (mcs == 6 && most.BW == BW_80 && streams == 2)
-        mcs = 5; // MCS 6 doesn't exist for three streams at 80 MHz
+        mcs = 5; // VHT has no MCS 6 for three streams (streams == 2) at 80 MHz
     now.MODE = MODE_VHT;
     now.BW = most.BW;
     now.MCS = (streams << 4 | mcs) & 0x3F;

@@ -52,8 +52,8 @@ static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channe
                                              !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
-// True: other BSSs still use the interface's channel, although the region doesn't allow it. The region has other
-// channels for the interface's mode.
+// True: the region doesn't allow the interface's channel, but other BSSs still use this channel, and the region allows
+// another channel for the interface's mode.
 static bool is_unlisted_channel_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const auto serves = [wdev](const MBSS_ENTRY &bss) {

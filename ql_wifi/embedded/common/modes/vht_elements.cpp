@@ -188,7 +188,7 @@ u32 build_vht_txpwr_envelope(VSMP_ADAPTER *, const WDEV *wdev, std::span<u8> bod
 {
     constexpr u8 power = 30; // units of 0.5 dBm
     const u8 vht_bw = vht_bw_in_use(wdev);
-    // Index of the last power: the element has one for each width, up to the interface's own.
+    // Index of the last power value. The element has a value for each channel width up to the width of the interface.
     u8 last = wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
     if (vht_bw != VHT_BW_20_40M)
         last = is_160_or_80p80(vht_bw) ? 3 : 2;

@@ -4,8 +4,8 @@
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/records/adapter.h"
 
-// ElementWriter: writes the VHT elements for this kind of frame: capabilities, operation and operating mode. Returns
-// their length, or 0 if the interface has no VHT.
+// Writes the VHT elements that a frame of this FrameContext::kind contains: capabilities, operation and operating mode.
+// Returns their total length, or 0 if the interface has no VHT.
 u32 build_vht_ies(const FrameContext &, std::span<u8> room);
 
 constexpr u32 VHT_TXPWR_ENVELOPE_MAX = 5;

@@ -6,7 +6,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-u8 GetMaxTxPwr(const VSMP_ADAPTER *, u8 band); // half dBm: highest power limit of all rates on the band's channel
+// Returns the highest power limit of all rates on the band's channel, in units of 0.5 dBm.
+u8 GetMaxTxPwr(const VSMP_ADAPTER *, u8 band);
 
 constexpr u8 TX_POWER_UNLIMITED = 255;
 u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel); // dBm: limit of the country's operating class

@@ -26,9 +26,9 @@ struct MERGE {
 
 // Values for BSSs behind the end of a file's list, so that they get the same as without merging.
 enum ListExtension : u8 {
-    NO_EXTENSION,        // these BSSs get MERGE_RULE::filler
+    NO_EXTENSION,        // BSSs behind the end of the list get MERGE_RULE::filler
     EXTEND_SINGLE_VALUE, // if the list has a single value, it applies to all BSSs
-    EXTEND_FIRST_VALUE,  // these BSSs get the first value
+    EXTEND_FIRST_VALUE,  // BSSs behind the end of the list get the first value
 };
 
 struct MERGE_RULE {

@@ -373,8 +373,8 @@ static void reset_rx_ring_after_dma_reset(VSMP_ADAPTER *pAd, u8 r)
         return;
     drain_rx_ring(pAd, r);
     if (!ring.Cell[ring.RxSwReadIdx].DmaBuf.AllocPa)
-        // This buffer could not be mapped again yet. The next read of the ring tries it again, and continues at this
-        // slot.
+        // The buffer of this slot is still not mapped for DMA. The next read of the ring tries to map it again, and
+        // continues at this slot.
         return;
     for (RING_CELL &cell : ring.Cell)
         cell.AllocVa->word1 = (cell.AllocVa->word1 & ~(DESC_SDLEN0 | DESC_DMADONE)) | u32(ring.BufferSize) << 16;

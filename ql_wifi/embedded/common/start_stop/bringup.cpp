@@ -443,7 +443,8 @@ void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
     VS54XXDMAEnable(pAd);
     AsicSetRxFilter(pAd, nullptr);
     const int path = pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX;
-    ignore_failure(AsicSetMacTxRx(pAd, path, TRUE)); // if the firmware refuses, the open fails at its end
+    // If the firmware refuses this command during an open, FW_OPEN::FailedCmds lists the command, and the open fails.
+    ignore_failure(AsicSetMacTxRx(pAd, path, TRUE));
 }
 
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *pAd)

@@ -74,8 +74,8 @@ WDEV *find_sender_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, con
 }
 
 // True: a response, deauthentication or disassociation is sent by another BSS than the BSS that has the station's
-// entry. The frame is then sent as to an unassociated device: the station is listening to the BSS that it has
-// addressed, although its entry may say that it sleeps.
+// entry. The caller then ignores the entry, which may say that the station sleeps: the station is listening to the BSS
+// that it has addressed.
 bool is_sent_by_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool is_deauth_or_disassoc = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
