@@ -156,8 +156,8 @@ void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
 // --- names for the log, and numbers of the information codes -------------------------------------------------------
 constexpr u32 NO_OLD_NUMBER = ~0u;
 
-// A row matches an AuthMode or cipher that has all its bits, or with "any" at least one of them. The first matching row
-// counts.
+// A row matches an AuthMode or cipher that contains all bits of the row. If "any" is true, one of these bits is enough.
+// The first matching row is used.
 struct MODE_NAME {
     u32 bits;
     const char *name;

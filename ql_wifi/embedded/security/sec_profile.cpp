@@ -191,8 +191,8 @@ static void read_pmk_cache_period(const PROFILE &p)
 // True: the text is empty, or consists of blanks and the carriage return of a CR LF line end.
 static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
 
-// Stores a passphrase from the profile. If no station could associate with it, an error is logged. False: the text is
-// too long, and the passphrase is now empty.
+// Stores a passphrase from the profile. Logs an error if no station can associate with this passphrase. False: the text
+// is too long, and the passphrase is now empty.
 static bool store_profile_passphrase(SEC_CONFIG &sec, const char *text)
 {
     if (!is_blank(text) && !is_passphrase_psk_or_empty(text, std::strlen(text)))

@@ -11,8 +11,8 @@
 // descriptor with its padding. 0: the buffer contained a report, which was handled, or an incomplete frame.
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
-// For buffers that the driver drops without reading them. If the buffer is a token report, the tokens in it are still
-// freed, with their packets.
+// Handles a buffer that the driver drops. A token report is still evaluated, so that its tokens and their packets are
+// freed.
 int pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 inline bool is_token_report(std::span<const u8> buffer)
 {

@@ -256,7 +256,8 @@ void BigInteger_Montgomery_Reduction(const BIG_INTEGER &number, const BIG_INTEGE
 namespace {
 
 struct POWERS {
-    BIG_INTEGER of_base[16]; // of_base[n] is base^n. of_base and power are in Montgomery form
+    // of_base[n] is base^n for n = 1 to 15; of_base[0] is not used. of_base and power are in Montgomery form
+    BIG_INTEGER of_base[16];
     BIG_INTEGER power, product;
     const BIG_INTEGER *modulus;
 };

@@ -275,7 +275,8 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss)
         return FALSE;
     WSC_CTRL &wsc = bss->WscControl;
-    if (parse_number(value)) { // locks the BSS permanently, also if it was locked for a time after wrong PINs
+    // Any number but 0 locks the BSS without a time limit. The timer that ends a lock after wrong PINs is stopped.
+    if (parse_number(value)) {
         stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);
         wsc.bSetupLock = TRUE;
         WscUpdateBeacon(pAd, &wsc);

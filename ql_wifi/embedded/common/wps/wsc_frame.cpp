@@ -248,7 +248,9 @@ namespace {
 constexpr u32 CODE_AT = 36, TYPE_AT = 40, VENDOR_AT = 41, OP_CODE_AT = 48, FLAGS_AT = 49, DATA_AT = 50;
 
 struct MARK {
-    std::string_view text; // replaces the body of a message that has no attributes
+    // Stands for a message without attributes, for example an EAP-Failure. WscRxMsgType() converts this text to
+    // msg_type.
+    std::string_view text;
     u8 msg_type;
 };
 constexpr MARK kHello{"hello", WSC_MSG_EAP_REQ_ID}, kFailure{"EAP_FAIL", WSC_MSG_EAP_FAIL},

@@ -228,7 +228,7 @@ int queue_daemon_message(const INFO_REQUEST &r)
     const int queued =
         MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, WSC_MSG_UPNP_EAP, len, bytes);
     MlmeWakeUp(r.pAd);
-    const bool is_missed = !queued && head.event_id != 0; // the daemon waits for the response to an event_id
+    const bool is_missed = !queued && head.event_id != 0; // with event_id 0, the daemon expects no response
     if (is_missed)
         LOG(LOG_CFG, LOG_ERROR, "MlmeEnqueuForWsc return False and envID=0x%x!\n", u32(head.event_id));
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_EAPMSG finished!\n");

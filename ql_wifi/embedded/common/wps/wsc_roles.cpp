@@ -45,7 +45,7 @@ struct STEP {
 struct EXCHANGE {
     VSMP_ADAPTER *pAd;
     MLME_QUEUE_ELEM *elem;
-    MAC_TABLE_ENTRY *entry; // null: the peer is the daemon's registrar
+    MAC_TABLE_ENTRY *entry; // null: the peer is an external registrar
     WSC_CTRL *wsc;
     std::span<const u8> message() const { return {elem->Msg, elem->MsgLen}; }
     bool has_root_ap_peer() const { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
@@ -255,7 +255,7 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (wsc.bWscAutoTriggerDisable && !wsc.bWscTrigger)
         return refuse_enrollee_exchange(x);
-    if (!x.entry && wsc.bUPnPExchangeActive) // the daemon's registrar begins again, and the new M1 gets new nonces
+    if (!x.entry && wsc.bUPnPExchangeActive) // the external registrar begins again, and the new M1 gets new nonces
         end_daemon_exchange(&wsc);
     if (data.ReComputePke && !make_dh_key_pair(x.pAd, &data, data.Pke))
         return; // the peer will repeat its request
@@ -273,7 +273,7 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
         wsc.WscState = WSC_STATE_SENT_M1;
 }
 
-// True: the daemon's registrar may begin an exchange with this message. The message has to be M2, and no station may be
+// True: an external registrar may begin an exchange with this message. The message has to be M2, and no station may be
 // in an exchange.
 bool may_begin_daemon_exchange(const EXCHANGE &x, u8 msg_type)
 {
@@ -283,8 +283,9 @@ bool may_begin_daemon_exchange(const EXCHANGE &x, u8 msg_type)
     return !station || !(station->WscPeer & WSC_PEER_SENT_IDENTITY);
 }
 
-// True: a registrar may read the settings of the BSS, but not change them. This is so if the BSS is configured, and
-// either locked (bSetupLock) or limited to WPS version 1.
+// True: the BSS refuses new settings from a registrar, which could only read the old ones. This is so for a configured
+// BSS that is limited to WPS version 1, or that was locked (bSetupLock) during the exchange. A BSS that is already
+// locked refuses M2, so a registrar can't even read its settings.
 bool refuses_new_settings(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);

@@ -13,5 +13,6 @@ struct MLME_QUEUE_ELEM;
 WSC_EVENT make_response_event_for_daemon(const VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
 void WscEapRegistrarAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
-// Without a MAC_TABLE_ENTRY, the peer is the daemon's registrar.
+// The peer is a station or a root access point. If the MAC_TABLE_ENTRY is null, the peer is an external registrar,
+// whose messages the daemon delivers.
 void WscEapEnrolleeAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);

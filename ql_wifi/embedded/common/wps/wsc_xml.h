@@ -6,10 +6,10 @@
 
 struct VSMP_ADAPTER;
 
-// Write the settings of a BSS to a file, and read them from a file. Both return 1, or 0 if they failed. The BSS then
-// keeps its settings.
+// Writes the settings of a BSS to a file. Returns 1, or 0 after an error.
 int WscWriteProfileToUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path);
-// The BSS uses the new settings after its next start.
+// Reads the settings of a BSS from a file. The BSS uses them after its next start. Returns 1, or 0 after an error: the
+// BSS then keeps its settings.
 int WscReadProfileFromUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path);
 
 // Each reads one element of the XML text. Returns 1 if the element exists and is valid.

@@ -149,9 +149,9 @@ bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, 
     return true;
 }
 
-// Sets the IV for encrypted key data. RC4 must never use the same IV twice: the key data of message 3 begins with a
-// public element, which reveals the key stream. With the same key stream, the group key in another message could be
-// decrypted.
+// Sets the IV for encrypted key data. With WPA2 and RC4, the IV is random: message 3 begins with a public element,
+// which reveals the key stream. With the same key stream, the group key in another message could be decrypted. With
+// WPA, only the group key is encrypted, and each group key has its own IV.
 void fill_eapol_key_iv(u8 msg, bool wpa, u8 version, const SEC_CONFIG *second, u8 *iv)
 {
     constexpr u32 len = 16;
