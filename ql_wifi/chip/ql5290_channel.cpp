@@ -15,7 +15,8 @@ namespace {
 constexpr u32 REG_PRIMARY_CHANNEL[HDEV_BAND_NUM] = {0x21230, 0x21330};
 constexpr u8 BACKOFF_NONE = 0x3F;
 
-// Offsets from the channel's power limit for each kind of beamformed frame. The rows are for 2, 3 and 4 transmit paths.
+// Offsets from the channel's power limit for each kind of beamformed frame, in units of 0.5 dB. The rows are for 2, 3
+// and 4 transmit paths.
 constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
     {6, 0, 6, -4, 2, 6, -6, 0, 3, 6},
     {9, 3, 9, 0, 6, 9, -3, 3, 7, 9},

@@ -69,7 +69,7 @@ int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
     return status;
 }
 
-constexpr u32 BUFFER_MODE_START = 0x34; // offset of the first byte that the firmware gets of the image
+constexpr u32 BUFFER_MODE_START = 0x34; // offset in the EEPROM image at which the part for the firmware begins
 
 constexpr u16 EEPROM_ANTENNA = 0x34;
 constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // the counts are in the high byte of this word

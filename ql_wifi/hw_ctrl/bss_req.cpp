@@ -99,7 +99,8 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is
 }
 
 // Copies the beacon or its TIM part for the firmware. Bottom halves are off, because the driver may rebuild the beacon
-// at any time. For the same reason the beacon's present length and positions replace those of the request.
+// at any time. The beacon may also have changed since the request was queued. So its present length and the positions
+// of its TIM and CSA elements replace those of the request.
 static bool copy_beacon_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req,
                                  BCN_OFFLOAD *offload)
 {

@@ -112,7 +112,8 @@ static bool wake_request_sender(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
     if (!req->NeedWait || req->Abandoned)
         return false;
     req->Ended = 1;
-    complete(req->CmdDone); // signalled under the lock, because the sender may free the request as soon as it wakes
+    // signalled under the lock, because a sender whose wait has timed out frees the request as soon as Ended is 1
+    complete(req->CmdDone);
     return true;
 }
 

@@ -50,10 +50,10 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
 // waits up to 2 s; 0: the firmware accepted the burst
 [[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
-// Starts or ends the burst with priority 0, when a link or a station connects or disconnects. Only for handlers: the
-// function sends the firmware command at once, instead of queueing a request.
+// Starts or ends the interface's TX burst with priority 0. Called when a BSS or a client link starts or ends, and when
+// a station joins. Only for handlers of requests, because this function sends the firmware command at once.
 void set_wdev_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
-void release_edca_set(VSMP_ADAPTER *, WDEV *); // also ends the interface's TX bursts; only for handlers
+void release_edca_set(VSMP_ADAPTER *, WDEV *); // also ends the interface's TX bursts; only for handlers of requests
 
 // --- radio -------------------------------------------------------------------------------------------------------
 constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;

@@ -97,7 +97,7 @@ void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channe
 
 [[nodiscard]] int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
 [[nodiscard]] int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
-// index of the own MAC address with which the card communicates with this peer
+// Returns the index of the own MAC address with which the card communicates with this peer.
 u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 // Sends a station record to the firmware, and stores whether the chip uses the WCID. Returns 0, the firmware's status,
 // or -1 for an entry without an interface.
@@ -112,15 +112,15 @@ void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
 bool uses_short_slot_time(VSMP_ADAPTER *, u8 channel);         // true: the channel's band uses the short slot time
 [[nodiscard]] int AsicResendSlotTime(VSMP_ADAPTER *, u8 band); // restores the slot time after a factory test
-void AsicUpdateProtect(VSMP_ADAPTER *); // makes the thread that programs the chip update the protection of all bands
+void AsicUpdateProtect(VSMP_ADAPTER *); // requests an update of the protection on all bands, and doesn't wait for it
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
 [[nodiscard]] int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
 void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
 [[nodiscard]] int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
 
-// Reads the chip's TX counters of a station. Reading clears them, so this function also adds them to all statistics of
-// the driver.
+// Reads the chip's TX counters of a station and adds them to the driver's statistics, because reading clears them. If
+// the firmware adapts the rates, TxSuccessCount and TxFailCount are not changed: update_tx_totals() updates them.
 void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
 void record_tx_results(MAC_TABLE_ENTRY *, u32 sent, u32 failed);
 void RssiUpdate(VSMP_ADAPTER *);

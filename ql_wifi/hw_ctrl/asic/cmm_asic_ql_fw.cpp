@@ -100,9 +100,9 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
         info.AadOmByte, info.EntryKind, info.Addr[0], info.Addr[1], info.Addr[2], info.Addr[3], info.Addr[4],
         info.Addr[5], info.CipherSuit, info.PfmuIdx, info.SupportHT, info.SupportVHT, info.SupportRDG, info.SupportQos);
 
-    // When a station joins again, its entry keeps the power-save state, and also the old key until a new one is
-    // installed. The chip may still have frames for the station, and the request may have come from another device that
-    // forged the station's address.
+    // When a station that has a key joins again, its entry in the chip keeps this key until a new one is installed, and
+    // also keeps the power-save state. The chip may still have frames for the station, and the request may have come
+    // from another device that forged the station's address.
     const bool keeps_key =
         info.IsReset != 1 && info.Wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[info.Wcid].SecConfig.KeysSent;
     const bool group = info.EntryKind == WCID_KIND_GROUP;

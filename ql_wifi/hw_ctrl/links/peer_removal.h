@@ -6,8 +6,9 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Deletes the chip's record of a peer whose station entry is deleted, by sending `end`. This happens at once, or when
-// the chip has no more frames for the peer. Doesn't sleep.
+// Deletes the chip's record of a peer whose station entry is deleted, by sending `end`. This happens at once if the
+// chip has no frames for the peer. Otherwise it happens when the chip has returned all of them, or has returned none
+// for 5 s. Doesn't sleep.
 void end_or_delay_station_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
 void finish_due_peer_removals(VSMP_ADAPTER *); // called every 100 ms; ends the records that need not wait any longer
 

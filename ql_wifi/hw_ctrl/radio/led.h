@@ -1,4 +1,4 @@
-// The card's LEDs. The driver reports the state of its links to the firmware, which switches the LEDs.
+// The card's LEDs, which the firmware switches. The driver sends an LED command when the access point starts or stops.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

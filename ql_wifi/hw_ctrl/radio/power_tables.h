@@ -11,5 +11,6 @@ int QlBfBackOffLoadTable(VSMP_ADAPTER *);
 void QlSingleSkuUnloadParam(VSMP_ADAPTER *); // may also be called if nothing was loaded
 void QlBfBackOffUnloadTable(VSMP_ADAPTER *);
 
-// Returns by how much the firmware lowers the power of a rate, in units of 0.5 dB. Only for test mode.
+// Returns the power offset that the firmware reported for a rate, in units of 0.5 dB, or 0 unless test mode applies the
+// power limits.
 s8 SKUTxPwrOffsetGet(VSMP_ADAPTER *, u8 band, u8 bw, u8 phy_mode, u8 mcs, u8 nss, u8 spe);

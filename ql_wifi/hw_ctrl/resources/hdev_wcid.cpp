@@ -80,8 +80,8 @@ static u8 take_group_wcid(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
     return WCID_NONE;
 }
 
-// Reserves a WCID for a group key. If none is free, it counts the caller among those that wait for the next WCID that
-// the chip releases. Both bands may wait at the same time.
+// Reserves a WCID for a group key. If none is free, increases McastWaiting, and the caller waits for the next WCID that
+// the chip releases. Callers of both bands may wait at the same time.
 static u8 take_group_wcid_or_add_waiter(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
     BhLock guard{ctrl.lock};

@@ -13,7 +13,7 @@ struct PacketControlBlock {
     u8 wcid; // WCID of the receiver. VSMP_GET_PACKET_WCID returns WCID_NONE as -1
     u8 wdev_idx;
     u8 apcli_idx;   // index of the sending repeater client, or 255
-    u8 tx_type;     // frame type of a management frame: TX_BMC_FRAME for a group frame. No code sets it yet
+    u8 tx_type;     // TX_BMC_FRAME: a group-addressed management frame. No code sets this value yet
     u8 kind;        // PKT_KIND_*
     u8 is_mgmt;     // 1: a management frame, with space for its descriptor in front
     u8 clear_frame; // 1: sent unencrypted

@@ -52,7 +52,7 @@ using le16 = LittleEndian<u16>;
 using le32 = LittleEndian<u32>;
 using le64 = LittleEndian<u64>;
 
-// Big-endian integers (network byte order), also with alignment 1.
+// Big-endian integers (network byte order). Like LittleEndian, they may begin at any address.
 template <class T>
 struct BigEndian {
     u8 byte[sizeof(T)];
