@@ -64,7 +64,8 @@ WIRE_SIZE(VOW_MODULE_CTRL_T, 100);
 [[nodiscard]] int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
 [[nodiscard]] int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);
 
-// These functions send the command to one processor. mcu_dest: MCU_DEST_*. They return 3 for any other processor.
+// Each of these functions sends a command to the processor mcu_dest: MCU_DEST_N9 or MCU_DEST_CR4. For any other
+// mcu_dest, the function returns 3 and sends nothing.
 [[nodiscard]] int QlCmdSetRedEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 enable);
 [[nodiscard]] int QlCmdSetRedShowSta(VSMP_ADAPTER *, u16 mcu_dest, u32 wcid);
 [[nodiscard]] int QlCmdSetRedTargetDelay(VSMP_ADAPTER *, u16 mcu_dest, u32 delay);

@@ -6,7 +6,7 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_radio.h"
 
-enum : u8 { // the first byte of each command
+enum : u8 { // first byte of each EXT_CMD_ID_TX_POWER_FEATURE_CTRL command
     TX_POWER_ACTION_SKU_CTRL = 0,
     TX_POWER_ACTION_PERCENTAGE_CTRL = 1,
     TX_POWER_ACTION_BF_BACKOFF_CTRL = 2,
@@ -168,7 +168,8 @@ int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 
     FwOp op = fw_set_op(EXT_CMD_ID_SET_TX_POWER_CTRL);
     op.refusal = Refusal::Fails;
     CMD_MSG *msg = alloc_cmd(pAd, op, sizeof(PowerTable));
-    if (!msg) // no memory: the EEPROM image stays unchanged, too
+    // Without memory for the command, returns before the EEPROM image is changed.
+    if (!msg)
         return send_built_cmd(pAd, __func__, op, msg);
 
     const u32 changed = QlATEGetTxPwrGroup(channel, channel_band, antenna);

@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-enum : u8 { // the first byte of each command
+enum : u8 { // first byte of each EXT_CMD_ID_BF_ACTION command
     BF_ACTION_SOUNDING_OFF = 0,
     BF_ACTION_SOUNDING_ON = 1,
     BF_ACTION_TX_APPLY_CTRL = 2,

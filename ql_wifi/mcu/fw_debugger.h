@@ -26,8 +26,9 @@ u32 HostAccessFwCr(VSMP_ADAPTER *, u32 address, u32 operation, u32 value);
 inline u32 read_cr(VSMP_ADAPTER *pAd, u32 address) { return HostAccessFwCr(pAd, address, FW_CR_READ, 0); }
 inline void write_cr(VSMP_ADAPTER *pAd, u32 address, u32 value) { HostAccessFwCr(pAd, address, FW_CR_WRITE, value); }
 
-// PdmaInfoDump() and PdmaCRDump() print the chip's DMA engines, and how full their rings are. The other functions
-// compute this from the size of a ring and its CPU and DMA indexes.
+// PdmaInfoDump() and PdmaCRDump() print registers of the chip's DMA engines, and the number of used descriptors in each
+// ring. The other functions calculate this number, and whether the ring is full, from the ring's size and its CPU and
+// DMA indexes.
 void PdmaInfoDump(VSMP_ADAPTER *);
 void PdmaCRDump(VSMP_ADAPTER *);
 constexpr s32 PdmaGetTxRingNum(s32 max, s32 cpu, s32 dma) { return cpu >= dma ? cpu - dma : max + cpu - dma; }

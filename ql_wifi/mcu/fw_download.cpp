@@ -179,8 +179,8 @@ static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
     return free_image_from_file(pAd, kRomPatch);
 }
 
-// After a reset of the DMA rings, the first received buffers are dropped unread. This function ends that early, since
-// the next buffers contain answers of the ROM code.
+// Stops dropping received buffers, which the driver does for a while after a reset of the DMA rings. The next buffers
+// contain answers of the ROM code.
 static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;
@@ -274,7 +274,9 @@ static int release_patch_semaphore(VSMP_ADAPTER *pAd)
 
 static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
 {
-    if (QlAsicGetFwSyncValue(pAd) != SYNC_ROM_READY) // the firmware is running, and needs no patch
+    // The ROM code accepts a patch only while it waits for a download. In any other state, the patch is skipped without
+    // an error.
+    if (QlAsicGetFwSyncValue(pAd) != SYNC_ROM_READY)
         return STATUS_OK;
     if (DuvozRestartCheck(pAd))
         return STATUS_FAIL;

@@ -27,7 +27,7 @@ static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 9
 struct PreCalHead {
     u8 reserved0[2];
     le16 groups; // bit n is set if channel group n has results
-    u8 group;    // PRE_CAL_RXFD: the only channel group of this event
+    u8 group;    // channel group of the results; only PRE_CAL_RXFD events have this field
 };
 
 // Returns which blocks of the payload are stored: bit n for block n. Each block contains the results of one channel
@@ -79,8 +79,10 @@ static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> p
     return true;
 }
 
-// Writes the results of a run to flash or to a file. If this succeeds, sets the flag for stored results in the EEPROM
-// image.
+// Stores the results of a run, and then sets the flag for stored results in the EEPROM image. If the EEPROM image is in
+// a file, writes the results to the calibration file, and sets the flag only if this succeeds. If the image is in
+// flash, sets the flag without storing the results: flash_bin_write() only logs that the board's own tool writes the
+// flash.
 static void store_pre_cal_results(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)

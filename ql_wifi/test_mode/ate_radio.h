@@ -57,7 +57,7 @@ enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 }
 [[nodiscard]] int QlATESetTxStream(VSMP_ADAPTER *, u32 streams, u8 band);
 struct ATE_RX_FILTER {
     u32 FrameMask;
-    u8 Promiscuous, Report, Band; // Report: 1 during a test, 0 for the access point
+    u8 Promiscuous, Report, Band; // Report: 1 if the filter is for a test, 0 if it is for the access point
 };
 [[nodiscard]] int QlATESetRxFilter(VSMP_ADAPTER *, const ATE_RX_FILTER &);
 [[nodiscard]] int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *, u8 on, u8 band, u32 length);

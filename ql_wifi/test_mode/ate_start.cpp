@@ -440,7 +440,8 @@ void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
         ignore_failure(restart_access_point_after_test(pAd));
         return;
     }
-    // The access point still uses the radios and stations, so only registers are restored.
+    // The access point still runs, and uses its radios and stations. ate_clean_up_test() would switch off or release
+    // them, so only the changes that the start has made so far are undone.
     ignore_failure(restore_registers(pAd));
     for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
         free_band_buffers(pAd, &band);

@@ -47,5 +47,6 @@ void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 [[nodiscard]] int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
 [[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints the items. Returns -1 if there are none
 [[nodiscard]] int QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
-void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);     // loads the next item when all frames of the last one are sent
+// Ends an item when all its frames are sent, and loads the next item. After the last item, stops the sequence.
+void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band);
 void end_and_free_mps_sequence(VSMP_ADAPTER *, u8 band); // also frees the items

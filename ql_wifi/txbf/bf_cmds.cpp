@@ -102,8 +102,9 @@ bool has_stations(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return false;
 }
 
-// Switches beamforming on or off for the stations of all interfaces. The interface's own capabilities decide, not those
-// of its stations.
+// Switches beamforming on or off for the stations of each interface that supports it. Only the interface's own
+// capabilities are checked, not those of its stations. FALSE: the value is not 0 or 1, no such interface has stations,
+// or a command failed.
 int set_beamforming_of_all_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
 {
     if (value < 0 || value > 1)

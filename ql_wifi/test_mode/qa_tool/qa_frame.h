@@ -91,7 +91,8 @@ extern const QA_COMMANDS qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal
     qa_icap, qa_set_1600;
 
 const QA_COMMAND *find_qa_command(QA_COMMANDS, u32 id); // returns null for an unknown id
-// Runs the handler, or refuses the command because of "needs".
+// Runs the command's handler, and returns its status. If a condition in QA_COMMAND::needs is not met, returns an error
+// without running the handler.
 int run_qa_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &);
 
 // Switches the log off while the object exists. For commands that read many registers or profiles: a log line for each

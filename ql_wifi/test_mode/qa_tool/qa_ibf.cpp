@@ -13,11 +13,11 @@ constexpr u32 TEXT_SIZE = 64;
 
 // --- steps of a calibration ----------------------------------------------------------------------------------------
 enum : u8 {
-    // STEP::values is the number of bytes that the step takes, or one of these constants. NUMBER stands for a decimal
-    // number, the low byte of the first value.
-    NUMBER = 0,
-    CHANNEL = 0xFE, // the channel, followed by ":1" for 5 GHz
-    RECEPTION = 0xFF,
+    // STEP::values tells what the step's text contains. Any value other than these constants is a number of hexadecimal
+    // bytes.
+    NUMBER = 0,       // a decimal number: the low byte of the first value
+    CHANNEL = 0xFE,   // the channel, followed by ":1" for 5 GHz
+    RECEPTION = 0xFF, // "RXFRAME", without a value
 };
 struct STEP {
     int (*run)(VSMP_ADAPTER *, char *text);

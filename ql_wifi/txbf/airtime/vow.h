@@ -1,6 +1,6 @@
-// Airtime fairness: limits how much airtime each station and BSS uses. Each vow_set_* function builds one firmware
-// command from the settings in records/vow.h, and returns the status of this command. The code that changes a setting
-// checks its range.
+// Airtime fairness: limits how much airtime each station and BSS uses. Each vow_set_* function under "firmware
+// commands" builds one command from the settings in records/vow.h, and returns the status of this command. If a setting
+// is too large for its field in the command, only its low bits are sent.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -72,7 +72,8 @@ void swap_rx_list_field(VSMP_ADAPTER *pAd, s32 *n) // n: index in the list, and 
     exchange_value((pAd->vow_rx_time_cfg.*Field)[n[0]], n[1]);
 }
 
-// Exchanges a limit of a group, and calculates the token by which the chip enforces the limit.
+// Exchanges the limit of a group with n[1]. Then calculates the group's new tokens: how many bytes, or how much
+// airtime, the chip grants the group in each refill period.
 template <auto Field, auto Token, auto Convert, u8 WHICH>
 void swap_group_limit_and_token(VSMP_ADAPTER *pAd, s32 *n)
 {
