@@ -36,7 +36,7 @@ struct CLIENT_CONN {
     // Index of the root access point's entry in the station table. Repeater client: 255 without an entry. Link: valid
     // only while bValid or pre_entry_alloc is 1.
     u8 RootWcid;
-    u8 pre_entry_alloc; // 1: the entry RootWcid is reserved, and the association is not complete
+    u8 pre_entry_alloc; // 1: the entry RootWcid is reserved or in use. Stays 1 until the connection ends.
     u16 AuthRetryCnt, AssocRetryCnt;
     u32 DownReason, DownSubReason; // APCLI_LINKDOWN_*, APCLI_DISCONNECT_SUB_*
     VSMP_TIMER AuthTimer, AssocTimer;

@@ -6,7 +6,7 @@
 #include "ql_wifi/records/state_machine.h"
 #include "ql_wifi/records/task.h"
 
-enum : u32 { // AutoChannelAlg: algorithm of the selection. Values above 3 select by busy time, too
+enum : u32 { // AutoChannelAlg: algorithm of the automatic channel selection
     CHOOSE_ANY = 0,
     CHOOSE_BY_AP_COUNT = 1,
     CHOOSE_BY_FALSE_CCA = 2,
@@ -26,7 +26,7 @@ struct CHANNELINFO { // one channel of the band
     u8 BwCap; // 1: all channels of this block can be used
     // 1: the channel must not be selected. It is on the skip list, or it needs a CAC while SelectsForZeroWait is set.
     u8 SkipList;
-    u8 SkipChannel; // 1: SkipList is set for this channel, or for another one of its block
+    u8 SkipChannel; // 1: SkipList is set for this channel, or for another channel of its block
     u8 Measured;
     u32 Dirty, ApCnt, FalseCCA, chanbusytime;
 };

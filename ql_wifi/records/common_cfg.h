@@ -75,7 +75,7 @@ struct COMMON_CONFIG {
     u8 SpatialExtensionOff, AntennaIndex;
 
     u32 HtOperMode; // HT_OPER_*
-    u8 TxBASize;    // frames in a transmit window, less 1
+    u8 TxBASize;    // configured block-ack window for sending, in frames, less 1; the driver doesn't read the value
     u8 BADecline, HtDisallowTKIP, HtMimoPs, HtDisabled;
     u8 bForty_Mhz_Intolerant;
     u8 bBssCoexEnable, BssCoexApCntThr;
@@ -113,7 +113,7 @@ struct CommonConfiguration {
     u16 Antenna; // bits 0 to 3: number of receive paths, bits 4 to 7: number of transmit paths
     u8 DbdcTxPath[HDEV_BAND_NUM], DbdcRxPath[HDEV_BAND_NUM];
     u8 RfIcType;
-    u16 NicConfig; // copy of EEPROM word 0x36
+    u16 NicConfig; // EEPROM word 0x36; 0 if the word is 0xFFFF
     u8 RateAlg;
     u8 RtsRate[HDEV_BAND_NUM]; // rate index of RTS frames
     // Index of the basic rate at which a frame is acknowledged, for each rate index of the frame.

@@ -118,7 +118,7 @@ struct FW_OPEN {
     u8 Depth;     // number of opens in progress, since an open may run within another; 0: none
     u8 IsProbing; // 1: a test command is under way, to find out whether the firmware still answers
     u8 IsSilent;  // 1: the firmware does not answer, and gets no more commands until the open has ended
-    u8 NoTimer;   // 1: there was no memory for a timer, and the open fails
+    u8 NoTimer;   // 1: there was no memory for a timer, so opening the network interface fails
     u8 FailedCmdNum;
     FW_FAILED_CMD FailedCmds[FW_FAILED_CMD_NUM];
 };

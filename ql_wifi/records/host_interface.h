@@ -76,7 +76,7 @@ struct TX_RING : RING_REGS { // one slot always stays empty: otherwise a full ri
     u32 TxCpuIdx;    // next slot that the driver fills
     u32 TxDmaIdx;    // the DMA engine's index, as last read from the chip
     u32 TxSwFreeIdx; // next slot whose packet the driver reclaims
-    u32 OwnPackets;  // number of slots whose packet belongs to the cell and not to a token
+    u32 OwnPackets;  // number of slots whose packet belongs to the RING_CELL and not to a token
     u32 ReclaimCnt, ReclaimThreshold;
 };
 

@@ -29,7 +29,7 @@ constexpr u16 PRE_CAL_ALL_GROUPS = 0x1FF;
 constexpr u32 SPECTRUM_FILE_NUM = 2;
 struct SPECTRUM_CAPTURE {
     kern::File *File[SPECTRUM_FILE_NUM]; // files for samples and gains; null: not open
-    u8 DataCounter;                      // packets received
+    u8 DataCounter;                      // sample packets received in the current dump, which has 128
     u8 WriteFailed;
     u32 Status; // 1 until all packets are written without an error
     Completion Done;

@@ -158,7 +158,7 @@ struct MLME_STRUCT {
     u32 Now32;
     // Receive antenna evaluation: APAsicEvaluateRxAnt() switches on all configured receive paths for a moment.
     u8 RxAntEvalEnable;
-    u8 RxAntPath; // receive paths that are on between evaluations
+    u8 RxAntPath; // number of receive paths that are on between evaluations
     u8 RxAntLightTraffic;
 };
 

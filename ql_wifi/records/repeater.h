@@ -70,6 +70,7 @@ struct Repeater {
     u32 ReptScanTime[MAX_APCLI_NUM]; // by link, in ticks: last scan for a lost network; 0: no scan yet
     HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // only the first card's table is used, for the links of all cards
     u8 BridgeAddr[ADDR_LEN];                   // MAC address of the kernel's bridge device
-    // Valid: repeater client CliIdx is the only one that the root access point may sound for beamforming.
+    // If ClonedStaBfValid is 1, only the repeater client with the index ClonedStaBfCliIdx announces to the root access
+    // point that it is a beamformee.
     u8 ClonedStaBfValid, ClonedStaBfCliIdx;
 };

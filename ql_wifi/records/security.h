@@ -230,5 +230,7 @@ struct SEC_KEY_REQUEST {
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
-    u8 Number; // number of the key: see KeysSent and GroupKeysSent in SEC_CONFIG
+    // Value of KeysSent (pairwise key) or GroupKeysSent (group key) for this key. If they differ later, a newer key has
+    // been sent.
+    u8 Number;
 };

@@ -14,7 +14,7 @@ struct Thread;
 struct VSMP_OS_TASK {
     char name[16];
     VSMP_ADAPTER *owner;
-    u8 killed;                  // 1: the thread ends at its next VsmpOSTaskWait()
+    u8 killed;                  // 1: the thread ends at its next VsmpOSTaskWait(). No code sets this value.
     kern::Thread *kthread_task; // null: no thread is running
     WaitQueue kthread_q;
     u8 woken; // set by a wake-up, cleared by VsmpOSTaskWait()

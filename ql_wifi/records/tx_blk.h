@@ -76,7 +76,7 @@ struct TX_BLK {
     u8 WCID;
     u8 wdev_idx;
     u8 txs_pid;   // packet id for the TX status report; 0: none
-    u32 txs_priv; // stored with the request for a TX status report
+    u32 txs_priv; // stored in TXS_STATUS::priv; always 0
     u8 has_token; // 1: a token owns cur_pkt and its DMA mapping
     u16 ct_token;
     APCLI_ENTRY *pApCliEntry;

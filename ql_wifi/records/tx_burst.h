@@ -1,5 +1,5 @@
-// Transmit bursts of the best-effort queue: which features of the driver have requested bursts, and for which
-// interface.
+// Transmit settings that the driver adapts at run time: bursts of the best-effort queue, A-MPDU and A-MSDU sizes, and
+// RTS.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"

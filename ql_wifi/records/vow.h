@@ -45,7 +45,7 @@ struct VOW_FEATURE_CFG {
     // Search rule of the scheduler, for each band. 0: by access category, 1: by WMM set.
     u8 dbdc0_search_rule, dbdc1_search_rule;
     u8 refill_period; // exponent n of a period of 2^n us
-    u16 bss_enable;   // bitmap of the groups
+    u16 bss_enable;   // bit n: bandwidth control of group n is on
     u8 sta_max_wait_time, group_max_wait_time;
     u8 vow_sta_dwrr_quantum[VOW_QUANTUM_NUM];
     u8 at_estimator_en;

@@ -134,8 +134,9 @@ struct PEER_REMOVAL {
     u16 Frames; // frames that the chip had for the peer at the last tick
     // Ticks in which the radio could send, but the chip returned no frame for the peer. After 50, the record ends.
     u16 Ticks;
-    u8 Awaited; // 1: a closing network has already waited for these frames, and doesn't wait again
-    u8 HasKey;  // 1: the chip has a key for the peer. Without this record, frames for the peer would leave unencrypted
+    // 1: the driver has waited for these frames once, when the peer's interface closed, and doesn't wait for them again
+    u8 Awaited;
+    u8 HasKey; // 1: the chip has a key for the peer. Without this record, frames for the peer would leave unencrypted
 };
 
 struct WIFISYS_INFO { // lists of the active records, and the peers whose records end later

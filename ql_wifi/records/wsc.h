@@ -198,8 +198,10 @@ struct WSC_CTRL {
     // The preferred band if a device offers WPS by push button on both bands. 0: 2.4 GHz, 1: 5 GHz, else the band that
     // was found first.
     u8 WscPBCBandPref;
-    u8 ScanPause;   // WPS by PIN: join requests to skip before the next scan. Other links can join meanwhile.
-    u8 HasLinkHold; // 1: the scan for a push button has raised the link's Holds by 1, and lowers Holds when it ends
+    // WPS by PIN: how many more join requests pass before the link scans again. Other links can join in this pause.
+    u8 ScanPause;
+    // 1: WPS has raised the link's Holds by 1, so that the link joins no network during the scan for a push button
+    u8 HasLinkHold;
     // WPS has switched the link's band from HomeChannel to WpsChannel. The band returns to HomeChannel if WPS ends
     // without a network. HomeChannel is 0 if WPS has not switched the channel.
     u8 HomeChannel, WpsChannel;
