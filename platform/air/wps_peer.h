@@ -49,7 +49,8 @@ class WpsPeer {
     Bytes startExchange();                   // resets the exchange, and returns the EAPOL-Start of a station
     Bytes answer(std::span<const u8> eapol); // returns the answer to an EAPOL frame, or nothing
 
-    std::vector<u8> receivedMessages; // numbers of the received messages, as for `quirks`
+    // numbers of the received messages: 1 to 8 for M1 to M8, 9 WSC_ACK, 10 WSC_NACK, 11 WSC_Done
+    std::vector<u8> receivedMessages;
     std::vector<std::string> refused; // reasons why messages were refused
     std::optional<Credential> learned;
     u16 error = 0;         // configuration error of a WSC_NACK that was received or sent

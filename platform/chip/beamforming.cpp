@@ -100,8 +100,9 @@ struct Request {
     std::size_t length;     // bytes of the command behind the first word
     std::size_t answer = 0; // bytes of the response, which begins with the word "event"; 0: no response
     u32 event = 0;
-    // id of the request whose newest parameters are the response. If it is the query's own id, a test has stored the
-    // response
+    // The response contains the newest parameters that the host has sent with the request of this id. If the id is that
+    // of the query itself, the parameters come from a test. 0xFFFFFFFF: no request sets the parameters, so their bytes
+    // are undefined.
     u32 set_by = 0xFFFFFFFF;
     bool is_word = false; // true: the response has a value of four bytes, which was set with fewer bytes
 };

@@ -128,7 +128,8 @@ struct DataPath::Impl {
     std::unique_ptr<u8[]> payload = std::make_unique_for_overwrite<u8[]>(0x10000 + 2);
     std::vector<u8> buffer; // holds the received frame that is passed to the host
     u16 sequence = 0;
-    u32 life = 0; // number of resets so far
+    // number of calls of DataPath::reset() so far. A change during a transmission shows that the held frames are gone
+    u32 life = 0;
     u8 last_station = 0;
     std::array<u8, 2> wrong_channel{};
     std::array<Sleeper, WTBL_ENTRIES> sleepers{};
@@ -311,8 +312,9 @@ struct DataPath::Impl {
         return stored;
     }
     // Returns the number of frames in the queue that the host has selected. Without "counts", returns the numbers of
-    // its last frame (upper half) and of its first frame (lower half). Tokens serve as frame numbers. The host can then
-    // read the descriptor of the first frame. Frame number 0 is the exception, because registers are at its address.
+    // its last frame (upper half) and of its first frame (lower half). Tokens serve as frame numbers. Also copies the
+    // descriptor of the first frame to the address where the host reads it. The descriptor of frame number 0 is not
+    // copied, because its address is that of registers.
     u32 readSelectedQueue(u32 stored, bool counts)
     {
         const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
@@ -664,7 +666,7 @@ struct DataPath::Impl {
             put16(entry, rate | (frame.txd[2] >> 31) << 12 | format << 13 | to_mcu << 14 | 1u << 15);
             entry[2] = NOISE & 0x80; // no error
             entry[3] = u8(frame.txd[5]);
-            entry[4] = 0x80; // the last MPDU
+            entry[4] = 0x80; // bit 7: the report is for the last MPDU of the transmission
             entry[5] = u8(bits(frame.txd[1], 21, 3) << 1 | bits(frame.txd[6], 0, 2) << 6);
             put16(entry + 6, NOISE & 0xF); // antennas of the frame: any value
             put16(entry + 8, out.air_us);

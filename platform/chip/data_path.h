@@ -47,8 +47,9 @@ struct Sent {
     u8 fragment; // FRAG field of the TX descriptor: position of the fragment in its frame
     u8 tid;
     u16 sequence; // sequence number that the chip gives to an 802.3 frame. An 802.11 frame already contains its own
-    // rate as in word 6 of the TX descriptor, with the code in bits 16 to 27. If the descriptor has no fixed rate, this
-    // is the first rate in the station's entry
+    // Transmit rate in the format of word 6 of the TX descriptor: the rate code is in bits 16 to 27. If the descriptor
+    // does not fix the rate, a unicast frame has the first rate in its receiver's WTBL entry, and a group frame has the
+    // rate that the host has set for the BSS.
     u32 rate;
     u16 token;
     FrameProtection guard;

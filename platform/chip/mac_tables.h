@@ -22,7 +22,8 @@ struct MacTables {
 
     // Values in a station's entry that the chip updates while the station is connected.
     void storeRssi(u32 entry, const std::array<s8, 4> &dbm);
-    // shows that the chip holds back the queues of a station in power save
+    // Sets or clears the station's bit in the registers from 0x8360 on. A set bit tells the host that the chip holds
+    // back the station's queues, because the station is in power save.
     void setStationQueuesPaused(u32 entry, bool now);
     u16 advanceSequenceNumber(u32 entry, u32 tid); // returns the sequence number for the next frame, and increments it
     void countTxFrames(u32 entry, u32 frames, u32 failed, bool at_band_width = true);

@@ -11,7 +11,8 @@ namespace chip {
 namespace {
 
 constexpr u8 kScanVisit = 9; // reason of a channel switch: off-channel for a scan
-// reasons of an antenna setting: a background scan begins, goes on, or ends
+// Reasons in the command that sets the receive antennas. For a background scan or an off-channel CAC, the second
+// receive path leaves the band's channel, moves to the next channel, or returns.
 constexpr u8 kPathAway = 6, kPathOn = 7, kPathBack = 8;
 
 Reply noBand(Firmware &fw, const Command &command, u8 band)
@@ -69,13 +70,13 @@ Reply switchChannel(Firmware &fw, const Command &command)
     band.rx_streams = command.byte(4);
     band.scanning = command.byte(5) == kScanVisit;
     band.tuned_at = fw.chip.now();
-    fw.chip.data->scheduleSending(); // frames that had to wait during an off-channel period
+    fw.chip.data->scheduleSending(); // sends the frames that were held back during an off-channel period
     fw.asked.bands[command.byte(6)].channel = readTuning(command);
     return {};
 }
 
-// Sets which antennas of a band receive. With this command, a background scan also tunes some antennas to another
-// channel.
+// Sets which antennas of a band receive. For a background scan or an off-channel CAC, the host also tunes some antennas
+// to another channel with this command.
 Reply setAntennaPath(Firmware &fw, const Command &command)
 {
     if (const std::string why = findChannelError(command); !why.empty())
@@ -105,7 +106,7 @@ void updateTxopRegister(Chip &chip, u32 queue, u16 txop) // only WMM sets 0 and 
 Reply setEdcaParameters(Firmware &fw, const Command &command)
 {
     const u8 count = command.byte(0);
-    // the four queues of a WMM set, one queue, or none
+    // The command has entries for the four queues of a WMM set, for one queue, or for none.
     if (command.payload.size() != 4 + 8u * count || (count > 1 && count != 4))
         return refuse(fw, command, formatText("%u entries", count));
     for (std::size_t at = 4; at < command.payload.size(); at += 8) {
@@ -140,7 +141,7 @@ Reply setRtsAndProtection(Firmware &fw, const Command &command)
     std::copy(command.payload.begin(), command.payload.end(), kept.begin());
     if (band == 0 && kind == 1)
         fw.chip.word(0x20A5C) = (command.word(4) & 0xFFFFF) | command.word(8) << 25;
-    if (band == 0 && kind == 2) { // long NAV, mixed mode, greenfield, 40 MHz, RIFS, 80 MHz, 160 MHz, ERP
+    if (band == 0 && kind == 2) { // bytes 4 to 11: long NAV, mixed mode, greenfield, 40 MHz, RIFS, 80 MHz, 160 MHz, ERP
         constexpr u8 kBits[] = {19, 16, 17, 20, 21, 22, 23};
         u32 modes = (command.byte(11) & 0x1Fu) << 24;
         for (std::size_t i = 0; i < std::size(kBits); i++)
@@ -352,7 +353,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x47, .length = {8}, .run = setHeaderTranslation},
     {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = setRepeaterAddresses},
     {.ext = 0x49, .length = {528}, .run = updateBeacon},
-    {.ext = 0x4D, .length = {4}}, // notice that a background scan begins or ends
+    {.ext = 0x4D, .length = {4}}, // notice that the second receive path leaves the band's channel or returns
     {.ext = 0x4E, .length = {76}, .run = setAntennaPath},
     {.ext = 0x70, .length = {4}}, // energy detection (EDCCA)
     {.ext = 0x73, .length = {4}}, // power saving of an access point without stations

@@ -41,7 +41,7 @@ namespace {
 constexpr u32 FIRST_BUS_ADDRESS = 0x40000000;
 constexpr u32 SLAB = 0x100000; // bytes; a slab is divided into blocks of one size, and no block is larger than a slab
 constexpr u32 SLABS = 1024;
-constexpr u32 GAP = 64; // bytes between two blocks, at least
+constexpr u32 GAP = 64; // least number of unused bytes between two blocks
 constexpr u32 PAGE = 4096;
 constexpr u32 CLASSES = 49; // number of block sizes: four for each doubling, from 256 bytes to a whole slab
 
@@ -140,7 +140,8 @@ Block *allocate_block(Kind kind, std::size_t size, u32 trailer, Origin origin)
         return nullptr;
     u32 bytes = u32(size + 7) / 8 * 8 + trailer + GAP;
     if (kind == Kind::Coherent)
-        bytes = std::bit_ceil(std::max(bytes, PAGE)); // coherent blocks are aligned to their size, at least to a page
+        // the bus address of a coherent block is aligned to the block's size, at least to a page
+        bytes = std::bit_ceil(std::max(bytes, PAGE));
 
     const u32 size_class = size_class_of(bytes), stride = stride_of(size_class);
     SizeClass &sizes = it.classes[size_class];

@@ -33,8 +33,8 @@ void advance_time_ns(u32 ns);
 
 // --- events outside the CPU: chip, air, tests ----------------------------------------------------------
 // An event of the chip, the air or a test. It runs between two steps of the CPU, never inside a register access and
-// never as driver code. It may only change the world outside the CPU, and raise interrupt lines. Its place in the queue
-// is stored in the event itself, so that scheduling allocates no memory.
+// never as driver code. It may only change the world outside the CPU, and raise interrupt lines. The event stores its
+// own position in the queue, so that event_cancel() finds it without a search.
 struct Event {
     void (*run)(void *owner);
     void *owner;
