@@ -46,7 +46,8 @@ TEST(Calibration, EachSegmentUsesTheRecordOfTheNearestFrequency)
     const struct {
         u16 kind;
         u8 control, centre, second, bw;
-        Frequencies from; // frequencies of the records that are used; empty: the chip measures again
+        // MHz: centre frequency of each calibration record that the driver sends to the chip
+        Frequencies from;
     } cases[] = {
         {DCOC, 149, 149, 0, BW_20, {5755}},
         {DCOC, 165, 165, 0, BW_20, {5835}},
@@ -169,8 +170,8 @@ TEST_F(ChannelTuning, SwitchSucceedsWithoutPowerLimitsOrAfterRefusedSwitch)
     EXPECT_EQ(44, pAd->TunedChannel[0]);
 }
 
-// Two threads switch the channel at once, and the first reply arrives late. Chip and driver must end on the same
-// channel.
+// Two threads switch the channel at once, and the first reply arrives late or never. Chip and driver must end on the
+// same channel.
 TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndDriverOnOneChannel)
 {
     openWithPowerLimits("");

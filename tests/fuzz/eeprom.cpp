@@ -1,6 +1,7 @@
 // Fuzzes the EEPROM image and its calibration data: cut short, from another chip, or random. Byte 0 of an input chooses
-// the store, bytes 1 and 2 contain the length of the image files, and bytes 3 to 7 a channel. The remaining bytes are
-// the image, repeated up to its full size. Seeds: eeprom.seeds
+// the store, and bytes 1 and 2 contain the length of the image files. Bytes 3 to 6 contain a channel and its width, and
+// byte 7 chooses the command that loads an image file. The remaining bytes are the image, repeated up to its full size.
+// Seeds: eeprom.seeds
 #include "board/board.h"
 
 #include "ql_wifi/chip/ql5290_cal.h"

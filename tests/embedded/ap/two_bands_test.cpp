@@ -210,7 +210,7 @@ TEST(SharedBand, ProtectionSlotTimeAndThresholdsAreShared)
     testbed.wait(100);
     const auto rts = band.rts;
     ASSERT_EQ(0, testbed.close("vn0"));
-    ASSERT_EQ(0, testbed.open("vn0")); // the reopened BSS must keep the thresholds of its radio
+    ASSERT_EQ(0, testbed.open("vn0")); // opening a BSS must not reset the band's RTS and fragmentation thresholds
     EXPECT_EQ(0, testbed.set("vn0", "SSID=eins"));
     testbed.wait(1500);
     EXPECT_EQ(rts, band.rts);

@@ -232,7 +232,7 @@ TEST_F(StationInfo, StatCountsEachSentFrameOnce)
     EXPECT_TRUE(logged("FailedCount = 1"));
     EXPECT_TRUE(logged("MCS[15]: Expected 5, Successful 4 (80%), Failed 1"));
 
-    // with a fixed rate, the periodic task reads the station's counters, too
+    // with a fixed rate, the driver counts the frames by MCS when the periodic task reads the station's counters
     EXPECT_EQ(0, testbed.set("vn0", "HtMcs=3"));
     phone.leave();
     ASSERT_TRUE(phone.join("ci"));

@@ -277,7 +277,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                     kept += phone.dozes() || laptop.dozes(), account.sent_frames[way(said, name)].push_back(said);
         };
         const auto wake = [&] {
-            testbed.wait(7); // a delayed frame would arrive with the old power management bit
+            testbed.wait(7); // lets delayed frames arrive first, because they contain the old power management bit
             phone.wake(), laptop.wake();
             testbed.wait(1);
             kept = 0;

@@ -255,9 +255,9 @@ TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
     EXPECT_EQ(Frames{short_whole}, injectFrame(buildDataFrame(c, {.sequence = 60, .fragment = 1})));
 }
 
-// While a station's port is closed, the driver accepts only its EAPOL frames, in whatever format the station sends
-// other data. An EAPOL frame goes only to the authenticator: otherwise a bridge would learn the sender's address, which
-// may be forged.
+// While a station's port is closed, the driver accepts only EAPOL frames from the station. It drops other data in both
+// formats: 802.11 frames, and frames that the chip has translated to 802.3. EAPOL frames go only to the authenticator.
+// Otherwise a bridge would learn the sender's address, which may be forged.
 TEST_F(RxData, UnauthorizedPortPassesOnlyEapol)
 {
     const Bytes ethernet = address_filled_with(OUTSIDE) + address_filled_with(STATION_BYTE) + IP + Bytes(40),

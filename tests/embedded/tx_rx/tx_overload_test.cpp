@@ -256,7 +256,7 @@ TEST(TxOverload, MulticastStreamDoesNotBlockOtherFrames)
             std::ranges::copy(group, &ip[16]);
             return air::buildEthernetFrame({1, 0, 0x5E, group[1], group[2], group[3]}, lan.address(), 0x0800, ip);
         };
-        // low priority: the chip holds these frames while the gate of their queue is closed
+        // These frames have the access category AC_BK. Its transmit gate is closed, so the chip holds the frames.
         for (u32 i = 0; i < 5000; i++)
             testbed.kernel.send("vn0", multicast(0x20, {239, second, 0, 9}));
         const Frames others{air::buildEthernetFrame(air::BROADCAST_ADDRESS, lan.address(), 0x0806, Bytes(28)),

@@ -181,8 +181,8 @@ TEST_F(RepeaterClientTable, ClientNeedsAConnectedLinkAndAnAllowedHost)
     port = PORT_SECURED;
     UpdateMbssCliLinkMap(pAd, 0, &pAd->ApCfg.ApCliTab[1].wdev, radio.wdev(0));
     EXPECT_EQ(REPT_TX_LINK, checkTxPacketFrom(who));
-    // The station's port is closed: another device may only use its address here. The packet then comes from a wired
-    // host.
+    // The station's port is closed, so the station can't have sent the packet. The packet came by cable, from a host
+    // with the same address. This host gets a repeater client.
     port = PORT_NOT_SECURED;
     EXPECT_TRUE(createClient(who));
     radio.removeConnectedStation(phone);

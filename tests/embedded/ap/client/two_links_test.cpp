@@ -127,9 +127,10 @@ TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
     EXPECT_TRUE(waitUntilJoined(testbed, first == "apcli0" ? "apcli1" : "apcli0", near));
 }
 
-// Two links may lead to one network, and a bridge connects them. Broadcasts once circled forever, and the router
-// learned that its own address was behind our links. A station of the router lost its connection, because a repeater
-// client had its address. The same happened with the links of two cards.
+// Two client links may lead to the same network, and a bridge connects them. Broadcasts once looped forever, and the
+// router of that network learned that its own address was behind our links. A station of that router lost its
+// connection, because a repeater client used the station's address. The same happened with the client links of two
+// cards.
 TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
 {
     const Address host{2, 0x0A, 0, 0, 0, 1}, neighbour{2, 0x0B, 0, 0, 0, 1};

@@ -40,7 +40,7 @@ TEST(Radar, BandLeavesChannelThoughBssStartsDuringDetection)
         testbed.open(device);
         testbed.waitSeconds(75);
         EXPECT_TRUE(testbed.beaconsAfterOneSecond());
-        testbed.air.watcher.violations.clear(); // broken DFS rules are in `wrong`
+        testbed.air.watcher.violations.clear(); // this test is only about DFS, and broken DFS rules are in `wrong`
     }
 }
 

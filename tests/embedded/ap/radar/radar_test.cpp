@@ -265,8 +265,8 @@ TEST(Radar, OtherBandKeepsSending)
     EXPECT_EQ("", testbed.wrong);
 }
 
-// The driver counts the time of the CAC in seconds. If the user entered one command after the other for 2.4 GHz, its
-// restarts once kept each second from ending, and 5 GHz stayed silent.
+// The driver counts the CAC in seconds. Each command restarts the 2.4 GHz band, and each restart once began the current
+// second anew. With several commands in a row, the CAC on 5 GHz never ended.
 TEST(Radar, CacCompletesWhileOtherBandRestarts)
 {
     TwoBandRadarTestbed testbed;
@@ -378,7 +378,8 @@ TEST(Radar, DetectionStartsNonOccupancyWhileAllBssesAreDown)
     }
 }
 
-// The chip still has a frame of the closed BSS: a deauthentication for a sleeping station, or data.
+// The radio must leave the channel with radar, though the chip still has a frame of the closed 5 GHz BSS: a
+// deauthentication for a sleeping station, or data.
 TEST(Radar, RadioLeavesChannelWhileAllNetworksAreClosed)
 {
     for (const bool in_check : {true, false}) {

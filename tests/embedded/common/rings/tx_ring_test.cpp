@@ -9,7 +9,7 @@
 #include <gtest/gtest.h>
 
 // Frames that are sent without a token: the packet belongs to its ring slot until the chip has read it. The chip's DMA
-// engine is off. Instead, dma_idx is the slot up to which the engine has read the ring.
+// engine is off, and the tests set its read position: dma_idx is the next slot that the engine would read.
 struct TxRings : testing::Test {
     TxRings()
     {
