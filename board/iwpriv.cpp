@@ -8,7 +8,7 @@ using namespace kern;
 
 namespace {
 
-constexpr std::size_t kRoom = 4096; // bytes for a command's text, and for its answer
+constexpr std::size_t kBufferSize = 4096; // bytes for a command's text, and for its answer
 
 // Memory of a user process, for one ioctl.
 class UserBuffer {
@@ -54,10 +54,10 @@ PrivateAnswer iwpriv(Kernel &kernel, const std::string &device, const std::strin
     const auto command = std::find_if(commands.begin(), commands.end(), [&](auto &c) { return c.name == name; });
     if (command == commands.end())
         return {kernel.device(device) ? -T_EOPNOTSUPP : -T_ENODEV, {}};
-    if (text.size() >= kRoom)
+    if (text.size() >= kBufferSize)
         return {-T_E2BIG, {}};
 
-    const UserBuffer buffer(kernel, kRoom);
+    const UserBuffer buffer(kernel, kBufferSize);
     std::copy(text.begin(), text.end(), buffer.data());
     iwreq request = {};
     request.u.data = {.pointer = buffer.data(), .length = u16(text.size() + 1)};
@@ -66,5 +66,5 @@ PrivateAnswer iwpriv(Kernel &kernel, const std::string &device, const std::strin
     if (result < 0 || !command->gives_text)
         return {result, {}};
     const auto *answer = reinterpret_cast<const char *>(buffer.data());
-    return {result, {answer, strnlen(answer, std::min<std::size_t>(request.u.data.length, kRoom))}};
+    return {result, {answer, strnlen(answer, std::min<std::size_t>(request.u.data.length, kBufferSize))}};
 }

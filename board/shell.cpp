@@ -368,7 +368,7 @@ void Shell::join(air::Station &station, const std::string &ssid, const std::stri
     if (!joined && !passphrase.empty() && station.status != NOBODY && is_open)
         return fail("station: " + station.name() + ": " + ssid + " is open and wants no passphrase");
     if (!passphrase.empty() || station.status == NOBODY || is_open)
-        return tellOfJoin(station, ssid, joined);
+        return reportJoin(station, ssid, joined);
     if (joined) // an access point with WPS accepts a station without a passphrase, but only for WPS
         station.leave();
     fail("station: " + station.name() + ": " + ssid + " wants a passphrase");
@@ -381,7 +381,7 @@ void Shell::setUp(air::Station &station, const std::string &ssid, const std::str
         station.leave();
     const std::optional<air::Credential> got = air::joinByWps(station, ssid, pin);
     if (got)
-        return tellOfJoin(station, got->ssid, station.joined());
+        return reportJoin(station, got->ssid, station.joined());
     fail("station: " + station.name() + ": " +
          (station.status == NOBODY ? "nobody answers for " + ssid
                                    : ssid + " gave it no key: " +
@@ -389,7 +389,7 @@ void Shell::setUp(air::Station &station, const std::string &ssid, const std::str
                                                       : "it expects another PIN or none")));
 }
 
-void Shell::tellOfJoin(const air::Station &station, const std::string &ssid, bool joined)
+void Shell::reportJoin(const air::Station &station, const std::string &ssid, bool joined)
 {
     if (joined) {
         out << station.name() << " is in " << ssid << " on channel " << int(station.channel()) << "\n";

@@ -40,7 +40,7 @@ class Shell {
 
     void join(air::Station &, const std::string &ssid, const std::string &passphrase);
     void setUp(air::Station &, const std::string &ssid, const std::string &pin);
-    void tellOfJoin(const air::Station &, const std::string &ssid, bool joined);
+    void reportJoin(const air::Station &, const std::string &ssid, bool joined);
     void ping(air::Station &);
     void ping(air::Station &, const std::string &host);
     void bridge();

@@ -173,18 +173,18 @@ TEST(InterfaceDown, SucceedsIfRxDmaIsStalled)
 }
 
 // Hooks that open and close a second network device, as those of an additional BSS do.
-static VIRTUAL_INF_HOOK virtual_inf_hook_of(NetDevice *dev)
+static VIRTUAL_INF_HOOK make_virtual_interface_hook(NetDevice *dev)
 {
     return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, dev};
 }
 static int open_virtual_interface(NetDevice *dev)
 {
-    VIRTUAL_INF_HOOK inf = virtual_inf_hook_of(dev);
+    VIRTUAL_INF_HOOK inf = make_virtual_interface_hook(dev);
     return run_internal_ioctl(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf);
 }
 static int close_virtual_interface(NetDevice *dev)
 {
-    VIRTUAL_INF_HOOK inf = virtual_inf_hook_of(dev);
+    VIRTUAL_INF_HOOK inf = make_virtual_interface_hook(dev);
     return run_internal_ioctl(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
 }
 

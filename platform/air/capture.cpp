@@ -98,7 +98,7 @@ void Capture::writeFrame(const Frame &frame)
 {
     const u64 now = kern::now_us();
     Bytes packet = buildRadiotapHeader(frame);
-    add(packet, sealer.protectFrame(frame));
+    add(packet, encryptor.protectFrame(frame));
     Bytes record;
     for (const u64 value : {now / 1'000'000, now % 1'000'000, u64(packet.size()), u64(packet.size())})
         add32(record, u32(value));

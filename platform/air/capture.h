@@ -23,7 +23,7 @@ class Capture {
 
     Medium &medium;
     std::ofstream file;
-    FrameEncryptor sealer;
+    FrameEncryptor encryptor;
 };
 
 } // namespace air

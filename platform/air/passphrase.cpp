@@ -21,7 +21,7 @@ void Passphrase::negotiateSecurity(const Station &station)
     sha256 = guards && offered.offersAkm(login ? 5 : 6);
 
     // True: the access point has the PMK in its cache.
-    const bool still_knows = login && logged_in_at == station.accessPoint();
+    const bool still_knows = login && pmk_caching_ap == station.accessPoint();
     own_element = buildSecurityElement(
         {.group = group,
          .ciphers = {u8(pairwise)},
@@ -190,10 +190,10 @@ void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
             !std::equal(network_element.begin(), network_element.end(), plain.begin()))
             return refuse("its element is not the one of the beacon");
     }
-    u64 newest_for_all = 0;
+    u64 group_packet_number = 0;
     for (u32 i = 6; i-- > 0;)
-        newest_for_all = newest_for_all << 8 | packet[GROUP_NUMBER + i];
-    if ((rsn || number == 5) && !installGroupKeys(station, plain, info >> 4 & 3, newest_for_all))
+        group_packet_number = group_packet_number << 8 | packet[GROUP_NUMBER + i];
+    if ((rsn || number == 5) && !installGroupKeys(station, plain, info >> 4 & 3, group_packet_number))
         return refuse("there is no group key in it");
 
     if (number == 3)
@@ -203,7 +203,7 @@ void Passphrase::handleEapol(Station &station, std::span<const u8> ethernet)
         station.pairwise = {.cipher = pairwise, .id = 0, .bytes = {ptk.begin() + 32, ptk.end()}};
     has_keys |= rsn || number == 5;
     if (login)
-        logged_in_at = station.accessPoint();
+        pmk_caching_ap = station.accessPoint();
 }
 
 bool Passphrase::answerActionFrame(Station &station, const Frame &frame)

@@ -57,8 +57,8 @@ class Passphrase final : public Supplicant {
 
     std::string text;
     Bytes pmk;
-    std::string pmk_of;     // SSID with which `pmk` was derived from the passphrase
-    Address logged_in_at{}; // access point that has the PMK of the 802.1X authentication in its cache
+    std::string pmk_of;       // SSID with which `pmk` was derived from the passphrase
+    Address pmk_caching_ap{}; // access point that has the PMK of the 802.1X authentication in its cache
 
     bool rsn = true, sha256 = false, guards = false, login = false;
     Cipher pairwise = Cipher::Ccmp, group = Cipher::Ccmp;

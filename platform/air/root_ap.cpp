@@ -20,7 +20,7 @@ enum Element : u8 {
     MORE_RATES = 50,
     TIME_OUT = 56,
     HT_OPERATION = 61,
-    PROOF_FOR_ALL = 76,
+    MMIE = 76,
     VHT = 191,
     VHT_OPERATION = 192,
 };
@@ -29,11 +29,11 @@ enum Status : u16 {
     WRONG_CHALLENGE = 15,
     NO_BASIC_RATES = 18,
     LATER = 30,
-    GUARDS_NEEDED = 31,
+    PMF_NEEDED = 31,
     WRONG_ELEMENT = 40,
     WRONG_GROUP_CIPHER = 41,
     WRONG_CIPHER = 42,
-    WRONG_LOGIN = 43,
+    WRONG_AKM = 43,
 };
 enum Reason : u16 { CLASS_3_FROM_UNASSOCIATED = 7, HANDSHAKE_TIMEOUT = 15, GROUP_TIMEOUT = 16 };
 enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
@@ -224,7 +224,7 @@ bool RootAp::sendManagement(const Address &to, u8 kind, std::span<const u8> body
         for (u32 byte = 0; byte < 6; byte++)
             proof.push_back(u8(frame.number >> 8 * byte));
         proof.resize(proof.size() + 8);
-        addElement(frame.bytes, PROOF_FOR_ALL, proof);
+        addElement(frame.bytes, MMIE, proof);
         frame.bytes = FrameEncryptor().protectFrame(frame);
     } else if (isRobust(kind) && found != clients.end() && found->second.guards && found->second.pairwise) {
         frame.bytes[1] |= PROTECTED;
@@ -421,8 +421,8 @@ u16 RootAp::negotiateAssociation(Client &its, std::span<const u8> wanted) const
     its.sha256 = suites.offersAkm(PASSPHRASE_SHA256);
     if (suites.akms.size() != 1 ||
         (its.sha256 ? !(its.wpa2 && (net.sha256 || demanded)) : demanded || !suites.offersAkm(PASSPHRASE)))
-        return WRONG_LOGIN;
-    return demanded && !its.guards ? GUARDS_NEEDED : 0;
+        return WRONG_AKM;
+    return demanded && !its.guards ? PMF_NEEDED : 0;
 }
 
 void RootAp::handleAssociation(const Address &from, const Frame &frame)
@@ -476,11 +476,11 @@ void RootAp::startSaQuery(const Address &who) { startSaQuery(who, QUESTIONS); }
 void RootAp::startSaQuery(const Address &who, u32 questions)
 {
     const auto found = clients.find(who);
-    if (found == clients.end() || (questions < QUESTIONS && !found->second.doubted))
+    if (found == clients.end() || (questions < QUESTIONS && !found->second.sa_query_pending))
         return;
     if (!questions)
         return void(clients.erase(found));
-    found->second.doubted = true;
+    found->second.sa_query_pending = true;
     sendManagement(who, ACTION, std::array<u8, 4>{SA_QUERY, 0, u8(questions), 0});
     medium.scheduleAction(this, QUESTION_US, [this, who, questions] { startSaQuery(who, questions - 1); });
 }
@@ -490,7 +490,7 @@ void RootAp::handleAction(const Address &from, Client &its, const Frame &frame)
     const auto body = frame.body();
     if (body.size() >= 4 && body[0] == SA_QUERY) {
         if (body[1] == 1)
-            its.doubted = false;
+            its.sa_query_pending = false;
         else if (quirks.answers_sa_queries)
             sendManagement(from, ACTION, std::array<u8, 4>{SA_QUERY, 1, body[2], body[3]});
     }
@@ -528,7 +528,7 @@ void RootAp::handleData(const Address &from, Client *its, const Frame &frame)
         return;
     }
     std::vector<Bytes> frames;
-    its->unpacker.deliverMsdus(frame, its->pairwise, counted, [&](auto &to, auto &sender, auto body) {
+    its->reassembler.deliverMsdus(frame, its->pairwise, counted, [&](auto &to, auto &sender, auto body) {
         frames.push_back(toEthernetFrame(to, sender, body));
     });
     const bool talks = its->talks;

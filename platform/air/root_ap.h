@@ -52,9 +52,9 @@ class RootAp final : public AccessPoint {
         u8 awaits = 0, tries = 0; // awaits: handshake message that the client must send next: 2, 4 or 6; 0: none
         u32 step = 0;             // changes with each handshake message; timeouts of earlier steps are ignored
         u64 replay = 0, number = 0;
-        bool doubted = false; // an SA query is running, and the client has not responded yet
+        bool sa_query_pending = false; // an SA query is running, and the client has not responded yet
         u16 sequence = 0, last_managed = 0;
-        DataReassembler unpacker;
+        DataReassembler reassembler;
     };
 
     RootAp(Medium &, const Address &, u8 channel, Network, s8 dbm = -60);

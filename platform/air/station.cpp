@@ -248,7 +248,7 @@ void Station::handleAssocResponse(const Frame &frame)
     aid = get16(body, 4) & 0x3FFF;
     pairwise = {}; // the keys of the previous association or access point are no longer valid
     group = {};
-    unpacker.resetReassembly();
+    reassembler.resetReassembly();
     beacon_at = kern::now_us();
     enterState(State::Associated);
     if (behaviour.wep_key.size())
@@ -278,7 +278,7 @@ void Station::endAssociation()
     group = {};
     granted.clear();
     accepted.clear();
-    unpacker.resetReassembly();
+    reassembler.resetReassembly();
 }
 
 void Station::leave(u16 reason)
@@ -344,7 +344,7 @@ Link Station::linkTo(const Address &sender) const
     if (now != State::Associated || sender != ap || !tuned || !waits)
         return {};
     return {.joined = true,
-            .awake = !asleep || awaits.frame || awaits.period || kern::now_us() < sleeps_from,
+            .awake = !asleep || awaits.frame || awaits.period || kern::now_us() < awake_until,
             .dozes = asleep,
             .key = pairwise,
             .protects_management = pairwise && supplicant && supplicant->protectsManagement()};
@@ -371,7 +371,7 @@ bool Station::transmit(Frame frame)
     last = frame;
     if (asleep) {
         awaits.period |= frame.qos() && frame.bytes.size() > 24 && isUapsdTid(frame.bytes[24]);
-        sleeps_from = kern::now_us() + medium.impairments.delay_us + medium.impairments.jitter_us + ANSWER_US;
+        awake_until = kern::now_us() + medium.impairments.delay_us + medium.impairments.jitter_us + ANSWER_US;
     }
     return medium.send(*this, std::move(frame));
 }
@@ -616,8 +616,8 @@ void Station::handleData(const Frame &frame)
 {
     const bool from_ap = frame.flags() & FROM_DS && frame.address(2) == ap && now == State::Associated;
     if (from_ap)
-        unpacker.deliverMsdus(frame, pairwise, counted,
-                              [this](auto &to, auto &from, auto body) { deliver(to, from, body); });
+        reassembler.deliverMsdus(frame, pairwise, counted,
+                                 [this](auto &to, auto &from, auto body) { deliver(to, from, body); });
 }
 
 void Station::deliver(const Address &to, const Address &from, std::span<const u8> body)

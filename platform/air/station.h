@@ -204,13 +204,13 @@ class Station final : public Listener {
     bool moving = false;             // the last beacon announced a channel switch
     bool checks_association = false; // an SA query is running, which checks whether the association still exists
     bool asleep = false;
-    u64 sleeps_from = 0; // µs: time until which a dozing station stays awake after its own last frame
+    u64 awake_until = 0; // µs: time until which a dozing station stays awake after its own last frame
     struct {
         // A dozing station stays awake for a frame that it requested by PS-Poll, or until the end of a U-APSD service
         // period.
         bool frame, period;
     } awaits{};
-    DataReassembler unpacker;
+    DataReassembler reassembler;
     std::vector<Bytes> mailbox;
 };
 

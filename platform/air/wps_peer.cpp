@@ -31,7 +31,7 @@ enum Attribute : u16 {
     E_NONCE2 = 0x1017,
     SETTINGS = 0x1018,
     ENROLLEE_NONCE = 0x101A,
-    WRAP_PROOF = 0x101E,
+    KEY_WRAP_AUTHENTICATOR = 0x101E,
     MAC = 0x1020,
     MAKER = 0x1021,
     MESSAGE_TYPE = 0x1022,
@@ -66,7 +66,8 @@ constexpr u8 IDENTITY = 1, EXPANDED = 254;
 constexpr u8 MORE = 1, WITH_LENGTH = 2;
 constexpr std::array<u8, 7> SIMPLE_SETUP{0x00, 0x37, 0x2A, 0, 0, 0, 1};
 constexpr u16 WRONG_CHECK = 2, WRONG_PASSWORD = 18;
-constexpr std::size_t PROOF_SIZE = 12; // length of the attribute that ends a message or its settings: the authenticator
+constexpr std::size_t AUTHENTICATOR_SIZE =
+    12; // length of the attribute that ends a message or its settings: the authenticator
 
 u8 wpsMessageNumber(u8 type) { return type == M2D ? u8{2} : type < M3 ? u8(type - 3) : u8(type - 4); }
 
@@ -343,7 +344,7 @@ WpsPeer::Answer WpsPeer::handleWpsMessage(const Bytes &message)
         deriveKeys();
     }
     if (type != M1 && type != M2D && type < WSC_ACK) {
-        const std::size_t covered = std::max(message.size(), PROOF_SIZE) - PROOF_SIZE;
+        const std::size_t covered = std::max(message.size(), AUTHENTICATOR_SIZE) - AUTHENTICATOR_SIZE;
         Bytes proved = hmac(Hash::Sha256, auth_key, concatenate({last_sent, std::span(message).first(covered)}));
         proved.resize(8);
         if (findAttribute(std::span(message).subspan(covered), AUTHENTICATOR) != proved)
@@ -448,10 +449,10 @@ Bytes WpsPeer::decryptSettings(std::span<const u8> message)
     if (sealed.size() < 32)
         return {};
     Bytes plain = applyAesCbc(false, wrap_key, std::span(sealed).first(16), std::span(sealed).subspan(16));
-    const std::size_t covered = std::max(plain.size(), PROOF_SIZE) - PROOF_SIZE;
+    const std::size_t covered = std::max(plain.size(), AUTHENTICATOR_SIZE) - AUTHENTICATOR_SIZE;
     Bytes proved = hmac(Hash::Sha256, auth_key, std::span(plain).first(covered));
     proved.resize(8);
-    return findAttribute(std::span(plain).subspan(covered), WRAP_PROOF) == proved ? plain : Bytes{};
+    return findAttribute(std::span(plain).subspan(covered), KEY_WRAP_AUTHENTICATOR) == proved ? plain : Bytes{};
 }
 
 // Returns the encrypted settings of M4 to M8. In M8, an access point gets the credential as single attributes, and a
@@ -474,7 +475,7 @@ Bytes WpsPeer::buildEncryptedSettings(u8 type)
     }
     Bytes proved = hmac(Hash::Sha256, auth_key, plain);
     proved.resize(8);
-    addAttribute(plain, WRAP_PROOF, proved);
+    addAttribute(plain, KEY_WRAP_AUTHENTICATOR, proved);
     const Bytes iv = randomBytes(16);
     return concatenate({iv, applyAesCbc(true, wrap_key, iv, plain)});
 }

@@ -39,7 +39,7 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
 {
     const u8 action = command.byte(0), first = command.byte(1);
     if (action >= std::size(kActions) || command.payload.size() != kActions[action].length)
-        return refuse(fw, command, formatText("action %u", action));
+        return refuseCommand(fw, command, formatText("action %u", action));
 
     auto &profiles = fw.asked.profiles;
     switch (action) {
@@ -76,7 +76,7 @@ Reply handleBeamformingCommand(Firmware &fw, const Command &command)
     }
     case 20:
         if (first >= fw.asked.stations.size())
-            return refuse(fw, command, formatText("no station %u", first));
+            return refuseCommand(fw, command, formatText("no station %u", first));
         report.append(readBeamformingProfile(fw, 0xFF, first, row.record));
         break;
     // Bytes 1 to 3 repeat the command: low, middle or high channels, channel group, second synthesizer. Byte 4: passed.
@@ -169,9 +169,9 @@ Reply runMultiUserRequest(Firmware &fw, const Command &command, std::span<const 
     const u32 id = command.word(0);
     const auto row = std::find_if(requests.begin(), requests.end(), [id](const Request &r) { return r.id == id; });
     if (row == requests.end() || command.payload.size() != 4 + row->length)
-        return refuse(fw, command, formatText("request %u", id));
+        return refuseCommand(fw, command, formatText("request %u", id));
     if (row->answer && !command.waits())
-        return refuse(fw, command, formatText("request %u, and nobody waits for its answer", id));
+        return refuseCommand(fw, command, formatText("request %u, and nobody waits for its answer", id));
 
     auto &values = fw.asked.multi_user;
     if (!row->answer) {

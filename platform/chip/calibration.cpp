@@ -38,7 +38,7 @@ Reply transferChannelCalibration(Firmware &fw, const Command &command)
     if (command.byte(0) == kToChip) {
         const bool by_itself = command.byte(kByItself) == 1;
         if (!by_itself && isAllZero(data))
-            return refuse(fw, command, formatText("a calibration of zeros for %u MHz", frequency));
+            return refuseCommand(fw, command, formatText("a calibration of zeros for %u MHz", frequency));
         kept = by_itself ? Block{} : Block(data);
         return own(answer);
     }
@@ -60,7 +60,7 @@ Reply reportCalibrationResults(Firmware &fw, const Command &command)
     const u16 groups = command.half(0);
     const u8 items = command.byte(2);
     if (!(groups & 0x1FF) || groups > 0x1FF || !items || items > 0x1F)
-        return refuse(fw, command, formatText("items %x of groups %x", items, groups));
+        return refuseCommand(fw, command, formatText("items %x of groups %x", items, groups));
 
     u64 when = 0;
     const auto send = [&](const Item &item, u32 group) {
@@ -90,7 +90,7 @@ Reply storeCalibration(Firmware &fw, const Command &command)
 {
     const u32 group = command.ext == kRxGroup.ext ? command.word(4) : 0;
     if (group > 8)
-        return refuse(fw, command, formatText("channel group %u", group));
+        return refuseCommand(fw, command, formatText("channel group %u", group));
     fw.asked.calibration[{command.ext, group}] = Block(command.payload);
     return {};
 }
@@ -149,18 +149,18 @@ Reply controlTxPowerFeature(Firmware &fw, const Command &command)
 {
     const u8 action = command.byte(0);
     if (action >= std::size(kPowerActions) || command.payload.size() != kPowerActions[action])
-        return refuse(fw, command, formatText("action %u", action));
+        return refuseCommand(fw, command, formatText("action %u", action));
     switch (action) {
     case 0:
     case 1:
     case 2: // actions 0 to 2 switch a power rule of a band on or off
         if (command.byte(2) >= 2)
-            return refuse(fw, command, formatText("no band %u", command.byte(2)));
+            return refuseCommand(fw, command, formatText("no band %u", command.byte(2)));
         fw.asked.power[{action, command.byte(2)}] = command.byte(1);
         return {};
     case 3: {
         if (command.byte(1) >= 2)
-            return refuse(fw, command, formatText("no band %u", command.byte(1)));
+            return refuseCommand(fw, command, formatText("no band %u", command.byte(1)));
         auto &tables = fw.asked.bands[command.byte(1)].bf_backoff;
         std::copy_n(command.payload.begin() + 4, 10, tables[0].begin());
         std::copy_n(command.payload.begin() + 16, 10, tables[1].begin());
@@ -190,7 +190,7 @@ Reply readTxPowerLimit(Firmware &fw, const Command &command)
 {
     const u8 band = command.byte(2);
     if (band >= 2)
-        return refuse(fw, command, formatText("no band %u", band));
+        return refuseCommand(fw, command, formatText("no band %u", band));
     return own(Block{command.byte(0), command.byte(1), fw.asked.bands[band].channel.limits[0], band});
 }
 
@@ -206,7 +206,7 @@ Reply readTemperature(Firmware &fw, const Command &command)
 Reply setThermalProtection(Firmware &fw, const Command &command)
 {
     if (command.byte(11) > 1)
-        return refuse(fw, command, formatText("sub-command %u", command.byte(11)));
+        return refuseCommand(fw, command, formatText("sub-command %u", command.byte(11)));
     if (command.byte(11) == 0)
         fw.asked.thermal = Block(command.payload);
     return {};
@@ -224,7 +224,7 @@ Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
                      : function == kCarrierOn ? command.byte(14)
                                               : command.word(8);
     if (band >= 2)
-        return refuse(fw, command, formatText("no band %u", band));
+        return refuseCommand(fw, command, formatText("no band %u", band));
     auto &test = fw.asked.bands[band].test;
     (function <= kToneOff ? test.tone : test.carrier) = function == kToneOn || function == kCarrierOn;
     return own(unsetBytes(8).word(0, function));
@@ -235,14 +235,14 @@ Reply setTestSignalEnabled(Firmware &fw, const Command &command, u32 function)
 Reply runRfTest(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
-        return refuse(fw, command, formatText("action %u", command.byte(0)));
+        return refuseCommand(fw, command, formatText("action %u", command.byte(0)));
     if (command.byte(0) == 0) {
         fw.asked.test_mode = command.word(4);
         return own(unsetBytes(8));
     }
     const u32 function = command.word(4);
     if (function < 1 || function > 16)
-        return refuse(fw, command, formatText("function %u", function));
+        return refuseCommand(fw, command, formatText("function %u", function));
     if (function >= kToneOn && function <= kCarrierOff)
         return setTestSignalEnabled(fw, command, function);
     if (function == kCaptured)
@@ -262,7 +262,7 @@ Reply setTestMacEnabled(Firmware &fw, const Command &command)
 {
     const u8 selector = command.byte(4), band = command.byte(6);
     if (band >= 2 || !selector || selector > 6 || selector == 5)
-        return refuse(fw, command, formatText("switch %u of band %u", selector, band));
+        return refuseCommand(fw, command, formatText("switch %u of band %u", selector, band));
     auto &test = fw.asked.bands[band].test;
     const bool on = command.byte(5) != 0, both = selector == 3 || selector == 4;
     if (selector == 1 || both)
@@ -285,14 +285,14 @@ Reply runTestFunction(Firmware &fw, const Command &command)
 {
     const u8 function = command.byte(1);
     if (function > 27)
-        return refuse(fw, command, formatText("function %u", function));
+        return refuseCommand(fw, command, formatText("function %u", function));
     auto &kept = fw.asked.test_functions;
     auto &bands = fw.asked.bands;
     for (std::size_t i = 0; i < std::size(kCorrections); i++) {
         const auto [sets, tells] = kCorrections[i];
         const u8 band = command.byte(function == sets ? 5 : 4);
         if ((function == sets || function == tells) && band >= bands.size())
-            return refuse(fw, command, formatText("no band %u", band));
+            return refuseCommand(fw, command, formatText("no band %u", band));
         if (function == tells)
             return own(unsetBytes(8).byte(0, function).byte(4, bands[band].test.corrects[i]).byte(5, band));
         if (function == sets)
@@ -304,13 +304,13 @@ Reply runTestFunction(Firmware &fw, const Command &command)
         return setTestMacEnabled(fw, command);
     case 3: // receive filter: frames to other receivers are received, too
         if (command.byte(6) >= 2)
-            return refuse(fw, command, formatText("no band %u", command.byte(6)));
+            return refuseCommand(fw, command, formatText("no band %u", command.byte(6)));
         kept[function] = Block(command.payload);
         bands[command.byte(6)].test.for_others = command.byte(4) || command.byte(5);
         return {};
     case 9:
         if (command.byte(5) >= 2)
-            return refuse(fw, command, formatText("no band %u", command.byte(5)));
+            return refuseCommand(fw, command, formatText("no band %u", command.byte(5)));
         kept[function] = Block(command.payload);
         bands[command.byte(5)].test.only_length = command.byte(4) ? command.word(8) : 0;
         return {};
@@ -348,7 +348,7 @@ Reply captureSamples(Firmware &fw, const Command &command)
         return {};
     }
     if (function != 2)
-        return refuse(fw, command, formatText("function %u", function));
+        return refuseCommand(fw, command, formatText("function %u", function));
     for (u32 packet = 0; packet < 128; packet++) {
         fw.scheduleAction(100 + 50 * packet, [&fw, packet] {
             Block samples = unsetBytes(12 + 4 * 256);

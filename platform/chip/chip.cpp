@@ -245,7 +245,7 @@ Chip::~Chip()
 {
     kern::event_cancel(in->event);
     for (const std::string &why : violations)
-        unread_complaint(why);
+        report_unread_violation(why);
 }
 
 void Chip::plugged(kern::Bus &bus) { in->bus = &bus; }
@@ -423,7 +423,7 @@ void Chip::resetByWatchdog()
 void Chip::reportViolation(const std::string &why, bool fatal)
 {
     violations.push_back(why);
-    if (fatal && settings.complaints_are_fatal)
+    if (fatal && settings.violations_are_fatal)
         kern::panic("chip: %s", why.c_str());
 }
 

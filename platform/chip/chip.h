@@ -35,7 +35,7 @@ struct Options {
 
 // The destructor of Chip calls this function for each entry that a test has left in Chip::violations. The test program
 // replaces the function, so that such a test fails.
-inline void (*unread_complaint)(const std::string &) = [](const std::string &) {};
+inline void (*report_unread_violation)(const std::string &) = [](const std::string &) {};
 
 class Firmware;   // firmware.h: firmware download, commands and events
 class DataPath;   // data_path.h: transmitted and received frames, and their tokens
@@ -60,7 +60,7 @@ struct Settings {
     // µs by which each response to a command is delayed. Interrupts of the rings are delayed by an eighth of this time
     u32 extra_delay_us = 0;
     // true: a violation of a hardware rule ends the process, unless it is reported as not fatal
-    bool complaints_are_fatal = true;
+    bool violations_are_fatal = true;
 };
 
 class Chip final : public kern::Card {
@@ -116,7 +116,7 @@ class Chip final : public kern::Card {
     // chip.
     void resetByWatchdog();
 
-    // Records that the driver broke a rule of the hardware. If both "fatal" and Settings::complaints_are_fatal are
+    // Records that the driver broke a rule of the hardware. If both "fatal" and Settings::violations_are_fatal are
     // true, ends the process.
     void reportViolation(const std::string &why, bool fatal = true);
     // hardware rules that the driver broke. Entries that are left at the end make a test fail, so a test that expects

@@ -641,9 +641,9 @@ struct DataPath::Impl {
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
         // in test mode (action 6), the host switches the channel without setting this register
         const auto &power = chip.firmware->asked.power;
-        const auto trains = power.find({6, 0});
-        const bool trained = trains != power.end() && trains->second;
-        if (!now.control_channel || now.scanning || written == now.control_channel || trained) {
+        const auto test_mode_switch = power.find({6, 0});
+        const bool is_test_mode = test_mode_switch != power.end() && test_mode_switch->second;
+        if (!now.control_channel || now.scanning || written == now.control_channel || is_test_mode) {
             wrong_channel[band] = 0;
         } else if (wrong_channel[band] != now.control_channel && chip.now() - now.tuned_at > soon) {
             wrong_channel[band] = now.control_channel;

@@ -36,7 +36,10 @@ bool served(Cores cores, Core core) { return cores == Cores::Both || (cores == C
 
 // True: an LED command that expects no response. The driver's last LED command often arrives when the firmware has
 // already stopped, and is no error then.
-bool leftOver(const Command &command) { return command.cid == kExtended && command.ext == 0x17 && !command.waits(); }
+bool isLateLedCommand(const Command &command)
+{
+    return command.cid == kExtended && command.ext == 0x17 && !command.waits();
+}
 
 std::string name(const Command &command)
 {
@@ -45,7 +48,7 @@ std::string name(const Command &command)
 
 } // namespace
 
-Reply refuse(Firmware &firmware, const Command &command, const std::string &why, u32 status)
+Reply refuseCommand(Firmware &firmware, const Command &command, const std::string &why, u32 status)
 {
     firmware.recordRefusal(name(command) + why);
     return {.status = status};
@@ -116,14 +119,14 @@ Reply Firmware::runCommand(const Command &command)
     if (std::optional<Block> payload = rom.runRomCommand(command))
         return own(std::move(*payload));
     if (!rom.running())
-        return leftOver(command) ? Reply{} : chip::refuse(*this, command, "no firmware runs", kUnknown);
+        return isLateLedCommand(command) ? Reply{} : chip::refuseCommand(*this, command, "no firmware runs", kUnknown);
 
     const Operation *operation = findOperation(command);
     if (!operation || !served(operation->cores, command.core))
-        return chip::refuse(*this, command, formatText("unknown to processor %u", static_cast<u32>(command.core)),
-                            kUnknown);
+        return chip::refuseCommand(*this, command,
+                                   formatText("unknown to processor %u", static_cast<u32>(command.core)), kUnknown);
     if (!operation->length.allow(command.payload.size()))
-        return chip::refuse(*this, command, "a payload of the wrong length");
+        return chip::refuseCommand(*this, command, "a payload of the wrong length");
     return operation->run ? operation->run(*this, command) : Reply{};
 }
 

@@ -201,7 +201,7 @@ void HostDma::processTxRings()
     bool more = false;
     for (u32 i = 0; i < down.size(); i++) {
         for (u32 n = 0; n < BURST && hasNewDescriptors(down[i]); n++)
-            if (!takeDescriptor(Down(i), down[i]))
+            if (!processTxDescriptor(Down(i), down[i]))
                 break;
         more |= hasNewDescriptors(down[i]);
     }
@@ -212,7 +212,7 @@ void HostDma::processTxRings()
 
 // Reads one descriptor. If it ends a packet, passes this packet on. False: the ring was stopped, or the card was
 // removed.
-bool HostDma::takeDescriptor(Down kind, TxRing &ring)
+bool HostDma::processTxDescriptor(Down kind, TxRing &ring)
 {
     const u32 index = at(ring, RING_DMA), count = at(ring, RING_COUNT);
     if (index >= count || at(ring, RING_CPU) >= count)

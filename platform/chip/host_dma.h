@@ -46,7 +46,7 @@ class HostDma {
     void resetRings();
     void scheduleVisit(kern::Event &, u64 us);
     void processTxRings();
-    bool takeDescriptor(Down, TxRing &);
+    bool processTxDescriptor(Down, TxRing &);
     void fillRxRings();
     bool fillSlots(RxRing &, std::span<const u8>);
     bool deliverWaitingBuffers(RxRing &);

@@ -19,7 +19,7 @@ Reply setLogEnabled(Firmware &fw, const Command &command)
 Reply checkKeyCommand(Firmware &fw, const Command &command)
 {
     if (command.byte(2) >= fw.asked.stations.size() || command.byte(13) > 32)
-        return refuse(fw, command, formatText("%u bytes for station %u", command.byte(13), command.byte(2)));
+        return refuseCommand(fw, command, formatText("%u bytes for station %u", command.byte(13), command.byte(2)));
     return own(unsetBytes(12).word(0, command.byte(2)).word(4, 0));
 }
 
@@ -30,7 +30,7 @@ Reply readAndClearTxStatistics(Firmware &fw, const Command &command)
     const u32 fields = command.word(0);
     const u8 station = command.byte(4);
     if (station >= WTBL_ENTRIES)
-        return refuse(fw, command, formatText("no station %u", station));
+        return refuseCommand(fw, command, formatText("no station %u", station));
     Block answer = unsetBytes(36).word(0, fields);
     if (fields & 1) {
         const MacTables::TxCount sent = fw.chip.mac->readAndClearTxCount(station);
@@ -69,7 +69,7 @@ Reply handleAirtimeCommand(Firmware &fw, const Command &command)
 Reply addMulticastMember(Firmware &fw, const Command &command)
 {
     if (command.byte(8) > 1)
-        return refuse(fw, command, formatText("%u members", command.byte(8)));
+        return refuseCommand(fw, command, formatText("%u members", command.byte(8)));
     const Block name(command.payload.from(0, 7));
     fw.asked.groups[name].insert(command.byte(8) ? command.byte(18) : u8{255});
     return {};
@@ -79,7 +79,7 @@ Reply removeMulticastMember(Firmware &fw, const Command &command)
 {
     const auto group = fw.asked.groups.find(Block(command.payload.from(0, 7)));
     if (command.byte(7) > 1)
-        return refuse(fw, command, formatText("%u members", command.byte(7)));
+        return refuseCommand(fw, command, formatText("%u members", command.byte(7)));
     if (group == fw.asked.groups.end())
         return {};
     group->second.erase(command.byte(7) ? command.byte(14) : u8{255});

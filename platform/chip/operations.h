@@ -40,6 +40,6 @@ extern const std::span<const Operation> kRecords, kStationTable, kRadio, kRegist
 Reply setSlotAndIfsTimes(Firmware &, const Command &, View times);
 
 // Records in Firmware::refusals why a command is refused, and returns the response with the failure.
-Reply refuse(Firmware &, const Command &, const std::string &why, u32 status = kFailed);
+Reply refuseCommand(Firmware &, const Command &, const std::string &why, u32 status = kFailed);
 
 } // namespace chip

@@ -21,13 +21,13 @@ Probe::Probe(Chip &its_chip) : chip(its_chip)
 {
     chip.onWriteAt(kCommand, [this](u32, u32 command) {
         if (!triggered(command))
-            chip.scheduleAction(20, [this, command] { runProbeCommand(command); });
+            chip.scheduleAction(20, [this, command] { runDebugProbeCommand(command); });
         return command;
     });
     chip.onWriteAt(kTrigger, [this](u32, u32 written) {
         const u32 command = chip.peekAt(kCommand);
         if (written & 1 && triggered(command))
-            chip.scheduleAction(20, [this, command] { runProbeCommand(command); });
+            chip.scheduleAction(20, [this, command] { runDebugProbeCommand(command); });
         return 0;
     });
     chip.onWriteAt(kCr4Doorbell, [this](u32, u32 written) {
@@ -38,7 +38,7 @@ Probe::Probe(Chip &its_chip) : chip(its_chip)
 }
 
 // Runs a command of the debug probe, and increments the counter in bits 0 to 3 of the status register.
-void Probe::runProbeCommand(u32 command)
+void Probe::runDebugProbeCommand(u32 command)
 {
     if (chip.settings.n9_dead)
         return;

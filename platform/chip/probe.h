@@ -13,7 +13,7 @@ class Probe {
     explicit Probe(Chip &);
 
   private:
-    void runProbeCommand(u32 command);
+    void runDebugProbeCommand(u32 command);
     u32 answerCr4Command(u32 command) const;
 
     Chip &chip;

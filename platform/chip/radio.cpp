@@ -10,14 +10,14 @@ namespace chip {
 
 namespace {
 
-constexpr u8 kScanVisit = 9; // reason of a channel switch: off-channel for a scan
+constexpr u8 kReasonScan = 9; // reason of a channel switch: off-channel for a scan
 // Reasons in the command that sets the receive antennas. For a background scan or an off-channel CAC, the second
 // receive path leaves the band's channel, moves to the next channel, or returns.
-constexpr u8 kPathAway = 6, kPathOn = 7, kPathBack = 8;
+constexpr u8 kReasonBackgroundStart = 6, kReasonBackgroundNext = 7, kReasonBackgroundStop = 8;
 
 Reply noBand(Firmware &fw, const Command &command, u8 band)
 {
-    return refuse(fw, command, formatText("no band %u", band));
+    return refuseCommand(fw, command, formatText("no band %u", band));
 }
 
 // --- power states: number 5 is a band's radio ------------------------------------------------------------
@@ -31,7 +31,7 @@ Reply setRadioEnabled(Firmware &fw, const Command &command)
     if (kind != 5)
         return {};
     if (wanted != 1 && wanted != 2)
-        return refuse(fw, command, formatText("radio state %u", wanted));
+        return refuseCommand(fw, command, formatText("radio state %u", wanted));
     for (u8 i = 0; i < both; i++)
         if (band == i || band == both)
             fw.chip.state.bands[i].on = wanted == 2;
@@ -60,7 +60,7 @@ std::string findChannelError(const Command &command)
 Reply switchChannel(Firmware &fw, const Command &command)
 {
     if (const std::string why = findChannelError(command); !why.empty())
-        return refuse(fw, command, why);
+        return refuseCommand(fw, command, why);
     Band &band = fw.chip.state.bands[command.byte(6)];
     band.control_channel = command.byte(0);
     band.central_channel = command.byte(1);
@@ -68,7 +68,7 @@ Reply switchChannel(Firmware &fw, const Command &command)
     band.bandwidth = command.byte(2);
     band.tx_streams = command.byte(3);
     band.rx_streams = command.byte(4);
-    band.scanning = command.byte(5) == kScanVisit;
+    band.scanning = command.byte(5) == kReasonScan;
     band.tuned_at = fw.chip.now();
     fw.chip.data->scheduleSending(); // sends the frames that were held back during an off-channel period
     fw.asked.bands[command.byte(6)].channel = readTuning(command);
@@ -80,13 +80,13 @@ Reply switchChannel(Firmware &fw, const Command &command)
 Reply setAntennaPath(Firmware &fw, const Command &command)
 {
     if (const std::string why = findChannelError(command); !why.empty())
-        return refuse(fw, command, why);
+        return refuseCommand(fw, command, why);
     Asked::Tuning &path = fw.asked.bands[command.byte(6)].path = readTuning(command);
     path.rx_path = command.byte(4);
     path.channel = command.byte(0);
-    if (path.reason == kPathBack)
+    if (path.reason == kReasonBackgroundStop)
         fw.asked.background = {};
-    else if ((path.reason == kPathAway || path.reason == kPathOn) && command.byte(6) == 1)
+    else if ((path.reason == kReasonBackgroundStart || path.reason == kReasonBackgroundNext) && command.byte(6) == 1)
         fw.asked.background = {command.byte(0), command.byte(1), command.byte(2)};
     return {};
 }
@@ -108,11 +108,11 @@ Reply setEdcaParameters(Firmware &fw, const Command &command)
     const u8 count = command.byte(0);
     // The command has entries for the four queues of a WMM set, for one queue, or for none.
     if (command.payload.size() != 4 + 8u * count || (count > 1 && count != 4))
-        return refuse(fw, command, formatText("%u entries", count));
+        return refuseCommand(fw, command, formatText("%u entries", count));
     for (std::size_t at = 4; at < command.payload.size(); at += 8) {
         const View entry = command.payload.from(at, 8);
         if (entry.byte(0) >= fw.asked.queues.size())
-            return refuse(fw, command, formatText("queue %u", entry.byte(0)));
+            return refuseCommand(fw, command, formatText("queue %u", entry.byte(0)));
         Asked::Queue &queue = fw.asked.queues[entry.byte(0)];
         const u8 marked = entry.byte(1);
         if (marked & 1)
@@ -136,7 +136,7 @@ Reply setRtsAndProtection(Firmware &fw, const Command &command)
 {
     const u8 kind = command.byte(0), band = command.byte(1);
     if (kind < 1 || kind > 2 || band >= 2)
-        return refuse(fw, command, formatText("kind %u in band %u", kind, band));
+        return refuseCommand(fw, command, formatText("kind %u in band %u", kind, band));
     auto &kept = kind == 1 ? fw.asked.bands[band].rts : fw.asked.bands[band].protection;
     std::copy(command.payload.begin(), command.payload.end(), kept.begin());
     if (band == 0 && kind == 1)
@@ -156,7 +156,7 @@ Reply setRtsAndProtection(Firmware &fw, const Command &command)
 Reply setBandMacEnabled(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 2 || command.byte(1) >= 2)
-        return refuse(fw, command, formatText("%u for band %u", command.byte(0), command.byte(1)));
+        return refuseCommand(fw, command, formatText("%u for band %u", command.byte(0), command.byte(1)));
     fw.asked.bands[command.byte(1)].mac_enabled = command.byte(0) != 0;
     if (command.byte(0) == 2) {
         fw.asked.bands[command.byte(1)].silenced_by_radar = false;
@@ -167,16 +167,16 @@ Reply setBandMacEnabled(Firmware &fw, const Command &command)
 
 // --- assignment of resources to bands --------------------------------------------------------------------
 
-// Own-MACs from 0x20 on belong to repeater clients. There are kProxies of them, and kOfProxy is their resource type in
-// the assignment to bands. The address table has two entries for each client: its own address, and then the address of
-// its root access point.
-constexpr u8 kProxies = 32, kOfProxy = 4;
+// Own-MACs from 0x20 on belong to repeater clients. There are kRepeaterClients of them, and kRepeaterClientType is
+// their resource type in the assignment to bands. The address table has two entries for each client: its own address,
+// and then the address of its root access point.
+constexpr u8 kRepeaterClients = 32, kRepeaterClientType = 4;
 
 void updateRepeaterAddress(Firmware &fw, u8 proxy)
 {
     const auto address = fw.asked.repeated.find(u8(2 * proxy));
-    const auto band = fw.asked.band_of.find({kOfProxy, proxy});
-    OwnMac &own = fw.chip.state.own_macs[kProxies + proxy];
+    const auto band = fw.asked.band_of.find({kRepeaterClientType, proxy});
+    OwnMac &own = fw.chip.state.own_macs[kRepeaterClients + proxy];
     own.address = address == fw.asked.repeated.end() ? Address{} : address->second;
     own.active = own.address != Address{};
     own.band = band == fw.asked.band_of.end() ? u8{0} : band->second;
@@ -186,17 +186,18 @@ Reply setOrReadBandAssignments(Firmware &fw, const Command &command)
 {
     const u8 count = command.byte(1);
     if (count > 64)
-        return refuse(fw, command, formatText("%u entries", count));
+        return refuseCommand(fw, command, formatText("%u entries", count));
 
     Block answer = unsetBytes(4 * (count + 1u)).byte(0, fw.asked.dual_band).byte(1, count);
     for (std::size_t at = 4; at < 4 + 4u * count; at += 4) {
         const std::pair<u8, u8> what{command.byte(at), command.byte(at + 1)};
         const u8 band = command.byte(at + 2);
         if (what.first > 7 || band > 1)
-            return refuse(fw, command, formatText("type %u, index %u in band %u", what.first, what.second, band));
+            return refuseCommand(fw, command,
+                                 formatText("type %u, index %u in band %u", what.first, what.second, band));
         if (command.sets())
             fw.asked.band_of[what] = band;
-        if (command.sets() && what.first == kOfProxy && what.second < kProxies)
+        if (command.sets() && what.first == kRepeaterClientType && what.second < kRepeaterClients)
             updateRepeaterAddress(fw, what.second);
         const auto known = fw.asked.band_of.find(what);
         answer.byte(at, what.first).byte(at + 1, what.second);
@@ -224,12 +225,12 @@ Reply readMacInformation(Firmware &fw, const Command &command)
         return own(unsetBytes(12).word(4, u32(mac.tsf())).word(8, u32(mac.tsf() >> 32)));
     case 4: {
         if (index > 24)
-            return refuse(fw, command, formatText("%u queues", index));
+            return refuseCommand(fw, command, formatText("%u queues", index));
         Block answer = unsetBytes(8 * (index + 1u)).byte(4, index);
         for (std::size_t i = 0; i < index; i++) {
             const u32 number = command.word(8 + 4 * i);
             if (number >= fw.asked.queues.size())
-                return refuse(fw, command, formatText("queue %u", number));
+                return refuseCommand(fw, command, formatText("queue %u", number));
             const Asked::Queue &queue = fw.asked.queues[number];
             answer.byte(8 + 8 * i, number).byte(10 + 8 * i, queue.aifsn).byte(11 + 8 * i, queue.cw_min);
             answer.half(12 + 8 * i, queue.cw_max).half(14 + 8 * i, queue.txop);
@@ -239,7 +240,7 @@ Reply readMacInformation(Firmware &fw, const Command &command)
     case 5: // interrupt counters, which may begin at any number
         return own(unsetBytes(4 * (command.byte(5) + 2u)).half(0, kind).byte(4, command.byte(5)));
     default:
-        return refuse(fw, command, formatText("kind %u", kind));
+        return refuseCommand(fw, command, formatText("kind %u", kind));
     }
 }
 
@@ -266,7 +267,8 @@ Reply updateBeacon(Firmware &fw, const Command &command)
     const bool enabled = command.byte(1) != 0, tim = command.byte(4) != 0;
     const u16 length = command.half(8);
     if (own_mac >= fw.asked.beacons.size() || command.byte(3) >= 2 || length > 512)
-        return refuse(fw, command, formatText("%u bytes for own-MAC %u in band %u", length, own_mac, command.byte(3)));
+        return refuseCommand(fw, command,
+                             formatText("%u bytes for own-MAC %u in band %u", length, own_mac, command.byte(3)));
 
     Asked::Beacon &beacon = fw.asked.beacons[own_mac];
     const Block frame(command.payload.from(12, length));
@@ -309,10 +311,10 @@ Reply controlRadarDetection(Firmware &fw, const Command &command)
 Reply setRepeaterAddresses(Firmware &fw, const Command &command)
 {
     if (command.payload.size() != 12 + 8u * command.byte(10))
-        return refuse(fw, command, formatText("%u addresses", command.byte(10)));
+        return refuseCommand(fw, command, formatText("%u addresses", command.byte(10)));
     for (std::size_t at = 12; at < command.payload.size(); at += 8) {
-        if (command.byte(at) >= 2 * kProxies)
-            return refuse(fw, command, formatText("place %u for an address", command.byte(at)));
+        if (command.byte(at) >= 2 * kRepeaterClients)
+            return refuseCommand(fw, command, formatText("place %u for an address", command.byte(at)));
         Address &address = fw.asked.repeated[command.byte(at)];
         std::copy_n(command.payload.begin() + static_cast<std::ptrdiff_t>(at) + 2, address.size(), address.begin());
         updateRepeaterAddress(fw, command.byte(at) / 2);
@@ -325,7 +327,7 @@ Reply setRepeaterAddresses(Firmware &fw, const Command &command)
 Reply setHeaderTranslation(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
-        return refuse(fw, command, formatText("kind %u", command.byte(0)));
+        return refuseCommand(fw, command, formatText("kind %u", command.byte(0)));
     if (command.byte(0) == 0)
         fw.asked.translates = command.byte(1) != 0;
     else if (command.byte(5))

@@ -36,18 +36,18 @@ Reply updateOwnMac(Firmware &fw, const Command &command)
     State &state = fw.chip.state;
 
     if (!wrong.empty())
-        return refuse(fw, command, wrong);
+        return refuseCommand(fw, command, wrong);
     if (index >= state.own_macs.size())
-        return refuse(fw, command, formatText("no own-MAC %u", index));
+        return refuseCommand(fw, command, formatText("no own-MAC %u", index));
     if (list.empty())
         return {};
 
     const OwnMac wanted{.active = list[0].byte(4) != 0, .band = list[0].byte(5), .address = address(list[0].from(6))};
     if (wanted.band >= state.bands.size())
-        return refuse(fw, command, formatText("own-MAC %u in band %u", index, wanted.band));
+        return refuseCommand(fw, command, formatText("own-MAC %u in band %u", index, wanted.band));
     for (std::size_t bss = 0; bss < state.bsses.size(); bss++) {
         if (!wanted.active && state.bsses[bss].active && state.bsses[bss].own_mac == index)
-            return refuse(fw, command, formatText("own-MAC %u closes while BSS %zu is up", index, bss));
+            return refuseCommand(fw, command, formatText("own-MAC %u closes while BSS %zu is up", index, bss));
     }
     state.own_macs[index] = wanted;
     return {};
@@ -102,19 +102,21 @@ Reply updateBss(Firmware &fw, const Command &command)
     State &state = fw.chip.state;
 
     if (!wrong.empty())
-        return refuse(fw, command, wrong);
+        return refuseCommand(fw, command, wrong);
     if (index >= state.bsses.size())
-        return refuse(fw, command, formatText("no BSS %u", index));
+        return refuseCommand(fw, command, formatText("no BSS %u", index));
 
     Bss wanted = state.bsses[index];
     Asked::Bss asked = fw.asked.bsses[index];
     applyBssElements(wanted, asked, list);
     if (wanted.active) {
         if (wanted.own_mac >= state.own_macs.size() || !state.own_macs[wanted.own_mac].active)
-            return refuse(fw, command, formatText("BSS %u on own-MAC %u, which is not open", index, wanted.own_mac));
+            return refuseCommand(fw, command,
+                                 formatText("BSS %u on own-MAC %u, which is not open", index, wanted.own_mac));
         for (std::size_t other = 0; other < state.bsses.size(); other++) {
             if (other != index && state.bsses[other].active && state.bsses[other].own_mac == wanted.own_mac)
-                return refuse(fw, command, formatText("BSS %u on own-MAC %u of BSS %zu", index, wanted.own_mac, other));
+                return refuseCommand(fw, command,
+                                     formatText("BSS %u on own-MAC %u of BSS %zu", index, wanted.own_mac, other));
         }
     }
     state.bsses[index] = wanted;
@@ -131,9 +133,9 @@ Reply updateStation(Firmware &fw, const Command &command)
     State &state = fw.chip.state;
 
     if (!wrong.empty())
-        return refuse(fw, command, wrong);
+        return refuseCommand(fw, command, wrong);
     if (index >= state.stations.size() || bss >= state.bsses.size())
-        return refuse(fw, command, formatText("no station %u of BSS %u", index, bss));
+        return refuseCommand(fw, command, formatText("no station %u of BSS %u", index, bss));
 
     Station &known = state.stations[index];
     Asked::Peer &asked = fw.asked.stations[index];
@@ -141,9 +143,9 @@ Reply updateStation(Firmware &fw, const Command &command)
         switch (e.tag()) {
         case 0:
             if (e.byte(8) > 2)
-                return refuse(fw, command, formatText("station %u in state %u", index, e.byte(8)));
+                return refuseCommand(fw, command, formatText("station %u in state %u", index, e.byte(8)));
             if (e.byte(8) != 0 && !state.bsses[bss].active)
-                return refuse(fw, command, formatText("station %u joins BSS %u, which is down", index, bss));
+                return refuseCommand(fw, command, formatText("station %u joins BSS %u, which is down", index, bss));
             if (!known.connected)
                 asked.delivers = asked.triggers = asked.period = 0;
             if (e.byte(18) & kNewStation)
@@ -157,14 +159,16 @@ Reply updateStation(Firmware &fw, const Command &command)
             break;
         case 1:
             if (e.byte(44) == kVht && (e.byte(50) > 9 || !isStreamCount(e.byte(51))))
-                return refuse(fw, command, formatText("highest rate VHT MCS %u, %u streams", e.byte(50), e.byte(51)));
+                return refuseCommand(fw, command,
+                                     formatText("highest rate VHT MCS %u, %u streams", e.byte(50), e.byte(51)));
             asked.rates =
                 Block(e).byte(21, e.byte(21) & ~(asked.has_ht ? 0 : kHtRates) & ~(asked.has_vht ? 0 : kVhtRates));
             chooseStationRates(*fw.chip.mac, index, asked.rates);
             break;
         case 2:
             if (!isStreamCount(e.byte(7)) || !isStreamCount(e.byte(8)))
-                return refuse(fw, command, formatText("%u transmit and %u receive streams", e.byte(7), e.byte(8)));
+                return refuseCommand(fw, command,
+                                     formatText("%u transmit and %u receive streams", e.byte(7), e.byte(8)));
             break;
         case 3:
             updateRate(*fw.chip.mac, index, e, asked.rates);
@@ -174,7 +178,8 @@ Reply updateStation(Firmware &fw, const Command &command)
             break;
         case 6:
             if (e.byte(4) > 7 || (e.byte(5) != 1 && e.byte(5) != 2))
-                return refuse(fw, command, formatText("agreement of TID %u, direction %u", e.byte(4), e.byte(5)));
+                return refuseCommand(fw, command,
+                                     formatText("agreement of TID %u, direction %u", e.byte(4), e.byte(5)));
             (e.byte(5) == 1 ? asked.sent_ba : asked.received_ba)[e.byte(4)] = e.byte(7) ? e.byte(10) : u8{0};
             break;
         case 9:

@@ -13,7 +13,7 @@ Reply accessEfuseBlock(Firmware &fw, const Command &command)
 {
     const u32 address = command.word(0);
     if (address % 16 || address >= 0x400)
-        return refuse(fw, command, formatText("block %x", address));
+        return refuseCommand(fw, command, formatText("block %x", address));
     Efuse::Block data;
     std::copy_n(command.payload.begin() + 8, data.size(), data.begin());
     const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
@@ -44,7 +44,7 @@ Reply accessRegisters(Firmware &fw, const Command &command)
     for (std::size_t at = 0; at < command.payload.size(); at += 12) {
         const u32 kind = command.word(at), address = command.word(at + 4);
         if ((kind & 0xFF) > 1)
-            return refuse(fw, command, formatText("register kind %x", kind));
+            return refuseCommand(fw, command, formatText("register kind %x", kind));
         u32 value = command.word(at + 8);
         if (kind & 1) {
             u32 &stored = fw.asked.rf_registers[{kind >> 8, address}];
@@ -78,10 +78,10 @@ Reply setEfuseBufferMode(Firmware &fw, const Command &command)
 {
     const u16 length = command.half(2);
     if (command.byte(0) > 1 || length > 908 || (command.byte(0) == 1) != (length != 0))
-        return refuse(fw, command, formatText("source %u with %u bytes", command.byte(0), length));
+        return refuseCommand(fw, command, formatText("source %u with %u bytes", command.byte(0), length));
     const Block tables(command.payload.from(4, length));
     if (length && std::count(tables.begin(), tables.end(), 0) == length)
-        return refuse(fw, command, "tables of zeros");
+        return refuseCommand(fw, command, "tables of zeros");
     fw.asked.tables = tables;
     return {};
 }

@@ -9,7 +9,7 @@ namespace chip {
 namespace {
 
 constexpr u8 kLog = 0x13, kBeaconLost = 0x1A, kThermal = 0x22, kDump = 0x23, kBurst = 0x2F, kRadar = 0x3A,
-             kSilenceOver = 0x3E, kAgreement = 0x4E, kPower = 0x58, kQam256 = 0x6B;
+             kCacEnd = 0x3E, kBlockAckSuggestion = 0x4E, kPower = 0x58, kQam256 = 0x6B;
 
 std::span<const u8> bytes(const std::string &text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
@@ -99,7 +99,7 @@ void Firmware::detectRadar(u8 channel)
         }
 }
 
-void Firmware::reportCacEnd(u8 detector) { report(kSilenceOver, Block{detector}); }
+void Firmware::reportCacEnd(u8 detector) { report(kCacEnd, Block{detector}); }
 
 void Firmware::suggestBlockAckIfDue(u8 station, u8 tid)
 {
@@ -109,7 +109,7 @@ void Firmware::suggestBlockAckIfDue(u8 station, u8 tid)
     if (peer.sent_ba[tid] || chip.now() < peer.next_block_ack_suggestion[tid])
         return;
     peer.next_block_ack_suggestion[tid] = chip.now() + asked.block_ack_suggestion_interval_us;
-    report(kAgreement, Block{station, tid}, Core::CR4);
+    report(kBlockAckSuggestion, Block{station, tid}, Core::CR4);
 }
 
 void Firmware::reportPowerTable(std::span<const u8> bands) { report(kPower, unsetBytes(4).byte(0, 1).append(bands)); }

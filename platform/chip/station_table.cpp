@@ -149,13 +149,13 @@ Reply handleStationTableCommand(Firmware &fw, const Command &command)
     const auto list = parseElements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
     const u8 index = command.byte(0), operation = command.byte(1);
     if (!wrong.empty())
-        return refuse(fw, command, wrong);
+        return refuseCommand(fw, command, wrong);
     if (index >= WTBL_ENTRIES)
-        return refuse(fw, command, formatText("no entry %u", index));
+        return refuseCommand(fw, command, formatText("no entry %u", index));
     const bool wants_list = operation == kSet || operation == kQuery;
     if (operation < kResetAndSet || operation > kResetAll || (wants_list && list.empty()) ||
         (operation == kResetAll && !list.empty()))
-        return refuse(fw, command, formatText("operation %u with %zu elements", operation, list.size()));
+        return refuseCommand(fw, command, formatText("operation %u with %zu elements", operation, list.size()));
 
     Entry entry(fw, index);
     if (operation == kQuery) {
@@ -173,7 +173,7 @@ Reply handleStationTableCommand(Firmware &fw, const Command &command)
         entry.reset();
     for (const Element &element : list) {
         if (const std::string why = entry.set(element); !why.empty())
-            return refuse(fw, command, why);
+            return refuseCommand(fw, command, why);
     }
     return {};
 }

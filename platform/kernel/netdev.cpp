@@ -44,7 +44,7 @@ struct Interface : NetDevice {
     const void *origin; // function that allocated the device
     std::size_t private_size;
     u32 references;
-    const void *looked_up; // function that took the last reference
+    const void *reference_taken_by; // function that took the last reference
     bool registered;
     bool transmitting; // true: start_xmit() is running. The driver receives one packet at a time
     bool ours;         // true: created by Kernel::addDevice(), not by the driver
@@ -242,7 +242,7 @@ void netdev_unregister_locked(NetDevice *dev)
     for (int waited = 0; i.references; waited++) {
         if (waited == 600)
             panic("%s can't go: %u references are left, the last one taken by %s", i.name, i.references,
-                  detail::format_symbol(i.looked_up).c_str());
+                  detail::format_symbol(i.reference_taken_by).c_str());
         msleep(100);
     }
 }
@@ -259,7 +259,7 @@ NetDevice *netdev_get_by_name(const char *name)
     Interface *i = find_interface(name);
     if (i) {
         i->references++;
-        i->looked_up = __builtin_return_address(0);
+        i->reference_taken_by = __builtin_return_address(0);
     }
     return i;
 }

@@ -17,7 +17,7 @@ constexpr u32 SETTLE_TURNS = 100;
 
 static std::vector<Thread *> threads; // the first entry is the thread of the user process
 static std::deque<Thread *> ready;
-static u64 next_look_us; // time of the next check for threads that hang although events keep the clock running
+static u64 next_hang_check_us; // time of the next check for threads that hang although events keep the clock running
 
 const std::vector<Thread *> &detail::all_threads() { return threads; }
 
@@ -36,7 +36,7 @@ static void wait_for_cpu(Thread &self)
 
 static void check_for_hung_threads()
 {
-    next_look_us = now_us() + HUNG_US / 10;
+    next_hang_check_us = now_us() + HUNG_US / 10;
     for (const Thread *thread : threads) {
         const Wait *wait = thread->wait;
         const bool has_reason = !wait || wait->until_us != NEVER || (wait->idle && thread->body);
@@ -54,7 +54,7 @@ static Thread &wait_for_runnable_thread()
         if (cpu.next_event_ns == NEVER && !softirqs_due())
             report_endless_wait();
         advance_to_next_event(NEVER);
-        if (now_us() >= next_look_us)
+        if (now_us() >= next_hang_check_us)
             check_for_hung_threads();
     }
     Thread &next = *ready.front();
@@ -212,7 +212,7 @@ void detail::create_main_thread()
     process->state = Thread::Running;
     threads.push_back(process);
     cpu.current = process;
-    next_look_us = HUNG_US;
+    next_hang_check_us = HUNG_US;
 }
 
 // Deletes the threads that have ended. A thread that is still alive can't be ended from outside. It is abandoned: it

@@ -186,11 +186,11 @@ void Kernel::run(u64 us) { detail::run_for(us); }
 
 bool Kernel::runUntil(const std::function<bool()> &condition, u64 at_most_us)
 {
-    constexpr u64 kLook = 100; // µs between two tests of the condition
-    for (u64 left = at_most_us; !condition(); left -= std::min(left, kLook)) {
+    constexpr u64 CONDITION_POLL_US = 100; // µs between two tests of the condition
+    for (u64 left = at_most_us; !condition(); left -= std::min(left, CONDITION_POLL_US)) {
         if (!left)
             return false;
-        run(std::min(left, kLook));
+        run(std::min(left, CONDITION_POLL_US));
     }
     return true;
 }

@@ -64,9 +64,9 @@ void update_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 constexpr u32 false_alarms(u16 detected, u16 packets) { return detected > packets ? detected - packets : 0; }
 
 struct Receiver {
-    s32 lowest;       // lowest threshold, and also the first one
-    s32 jump;         // the first increase sets this threshold
-    bool jump_and_go; // true: the same pass may increase it further
+    s32 lowest;                // lowest threshold, and also the first one
+    s32 jump;                  // the first increase sets this threshold
+    bool continues_after_jump; // true: the same pass may increase it further
     u32 alarms, up, low;
     s32 bound; // highest threshold at which the weakest station is still received
 };
@@ -75,7 +75,7 @@ s32 raised_cs_threshold(const Receiver &rx, s32 now)
 {
     if (now == rx.lowest && rx.bound > rx.jump) {
         now = rx.jump;
-        if (!rx.jump_and_go)
+        if (!rx.continues_after_jump)
             return now;
     }
     if (now + 2 <= rx.bound)
@@ -155,7 +155,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
 
     const Receiver ofdm{.lowest = OFDM_DEFAULT,
                         .jump = 332,
-                        .jump_and_go = true,
+                        .continues_after_jump = true,
                         .alarms = ctrl.OfdmFalseCcaCount,
                         .up = ctrl.OfdmUpBoundary,
                         .low = ctrl.OfdmLowBoundary,

@@ -152,7 +152,7 @@ int AddTxSTypePerPktType(VSMP_ADAPTER *pAd, u8 type, u8 subtype, u8 format, TxsH
     {
         BhLock guard{key.lock(pAd)};
         if (!find_txs_registration(pAd, key)) {
-            list_add_tail(key.list(pAd), &entry->list);
+            list_append(key.list(pAd), &entry->list);
             return 0;
         }
     }

@@ -312,7 +312,7 @@ static u8 extension_side(u8 control_channel, u8 central_channel, u8 bw)
 
 int CmdChPrivilege(VSMP_ADAPTER *pAd, u8 request, u8 control_channel, u8 central_channel, u8 bw)
 {
-    constexpr FwOp op{.ext = 0, .flags = FW_TELL, .cmd = CMD_ID_CH_PRIVILEGE, .result = FW_RESULT_RET};
+    constexpr FwOp op{.ext = 0, .flags = FW_SEND_ONLY, .cmd = CMD_ID_CH_PRIVILEGE, .result = FW_RESULT_RET};
     if (!is_valid_central_channel(__func__, central_channel))
         return -1;
     return send_cmd(pAd, __func__, op,

@@ -6,7 +6,7 @@
 
 static constexpr FwOp cr4_command_op(u8 ext)
 {
-    return {.ext = ext, .flags = FW_TELL, .dest = MCU_DEST_CR4, .result = FW_RESULT_RET};
+    return {.ext = ext, .flags = FW_SEND_ONLY, .dest = MCU_DEST_CR4, .result = FW_RESULT_RET};
 }
 
 // --- multicast as unicast copies --------------------------------------------------------------------------------
@@ -119,7 +119,7 @@ struct Cr4Args {
     le32 arg[3];
 };
 
-static constexpr FwOp cr4_control_op(u8 sub_command, u8 flags = FW_TELL)
+static constexpr FwOp cr4_control_op(u8 sub_command, u8 flags = FW_SEND_ONLY)
 {
     return {.ext = sub_command, .flags = flags, .dest = MCU_DEST_CR4, .cmd = CMD_ID_CR4_CTRL};
 }

@@ -13,7 +13,7 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
                       .expect = sizeof(ExtCmdResult),
                       .rsp = CmdEfuseBufferModeRsp,
                       .wait_ms = 60000,
-                      .refusal = Refusal::FailsOpenIfKnown};
+                      .refusal = Refusal::FailsOpenIfSupported};
     if (mode != EFUSE_MODE_OWN && mode != EFUSE_MODE_BUFFER)
         return STATUS_FAIL;
     auto *cmd = os_alloc_zeroed<CMD_EFUSE_BUFFER_MODE>(pAd);

@@ -6,7 +6,7 @@
 enum : u8 { // values of FwOp::flags
     FW_READ = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT,
     FW_SET = FW_READ | CMD_FLAG_SET, // the sender waits for the result
-    FW_TELL = CMD_FLAG_SET,          // the sender does not wait
+    FW_SEND_ONLY = CMD_FLAG_SET,     // the sender does not wait
 };
 
 constexpr FwOp fw_read_op(u8 ext, u16 expect, RspHandler rsp)
@@ -24,8 +24,11 @@ constexpr FwOp op_needed_by_open(FwOp op, u16 subject = 0, Refusal refusal = Ref
     op.subject = subject;
     return op;
 }
-constexpr FwOp op_needed_by_open_if_supported(FwOp op, u16 subject)
+constexpr FwOp fw_cmd_needed_to_open_device_if_supported(FwOp op, u16 subject)
 {
-    return op_needed_by_open(op, subject, Refusal::FailsOpenIfKnown);
+    return op_needed_by_open(op, subject, Refusal::FailsOpenIfSupported);
 }
-constexpr FwOp fw_send_only_op(u8 ext, u16 dest = MCU_DEST_N9) { return {.ext = ext, .flags = FW_TELL, .dest = dest}; }
+constexpr FwOp fw_send_only_op(u8 ext, u16 dest = MCU_DEST_N9)
+{
+    return {.ext = ext, .flags = FW_SEND_ONLY, .dest = dest};
+}

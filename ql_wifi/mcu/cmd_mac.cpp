@@ -15,7 +15,8 @@ int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
     }
     const u32 length = offsetof(CMD_EDCA, entry) + edca.count * sizeof(EdcaEntry);
     const EdcaEntry &first = edca.entry[0];
-    const FwOp op = op_needed_by_open_if_supported(fw_set_op(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
+    const FwOp op =
+        fw_cmd_needed_to_open_device_if_supported(fw_set_op(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
     return send_cmd(pAd, __func__, op, std::span(reinterpret_cast<const u8 *>(&edca), length));
 }
 
@@ -51,7 +52,7 @@ int QlCmdUpdateProtect(VSMP_ADAPTER *pAd, const CMD_PROTECT_MODES *record)
 
 int QlCmdSetRdg(VSMP_ADAPTER *pAd, std::span<const u8, 12> record)
 {
-    constexpr FwOp op{.ext = EXT_CMD_ID_RDG_CTRL, .flags = FW_TELL, .quiet = true, .category = LOG_BF};
+    constexpr FwOp op{.ext = EXT_CMD_ID_RDG_CTRL, .flags = FW_SEND_ONLY, .quiet = true, .category = LOG_BF};
     return send_cmd(pAd, __func__, op, std::span<const u8>(record));
 }
 
@@ -117,7 +118,8 @@ int QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 
 int QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
 {
-    return send_cmd(pAd, __func__, op_needed_by_open_if_supported(fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), band),
+    return send_cmd(pAd, __func__,
+                    fw_cmd_needed_to_open_device_if_supported(fw_set_op(EXT_CMD_ID_MAC_ENABLE_CTRL), band),
                     std::array<u8, 4>{enable, band});
 }
 
@@ -164,7 +166,7 @@ static constexpr FwOp header_translation_op(RspHandler rsp, u16 subject)
             .flags = FW_SET,
             .expect = sizeof(ExtCmdResult),
             .rsp = rsp,
-            .refusal = Refusal::FailsOpenIfKnown,
+            .refusal = Refusal::FailsOpenIfSupported,
             .subject = subject,
             .result = FW_RESULT_RET};
 }

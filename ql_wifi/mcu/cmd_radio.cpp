@@ -27,7 +27,8 @@ int QlCmdExtPmStateCtrl(VSMP_ADAPTER *pAd, PM_STATE_CFG cfg)
                 .band = cfg.DbdcIdx,
                 .value_b = cfg.ValueB};
     os_move_mem(cmd.addr, cfg.Addr, ADDR_LEN);
-    return send_cmd(pAd, __func__, op_needed_by_open_if_supported(op, u16(cfg.PmNumber | cfg.DbdcIdx << 8)), cmd);
+    return send_cmd(pAd, __func__, fw_cmd_needed_to_open_device_if_supported(op, u16(cfg.PmNumber | cfg.DbdcIdx << 8)),
+                    cmd);
 }
 
 int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)
@@ -148,7 +149,7 @@ WIRE_SIZE(TmrCtrl, 12);
 
 int CmdExtSetTmrCR(VSMP_ADAPTER *pAd, u8 role, u8 band)
 {
-    constexpr FwOp op{.ext = EXT_CMD_ID_TMR_CTRL, .flags = FW_TELL, .result = FW_RESULT_RET};
+    constexpr FwOp op{.ext = EXT_CMD_ID_TMR_CTRL, .flags = FW_SEND_ONLY, .result = FW_RESULT_RET};
     constexpr s32 responder_offset = -204;
     const bool is_responder = role == TMR_RESPONDER;
     return send_cmd(pAd, __func__, op,

@@ -132,7 +132,7 @@ WIRE_SIZE(InitRegister, 12);
 
 int CmdInitAccessRegWrite(VSMP_ADAPTER *pAd, u32 address, u32 value)
 {
-    constexpr FwOp op{.flags = FW_TELL, .cmd = CMD_ID_INIT_ACCESS_REG, .result = FW_RESULT_RET};
+    constexpr FwOp op{.flags = FW_SEND_ONLY, .cmd = CMD_ID_INIT_ACCESS_REG, .result = FW_RESULT_RET};
     return send_cmd(pAd, __func__, op, InitRegister{.write = 1, .address = address, .value = value});
 }
 
@@ -149,7 +149,7 @@ struct Register {
 
 int CmdAccessRegWrite(VSMP_ADAPTER *pAd, u32 address, u32 value)
 {
-    constexpr FwOp op{.flags = FW_TELL, .cmd = CMD_ID_ACCESS_REG, .result = FW_RESULT_RET};
+    constexpr FwOp op{.flags = FW_SEND_ONLY, .cmd = CMD_ID_ACCESS_REG, .result = FW_RESULT_RET};
     return send_cmd(pAd, __func__, op, Register{address, value});
 }
 

@@ -9,7 +9,7 @@
 
 int QlCmdATETest(VSMP_ADAPTER *pAd, const CMD_ATE_TEST &test)
 {
-    constexpr FwOp op{.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_TELL, .category = LOG_BF};
+    constexpr FwOp op{.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_SEND_ONLY, .category = LOG_BF};
     LOG(LOG_BF, LOG_TRACE, "%s:struct size %lu", __func__, sizeof test);
     ate_track_fw_setting(pAd, test.function, test.param);
     return send_cmd(pAd, __func__, op, test);

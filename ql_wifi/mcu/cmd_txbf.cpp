@@ -91,7 +91,7 @@ int CmdETxBfSoundingPeriodicTriggerCtrl(VSMP_ADAPTER *pAd, u8 enable, u32 interv
                                         const u8 wlan_idx[4])
 {
     constexpr u8 by_firmware = 4, refused = 2;
-    constexpr FwOp op{.ext = EXT_CMD_ID_BF_ACTION, .flags = FW_TELL, .log = LOG_TRACE};
+    constexpr FwOp op{.ext = EXT_CMD_ID_BF_ACTION, .flags = FW_SEND_ONLY, .log = LOG_TRACE};
     LOG(LOG_FW, LOG_TRACE, "%s: Sounding trigger enable = %d", __func__, enable);
     if (type > by_firmware)
         return refused;

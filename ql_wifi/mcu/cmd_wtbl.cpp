@@ -27,7 +27,7 @@ WIRE_SIZE(QueryReply, 28);
 // --- log lines for each element -----------------------------------------------------------------------------------
 // Log texts for elements whose fields are single bytes. The index is the element's tag. Null: the element has other
 // fields, or no text.
-constexpr const char *kBytes[] = {
+constexpr const char *kByteFieldTexts[] = {
     nullptr,
     "%s(WTBL_RX), ucRcid = %d, ucRca1 = %d, ucRca2 = %d, ucRv = %d",
     "%s(WTBL_HT), ucHt = %d, ucLdpc = %d, ucAf = %d, ucMm = %d",
@@ -87,7 +87,7 @@ void log_wtbl_set_element(const char *name, u16 tag, const u8 *element)
         LOG(LOG_FW, LOG_INFO, "%s(WTBL_DUMP), WTBL_BUFFER_SIZE = %d", name, sizeof(WtblDump::words));
         return;
     default:
-        LOG(LOG_FW, LOG_INFO, kBytes[tag], name, element[4], element[5], element[6], element[7], element[8],
+        LOG(LOG_FW, LOG_INFO, kByteFieldTexts[tag], name, element[4], element[5], element[6], element[7], element[8],
             element[9]);
     }
 }
@@ -103,7 +103,7 @@ void log_wtbl_element(const char *name, u8 operation, std::span<const u8> elemen
     if (tag == WtblRawDataRw::TAG)
         LOG(LOG_FW, LOG_INFO, "%s(WTBL_RAW_DATA_RW), ucWtblIdx = %d, ucWhichDW = %d, u4DwMask = 0x%x, u4DwValue = 0x%x",
             name, raw.segment, raw.dw, u32(raw.keep_mask), u32(raw.value));
-    else if (tag >= std::size(kBytes))
+    else if (tag >= std::size(kByteFieldTexts))
         LOG(LOG_FW, LOG_INFO, "%s, Unknown WTBL TLV Tag(%d)", name, tag);
     else if (operation == WTBL_RESET_AND_SET || operation == WTBL_SET)
         log_wtbl_set_element(name, tag, shown);

@@ -129,8 +129,8 @@ static void add_cmd_to_list(ListLink *list, CMD_MSG *msg, u32 state, void (*add)
     add(list, &msg->list);
 }
 
-void DuvozQueueTailCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_cmd_to_list(list, msg, state, list_add_tail); }
-void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_cmd_to_list(list, msg, state, list_add_head); }
+void DuvozQueueTailCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_cmd_to_list(list, msg, state, list_append); }
+void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_cmd_to_list(list, msg, state, list_prepend); }
 
 void DuvozUnlinkCmdMsg(CMD_MSG *msg, ListLink *list)
 {

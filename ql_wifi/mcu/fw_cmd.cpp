@@ -32,7 +32,7 @@ int send_built_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG 
     const int status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
     if (op.refusal == Refusal::FailsOpen)
         fw_open_record_cmd_result(pAd, {op.ext, op.subject}, status == STATUS_OK);
-    if (op.refusal == Refusal::FailsOpenIfKnown)
+    if (op.refusal == Refusal::FailsOpenIfSupported)
         fw_open_record_cmd_result(pAd, {op.ext, op.subject}, is_success_or_unsupported(status));
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
     if (op.result && (status || !op.quiet))

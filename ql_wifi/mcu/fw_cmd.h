@@ -19,12 +19,12 @@ enum class Refusal : u8 {
     // The send fails, and an open that is in progress fails, too. A command that gets no reply counts as refused. If
     // the same command later succeeds for the same FwOp::subject, the open can succeed.
     FailsOpen,
-    FailsOpenIfKnown, // like FailsOpen, but an open also succeeds if the firmware does not support the command
+    FailsOpenIfSupported, // like FailsOpen, but an open also succeeds if the firmware does not support the command
 };
 
 // Status that the firmware reports for a command that it does not support. An open continues, as after a success.
-constexpr int FW_STATUS_UNKNOWN = 0xFE;
-constexpr bool is_success_or_unsupported(int status) { return status == STATUS_OK || status == FW_STATUS_UNKNOWN; }
+constexpr int FW_STATUS_UNSUPPORTED = 0xFE;
+constexpr bool is_success_or_unsupported(int status) { return status == STATUS_OK || status == FW_STATUS_UNSUPPORTED; }
 
 struct FwOp {
     u8 ext;         // EXT_CMD_ID_*

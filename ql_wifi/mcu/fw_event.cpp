@@ -22,7 +22,7 @@ static void log_cmd_result(const char *name, u32 level, u32 status, const char *
 {
     if (status == STATUS_OK)
         LOG(LOG_FW, level, "%s: CMD Success", name);
-    else if (status == FW_STATUS_UNKNOWN)
+    else if (status == FW_STATUS_UNSUPPORTED)
         LOG(LOG_FW, level, "%s: CMD Non-Support", name);
     else
         LOG(LOG_FW, level, failure, name, status);

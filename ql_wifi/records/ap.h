@@ -76,9 +76,9 @@ struct AP_CFG {
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
-    // MbssIfInitDone: 1 if all BSSs have network devices. MbssIfOf5G: number of BSSs in the 5 GHz profile when the
-    // devices were created.
-    u8 MbssIfInitDone, MbssIfOf5G;
+    // MbssIfInitDone: 1 if all BSSs have network devices. MbssNumOf5GProfile: number of BSSs in the 5 GHz profile when
+    // the devices were created.
+    u8 MbssIfInitDone, MbssNumOf5GProfile;
     u32 NoForwardingBTNBSSID; // 1: stations of different BSSs can't reach each other
     u32 AutoChannelMask;      // bit n: BSS n has no configured channel
     u8 AutoChannelAtBootup;

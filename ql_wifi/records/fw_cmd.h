@@ -107,8 +107,8 @@ struct THERMAL_STATE {
 };
 
 // FW_OPEN::FailedCmds lists the commands that failed during an open: the firmware refused them, or no reply came. Only
-// commands with Refusal::FailsOpen or FailsOpenIfKnown are listed. A command that succeeds later leaves the list. If
-// the list is not empty at the end, the open fails.
+// commands with Refusal::FailsOpen or FailsOpenIfSupported are listed. A command that succeeds later leaves the list.
+// If the list is not empty at the end, the open fails.
 constexpr u32 FW_FAILED_CMD_NUM = 32;
 struct FW_FAILED_CMD {
     u8 ext_cmd;

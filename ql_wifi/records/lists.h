@@ -14,7 +14,7 @@ inline void list_init(ListLink *list) { list->next = list->prev = list; }
 inline bool list_empty(const ListLink *list) { return list->next == list; }
 inline bool is_on_list(const ListLink *item) { return item->next != nullptr; }
 
-inline void list_add_tail(ListLink *list, ListLink *item)
+inline void list_append(ListLink *list, ListLink *item)
 {
     item->next = list;
     item->prev = list->prev;
@@ -22,7 +22,7 @@ inline void list_add_tail(ListLink *list, ListLink *item)
     list->prev = item;
 }
 
-inline void list_add_head(ListLink *list, ListLink *item) { list_add_tail(list->next, item); }
+inline void list_prepend(ListLink *list, ListLink *item) { list_append(list->next, item); }
 
 inline void list_del(ListLink *item)
 {
@@ -75,7 +75,7 @@ struct PacketList {
 
 inline void packet_list_init(PacketList *list) { *list = {nullptr, nullptr, 0}; }
 
-inline void packet_list_add_tail(PacketList *list, NDIS_PACKET *pkt)
+inline void packet_list_append(PacketList *list, NDIS_PACKET *pkt)
 {
     pkt->next = nullptr;
     (list->tail ? list->tail->next : list->head) = pkt;

@@ -164,7 +164,7 @@ struct SEC_CONFIG {
     u8 GMK[32];
     u8 GTK[32];
     u32 RekeyMethod, RekeyInterval;
-    u32 RekeyCountDown;
+    u32 RekeyCounter;
     u8 IsRekeying;
     VSMP_TIMER GroupRekeyTimer; // only for a BSS; expires every second
     // 1: the chip has the current group key, which is GTK or a WEP key. In the record of a root access point: 1 as soon

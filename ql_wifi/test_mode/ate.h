@@ -30,9 +30,9 @@ constexpr int first_failure(int status, int next) { return status ? status : nex
 
 // Record an own-MAC, BSS or station that the test opens in the firmware. The end of the test closes it. An own-MAC
 // belongs to one band.
-void ate_track_own_mac(VSMP_ADAPTER *, u8 band, u8 omac_idx);
-void ate_track_bss(VSMP_ADAPTER *, u8 bss_idx);
-void ate_track_station(VSMP_ADAPTER *, u8 wcid);
+void ate_mark_own_mac_for_cleanup(VSMP_ADAPTER *, u8 band, u8 omac_idx);
+void ate_mark_bss_for_cleanup(VSMP_ADAPTER *, u8 bss_idx);
+void ate_mark_station_for_cleanup(VSMP_ADAPTER *, u8 wcid);
 
 // --- bands of a test -----------------------------------------------------------------------------------------------
 u8 ate_band_count(const VSMP_ADAPTER *);

@@ -124,7 +124,7 @@ int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, u8 band_idx)
         band.Mcs, nss, band.Stbc, r);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     constexpr u8 segment = 1;
-    ate_track_station(pAd, wcid);
+    ate_mark_station_for_cleanup(pAd, wcid);
     return WtblResetAndDWsSet(pAd, wcid, segment, words);
 }
 
@@ -353,7 +353,7 @@ ATE_FRAME_KIND ql_ate_get_hlen_by_pkt_tx_time(const ATE_BAND_INFO &band, u32 len
 int ql_ate_mcs32_handle(VSMP_ADAPTER *pAd, u8 wcid, u8 bw)
 {
     constexpr u8 segment = 1, word = 5;
-    ate_track_station(pAd, wcid);
+    ate_mark_station_for_cleanup(pAd, wcid);
     return WtblDwSet(pAd, wcid, segment, word, 0xFFFFCFFF, u32(bw & 3) << 12);
 }
 

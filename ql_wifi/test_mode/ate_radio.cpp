@@ -83,7 +83,7 @@ int QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
 static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
     // Recorded first: if the answer is lost, the own-MAC may be open all the same.
-    ate_track_own_mac(pAd, band, omac_idx);
+    ate_mark_own_mac_for_cleanup(pAd, band, omac_idx);
     return AsicDevInfoUpdate(pAd, omac_idx, addr, band, TRUE, DEVINFO_ACTIVE_FEATURE);
 }
 
@@ -114,7 +114,7 @@ int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bs
                           .ConnectionType = CONN_TYPE_INFRA_AP,
                           .BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC};
     os_move_mem(bss.Bssid, bssid, ADDR_LEN);
-    ate_track_bss(pAd, bss_idx);
+    ate_mark_bss_for_cleanup(pAd, bss_idx);
     return AsicBssInfoUpdate(pAd, bss);
 }
 

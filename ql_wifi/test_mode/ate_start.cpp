@@ -273,8 +273,8 @@ int end_running_cac(VSMP_ADAPTER *pAd)
         return 0;
     // Time for the frames that the firmware has held back. A station's deauthentication may be queued behind frames of
     // other stations.
-    constexpr u32 farewells_ms = 100;
-    msleep(farewells_ms);
+    constexpr u32 deauth_wait_ms = 100;
+    msleep(deauth_wait_ms);
     return retry_for_5_s(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
 }
 
@@ -581,19 +581,19 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
 }
 
 // --- own-MACs, BSSs and stations that tests open -------------------------------------------------------------------
-void ate_track_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx)
+void ate_mark_own_mac_for_cleanup(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx)
 {
     if (band < HDEV_BAND_NUM && omac_idx < 64)
         pAd->ATECtrl.Band[band].OwnMacs |= u64(1) << omac_idx;
 }
 
-void ate_track_bss(VSMP_ADAPTER *pAd, u8 bss_idx)
+void ate_mark_bss_for_cleanup(VSMP_ADAPTER *pAd, u8 bss_idx)
 {
     if (bss_idx < 64)
         pAd->ATECtrl.TestBsses |= u64(1) << bss_idx;
 }
 
-void ate_track_station(VSMP_ADAPTER *pAd, u8 wcid)
+void ate_mark_station_for_cleanup(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid < MAX_LEN_OF_MAC_TABLE)
         OS_SET_BIT(wcid, pAd->ATECtrl.Stations);

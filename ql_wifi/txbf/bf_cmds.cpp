@@ -448,13 +448,14 @@ static int Set_TxBfProfilePnRead(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u32 of_160m = 4; // number of values in a record for 160 MHz
+    constexpr u32 pn_values_160m = 4; // number of values in a record for 160 MHz
     u16 w[2 + std::size(kPfmuPn.width)];
     if (!parse_hex_words(text, 55, w))
         return FALSE;
     const u8 bw = u8(w[1]);
     const std::span<const u16> values = std::span(w).subspan(2);
-    const auto pn = build_pfmu_record<kPfmuPn, PFMU_PROFILE_PN>(bw == PN_BW_NUM - 1 ? values.first(of_160m) : values);
+    const auto pn =
+        build_pfmu_record<kPfmuPn, PFMU_PROFILE_PN>(bw == PN_BW_NUM - 1 ? values.first(pn_values_160m) : values);
     return TxBfProfilePnWrite(pAd, u8(w[0]), bw, &pn);
 }
 

@@ -18,14 +18,14 @@ struct DataTestbed : FuzzNetworks {
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     runSteps<DataTestbed>({data, size}, 2000, [](DataTestbed &testbed, FuzzStep step, std::span<const u8> content) {
-        const bool from_house = (step.kind & 3) == 3, control = (step.kind & 3) == 1;
+        const bool from_stack = (step.kind & 3) == 3, control = (step.kind & 3) == 1;
         step.kind = u8((step.kind & 0xF0) | (control ? 4 : 8));
         // This step switches automatic block-ack sessions on or off. Without them, the driver collects the fragments of
         // an IP datagram before it sends them.
-        const bool other_way = step.who == 0xAB;
-        if (other_way)
+        const bool toggles_auto_ba = step.who == 0xAB;
+        if (toggles_auto_ba)
             testbed.board.set("vn0", step.where & 1 ? "HtAutoBa=1" : "HtAutoBa=0");
-        else if (from_house)
+        else if (from_stack)
             testbed.board.kernel.send(testbed.devices[step.where & 0x40 ? 2 : step.where & 1], content);
         else
             testbed.send(step, content);

@@ -138,8 +138,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
             }
             door.wait(step.wait);
             // Countermeasures after MIC failures of TKIP: no station may join for a minute.
-            const bool all_sent_away = door.pAd->ApCfg.CmAssocBlocked;
-            check(door.isAuthorized(door.guest) || !forged || all_sent_away);
+            const bool associations_blocked = door.pAd->ApCfg.CmAssocBlocked;
+            check(door.isAuthorized(door.guest) || !forged || associations_blocked);
             door.restoreConnections();
         });
     return 0;

@@ -166,7 +166,7 @@ class FuzzNetworks : public FuzzTestbed {
             own,     air::BROADCAST_ADDRESS, other,           {1, 0, 0x5E, 1, 2, 3}, {0x33, 0x33, 0, 1, 2, 3},
             foreign, friendly.address(),     guest.address(),
         };
-        const bool by_key = step.who % 16 == UNDER_ITS_KEY, by_wep = step.who % 16 == UNDER_WEP;
+        const bool by_key = step.who % 16 == SENDER_GUEST_PROTECTED, by_wep = step.who % 16 == SENDER_OLD_PROTECTED;
         air::Frame frame{.bytes = {step.kind, step.flags, 0, 0},
                          .channel = safe ? guest.channel() : friendly.channel(),
                          .broken = (step.who & 0xF0) == 0xF0};
@@ -188,8 +188,8 @@ class FuzzNetworks : public FuzzTestbed {
         air.send(stranger, std::move(frame));
     }
     // Values of FuzzStep::who: "guest" or "old" is the sender, and the frame is protected with its key.
-    enum : u8 { UNDER_ITS_KEY = 9, UNDER_WEP = 10 };
-    static bool isSentByGuest(const FuzzStep &step) { return step.who % 16 == UNDER_ITS_KEY; }
+    enum : u8 { SENDER_GUEST_PROTECTED = 9, SENDER_OLD_PROTECTED = 10 };
+    static bool isSentByGuest(const FuzzStep &step) { return step.who % 16 == SENDER_GUEST_PROTECTED; }
 
     air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
         half{air, "half", {2, 0, 0, 0, 0, 3}}, old{air, "old", {2, 0, 0, 0, 0, 4}};
@@ -232,15 +232,15 @@ class InputLog {
 };
 inline InputLog input_log;
 
-// Runs each step of an input on a testbed. After `deeds_a_life` steps, a new testbed replaces it. Its destructor finds
-// memory that was not freed.
+// Runs each step of an input on a testbed. After `steps_per_testbed` steps, a new testbed replaces it. Its destructor
+// finds memory that was not freed.
 template <class Place, class Act>
-void runSteps(std::span<const u8> input, u32 deeds_a_life, const Act &act)
+void runSteps(std::span<const u8> input, u32 steps_per_testbed, const Act &act)
 {
     static Place *place = nullptr; // the last testbed is not destroyed: it ends with the process
     static u32 age;
     while (input.size() >= sizeof(FuzzStep)) {
-        if (!place || age++ == deeds_a_life) {
+        if (!place || age++ == steps_per_testbed) {
             delete place;
             input_log.restartFile();
             place = std::make_unique<Place>().release();

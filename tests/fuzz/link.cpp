@@ -59,8 +59,8 @@ class LinkTestbed : public FuzzTestbed {
             air::RootAp &root = *roots[i];
             root.quirks = {};
             root.silent = false;
-            if (!sound_beacons[i].empty())
-                root.beacon = std::exchange(sound_beacons[i], {});
+            if (!original_beacons[i].empty())
+                root.beacon = std::exchange(original_beacons[i], {});
             root.managementFrames.clear(), root.refused.clear();
             for (u32 s = 0; !isUp(i) || !exchangeTestFrames(i); s++) {
                 if (s == 200)
@@ -105,7 +105,7 @@ class LinkTestbed : public FuzzTestbed {
             root.silent = true;
             return;
         case 7: // sends its beacon with the step's content behind the mandatory fields
-            sound_beacons[step.where & 1] = root.beacon;
+            original_beacons[step.where & 1] = root.beacon;
             root.beacon.resize(36);
             air::add(root.beacon, content.first(std::min<std::size_t>(content.size(), 1000)));
         }
@@ -141,7 +141,7 @@ class LinkTestbed : public FuzzTestbed {
              36,
              {.ssid = "home", .passphrase = SECRET, .pmf_mode = air::Network::Pmf::Offered}};
     air::RootAp *const roots[2] = {&cafe, &home};
-    air::Bytes sound_beacons[2]; // the original beacon of an access point that sends a changed one
+    air::Bytes original_beacons[2]; // the original beacon of an access point that sends a changed one
     // µs: until then, an earlier action of the root access point may still interrupt the WPA2 link
     u64 unsettled_until = 0;
 };
@@ -151,10 +151,10 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     runSteps<LinkTestbed>({data, size}, 500, [](LinkTestbed &lane, const FuzzStep &step, std::span<const u8> content) {
         // All other numbers send a frame of another device, with any sender address.
-        enum { HAPPENS, BY_KEY, NEW_KEYS, FROM_BEHIND, LOOK_AROUND };
+        enum { ROOT_AP_ACTS, BY_KEY, NEW_KEYS, FROM_HOST, START_SCAN };
         const u32 what = step.who % 8;
         switch (what) {
-        case HAPPENS:
+        case ROOT_AP_ACTS:
             lane.runRootApStep(step, content);
             break;
         case BY_KEY:
@@ -164,10 +164,10 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
             lane.roots[1]->sendCraftedKeyFrame(lane.linkAddress(step.where | 1), u16(step.kind << 8 | step.flags),
                                                {content.begin(), content.end()});
             break;
-        case FROM_BEHIND:
+        case FROM_HOST:
             lane.board.kernel.send(step.where & 1 ? "apcli1" : "apcli0", content);
             break;
-        case LOOK_AROUND:
+        case START_SCAN:
             lane.board.set(step.where & 1 ? "apcli1" : "apcli0", "ApCliAutoConnect=" + std::to_string(step.kind % 4));
             break;
         default:
@@ -177,9 +177,9 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         // Frames of other devices must not interrupt the WPA2 link. Beacons may do so: they are not protected, and may
         // announce a channel switch.
         const u64 now = lane.board.chip().now();
-        const bool fair = what <= LOOK_AROUND || step.kind == air::BEACON;
+        const bool fair = what <= START_SCAN || step.kind == air::BEACON;
         if (fair)
-            lane.unsettled_until = now + (what == LOOK_AROUND ? 60'000'000 : 6'000'000);
+            lane.unsettled_until = now + (what == START_SCAN ? 60'000'000 : 6'000'000);
         lane.restoreConnections(now > lane.unsettled_until);
     });
     return 0;

@@ -5,9 +5,9 @@
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     runSteps<FuzzNetworks>({data, size}, 2000, [](FuzzNetworks &testbed, FuzzStep step, std::span<const u8> content) {
-        const bool looks_around = (step.kind & 0xF0) == 0xF0; // a scan, which evaluates the beacons of the input
+        const bool starts_scan = (step.kind & 0xF0) == 0xF0; // a scan, which evaluates the beacons of the input
         step.kind &= 0xF0;
-        if (looks_around) {
+        if (starts_scan) {
             testbed.board.set(step.where & 1 ? "vn1" : "vn0", "SiteSurvey=");
             testbed.away_until = testbed.board.chip().now() + 10'000'000;
         } else {

@@ -153,7 +153,7 @@ TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsLogged)
 }
 
 // RADIO_CTRL_OFF is 2. A handler that only tests for "not 0" would switch the radio on.
-TEST_F(HwCtrlReq, RequestsAndOverheatingControlRadioState)
+TEST_F(HwCtrlReq, RadioOnOffRequestsRunAndOverheatingQueuesRadioOff)
 {
     ignore_failure(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOff"));

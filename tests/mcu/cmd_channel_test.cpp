@@ -22,7 +22,7 @@ TEST_F(FirmwareCommands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
     SINGLE_SKU_CH_POWER centre = make_power_limits(8, 0, 20), other_band = make_power_limits(8, 1, 90),
                         control = make_power_limits(6, 0, 0);
     for (SINGLE_SKU_CH_POWER *row : {&centre, &other_band, &control})
-        list_add_tail(&pAd->SingleSkuPwrList, &row->list);
+        list_append(&pAd->SingleSkuPwrList, &row->list);
     pAd->Antenna = 0x33; // the card sends three streams, for which the table adds 55 to each limit
     pAd->CommonCfg.TxPowerPercentage[0] = 9;
     CHANNEL_SWITCH_CFG cfg{
@@ -57,7 +57,7 @@ TEST_F(FirmwareCommands, PowerLimitWrapsAtEightBits)
     SINGLE_SKU_CH_POWER row = make_power_limits(36, 1, 0);
     row.limits.CCK[0] = 250;
     row.limits.PwrTxStreamDelta[2] = 10;
-    list_add_tail(&pAd->SingleSkuPwrList, &row.list);
+    list_append(&pAd->SingleSkuPwrList, &row.list);
     u8 power[SKU_POWER_NUM];
     ql_FillSkuParameter(pAd, 36, 1, 1, power);
     EXPECT_EQ(4, power[0]);

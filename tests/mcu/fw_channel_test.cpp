@@ -15,13 +15,13 @@ namespace {
 constexpr u8 TEMPERATURE = EXT_CMD_ID_GET_THERMAL_SENSOR;
 constexpr u32 DEGREES = 40;
 
-struct FwChannel : testing::Test {
-    FwChannel()
+struct FwCommandChannel : testing::Test {
+    FwCommandChannel()
     {
         board.startFirmware();
         firmware.watcher = [this](const chip::Command &command) { numbers.push_back(command.seq); };
     }
-    ~FwChannel() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }
+    ~FwCommandChannel() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }
 
     // Returns how long the action takes, in ms. The driver waits in whole ticks of 10 ms.
     u64 measureMilliseconds(const std::function<void()> &action)
@@ -77,7 +77,7 @@ TEST(FwReplies, ReplyIsMatchedByEventIdLengthAndFlags)
 }
 
 // If a read reported success without a valid reply, its caller would use an undefined value.
-TEST_F(FwChannel, ReadWithoutAValidReplyFails)
+TEST_F(FwCommandChannel, QueryWithoutValidReplyFails)
 {
     struct Case {
         const char *name;
@@ -106,7 +106,7 @@ TEST_F(FwChannel, ReadWithoutAValidReplyFails)
 }
 
 // The reply may arrive before the sending thread begins to wait.
-TEST_F(FwChannel, ReplyBeforeTheWaitIsNotLost)
+TEST_F(FwCommandChannel, ReplyBeforeTheWaitIsNotLost)
 {
     pAd->chipOps.KickOutCmdMsg = [](VSMP_ADAPTER *pAd, CMD_MSG *msg) {
         const int status = DuvozQLPciKickOutCmdMsg(pAd, msg);
@@ -117,7 +117,7 @@ TEST_F(FwChannel, ReplyBeforeTheWaitIsNotLost)
 }
 
 // Two threads wait for replies at the same time, and a bottom half sends a command meanwhile.
-TEST_F(FwChannel, EachSenderGetsItsOwnReply)
+TEST_F(FwCommandChannel, EachSenderGetsItsOwnReply)
 {
     FwBoard::Read slow, quick;
     firmware.setReplyQuirk(TEMPERATURE, {.times = 1, .late_us = 50'000});
@@ -148,7 +148,7 @@ TEST_F(FwChannel, EachSenderGetsItsOwnReply)
 
 // Sequence numbers are reused. A late result of an older command may therefore have the number of the waiting command,
 // and must not end its wait.
-TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
+TEST_F(FwCommandChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
 {
     const auto receive = [&](u8 eid, u8 ext_eid, std::vector<u8> payload) {
         std::vector<u8> bytes{0, 0, 0, 0, eid, pAd->ctl.seq, 0, 0};
@@ -190,7 +190,7 @@ TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
 
 // Firmware versions send the value in events with different numbers. The second word of this event is the register's
 // offset, and must not be read as a status.
-TEST_F(FwChannel, ReadAcceptsAReplyWithAnyEventId)
+TEST_F(FwCommandChannel, ReadAcceptsAReplyWithAnyEventId)
 {
     for (const u8 number : {u8(0), u8(EXT_CMD_ID_RF_REG_ACCESS), u8(EXT_CMD_ID_GET_TX_POWER)}) {
         firmware.setReplyQuirk(EXT_CMD_ID_RF_REG_ACCESS, {.event = number});
@@ -203,7 +203,7 @@ TEST_F(FwChannel, ReadAcceptsAReplyWithAnyEventId)
 
 // Fifteen sequence numbers exist for commands that wait for a reply. The sixteenth command must fail at once: it must
 // neither hang nor use a number twice.
-TEST_F(FwChannel, SixteenthWaitingCommandIsRefused)
+TEST_F(FwCommandChannel, SixteenthWaitingCommandIsRefused)
 {
     firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
     std::array<FwBoard::Read, 15> reads;
@@ -223,7 +223,7 @@ TEST_F(FwChannel, SixteenthWaitingCommandIsRefused)
     EXPECT_EQ(0, board.read().status);
 }
 
-TEST_F(FwChannel, ShutdownFailsWaitingCommands)
+TEST_F(FwCommandChannel, ShutdownFailsWaitingCommands)
 {
     firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
     FwBoard::Read read;
@@ -236,7 +236,7 @@ TEST_F(FwChannel, ShutdownFailsWaitingCommands)
 }
 
 // A command that can't be sent is freed at once, together with its packet.
-TEST_F(FwChannel, UnsendableCommandIsRefusedAndFreed)
+TEST_F(FwCommandChannel, UnsendableCommandIsRefusedAndFreed)
 {
     const auto refused = [&](const char *why) {
         board.kernel.log.clear();
@@ -266,7 +266,7 @@ TEST_F(FwChannel, UnsendableCommandIsRefusedAndFreed)
     EXPECT_EQ(3, send_cmd(pAd, "long", kSlotTime, long_payload));
 }
 
-TEST_F(FwChannel, ReadNeedsMemoryForItsCommandOnly)
+TEST_F(FwCommandChannel, ReadNeedsMemoryForItsCommandOnly)
 {
     board.kernel.faults.mapping = 1;
     EXPECT_EQ(1, board.read().status);
@@ -284,7 +284,7 @@ TEST_F(FwChannel, ReadNeedsMemoryForItsCommandOnly)
 
 // A command returns 1 after a timeout, but the firmware may also refuse a command with status 1. Only a refused station
 // record is sent again, so `unanswered` tells the two cases apart.
-TEST_F(FwChannel, FirmwareStatusIsDistinguishedFromATimeout)
+TEST_F(FwCommandChannel, FirmwareStatusIsDistinguishedFromATimeout)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_STAREC_UPDATE,
                       .flags = 0x27,
@@ -311,7 +311,7 @@ TEST_F(FwChannel, FirmwareStatusIsDistinguishedFromATimeout)
 }
 
 // The firmware runs on another processor, so the driver must not trust the length field of an event.
-TEST_F(FwChannel, EventWithAnInvalidLengthIsIgnored)
+TEST_F(FwCommandChannel, EventWithAnInvalidLengthIsIgnored)
 {
     const auto receive = [&](std::vector<u8> bytes) {
         NDIS_PACKET *pkt = kern::packet_alloc(u32(bytes.size()));

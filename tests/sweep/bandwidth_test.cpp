@@ -16,7 +16,7 @@ using namespace air;
 namespace {
 
 constexpr u8 HT_OPERATION_ID = 61, VHT_OPERATION_ID = 192;
-constexpr u32 NETWORKS = 4, DEEDS = 60;
+constexpr u32 NETWORKS = 4, kActionCount = 60;
 constexpr const char *kBss[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"}, *kLinks[2] = {"apcli0", "apcli1"};
 constexpr const char *kNames[NETWORKS] = {"a", "b", "c", "d"};
 constexpr u32 band_of(u32 network) { return network / 2; }
@@ -37,7 +37,7 @@ class BandwidthScenario : public Testbed {
         wait(5000);
         const std::string before = measureAndCheckFrameWidths();
         EXPECT_EQ("a 1 1 b 1 1 c 2 1 d 2 1 apcli0 1 apcli1 2 ", before);
-        for (u32 i = 0; i < DEEDS && !failed_since_fork(); i++) {
+        for (u32 i = 0; i < kActionCount && !failed_since_fork(); i++) {
             runRandomAction();
             wait(1500);
             measureAndCheckFrameWidths();
@@ -168,9 +168,10 @@ class BandwidthScenario : public Testbed {
             EXPECT_LE(sent[kRoots[band]], (band ? high : low).network().bandwidth) << kLinks[band] << '\n' << done;
             const RootAp::Client *link = (band ? high : low).client(stack(kLinks[band]).address());
             EXPECT_TRUE(link) << kLinks[band] << '\n' << done;
-            const bool hears_40 =
+            const bool supports_40_mhz =
                 link && !findElementBody(link->elements, 45).empty() && findElementBody(link->elements, 45)[0] & 0x02;
-            EXPECT_LE(hears_40, qchip.state.bands[band].bandwidth > 0) << kLinks[band] << " promises it\n" << done;
+            EXPECT_LE(supports_40_mhz, qchip.state.bands[band].bandwidth > 0) << kLinks[band] << " promises it\n"
+                                                                              << done;
             all += std::string(kLinks[band]) + ' ' + std::to_string(sent[kRoots[band]]) + ' ';
         }
         air.tap = nullptr;

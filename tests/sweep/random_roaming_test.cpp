@@ -80,7 +80,7 @@ class RandomScenario : public RandomTestbed {
 
 } // namespace
 
-TEST(Sweep, StationsJoinAndRoamAtRandomWithFrameLoss)
+TEST(Sweep, StationsRejoinAfterRandomRoamingWithFrameLoss)
 {
     runScenarioSweep(1000, 4, [](u64 seed) { RandomScenario(seed).runScenario(); });
 }

@@ -34,7 +34,7 @@ constexpr Plan kSlow = {
 
 struct StationType {
     const char *name;
-    void (*dress)(air::StationBehaviour &);
+    void (*configure_station)(air::StationBehaviour &);
 };
 constexpr StationType kStationTypes[] = {
     {"b",
@@ -48,13 +48,13 @@ constexpr StationType kStationTypes[] = {
     {"ac that dozes", [](air::StationBehaviour &h) { h.uapsd = 0xF; }},
     {"ac with beams", [](air::StationBehaviour &h) { h.vht[1] |= 0x70, h.vht[2] |= 0x10; }},
 };
-constexpr u32 kOldest = 2; // the first two types, which support only 2.4 GHz
+constexpr u32 kTypesOnlyOn2G = 2; // the first two types, which support only 2.4 GHz
 
-constexpr u8 kChannelOf2G = 6;     // channel of our 2.4 GHz BSSs and of the root access point at the start
-constexpr std::size_t kSafe = 1;   // index of the network that offers WPS by push button and PIN
-constexpr u64 kWalkTime = 120'000; // ms: how long a station stays in push-button mode
-constexpr u64 kSetup = 100'000;    // ms: time limit for WPS of one station
-constexpr u64 kLink = 60'000;      // ms: time limit until each host behind the link has an ARP reply
+constexpr u8 kChannelOf2G = 6;           // channel of our 2.4 GHz BSSs and of the root access point at the start
+constexpr std::size_t kSafe = 1;         // index of the network that offers WPS by push button and PIN
+constexpr u64 kPushButtonTime = 120'000; // ms: how long a station stays in push-button mode
+constexpr u64 kSetup = 100'000;          // ms: time limit for WPS of one station
+constexpr u64 kLink = 60'000;            // ms: time limit until each host behind the link has an ARP reply
 
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
@@ -79,9 +79,9 @@ class RouterScenario : public RandomTestbed {
         for (u32 i = 0; i < plan.guests; i++) {
             const u32 age = i % u32(std::size(kStationTypes));
             Station &station = this->station("guest " + std::to_string(i) + " (" + kStationTypes[age].name + ")");
-            kStationTypes[age].dress(station.behaviour);
+            kStationTypes[age].configure_station(station.behaviour);
             station.behaviour.follows = true;
-            if (age < kOldest)
+            if (age < kTypesOnlyOn2G)
                 station.behaviour.channels = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
             guests.push_back({station});
         }
@@ -239,7 +239,7 @@ class RouterScenario : public RandomTestbed {
             return;
         u32 how = randomBelow(3);
         // two stations in push-button mode would be a session overlap, and both would be refused
-        if (how == 0 && now() < pushed_until)
+        if (how == 0 && now() < push_button_until)
             how = 1;
         logEvent(guest.station.name() + (how == 0   ? " pushes the button"
                                          : how == 1 ? " has a PIN"
@@ -359,7 +359,7 @@ class RouterScenario : public RandomTestbed {
         logEvent(setup.guest->station.name() + " has its setup behind it");
         ScenarioStation &guest = *std::exchange(setup.guest, nullptr);
         if (setup.how == 0 && !setup.finished_at)
-            pushed_until = now() + kWalkTime;
+            push_button_until = now() + kPushButtonTime;
         if (!setup.finished_at) // the WPS window stays open when its network goes down
             set(networks[kSafe].device, "WscStop=1");
         recordWpsCredentialIfApplied();
@@ -494,8 +494,8 @@ class RouterScenario : public RandomTestbed {
             command = "WPAPSK=" + (key = "open " + std::to_string(100 + randomBelow(900))) +
                       ",SSID=" + name; // setting the SSID restarts the BSS with the new key
         // WPS applies its settings a second later, and would replace these
-        const bool run_wins = at == kSafe && now() - setup.finished_at < 1500;
-        if (!network.up || run_wins)
+        const bool wps_overrides_command = at == kSafe && now() - setup.finished_at < 1500;
+        if (!network.up || wps_overrides_command)
             return;
         const bool radar_may_forbid = on_5g && what < 2;
         logEvent(std::string(network.device) + " " + command);
@@ -505,14 +505,15 @@ class RouterScenario : public RandomTestbed {
             next_door.ap.scheduleChannelSwitch(channel, 0, false);
             restartArpReplyTimers();
         }
-        const bool owners_word = at == kSafe && name + key != network.name + network.key;
-        if (owners_word) {
+        const bool changes_wps_network = at == kSafe && name + key != network.name + network.key;
+        if (changes_wps_network) {
             const air::Credential brought = std::exchange(setup.brings, {});
             if (key == network.key && hasKeyOf(brought))
                 key = brought.key; // WPS has already set the registrar's key, and the command changes only the SSID
         }
         network.name = name, network.key = key;
-        if (owners_word && setup.how == 2) // a registrar would continue, and replace the SSID and key of this command
+        if (changes_wps_network &&
+            setup.how == 2) // a registrar would continue, and replace the SSID and key of this command
             endWpsAndRejoin();
         for (ScenarioStation &guest : guests) // restarts the time limit for joining: a station's key may be wrong now
             guest.since = now();
@@ -530,7 +531,7 @@ class RouterScenario : public RandomTestbed {
 
     const Plan &plan;
     u32 addresses = 0, pins = 0;
-    u64 pushed_until = 0; // ms: end of push-button mode of a station whose WPS has failed
+    u64 push_button_until = 0; // ms: end of push-button mode of a station whose WPS has failed
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 
     RootApWithHosts next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};

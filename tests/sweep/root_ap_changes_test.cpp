@@ -52,8 +52,8 @@ class RootApScenario : public Testbed {
     void runRandomEvents(u32 rounds)
     {
         std::vector<std::pair<u32, u32>> deeds;
-        for (u32 i = 0; i < 2 * DEEDS * rounds; i++)
-            deeds.emplace_back(i % 2, i / 2 % DEEDS);
+        for (u32 i = 0; i < 2 * kActionCount * rounds; i++)
+            deeds.emplace_back(i % 2, i / 2 % kActionCount);
         std::ranges::shuffle(deeds, random);
         for (const auto &[band, deed] : deeds) {
             const u64 check_s = runRootApEvent(sides[band], deed);
@@ -65,7 +65,7 @@ class RootApScenario : public Testbed {
     }
 
   private:
-    static constexpr u32 DEEDS = 10;
+    static constexpr u32 kActionCount = 10;
 
     void setRootApWidth(Side &side, u8 width)
     {

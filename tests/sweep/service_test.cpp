@@ -23,7 +23,7 @@ constexpr u32 NETWORKS = 4;
 constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"};
 constexpr const char *kNames[NETWORKS] = {"a", "b", "c", "d"};
 // ms: time for one attempt to join, and time limit until data passes
-constexpr u64 kPatience = 2'000, kLongest = 20'000;
+constexpr u64 kJoinAttemptMs = 2'000, kLongest = 20'000;
 
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\n"
@@ -73,7 +73,7 @@ class ServiceTestbed : public Testbed {
             if (!guest.joined() || !is_there) {
                 if (network % 2)
                     guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
-                guest.join(kNames[network], kPatience);
+                guest.join(kNames[network], kJoinAttemptMs);
             }
             guest.receivedMessages(), lan.receivedMessages();
             lan.send(guest.address(), "down");

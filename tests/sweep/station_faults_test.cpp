@@ -21,7 +21,7 @@ namespace {
 using air::Address;
 
 // ms: time for one attempt to join, and time limit until data passes
-constexpr u64 kPatience = 2'000, kLongest = 10'000;
+constexpr u64 kJoinAttemptMs = 2'000, kLongest = 10'000;
 constexpr u64 kSilence = 4'000; // ms that a connected station may stay without data
 
 constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // vn0 and vn2 are on 2.4 GHz, vn1 and vn3 on 5 GHz
@@ -82,7 +82,7 @@ class RandomScenario : public Testbed {
         phone.station.sendAddbaRequest(0);
         laptop.station.sendAddbaRequest(0);
         expectStationsAndHostConnect();
-        phone.station.join(phone.network, kPatience); // joins again without a deauthentication before
+        phone.station.join(phone.network, kJoinAttemptMs); // joins again without a deauthentication before
         laptop.station.startReassociation(laptop.station.accessPoint(), laptop.station.channel());
         expectStationsAndHostConnect();
         wait(11'000); // RekeyInterval passes: a new group key
@@ -191,7 +191,7 @@ class RandomScenario : public Testbed {
                 return;
             }
             if (!guest.station.joined())
-                guest.station.join(guest.network, kPatience);
+                guest.station.join(guest.network, kJoinAttemptMs);
         }
     }
 

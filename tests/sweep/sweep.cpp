@@ -31,9 +31,9 @@ struct Running {
     std::FILE *output;
 };
 
-constexpr u64 kClock = 100'000'000;      // µs of the board's time that a scenario may take
-constexpr u8 kChannel = 36;              // the channel in the board's profile
-constexpr std::size_t kToldBytes = 3000; // bytes that are printed of a failed scenario's output
+constexpr u64 kMaxBoardTime = 100'000'000;     // µs of the board's time that a scenario may take
+constexpr u8 kChannel = 36;                    // the channel in the board's profile
+constexpr std::size_t kMaxPrintedBytes = 3000; // bytes that are printed of a failed scenario's output
 
 // Runs scenarios side by side, each in a process of its own. Prints the output of a failed one when its process ends.
 // waitAndReportFailures() reports the moments of all failed scenarios as one failure of the test.
@@ -91,7 +91,7 @@ class ScenarioRunner {
 
     static std::string readChildOutput(std::FILE *output)
     {
-        std::string text(kToldBytes, 0);
+        std::string text(kMaxPrintedBytes, 0);
         std::fseek(output, 0, SEEK_SET);
         text.resize(std::fread(text.data(), 1, text.size(), output));
         return text;
@@ -103,7 +103,7 @@ class ScenarioRunner {
 
 // True: no resource is in use more often than in "usual". Some may be in use less often: if an allocation fails while
 // the driver is loaded, the driver works without it.
-bool has_no_more_resources(const kern::Ledger &left, const kern::Ledger &usual)
+bool has_no_leaked_resources(const kern::Ledger &left, const kern::Ledger &usual)
 {
     using Fields = std::array<std::size_t, sizeof(kern::Ledger) / sizeof(std::size_t)>;
     const auto a = std::bit_cast<Fields>(left), b = std::bit_cast<Fields>(usual);
@@ -249,12 +249,12 @@ void CardScenario::expectOpenAndCloseWithoutFault(const kern::Ledger &closed)
     EXPECT_TRUE(open());
     EXPECT_TRUE(testBssUnlessCardGone());
     close();
-    EXPECT_TRUE(has_no_more_resources(kernel.ledger(), closed)) << kernel.describe(kernel.ledger());
+    EXPECT_TRUE(has_no_leaked_resources(kernel.ledger(), closed)) << kernel.describe(kernel.ledger());
 }
 
 void CardScenario::unloadDriverAndExpectNoLeaks()
 {
     kernel.unloadModule();
     EXPECT_EQ(kern::Ledger{}, kernel.ledger()) << kernel.describe({});
-    EXPECT_LT(chip().now(), kClock);
+    EXPECT_LT(chip().now(), kMaxBoardTime);
 }

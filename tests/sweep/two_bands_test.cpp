@@ -14,12 +14,12 @@
 namespace {
 
 constexpr u32 NETWORKS = 4;
-constexpr u64 OPEN_ONES = 15; // combinations of BSSs that are up: at least one of the four
+constexpr u64 kBssCombinations = 15; // combinations of BSSs that are up: at least one of the four
 // vn0 and vn1 are on 2.4 GHz, vn2 and vn3 on 5 GHz
 constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"};
 constexpr u32 band_of(u32 network) { return network / 2; }
 // interfaces of each band that receive the commands
-constexpr const char *kAsked[2][2] = {{"vn0", "apcli0"}, {"vn3", "apcli1"}};
+constexpr const char *kCommandDevices[2][2] = {{"vn0", "apcli0"}, {"vn3", "apcli1"}};
 constexpr const char *kValues[] = {"1", "0", "2", "40"};
 
 // Commands that change more than the band of their interface by design. Commands of test mode do so as well:
@@ -94,10 +94,10 @@ struct TwoBandTestbed : Testbed {
 
 void expectCommandsKeepOtherBand(u64 moment)
 {
-    const u64 open_ones = 1 + (moment - 1) % OPEN_ONES;
-    const std::string value = kValues[(moment - 1) / OPEN_ONES];
+    const u64 open_ones = 1 + (moment - 1) % kBssCombinations;
+    const std::string value = kValues[(moment - 1) / kBssCombinations];
     TwoBandTestbed testbed(open_ones);
-    std::set<std::string> meddlers;
+    std::set<std::string> commands_with_side_effects;
     for (const COMMAND_FILE *file : all_command_files())
         for (const PRIV_CMD_ENTRY &row : file->set)
             for (u32 band = 0; band < 2; band++) {
@@ -108,12 +108,12 @@ void expectCommandsKeepOtherBand(u64 moment)
                 const std::string before = testbed.describeBandState(!band);
                 const auto compare = [&](const char *when) {
                     if (const std::string after = testbed.describeBandState(!band); after != before) {
-                        meddlers.insert(command);
+                        commands_with_side_effects.insert(command);
                         std::cout << command << '=' << value << " for band " << band << when << "\n  " << before
                                   << "\n  " << after << '\n';
                     }
                 };
-                for (const char *device : kAsked[band]) {
+                for (const char *device : kCommandDevices[band]) {
                     testbed.set(device, command + '=' + value);
                     testbed.wait(100);
                 }
@@ -122,7 +122,7 @@ void expectCommandsKeepOtherBand(u64 moment)
                 testbed.restartBand(!band);
                 compare(", and a restart");
             }
-    EXPECT_EQ(std::set<std::string>{}, meddlers) << "open: " << open_ones << ", value " << value;
+    EXPECT_EQ(std::set<std::string>{}, commands_with_side_effects) << "open: " << open_ones << ", value " << value;
     testbed.qchip.firmware->refusals.clear();
     testbed.air.watcher.violations.clear();
 }
@@ -131,5 +131,5 @@ void expectCommandsKeepOtherBand(u64 moment)
 
 TEST(SweepBands, CommandForOneBandLeavesTheOtherUnchanged)
 {
-    runScenarioSweep(OPEN_ONES * std::size(kValues), 3, expectCommandsKeepOtherBand);
+    runScenarioSweep(kBssCombinations * std::size(kValues), 3, expectCommandsKeepOtherBand);
 }

@@ -264,7 +264,7 @@ TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
                 testbed.stack("vn0").send(phone.address(), "are you there?");
                 testbed.wait(100);
             }
-            is_silent = may_have_radar(testbed.channel());
+            is_silent = is_5g_dfs_channel(testbed.channel());
             testbed.qchip.data->air_us = 10'000; // a busy channel: frames leave the chip late
             EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTART"));
             EXPECT_EQ("", testbed.wrong) << region;
@@ -301,7 +301,7 @@ TEST(AteSession, StopRemovesTestBssesAndRestoresRegisters)
         const u8 own_mac = band ? 17 : 0;
         ASSERT_EQ(0, QL_ATEDevInfoUpdate(pAd, band, own_mac, addr));
         ASSERT_EQ(0, QL_ATEBssInfoUpdate(pAd, own_mac, band, addr));
-        ate_track_station(pAd, u8(1 + band));
+        ate_mark_station_for_cleanup(pAd, u8(1 + band));
         ASSERT_EQ(0, CmdExtStaRecUpdate(pAd, {.BssIndex = band,
                                               .WlanIdx = u8(1 + band),
                                               .ConnectionState = STA_REC_STATE_CONNECT,
@@ -394,7 +394,7 @@ TEST(AteSession, LostContinuousTxStopIsRetried)
 TEST(AteSession, StopSucceedsWithoutEepromImageCommand)
 {
     AteTestbed card;
-    card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.status = FW_STATUS_UNKNOWN});
+    card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.status = FW_STATUS_UNSUPPORTED});
     ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
     EXPECT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
     card.qchip.firmware->refusals.clear();

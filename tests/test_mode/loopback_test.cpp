@@ -4,7 +4,7 @@
 
 #include "ql_wifi/test_mode/loopback.h"
 
-TEST(Loopback, FailsAndStopsFirmwareUntilInterfaceIsUpAgain)
+TEST(Loopback, HostLoopbackReceivesNothingAndStopsFirmwareUntilReopen)
 {
     AteTestbed testbed;
     VSMP_ADAPTER *pAd = testbed.pAd;

@@ -178,7 +178,7 @@ TEST_F(MuMimoCommands, InvalidFirmwareResponseIsNotPrinted)
     EXPECT_EQ(1, values[0]);
 }
 
-TEST_F(MuMimoCommands, PqtCommandsAreEncodedForFirmware)
+TEST_F(MuMimoCommands, TestCommandsAreEncodedForFirmware)
 {
     const std::string full_table = [] {
         std::string text = "4b 00 00 00";
@@ -216,7 +216,7 @@ TEST_F(MuMimoCommands, PqtCommandsAreEncodedForFirmware)
     EXPECT_EQ(1, pqt_wifi_test_mu_table_set(pAd, &unknown));
 }
 
-TEST_F(MuMimoCommands, PqtReportsArePrinted)
+TEST_F(MuMimoCommands, FirmwareReportsArePrinted)
 {
     std::vector<u8> words(80);
     for (u32 i = 0; i < 20; i++)

@@ -282,7 +282,7 @@ bool is_band_unavailable(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 // Clears DfsStopWifi when an interface starts on 5 GHz. Radar had made all channels unusable, and now one is usable
 // again. With the old value, the next restart could leave the band off.
-static void clear_dfs_stop_on_5g(VSMP_ADAPTER *pAd, const WDEV &wdev)
+static void clear_dfs_stop_wifi_if_5g(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     if (is_5g_channel(wdev.channel))
         pAd->DfsParameter.DfsStopWifi = FALSE;
@@ -300,7 +300,7 @@ static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
         if (!has_phy_mode_on_band(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band ||
             is_band_unavailable(pAd, link.wdev))
             continue;
-        clear_dfs_stop_on_5g(pAd, link.wdev);
+        clear_dfs_stop_wifi_if_5g(pAd, link.wdev);
         set_up_radio_and_dfs(pAd, &link.wdev);
         started |= band;
     }
@@ -327,7 +327,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || is_band_unavailable(pAd, mbss.wdev) ||
             is_about_to_switch_channel(pAd, &mbss.wdev))
             continue;
-        clear_dfs_stop_on_5g(pAd, mbss.wdev);
+        clear_dfs_stop_wifi_if_5g(pAd, mbss.wdev);
         // WifiSysOpen() fails if the BSS is open already. If the firmware refuses the BSS, the beacon watch restarts
         // the band.
         ignore_failure(WifiSysOpen(pAd, &mbss.wdev));

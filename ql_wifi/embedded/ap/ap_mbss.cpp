@@ -94,7 +94,7 @@ void MBSS_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
     AP_CFG &ap = pAd->ApCfg;
     if (!ap.MbssIfInitDone) {
         if (!ap.MBSSID[1].wdev.if_dev)
-            ap.MbssIfOf5G = multi_profile_get_pf1_num(pAd);
+            ap.MbssNumOf5GProfile = multi_profile_get_pf1_num(pAd);
         ap.MbssIfInitDone = TRUE;
         for (u8 idx = 1; ap.MbssIfInitDone && idx < ap.BssidNum && idx < MAX_MBSSID_NUM; idx++)
             if (!ap.MBSSID[idx].wdev.if_dev && !add_bss_net_device(pAd, idx, *hook))
@@ -147,7 +147,7 @@ void VS54xx_MBSS_Remove(VSMP_ADAPTER *pAd)
 // in its old bridge, and could connect a guest network to the home network.
 static bool is_mapped_to_other_bss(const VSMP_ADAPTER *pAd, s32 idx)
 {
-    const u8 before = pAd->ApCfg.MbssIfOf5G, now = multi_profile_get_pf1_num(pAd);
+    const u8 before = pAd->ApCfg.MbssNumOf5GProfile, now = multi_profile_get_pf1_num(pAd);
     return before != now && idx > 0 && idx >= std::min(before, now);
 }
 

@@ -120,9 +120,9 @@ MAC_TABLE_ENTRY *resolve_sender_by_address(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
-    const bool is_part = pRxBlk->PayloadFormat && pRxBlk->Flags & fRX_HDR_TRANS;
+    const bool is_subframe = pRxBlk->PayloadFormat && pRxBlk->Flags & fRX_HDR_TRANS;
     const bool certain =
-        entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && (is_part || same_address(entry->Addr, pRxBlk->Addr2));
+        entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && (is_subframe || same_address(entry->Addr, pRxBlk->Addr2));
     return certain ? entry : resolve_sender_by_address(pAd, pRxBlk);
 }
 

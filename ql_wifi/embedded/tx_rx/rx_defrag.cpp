@@ -21,13 +21,13 @@ static void discard_fragments(FRAG_FRAME &frame)
 
 FRAG_FRAME &select_fragment_buffer(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    constexpr u32 outsiders = FRAG_FRAME_NUM - 1;
+    constexpr u32 shared_buffer = FRAG_FRAME_NUM - 1;
     if (wcid >= MAX_LEN_OF_TR_TABLE || !may_pass_port(pAd->MacTab.tr_entry[wcid], false))
-        return pAd->FragFrame[outsiders];
-    for (FRAG_FRAME &frame : std::span(pAd->FragFrame, outsiders))
+        return pAd->FragFrame[shared_buffer];
+    for (FRAG_FRAME &frame : std::span(pAd->FragFrame, shared_buffer))
         if (frame.wcid == wcid)
             return frame;
-    return pAd->FragFrame[pAd->NextFragFrame % outsiders];
+    return pAd->FragFrame[pAd->NextFragFrame % shared_buffer];
 }
 
 void discard_station_fragments(VSMP_ADAPTER *pAd, u8 wcid)

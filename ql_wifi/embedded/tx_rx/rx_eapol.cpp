@@ -39,11 +39,11 @@ bool is_eapol(const RX_BLK *pRxBlk)
 // True: the frame belongs to an 802.1X authentication, which the daemon in user space handles. EAPOL-Key frames of a
 // station that is already authorized are for the driver, for example the answer to a new group key. This also holds
 // while the station authenticates again.
-bool is_for_8021x_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool was_logged_in)
+bool is_for_8021x_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool was_authorized)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || sec.Handshake.WpaState >= WPA_STATE_EAP_SUCCESS ||
-        (was_logged_in && pRxBlk->pData[PACKET_TYPE_OFFSET] == EAPOL_PACKET_KEY))
+        (was_authorized && pRxBlk->pData[PACKET_TYPE_OFFSET] == EAPOL_PACKET_KEY))
         return false;
     return sec.AuthMode & AKM_WPA || (sec.AuthMode & AKM_WPA2 && entry->PMKIDCacheIdx == PMKID_CACHE_NONE) ||
            sec.IEEE8021X == 1;
@@ -103,23 +103,23 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
     }
     // True: the frame is unencrypted, although the station has a key. Any device could have sent the frame.
     const bool in_clear = pRxBlk->CipherMis;
-    const bool was_logged_in =
+    const bool was_authorized =
         may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false) && !is_waiting_for_wep_key(entry, wdev);
     // An unencrypted frame with the address of an authorized station is dropped, unless it is an EAPOL-Key frame: these
     // have a MIC, which the handshake checks.
-    if (in_clear && was_logged_in && pRxBlk->pData[PACKET_TYPE_OFFSET] != EAPOL_PACKET_KEY) {
+    if (in_clear && was_authorized && pRxBlk->pData[PACKET_TYPE_OFFSET] != EAPOL_PACKET_KEY) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
-    if (is_for_8021x_daemon(entry, pRxBlk, was_logged_in)) {
-        if (!was_logged_in && !is_for_authenticator(pRxBlk, wdev))
+    if (is_for_8021x_daemon(entry, pRxBlk, was_authorized)) {
+        if (!was_authorized && !is_for_authenticator(pRxBlk, wdev))
             VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         else
             Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
         return;
     }
     queue_eapol_for_handshake(pAd, pRxBlk, wdev);
-    if (is_ap(wdev) && was_logged_in && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
+    if (is_ap(wdev) && was_authorized && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
         Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
     else
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);

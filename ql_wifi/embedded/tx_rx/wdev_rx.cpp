@@ -78,7 +78,7 @@ static NDIS_PACKET *take_packet_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxB
 // Handles a frame that the fast path has not delivered.
 static void process_received_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
-    const RepeatedLineFilter sparing;
+    const RepeatedLineFilter log_limit;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || pRxBlk->Flags & fRX_EVENT_TAKEN) {
         free_received_frame(pAd, pRxBlk, pkt);
         return;

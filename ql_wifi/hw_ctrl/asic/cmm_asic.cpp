@@ -119,7 +119,7 @@ void switch_band_to_channel(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_chann
     HcUpdateMSDUTxAllowByChannel(pAd, cfg.ControlChannel);
 }
 
-u32 wcid_kind_of(const MAC_TABLE_ENTRY *entry)
+u32 station_table_entry_kind(const MAC_TABLE_ENTRY *entry)
 {
     switch (entry->EntryType) {
     case ENTRY_TYPE_STA_CLIENT:
@@ -138,7 +138,7 @@ void fill_wcid_table_info(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_
     const u8 mode = entry->MaxHTPhyMode.MODE;
     const bool vht = mode == MODE_VHT, ht = vht || mode == MODE_HTMIX || mode == MODE_HTGREENFIELD;
 
-    info->EntryKind = wcid_kind_of(entry);
+    info->EntryKind = station_table_entry_kind(entry);
     info->MacAddrIdx = muar_idx_of(pAd, entry);
     info->Aid = entry->Aid;
     info->PfmuIdx = pAd->BfDefault;

@@ -21,7 +21,7 @@ static bool add_record_to_list(ListLink *head, u32 *count, Record *record)
 {
     if (is_on_list(&record->list))
         return false;
-    list_add_tail(head, &record->list);
+    list_append(head, &record->list);
     ++*count;
     return true;
 }

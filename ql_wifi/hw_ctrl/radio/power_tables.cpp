@@ -103,7 +103,7 @@ bool add_channel_power_limits(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const 
         last->Channel[last->num++] = row->StartChannel;
         os_free_mem(row);
     } else {
-        list_add_tail(list, &row->list);
+        list_append(list, &row->list);
     }
     return true;
 }

@@ -75,7 +75,7 @@ static void unbind_all_interfaces(HDEV_CFG *cfg)
     for (HDEV_OBJ *obj : cfg->pObj) {
         if (!obj)
             continue;
-        OcFreeRepeaterEntries(obj);
+        release_all_repeater_clients(obj);
         unbind_interface(obj);
     }
 }
@@ -193,7 +193,7 @@ static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
 {
     const u8 slot = u8(wdev->wdev_idx);
     if (HDEV_OBJ *bound = cfg->pObj[slot]) {
-        OcFreeRepeaterEntries(bound);
+        release_all_repeater_clients(bound);
         RcReleaseBandForObj(bound);
     }
     HDEV *band = RcGetHdevByPhyMode(cfg, wdev->PhyMode);
@@ -210,7 +210,7 @@ static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
     obj->RefCnt = 0;
     list_init(&obj->ReptList);
     obj->pHdev = band;
-    list_add_tail(&band->DevObjList, &obj->list);
+    list_append(&band->DevObjList, &obj->list);
     band->ObjNum++;
     cfg->pObj[slot] = obj;
     LOG(LOG_HW, LOG_INFO, "%s(): BandIdx:%d, PhyMode=%d,Channel=%d,pHdev=%p,pHdevObj=%p", __func__, band->HdevIdx,

@@ -118,7 +118,7 @@ int OcAddRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
     client->ReptOmacIdx = u8(omac_idx);
     BhLock guard{obj->RefCntLock};
     obj->RefCnt++;
-    list_add_tail(&obj->ReptList, &client->list);
+    list_append(&obj->ReptList, &client->list);
     return STATUS_OK;
 }
 
@@ -144,7 +144,7 @@ void OcDelRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
             release_repeater_client(obj, &client);
 }
 
-void OcFreeRepeaterEntries(HDEV_OBJ *obj)
+void release_all_repeater_clients(HDEV_OBJ *obj)
 {
     for (HD_REPT_ENRTY &client : ListEach<&HD_REPT_ENRTY::list>(&obj->ReptList))
         release_repeater_client(obj, &client);

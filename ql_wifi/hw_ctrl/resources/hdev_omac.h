@@ -21,4 +21,4 @@ u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // OMAC_IDX_NONE:
 int OcAddRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
 void OcDelRepeaterEntry(HDEV_OBJ *, u8 cli_idx);
 HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *, u8 cli_idx); // null: there is no such repeater client
-void OcFreeRepeaterEntries(HDEV_OBJ *);
+void release_all_repeater_clients(HDEV_OBJ *);

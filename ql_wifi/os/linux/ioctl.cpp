@@ -150,9 +150,9 @@ static int get_hardware_address(REQUEST &r)
 
 // --- table of all ioctls ---------------------------------------------------------------------------------------
 enum : u8 {
-    IN_RECORD = 0x01,    // the request has no buffer: its response is stored in iwreq_data itself
-    UNPREPARED = 0x02,   // the request is for no interface, and also works while the card is closed
-    WHOLE_BUFFER = 0x04, // the request fails unless its whole buffer is readable and writable
+    IN_RECORD = 0x01,          // the request has no buffer: its response is stored in iwreq_data itself
+    NEEDS_NO_INTERFACE = 0x02, // the request is for no interface, and also works while the card is closed
+    WHOLE_BUFFER = 0x04,       // the request fails unless its whole buffer is readable and writable
     // The caller needs CAP_NET_ADMIN. The kernel checks this only for even private numbers, so the driver checks it for
     // odd ones.
     ADMIN = 0x08,
@@ -170,7 +170,7 @@ static constexpr IOCTL_ROW kIoctls[] = {
     {SIOCGIWFREQ, IN_RECORD, get_frequency},
     {SIOCGIWMODE, IN_RECORD, get_operating_mode},
     {SIOCGIWRANGE, 0, get_wireless_range},
-    {SIOCGIWPRIV, UNPREPARED, get_private_commands},
+    {SIOCGIWPRIV, NEEDS_NO_INTERFACE, get_private_commands},
     {SIOCGIWAP, IN_RECORD, get_ap_address},
     {SIOCSIWESSID, 0, ignore_set_ssid_request},
     {SIOCGIWESSID, 0, get_ssid},
@@ -261,7 +261,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
     if (!row || !(row->needs & IN_RECORD))
         r.data = {buffer.pointer, buffer.length, row && row->room ? row->room : buffer.length};
 
-    const int unresolved = row && (row->needs & UNPREPARED) ? 0 : resolve_ioctl_interface(r);
+    const int unresolved = row && (row->needs & NEEDS_NO_INTERFACE) ? 0 : resolve_ioctl_interface(r);
     if (unresolved)
         return unresolved;
     if (!row)

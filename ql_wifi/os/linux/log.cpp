@@ -37,11 +37,11 @@ RepeatedLineFilter::~RepeatedLineFilter()
 bool RepeatedLineFilter::ratelimit_line(const char *text)
 {
     constexpr u32 most = 10, second = 100; // most: lines; second: ticks
-    struct Said {
+    struct PrintedText {
         const char *text;
         u32 since, times;
     };
-    static Said said[32];
+    static PrintedText said[32];
     const RepeatedLineFilter *own = all;
     while (own && own->thread != kern::current())
         own = own->outer;
@@ -49,8 +49,8 @@ bool RepeatedLineFilter::ratelimit_line(const char *text)
         return true;
 
     const u32 now = kern::jiffies();
-    Said *place = &said[0];
-    for (Said &known : said) {
+    PrintedText *place = &said[0];
+    for (PrintedText &known : said) {
         if (known.text == text) {
             place = &known;
             break;
@@ -77,7 +77,7 @@ void log_line(u32 category, u32 level, const char *text, std::span<const kern::A
 void log_failed_assertion(const char *file, int line, const char *expression)
 {
     // Limits the number of stacks: printing one takes long, and a device may cause the same failure again and again.
-    const RepeatedLineFilter sparing;
+    const RepeatedLineFilter log_limit;
     if (!RepeatedLineFilter::ratelimit_line(expression))
         return;
     // The path begins at ql_wifi/, so that the text doesn't depend on the build folder.

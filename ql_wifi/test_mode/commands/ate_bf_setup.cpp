@@ -200,7 +200,7 @@ int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u
                                   "TxBfProfileTagInValid=1,TxBfProfileTagWrite=00");
 
     const ADDRESS_TEXT peer = format_address(info.Addr1);
-    ate_track_station(pAd, ATE_TEST_PEER);
+    ate_mark_station_for_cleanup(pAd, ATE_TEST_PEER);
     done &= ate_run_commands(pAd, "StaRecCmmUpdate=01:%.2x:00:%s", bss.idx, peer.text);
     // Rates of the NDP announcement, the NDP and the report poll, then the PHY mode of the data frames.
     char rates[16];

@@ -316,7 +316,7 @@ static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
     os_move_mem(peer.peer_addr, addr, ADDR_LEN);
     WtblList<sizeof peer> list;
     list.add(peer);
-    ate_track_station(pAd, ATE_TEST_PEER);
+    ate_mark_station_for_cleanup(pAd, ATE_TEST_PEER);
     return CmdExtWtblUpdate(pAd, ATE_TEST_PEER, WTBL_SET, list.bytes, u16(list.used), true) == 0;
 }
 

@@ -278,7 +278,7 @@ int SetATEApplyStaToAsic(VSMP_ADAPTER *pAd)
     }
     LOG_PEER("%s():Update WTBL table, WCID=%d, Addr=%pM, WtblInfo.MacAddrIdx=%d\n", __func__, info.Wcid, info.Addr,
              info.MacAddrIdx);
-    ate_track_station(pAd, u8(info.Wcid));
+    ate_mark_station_for_cleanup(pAd, u8(info.Wcid));
     QlAsicUpdateRxWCIDTable(pAd, info);
     return TRUE;
 }

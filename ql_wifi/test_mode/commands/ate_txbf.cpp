@@ -175,7 +175,7 @@ static int set_up_bf_profile_and_peer(VSMP_ADAPTER *pAd, const char *text, const
                                  rows, columns);
     done &= ate_run_commands(pAd, "TxBfProfileTagInValid=1,TxBfProfileTagWrite=%d", pfmu);
 
-    ate_track_station(pAd, ATE_TEST_PEER);
+    ate_mark_station_for_cleanup(pAd, ATE_TEST_PEER);
     done &= ate_run_commands(pAd, "StaRecCmmUpdate=01:%.2x:00:%s", bss, address.text);
     done &= ate_run_commands(
         pAd, "StaRecBfUpdate=01:%.2x:%.2x:00:%.2x:00:%.2x:00:02:%.2x:%.2x:00:00:00:00:%s,StaRecBfRead=1", bss, pfmu,

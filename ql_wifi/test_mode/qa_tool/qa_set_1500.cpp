@@ -334,7 +334,7 @@ int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
 
 // Writes the length of the data to the reply, then the data that was sent or received. Leaves room for "behind" further
 // bytes. Returns the length.
-u32 put_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
+u32 append_loopback_data_to_reply(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
 {
     constexpr u32 head = 4;
     const std::span<u8> reply_space = qa.reply_space().subspan(head);
@@ -347,9 +347,9 @@ u32 put_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
 int PQT_HIFTestGetTxRxData(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 length_of_second = 4;
-    const u32 sent = put_loopback_data(pAd, qa, true, length_of_second);
+    const u32 sent = append_loopback_data_to_reply(pAd, qa, true, length_of_second);
     LOG(LOG_BF, LOG_TRACE, "%s::tx_out_len:%u\n", __func__, sent);
-    const u32 received = put_loopback_data(pAd, qa, false, 0);
+    const u32 received = append_loopback_data_to_reply(pAd, qa, false, 0);
     LOG(LOG_BF, LOG_TRACE, "%s::rx_out_len:%u, total_len:%u\n", __func__, received, qa.reply_length());
     return PQT_STATUS_OK;
 }

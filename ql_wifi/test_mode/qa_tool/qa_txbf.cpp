@@ -202,7 +202,7 @@ int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     peer.Wcid = u8(wcid);
     peer.BssIdx = u8(bss);
     os_move_mem(peer.Addr, a, ADDR_LEN);
-    ate_track_station(pAd, u8(wcid));
+    ate_mark_station_for_cleanup(pAd, u8(wcid));
     char text[TEXT_SIZE];
     os_format(text, "%02x:%02x:%02x:%pM", wcid, bss, aid, a);
     return command_result_to_qa_status(Set_StaRecCmmUpdate(pAd, text));

@@ -105,11 +105,11 @@ void swap_airtime_display_enable(VSMP_ADAPTER *pAd, s32 *n)
 
 // --- sending values to the firmware ---------------------------------------------------------------------------------
 template <u32 ITEM>
-int send_group_setting(VSMP_ADAPTER *pAd, Numbers n)
+int send_airtime_group_setting(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_group(pAd, u8(n[0]), ITEM);
 }
-int send_group_quantum(VSMP_ADAPTER *pAd, Numbers n)
+int send_airtime_group_quantum(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_group(pAd, u8(n[0]), ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM + u32(n[0]));
 }
@@ -119,7 +119,7 @@ int send_airtime_ratio(VSMP_ADAPTER *pAd, Numbers n) // also sends the ratio to 
     const int status = vow_set_group(pAd, u8(n[0]), ITEM);
     return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_RATIO, u8(n[0])) | status;
 }
-int send_group_band(VSMP_ADAPTER *pAd, Numbers n)
+int send_airtime_group_band(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, u8(n[0]));
 }
@@ -182,25 +182,25 @@ using R = VOW_RX_AT_CFG;
 // clang-format off
 constexpr VOW_ROW kRows[] = {
     {"set_vow_min_rate_token", {GROUP, ANY}, swap_group_field<&G::min_rate_token>,
-     send_group_setting<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_max_rate_token", {GROUP, ANY}, swap_group_field<&G::max_rate_token>,
-     send_group_setting<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_min_airtime_token", {GROUP, ANY}, swap_group_field<&G::min_airtime_token>,
-     send_group_setting<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_max_airtime_token", {GROUP, ANY}, swap_group_field<&G::max_airtime_token>,
-     send_group_setting<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_min_rate_bucket", {GROUP, ANY}, swap_group_field<&G::min_rate_bucket_size>,
-     send_group_setting<ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
     {"set_vow_max_rate_bucket", {GROUP, ANY}, swap_group_field<&G::max_rate_bucket_size>,
-     send_group_setting<ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
     {"set_vow_min_airtime_bucket", {GROUP, ANY}, swap_group_field<&G::min_airtime_bucket_size>,
-     send_group_setting<ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
     {"set_vow_max_airtime_bucket", {GROUP, ANY}, swap_group_field<&G::max_airtime_bucket_size>,
-     send_group_setting<ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
     {"set_vow_max_wait_time", {GROUP, ANY}, swap_group_field<&G::max_wait_time>,
-     send_group_setting<ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM>, "<group>-<time> 1.024 ms"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM>, "<group>-<time> 1.024 ms"},
     {"set_vow_max_backlog_size", {GROUP, ANY}, swap_group_field<&G::max_backlog_size>,
-     send_group_setting<ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM>, "<group>-<size> 1K bytes"},
 
     {"set_vow_bw_enable", {ANY}, swap_feature_field<&F::en_bw_ctrl>, send_features, "<0/1> 0:disable, 1:enable"},
     {"set_vow_refill_en", {ANY}, swap_feature_field<&F::en_bw_refill>, send_features, "<0/1> 0:disable, 1:enable"},
@@ -215,11 +215,11 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_bw_ctrl_en", {GROUP, ANY}, swap_group_field<&G::rate_ctrl_en>, send_features, "<group>-<0/1> 0:disable, 1:enable",
      nullptr, "%s: set command failed.\n", true, "vow_bw_control_en"},
 
-    {"set_vow_bss_dwrr_quantum", {GROUP, ANY}, swap_group_field<&G::dwrr_quantum>, send_group_quantum, "<group>-<quantum> 256 us",
+    {"set_vow_bss_dwrr_quantum", {GROUP, ANY}, swap_group_field<&G::dwrr_quantum>, send_airtime_group_quantum, "<group>-<quantum> 256 us",
      "%s: set group %d, quantum id %u.\n"},
     {"set_vow_group_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::group_max_wait_time>, send_card_setting<vow_set_group_DWRR_max_time>,
      "<time> 256 us"},
-    {"set_vow_group2band_map", {GROUP, ANY}, swap_group_field<&G::band>, send_group_band, "<group>-<band>", "%s: group %d, band %u.\n"},
+    {"set_vow_group2band_map", {GROUP, ANY}, swap_group_field<&G::band>, send_airtime_group_band, "<group>-<band>", "%s: group %d, band %u.\n"},
 
     {"set_vow_sta_dwrr_quantum", {VOW_QUANTUM_NUM, ANY}, swap_quantum, send_station_quantum, "<qid>-<quantum> 256 us",
      "%s: set quantum id %u, val %d.\n"},
@@ -240,9 +240,9 @@ constexpr VOW_ROW kRows[] = {
      "%s: set FRR quantum %d.\n"},
 
     {"set_vow_min_rate", {GROUP, ANY}, swap_group_limit_and_token<&G::min_rate, &G::min_rate_token, vow_convert_rate_token, 0>,
-     send_group_setting<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps", "%s: group %d set rate %u\n"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps", "%s: group %d set rate %u\n"},
     {"set_vow_max_rate", {GROUP, ANY}, swap_group_limit_and_token<&G::max_rate, &G::max_rate_token, vow_convert_rate_token, 1>,
-     send_group_setting<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps"},
+     send_airtime_group_setting<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps"},
     {"set_vow_min_ratio", {GROUP, ANY}, swap_group_limit_and_token<&G::min_ratio, &G::min_airtime_token, vow_convert_airtime_token, 0>,
      send_airtime_ratio<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
     {"set_vow_max_ratio", {GROUP, ANY}, swap_group_limit_and_token<&G::max_ratio, &G::max_airtime_token, vow_convert_airtime_token, 1>,
@@ -371,17 +371,17 @@ int set_vow_help(VSMP_ADAPTER *, char *)
     return TRUE;
 }
 
-constexpr PRIV_CMD_ENTRY kFurther[] = {{"vow_watf_q", set_vow_watf_q},
-                                       {"vow_watf_add_entry", set_vow_watf_add_entry},
-                                       {"vow_watf_del_entry", set_vow_watf_del_entry},
-                                       {"vow_help", set_vow_help}};
+constexpr PRIV_CMD_ENTRY kFurtherCommands[] = {{"vow_watf_q", set_vow_watf_q},
+                                               {"vow_watf_add_entry", set_vow_watf_add_entry},
+                                               {"vow_watf_del_entry", set_vow_watf_del_entry},
+                                               {"vow_help", set_vow_help}};
 
 template <std::size_t... ROW>
 consteval auto build_command_table(std::index_sequence<ROW...>)
 {
-    std::array<PRIV_CMD_ENTRY, sizeof...(ROW) + std::size(kFurther)> all{
+    std::array<PRIV_CMD_ENTRY, sizeof...(ROW) + std::size(kFurtherCommands)> all{
         PRIV_CMD_ENTRY{keyword_of(kRows[ROW]), run_vow_command<ROW>}...};
-    std::copy(kFurther, std::end(kFurther), all.begin() + sizeof...(ROW));
+    std::copy(kFurtherCommands, std::end(kFurtherCommands), all.begin() + sizeof...(ROW));
     return all;
 }
 constexpr auto kSet = build_command_table(std::make_index_sequence<std::size(kRows)>{});

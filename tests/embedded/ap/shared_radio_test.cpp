@@ -276,9 +276,9 @@ TEST(SharedRadioSettings, ClientLinkAnnounces40MHzOnlyIfRadioUsesIt)
             c.after(testbed);
         const air::RootAp::Client *link = testbed.root.client(testbed.up.address());
         ASSERT_TRUE(link);
-        const bool hears_40 = air::findElementBody(link->elements, 45)[0] & 0x02;
-        EXPECT_EQ(c.promises, hears_40);
-        EXPECT_EQ(hears_40, testbed.qchip.state.bands[0].bandwidth > 0);
+        const bool supports_40_mhz = air::findElementBody(link->elements, 45)[0] & 0x02;
+        EXPECT_EQ(c.promises, supports_40_mhz);
+        EXPECT_EQ(supports_40_mhz, testbed.qchip.state.bands[0].bandwidth > 0);
     }
 }
 

@@ -119,7 +119,7 @@ TEST_F(MacTable, StationsWithSimilarAddressesAreCounted)
 TEST_F(MacTable, RemovedStationReleasesItsResources)
 {
     MAC_TABLE_ENTRY *entry = insertEntry(addr(1));
-    packet_list_add_tail(&entry->UapsdQueue[2], VsmpOSNetPktAlloc(pAd, 100));
+    packet_list_append(&entry->UapsdQueue[2], VsmpOSNetPktAlloc(pAd, 100));
     entry->UapsdHeld = VsmpOSNetPktAlloc(pAd, 100);
     HT_OPERATION *addht = wlan_operate_get_addht(&bss.wdev);
     addht->Info2 = 3;

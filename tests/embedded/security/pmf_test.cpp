@@ -108,15 +108,15 @@ TEST_F(PmfStation, SaQueryRequestOfStationIsAnswered)
 TEST_F(PmfStation, ForgedManagementFramesAreDropped)
 {
     constexpr u8 action_no_ack = 0xE0;
-    const Bytes deauth{3, 0}, end_of_agreement{3, 2, 0, 0x38, 1, 0};
+    const Bytes deauth{3, 0}, delba_body{3, 2, 0, 0x38, 1, 0};
     const struct {
         u8 kind;
         Bytes body;
         air::Cipher cipher = air::Cipher::None;
     } cases[] = {{air::DEAUTHENTICATION, deauth},
                  {air::DEAUTHENTICATION, deauth, air::Cipher::Wep104},
-                 {air::ACTION, end_of_agreement},
-                 {action_no_ack, end_of_agreement}};
+                 {air::ACTION, delba_body},
+                 {action_no_ack, delba_body}};
     const Station &villain = testbed.station("villain");
     phone.sendAddbaRequest(3);
     testbed.wait(500);

@@ -370,13 +370,13 @@ TEST(Dot1x, ConcurrentStationsGetTheirOwnKeys)
     ASSERT_EQ(0, testbed.open("vn0"));
     Dot1xDaemon daemon{testbed, "vn0"};
     Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
-    const Bytes others_key(32, 0x33);
+    const Bytes laptop_key(32, 0x33);
     phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
-    laptop.supplicant = std::make_unique<Passphrase>(others_key);
+    laptop.supplicant = std::make_unique<Passphrase>(laptop_key);
     phone.startJoin("ci"), laptop.startJoin("ci");
     testbed.wait(500);
     daemon.setStationKey(phone, kMasterKey);
-    daemon.setStationKey(laptop, others_key);
+    daemon.setStationKey(laptop, laptop_key);
     daemon.sendEapSuccess(phone), daemon.sendEapSuccess(laptop);
     testbed.wait(500);
     EXPECT_TRUE(phone.joined());

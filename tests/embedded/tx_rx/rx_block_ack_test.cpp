@@ -211,14 +211,14 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                              2,    2, 2, 2, 0x94, 4, 0, 0, 0x16, 0, 0, 0, 225, 1, 1, 2};
     // Frames of type PLAIN keep their LLC/SNAP header: the chip does not translate them to 802.3.
     constexpr u16 IPV4 = 0x0800, PLAIN = 0x8137, TAGGED = 0x8100;
-    constexpr u8 AGREED = 0, SINGLE = 5; // TIDs with and without a block-ack session
+    constexpr u8 BA_TID = 0, SINGLE = 5; // TIDs with and without a block-ack session
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         LossyTestbed testbed(seed, "IgmpSnEnable=1\nFragThreshold=600;600\n");
         Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
         for (Station *station : {&phone, &laptop}) {
             ASSERT_TRUE(station->join("ci"));
-            LossyTestbed::openBaSession(testbed, *station, AGREED);
+            LossyTestbed::openBaSession(testbed, *station, BA_TID);
         }
         Stack lan = testbed.stack("vn0");
         lan.takeReceivedFrames();
@@ -314,7 +314,7 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
                         sendMessage(part);
                     testbed.sendWithJitter(5'000, [&] {
                         bool acknowledged =
-                            parts.size() == 1 ? station.send(parts[0], AGREED) : station.sendAmsdu(parts, AGREED);
+                            parts.size() == 1 ? station.send(parts[0], BA_TID) : station.sendAmsdu(parts, BA_TID);
                         while (!acknowledged)
                             acknowledged = station.retransmitLastFrame();
                     });

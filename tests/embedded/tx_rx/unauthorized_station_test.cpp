@@ -105,7 +105,7 @@ TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
         text = text + parseHex("000E AAAA0300000088B5 666F72676564") + Bytes(40);
         return std::string(text.begin(), text.end());
     };
-    const auto stand_between = [](Testbed &testbed, const Address &from) {
+    const auto set_amsdu_bit = [](Testbed &testbed, const Address &from) {
         testbed.air.fate = [&testbed, from](const Frame &sent) {
             if (sent.address(2) != from || !sent.qos() || !sent.carriesData() || sent.bytes[24] & QOS_AMSDU_PRESENT)
                 return Fate::Arrives;
@@ -118,7 +118,7 @@ TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
     {
         RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"});
         ASSERT_TRUE(testbed.join());
-        stand_between(testbed, RootApTestbed::ROOT);
+        set_amsdu_bit(testbed, RootApTestbed::ROOT);
         testbed.root.send(buildEthernetFrame(testbed.up.address(), RootApTestbed::WIRED, hidden(ROUTER)));
         testbed.wait(10);
         EXPECT_EQ(0u, testbed.up.takeReceivedFrames().size()) << "over a link, under any address";
@@ -128,7 +128,7 @@ TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
     Station &phone = joinPhoneWithPassphrase(testbed);
     Stack lan = testbed.stack("vn0");
     lan.takeReceivedFrames();
-    stand_between(testbed, phone.address());
+    set_amsdu_bit(testbed, phone.address());
     phone.sendMessage(lan.address(), hidden(phone.address()));
     testbed.wait(10);
     EXPECT_EQ(0u, lan.takeReceivedFrames().size()) << "from a station, under its own";

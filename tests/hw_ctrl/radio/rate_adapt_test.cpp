@@ -68,7 +68,7 @@ TEST_F(FixedRate, RateIsWrittenToTheStationEntry)
     EXPECT_EQ(0x19, station.HTPhyMode.MCS) << "there is no table to choose another from";
 }
 
-TEST(PeerRates, OnlyCommonRatesOfBothSidesAreUsed)
+TEST(PeerRates, SupportedRatesAndVhtMapBecomeMcsMasks)
 {
     OneCard card;
     card.open("vn0");

@@ -66,17 +66,17 @@ TEST(AirCapture, RecordsTimeChannelRateAndSignal)
 
 TEST(AirCapture, ProtectedFramesAreRecordedEncrypted)
 {
-    air::FrameEncryptor sealer;
+    air::FrameEncryptor encryptor;
     const std::string head = "0848c32c 0fd2e128a57c 5030f1844408 abaea5b8fcba 8033";
     EXPECT_EQ(hex(head + "0ce70020769703b5 f3d0a2fe9a3dbf2342a643e43246e80c3c04d019 7845ce0b16f97623"),
-              sealer.protectFrame({.bytes = hex(head + "f8ba1a55d02f85ae967bb62fb6cda8eb7e78a050"),
-                                   .key = {.cipher = Cipher::Ccmp, .bytes = hex("c97c1f67ce371185514a8a19f2bdd52f")},
-                                   .number = 0xB5039776E70C}));
+              encryptor.protectFrame({.bytes = hex(head + "f8ba1a55d02f85ae967bb62fb6cda8eb7e78a050"),
+                                      .key = {.cipher = Cipher::Ccmp, .bytes = hex("c97c1f67ce371185514a8a19f2bdd52f")},
+                                      .number = 0xB5039776E70C}));
 
     // TKIP: the frame must be encrypted with the per-packet ARC4 key from the standard's test vector. A function of the
     // driver checks the MIC behind the data.
     const std::string from_ap = "08420000 020000000001 102233445566 020000000002 0000";
-    const Bytes sealed = sealer.protectFrame(
+    const Bytes sealed = encryptor.protectFrame(
         {.bytes = hex(from_ap + "aaaa030000000800"),
          .key = {.cipher = Cipher::Tkip,
                  .id = 1,

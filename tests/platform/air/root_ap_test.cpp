@@ -15,14 +15,14 @@ using Texts = std::vector<std::string>;
 
 constexpr Address ROOT{2, 0, 0, 0, 0, 9}, WIRED{2, 0, 0, 0, 1, 1};
 
-struct NextDoor {
+struct RootApNetwork {
     Medium air;
     kern::Kernel kernel;
     RootAp root;
     Station phone{air, "phone", {2, 0x57, 0, 0, 0, 1}}, laptop{air, "laptop", {2, 0x57, 0, 0, 0, 2}};
 
-    explicit NextDoor(Network network, u8 channel = 36) : root(air, ROOT, channel, std::move(network)) {}
-    ~NextDoor() { EXPECT_EQ(Texts{}, air.watcher.violations); }
+    explicit RootApNetwork(Network network, u8 channel = 36) : root(air, ROOT, channel, std::move(network)) {}
+    ~RootApNetwork() { EXPECT_EQ(Texts{}, air.watcher.violations); }
 
     bool join(Station &station)
     {
@@ -75,7 +75,7 @@ TEST(RootAp, StationsJoinWithEachSecurityMode)
     };
     for (const Network &network : cases) {
         SCOPED_TRACE(&network - cases);
-        NextDoor testbed(network, network.wpa ? 6 : 36);
+        RootApNetwork testbed(network, network.wpa ? 6 : 36);
         for (Station *station : {&testbed.phone, &testbed.laptop}) {
             station->behaviour.wep_key = network.wep_key;
             station->behaviour.wep_shared = network.wep_shared;
@@ -95,7 +95,7 @@ TEST(RootAp, StationsJoinWithEachSecurityMode)
 
 TEST(RootAp, RekeyingKeepsLinksWorking)
 {
-    NextDoor testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Offered});
+    RootApNetwork testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Offered});
     ASSERT_TRUE(testbed.join(testbed.phone) && testbed.join(testbed.laptop));
     testbed.wait(2);
     const Key before = testbed.phone.pairwise;
@@ -125,7 +125,7 @@ TEST(RootAp, RekeyingKeepsLinksWorking)
 
 TEST(RootAp, StationFollowsCsaAndNoticesRefusalAndDeauth)
 {
-    NextDoor testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Offered});
+    RootApNetwork testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Offered});
     testbed.root.quirks.refuses_association = 17;
     EXPECT_FALSE(testbed.join(testbed.phone));
     EXPECT_EQ(17, testbed.phone.status);
@@ -163,7 +163,7 @@ TEST(RootAp, StationFollowsCsaAndNoticesRefusalAndDeauth)
 
 TEST(RootAp, WiredHostsAnswerArpPingDhcpAndPppoe)
 {
-    NextDoor testbed({.ssid = "next door", .passphrase = SECRET});
+    RootApNetwork testbed({.ssid = "next door", .passphrase = SECRET});
     air::Wire wire(testbed.root);
     const Wire::Host &server = wire.addHost("server"), &printer = wire.addHost("printer");
     ASSERT_TRUE(testbed.join(testbed.phone));

@@ -23,7 +23,7 @@ struct Host : kern::Bus {
 
     explicit Host(chip::Options options = {}) : chip(options)
     {
-        chip.settings.complaints_are_fatal = false;
+        chip.settings.violations_are_fatal = false;
         chip.plugged(*this);
         setUpRings();
     }

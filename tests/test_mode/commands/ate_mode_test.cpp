@@ -24,7 +24,7 @@ TEST(AteMode, ApServesStationsAfterTestOnEachBand)
     EXPECT_EQ((Texts{"back"}), testbed.stack("vn0").receivedMessages());
 }
 
-TEST(AteMode, KeywordActsOnlyInItsTestState)
+TEST(AteMode, AteCommandIsIgnoredInWrongTestState)
 {
     AteDualBandTestbed testbed;
     const auto does_nothing = [&](u8 band, const std::string &mode) {

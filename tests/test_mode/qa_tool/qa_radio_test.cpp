@@ -112,7 +112,7 @@ TEST(QaRadio, ExtendedCommandsConfigureTxAndRx)
     line.expectStationsCanJoin();
 }
 
-TEST(QaRadio, CaptureIsReturnedOnlyInRfTestMode)
+TEST(QaRadio, IqCaptureIsReturnedOnlyInRfTestMode)
 {
     QaToolTestbed line;
     QaTool &tool = line.tool;

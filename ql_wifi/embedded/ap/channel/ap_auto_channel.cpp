@@ -83,7 +83,7 @@ WIDE_CHANNEL channel_block_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 }
 
 // Marks a channel as unusable if its wide block is incomplete, or if any channel of the block is excluded.
-void mark_unusable_blocks(std::span<CHANNELINFO> channels)
+void mark_unusable_channel_blocks(std::span<CHANNELINFO> channels)
 {
     for (CHANNELINFO &info : channels) {
         u32 parts = 0;
@@ -114,7 +114,7 @@ void AutoChSelBuildChannelList(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
         info.BwCap = block.is_possible;
         info.SkipList = is_excluded_channel(pAd, entry.Channel);
     }
-    mark_unusable_blocks(channels_of(ctrl));
+    mark_unusable_channel_blocks(channels_of(ctrl));
 }
 
 void init_channel_selection(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)

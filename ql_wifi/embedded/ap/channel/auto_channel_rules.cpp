@@ -163,7 +163,7 @@ u8 channel_with_least_interference(const CHANNEL_CHOICE &choice)
     return channel;
 }
 
-u8 channel_with_least_false_cca(const CHANNEL_CHOICE &choice)
+u8 channel_with_least_false_cca_and_interference(const CHANNEL_CHOICE &choice)
 {
     u32 least = ~0u;
     u8 channel = 0;
@@ -268,7 +268,7 @@ u8 choose_channel_by_false_cca(const CHANNEL_CHOICE &choice)
 
     if (const u8 channel = channel_with_least_interference(choice))
         return channel;
-    if (const u8 channel = channel_with_least_false_cca(choice))
+    if (const u8 channel = channel_with_least_false_cca_and_interference(choice))
         return channel;
     return random_fallback_channel(choice, "Rule 3 CCA value : Randomly Select ==> Select Channel %d\n");
 }

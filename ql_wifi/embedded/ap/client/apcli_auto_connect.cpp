@@ -161,7 +161,7 @@ int start_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 void continue_auto_connect_after_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    if (!is_disabled_by_scan(link) || pAd->ApScanRunning || pAd->ScanCtrl.PartialScan.bScanning)
+    if (!is_auto_connect_scanning(link) || pAd->ApScanRunning || pAd->ScanCtrl.PartialScan.bScanning)
         return;
     link.ScanPending = FALSE;
     ApCliAutoConnectExec(pAd, &link.wdev);
@@ -169,7 +169,7 @@ void continue_auto_connect_after_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 void cancel_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    if (!is_disabled_by_scan(link))
+    if (!is_auto_connect_scanning(link))
         return;
     ApCancelScanAndWait(pAd, &link.wdev);
     link.ApCliAutoConnectRunning = link.ScanPending = FALSE;

@@ -13,7 +13,10 @@ int start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // returns FALSE if 
 
 // True: automatic connect is scanning for this link, which may be disabled meanwhile. Code that ends the scan early has
 // to enable the link.
-inline bool is_disabled_by_scan(const APCLI_ENTRY &link) { return link.ScanPending && link.ApCliAutoConnectRunning; }
+inline bool is_auto_connect_scanning(const APCLI_ENTRY &link)
+{
+    return link.ScanPending && link.ApCliAutoConnectRunning;
+}
 // Called every 2 s. After the link's scan, the link tries the networks that were found. The scan may also have been cut
 // short, by a channel switch or because a BSS was closed.
 void continue_auto_connect_after_scan(VSMP_ADAPTER *, APCLI_ENTRY &);

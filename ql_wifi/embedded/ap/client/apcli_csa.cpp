@@ -98,7 +98,7 @@ static bool is_channel_in_nop(VSMP_ADAPTER *pAd, u8 channel)
 // announcement was forged or withdrawn, or the band left because of radar that the root access point did not detect.
 void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    constexpr u8 looks_max = 5; // 10 s, with one call every 2 s
+    constexpr u8 checks_max = 5; // 10 s, with one call every 2 s
     UNCONFIRMED_SWITCH &move = link.UnconfirmedSwitch;
     if (!move.To)
         return;
@@ -114,7 +114,7 @@ void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     }
     const bool is_there = link.wdev.channel == move.To;
-    if (!(is_there && link.bValid) && ++move.FailedChecks < looks_max)
+    if (!(is_there && link.bValid) && ++move.FailedChecks < checks_max)
         return;
     if (is_there && !link.bValid) {
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);

@@ -182,8 +182,8 @@ void handle_root_ap_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 // Ends the repeater clients over the link, then the link.
 void end_link_and_repeater_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
-    const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForWps;
-    if (had_log_in && !has_open_port(pAd, *who.link)) // the link was not authorized: its join has failed
+    const bool was_joining = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForWps;
+    if (was_joining && !has_open_port(pAd, *who.link)) // the link was not authorized: its join has failed
         note_failed_root_ap(*who.link);
     for_each_repeater_client_of_link(pAd, *who.link, [&](const LinkOrClient &client) {
         // Without a deauthentication, a root access point with PMF would at first refuse the client's next association.
@@ -613,7 +613,7 @@ void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
         link.bValid = link.RootWcid = link.pre_entry_alloc = link.Holds = 0;
         link.AuthRetryCnt = link.AssocRetryCnt = link.ProbeReqCnt = 0;
         link.DownReason = link.DownSubReason = 0;
-        if (is_disabled_by_scan(link))
+        if (is_auto_connect_scanning(link))
             link.Enable = 1;
         link.ApCliAutoConnectRunning = link.ScanPending = link.ScanAgain = link.CsaChannel = link.PeerExist = 0;
     }

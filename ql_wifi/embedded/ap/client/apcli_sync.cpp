@@ -594,8 +594,8 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
     if (!entry || !find_common_security(link, *entry, &both))
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
-    const bool is_the_one = wanted_network(link).bssid;
-    if (!is_the_one) {
+    const bool has_wanted_bssid = wanted_network(link).bssid;
+    if (!has_wanted_bssid) {
         const s32 level = strongest_rssi(pAd, Elem);
         if (!is_best_root_ap(link, list, level))
             return;
@@ -608,7 +608,7 @@ void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELE
         change_secondary_channel(pAd, &link.wdev, secondary_channel_offset(op));
         return;
     }
-    if (!is_the_one)
+    if (!has_wanted_bssid)
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
     end_probe_window(pAd, find_link_or_client(pAd, link.ifIndex));

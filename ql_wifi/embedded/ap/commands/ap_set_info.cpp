@@ -242,7 +242,7 @@ int set_airtime_per_group(const INFO_REQUEST &r)
 int ignore_airtime_base_oid(const INFO_REQUEST &) { return 0; }
 
 // --- spectrum captures ----------------------------------------------------------------------------------------------
-constexpr int NOT_DONE = -1; // the error code that tools expect
+constexpr int CAPTURE_FAILED = -1; // the error code that tools expect
 
 int start_spectrum_capture(const INFO_REQUEST &r)
 {
@@ -266,19 +266,19 @@ int start_spectrum_capture(const INFO_REQUEST &r)
                           .SourceAddrMSB = record.address_high,
                           .Band = record.band};
     log_capture_settings("VSMPAPSetInformation", icap);
-    return QlCmdWifiSpectrumParamSet(r.pAd, icap) == STATUS_OK ? 0 : NOT_DONE;
+    return QlCmdWifiSpectrumParamSet(r.pAd, icap) == STATUS_OK ? 0 : CAPTURE_FAILED;
 }
 
 int query_spectrum_capture_status(const INFO_REQUEST &r)
 {
-    const int status = QlCmdWifiSpectrumResultGet(r.pAd) ? NOT_DONE : 0;
+    const int status = QlCmdWifiSpectrumResultGet(r.pAd) ? CAPTURE_FAILED : 0;
     LOG(LOG_CFG, LOG_TRACE, "OID_802_11_WIFISPECTRUM_GET_CAPTURE_STOP_INFO Status : %d\n", status);
     return status;
 }
 
 int save_spectrum_samples(const INFO_REQUEST &r)
 {
-    return QlCmdWifiSpectrumRawDataProc(r.pAd) == STATUS_OK ? 0 : NOT_DONE;
+    return QlCmdWifiSpectrumRawDataProc(r.pAd) == STATUS_OK ? 0 : CAPTURE_FAILED;
 }
 
 constexpr INFO_ROW kSets[] = {

@@ -41,13 +41,13 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     DOT11_H &state = pAd->Dot11_H;
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const bool is_others_band = !is_5g_channel(wdev->channel) && HcIsRfRun(pAd, RF_CAP_5G);
-    if (wdev->csa_count || is_others_band) // csa_count: the BSS's beacons still announce a channel switch
+    const bool is_2g_beside_5g = !is_5g_channel(wdev->channel) && HcIsRfRun(pAd, RF_CAP_5G);
+    if (wdev->csa_count || is_2g_beside_5g) // csa_count: the BSS's beacons still announce a channel switch
         return;
     const bool possible = HcIsRfSupport(pAd, RF_CAP_5G) && pAd->CommonCfg.IEEE80211H && DfsRadarChannelCheck(pAd);
     const u8 zero_wait = dfs.DfsZeroWaitSupport == 1 ? dfs.ZeroWaitState : u8(DFS_ZW_IDLE);
-    const bool checked_aside = zero_wait == INIT_CAC || zero_wait == CAC || zero_wait == DFS_ZW_RDD_RESTART;
-    if (!possible || checked_aside) {
+    const bool uses_zero_wait_cac = zero_wait == INIT_CAC || zero_wait == CAC || zero_wait == DFS_ZW_RDD_RESTART;
+    if (!possible || uses_zero_wait_cac) {
         LOG(LOG_SEC, LOG_OFF, "[%s]Set into RD_NORMAL_MODE\n", __func__);
         state.RDMode = RD_NORMAL_MODE;
         return;
@@ -122,7 +122,7 @@ static void update_zero_wait_after_switch(VSMP_ADAPTER *pAd)
     }
 }
 
-static void enable_zero_wait_tx_after_radar(VSMP_ADAPTER *pAd, bool heard_radar)
+static void enable_zero_wait_tx_after_radar(VSMP_ADAPTER *pAd, bool radar_detected)
 {
     constexpr const char *name = "Dot11HCntDownTimeoutAction";
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -131,7 +131,7 @@ static void enable_zero_wait_tx_after_radar(VSMP_ADAPTER *pAd, bool heard_radar)
         LOG(LOG_SEC, LOG_OFF, "[%s]ZeroWait don't SetDfsTxStart(State=%d) \n", name, dfs.ZeroWaitState);
         return;
     }
-    if (!heard_radar) {
+    if (!radar_detected) {
         LOG(LOG_SEC, LOG_OFF, "[%s]Bypass ZeroWait case3~5 to do DfsTxStart\n", name);
         return;
     }
@@ -154,14 +154,14 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     if (zero_wait)
         update_zero_wait_after_switch(pAd);
     // The flag is read before the restart, which may clear it.
-    const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE);
+    const bool radar_detected = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE);
     // After radar, the band stays in RD_SILENCE_MODE until it starts on the new channel. In RD_NORMAL_MODE, stopping
     // the band would wait up to 3 s for data that the firmware holds back.
-    pAd->Dot11_H.RDMode = zero_wait && !heard_radar ? RD_NORMAL_MODE : RD_SILENCE_MODE;
+    pAd->Dot11_H.RDMode = zero_wait && !radar_detected ? RD_NORMAL_MODE : RD_SILENCE_MODE;
     restart_5g_band(pAd, __func__);
     if (dfs.DfsStopWifi)
         return;
     if (!zero_wait)
         DfsEnableTxAfterRestart(pAd, __func__);
-    enable_zero_wait_tx_after_radar(pAd, heard_radar);
+    enable_zero_wait_tx_after_radar(pAd, radar_detected);
 }

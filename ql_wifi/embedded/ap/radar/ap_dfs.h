@@ -21,7 +21,7 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // returns 1 if the radio may be 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
 // Handles radar that a station has reported. False: the band does not use this channel, and nothing was done.
-bool handle_radar_heard_by_station(VSMP_ADAPTER *, u8 channel);
+bool handle_radar_reported_by_station(VSMP_ADAPTER *, u8 channel);
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
 // Called for each beacon that announces a channel switch, and once a second. Ends the switch after CSPeriod calls.
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *);

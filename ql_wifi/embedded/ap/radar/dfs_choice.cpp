@@ -123,12 +123,12 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
 {
     u8 candidates[DFS_CHANNEL_NUM];
     u32 num = 0;
-    const DFS_CHANNEL *opens_first = nullptr;
+    const DFS_CHANNEL *shortest_nop = nullptr;
     for (const DFS_CHANNEL &entry : std::span(dfs->DfsChannelList, dfs->ChannelListNum)) {
         if (!is_5g_channel(entry.Channel) || (excluded_block && centre_of_80mhz_block(entry.Channel) == excluded_block))
             continue;
-        if (!opens_first || entry.NonOccupancy < opens_first->NonOccupancy)
-            opens_first = &entry;
+        if (!shortest_nop || entry.NonOccupancy < shortest_nop->NonOccupancy)
+            shortest_nop = &entry;
         if (is_selectable_5g_channel(pAd, *dfs, entry, no_radar))
             candidates[num++] = entry.Channel;
     }
@@ -136,12 +136,12 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
         return candidates[RandomByte(pAd) % num];
     if (no_radar)
         return 0;
-    if (!opens_first)
+    if (!shortest_nop)
         return 0;
     // Every 5 GHz channel is closed by radar. A free channel would be used, though with less width.
-    if (opens_first->NonOccupancy)
+    if (shortest_nop->NonOccupancy)
         dfs->DfsStopWifi = TRUE;
-    return opens_first->Channel;
+    return shortest_nop->Channel;
 }
 
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *pAd, u8 no_radar)

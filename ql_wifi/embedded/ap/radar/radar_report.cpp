@@ -65,7 +65,7 @@ static void announce_switch_after_radar(VSMP_ADAPTER *pAd, u8 channel)
     HcUpdateCsaCntByChannel(pAd, channel);
 }
 
-static void queue_restart_on_new_channel(VSMP_ADAPTER *pAd, u8 channel)
+static void queue_5g_band_restart(VSMP_ADAPTER *pAd, u8 channel)
 {
     store_5g_channel(pAd, channel);
     if (pAd->DfsParameter.DfsZeroWaitSupport)
@@ -119,7 +119,7 @@ static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
             return;
         pAd->Dot11_H.RDMode = mode; // No interface is up to announce the switch, so the band restarts at once.
     }
-    queue_restart_on_new_channel(pAd, target);
+    queue_5g_band_restart(pAd, target);
 }
 
 // --- radar reports --------------------------------------------------------------------------------------------------
@@ -156,7 +156,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 
 // Handles radar that a station has reported like a report of the driver's own detectors. False: the detectors don't
 // cover this channel.
-bool handle_radar_heard_by_station(VSMP_ADAPTER *pAd, u8 channel)
+bool handle_radar_reported_by_station(VSMP_ADAPTER *pAd, u8 channel)
 {
     const DFS_PARAMETERS &dfs = *DfsGetDetectorParameters(pAd);
     const bool is_split = dfs.Bw == BW_8080;

@@ -46,9 +46,9 @@ void update_station_wps_state(AssocContext &j)
 bool is_admitted_by_acl_or_wps(const AssocContext &j)
 {
     const WSC_CTRL &wsc = j.mbss->WscControl;
-    const bool comes_for_wps = j.pEntry->WscCapable && wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable &&
+    const bool joins_for_wps = j.pEntry->WscCapable && wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable &&
                                may_begin_wps_exchange(wsc, j.info.Addr2);
-    return comes_for_wps || !j.refused_by_acl;
+    return joins_for_wps || !j.refused_by_acl;
 }
 
 bool has_sufficient_rssi(const AssocContext &j, const MLME_QUEUE_ELEM *Elem)
@@ -91,10 +91,10 @@ static bool is_wps_enrollee(const AssocContext &j)
 // is ignored. If the access control list refuses the station, the element is always ignored.
 static u16 check_and_store_rsn_element(AssocContext &j)
 {
-    const bool may_be_set_up = j.pEntry->WscCapable;
+    const bool is_wps_capable = j.pEntry->WscCapable;
     if (j.refused_by_acl)
         j.info.RsnIeLen = 0;
-    if (may_be_set_up && !j.info.RsnIeLen)
+    if (is_wps_capable && !j.info.RsnIeLen)
         return STATUS_OK_TO_JOIN;
     const u16 status = u16(WPAValidateRSNIE(&j.wdev->SecConfig, &j.pEntry->SecConfig, j.info.RsnIe, j.info.RsnIeLen));
     if (status == STATUS_OK_TO_JOIN) {
@@ -104,7 +104,7 @@ static u16 check_and_store_rsn_element(AssocContext &j)
         return status;
     }
     LOG(LOG_SEC, LOG_ERROR, "%s : invalid status code(%d) !!!\n", "APBuildAssociation", status);
-    if (!may_be_set_up)
+    if (!is_wps_capable)
         return status;
     j.info.RsnIeLen = 0;
     return STATUS_OK_TO_JOIN;

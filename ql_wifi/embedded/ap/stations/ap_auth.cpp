@@ -142,7 +142,7 @@ void refuse_auth_and_delete_if_unprotected(VSMP_ADAPTER *pAd, const AuthFrame &a
         MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
 }
 
-bool access_list_allows_auth(VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss, const u8 *addr)
+bool is_auth_admitted_by_acl_or_wps(VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss, const u8 *addr)
 {
     const WSC_CTRL &wsc = mbss->WscControl;
     const bool wps_is_active = wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable;
@@ -197,7 +197,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         pEntry = reset_or_delete_known_station(pAd, pEntry, auth);
     log_received_auth(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
 
-    if (!access_list_allows_auth(pAd, mbss, auth.Addr2)) {
+    if (!is_auth_admitted_by_acl_or_wps(pAd, mbss, auth.Addr2)) {
         ASSERT_TEXT(auth.seq == 1, "auth_info.auth_seq == 1");
         ASSERT_TEXT(pEntry == nullptr, "pEntry == NULL");
         refuse_auth_and_delete_if_unprotected(pAd, auth, pEntry, STATUS_UNSPECIFIED);

@@ -156,12 +156,13 @@ bool is_rssi_too_low(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 bool must_be_disconnected(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
-    const u32 max_unanswered = pAd->ApCfg.EntryLifeCheck; // 0: unacknowledged frames are not checked
+    const u32 max_unacknowledged = pAd->ApCfg.EntryLifeCheck; // 0: unacknowledged frames are not checked
     bool goes = true;
     if (entry.IdleSeconds >= entry.StaIdleTimeout)
         LOG(LOG_SEC, LOG_WARN, "ageout %pM after %d-sec silence\n", a, entry.IdleSeconds);
-    else if (max_unanswered && entry.LifeCheckCount >= max_unanswered && !pAd->MacTab.tr_entry[entry.wcid].PsMode)
-        LOG(LOG_SEC, LOG_WARN, "STA-%pM had left (%d %lu)\n", a, entry.LifeCheckCount, max_unanswered);
+    else if (max_unacknowledged && entry.LifeCheckCount >= max_unacknowledged &&
+             !pAd->MacTab.tr_entry[entry.wcid].PsMode)
+        LOG(LOG_SEC, LOG_WARN, "STA-%pM had left (%d %lu)\n", a, entry.LifeCheckCount, max_unacknowledged);
     else
         goes = false;
     return is_rssi_too_low(pAd, entry) || goes;

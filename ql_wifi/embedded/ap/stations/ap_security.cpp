@@ -209,19 +209,19 @@ static void make_bss_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 }
 
 // --- renewal of group keys -------------------------------------------------------------------------------------------
-// RekeyCountDown contains the seconds since the last renewal, or the number of packets that the BSS had sent by then.
+// RekeyCounter contains the seconds since the last renewal, or the number of packets that the BSS had sent by then.
 static void reset_rekey_counter(WDEV *wdev, SEC_CONFIG &sec)
 {
-    sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
+    sec.RekeyCounter = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
 }
 
 static bool is_rekey_due(WDEV *wdev, const SEC_CONFIG &sec)
 {
     switch (sec.RekeyMethod) {
     case REKEY_METHOD_TIME:
-        return sec.RekeyCountDown > sec.RekeyInterval;
+        return sec.RekeyCounter > sec.RekeyInterval;
     case REKEY_METHOD_PKT:
-        return (bss_of(wdev)->counters.TxCount - sec.RekeyCountDown) / 1000 > sec.RekeyInterval;
+        return (bss_of(wdev)->counters.TxCount - sec.RekeyCounter) / 1000 > sec.RekeyInterval;
     default:
         return false;
     }
@@ -263,7 +263,7 @@ static void GroupRekeyExec(void *, void *context, void *, void *)
     if (!is_rekeying_enabled(sec)) // the timer was only needed to install the first keys
         return APStopRekeyTimer(pAd, wdev);
     if (sec.RekeyMethod == REKEY_METHOD_TIME)
-        sec.RekeyCountDown++;
+        sec.RekeyCounter++;
     if (!is_rekey_due(wdev, sec))
         return;
     sec.GroupKeyId = sec.GroupKeyId == 1 ? 2 : 1;
@@ -371,11 +371,11 @@ static MAC_TABLE_ENTRY *handle_dot1x_daemon_frame(VSMP_ADAPTER *pAd, WDEV *wdev,
                           pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED);
     LOG(LOG_SEC, LOG_TRACE, "relay(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __LINE__, code,
         state);
-    const bool ends_stay = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
+    const bool is_disconnect_request = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
     // With its cached PMK, the station could return without an 802.1X authentication.
-    if (ends_stay || code == EAP_FAILURE)
+    if (is_disconnect_request || code == EAP_FAILURE)
         VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));
-    if (ends_stay) {
+    if (is_disconnect_request) {
         LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
         MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
         return nullptr;

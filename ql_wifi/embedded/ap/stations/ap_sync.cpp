@@ -25,7 +25,7 @@ constexpr s8 STRONG_RSSI = -84; // dBm. If a weaker BSS lacks HT or forbids 40 M
 constexpr u8 MIN_RATES_OF_11G = 5;
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01 };
 
-struct HeardBeacon {
+struct ReceivedBeacon {
     BCN_IE_LIST list;
     u16 len;
     u8 elements[MAX_VIE_LEN];
@@ -33,9 +33,9 @@ struct HeardBeacon {
     bool is_good;
 };
 
-HeardBeacon *parse_beacon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+ReceivedBeacon *parse_beacon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
-    auto *heard = os_alloc_zeroed<HeardBeacon>(pAd);
+    auto *heard = os_alloc_zeroed<ReceivedBeacon>(pAd);
     if (!heard)
         return nullptr;
     heard->is_good =
@@ -53,20 +53,20 @@ const HT_OPERATION *ht_operation_of(const BCN_IE_LIST &list)
     return list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
 }
 
-bool strong_beacon_forbids_40mhz(const HeardBeacon &heard)
+bool strong_beacon_forbids_40mhz(const ReceivedBeacon &heard)
 {
     const HT_CAPABILITY *ht = ht_capability_of(heard.list);
     return heard.rssi >= STRONG_RSSI && ht && ht->Info & HT_CAP_INTOLERANT_40;
 }
 
-void count_bss_for_auto_channel(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
+void count_bss_for_auto_channel(VSMP_ADAPTER *pAd, const ReceivedBeacon &heard)
 {
     store_bss_heard_on_channel(pAd, &heard.list, heard.rssi);
 }
 
 // --- during a scan -----------------------------------------------------------------------------------------------
 
-void store_scan_result(VSMP_ADAPTER *pAd, const HeardBeacon &heard, const MLME_QUEUE_ELEM *Elem)
+void store_scan_result(VSMP_ADAPTER *pAd, const ReceivedBeacon &heard, const MLME_QUEUE_ELEM *Elem)
 {
     const BCN_IE_LIST &list = heard.list;
     const s32 known = BssTableSearch(&pAd->ScanTab, list.Bssid, list.Channel);
@@ -82,7 +82,7 @@ void store_scan_result(VSMP_ADAPTER *pAd, const HeardBeacon &heard, const MLME_Q
 
 void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    HeardBeacon *heard = parse_beacon(pAd, Elem);
+    ReceivedBeacon *heard = parse_beacon(pAd, Elem);
     if (!heard) {
         LOG(LOG_SEC, LOG_ERROR, "%s: Alloc memory for ie_list fail!!!\n", __func__);
         return;
@@ -131,7 +131,7 @@ bool may_affect_bss_channel(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
     return heard_on == centre + 2 || heard_on + 2 == centre;
 }
 
-void note_neighbour_if_legacy(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
+void note_neighbour_if_legacy(VSMP_ADAPTER *pAd, const ReceivedBeacon &heard)
 {
     const BCN_IE_LIST &list = heard.list;
     const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 means that no such BSS was seen
@@ -178,7 +178,7 @@ void record_coex_neighbour_ap(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 ref
         count_coex_ap_once(pAd, list.Bssid);
 }
 
-void adapt_to_neighbour_ap(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const HeardBeacon &heard)
+void adapt_to_neighbour_ap(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const ReceivedBeacon &heard)
 {
     u8 reference;
     if (!find_reference_channel(pAd, Elem, &reference))
@@ -202,7 +202,7 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_SEC, LOG_ERROR, "%s():Unexpected pAd NULL!\n", __func__);
         return;
     }
-    HeardBeacon *heard = parse_beacon(pAd, Elem);
+    ReceivedBeacon *heard = parse_beacon(pAd, Elem);
     if (!heard) {
         LOG(LOG_SEC, LOG_ERROR, "%s: Allocate ie_list fail!!!\n", __func__);
         return;

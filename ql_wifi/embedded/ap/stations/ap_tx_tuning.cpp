@@ -17,8 +17,8 @@
 
 namespace {
 
-constexpr u32 HEAVY_MAX = 16, SHORT_FRAMES = 61; // HEAVY_MAX: stations; SHORT_FRAMES: bytes
-constexpr u8 BEST_EFFORT = 2;                    // access category in TX burst requests
+constexpr u32 HEAVY_MAX = 16, SHORT_FRAME_LEN = 61; // HEAVY_MAX: stations; SHORT_FRAME_LEN: bytes
+constexpr u8 BEST_EFFORT = 2;                       // access category in TX burst requests
 constexpr u8 BURST_HEAVY = 2, BURST_SINGLE = 3, BURST_AMPDU = 5, BURST_STRONGER = 6;
 constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
 
@@ -92,7 +92,7 @@ void adjust_rts_by_error_rate(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 u8 wanted_amsdu_level(const BAND_TRAFFIC &traffic, u32 frame_len)
 {
     const TRAFFIC_LIMITS &limits = traffic_limits_of(traffic.heavy_wdev);
-    if (traffic.heavy < 2 || frame_len < SHORT_FRAMES)
+    if (traffic.heavy < 2 || frame_len < SHORT_FRAME_LEN)
         return AMSDU_FREE;
     const bool mixed = limits.many_may_mix && traffic.heavy == HEAVY_MAX;
     return !mixed && frame_len >= limits.long_frames ? AMSDU_LONG : AMSDU_MIXED;

@@ -191,9 +191,9 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
     const std::span<u8> udp = find_dhcp_datagram(work, ip_at, CLIENT_PORT, SERVER_PORT);
     LOG(LOG_CLIENT, LOG_TRACE, "is bootp packet! bootpFlag=0x%x\n", FrameView{udp}.get_be16(FLAGS_AT));
     REPT_CLI_ENTRY *proxy = find_connected_repeater_client(pMatCfg->pPriv, &udp[CLIENT_ADDR_AT]);
-    const bool answer_finds_it =
+    const bool unicast_reply_arrives =
         proxy && same_address(own, proxy->FakeMac) && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
-    const bool changed = !answer_finds_it && set_dhcp_broadcast_flag(udp);
+    const bool changed = !unicast_reply_arrives && set_dhcp_broadcast_flag(udp);
     if (proxy) {
         os_move_mem(&udp[CLIENT_ADDR_AT], proxy->FakeMac, ADDR_LEN);
         save_and_replace_dhcp_client_id(udp, proxy);

@@ -38,9 +38,9 @@ auto match_ipv6_address(const u8 *addr)
 
 void IPv6MacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, const u8 *addr)
 {
-    const bool names_a_host =
+    const bool is_host_address =
         addr[0] != 0xFF && !is_zero({addr, ADDRESS_LEN}) && !os_equal_mem(addr, IPV6_LOOPBACKADDR, ADDRESS_LEN);
-    if (!names_a_host || !is_valid_unicast_address(mac) || !mat_table_is_valid(pMatCfg->IPv6MacTable))
+    if (!is_host_address || !is_valid_unicast_address(mac) || !mat_table_is_valid(pMatCfg->IPv6MacTable))
         return;
     IPV6MAC_ENTRY *entry = mat_find_or_add_entry(pMatCfg, pMatCfg->IPv6MacTable, hash_bucket_of_ipv6(addr), AGE_LIMIT,
                                                  match_ipv6_address(addr));

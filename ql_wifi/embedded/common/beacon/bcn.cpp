@@ -347,13 +347,14 @@ static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
     // On 5 GHz, this function only restores the width. It does so if no request for 20 MHz is in force, the channel is
     // not busy, and the radio uses more than 20 MHz. The radio uses only 20 MHz after radar was detected in the other
     // half of the channel.
-    const bool is_asked_for = pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST);
+    const bool is_20mhz_requested = pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST);
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
             continue;
         if (!is_5g_channel(wdev->channel) && narrow)
             update_ht_width_and_beacon(pAd, wdev, true);
-        else if (is_5g_channel(wdev->channel) && !is_asked_for && !is_busy && HcGetBwByRf(pAd, RF_CAP_5G) != BW_20)
+        else if (is_5g_channel(wdev->channel) && !is_20mhz_requested && !is_busy &&
+                 HcGetBwByRf(pAd, RF_CAP_5G) != BW_20)
             update_ht_width_and_beacon(pAd, wdev, false);
     }
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;
@@ -364,8 +365,8 @@ static void updateBeaconRoutineCase(VSMP_ADAPTER *pAd)
     AP_CFG &ap = pAd->ApCfg;
     ap.DtimCount = u8((ap.DtimCount ? ap.DtimCount : std::max<u8>(ap.DtimPeriod, 1)) - 1);
     const bool is_busy = QBSS_LoadIsAlarmIssued(pAd);
-    const bool has_news = pAd->CoexFlags & COEX_WIDTH_CHANGED && !pAd->CommonCfg.bForty_Mhz_Intolerant;
-    if (ap.DtimCount == 0 && (has_news || is_busy))
+    const bool has_width_change = pAd->CoexFlags & COEX_WIDTH_CHANGED && !pAd->CommonCfg.bForty_Mhz_Intolerant;
+    if (ap.DtimCount == 0 && (has_width_change || is_busy))
         update_ht_widths_of_all_bss(pAd, is_busy);
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev)

@@ -40,7 +40,7 @@ static const WDEV *find_beaconing_interface(VSMP_ADAPTER *pAd, u8 band)
 
 static void handle_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses)
 {
-    constexpr u32 often = 8, ask_firmware_at = 10;
+    constexpr u32 often = 8, firmware_log_at_miss = 10;
     const u32 seconds = misses / 2 * 5;
     if (misses <= often && misses % 2 == 0)
         LOG(LOG_ANY, LOG_ERROR, "%s: no bcn occurs within %d sec for band %d(%s)!!\ndebug info dump as below:\n\n",
@@ -48,7 +48,7 @@ static void handle_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32
     if (misses > often && misses % 12 == 0)
         LOG(LOG_ANY, LOG_ERROR, "%s: no bcn still occur within %d sec for band %d(%s)!!\n", "BcnCheck", seconds, band,
             name);
-    if (misses == ask_firmware_at)
+    if (misses == firmware_log_at_miss)
         ignore_failure(QlCmdFwLog2Host(pAd, TO_N9, 0)); // the firmware's log only helps to find the cause
 }
 
@@ -68,7 +68,7 @@ static bool is_bss_confirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True: the BSS is up, but the firmware does not serve it.
-static bool is_ready_bss_unconfirmed(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_ready_bss_unconfirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_bss_confirmed_by_firmware(pAd, wdev);
 }
@@ -82,7 +82,8 @@ static bool is_normal_operation_suspended(const VSMP_ADAPTER *pAd)
 static const WDEV *find_unconfirmed_ready_bss(VSMP_ADAPTER *pAd, u8 band)
 {
     for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_ready_bss_unconfirmed(pAd, wdev))
+        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band &&
+            is_ready_bss_unconfirmed_by_firmware(pAd, wdev))
             return wdev;
     return nullptr;
 }
@@ -91,7 +92,7 @@ static const WDEV *find_unconfirmed_ready_bss(VSMP_ADAPTER *pAd, u8 band)
 // have been lost. After three restarts without success, the band is not restarted again until all its BSSs are served.
 static void restart_band_if_bss_stays_unconfirmed(VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u8 dead_s_max = 4, restarts_max = 3;
+    constexpr u8 unserved_s_max = 4, restarts_max = 3;
     BCN_WATCH &watch = pAd->BcnWatch[band];
     if (is_normal_operation_suspended(pAd)) {
         watch.UnservedSeconds = 0;
@@ -102,7 +103,7 @@ static void restart_band_if_bss_stays_unconfirmed(VSMP_ADAPTER *pAd, u8 band)
         watch.UnservedSeconds = watch.Restarts = 0;
         return;
     }
-    if (watch.Restarts == restarts_max || ++watch.UnservedSeconds < dead_s_max)
+    if (watch.Restarts == restarts_max || ++watch.UnservedSeconds < unserved_s_max)
         return;
     watch.UnservedSeconds = 0;
     LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, its band starts again\n", "BcnCheck",

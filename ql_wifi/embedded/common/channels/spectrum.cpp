@@ -305,7 +305,7 @@ void refuse_measurement_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // all channels with reports that nobody requested.
 void handle_radar_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
-    if (handle_radar_heard_by_station(pAd, channel) || !was_asked)
+    if (handle_radar_reported_by_station(pAd, channel) || !was_asked)
         return;
     if (const CHANNEL_ENTRY *entry = find_channel_entry(pAd, channel); entry && entry->DfsReq)
         start_non_occupancy(pAd, channel, BW_20);

@@ -124,7 +124,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     const WDEV *wdev = find_power_constraint_wdev(pAd);
     if (!wdev)
         return FALSE;
-    constexpr s32 beyond_all = 127; // larger values would overflow the s8 below
+    constexpr s32 max_constraint_db = 127; // larger values would overflow the s8 below
     const s32 decibels = os_str_tol(value, nullptr, 10);
     const u8 channel = wdev->channel;
     const u8 band = HcGetBandByWdev(wdev);
@@ -134,7 +134,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     const s32 excess = now - s8(most - decibels) + tx_power_reduction_db(percentage);
     LOG(LOG_CFG, LOG_OFF, "MaxTxPwr=%d, CurTxPwr=%d, DaltaPwr=%d\n", most, now, excess);
     const auto *step = std::find_if(kSteps, std::end(kSteps), [excess](const auto &s) { return s.below > excess; });
-    if (step == std::end(kSteps) || decibels < 0 || decibels > beyond_all) {
+    if (step == std::end(kSteps) || decibels < 0 || decibels > max_constraint_db) {
         LOG(LOG_CFG, LOG_ERROR, "Power constraint value be in range from 0 to 13dB\n");
         return FALSE;
     }

@@ -59,7 +59,7 @@ void add_signal_levels(VSMP_ADAPTER *pAd, ReplyText &text)
     text.add("ACIHitLow          = %u\n", QlAsicGetRxStat(pAd, 12) >> 18 & 1);
 }
 
-void add_and_reset_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // counts since the last report
+void report_and_reset_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // counts since the last report
 {
     const u32 errors = std::exchange(pAd->RxvFcsErr[band], 0), frames = std::exchange(pAd->RxvMdrdy[band], 0);
     text.add("MacMdrdyCount      = %u\n", frames);
@@ -67,7 +67,7 @@ void add_and_reset_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) //
     text.add("MacFCSOKCount      = %u\n", frames > errors ? frames - errors : 0);
 }
 
-void add_and_reset_preamble_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
+void report_and_reset_preamble_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
 {
     const u32 cck = QlAsicGetRxStat(pAd, band ? 23 : 6);
     const u32 ofdm = QlAsicGetRxStat(pAd, band ? 24 : 7), fcs = band ? 0 : QlAsicGetRxStat(pAd, 4);
@@ -108,8 +108,8 @@ int Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
     add_signal_levels(pAd, text);
     for (u32 band = 0; band < band_count(pAd); band++) {
         text.add(band ? "\33[41mFor Band1Index : \33[m\n" : "\33[41mFor Band0Index : \33[m \n");
-        add_and_reset_frame_counts(pAd, text, band);
-        add_and_reset_preamble_counts(pAd, text, band);
+        report_and_reset_frame_counts(pAd, text, band);
+        report_and_reset_preamble_counts(pAd, text, band);
     }
     return text.send(req) == 0;
 }

@@ -84,10 +84,10 @@ void load_calibration_buffers(VSMP_ADAPTER *pAd, const char *caller, CAL_READER 
         LOG(LOG_HW, LOG_OFF, "%s(): bDCOCReloaded = false.\n", caller);
 
     constexpr u32 second = CAL_DPD_1_SIZE;
-    const bool first_came = load_calibration_buffer(pAd, read, &pAd->CalDpdBuffer1, CAL_DPD_OFFSET, CAL_DPD_1_SIZE);
-    const bool second_came =
+    const bool first_complete = load_calibration_buffer(pAd, read, &pAd->CalDpdBuffer1, CAL_DPD_OFFSET, CAL_DPD_1_SIZE);
+    const bool second_complete =
         load_calibration_buffer(pAd, read, &pAd->CalDpdBuffer2, CAL_DPD_OFFSET + second, CAL_DPD_SIZE - second);
-    pAd->bDPDReloaded = first_came && second_came;
+    pAd->bDPDReloaded = first_complete && second_complete;
     if (!pAd->bDPDReloaded)
         LOG(LOG_HW, LOG_OFF, "%s(): bDPDReloaded = false.\n", caller);
 }

@@ -160,9 +160,9 @@ u8 find_20mhz_reason(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
             (information & COEX_20M_REQUEST) != 0, (information & COEX_40M_INTOLERANT) != 0);
         return information;
     }
-    const bool hurts = overlaps_intolerant_channels(pAd, wdev, find_intolerant_channels(frame));
-    LOG(LOG_MGMT, LOG_TRACE, "After CoexChRange Check, bNeedFallBack=%d!", hurts);
-    return hurts ? information | COEX_NARROW : 0;
+    const bool must_narrow = overlaps_intolerant_channels(pAd, wdev, find_intolerant_channels(frame));
+    LOG(LOG_MGMT, LOG_TRACE, "After CoexChRange Check, bNeedFallBack=%d!", must_narrow);
+    return must_narrow ? information | COEX_NARROW : 0;
 }
 
 void apply_coexistence_width(VSMP_ADAPTER *pAd, WDEV *wdev)

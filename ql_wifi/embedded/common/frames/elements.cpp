@@ -232,8 +232,9 @@ u32 write_country_element(const FrameContext &frame, std::span<u8> room)
 
 u32 write_power_constraint_element(const FrameContext &frame, std::span<u8> room)
 {
-    constexpr u8 to_who_asks = 3;
-    const u8 decibels = frame.kind == FrameKind::ProbeRsp ? to_who_asks : frame.pAd->CommonCfg.PwrConstraint;
+    constexpr u8 probe_response_decibels = 3;
+    const u8 decibels =
+        frame.kind == FrameKind::ProbeRsp ? probe_response_decibels : frame.pAd->CommonCfg.PwrConstraint;
     return append_information_element(room, IE_POWER_CONSTRAINT, {&decibels, 1});
 }
 

@@ -141,8 +141,8 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
     // With two bands, each radio has half of the antenna paths and at most 80 MHz. The profile's widths have the same
     // limit.
-    const bool has_half_a_chip = pAd->CommonCfg.dbdc_mode;
-    if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && has_half_a_chip))
+    const bool shares_antenna_paths = pAd->CommonCfg.dbdc_mode;
+    if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && shares_antenna_paths))
         return FALSE;
     u8 &common = pAd->CommonCfg.vht_bw;
     common = bw;

@@ -32,8 +32,8 @@ GroupAddr ipv4_group_to_mac(const u8 *ip)
 {
     constexpr u8 queries = 1, names = 251, other_names = 252;
     const bool looks_local = !(ip[1] & 0x7F || ip[2]);
-    const bool is_heard_by_all = ip[0] == 224 || ip[3] == queries || ip[3] == names || ip[3] == other_names;
-    return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}, looks_local && is_heard_by_all};
+    const bool is_needed_by_all_hosts = ip[0] == 224 || ip[3] == queries || ip[3] == names || ip[3] == other_names;
+    return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}, looks_local && is_needed_by_all_hosts};
 }
 GroupAddr ipv6_group_to_mac(const u8 *end) // end: the last four bytes of the IPv6 address
 {

@@ -189,8 +189,8 @@ bool either_file_has_key(const MERGE &m, const char *key)
 void write_merged_list(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
     // False: files without the key have different defaults, so the line must be written.
-    const bool reader_knows = !rule.if_key_missing_2g;
-    if (reader_knows && !either_file_has_key(m, rule.key))
+    const bool same_default_in_both_files = !rule.if_key_missing_2g;
+    if (same_default_in_both_files && !either_file_has_key(m, rule.key))
         return;
     begin_line(m);
     for (u32 file : kFiles)

@@ -143,8 +143,8 @@ int VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
     const char *old = find_key_line(key, section);
     const char *old_end = old ? line_end(old) : nullptr;
     const std::size_t removed = old ? std::size_t(old_end - old) + (*old_end == '\n') : 0;
-    const bool last_one_stays = !old || *old_end == '\n';
-    const NEW_LINE line{key, value, last_one_stays && text[len - 1] != '\n'};
+    const bool last_line_stays = !old || *old_end == '\n';
+    const NEW_LINE line{key, value, last_line_stays && text[len - 1] != '\n'};
     if (len - removed + line.size() >= PROFILE_TEXT_SIZE)
         return 0;
 

@@ -192,7 +192,7 @@ static int stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8
         return -1;
     }
     record->dev = dev;
-    list_add_tail(&pCtCtrl->tx_block_list[ring], &record->list);
+    list_append(&pCtCtrl->tx_block_list[ring], &record->list);
     queue_stop(dev);
     return 0;
 }

@@ -124,7 +124,7 @@ void MlmeHandler(VSMP_ADAPTER *pAd)
         MLME_QUEUE_ELEM *elem;
         MlmeDequeue(&mlme.Queue, &elem);
         {
-            const RepeatedLineFilter sparing{elem->IsReceived == TRUE};
+            const RepeatedLineFilter log_limit{elem->IsReceived == TRUE};
             dispatch_mlme_message(pAd, elem);
         }
         BhLock guard{mlme.Queue.Lock};

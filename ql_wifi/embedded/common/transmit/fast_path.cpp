@@ -29,7 +29,7 @@ static void enqueue_on_fast_path(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACK
 {
     pAd->FPTxElementFreeNum--;
     pAd->MinFPTxElementFreeNum = std::min(pAd->MinFPTxElementFreeNum, pAd->FPTxElementFreeNum);
-    packet_list_add_tail(queue, pkt);
+    packet_list_append(queue, pkt);
     schedule(pAd);
 }
 
@@ -54,7 +54,7 @@ static void drop_matching_packets(VSMP_ADAPTER *pAd, PacketList *queue, Leaves l
     packet_list_init(queue);
     while (NDIS_PACKET *pkt = packet_list_remove_head(&all)) {
         if (!leaves(packet_control_block(pkt))) {
-            packet_list_add_tail(queue, pkt);
+            packet_list_append(queue, pkt);
             continue;
         }
         pAd->FPTxElementFreeNum++;

@@ -109,7 +109,7 @@ IP_GATHER_RECORD *create_datagram_record(VSMP_ADAPTER *pAd, ListLink *head, cons
         return nullptr;
     record->of = first.of;
     record->created = VSMP_GetCurrentSystemTick(nullptr);
-    list_add_head(head, &record->list);
+    list_prepend(head, &record->list);
     pAd->IpAssembleNum++;
     return record;
 }
@@ -149,7 +149,7 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
         VSMPFreeNdisPacket(pAd, pkt);
         return IP_GATHER_DROPPED;
     }
-    packet_list_add_tail(&record->packets, pkt);
+    packet_list_append(&record->packets, pkt);
     record->len += fragment.len;
     if (fragment.more) {
         drop_oldest_datagram_above_limit(pAd, head);

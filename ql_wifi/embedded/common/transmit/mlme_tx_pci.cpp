@@ -100,9 +100,9 @@ bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
 // CAC, deauthentications to known stations or to a group address are allowed, too. The chip keeps the frames that are
 // sent during a CAC: responses to unassociated devices would fill it, until the other band had no room, either.
 bool channel_switch_forbids_frame(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header,
-                                  const MAC_TABLE_ENTRY *entry, const MgmtTxPath &road)
+                                  const MAC_TABLE_ENTRY *entry, const MgmtTxPath &mgmt_path)
 {
-    const bool is_silent_band_deauth = !road.is_on_data_ring && header.fc0 == FC_DEAUTH &&
+    const bool is_silent_band_deauth = !mgmt_path.is_on_data_ring && header.fc0 == FC_DEAUTH &&
                                        (entry || header.is_group_addressed()) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     const bool forbids =
         is_tx_paused_by_channel_switch(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_silent_band_deauth;
@@ -126,14 +126,14 @@ bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, co
 
 // Finds the WCID to send with: the receiver's, or that of the interface's group frames if the receiver has no entry.
 // False: there is no such WCID.
-bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, const MgmtTxPath &road,
-                    u8 *wcid)
+bool select_tx_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header,
+                    const MgmtTxPath &mgmt_path, u8 *wcid)
 {
     if (pEntry) {
         *wcid = pEntry->wcid;
         return true;
     }
-    if (road.is_on_data_ring && (header.fc0 == FC_BAR || header.fc0 == FC_ACTION))
+    if (mgmt_path.is_on_data_ring && (header.fc0 == FC_BAR || header.fc0 == FC_ACTION))
         return false;
     *wcid = wdev->bss_info_argument.BcMcWlanIdx;
     if (*wcid < MAX_LEN_OF_MAC_TABLE)
@@ -152,20 +152,21 @@ void replace_cck_mgmt_rate_on_5g(WDEV *wdev)
     }
 }
 
-void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len, const MgmtTxPath &road)
+void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len, const MgmtTxPath &mgmt_path)
 {
     if (header->fc0 == FC_NDPA)
-        header->duration = road.ndpa_duration ? road.ndpa_duration : VSMPCalcDuration(pAd, rate, frame_len - FCS_LEN);
+        header->duration =
+            mgmt_path.ndpa_duration ? mgmt_path.ndpa_duration : VSMPCalcDuration(pAd, rate, frame_len - FCS_LEN);
     else if (header->type() != FRAME_TYPE_CTRL)
         header->duration = header->is_group_addressed() ? 0 : VSMPCalcDuration(pAd, rate, ACK_LEN);
 }
 
-bool needs_ack(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, const MgmtTxPath &road)
+bool needs_ack(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, const MgmtTxPath &mgmt_path)
 {
     if (header.type() == FRAME_TYPE_CTRL)
         return header.fc0 == FC_BAR;
-    const bool to_unassociated = !entry && header.fc0 == FC_DEAUTH && !road.is_on_data_ring;
-    return !header.is_group_addressed() && !to_unassociated && header.fc0 != road.no_ack_fc0;
+    const bool to_unassociated = !entry && header.fc0 == FC_DEAUTH && !mgmt_path.is_on_data_ring;
+    return !header.is_group_addressed() && !to_unassociated && header.fc0 != mgmt_path.no_ack_fc0;
 }
 
 void set_sequence_number(VSMP_ADAPTER *pAd, FrameHeader *header)
@@ -174,18 +175,18 @@ void set_sequence_number(VSMP_ADAPTER *pAd, FrameHeader *header)
     pAd->mgmt_seq = (pAd->mgmt_seq + 1) & 0xFFF;
 }
 
-u8 mgmt_header_len(const FrameHeader *header, u32 frame_len, const MgmtTxPath &road)
+u8 mgmt_header_len(const FrameHeader *header, u32 frame_len, const MgmtTxPath &mgmt_path)
 {
     if (header->type() == FRAME_TYPE_MGMT)
         return header->fc1 & FC1_ORDER ? 28 : 24;
     if (header->is_null_data_frame())
         return header->fc0 == FC_NULL_DATA ? 24 : 26;
-    if (header->fc0 == FC_BAR || (header->fc0 == FC_NDPA && !road.is_on_data_ring))
+    if (header->fc0 == FC_BAR || (header->fc0 == FC_NDPA && !mgmt_path.is_on_data_ring))
         return HEADER_LEN_CTRL;
     const bool data = header->type() == FRAME_TYPE_DATA;
     LOG(LOG_HIF, LOG_ERROR,
         "%s(): FIXME!!!Unexpected frame(Type=%d, SubType=%d) send to MgmtRing, need to assign the length!",
-        road.is_on_data_ring ? "MlmeHardTransmitTxRing" : "MlmeHardTransmitMgmtRing", header->type(),
+        mgmt_path.is_on_data_ring ? "MlmeHardTransmitTxRing" : "MlmeHardTransmitMgmtRing", header->type(),
         header->subtype());
     hex_dump(data ? "DataFrame" : "Control Frame", header, frame_len);
     return 0;
@@ -200,7 +201,7 @@ void log_ndpa(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 wcid, const WD
     dump_tmac_info(pAd, txd_at(pkt->data));
 }
 
-int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const MgmtTxPath &road)
+int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const MgmtTxPath &mgmt_path)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     auto *header = reinterpret_cast<FrameHeader *>(pPacket->data + descriptor_len);
@@ -216,9 +217,9 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
         entry = nullptr;
     WDEV *wdev = find_sender_interface(pAd, entry, *header);
     u8 wcid;
-    if (!wdev || (road.is_on_data_ring && !has_free_tx_slot(pAd, wdev)) ||
-        channel_switch_forbids_frame(pAd, wdev, *header, entry, road) ||
-        exceeds_unassociated_limit(pAd, *header, entry) || !select_tx_wcid(wdev, entry, *header, road, &wcid))
+    if (!wdev || (mgmt_path.is_on_data_ring && !has_free_tx_slot(pAd, wdev)) ||
+        channel_switch_forbids_frame(pAd, wdev, *header, entry, mgmt_path) ||
+        exceeds_unassociated_limit(pAd, *header, entry) || !select_tx_wcid(wdev, entry, *header, mgmt_path, &wcid))
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
@@ -227,9 +228,9 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
         packet_control_block(pPacket).wcid = wcid;
 
     replace_cck_mgmt_rate_on_5g(wdev);
-    set_duration(pAd, header, legacy_rate_index(wdev->MgmtTxRate), frame_len, road);
+    set_duration(pAd, header, legacy_rate_index(wdev->MgmtTxRate), frame_len, mgmt_path);
     if (header->type() != FRAME_TYPE_CTRL) {
-        if (!road.is_on_data_ring)
+        if (!mgmt_path.is_on_data_ring)
             header->fc1 = u8((header->fc1 & ~(FC1_POWER_MGMT | FC1_MORE_DATA)) |
                              (packet_control_block(pPacket).more_data ? FC1_MORE_DATA : 0));
         set_sequence_number(pAd, header);
@@ -238,15 +239,15 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     MGMT_TX_INFO info;
     os_zero_mem(&info, sizeof info);
     info.wcid = wcid;
-    info.ack_req = needs_ack(*header, entry, road);
+    info.ack_req = needs_ack(*header, entry, mgmt_path);
     info.bm = header->is_group_addressed();
     info.wmm_set = HcGetWmmIdx(pAd, wdev);
-    info.q_idx = road.is_on_data_ring ? que_idx : HcGetMgmtQueueIdx(pAd, wdev);
+    info.q_idx = mgmt_path.is_on_data_ring ? que_idx : HcGetMgmtQueueIdx(pAd, wdev);
     info.omac_idx = wdev->OmacIdx;
     info.type = header->type();
     info.sub_type = header->subtype();
     info.length = frame_len;
-    info.hdr_len = mgmt_header_len(header, frame_len, road);
+    info.hdr_len = mgmt_header_len(header, frame_len, mgmt_path);
     info.tid = header->fc0 == FC_BAR ? header->bar_tid() : 0;
     info.preamble = 1;
     info.auto_rate = on_link && header->is_null_data_frame();
@@ -255,7 +256,7 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
         return 1;
-    if (header->fc0 == FC_NDPA && !road.is_on_data_ring)
+    if (header->fc0 == FC_NDPA && !mgmt_path.is_on_data_ring)
         log_ndpa(pAd, entry, wcid, wdev, pPacket);
 
     packet_control_block(pPacket).wdev_idx = u8(wdev->wdev_idx);

@@ -178,7 +178,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     pTxBlk->TR_Entry = &peer;
     pTxBlk->pMacEntry = &pAd->MacTab.Content[deq->cur_wcid];
     pTxBlk->pSrcBufHeader = pkt->data;
-    packet_list_add_tail(&pTxBlk->TxPacketList, pkt);
+    packet_list_append(&pTxBlk->TxPacketList, pkt);
     return TRUE;
 }
 

@@ -32,7 +32,7 @@ static bool can_enqueue_packet(const TX_SWQ &ring, const TR_ENTRY *peer)
 
 static void enqueue_packet(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt)
 {
-    packet_list_add_tail(&peer->tx_queue[qidx], pkt);
+    packet_list_append(&peer->tx_queue[qidx], pkt);
     peer->QueuedPktNum++;
     append_station_to_tx_order(pAd, ring, peer->wcid);
 }

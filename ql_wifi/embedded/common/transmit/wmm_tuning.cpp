@@ -120,12 +120,12 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
     }
     for (u32 band = 0; band < bands; band++) {
         const char *found = detect_interference(pAd->OneSecMibBucket, band);
-        u16 &filed = pAd->InterferenceTxop[band];
-        if ((found != nullptr) == (filed != 0))
+        u16 &requested_txop = pAd->InterferenceTxop[band];
+        if ((found != nullptr) == (requested_txop != 0))
             continue;
         LOG(LOG_SEC, LOG_TRACE, found ? found : "NO CCI /ACI detected !!!!! Apply TxOP=0 \n");
         set_be_tx_burst_enabled(pAd, first_interface_on_band(pAd, band), INTERFERENCE, found != nullptr);
-        filed = found ? INTERFERENCE.txop : u16(0);
+        requested_txop = found ? INTERFERENCE.txop : u16(0);
     }
 }
 

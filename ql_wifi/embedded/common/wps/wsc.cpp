@@ -163,9 +163,9 @@ void WscGenerateUUID(VSMP_ADAPTER *pAd, u8 (&uuid)[16], char (&text)[37], u32 id
 {
     // Both constants are in units of 100 ns. since_1582 is the time from 1582 to 1970.
     constexpr u64 second = 10'000'000, since_1582 = 0x01B21DD213814000;
-    constexpr u32 same_each_time = 5460;
+    constexpr u32 fixed_uuid_time = 5460;
     const u8 *mac = is_apcli ? pAd->ApCfg.ApCliTab[idx].wdev.if_addr : pAd->ApCfg.MBSSID[idx].wdev.if_addr;
-    const u64 time = (use_current_time ? VSMP_GetCurrentSystemTime(nullptr) : same_each_time) * second + since_1582;
+    const u64 time = (use_current_time ? VSMP_GetCurrentSystemTime(nullptr) : fixed_uuid_time) * second + since_1582;
     struct {
         be32 time_low;
         be16 time_mid, time_and_version;

@@ -58,9 +58,9 @@ bool disturbs_daemon_exchange(const RECEIVED_MESSAGE &in, const char *line)
     return true;
 }
 
-bool has_own_or_zero_nonce(const RECEIVED_MESSAGE &in, bool as_that_registrar)
+bool has_own_or_zero_nonce(const RECEIVED_MESSAGE &in, bool check_registrar_nonce)
 {
-    return WscCheckNonce(in.body, as_that_registrar, *in.wsc);
+    return WscCheckNonce(in.body, check_registrar_nonce, *in.wsc);
 }
 
 // Stores that a station has sent its identity in this exchange. False: the station has repeated its identity after M1,

@@ -368,7 +368,7 @@ static void handle_daemon_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     constexpr u32 daemon_shortest = 42;
-    const RepeatedLineFilter sparing;
+    const RepeatedLineFilter log_limit;
     LOG(LOG_CFG, LOG_TRACE, "CurOpMode=0x%02x\n", 0);
     const FrameView frame{{elem->Msg, std::min<u32>(elem->MsgLen, sizeof elem->Msg)}};
     if (elem->MsgType == WSC_MSG_UPNP_EAP && frame.has(daemon_shortest))

@@ -231,9 +231,9 @@ static void read_authorized_macs(std::span<const u8> list, WSC_SELECTED *selecte
 static const u8 *find_single_authorized_station(const WSC_SELECTED &selected)
 {
     const auto &addr = selected.Addr[0];
-    const bool is_somebody = std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0; }) &&
-                             std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0xFF; });
-    return selected.AddrNum == 1 && is_somebody ? addr : nullptr;
+    const bool is_station_addr = std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0; }) &&
+                                 std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0xFF; });
+    return selected.AddrNum == 1 && is_station_addr ? addr : nullptr;
 }
 
 void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 apidx)

@@ -268,8 +268,8 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
     // True: a WPS exchange with a station is running. Or the station has left after M8, and EapolTimer still has to
     // close the WPS window.
-    const bool has_guest = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1;
-    if (x.entry || !has_guest)
+    const bool has_station_exchange = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1;
+    if (x.entry || !has_station_exchange)
         wsc.WscState = WSC_STATE_SENT_M1;
 }
 

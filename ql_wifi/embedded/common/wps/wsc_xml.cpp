@@ -54,8 +54,8 @@ struct ENTITY {
 constexpr ENTITY kEntities[] = {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}, {'\'', "&apos;"}};
 
 // --- writing the file ------------------------------------------------------------------------------------------------
-constexpr u32 MOST_OF_ONE = 6; // length of the longest XML entity, such as "&quot;" for one character
-constexpr u32 WRITTEN_MAX = u32(kTemplate.size()) + MOST_OF_ONE * (SSID_LEN_MAX + 64) + 2 * 36 + 2 * 8;
+constexpr u32 XML_ENTITY_LEN_MAX = 6; // length of the longest XML entity, such as "&quot;" for one character
+constexpr u32 WRITTEN_MAX = u32(kTemplate.size()) + XML_ENTITY_LEN_MAX * (SSID_LEN_MAX + 64) + 2 * 36 + 2 * 8;
 
 char *append_xml_text(char *to, std::string_view text) { return std::copy(text.begin(), text.end(), to); }
 

@@ -28,7 +28,7 @@ struct MSG_ROW {
     const char *name;
     u16 info, info_rsn; // bits of KeyInfo, and further bits that only WPA2 sets
     u8 (SEC_HANDSHAKE::*nonce)[32];
-    bool rsn_tells_length; // true: a WPA2 message contains the key length. A WPA message always contains it
+    bool rsn_has_key_length; // true: a WPA2 message contains the key length. A WPA message always contains it
     bool to_supplicant;
     u8 number; // number of the message in its handshake
 };
@@ -367,7 +367,7 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
     key.Descriptor = wpa ? u8(EAPOL_KEY_DESC_WPA) : u8(EAPOL_KEY_DESC_RSN);
     const u32 key_id = wpa && is_group_message(msg) ? second->GroupKeyId & GROUP_KEY_ID : 0;
     key.KeyInfo = u16(row.info | (wpa ? 0 : row.info_rsn) | version | key_id << 4);
-    if (wpa || row.rsn_tells_length)
+    if (wpa || row.rsn_has_key_length)
         key.KeyLen = cipher_key_length(is_group_message(msg) ? second->GroupCipher : peer->PairwiseCipher);
     os_move_mem(key.ReplayCounter, state.ReplayCounter, sizeof key.ReplayCounter);
     if (row.nonce)

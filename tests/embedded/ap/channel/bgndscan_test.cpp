@@ -167,7 +167,7 @@ TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
     BgndScanTestbed testbed(kZeroWait + "Channel=52\n");
     ASSERT_EQ(0, testbed.open("vn0"));
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
-    EXPECT_FALSE(may_have_radar(testbed.channel()));
+    EXPECT_FALSE(is_5g_dfs_channel(testbed.channel()));
     testbed.waitSeconds(80);
     EXPECT_EQ(52, testbed.channel());
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
@@ -177,7 +177,7 @@ TEST(ZeroWait, BssBeaconsOnOtherChannelDuringCac)
     testbed.radar();
     testbed.waitSeconds(5);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond());
-    EXPECT_FALSE(may_have_radar(testbed.channel()));
+    EXPECT_FALSE(is_5g_dfs_channel(testbed.channel()));
     if (const u8 checked = testbed.qchip.firmware->asked.background.channel) {
         testbed.radar(checked);
         testbed.waitSeconds(5);
@@ -196,7 +196,7 @@ TEST(ZeroWait, OpeningSecondBssDoesNotEndCac)
     ASSERT_EQ(0, testbed.open("vn0"));
     testbed.waitSeconds(20);
     const u8 meanwhile = testbed.channel();
-    EXPECT_FALSE(may_have_radar(meanwhile));
+    EXPECT_FALSE(is_5g_dfs_channel(meanwhile));
     ASSERT_EQ(0, testbed.open("vn1"));
     testbed.waitSeconds(5);
     EXPECT_EQ(meanwhile, testbed.channel());

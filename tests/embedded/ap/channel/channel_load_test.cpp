@@ -82,7 +82,7 @@ TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
 }
 
 // An alarm makes a BSS of 20 MHz choose another channel. The load is not measured until the channel has been chosen.
-TEST(ChannelLoad, IsMeasuredAgainAfterAlarm)
+TEST(ChannelLoad, NewChannelIsMeasuredAfterLoadAlarm)
 {
     Testbed testbed(kFirstChannel + "HT_BW=0\n");
     ASSERT_EQ(0, testbed.open("vn0"));

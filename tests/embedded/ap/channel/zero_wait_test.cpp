@@ -133,7 +133,7 @@ TEST(ZeroWait, BssBeaconsThoughFirmwareRefusesOffChannelRxPath)
         EXPECT_TRUE(testbed.beaconsAfterOneSecond());
         testbed.waitSeconds(60);
         EXPECT_TRUE(testbed.beaconsAfterOneSecond());
-        EXPECT_EQ(for_good, !may_have_radar(testbed.channel()));
+        EXPECT_EQ(for_good, !is_5g_dfs_channel(testbed.channel()));
     }
 }
 

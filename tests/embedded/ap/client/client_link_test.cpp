@@ -410,7 +410,7 @@ TEST(ClientLink, LinkClosedWhileJoiningLeavesNoState)
 }
 
 // Each search for a WPS push button begins with a scan, and other functions scan, too.
-TEST(ClientLink, LinkClosedDuringAScanConnectsAgain)
+TEST(ClientLink, ReopenedLinkConnectsThoughClosedDuringScan)
 {
     RootApTestbed testbed({.ssid = "home"});
     ASSERT_TRUE(testbed.join());

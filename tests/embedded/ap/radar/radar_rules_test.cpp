@@ -182,7 +182,7 @@ TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 
 // There was radar on the 160 MHz channel of the BSS. The band once returned to the first channel of the region. It was
 // then silent for half an hour, or used only 20 MHz.
-TEST(Radar, NetworkOf160MHzSwitchesToAvailable160MHzChannel)
+TEST(Radar, NetworkOf160MHzSwitchesToAvailable80MHzChannel)
 {
     for (const char *region : {"0", "3"}) { // the first channel of the region is 36, or 52
         RadarTestbed testbed("HT_BW=1\nVHT_BW=2\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
@@ -328,7 +328,7 @@ TEST(Radar, ClientLinkAloneNeedsCacInNewRegion)
 
 // The wireless mode of a closed BSS changes. Once, the driver then no longer knew the channel of the link, and ignored
 // radar there.
-TEST(Radar, ClientLinkLeavesChannelThoughModeOfClosedBssChanged)
+TEST(Radar, ClientLinkLeavesChannelAfterClosedBssChangesWirelessMode)
 {
     DfsTestbed testbed(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, testbed.open("apcli0"));
@@ -619,7 +619,7 @@ TEST(RadarDetectors, StartBeforeScanOfOtherBand)
 // The widest BSS has closed, but the radio still covers 160 MHz, with radar in the upper half. The detectors restart
 // when the transmit power changes, and after times of high throughput. They must then cover the whole width. Or a BSS
 // opens, which makes the radio narrower: the upper half had a detector of its own, which 80 MHz don't use.
-TEST(RadarDetectors, CoverWholeBandwidthOfRadio)
+TEST(RadarDetectors, CoverWholeRadioAfterWidestBssCloses)
 {
     for (const bool opens_again : {false, true}) {
         DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");

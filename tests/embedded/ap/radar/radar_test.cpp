@@ -57,7 +57,7 @@ void setNonOccupancyOfAllChannels(VSMP_ADAPTER *pAd, u16 seconds)
 
 } // namespace
 
-TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
+TEST(Radar, DetectionSwitchesChannelOrSilencesBand)
 {
     RadarTestbed testbed(k5G);
     ASSERT_EQ(0, testbed.open("vn0"));
@@ -71,7 +71,7 @@ TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
     testbed.radar();
     testbed.waitSeconds(3);
     EXPECT_TRUE(testbed.beaconsAfterOneSecond()) << "skipped channels are better than none";
-    EXPECT_FALSE(may_have_radar(testbed.channel()));
+    EXPECT_FALSE(is_5g_dfs_channel(testbed.channel()));
 
     // If all channels are in their non-occupancy period, the band is silent until the first period ends.
     testbed.set("vn0", "DfsNOPClean=0");
@@ -321,7 +321,7 @@ TEST(Radar, StartingBssCompletesAnnouncedChannelSwitch)
 
 // There is radar while a BSS opens, and the firmware's reply to one command is lost. Once, the new channel then had no
 // radar detection for three seconds.
-TEST(Radar, OpeningBssDoesNotSkipCac)
+TEST(Radar, CacRunsOnNewChannelIfRadarIsDetectedWhileBssOpens)
 {
     RadarTestbed testbed("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
     ASSERT_EQ(0, testbed.open("vn0"));

@@ -228,10 +228,10 @@ TEST_F(SpectrumMgmt, CommandsSendTpcAndMeasurementRequests)
         EXPECT_NE(nullptr, TpcReqLookUp(pAd, body[2]));
     }
 
-    std::vector<air::Address> asked_all;
+    std::vector<air::Address> group_request_senders;
     air.tap = [&](const air::Frame &frame) {
         if (frame.kind() == air::ACTION && frame.isGroupFrame())
-            asked_all.push_back(frame.address(2));
+            group_request_senders.push_back(frame.address(2));
     };
     for (const char *device : {"vn0", "vn1"})
         for (const char *of_all : {"TpcReq=0", "MeasureReq=0-0-6"})
@@ -239,7 +239,8 @@ TEST_F(SpectrumMgmt, CommandsSendTpcAndMeasurementRequests)
     wait(50);
     air.tap = nullptr;
     const air::Address main = stack("vn0").address(), guests = stack("vn1").address();
-    EXPECT_EQ((std::vector{main, main, guests, guests}), asked_all) << "each asks the stations of its own network";
+    EXPECT_EQ((std::vector{main, main, guests, guests}), group_request_senders)
+        << "each asks the stations of its own network";
 
     for (const char *refused : {"MeasureReq=1-4", "MeasureReq=50", "MeasureReq=80", "TpcReq=80", "TpcReq=50",
                                 "TpcReqByAddr=02:57:a0:00:00:0", "TpcCtrl=0:62", "PwrConstraint=3"})

@@ -104,7 +104,7 @@ TEST_F(CmmCfg, MacAddressesRatesAndPinsAreValidated)
     }
 }
 
-TEST_F(CmmCfg, WatfStationIsInOnlyOneList)
+TEST_F(CmmCfg, WatfAddEntryKeepsListedStationInItsList)
 {
     const auto add = [&](std::string text) { return set_vow_watf_add_entry(pAd, text.data()); };
     VOW_WATF_LIST *lists = pAd->vow_watf_list;

@@ -90,7 +90,7 @@ TEST_F(IqCaptureCommands, RawSamplesAreWrittenToAFile)
 
 // A sample of all receive paths consists of the words at one position in three groups of memory banks. The test fills
 // position 1: the second word of banks 0, 4 and 8.
-TEST_F(IqCaptureCommands, IqSamplesAreSplitByReceivePath)
+TEST_F(IqCaptureCommands, IqSamplesAreSplitByReceiveChain)
 {
     qchip.pokeAt(0x100020, 0x80000000 | 0x3FF << 10 | 5); // receive path 0: I is -1, Q is 5
     qchip.pokeAt(0x100030, 0x12345678);

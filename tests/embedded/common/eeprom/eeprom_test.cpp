@@ -338,7 +338,7 @@ TEST(EepromStore, MacAddressComesFromProfileThenModuleParameterThenEeprom)
     }
 }
 
-TEST(EepromStore, SingleBandModuleUsesOnlyItsBand)
+TEST(EepromStore, SupportedBandsAreReadFromEeprom)
 {
     for (const u8 band : {RF_CAP_2G, RF_CAP_5G}) {
         Bytes image = make_eeprom_image(0xAA);

@@ -56,7 +56,7 @@ TEST(ProfileText, RepeatedKeysAreReadInOrder)
     EXPECT_FALSE(VSMPGetKeyParameterWithOffset("K", value, &offset, sizeof value, text, TRIM));
 }
 
-TEST(ProfileText, SetKeyReplacesItsFirstLineIfThereIsRoom)
+TEST(ProfileText, SetParameterRemovesFirstOldLineAndAppendsNewOne)
 {
     static char text[PROFILE_TEXT_SIZE];
     const auto set = [](const char *before, int (*writer)(const char *, const char *, u32, char *)) {

@@ -53,16 +53,16 @@ TEST(CardReopen, SettingsMadeByCommandsAreReset)
     ReopenedCard card;
     const std::vector<u8> before = card.openAndCopyAdapter(500);
     std::vector<bool> moves(before.size()); // bytes that change without a command: clocks, counters, addresses
-    const auto may_move = [&](const auto &part) {
+    const auto ignore_changes_of = [&](const auto &part) {
         std::fill_n(moves.begin() + long(card.offsetInAdapter(part)), sizeof part, true);
     };
-    may_move(card.pAd->HwCtrl.ReserveHead);
-    may_move(card.pAd->ScanCtrl.ScanTimer);
-    may_move(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
-    may_move(card.pAd->pWscElem);
-    may_move(card.pAd->Bss2040CoexistTimer);
+    ignore_changes_of(card.pAd->HwCtrl.ReserveHead);
+    ignore_changes_of(card.pAd->ScanCtrl.ScanTimer);
+    ignore_changes_of(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
+    ignore_changes_of(card.pAd->pWscElem);
+    ignore_changes_of(card.pAd->Bss2040CoexistTimer);
     // only the first ChannelListNum entries are valid
-    may_move(card.pAd->DfsParameter.DfsChannelList);
+    ignore_changes_of(card.pAd->DfsParameter.DfsChannelList);
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
         card.close();

@@ -203,7 +203,7 @@ TEST_F(FastPathTx, QueuedFramesAreDroppedDuringAChannelSwitch)
 }
 
 // Frames of a video stream stay in order while tokens are scarce. Other frames are sent meanwhile.
-TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
+TEST_F(FastPathTx, VideoStreamStaysInOrderAndDelaysNoOtherFrames)
 {
     u8 next = 0;
     const auto film = [&](u32 frames) {

@@ -95,7 +95,7 @@ TEST_F(TxQueue, FullQueueRefusesPackets)
     tr.enq_cap = FALSE;
     EXPECT_FALSE(enqueueTestPacket(QID_BE, tr));
     PacketList list{};
-    packet_list_add_tail(&list, packet(station_frame(60)));
+    packet_list_append(&list, packet(station_frame(60)));
     EXPECT_FALSE(vsmp_enq_req(pAd, nullptr, QID_BE, &tr, FALSE, &list));
     EXPECT_EQ(1u, list.Number) << "still the caller's";
     VSMPFreeNdisPacket(pAd, packet_list_remove_head(&list));

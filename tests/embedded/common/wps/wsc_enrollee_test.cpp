@@ -52,7 +52,7 @@ TEST(WpsEnrollee, PushButtonAdmitsOneStation)
 
 // Both radios must announce the same UUID. Otherwise a laptop would detect two devices with a pushed button, and join
 // neither.
-static void expect_one_uuid(WpsTestbed &&testbed, const char *first, const char *second)
+static void expect_same_uuid_on_both_bands(WpsTestbed &&testbed, const char *first, const char *second)
 {
     testbed.startPushButton(first), testbed.startPushButton(second);
     std::set<Bytes> uuids;
@@ -67,10 +67,10 @@ static void expect_one_uuid(WpsTestbed &&testbed, const char *first, const char 
 }
 TEST(WpsEnrollee, BothRadiosAnnounceOneUuid)
 {
-    expect_one_uuid(TwoBandWpsTestbed(), "vn0", "vn1");
-    expect_one_uuid(TwoBandWpsTestbed(), "vn1", "vn0");
-    expect_one_uuid(TwoCardWpsTestbed(), "vn0", "vni0");
-    expect_one_uuid(TwoCardWpsTestbed(), "vni0", "vn0");
+    expect_same_uuid_on_both_bands(TwoBandWpsTestbed(), "vn0", "vn1");
+    expect_same_uuid_on_both_bands(TwoBandWpsTestbed(), "vn1", "vn0");
+    expect_same_uuid_on_both_bands(TwoCardWpsTestbed(), "vn0", "vni0");
+    expect_same_uuid_on_both_bands(TwoCardWpsTestbed(), "vni0", "vn0");
 }
 
 // The user has set a PIN for both bands. An attacker on one band learns the PIN from M4 and M6. The PIN must then be

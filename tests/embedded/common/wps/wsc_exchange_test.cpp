@@ -112,7 +112,7 @@ TEST_F(WpsExchange, EnrolleeGetsKeyThoughEachMessageIsLostOnce)
     EXPECT_TRUE(joinNetworkWithKey("phone", phone.learned->ssid, phone.learned->key));
 }
 
-TEST_F(WpsExchange, LongMessagesAreFragmented)
+TEST_F(WpsExchange, ExchangeFinishesThoughFragmentsAreLostOrDuplicated)
 {
     EXPECT_EQ(0, set("vn0", "WscFragment=1"));
     // true: every tenth fragment is lost; false: each frame arrives twice
@@ -161,23 +161,23 @@ TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
 TEST_F(WpsExchange, NewSettingsApplyDespiteNewWindowOrClosedInterface)
 {
     EXPECT_EQ(0u, pAd->WriteWscCfgToDatFile);
-    const auto set_up = [&](const std::string &old_ssid, const std::string &ssid) {
+    const auto reconfigure_bss = [&](const std::string &old_ssid, const std::string &ssid) {
         const air::Credential fresh{.ssid = ssid, .key = "a new passphrase"};
         EXPECT_TRUE(
             runWpsExchange("laptop", std::make_unique<air::WpsSupplicant>(accessPointPin(), fresh), old_ssid).finished);
     };
-    set_up("ci", "first");
+    reconfigure_bss("ci", "first");
     startWpsPin();
     wait(5000);
     EXPECT_TRUE(joinNetworkWithKey("phone", "first", "a new passphrase"));
 
-    set_up("first", "next");
+    reconfigure_bss("first", "next");
     WpsDaemon daemon(*this, "vn0");
     EXPECT_EQ(0, daemon.sendIoctl(WpsDaemon::WRITE_FILE, "/p.xml"));
     wait(5000);
     EXPECT_TRUE(joinNetworkWithKey("phone", "next", "a new passphrase"));
 
-    set_up("next", "second");
+    reconfigure_bss("next", "second");
     for (const char *device : {"vn2", "vn1", "vn0"})
         EXPECT_EQ(0, close(device));
     EXPECT_EQ(0, open("vn0"));
@@ -193,7 +193,7 @@ TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
         u8 wrong_in, silent_from;
         u16 error;
         u32 status;
-        bool ends_run;
+        bool ends_window;
     } cases[] = {
         {"message 3 is forged", PIN, PIN, 3, 99, 2, WSC_STATUS_ERR_AUTHENTICATOR, false},
         {"silent after Start", PIN, PIN, 0, 1, 0, WSC_STATUS_TRIGGERED, false},
@@ -217,11 +217,11 @@ TEST_F(WpsExchange, PinWindowClosesOnlyAfterPossiblePinGuess)
         EXPECT_FALSE(thief.learned);
         EXPECT_EQ(c.error, thief.error);
         EXPECT_EQ(c.status, wsc.WscStatus);
-        EXPECT_EQ(c.ends_run, !wsc.WscPinCode);
+        EXPECT_EQ(c.ends_window, !wsc.WscPinCode);
         // the peer list keeps the first station for 30 s
         wait(31'000);
         EXPECT_EQ(1u, std::exchange(farewells, 0));
-        EXPECT_EQ(!c.ends_run, runWpsExchange("phone", c.pin).finished);
+        EXPECT_EQ(!c.ends_window, runWpsExchange("phone", c.pin).finished);
         wait(31'000);
         farewells = 0;
     }
@@ -359,13 +359,13 @@ TEST_F(WpsExchange, ExternalRegistrarAdmitsEnrollee)
 {
     const struct {
         const char *roles;
-        u64 answers_after_ms;
+        u64 reply_delay_ms;
     } cases[] = {{"WscConfMode=2", 100}, {"WscConfMode=7", 100}, {"WscConfMode=2", 12'000}};
     for (const auto &c : cases) {
-        SCOPED_TRACE(c.roles + std::string(", ms: ") + std::to_string(c.answers_after_ms));
+        SCOPED_TRACE(c.roles + std::string(", ms: ") + std::to_string(c.reply_delay_ms));
         EXPECT_EQ(0, set("vn0", c.roles));
         WpsDaemon daemon(*this, "vn0");
-        daemon.answers_after_ms = c.answers_after_ms;
+        daemon.reply_delay_ms = c.reply_delay_ms;
         WpsPeer laptop(Role::Registrar, WpsPeer::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
         auto setup = std::make_unique<air::WpsSupplicant>(PIN);
         const WpsPeer &phone = setup->partner;

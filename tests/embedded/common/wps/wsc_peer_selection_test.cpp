@@ -64,12 +64,12 @@ TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
 // must be the next one. The same applies after another device has begun as a registrar and fallen silent.
 TEST(WpsPeerSelection, AuthorizedStationReachesRegistrarBeforeOthers)
 {
-    for (const bool had_stranger : {false, true}) {
-        SCOPED_TRACE(had_stranger);
+    for (const bool had_silent_registrar : {false, true}) {
+        SCOPED_TRACE(had_silent_registrar);
         WpsTestbed testbed;
         WpsDaemon daemon(testbed, "vn0");
         WpsPeer laptop = make_external_registrar();
-        if (had_stranger) {
+        if (had_silent_registrar) {
             auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
             stranger->partner.quirks.silent_from = 4;
             testbed.runWpsPeer("stranger", std::move(stranger));
@@ -280,13 +280,13 @@ TEST_P(WpsExchangeEnd, NextStationCanEnroll)
             EXPECT_FALSE(testbed.runWpsEnrollee("guest", WpsTestbed::PIN).learned);
             guest.deauthenticate();
         }
-        const bool took_it = last == 8 && GetParam().happens != send_forged_nack;
-        EXPECT_FALSE(took_it && testbed.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
+        const bool has_received_settings = last == 8 && GetParam().happens != send_forged_nack;
+        EXPECT_FALSE(has_received_settings && testbed.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
         if (!is_pushed)
             testbed.startPushButton();
         const auto next = air::joinByWps(testbed.station("tv"), "ci");
         ASSERT_TRUE(next);
-        EXPECT_EQ(took_it, learned && learned->key == next->key);
+        EXPECT_EQ(has_received_settings, learned && learned->key == next->key);
     }
 }
 INSTANTIATE_TEST_SUITE_P(By, WpsExchangeEnd, testing::ValuesIn(ends), [](const auto &info) { return info.param.name; });

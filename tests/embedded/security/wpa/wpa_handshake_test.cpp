@@ -146,10 +146,10 @@ TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
         Bytes said = frame.bytes;
         const std::span<u8> packet = std::span(said).last(frame.body().size() - llc_len);
         const auto nonce = packet.subspan(air::NONCE, 32);
-        const bool is_its_own = frame.address(2) == phone.address();
-        if (Bytes &seen = is_its_own ? snonce : anonce; seen.empty())
+        const bool is_from_phone = frame.address(2) == phone.address();
+        if (Bytes &seen = is_from_phone ? snonce : anonce; seen.empty())
             seen.assign(nonce.begin(), nonce.end());
-        if (!is_its_own || std::exchange(packet[0], 3) == 3)
+        if (!is_from_phone || std::exchange(packet[0], 3) == 3)
             return air::Fate::Arrives;
         std::fill_n(&packet[air::MIC], 16, u8{0});
         const Bytes ptk =
@@ -300,16 +300,16 @@ TEST(WpaHandshake, StationJoinsWithPmkFromDot1xDaemon)
     Station &phone = home.station("phone");
     const Bytes pmk(32, 0x5A);
     phone.supplicant = std::make_unique<Passphrase>(pmk);
-    const auto timesAsked = [&] { // EAPOL-Start frames that reached the daemon
+    const auto takeEapolStartCount = [&] { // EAPOL-Start frames that reached the daemon
         u32 count = 0;
         for (const Bytes &frame : home.stack("vn0").takeReceivedFrames())
             count += air::getNet16(frame, 12) == air::EAPOL && frame[15] == 1;
         return count;
     };
     const MAC_TABLE_ENTRY *entry = home.join(phone);
-    EXPECT_EQ(1u, timesAsked()) << "by the driver";
+    EXPECT_EQ(1u, takeEapolStartCount()) << "by the driver";
     home.supplicantOf(phone).sendEapolStart(phone);
-    EXPECT_EQ(1u, timesAsked()) << "by the station";
+    EXPECT_EQ(1u, takeEapolStartCount()) << "by the station";
     EXPECT_EQ(Heard{}, home.supplicantOf(phone).receivedMessages);
 
     const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload,
@@ -339,9 +339,9 @@ TEST(WpaHandshake, StationJoinsWithPmkFromDot1xDaemon)
 
     phone.leave();
     home.wait(50);
-    timesAsked();
+    takeEapolStartCount();
     home.join(phone);
-    EXPECT_EQ(0u, timesAsked());
+    EXPECT_EQ(0u, takeEapolStartCount());
     EXPECT_EQ((Heard{1, 3, 1, 3}), home.supplicantOf(phone).receivedMessages);
     EXPECT_EQ(16u, home.supplicantOf(phone).pmkid.size());
     EXPECT_EQ("one all up", home.sendDataBothWays(phone));
@@ -391,7 +391,7 @@ TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
         home.setPassphrase(laptop);
         home.join(phone);
         const SEC_CONFIG &sec = home.pAd->ApCfg.MBSSID[0].wdev.SecConfig;
-        home.kernel.runUntil([&] { return sec.RekeyCountDown == sec.RekeyInterval; }, 20'000'000);
+        home.kernel.runUntil([&] { return sec.RekeyCounter == sec.RekeyInterval; }, 20'000'000);
         home.wait(850);
 
         Bytes late;
@@ -528,17 +528,17 @@ TEST(WpaHandshake, Dot1xDaemonLearnsOfNewAssociation)
     WpaTestbed home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
     Station &phone = home.station("phone");
     phone.supplicant = std::make_unique<Passphrase>(Bytes(32, 0x5A));
-    const auto timesTold = [&] {
+    const auto takeRejoinNoticeCount = [&] {
         u32 count = 0;
         for (const Bytes &frame : home.stack("vn0").takeReceivedFrames())
             count += air::getNet16(frame, 12) == air::EAPOL && frame[14] == 0xDD;
         return count;
     };
     home.join(phone);
-    EXPECT_EQ(0u, timesTold());
+    EXPECT_EQ(0u, takeRejoinNoticeCount());
     phone.leaveSilently();
     home.join(phone);
-    EXPECT_EQ(1u, timesTold());
+    EXPECT_EQ(1u, takeRejoinNoticeCount());
 }
 
 // After two MIC failures within a minute, the access point deauthenticates all stations and accepts none for another
