@@ -36,7 +36,8 @@ struct CLIENT_CONN {
     // Index of the root access point's entry in the station table. Repeater client: 255 without an entry. Link: valid
     // only while bValid or pre_entry_alloc is 1.
     u8 RootWcid;
-    u8 pre_entry_alloc; // 1: the entry RootWcid is reserved or in use. Stays 1 until the connection ends.
+    // 1: the entry RootWcid is reserved or in use. 0 again after a failed association, or when the connection ends.
+    u8 pre_entry_alloc;
     u16 AuthRetryCnt, AssocRetryCnt;
     u32 DownReason, DownSubReason; // APCLI_LINKDOWN_*, APCLI_DISCONNECT_SUB_*
     VSMP_TIMER AuthTimer, AssocTimer;
@@ -69,7 +70,7 @@ struct JOIN_RECORD {
     u32 AKMMap, PairwiseCipher, GroupCipher;
     u8 RsnIe[MAX_VIE_LEN];
     u16 RsnIeLen;
-    s32 Rssi;          // dBm: signal of the chosen access point. Not set if the link looks for a fixed BSSID
+    s32 Rssi;          // dBm: signal of the chosen access point. Not measured if the link looks for a fixed BSSID
     u8 CellPowerLimit; // dBm: power limit that the access point announces; 255: no limit
     u8 ForWps;         // 1: the link joins only for WPS, without the network's security
 };
@@ -109,24 +110,27 @@ struct LINK_CONFIG {
     u8 WantedBssid[ADDR_LEN];     // zeros: any access point with the wanted SSID
     u8 LastFailedBssid[ADDR_LEN]; // BSSID of the last access point with which a join failed
     u8 HasPowerLimit;             // 1: the root access point limits the band's transmit power
-    u8 PeerExist;                 // 1: the wanted network was received on the link's channel
-    u8 CsaChannel;                // channel to which the band follows the root access point; 0: none
+    // 1: the wanted network was received on the link's channel, and is at least as wide as the band. Cleared with each
+    // join request.
+    u8 PeerExist;
+    u8 CsaChannel; // channel to which the band switches because the root access point has announced it; 0: none
 
     // Automatic connect: the link scans, then tries the networks that the scan found, one after the other.
     u8 AutoConnectFlag; // 1: the command ApCliAutoConnect has switched automatic connect on
     u8 ApCliAutoConnectRunning;
-    u8 ScanPending; // 1: a scan for this link has started and has not ended
-    // 1: the last scan was cancelled and found no network. After the next failed search the link scans again
+    u8 ScanPending; // 1: a scan of automatic connect or of WPS by PIN has started for this link, and has not ended
+    // 1: the last scan was cancelled and found no suitable network. After the next failed search, the link scans again.
     u8 ScanAgain;
-    u8 BwAdjustCnt; // how often automatic connect has changed the band's width or channel since its scan
+    // Number of times that automatic connect has changed the band's width or channel since its last scan.
+    u8 BwAdjustCnt;
     CANDIDATE_TABLE CandidateTab;
 };
 
 struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     WDEV wdev;
     u8 DevCreated;
-    // Number of reasons to keep the link disconnected (ScopedLinkDisconnect, WPS). Above 0 the link counts as disabled,
-    // and Enable stays as configured.
+    // Number of reasons to keep the link disconnected: ScopedLinkDisconnect, WPS, or a network device that is closing.
+    // Above 0 the link counts as disabled, and Enable stays as configured.
     u8 Holds;
     u8 ifIndex;
     u16 ProbeReqCnt;
@@ -134,21 +138,25 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     VSMP_TIMER ProbeTimer;
     char Ssid[SSID_LEN_MAX + 1]; // SSID of the network that the link joined last
     u8 SsidLen;
-    // 1: another link leads to the same network: one of the two has received a frame that the other sent
+    // 1: this link and another link lead to the same network, although their SSIDs differ: one of them has received a
+    // frame that the other has sent
     u8 SharesRootNetwork;
     WSC_CTRL WscControl;
-    // 1: a U-APSD service period is open, in which the root access point sends buffered packets. Always 0 today: a link
-    // never sleeps.
+    // 1: a U-APSD service period is open, in which the root access point sends buffered packets. Never set, since a
+    // link never sleeps.
     u8 UapsdSpOpen;
     DESIRED_TX_SETTING DesiredTxSetting;
     NET_COUNTERS counters;
-    u32 BeaconRxTime; // ticks: last beacon or data frame from the root access point
-    // Last beacon from the root access point, for the log: its time in ticks, and Mlme.Now32 at that time.
+    // Ticks: last beacon or data frame from the root access point. Also set when the link connects, and during scans.
+    u32 BeaconRxTime;
+    // Time of the last beacon from the root access point, in ticks, and the value of Mlme.Now32 at that time. Both are
+    // only logged.
     u32 BeaconTick, BeaconNow32;
     u32 LinkUpTime; // ticks: when the link was associated
     UNCONFIRMED_SWITCH UnconfirmedSwitch;
     u8 ReplayCounter[8]; // replay counter of the link's reports of TKIP MIC failures
     Completion IfDownDone, LinkDownDone;
     u8 TxopCnt[5];
-    u32 ReptInsertDrop; // packets dropped because too many requests for repeater clients were queued
+    // Number of packets dropped because too many requests for repeater clients were queued. Never read.
+    u32 ReptInsertDrop;
 };

@@ -1,5 +1,5 @@
-// Repeater clients. For each host behind the card, a repeater client joins the root access point as a station with a
-// MAC address of its own.
+// Repeater clients. A repeater client represents one host behind the card: it joins the root access point as a further
+// station with its own MAC address.
 #pragma once
 
 #include "ql_wifi/records/apcli.h"
@@ -16,13 +16,14 @@ enum : u8 { // REPT_CLI_ENTRY::ConnectState
 struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 Block;
     u8 CliInUse; // 1: the slot is in use
-    u8 bEth;     // 1: the host is connected by cable, and is no station of our BSSs
+    u8 bEth;     // 1: the host is not a station of this card: it is connected by cable, or to another card
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
-    u8 RemovalQueued;     // 1: a request to remove the client is queued
+    u8 RemovalQueued;     // 1: a request to remove the client is queued. Stays 1 until the slot is used again.
     u8 FakeMac[ADDR_LEN]; // MAC address of the client as a station of the root access point
     u8 RealMac[ADDR_LEN]; // MAC address of the host
-    // 1: a request to remove the client is queued; 0 again when the slot is allocated
+    // MAC address from the client identifier of the host's last DHCP request. The request was sent with FakeMac in its
+    // place, and the driver restores the address in the server's reply. Zeros: none.
     u8 DhcpId[ADDR_LEN];
     WDEV *wdev; // the client link over which the repeater client joins
     VSMP_ADAPTER *pAd;
@@ -36,7 +37,7 @@ struct REPT_MAP_ENTRY { // element of a ReptMapHash chain, which finds a client 
     REPT_MAP_ENTRY *pNext;
 };
 
-struct REPT_IGNORE_ENTRY { // a host that gets no repeater client
+struct REPT_IGNORE_ENTRY { // an address for which no repeater client is created
     u8 MacAddr[ADDR_LEN];
     u8 Idx, Valid;
     REPT_IGNORE_ENTRY *pNext;
@@ -47,16 +48,16 @@ struct CLI_LINK_MAP {
     WDEV *pMbssWdev, *pCliWdev;
 };
 
-// A host behind the root access point: a link has received a frame from it. Hosts are recorded only while at least two
-// links are connected.
+// A host behind the root access point: a link has received a frame from this host. Hosts are recorded only while at
+// least two links are connected.
 struct HOST_BEHIND_ROOT_AP {
     u8 Addr[ADDR_LEN];
     u32 At; // ticks: when the frame was received
 };
 
 struct Repeater {
-    // Taken with BhLock. Protects the pools, hash tables, ignore table and CliLinkMap. The transmit path only reads
-    // them, with bottom halves disabled.
+    // Taken with BhLock. Protects the pools, hash tables, ignore table and CliLinkMap. The transmit path reads them
+    // without this lock, with bottom halves disabled.
     SpinLock ReptLock;
     REPT_CLI_ENTRY *pRepeaterCliPool; // indexed by CliIdx; null while the repeater function is off
     REPT_MAP_ENTRY *pRepeaterCliMapPool;
@@ -67,10 +68,10 @@ struct Repeater {
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
     u8 ReptExiting;                  // 1: the repeater function is being switched off, and no host gets a new client
-    u32 ReptScanTime[MAX_APCLI_NUM]; // by link, in ticks: last scan for a lost network; 0: no scan yet
+    u32 ReptScanTime[MAX_APCLI_NUM]; // ticks, for each link: start of the last scan for a lost network; 0: no scan yet
     HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // only the first card's table is used, for the links of all cards
     u8 BridgeAddr[ADDR_LEN];                   // MAC address of the kernel's bridge device
-    // If ClonedStaBfValid is 1, only the repeater client with the index ClonedStaBfCliIdx announces to the root access
-    // point that it is a beamformee.
+    // If ClonedStaBfValid is 1, the repeater client with the index ClonedStaBfCliIdx has announced to the root access
+    // point that it is a beamformee. No further client then announces this.
     u8 ClonedStaBfValid, ClonedStaBfCliIdx;
 };

@@ -51,7 +51,8 @@ static NetDevice *create_link_net_device(VSMP_ADAPTER *pAd, u8 idx)
     return net_dev;
 }
 
-// Copies channel and width from the BSSs on the link's band. On a card with one radio, copies them from the first BSS.
+// Copies channel, width, streams, STBC and LDPC settings from the BSSs on the link's band. On a card with one radio,
+// copies them from the first BSS.
 static void copy_phy_settings_from_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const AP_CFG &ap = pAd->ApCfg;

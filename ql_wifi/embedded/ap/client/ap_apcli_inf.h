@@ -16,18 +16,20 @@ void ApCli_Remove(VSMP_ADAPTER *);
 // Returns the link that has this network device, or null.
 APCLI_ENTRY *link_of_device(VSMP_ADAPTER *, const NetDevice *);
 int ApCli_Open(VSMP_ADAPTER *, NetDevice *); // returns FALSE if no configured link has this network device
-// Disconnects the link's repeater clients and then the link, waits for each, and releases the radio. FALSE: no link has
-// this network device.
+// Disconnects the link's repeater clients and then the link, waits for each, and releases the radio. Also ends the
+// link's scan and WPS. FALSE: no link has this network device.
 int ApCli_Close(VSMP_ADAPTER *, NetDevice *);
 void start_link_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
-// Sets the PHY modes of the open links again, after their band has started with other modes.
+// Applies the PHY modes of the open links again. Called after a new mode of the main BSS has moved the links to another
+// band.
 void update_phy_modes_of_links(VSMP_ADAPTER *);
 // The kernel calls these two functions to open and close the network device of a link.
 int ApCli_VirtualIF_Open(NetDevice *);
 int ApCli_VirtualIF_Close(NetDevice *);
 
 // --- connecting --------------------------------------------------------------------------------------------------
-// Queues a join request for each enabled link that is up and not connected.
+// Queues a join request for each link that is enabled, up and not connected. Queues none while the link's band is
+// unavailable, or while its channel is being checked for radar (CAC).
 void ApCliIfUp(VSMP_ADAPTER *);
 // Disconnects the links that are disabled or held (ScopedLinkDisconnect), and waits until they are down. Never call it
 // on the management task: that task disconnects them.

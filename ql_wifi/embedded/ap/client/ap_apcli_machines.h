@@ -13,10 +13,12 @@ enum : u16 {
     MLME_STATUS_REJECTED = 83,
 };
 
-// The result that the other machines send to the control machine.
+// A message to the control machine: the result of a search, an authentication or an association, or the request to
+// connect a new repeater client.
 struct APCLI_RESULT {
-    le16 Status;       // 0: success. Otherwise the 802.11 status code of the root access point, or MLME_STATUS_*
-    u8 Addr[ADDR_LEN]; // MAC address of a new repeater client; unused in other results
+    le16 Status; // 0: success. Otherwise the 802.11 status code of the root access point, or MLME_STATUS_*
+    // MAC address of the new repeater client in a request to connect it. Otherwise zeros. Never read.
+    u8 Addr[ADDR_LEN];
     u8 ifIndex;
     u8 CliIdx; // index of the repeater client; CLI_IDX_NONE: the result is for the link
 };

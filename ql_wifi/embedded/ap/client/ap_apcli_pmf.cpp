@@ -26,8 +26,8 @@ bool apply_pmf_settings(SEC_CONFIG &sec)
     return possible || !pmf.Desired_MFPC;
 }
 
-// Switches one PMF setting on or off. text: the new value, 0 for off. line: the log text for it. handler: the command's
-// name in the log.
+// Switches one PMF setting on or off. text: the new value, 0 for off. line: the log text for the new value. handler:
+// the name of the command's function, for the log.
 static int set_pmf_setting(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, const char *line,
                            const char *handler)
 {

@@ -10,7 +10,9 @@ struct SEC_CONFIG;
 // is configured, but works only with WPA2 and AES.
 bool apply_pmf_settings(SEC_CONFIG &);
 
-// Commands for the link whose interface they were sent to. An empty text returns FALSE.
+// Each command sets an option of the link to whose interface it was sent. The link uses the new value when it joins
+// next. FALSE: the text is empty, or the interface is not a link. The SHA256 option has no effect on a link: the root
+// access point's offer decides.
 int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *, char *text); // management frame protection capable
 int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *, char *text); // management frame protection required
 int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *, char *text);

@@ -37,8 +37,8 @@ static void set_link_enabled(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
 
-// True: the user has changed the authentication mode or the cipher since the link was connected. Such a link has to
-// disconnect: otherwise it would stay unencrypted after the user has configured a key. Scripts often set the same
+// True: the link is connected with an authentication mode or a cipher that the user has replaced since. Such a link has
+// to disconnect: otherwise it would stay unencrypted after the user has configured a key. Scripts often set the same
 // values again, and then the link stays connected.
 static bool has_security_changed_since_join(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {

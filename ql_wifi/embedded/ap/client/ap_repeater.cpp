@@ -140,7 +140,7 @@ void clear_repeater_ignore_table(VSMP_ADAPTER *pAd)
 void refill_repeater_ignore_table(VSMP_ADAPTER *pAd)
 {
     // Keeps the list of network devices unchanged. The network lock can't be used here: a command may hold it while it
-    // waits for this task.
+    // waits for the management task, which calls this function when a link joins.
     BhOff guard;
     clear_repeater_ignore_table(pAd);
     for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev)) {
@@ -226,7 +226,8 @@ static bool has_repeater_client_on_another_card(const VSMP_ADAPTER *pAd, const u
     return has;
 }
 
-// Runs for every packet. Bottom halves are disabled, so the hash chains can be read without the lock.
+// Runs for most packets that the network stack sends over a link. Bottom halves are disabled, so the hash chains can be
+// read without the lock.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
 {
     if (!pAd) {
@@ -529,7 +530,7 @@ static void disconnect_all_repeater_clients(VSMP_ADAPTER *pAd)
         if (request_link_or_client_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
             ReptWaitLinkDown(&client);
     }
-    // The management task may still be removing the last client.
+    // The last client may not be removed yet, and the management task may still use the pools.
     for (u32 tick = 0; (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning) && tick < 1000; tick++) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wait entry to be deleted", "RepeaterCtrlExit");
         may_sleep() ? msleep(1000 / OS_HZ) : VsmpOsMsDelay(10);
@@ -583,8 +584,9 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
         };
         const bool is_late =
             !is_repeater_client_port_open(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
-        if (another_link_forwards_group_frames(
-                client.wdev)) // otherwise its host's broadcasts would be sent with the other link's address
+        // Disconnects a client whose link carries no group frames. Otherwise, the link that carries them would send the
+        // broadcasts of the client's host with that link's own address.
+        if (another_link_forwards_group_frames(client.wdev))
             disconnect(APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
         else if (is_late && client.CtrlState == APCLI_LINK_IDLE)
             queue_repeater_client_removal(pAd, &client);

@@ -1,5 +1,5 @@
-// Repeater clients: for each host behind this card, the client link joins the root access point once more, as a station
-// with a MAC address of its own.
+// Repeater clients: a client link registers the hosts behind this card at the root access point as further stations,
+// each with its own MAC address.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -7,7 +7,7 @@
 enum : u8 {
     CLIENT_ADDR_OF_HOST = 1,
     CLIENT_ADDR_WITH_VENDOR_OUI = 2
-}; // MACRepeaterOuiMode. With any other value, the address begins with the link's first three bytes
+}; // MACRepeaterOuiMode. With any other value: the first half of the link's address, then the host's second half
 
 void RepeaterCtrlInit(VSMP_ADAPTER *);
 void RepeaterCtrlExit(VSMP_ADAPTER *);
@@ -22,21 +22,23 @@ inline REPT_CLI_ENTRY *find_repeater_client(VSMP_ADAPTER *pAd, u8 by_station, co
     return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, by_station, addr, TRUE) : nullptr;
 }
 // Returns the repeater client to which a received frame is addressed, or null. own_mac: the index of the chip's own MAC
-// address that matched, from the frame's descriptor. It saves a search. addr: the frame's receiver address.
+// address that matched, from the frame's descriptor. The right index saves a search. addr: the frame's receiver
+// address.
 REPT_CLI_ENTRY *find_repeater_client_by_omac_index(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
 // Returns the repeater client whose entry for the root access point has this WCID, or null.
 const REPT_CLI_ENTRY *find_repeater_client_by_wcid(const VSMP_ADAPTER *, u8 wcid);
-// Called every second. With automatic connect, a link that has lost its network scans for it, at most every 23 s. This
-// works only with CLIENT_ADDR_WITH_VENDOR_OUI.
+// Called every second. A link with automatic connect scans for its wanted network while it is not connected to it, at
+// most every 23 s. Does nothing unless the repeater function is on, with CLIENT_ADDR_WITH_VENDOR_OUI.
 void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);
 // Disconnects the repeater client of the host "station". Does nothing if the host has no client. sub_reason:
 // APCLI_DISCONNECT_SUB_*
 void disconnect_repeater_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
-// Disconnects the repeater clients of a station that has left this card, on all cards: a bridge had sent the station's
-// packets over their links, too. If the station has joined another card itself, that card keeps its client.
+// Disconnects the repeater clients of a station that has left this card. Searches all cards, since a bridge also sends
+// the station's packets over the links of other cards. A card that the station itself has joined keeps its client.
 void disconnect_repeater_clients_of_station(VSMP_ADAPTER *, const u8 *station);
-// Disconnects our repeater client that has the address of a new station. The station is the repeater client of another
-// repeater, which forms addresses as we do: the host is now behind that repeater.
+// Disconnects our repeater client that has the same address as a new station of ours. The station is the repeater
+// client of another repeater, which forms addresses as we do: the host is now behind that repeater. Does nothing if the
+// station is the host of our client.
 void disconnect_repeater_client_by_fake_mac(VSMP_ADAPTER *, const u8 *station);
 
 // --- functions for the client links ----------------------------------------------------------------------------------
@@ -53,10 +55,12 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *);
 void CliLinkMapInit(VSMP_ADAPTER *);
 void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
 
-// The ignore table contains the hosts that get no repeater client. These are the addresses of this system's own network
-// devices, and hosts whose client the root access point has refused. The bridge's address is not in the table: the
-// bridge sends the system's own packets, and gets a client.
-void refill_repeater_ignore_table(VSMP_ADAPTER *); // called when a link joins; clears the table first
+// The ignore table contains the addresses that get no repeater client: those of this system's own network devices, of
+// hosts whose client the root access point has refused or not answered, and of hosts for whose client no address was
+// free. The bridge's address is not in the table: the bridge sends the system's own packets, and gets a client.
+// refill_repeater_ignore_table() clears the table, and adds the network devices. It is called when a link joins, and
+// when the repeater function is switched on while a link is connected.
+void refill_repeater_ignore_table(VSMP_ADAPTER *);
 void clear_repeater_ignore_table(VSMP_ADAPTER *);
 void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
 void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);

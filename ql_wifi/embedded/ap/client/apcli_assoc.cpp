@@ -34,9 +34,9 @@ void finish_association_attempt(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 
 }
 
 // --- the root access point's station table entry -----------------------------------------------------------------
-// Decides whether management frames are protected (PMF), and builds the link's RSN element. PMF is used if the link and
-// the access point both support it. The element is sent in the association request, and again in message 2 of the
-// handshake.
+// Decides whether management frames are protected (PMF), and builds the RSN or WPA element of the link or repeater
+// client. PMF is used if the link and the access point both support it, and the network uses WPA2. The element is sent
+// in the association request, and again in message 2 of the handshake.
 void set_pmf_and_build_rsne(const LinkOrClient &who, MAC_TABLE_ENTRY *root)
 {
     const JOIN_RECORD &aux = who.link->MlmeAux;
@@ -75,9 +75,11 @@ MAC_TABLE_ENTRY *reserve_root_ap_entry(VSMP_ADAPTER *pAd, const LinkOrClient &wh
 }
 
 // --- the association request -------------------------------------------------------------------------------------
-// Returns the beamforming role that the request announces, as a value of ETxBfEnCond. The root access point may sound
-// only one repeater client of the card, in place of the client's host. The first client whose host is a station of a
-// BSS with beamforming gets this role. ClonedStaBfCliIdx stores the client, but not in legacy modes without 802.11ac.
+// Returns the beamforming role that the request announces, as a value of ETxBfEnCond. With the repeater function off,
+// this is the card's own role. Otherwise the root access point may sound only one repeater client of the card, in place
+// of the client's host. The first client whose host is a station of a BSS with beamforming gets this role, and
+// ClonedStaBfCliIdx stores its index. In modes that combine 802.11a, b or g with 802.11n, but not with 802.11ac, the
+// index is not stored, and each such client gets the role.
 u32 reserve_beamforming_role(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;

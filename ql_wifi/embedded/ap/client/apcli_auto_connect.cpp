@@ -95,8 +95,8 @@ static void switch_to_last_candidate_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &lin
         LOG(LOG_CLIENT, LOG_ERROR, "go_to_last: no way to channel %d\n", next.Channel);
 }
 
-// Enables the link, which then joins within 2 s. The command ApCliEnable can't be used here: it needs the network lock,
-// which another command may hold while it waits for this task.
+// Enables the link, which then joins within 2 s. Does not run the command ApCliEnable: that command may wait for the
+// management task, on which this function runs.
 static void enable_link(APCLI_ENTRY &link)
 {
     link.Enable = 1;

@@ -7,7 +7,8 @@
 // Called when a scan for this link has ended. The link tries the strongest suitable network. FALSE: automatic connect
 // is off for this link.
 int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);
-// Called when the link could not join a network. The link tries the next network that the scan has found.
+// Called when the link could not join a network. The link tries the next network that the scan has found. After the
+// last network, automatic connect ends.
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *, WDEV *);
 int start_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &); // returns FALSE if no scan can begin
 
@@ -17,10 +18,10 @@ inline bool is_auto_connect_scanning(const APCLI_ENTRY &link)
 {
     return link.ScanPending && link.ApCliAutoConnectRunning;
 }
-// Called every 2 s. After the link's scan, the link tries the networks that were found. The scan may also have been cut
-// short, by a channel switch or because a BSS was closed.
+// Called every 2 s. If a partial scan for the link was cancelled between two of its steps, the link now tries the
+// networks found so far. Other scans call ApCliAutoConnectExec themselves when they end.
 void continue_auto_connect_after_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
-// Ends the scan. Called when the link's network device closes.
+// Ends the link's scan, and enables the link again. Called when the link's network device closes.
 void cancel_auto_connect_scan(VSMP_ADAPTER *, APCLI_ENTRY &);
 
 CANDIDATE make_root_ap_candidate(const BSS_ENTRY &);

@@ -79,7 +79,7 @@ bool has_wanted_ssid(const BCN_IE_LIST &list, const WANTED_NETWORK &wanted)
 bool is_local_netdev_address(const u8 *bssid)
 {
     // Keeps the list of network devices unchanged. The network lock can't be used here: a command may hold it while it
-    // waits for this task.
+    // waits for the management task, which calls this function.
     BhOff guard;
     NetDevice *dev = netdev_next(nullptr);
     while (dev && !os_equal_mem(dev->dev_addr, bssid, ADDR_LEN))

@@ -27,8 +27,8 @@ static APCLI_ENTRY &link_of_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True: the band has to follow the root access point to this channel, even if the band has already begun a switch to
-// another channel. False: 802.11h is off (IEEE80211H), or the band can't use the channel, is already on it, or already
-// switches to it. The last case is frequent, since each beacon repeats the announcement.
+// another channel. False: no channel is announced (0), 802.11h is off (IEEE80211H), or the band can't use the channel,
+// is already on it, or already switches to it. The last case is frequent, since each beacon repeats the announcement.
 static bool may_switch_for_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of_wdev(pAd, wdev).CsaChannel &&

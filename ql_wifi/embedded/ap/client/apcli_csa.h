@@ -1,6 +1,7 @@
 // Channel switches of a link's root access point. When the access point announces a switch (CSA), our band switches,
-// too. It returns to its old channel if the access point is not found on the new one. That also happens if radar has
-// moved only our band.
+// too. The band returns to its old channel if the link does not find the access point on the new channel. After radar
+// on our band, the access point may have stayed on the old channel: the band then returns when the non-occupancy period
+// of that channel ends.
 #pragma once
 
 #include "ql_wifi/records/apcli.h"
@@ -9,9 +10,10 @@
 // there is still time. Each beacon repeats the announcement, and the access point still uses its old channel.
 inline bool is_csa_due_soon(u8 mode, u8 beacons) { return mode == 1 || beacons <= 10; }
 
-void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);     // follows the announcement in a beacon
-void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // switches the link's band
+// Switches the band if the beacon announces a channel switch.
+void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);
+void switch_to_root_ap_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // queues a switch of the link's band
 // Called when radar moves our band: root access points may stay on the old channel.
 void record_radar_channel_switch(VSMP_ADAPTER *, u8 from, u8 to);
-void confirm_switch_if_root_ap_heard(APCLI_ENTRY &, const BCN_IE_LIST &); // called for each beacon
+void confirm_switch_if_root_ap_heard(APCLI_ENTRY &, const BCN_IE_LIST &); // called for each beacon outside scans
 void revert_failed_channel_switch(VSMP_ADAPTER *, APCLI_ENTRY &);         // called every 2 s

@@ -107,9 +107,9 @@ void request_association(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 }
 
 // --- ending a connection -----------------------------------------------------------------------------------------
-// True: a deauthentication from this repeater client could disconnect its host. The client uses the host's own address,
-// and the host has left us: it may have joined the root access point itself. With PMF there is no such danger, since
-// the root access point can tell the two apart.
+// True: a deauthentication from this repeater client could disconnect its host. The client uses the host's own address
+// and ends with APCLI_DISCONNECT_SUB_REMOVE_STA: the host may have joined the root access point itself. With PMF there
+// is no such danger, since the root access point can tell the frames of client and host apart.
 bool would_deauth_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
@@ -133,8 +133,8 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
            pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// True: this repeater client was associated, but its handshake has failed. The root access point may have a passphrase
-// for each station.
+// True: this repeater client was associated, but its handshake has failed. The root access point may expect another
+// passphrase from each station.
 bool has_failed_handshake(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
@@ -159,9 +159,9 @@ void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
 }
 
-// Ends a repeater client that the root access point has refused. The access point may be full, or may not accept this
-// station. The client's host gets no new client before the link joins again. Until then, the link sends the host's
-// packets.
+// Ends a repeater client that the root access point has refused or not answered. The access point may be full, or may
+// not accept this station. The client's host gets no new client before a link joins again. Until then, the link sends
+// the host's packets.
 void replace_repeater_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
@@ -377,8 +377,8 @@ void end_join_after_retries(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 &cou
     handle_root_ap_refusal(pAd, who);
 }
 
-// Sends the authentication request again with the same algorithm. The state stays the same: AUTHENTICATING, or
-// AUTH_RETRY.
+// Sends the authentication request again with the same algorithm, or ends the join attempt after RETRIES_MAX retries.
+// During the retries, the state stays the same: AUTHENTICATING, or AUTH_RETRY.
 void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
@@ -480,8 +480,8 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.conn->CtrlState = APCLI_LINK_DISASSOCIATING;
 }
 
-// Ends the connection after the association machine has sent a disassociation. That machine also sends a disassociation
-// if the root access point leaves an SA query unanswered.
+// Ends the connection after the association machine has handled a request for a disassociation. Such a request also
+// comes from an SA query that the root access point has left unanswered.
 void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);

@@ -82,8 +82,9 @@ static const WDEV *find_sending_link_of_card(VSMP_ADAPTER *card, const u8 *sourc
     return client && has_sent_recently(card, *client) ? client->wdev : nullptr;
 }
 
-// Returns the link that has sent with this address, for itself or for a repeater client. Null: no link has. If repeater
-// clients of two cards have the address, the client of this card counts.
+// Returns the link that has sent with this address, for itself or for a repeater client. Null: no link uses the
+// address, or its repeater client has sent nothing for 2 s. If repeater clients of two cards have the address, the
+// client of this card counts.
 static const WDEV *find_sending_link(VSMP_ADAPTER *pAd, const u8 *source)
 {
     const WDEV *sender = find_sending_link_of_card(pAd, source);
@@ -103,8 +104,8 @@ bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
     if (!link || !sender || sender == &link->wdev)
         return sender;
     // The frame was received over another link than the one that sends with this address. If repeater clients use their
-    // hosts' addresses, the sender may be a host with this address, and not the client. This can't be if both links
-    // lead to the same network.
+    // hosts' addresses, the frame may come from the host itself, and not from its client. This is impossible if both
+    // links lead to the same network.
     const bool may_be_host = repeater_clients_use_host_addresses(pAd) &&
                              !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
                              !are_links_to_same_network(&link->wdev, sender);

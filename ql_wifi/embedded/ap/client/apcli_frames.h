@@ -11,7 +11,7 @@ struct VSMP_ADAPTER;
 struct WDEV;
 enum class FrameKind : u8;
 
-s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // returns the link with this MAC address, or -1
+s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // returns the index of the link with this MAC address, or -1
 inline bool isValidApCliIf(u16 idx) { return idx < 2; }
 void ApCliMgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *da, const u8 *bssid, u16 link);
 u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
@@ -24,7 +24,7 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
 bool detect_own_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
 // True: repeater clients use their hosts' own addresses (MACRepeaterOuiMode=1).
 bool repeater_clients_use_host_addresses(const VSMP_ADAPTER *);
-// Handles the source address of a frame that a link received: its host is behind the root access point. If the host was
-// a station of ours, it has left without a deauthentication. Then its entry is marked (IsBehindNeighbourAp), and a
-// repeater client that uses the host's address is disconnected.
+// Records that the host with this source address is behind the root access point: a link has received a frame from it.
+// If the host still has an entry as a station of ours, it has left without a deauthentication. The function then marks
+// the entry (IsBehindNeighbourAp), and disconnects a repeater client that uses the host's address.
 void handle_host_behind_root_ap(VSMP_ADAPTER *, const u8 *source);

@@ -98,8 +98,8 @@ void set_root_ap_security(const JoinContext &j)
     j.root->Sst = SST_ASSOC;
 }
 
-// Disconnects the link or repeater client if the firmware has refused an entry or a key for it: it would receive
-// nothing. A link then joins again.
+// Disconnects the link or repeater client if the firmware has refused an entry or a key for this connection, which
+// would then receive nothing. A link joins again.
 void disconnect_if_refused(const JoinContext &j, int answer)
 {
     if (answer != STATUS_OK)
@@ -361,7 +361,9 @@ void apply_root_ap_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
     if (is_limited || link.HasPowerLimit)
         ChangeToCellPowerLimit(pAd, band, dbm);
     if (percentage != before && !apply_tx_power_by_channel_switch(pAd, &link.wdev)) {
-        percentage = before; // the next beacon repeats the attempt
+        // Keeps the old value, so that the change is repeated: with the root access point's next beacon or, after a
+        // disconnection, when the link connects again.
+        percentage = before;
         return;
     }
     link.HasPowerLimit = is_limited;

@@ -20,8 +20,8 @@ bool are_links_to_same_network(const WDEV *link, const WDEV *other)
     return link == other || have_one_name || (one.SharesRootNetwork && two.SharesRootNetwork);
 }
 
-// From now on, only one of the two links carries the group frames. RepeaterLinkMonitor disconnects the repeater clients
-// over the other link.
+// Marks both links as leading to the same network. If a bridge connects them, only one of them carries the group frames
+// from now on, and RepeaterLinkMonitor disconnects the repeater clients over the other link.
 void mark_links_to_same_network(const WDEV *link, const WDEV *other)
 {
     if (!are_links_to_same_network(link, other))

@@ -21,17 +21,19 @@ bool another_link_forwards_group_frames(const WDEV *link);
 // True: both links have joined networks with the same SSID, or one link has received a frame that the other link has
 // sent.
 bool are_links_to_same_network(const WDEV *link, const WDEV *other);
-// Called when one of the two links has received a frame that the other has sent.
+// Records that both links lead to the same network. Called when one of them has received a frame that the other has
+// sent.
 void mark_links_to_same_network(const WDEV *link, const WDEV *other);
 
 // note_host_behind_root_ap() records a host from which a link has received a frame. was_recently_heard_behind_root_ap()
 // returns true for one second after that, and the host then gets no repeater client. The reason: a bridge forwards the
 // host's frames from one link to the other, and a repeater client with the host's address would take the host's place
-// at the router.
+// at the router. While fewer than two links are connected, no host is recorded.
 void note_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 
 // True: the card of the access point "bssid" has a client link that is a station of ours.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
-// True: the card of the root access point is a station of ours, too, so frames would loop. This link has to disconnect.
+// True: a client link of the root access point's card is a station of ours, so frames would loop, and this link is the
+// one that has to disconnect.
 bool must_disconnect_looped_link(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

@@ -167,8 +167,8 @@ void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN
         confirm_switch_if_root_ap_heard(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
-            // Ignores a beacon that is received from a neighbouring channel: the access point has switched to that
-            // channel.
+            // A beacon from a neighbouring channel does not count as a sign that the connection works: the access point
+            // has switched to that channel.
             if (list.Channel == channel_on_air(pAd, link.wdev.channel))
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
             apply_root_ap_width(pAd, link, root, list);

@@ -6,7 +6,8 @@
 #include <span>
 
 void ApCliIfMonitor(VSMP_ADAPTER *); // called every 2 s
-// Disconnects the link's repeater clients and the link, which then joins again. reason: APCLI_DISCONNECT_SUB_*
+// Requests the management task to disconnect the link's repeater clients and the link. An enabled link then joins
+// again. reason: APCLI_DISCONNECT_SUB_*
 void disconnect_from_root_ap(VSMP_ADAPTER *, const APCLI_ENTRY &, u32 reason);
 // Sets the transmit bursts (TXOP) of a link by its traffic in Mbit/s. Called every second.
 void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32 tx_mbit, u32 rx_mbit);
@@ -16,5 +17,5 @@ struct MLME_QUEUE_ELEM;
 // Handles a beacon for all links. Called for each beacon while no scan runs. elements: the beacon's elements as the
 // scan table stores them.
 void handle_beacon_for_links(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, const BCN_IE_LIST &, std::span<const u8> elements);
-// Sets PeerExist of each link whose wanted network sends on the link's channel.
+// Sets PeerExist of each link whose wanted network sends on the link's channel, and is at least as wide as the band.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *, const BCN_IE_LIST &);

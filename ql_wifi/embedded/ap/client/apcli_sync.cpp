@@ -1,7 +1,7 @@
 // The sync machine searches for the network that a client link is to join. It sends a probe request, receives beacons
 // and probe responses for one second (the probe window), and remembers the best access point.
 //
-// Why does a link not join? Most reasons leave no log line at the default level. In the order in which they show:
+// Why does a link not join? Most reasons leave no log line at the default level. This list follows the steps of a join:
 // - ApCliIfUp (ap_apcli_inf.cpp): the link's network device is down, its radio is off, or its channel is being checked
 //   for radar (CAC). Or the link is disabled: by the user, or for a moment by a command or by WPS (Holds).
 // - ApCliCtrlJoinReqAction (apcli_ctrl.cpp): a scan is running, on any band. Or WPS by PIN is searching other channels.
@@ -11,15 +11,14 @@
 //   apcli_loop.cpp).
 // - find_common_security: the link and the access point have no authentication mode or no cipher in common. Or the link
 //   requires protected management frames, which the access point does not support.
-// - is_best_root_ap: the access point is on another channel than the link. Only automatic connect searches other
-//   channels, and chooses by is_root_ap_candidate (apcli_auto_connect.cpp).
+// - is_best_root_ap: the access point is on another channel than the link. Only automatic connect and WPS search other
+//   channels. Automatic connect chooses by is_root_ap_candidate (apcli_auto_connect.cpp).
 // - The access point refuses the authentication or association, or does not answer (apcli_auth.cpp, apcli_assoc.cpp).
 // - The passphrase is wrong: the most frequent reason. The link is associated, but the access point rejects message 2
 //   of the 4-way handshake, and then deauthenticates the link. The log has a line "APCLI LINK DOWN" with the access
 //   point's reason code, usually "Reason code=15" (handshake timeout). The link joins again, and the line is repeated.
-//   If the access point does not deauthenticate the link, the link disconnects after 30 s. The line then has
-//   "sub=apcli connect too long", and the log also reports missing beacons, although beacons arrive
-//   (apcli_monitor.cpp).
+//   If the access point does not deauthenticate the link, the link disconnects after 30 s. The line then has "sub=apcli
+//   connect too long", and the log also reports missing beacons, although beacons arrive (apcli_monitor.cpp).
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 
@@ -95,7 +94,8 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const 
     frame.send();
 }
 
-// Clears the join record. Otherwise, the access point that the last probe window chose would count in the new one.
+// Clears the join record. Otherwise, the access point that was chosen in the last probe window would still be the
+// choice in the new window.
 void reset_join_record(APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -120,7 +120,7 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const LinkOrClient who = link_of_message(pAd, Elem);
     if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
         return;
-    if (who.link->CtrlState != APCLI_LINK_PROBING) // the link has left this state, and may need its join record
+    if (who.link->CtrlState != APCLI_LINK_PROBING) // the link no longer searches, and may need its join record
         return;
     const auto &wanted = *reinterpret_cast<const APCLI_PROBE_REQ *>(Elem->Msg);
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
@@ -332,8 +332,8 @@ void store_peer_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool uses_ht)
 // --- the rate of management frames -------------------------------------------------------------------------------
 struct MGMT_RATE_ROW {
     u8 modes[9]; // PhyMode values to which the row applies; unused elements are 0
-    u8 proper;   // RATE_IDX_*
-    u8 with_11b; // RATE_IDX_* if the root access point offers only four rates, as 802.11b access points do
+    u8 proper;   // RATE_IDX_*; only logged
+    u8 with_11b; // RATE_IDX_* if the root access point offers only four rates, as 802.11b access points do; only logged
     bool legacy; // true: the lowest rate on 2.4 GHz is 1 Mbit/s, and not 6 Mbit/s
 };
 constexpr u8 ALL_PHY_MODES = WMODE_2G | WMODE_5G;
@@ -355,7 +355,8 @@ bool supports_rate(const JOIN_RECORD &aux, u8 rate_idx)
            std::any_of(aux.ExtRate, aux.ExtRate + aux.ExtRateLen, is_it);
 }
 
-// Sets the rate of the management frames that the link sends. The BSSs of the band keep their own rate.
+// Sets the rate of the management frames that the link sends to the lowest rate: 6 Mbit/s or, on 2.4 GHz with 802.11b,
+// 1 Mbit/s. The BSSs of the band keep their own rate. The higher rate from kMgmtRates is only logged.
 void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
@@ -398,7 +399,8 @@ void restore_width_within_radio(VSMP_ADAPTER *pAd, WDEV &wdev)
         wlan_operate_set_ht_bw(&wdev, HT_BW_20M);
 }
 
-// Widens a radio that is narrower than the link. Otherwise it would not receive the width that the link announces.
+// Widens a radio that is narrower than the link, if the wider channel needs no radar check (CAC). Otherwise the radio
+// would not receive the width that the link announces.
 void widen_radio_to_link_width(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
@@ -474,8 +476,9 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- beacons and probe responses during the window ---------------------------------------------------------------
-// True: the link prefers this access point to its choice so far. The access point with which the last join failed comes
-// after all others. Of two others, the stronger one is better. level: signal in dBm.
+// True: the link prefers this access point to its choice so far. An access point on another channel is never chosen.
+// The access point with which the last join failed comes after all others. Of two others, the stronger one is better.
+// level: signal in dBm.
 bool is_best_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list, s32 level)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
@@ -526,7 +529,7 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
 }
 
 // True: the link joins for WPS, which accepts any access point, and this access point has its secondary channel on the
-// other side.
+// other side than the link.
 bool needs_other_secondary_channel(const APCLI_ENTRY &link, const HT_OPERATION *op)
 {
     const u8 side = secondary_channel_offset(op);

@@ -14,6 +14,6 @@ struct MLME_QUEUE_ELEM;
 void consider_root_ap(VSMP_ADAPTER *, APCLI_ENTRY &, const MLME_QUEUE_ELEM *, const BCN_IE_LIST &,
                       std::span<const u8> elements);
 
-// Stores in the link's join record which HT features both the link and the access point support. The HT operation
-// element may be null.
+// Stores in the link's join record which HT features both the link and the access point support. Narrows the link to 20
+// MHz if its secondary channel is on another side than the access point's. The HT operation element may be null.
 void ApCliCheckHt(VSMP_ADAPTER *, APCLI_ENTRY &, const HT_CAPABILITY &, const HT_OPERATION *);
