@@ -93,7 +93,9 @@ struct CANDIDATE_TABLE {
 // A channel switch of the band that is not confirmed yet: the link has not received its root access point on the new
 // channel. The band followed the root access point, or left its channel because of radar.
 struct UNCONFIRMED_SWITCH {
-    u8 From, To;       // To: the new channel; 0: no switch waits for confirmation
+    // From: the channel before the switch, or before the first of several unconfirmed switches. To: the new channel; 0:
+    // no switch waits for confirmation
+    u8 From, To;
     u8 Root[ADDR_LEN]; // BSSID of the last root access point that the link has joined
     // Checks that have not found the root access point, one every 2 s. After 5 the band returns to the channel "From".
     u8 FailedChecks;

@@ -43,7 +43,8 @@ struct REPT_IGNORE_ENTRY { // an address for which no repeater client is created
     REPT_IGNORE_ENTRY *pNext;
 };
 
-// The client link over which the stations of a BSS get their repeater clients.
+// The client link over which the stations of a BSS normally get their repeater clients. Another link takes its place
+// while that other link carries the group frames of the same network.
 struct CLI_LINK_MAP {
     WDEV *pMbssWdev, *pCliWdev;
 };

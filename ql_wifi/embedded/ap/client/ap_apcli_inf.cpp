@@ -186,8 +186,8 @@ static void apply_link_security_config(SEC_CONFIG &sec)
     apply_next_auth_mode_and_cipher(&sec);
 }
 
-// A link that opens sets the width and the RTS thresholds of its whole radio. So the link first copies them from the
-// widest open BSS on its band: they may have changed while the link was closed.
+// A link that opens sets the width and the RTS thresholds of its whole radio. So the link first copies these settings
+// from the widest open BSS on its band, which may have changed them while the link was closed.
 static void copy_width_and_rts_from_widest_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {
@@ -252,7 +252,8 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         return FALSE;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
-    ignore_failure(end_low_power_and_start_bsses(pAd)); // the caller checks whether the interface is up
+    // The caller checks whether the firmware has accepted the link's interface.
+    ignore_failure(end_low_power_and_start_bsses(pAd));
     MATEngineInit(pAd); // MAC address translation may have found no memory when the card opened
     start_link_interface(pAd, *link);
     ApCliIfUp(pAd);

@@ -81,7 +81,7 @@ void confirm_switch_if_root_ap_heard(APCLI_ENTRY &link, const BCN_IE_LIST &list)
 }
 
 // True: the band is in a radar check (CAC), or switches its channel. The root access point also has to check its
-// channel, so its silence means nothing yet.
+// channel, so its missing beacons mean nothing yet.
 static bool is_in_cac_or_switch(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -94,8 +94,9 @@ static bool is_channel_in_nop(VSMP_ADAPTER *pAd, u8 channel)
     return is_5g_channel(channel) && is_block_in_non_occupancy(pAd, channel, max_bandwidth_on_5g(pAd));
 }
 
-// Switches the band back if the link has not found its root access point within 10 s after a channel switch. Either the
-// announcement was forged or withdrawn, or the band left because of radar that the root access point did not detect.
+// Switches the band back if the link has not found its root access point within 10 s after a channel switch. The
+// announcement may have been forged or withdrawn, or the band may have left because of radar that the root access point
+// did not detect.
 void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 checks_max = 5; // 10 s, with one call every 2 s
@@ -108,8 +109,9 @@ void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         move.FailedChecks = 0;
         return;
     }
-    const bool is_off = !link.Enable || !link.wdev.if_up_down_state;       // a disabled link finds no access point
-    if (is_off || is_in_cac_or_switch(pAd, link) || pAd->ChannelSetBusy) { // a channel switch is still in progress
+    const bool is_off = !link.Enable || !link.wdev.if_up_down_state; // a disabled link finds no access point
+    // Does not count this check if the access point can't be found yet. ChannelSetBusy: a channel switch is running.
+    if (is_off || is_in_cac_or_switch(pAd, link) || pAd->ChannelSetBusy) {
         move.FailedChecks = 0;
         return;
     }

@@ -378,7 +378,7 @@ void restore_configured_width(VSMP_ADAPTER *pAd, WDEV *wdev)
         side = choose_secondary_channel_offset(pAd, wdev->channel,
                                                tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : tuned);
     wlan_operate_set_ht_bw(wdev, side == EXT_CHA_NONE ? HT_BW_20M : HT_BW_40M);
-    if (side != wlan_operate_get_ext_cha(wdev)) // the other interfaces of the channel adopt the new side
+    if (side != wlan_operate_get_ext_cha(wdev)) // the other 40 MHz interfaces on the channel adopt the new side
         wlan_operate_set_ext_cha(wdev, side);
     wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M));
 }

@@ -32,7 +32,8 @@ void mark_links_to_same_network(const WDEV *link, const WDEV *other);
 void note_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 bool was_recently_heard_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 
-// True: the card of the access point "bssid" has a client link that is a station of ours.
+// True: the card of the access point "bssid" has a client link that is a station of ours. A station without WPA counts
+// only if "link" has no WPA either, since the station's address may be forged.
 bool has_ap_card_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: a client link of the root access point's card is a station of ours, so frames would loop, and this link is the
 // one that has to disconnect.

@@ -430,7 +430,8 @@ bool switch_band_to_root_ap_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
         return false;
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", entry.Channel);
-    // Queues the switch: it stops the band, and needs the management task for that.
+    // Queues the switch for the command task. The switch stops the band, and for that it waits for the management task,
+    // on which this function runs.
     queue_channel_switch(pAd, &link.wdev, entry.Channel);
     return true;
 }
