@@ -1,4 +1,4 @@
-// Private commands for the SSID and other settings that a BSS announces in its beacons.
+// Private commands for the settings of a BSS: SSID, beacons, rates, forwarding between stations, VLAN and WMM.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -18,7 +18,7 @@
 
 static constexpr const char *HANDLER = "WrapDfsRddReportHandle";
 
-// TRUE: the report is new, and the band has to leave the channel.
+// TRUE: the report is new, and concerns the band's channel or the channel of a zero-wait CAC.
 static int DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
 {
     if (detector > 1 || dfs->RadarDetected[detector])
@@ -125,7 +125,7 @@ static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
 // --- radar reports --------------------------------------------------------------------------------------------------
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 {
-    BhOff alone; // private commands and the management task call this function from a thread
+    BhOff alone; // keeps tasklets from handling another report meanwhile: threads call this function, too
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
         pAd->Dot11_H.RDCount = 0;

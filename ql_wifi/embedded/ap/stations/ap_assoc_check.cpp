@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 
-static constexpr u8 MODE_G_ONLY = WMODE_G; // PhyMode is compared with this value without its WMODE_GN bit
+static constexpr u8 MODE_G_ONLY = WMODE_G; // PhyMode of a BSS that requires 802.11g rates, without the WMODE_GN bit
 
 bool has_only_11b_rates(const ASSOC_REQ_INFO &info)
 {

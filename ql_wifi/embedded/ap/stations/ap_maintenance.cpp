@@ -30,7 +30,7 @@ namespace {
 struct STATION_SUMMARY { // values that one pass over all stations collects
     TRAFFIC traffic;
     u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface
-    u16 asleep;               // bit n: a station of BSS n is asleep
+    u16 asleep;               // bit n: a station of BSS n has a PsMode other than 0
 };
 
 // --- capabilities that all stations have in common ------------------------------------------------------------------
@@ -184,7 +184,7 @@ void deauth_or_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     });
 }
 
-// --- packets for stations that are asleep ---------------------------------------------------------------------------
+// --- power save: the chip handles it, so PsMode of a station stays 0 ------------------------------------------------
 void drop_expired_ps_packets(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     constexpr u8 idle = 0, waits = 5;
@@ -209,8 +209,8 @@ TR_ENTRY *tr_entry_for_group_frames(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return &pAd->MacTab.tr_entry[wcid];
 }
 
-// Marks the entry for a BSS's group frames as asleep while a station of the BSS is asleep. The firmware holds the group
-// frames back meanwhile.
+// Marks the entry for a BSS's group frames as asleep if a station of the BSS is marked as asleep. This never happens at
+// present, because the chip handles power save and the driver doesn't set PsMode of stations.
 void update_group_power_save(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
