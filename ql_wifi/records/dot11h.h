@@ -18,7 +18,7 @@ struct DOT11_H {
     u32 SecondsCount;         // seconds since the last CAC began; no code reads this field
     u16 RDCount;              // seconds that the current CAC has lasted
     u16 ChMovingTime;         // seconds that a CAC takes
-    u16 ZeroWaitChMovingTime; // ChMovingTime for a channel that has already passed a zero-wait CAC
+    u16 ZeroWaitChMovingTime; // seconds that a CAC takes on a channel that has passed a zero-wait CAC
     u8 OrgCh, NewCh;
     u8 IsSwitchAnnounced; // 1: beacons announce a channel switch that has not ended
 };

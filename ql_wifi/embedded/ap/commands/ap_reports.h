@@ -1,4 +1,4 @@
-// Reports for tools: station table, counters, EEPROM contents and block-ack sessions. Also the requests of the 802.1X
+// Reports for tools (station table, counters, EEPROM contents and block-ack sessions), and requests of the 802.1X
 // daemon about stations. Replies are copied to the request's buffer. A refused request leaves the buffer as it was.
 #pragma once
 
@@ -14,5 +14,5 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPIoctlStatistics(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // private command "stat": reports counters, rates and RSSI
 // Private command "e2p": reads or writes EEPROM words, or shows the whole EEPROM.
 int VSMPAPIoctlE2PROM(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
-// reports block-ack sessions: up to 32 stations for each direction
+// Reports block-ack sessions: up to 32 stations for each direction.
 int VSMPIoctlQueryBaTable(VSMP_ADAPTER *, IOCTL_REQ_DATA *);

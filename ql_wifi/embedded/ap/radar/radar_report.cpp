@@ -1,5 +1,5 @@
-// Handles radar reports of the firmware: closes the channel, and switches the 5 GHz band to another one. Reports arrive
-// in a tasklet, which may not sleep, so steps that sleep are queued for other threads.
+// Handles radar reports of the firmware: closes the channel, and switches the 5 GHz band to another channel. Reports
+// arrive in a tasklet, which may not sleep, so steps that sleep are queued for other threads.
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"

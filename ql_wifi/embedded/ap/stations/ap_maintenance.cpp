@@ -90,7 +90,8 @@ void maintain_link_or_repeater_client(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry,
     traffic.rx += entry.AvgRxBytes;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
         // The repeater client of a station ends when the station leaves its BSS. When a host on a cable leaves, nothing
-        // reports this, so its client ends after 480 s without a packet.
+        // reports this, so its client ends after 480 s without a packet. The client of the bridge itself never ends
+        // this way.
         const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge;
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
