@@ -58,14 +58,15 @@ int DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
 // Restarts the band after radar. Called only by the command thread.
 void DfsRestartAction(VSMP_ADAPTER *);
-// Stops and starts the band; it stays down while all channels are closed.
+// Stops and starts the 5 GHz band. The band stays down while radar has closed all its channels.
 void restart_5g_band(VSMP_ADAPTER *, const char *caller);
 
 // --- parameters and commands for radar detection --------------------------------------------------------------------
 // Updates DfsParameter to the band's current settings, and returns it.
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
 // Like DfsGetSysParameters(), but with the channel and width to which the radio is tuned, where the detectors listen.
-// The radio may differ from the band's settings: it is not tuned again when an interface closes or a client link opens.
+// The radio may differ from the band's settings: it is not tuned again when an interface closes, or when a client link
+// opens on a running band.
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 // Sends a command to a radar detector. control: RDD_CTRL_*. Returns 0 or the error of the command.
 [[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
