@@ -12,8 +12,9 @@ struct ASSOC_REQ_INFO {
     u8 SupportedRatesLen, SupportedRates[12];
     u8 SupportedChLen, SupportedCh[32]; // pairs: first channel, number of channels
     u8 RsnIe[255], RsnIeLen;            // the whole RSN or WPA element; length 0: none
-    u8 bWmmCapable, bWscCapable;        // 1: the request contains a WMM or WPS element
-    u8 WmmQosInfo;                      // U-APSD settings in the WMM element
+    // bWmmCapable: 1 if the request contains a WMM element. bWscCapable: 1 if the station may join for WPS.
+    u8 bWmmCapable, bWscCapable;
+    u8 WmmQosInfo; // U-APSD settings in the WMM element
     VENDOR_CAP VendorCap;
     u8 ExtCapInfo[9];
     u8 HtCapLen, HtCap[26]; // length 0: no HT capabilities

@@ -52,10 +52,11 @@ struct DFS_CHANNEL {
 };
 
 struct DFS_PARAMETERS {
-    // DfsGetSysParameters() copies these fields from the band's current settings before each decision. Only DfsChBand
-    // and RadarDetected belong to the detectors.
+    // DfsGetSysParameters() sets these fields from the band's current settings before each decision. It leaves
+    // DfsChBand and RadarDetected as they are.
     // Band0Ch, Band1Ch: with 80+80 MHz, a channel of the lower and of the upper segment. With any other width, Band0Ch
     // is the channel, and Band1Ch is 0.
+    // DfsChBand[n]: 1 if segment n needs radar detection. RadarDetected[n]: 1 if detector n has reported radar.
     u8 Band0Ch, Band1Ch;
     u8 PrimCh, PrimBand;
     u8 Bw; // BW_*

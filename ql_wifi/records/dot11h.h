@@ -12,11 +12,13 @@ enum : u8 { // DOT11_H::RDMode
 
 struct DOT11_H {
     u8 RDMode;
-    u8 CSCount, CSPeriod;     // countdown of a channel switch: beacons that have announced it, and beacons that have to
-    u32 SecondsCount;         // seconds since the last CAC began
+    // Countdown of a channel switch. CSCount: steps done, usually one for each beacon. CSPeriod: steps of the whole
+    // countdown.
+    u8 CSCount, CSPeriod;
+    u32 SecondsCount;         // seconds since the last CAC began; no code reads this field
     u16 RDCount;              // seconds that the current CAC has lasted
     u16 ChMovingTime;         // seconds that a CAC takes
-    u16 ZeroWaitChMovingTime; // ChMovingTime for a channel that has already passed a zero-wait CAC
+    u16 ZeroWaitChMovingTime; // seconds that a CAC takes on a channel that has passed a zero-wait CAC
     u8 OrgCh, NewCh;
     u8 IsSwitchAnnounced; // 1: beacons announce a channel switch that has not ended
 };

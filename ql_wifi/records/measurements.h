@@ -19,7 +19,7 @@ enum : u32 { // PRE_CAL_RECORD::item
 // channel group.
 struct PRE_CAL_RECORD {
     le32 item;
-    le32 length; // bytes after "item"
+    le32 length; // length of this field and of the data after it, in bytes
 };
 WIRE_SIZE(PRE_CAL_RECORD, 8);
 
@@ -29,16 +29,17 @@ constexpr u16 PRE_CAL_ALL_GROUPS = 0x1FF;
 constexpr u32 SPECTRUM_FILE_NUM = 2;
 struct SPECTRUM_CAPTURE {
     kern::File *File[SPECTRUM_FILE_NUM]; // files for samples and gains; null: not open
-    u8 DataCounter;                      // sample packets received in the current dump, which has 128
+    u8 DataCounter;                      // sample packets received in the current dump; a dump consists of 128 packets
     u8 WriteFailed;
-    u32 Status; // 1 until all packets are written without an error
+    u32 Status; // result of the last dump; 0: all packets were written without an error
     Completion Done;
 };
 
 struct IBF_PHASES { // phases for implicit beamforming, by channel group
     u8 Group0[21];
     u8 Groups[8][30]; // channel groups 1 to 8
-    // 1: a verification failed, in any group and by group, since the phases were last read from the EEPROM
+    // Failed: 1 for each group whose last verification failed. AnyFailed: 1 if any verification has failed since the
+    // phases were read from the EEPROM. The factory tool can clear AnyFailed, to store the phases anyway.
     u8 AnyFailed, Failed[9];
 };
 
@@ -48,5 +49,5 @@ struct Measurements {
     u8 PreCalRxFdCount;
     SPECTRUM_CAPTURE Spectrum;
     IBF_PHASES IBfPhases;
-    u8 EPAInfo; // the firmware's report whether the board has external power amplifiers
+    u8 EPAInfo; // last report of the firmware; not 0: the board has external power amplifiers
 };

@@ -141,7 +141,7 @@ static int Set_BcnStateCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // --- TIM frames that the chip sends by itself --------------------------------------------------------------------
 enum : u32 {
-    REG_TIM_KIND = 0x242DC, // one byte for each OmacIdx
+    REG_TIM_KIND = 0x242DC, // one byte for each OmacIdx from 0 to 3
     REG_TIM_CTRL = 0x24328,
     REG_TIM_ARBITER = 0x20A10,
     REG_TIM_HOLD = 0x20A80,

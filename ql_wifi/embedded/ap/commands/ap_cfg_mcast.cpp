@@ -28,7 +28,7 @@ static MBSS_ENTRY *bss_of_mcast_command(VSMP_ADAPTER *pAd)
     return nullptr;
 }
 
-// 0 to 3: long preamble; 8 to 11: the same rates with the short preamble
+// MCS 0 to 3 are the CCK rates with a long preamble. MCS 8 to 11 are the same rates with a short preamble.
 static bool is_cck_mcs(u32 mcs) { return (mcs & ~8u) < 4; }
 
 // Sends the new rate to the firmware, for each running BSS of the band. FALSE: the firmware refused it for a BSS.

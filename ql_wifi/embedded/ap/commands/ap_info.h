@@ -1,11 +1,11 @@
-// OID requests: daemons and tools read or set a value of an interface by an ioctl with a 16-bit code. The codes are
-// listed in ap_query.cpp (read) and ap_set_info.cpp (set).
+// OID requests: ioctls with a 16-bit code, by which daemons and tools query values, set values or start an action.
+// Codes without OID_SET_FLAG are listed in ap_query.cpp, codes with this flag in ap_set_info.cpp.
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/records/adapter.h"
 
-constexpr u16 OID_SET_FLAG = 0x8000; // bit of an OID code: the request sets a value, which is in the caller's buffer
+constexpr u16 OID_SET_FLAG = 0x8000; // bit of an OID code; marks requests that set a value, and a few others
 
 struct INFO_REQUEST {
     VSMP_ADAPTER *pAd;
@@ -17,7 +17,7 @@ struct INFO_REQUEST {
 };
 struct INFO_ROW {
     u16 code;
-    int (*serve)(const INFO_REQUEST &); // returns 0 or -T_*
+    int (*serve)(const INFO_REQUEST &); // returns 0 or a negative error code
     u8 target;                          // CMD_FOR_*
 };
 
@@ -30,7 +30,8 @@ WIRE_SIZE(SSID_RECORD, 36);
 int VSMPAPQueryInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code);
 int VSMPAPSetInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code); // code: includes OID_SET_FLAG
 
-// Calls the handler for this code. Returns -T_EOPNOTSUPP if "rows" has none for this code and kind of interface.
+// Calls the handler for this code. Returns -T_EOPNOTSUPP if "rows" contains no handler for this code and kind of
+// interface.
 int serve_oid_request(VSMP_ADAPTER *, IOCTL_REQ_DATA *, std::span<const INFO_ROW>, u16 code);
 
 template <class Record>

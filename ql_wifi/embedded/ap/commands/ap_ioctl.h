@@ -35,16 +35,17 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_APC_CLOSE = 32,
     CMD_VSPRIV_IOCTL_APC_REMOVE = 33,
     CMD_VSPRIV_IOCTL_MAIN_OPEN = 34,
-    CMD_VSPRIV_IOCTL_PREPARE = 35,       // data: IOCTL_TARGET_QUERY
-    CMD_VSPRIV_IOCTL_SIOCGIWAP = 36,     // data: u8[6], which receives the BSSID; extra: IOCTL_IF_TYPE_*
-    CMD_VSPRIV_IOCTL_SIOCGIFHWADDR = 37, // copies the BSSID to the request's user buffer
-    CMD_VSPRIV_IOCTL_SIOCGIWESSID = 38,  // data: SSID_REQ
+    CMD_VSPRIV_IOCTL_PREPARE = 35,   // data: IOCTL_TARGET_QUERY
+    CMD_VSPRIV_IOCTL_SIOCGIWAP = 36, // data: u8[6], which receives the BSSID; extra: IOCTL_IF_TYPE_*
+    // copies the BSSID to the request's user buffer; does nothing for a client link
+    CMD_VSPRIV_IOCTL_SIOCGIFHWADDR = 37,
+    CMD_VSPRIV_IOCTL_SIOCGIWESSID = 38, // data: SSID_REQ
 };
 
 struct SSID_REQ {
     u32 priv_flags;   // IOCTL_IF_TYPE_*
-    u32 index;        // index of the interface
-    const char *ssid; // result; null: there is no SSID
+    u32 index;        // index of the BSS; not used for a client link
+    const char *ssid; // result; null: the client link is not connected, or the BSS doesn't exist
     u32 length;       // result: length of "ssid"
 };
 

@@ -192,7 +192,8 @@ int query_wps_peer(const INFO_REQUEST &r)
     return r.wsc->WscState < WSC_STATE_RX_M2D ? -T_EFAULT : copy_record_to_user(r, r.wsc->WscPeerInfo);
 }
 
-// Returns the client link with the index of the request's interface: a query on "vn1" is about "apcli1".
+// Returns the client link with the index of the request's interface: a query on "vn1" reads a value of "apcli1". If no
+// link has this index, returns the first link.
 const APCLI_ENTRY &link_with_index_of_request(const INFO_REQUEST &r)
 {
     const u32 idx = r.pAd->OS_Handle->ioctl_if;

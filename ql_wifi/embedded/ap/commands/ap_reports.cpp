@@ -93,7 +93,7 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     text.add("\n%-19s%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s%-7s\n", "MAC", "AID", "BSS",
              "PSM", "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle",
              "Rate", "TIME");
-    // False: the firmware doesn't respond. Each further query would take seconds, so it is left out.
+    // False: the firmware doesn't respond. Further queries are left out, because each would take seconds.
     bool answers = true;
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         TX_STATISTIC counts;

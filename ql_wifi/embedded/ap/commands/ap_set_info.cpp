@@ -132,7 +132,7 @@ int set_auth_mode_and_restart_band(const INFO_REQUEST &r)
         return status;
     if (value >= modes)
         return -T_EINVAL;
-    // Like the text "WEPAUTO", this code also allows open authentication.
+    // The value for "WEPAUTO" also allows open authentication, as it does in the private command.
     const u32 old = SecAuthModeOldToNew(value), mode = old & AKM_WEPAUTO ? old | AKM_OPEN : old;
     r.wdev->SecConfig.NextAuthMode = mode;
     r.wdev->PortSecured = PORT_NOT_SECURED;

@@ -57,7 +57,8 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
     state.RDCount = 0;
     state.SecondsCount = 0;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        link.PeerExist = FALSE; // the root access point may have left the channel because of radar
+        // PeerExist would end the CAC early, but the root access point may have left the channel because of radar.
+        link.PeerExist = FALSE;
 }
 
 // --- announced channel switch ---------------------------------------------------------------------------------------
@@ -139,8 +140,8 @@ static void enable_zero_wait_tx_after_radar(VSMP_ADAPTER *pAd, bool radar_detect
     LOG(LOG_SEC, LOG_OFF, "[%s]Do SetDfsTxStart\n", name);
 }
 
-// Ends an announced channel switch: restarts the 5 GHz band on its new channel. The last beacon of each BSS queues a
-// request for this. Only the first request has an effect.
+// Ends an announced channel switch: restarts the 5 GHz band on its new channel. Several beacons may queue a request for
+// the same switch. Only the first request has an effect.
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
 {
     const RestartLock turn(pAd);
@@ -155,8 +156,8 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
         update_zero_wait_after_switch(pAd);
     // The flag is read before the restart, which may clear it.
     const bool radar_detected = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE);
-    // After radar, the band stays in RD_SILENCE_MODE until it starts on the new channel. In RD_NORMAL_MODE, stopping
-    // the band would wait up to 3 s for data that the firmware holds back.
+    // The band stays in RD_SILENCE_MODE until it starts on the new channel. In RD_NORMAL_MODE, stopping the band after
+    // radar would wait up to 3 s for data that the firmware holds back.
     pAd->Dot11_H.RDMode = zero_wait && !radar_detected ? RD_NORMAL_MODE : RD_SILENCE_MODE;
     restart_5g_band(pAd, __func__);
     if (dfs.DfsStopWifi)

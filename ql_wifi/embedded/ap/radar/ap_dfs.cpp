@@ -200,7 +200,7 @@ static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
         return;
     if (dfs.RddTpState == 1)
         dfs.RddTpState = 2;
-    // Discards a report that arrived during an announced channel switch.
+    // Clears reports that were not handled, such as a report during an announced channel switch.
     dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;
     dfs.RddStarted = TRUE;
     if (start_detectors(pAd, dfs))
@@ -264,13 +264,13 @@ void restart_detectors(VSMP_ADAPTER *pAd)
     if (!detects_real_radar(pAd->DfsParameter))
         return;
     WrapDfsRadarDetectStop(pAd);
-    pAd->DfsParameter.RddTpState = 1; // 1: the detectors were suspended, so WrapDfsRadarDetectStart() starts them
+    pAd->DfsParameter.RddTpState = 1; // with the value 1 (suspended), WrapDfsRadarDetectStart() starts the detectors
     WrapDfsRadarDetectStart(pAd);
 }
 
 // --- channel availability check (CAC) -------------------------------------------------------------------------------
-// True: the band's channel and width overlap the channels of weather radar. These radars are weak, so the CAC takes ten
-// minutes.
+// True: the band's channel and width overlap the channels of weather radar. In RD_REGION_CE, the CAC then takes ten
+// minutes, because weather radar is hard to detect.
 static bool DfsCacRestrictBand(const VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
 {
     const auto within = [](u8 channel, u8 first) { return channel >= first && channel <= 128; };
@@ -340,7 +340,7 @@ void DfsEnableTx(VSMP_ADAPTER *pAd, u8 band)
 
 // Sends the commands again that the firmware has refused. Called once a second until they succeed. After radar, the
 // chip may still hold data for the closed channel. This data is not released before the band has left the channel, so
-// not during a channel switch or restart, nor while the band is off because all its channels are closed.
+// not during a channel switch or restart, nor while the band is off.
 static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;

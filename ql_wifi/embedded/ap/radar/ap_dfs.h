@@ -16,26 +16,29 @@ void DfsSetCalibration(VSMP_ADAPTER *, u8 off);
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
 // Returns 1 if the interface's configured bandwidth doesn't fit on the channel.
 u8 WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel);
-u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // returns 1 if the radio may be tuned without TX calibration
+// Returns 1 if the firmware has to skip the TX calibration when it tunes the radio to this channel.
+u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);
 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
-// Handles radar that a station has reported. False: the band does not use this channel, and nothing was done.
+// Handles radar that a station has reported. False: the radar detectors don't cover this channel, and nothing was done.
 bool handle_radar_reported_by_station(VSMP_ADAPTER *, u8 channel);
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
-// Called for each beacon that announces a channel switch, and once a second. Ends the switch after CSPeriod calls.
+// Advances the countdown of an announced channel switch, and ends the switch after CSPeriod calls. Called for each
+// beacon, once a second, and when the firmware reports the end of its own countdown.
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *);
 
-// These three are called once a second.
+// DfsNonOccupancyCountDown, DfsCheckRDDByTXTP and DfsRetryAndCountDownSwitch are called once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // suspends the radar detectors while a station receives more than 600 Mbit/s
 // Repeats failed restarts and refused commands, and advances an announced channel switch.
 void DfsRetryAndCountDownSwitch(VSMP_ADAPTER *);
 
-// Returns 0 if "no_radar" is set and no channel without radar is usable.
+// Returns a random 5 GHz channel. With "no_radar", considers only channels that need no CAC, and returns 0 if none is
+// usable.
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar);
 
-int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the band's channel needs radar detection
+int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: radar detection is enabled, and the band's channel needs it
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
@@ -45,30 +48,33 @@ bool is_tuned_to_full_bandwidth(VSMP_ADAPTER *, u8 channel);
 // True: the detectors already run on the interface's channel for other interfaces, and cover the width that the band
 // will have with this interface. The interface then needs no CAC of its own.
 bool is_covered_by_detectors(VSMP_ADAPTER *, const WDEV *);
-// Restarts running detectors on the radio's current channel and width. Does nothing during a detector test.
+// Restarts running detectors on the radio's current channel and width. Does nothing during a detector test or a pulse
+// measurement.
 void restart_detectors(VSMP_ADAPTER *);
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
-// TRUE: radar has stopped the BSSs. Until they run again, devices that are not associated get no deauthentication.
+// TRUE: radar was detected, and the 5 GHz band has not restarted since. Until then, its BSSs send no deauthentication
+// to devices that are not authenticated.
 int DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
 // Restarts the band after radar. Called only by the command thread.
 void DfsRestartAction(VSMP_ADAPTER *);
-// Stops and starts the band; it stays down while all channels are closed.
+// Stops and starts the 5 GHz band. The band stays down while radar has closed all its channels.
 void restart_5g_band(VSMP_ADAPTER *, const char *caller);
 
 // --- parameters and commands for radar detection --------------------------------------------------------------------
-// updates DfsParameter to the band's current settings, and returns it
+// Updates DfsParameter to the band's current settings, and returns it.
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);
 // Like DfsGetSysParameters(), but with the channel and width to which the radio is tuned, where the detectors listen.
-// The radio may differ from the band's settings: it is not tuned again when an interface closes or a client link opens.
+// The radio may differ from the band's settings: it is not tuned again when an interface closes, or when a client link
+// opens on a running band.
 DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 // Sends a command to a radar detector. control: RDD_CTRL_*. Returns 0 or the error of the command.
 [[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
 // Allows the band to send data again after radar. If the firmware refuses, the command is repeated each second.
 void DfsEnableTx(VSMP_ADAPTER *, u8 band);
-void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band, and logs it
+void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // calls DfsEnableTx() for the 5 GHz band
 u8 detector_of_5g(const VSMP_ADAPTER *); // returns the index of the radar detector for the 5 GHz band
-// Returns the channel and width to which the radio is tuned; the settings of its BSSs may differ.
+// Returns the channel and width to which the 5 GHz radio is tuned. The settings of its BSSs may differ.
 const CHANNEL_SWITCH_CFG &channel_cfg_of_5g_radio(const VSMP_ADAPTER *);
 u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &); // returns BW_*
 // During a detector test, cancels the channel switch that a radar report has caused: the band gets its old channel

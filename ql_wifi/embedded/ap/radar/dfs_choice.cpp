@@ -138,7 +138,8 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
         return 0;
     if (!shortest_nop)
         return 0;
-    // Every 5 GHz channel is closed by radar. A free channel would be used, though with less width.
+    // No channel allows the width. If even this one is closed, radar has closed all of them. Otherwise the band uses
+    // this channel with less width.
     if (shortest_nop->NonOccupancy)
         dfs->DfsStopWifi = TRUE;
     return shortest_nop->Channel;

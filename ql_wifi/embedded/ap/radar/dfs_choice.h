@@ -16,7 +16,7 @@ void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
 void leave_channel_if_in_nop(VSMP_ADAPTER *);
 // Returns a random 5 GHz channel that allows the band's width.
 // excluded_block: centre of an 80 MHz block whose channels are left out, or 0.
-// no_radar: considers only channels without radar, and returns 0 if none is usable.
+// no_radar: considers only channels that need no CAC, and returns 0 if none is usable.
 // Without no_radar, if no channel allows the width: returns a channel that radar has not closed, or else the one that
 // may be used again first. In the latter case, also sets DfsStopWifi.
 u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 excluded_block = 0);

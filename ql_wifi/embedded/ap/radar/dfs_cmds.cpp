@@ -180,8 +180,8 @@ static int Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
     return FALSE;
 }
 
-// Requests the recorded pulses, which the firmware sends as log text. Radar detection then starts again, even if the
-// firmware refused the request.
+// Requests the recorded pulses, which the firmware sends as log text. Then begins a CAC of 5 s, and starts the radar
+// detectors unless they are running. This also happens if the firmware refused the request.
 static int Read_DfsPulsesAndRestart_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 n9 = 0, off = 0, to_host = 2;

@@ -1,5 +1,5 @@
-// Handles radar reports of the firmware: closes the channel, and switches the 5 GHz band to another one. Reports arrive
-// in a tasklet, which may not sleep, so steps that sleep are queued for other threads.
+// Handles radar reports of the firmware: closes the channel, and switches the 5 GHz band to another channel. Reports
+// arrive in a tasklet, which may not sleep, so steps that sleep are queued for other threads.
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
@@ -18,7 +18,7 @@
 
 static constexpr const char *HANDLER = "WrapDfsRddReportHandle";
 
-// TRUE: the report is new, and the band has to leave the channel.
+// TRUE: the report is new, and concerns the band's channel or the channel of a zero-wait CAC.
 static int DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
 {
     if (detector > 1 || dfs->RadarDetected[detector])
@@ -125,7 +125,7 @@ static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
 // --- radar reports --------------------------------------------------------------------------------------------------
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 {
-    BhOff alone; // private commands and the management task call this function from a thread
+    BhOff alone; // keeps tasklets from handling another report meanwhile: threads call this function, too
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
         pAd->Dot11_H.RDCount = 0;

@@ -113,7 +113,8 @@ void start_station_key_setup(AssocContext &j)
             LOG(LOG_SEC, LOG_TRACE, "ASSOC - IF(vn%d) This is a WPS Client.\n\n", j.wdev->func_idx);
             return;
         }
-        // 0: the station may begin a WPS exchange, which ends the handshake
+        // 0: the station may begin a WPS exchange, which ends the handshake. 3 (both WSC_PEER_* bits): EAP frames of
+        // the station don't restart a running WPS exchange.
         pEntry->WscPeer = pEntry->WscCapable ? 0 : 3;
         detach_wps_peer(j.mbss->WscControl, pEntry->Addr);
         set_handshake_addresses(j);
@@ -161,7 +162,8 @@ void complete_association(AssocContext &j)
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->EnqueueEapolStartTimerRunning = 0;
     j.wdev->ForbidTx &= ~u32(FORBID_TX_NOT_READY);
-    // Otherwise called after the handshake, which proves that the station owns its address.
+    // With WPA, handle_authorized_station() is called after the handshake, which proves that the station owns its
+    // address.
     if (j.tr->PortSecured == PORT_SECURED)
         handle_authorized_station(pAd, pEntry);
     pEntry->IsReassocSta = j.is_reassoc;

@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 
-static constexpr u8 MODE_G_ONLY = WMODE_G; // PhyMode is compared with this value without its WMODE_GN bit
+static constexpr u8 MODE_G_ONLY = WMODE_G; // PhyMode of a BSS that requires 802.11g rates, without the WMODE_GN bit
 
 bool has_only_11b_rates(const ASSOC_REQ_INFO &info)
 {
@@ -121,9 +121,9 @@ static u16 check_and_store_security(AssocContext &j)
     }
     if (const u16 status = check_and_store_rsn_element(j))
         return status;
-    // A station that joins a WPA network for WPS also counts as open and unencrypted. With the network's authentication
-    // mode, it could open its port by itself. In a WEP network, the station keeps the network's cipher, since it may
-    // have the key.
+    // A station that joins a WPA network for WPS is stored as open and unencrypted, too. With the network's
+    // authentication mode, the station could request a handshake and open its port without the passphrase, because its
+    // entry has no PMK yet. In a WEP network, the station keeps the network's cipher, since it may have the key.
     if (!sec.AuthMode || (bss_is_wpa && j.pEntry->WscCapable && !j.info.RsnIeLen)) {
         sec.AuthMode = AKM_OPEN;
         sec.PairwiseCipher = sec.GroupCipher = CIPHER_NONE;

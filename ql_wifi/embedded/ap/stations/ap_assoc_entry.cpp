@@ -88,7 +88,7 @@ bool opens_port_at_once(const AssocContext &j)
 
 bool uses_wep(const AssocContext &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
 
-// Handles a station that forbids 40 MHz. On 2.4 GHz, its BSS changes to 20 MHz.
+// Handles a station that forbids 40 MHz. On 2.4 GHz, its BSS changes to 20 MHz if bBssCoexEnable is set.
 static void handle_40mhz_intolerant_station(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;

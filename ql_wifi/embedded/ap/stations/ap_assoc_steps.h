@@ -21,8 +21,8 @@ inline bool is_entry_still_valid(const AssocContext &j)
     return j.pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && os_equal_mem(j.pEntry->Addr, j.info.Addr2, ADDR_LEN);
 }
 
-// Saves the fields that WPAValidateRSNIE() overwrites. They are restored after a refusal, so that a station that is
-// already associated keeps its security settings.
+// Saves the fields that the checks of an association request overwrite. They are restored after a refusal, so that a
+// station that is already associated keeps its security settings.
 struct SavedSecurity {
     u32 AuthMode, PairwiseCipher, GroupCipher;
     u8 PmfInUse, Sha256InUse, WscCapable;

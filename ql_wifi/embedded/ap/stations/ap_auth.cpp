@@ -119,8 +119,9 @@ void log_received_auth(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
         mbss->wdev.func_idx, auth.seq, auth.alg, auth.status, wcid, auth.Addr2);
 }
 
-// Handles a station that authenticates although it has an entry. For the same BSS, the station keeps its entry, but its
-// block-ack sessions end. For another BSS, the entry is deleted, and the function returns null.
+// Handles an authentication frame from a station that already has an entry. If the frame is for the same BSS, the
+// station keeps its entry, but its block-ack sessions end. If it is for another BSS, the entry is deleted, and the
+// function returns null.
 MAC_TABLE_ENTRY *reset_or_delete_known_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
 {
     if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
@@ -221,7 +222,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     pEntry->IdleSeconds = keeps_association ? pEntry->IdleSeconds : 0; // the time limit for the association begins now
     if (by_challenge) {
         if (keeps_association)
-            // Without a response, the station's entry is deleted, and it may authenticate again.
+            // If the station doesn't respond to the SA query, its entry is deleted, and it may authenticate again.
             PMF_MlmeSAQueryReq(pAd, pEntry);
         else
             send_challenge(pAd, mbss, pEntry, auth);

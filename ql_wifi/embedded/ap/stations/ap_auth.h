@@ -13,4 +13,4 @@ struct DEAUTH_REQ { // body of AP_AUTH_MSG_MLME_DEAUTH_REQ and AP_ASSOC_MSG_MLME
 };
 static_assert(sizeof(DEAUTH_REQ) == 8);
 
-void APCls2errAction(VSMP_ADAPTER *, RX_BLK *); // handles a frame whose sender is not authenticated
+void APCls2errAction(VSMP_ADAPTER *, RX_BLK *); // handles a frame whose sender is not authenticated with the BSS

@@ -1,5 +1,5 @@
-// Private commands for the security of a BSS: renewal of group keys, cached PMKs, and the settings of the 802.1X
-// daemon.
+// Private commands for the security of a BSS: authentication mode and cipher, renewal of group keys, cached PMKs, and
+// the settings of the 802.1X daemon.
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -17,7 +17,8 @@ static SEC_CONFIG *sec_config_of_request(VSMP_ADAPTER *pAd) // null: the BSS doe
     return bss ? &bss->wdev.SecConfig : nullptr;
 }
 
-// Sets the authentication mode, the cipher, or both: one word may name either or both.
+// Sets the authentication mode, the cipher, or both: one word may name either or both. A running BSS uses them after
+// its next start.
 static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     if (!sec_config_of_request(pAd) || is_mixed_cipher_none(text))

@@ -16,5 +16,5 @@ void APMlmeKickOutSta(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u16 reason);
 void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason);
 // Sends one broadcast disassociation, and keeps the stations' entries.
 void APMlmeKickOutAllSta(VSMP_ADAPTER *, u8 bss_idx, u16 reason);
-// Handles data from a sender that is not associated: deletes the sender's entry, and sends a disassociation.
+// Handles data from a station that is authenticated, but not associated: deletes its entry, and sends a disassociation.
 void APCls3errAction(VSMP_ADAPTER *, RX_BLK *);

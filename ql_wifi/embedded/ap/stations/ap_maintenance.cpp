@@ -30,7 +30,7 @@ namespace {
 struct STATION_SUMMARY { // values that one pass over all stations collects
     TRAFFIC traffic;
     u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface
-    u16 asleep;               // bit n: a station of BSS n is asleep
+    u16 asleep;               // bit n: a station of BSS n has a PsMode other than 0
 };
 
 // --- capabilities that all stations have in common ------------------------------------------------------------------
@@ -90,7 +90,8 @@ void maintain_link_or_repeater_client(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry,
     traffic.rx += entry.AvgRxBytes;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
         // The repeater client of a station ends when the station leaves its BSS. When a host on a cable leaves, nothing
-        // reports this, so its client ends after 480 s without a packet.
+        // reports this, so its client ends after 480 s without a packet. The client of the bridge itself never ends
+        // this way.
         const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge;
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
@@ -184,7 +185,7 @@ void deauth_or_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     });
 }
 
-// --- packets for stations that are asleep ---------------------------------------------------------------------------
+// --- power save: the chip handles it, so PsMode of a station stays 0 ------------------------------------------------
 void drop_expired_ps_packets(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     constexpr u8 idle = 0, waits = 5;
@@ -209,8 +210,8 @@ TR_ENTRY *tr_entry_for_group_frames(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return &pAd->MacTab.tr_entry[wcid];
 }
 
-// Marks the entry for a BSS's group frames as asleep while a station of the BSS is asleep. The firmware holds the group
-// frames back meanwhile.
+// Marks the entry for a BSS's group frames as asleep if a station of the BSS is marked as asleep. This never happens at
+// present, because the chip handles power save and the driver doesn't set PsMode of stations.
 void update_group_power_save(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)

@@ -1,5 +1,5 @@
 // Maintenance of the station table, once a second: disconnects idle stations, sends keep-alive frames, and updates
-// power save states and statistics.
+// statistics.
 #pragma once
 
 #include "ql_wifi/records/rates.h"
@@ -15,7 +15,7 @@ u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // returns the number of associated 
 struct PEER_STATE {
     u32 Sst; // SST_*; SST_NOT_AUTH for an unknown address
     u16 Aid;
-    u8 PsMode;         // power save mode; 0: awake
+    u8 PsMode;         // always 0 (awake), because the chip handles power save by itself
     TX_RATE_WORD Rate; // transmit rate for frames to the station
 };
 PEER_STATE APSsPsInquiry(VSMP_ADAPTER *, const u8 *addr); // a group address counts as associated and awake

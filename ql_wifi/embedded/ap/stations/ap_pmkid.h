@@ -6,7 +6,8 @@
 
 struct VSMP_ADAPTER;
 
-// Both functions return the index of the station's cache entry, or -1.
+// Both functions return the index of the station's cache entry, or -1. VSMPValidatePMKIDCache also returns -1 if the
+// entry has another PMKID.
 s32 VSMPSearchPMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr);
 s32 VSMPValidatePMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *pmkid);
 // Stores a PMK, and returns the index of its cache entry. In a full cache, the new PMK replaces the oldest.

@@ -333,7 +333,7 @@ static void start_handshake_after_eap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     sec.Handshake.MsgRetryCounter = 0;
     os_move_mem(sec.Handshake.AAddr, wdev->bssid, ADDR_LEN);
     os_move_mem(sec.Handshake.SAddr, entry->Addr, ADDR_LEN);
-    if (os_equal_mem(sec.PMK, none, sizeof none)) // a station without a PMK of its own gets the BSS's last one
+    if (os_equal_mem(sec.PMK, none, sizeof none)) // a station without a PMK of its own uses the PMK of its BSS
         os_move_mem(sec.PMK, wdev->SecConfig.PMK, sizeof sec.PMK);
     WPABuildPairMsg1(pAd, &sec, entry);
 }
@@ -349,7 +349,7 @@ static bool complete_dot1x_without_wpa(MAC_TABLE_ENTRY *entry)
     return !(entry->wdev->SecConfig.PairwiseCipher & CIPHER_WEP);
 }
 
-// Forwards a frame of the daemon to its station. Returns the station if its port may be opened now, otherwise null.
+// Handles a frame of the daemon for a station. Returns the station if its port may be opened now, otherwise null.
 static MAC_TABLE_ENTRY *handle_dot1x_daemon_frame(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3, EAP_FAILURE = 4 };

@@ -23,6 +23,7 @@ void handle_group_key_result(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken
 // authorized. With encryption, the chip must also have a group key. secured: TRUE if this station is authorized.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);
 
-// Forwards a frame of a BSS's 802.1X daemon to one of the BSS's stations. "frame" begins with the Ethernet header. An
-// EAP success also starts the station's handshake.
+// Handles a frame that a BSS's 802.1X daemon sends to one of the BSS's stations. "frame" begins with the Ethernet
+// header. EAP packets are forwarded to the station. With WPA, an EAP success also starts the station's handshake. A
+// frame that is not EAPOL disconnects the station.
 void WpaSend(VSMP_ADAPTER *, WDEV *, const u8 *frame, u32 len);

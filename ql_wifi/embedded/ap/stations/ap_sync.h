@@ -1,4 +1,4 @@
-// Handles received probe requests, and beacons of neighbouring access points.
+// State machine for received probe requests and beacons, and for scans.
 #pragma once
 
 #include "ql_wifi/records/mlme.h"

@@ -124,7 +124,7 @@ void restore_ampdu_settings(VSMP_ADAPTER *pAd, u32 band)
         const EDCA_SET *edca = wdev && HcGetBandByWdev(wdev) == band ? HcGetEdca(pAd, wdev) : nullptr;
         done &= !edca || AsicAmpduEfficiencyAdjust(wdev, edca->Aifsn[0]) == STATUS_OK;
     }
-    if (done) // if one fails, the next second tries again
+    if (done) // if a command fails, the next second tries again
         pAd->ApTxTuning[band].AmpduWdev = 0;
 }
 

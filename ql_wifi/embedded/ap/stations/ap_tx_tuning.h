@@ -19,10 +19,11 @@ struct LINK_TRAFFIC { // traffic of a client link and its repeater clients
 
 struct TRAFFIC { // traffic in one second
     BAND_TRAFFIC band[HDEV_BAND_NUM];
-    u32 burst_stations; // stations on 2.4 GHz with high throughput; a single one gets TX bursts
+    u32 burst_stations; // stations on 2.4 GHz with high throughput; if there is only one, it gets TX bursts
     WDEV *burst_wdev;
     u32 frame_len; // average length of transmitted frames, in bytes; 0: not measured
-    u32 weak;      // stations whose signal on one of our receive chains is 10 dB below the average of all stations
+    // stations whose signal on one of our receive chains is below -70 dBm and at least 10 dB below the average
+    u32 weak;
     LINK_TRAFFIC link[MAX_APCLI_NUM];
 };
 
