@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/task.h"
 
-// bits of WscConfMode: the roles that an interface may take in WPS
+// bits of WscConfMode: roles in WPS
 enum : u32 { WSC_ENROLLEE = 1, WSC_PROXY = 2, WSC_REGISTRAR = 4 };
 enum : u32 { WSC_PIN_MODE = 1, WSC_PBC_MODE = 2 }; // values of WscMode
 enum : u8 { WSC_CONF_STATUS_UNCONFIGURED = 1, WSC_CONF_STATUS_CONFIGURED = 2 };
@@ -204,8 +204,8 @@ struct WSC_CTRL {
     // Number of access points that offered WPS by push button in the last scan, at most 8. The driver doesn't read this
     // field.
     u8 WscPBCBssCount;
-    // The preferred band if an access point offers WPS by push button on both bands. 0: 2.4 GHz, 1: 5 GHz, else the
-    // band that was found first. The driver never sets this field, so the link prefers 2.4 GHz.
+    // The preferred band if an access point offers WPS by push button on both bands. 0: 2.4 GHz, 1: 5 GHz, any other
+    // value: the band that was found first. The driver never sets this field, so the link prefers 2.4 GHz.
     u8 WscPBCBandPref;
     // WPS by PIN: how many more join requests pass before the link scans again. Other links can join in this pause.
     u8 ScanPause;

@@ -9,7 +9,7 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 MODULUS_WORDS = 48, MODULUS_LEN = 4 * MODULUS_WORDS;
-// room for the product of two numbers of MODULUS_WORDS words, and for a carry
+// Room for the product of two numbers of MODULUS_WORDS words, and for a carry.
 constexpr u32 BIG_INTEGER_WORDS = 2 * MODULUS_WORDS + 1;
 
 struct BIG_INTEGER {

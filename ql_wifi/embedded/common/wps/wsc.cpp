@@ -333,7 +333,7 @@ void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_queued_settings_to_profile(VSMP_ADAPTER *pAd)
 {
-    // each call writes the settings of one interface, and more settings may change meanwhile
+    // Each call writes the settings of one interface. More settings may change meanwhile.
     while (pAd->WriteWscCfgToDatFile)
         WscWriteConfToDatFile(pAd);
 }

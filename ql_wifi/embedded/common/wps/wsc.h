@@ -46,8 +46,8 @@ void WscInformFromWPA(MAC_TABLE_ENTRY *); // ends the WPS exchange of a station 
 // Reads the Device Password ID from the WPS element of an access point. The ID is only stored if it is WSC_DPID_PIN or
 // WSC_DPID_PBC.
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *device_password_id);
-// Reads the WPS element of a probe request. If the sender requests WPS by push button, it is stored in WscPBCStations.
-// If it requests WPS by PIN, it is stored in the WscPeerList of the BSS that the frame is addressed to.
+// Reads the WPS element of a probe request. Stores a sender that requests WPS by push button in WscPBCStations. Stores
+// a sender that requests WPS by PIN in the WscPeerList of the addressed BSS, unless a push button window is open there.
 void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *frame, std::span<const u8> element);
 
 // These functions write a whole WPS element and return its length. 0: no element was written.
@@ -55,9 +55,9 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// Updates the selected registrar in beacons and probe responses. This is the external registrar, if one is selected and
-// the user has opened no WPS window. Otherwise it is the access point itself while its WPS window is open. Does nothing
-// for a client link.
+// Updates the WPS elements in the beacons and probe responses of a BSS. They announce the external registrar if one is
+// selected and the user has opened no WPS window. Otherwise, they announce the access point itself while its WPS window
+// is open. Does nothing for a client link.
 void WscUpdateBeacon(VSMP_ADAPTER *, WSC_CTRL *);
 // Wakes the WPS task. The task handles the waiting message, and writes changed settings to the profile
 // (WriteWscCfgToDatFile).

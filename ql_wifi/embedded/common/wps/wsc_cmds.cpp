@@ -227,7 +227,7 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     // The new PIN replaces WscLastPinCode of this interface. If the last PIN was disclosed (WscPinFailed), all BSSs
-    // with the same last PIN are marked, so that they still refuse it.
+    // with the same last PIN are marked, so that this PIN is still refused.
     if (wsc->WscPinFailed)
         for_each_wsc_bss([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
             other->WscPinFailed |= other->WscLastPinCode == told;

@@ -9,7 +9,7 @@ struct VSMP_ADAPTER;
 // Stores the credential in the settings of the BSS. The BSS has to restart before it uses them.
 void WscWriteConfToPortCfg(VSMP_ADAPTER *, WSC_CTRL *, const WSC_CREDENTIAL *);
 // Stores the credential in the settings of the client link, for its next association. Also queues the write to the
-// profile. If WPS has sent several credentials, the next one is tried after 10 s without a connection.
+// profile. If the link has received several credentials, it tries the next credential after 10 s without a connection.
 void WscWriteConfToApCliCfg(VSMP_ADAPTER *, WSC_CTRL *, const WSC_CREDENTIAL *);
 
 enum : u32 { WSC_PROFILE_FOR_FILE = 0, WSC_PROFILE_OF_LINK = 1, WSC_PROFILE_FOR_M8 = 0x40, WSC_PROFILE_FOR_M7 = 0x80 };

@@ -122,7 +122,7 @@ bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 void handle_wps_peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u32 state = wsc->WscState;
-    // M8 with the settings was already sent or received
+    // True: M8, which contains the settings, was already sent or received.
     if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) {
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->RegData.ReComputePke = TRUE;

@@ -11,8 +11,8 @@ struct VSMP_ADAPTER;
 // Clears the peer and the fragments of the WPS exchange, and stops EapolTimer and M2DTimer.
 void clear_wps_exchange(WSC_CTRL *);
 // Ends the WPS exchange. A BSS also sends EAP-Failure to the station, and deauthenticates it. If the station has not
-// responded to M8 yet, the exchange ends as after a timeout: WscTimeOutProcess() applies new settings, because the
-// station may already have them.
+// responded to M8 yet, the exchange ends as after a timeout: an unconfigured BSS applies the settings of M8, because
+// the station may already have them.
 void abort_wps_exchange(VSMP_ADAPTER *, WSC_CTRL *);
 // Ends the WPS exchange with a peer that is no longer in the station table.
 void handle_wps_peer_left(VSMP_ADAPTER *, WSC_CTRL *);

@@ -238,7 +238,7 @@ void open_wps_window_and_set_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     // Opens no WPS window while an external registrar is selected. The end of the window would remove this registrar
-    // from the beacons, and its station could no longer find the BSS for WPS.
+    // from the beacons, and the registrar's station could no longer find the BSS for WPS.
     if (!wsc.bWscTrigger && !wsc.WscSelReg)
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
     set_required_registrar_pin(&wsc);
