@@ -5,15 +5,18 @@
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/task.h"
 
-enum : u32 { WSC_ENROLLEE = 1, WSC_PROXY = 2, WSC_REGISTRAR = 4 }; // bits of WscConfMode: roles in WPS
-enum : u32 { WSC_PIN_MODE = 1, WSC_PBC_MODE = 2 };                 // values of WscMode
+// bits of WscConfMode: roles in WPS
+enum : u32 { WSC_ENROLLEE = 1, WSC_PROXY = 2, WSC_REGISTRAR = 4 };
+enum : u32 { WSC_PIN_MODE = 1, WSC_PBC_MODE = 2 }; // values of WscMode
 enum : u8 { WSC_CONF_STATUS_UNCONFIGURED = 1, WSC_CONF_STATUS_CONFIGURED = 2 };
 
-enum : u32 { // WscState. SENT_M1 to SENT_M8 name the message that was sent last.
+// Values of WscState. SENT_M1 to SENT_M8 name the message that the interface has sent last. But while a BSS relays M2
+// to M8 for an external registrar, the state stays WSC_STATE_SENT_M1.
+enum : u32 {
     WSC_STATE_OFF = 0,
     WSC_STATE_M2D_ACKED = 1,
-    WSC_STATE_PBC_SCAN = 2, // a client link searches for its WPS access point
-    WSC_STATE_READY = 3,    // no exchange is running, and a new one may begin
+    WSC_STATE_PBC_SCAN = 2, // a client link has begun to search for its WPS access point
+    WSC_STATE_READY = 3,    // no WPS exchange is running, and a new one may begin
     WSC_STATE_CONFIGURED = 4,
     WSC_STATE_LINK_UP = 5, // a client link has associated to begin WPS
     WSC_STATE_SENT_EAPOL_START = 9,
@@ -67,9 +70,9 @@ enum : u32 { // WscStatus: progress and result of WPS. The WPS daemon reads this
     WSC_STATUS_PBC_NO_AP = 0x102,
     WSC_STATUS_PBC_SESSION_OVERLAP = 0x109,
 };
-enum : u16 { WSC_DPID_PIN = 0, WSC_DPID_PBC = 4 }; // Device Password ID of WPS
+enum : u16 { WSC_DPID_PIN = 0, WSC_DPID_PBC = 4 }; // values of the WPS attribute Device Password ID
 
-enum : u8 { // bits of UserSetDeviceInfo: device texts that the profile has set
+enum : u8 { // Bits of UserSetDeviceInfo. Each bit shows that the profile has set one of the device texts.
     WSC_USER_MANUFACTURER = 0x01,
     WSC_USER_MODEL_NAME = 0x02,
     WSC_USER_DEVICE_NAME = 0x04,
@@ -79,7 +82,8 @@ enum : u8 { // bits of UserSetDeviceInfo: device texts that the profile has set
 
 constexpr u32 WSC_IE_MAX = 512;
 
-// Device information that one side of a WPS exchange sends. Numbers in u8 arrays are in network byte order.
+// Device information of the interface (SelfInfo) or of its WPS peer (PeerInfo). Numbers in u8 arrays are in network
+// byte order.
 struct WSC_DEV_INFO {
     u8 Version, Version2;
     u8 Uuid[16];
@@ -94,7 +98,7 @@ struct WSC_DEV_INFO {
     u8 RfBand;
     u8 OsVersion[4];
     u8 AssocState[2], DevPwdId[2];
-    u16 ConfigError; // in host byte order
+    u16 ConfigError; // SelfInfo: in host byte order. PeerInfo: as received
     u8 Ssid[32];
 };
 
@@ -111,7 +115,7 @@ struct WSC_REG_DATA { // Data of one WPS exchange: device information, nonces, k
     u8 ReComputePke; // 1: the next M1 is sent with a new key pair
     u8 Pke[WSC_PUBLIC_KEY_LEN], Pkr[WSC_PUBLIC_KEY_LEN];
     u8 SecretKey[WSC_PUBLIC_KEY_LEN];
-    u8 ApEncrSettings[1024];    // decrypted settings of the last message (M4 to M8)
+    u8 ApEncrSettings[1024];    // decrypted settings of the last message with settings (M4 to M8) that was received
     WSC_MSG_BUF LastTx, LastRx; // the authenticator of a message also covers the message before it
     char PIN[8];
     u8 PinLen; // number of digits: 4 or 8
@@ -146,7 +150,7 @@ struct WSC_PROFILE {
 };
 static_assert(sizeof(WSC_CREDENTIAL) == 116 && sizeof(WSC_PROFILE) == 936);
 
-struct WSC_PEER_INFO { // Device texts of the last WPS peer. Queries copy this record to user space.
+struct WSC_PEER_INFO { // Device texts and MAC address of the last WPS peer. Queries copy this record to user space.
     char DeviceName[32], Manufacturer[64], ModelName[32], ModelNumber[32], SerialNumber[32];
     u8 MacAddr[ADDR_LEN];
 };
@@ -160,7 +164,7 @@ struct WSC_ELEMENT {
 struct WSC_PEER_ENTRY {
     u8 MacAddr[ADDR_LEN];
     u8 Uuid[16]; // UUID of a station that requests WPS by push button. Zeros: unknown.
-    u32 Time;    // time of the station's last request, in ticks
+    u32 Time;    // ticks; time of the station's last request. In ReservedStation: time of the reservation
 };
 struct WSC_PEER_LIST { // Stations that request WPS. New entries are added at the end.
     u8 Num;
@@ -176,17 +180,20 @@ struct WSC_SELECTED { // The selected registrar, as beacons and probe responses 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode; // roles (WSC_ENROLLEE, WSC_PROXY, WSC_REGISTRAR). 0: WPS is off
-    // The configured WscConfMode while WPS is suspended, because the SSID is hidden or the cipher is weak.
+    // The configured WscConfMode while WPS is suspended, because the SSID is hidden or the BSS uses no cipher but WEP
+    // and TKIP. 0: WPS is not suspended.
     u32 SuspendedConfMode;
     u32 WscMode;
     u8 WscConfStatus;
     u16 WscConfigMethods;
-    u32 WscPinCode; // the enrollee's PIN, entered for this WPS window. 0: none
+    u32 WscPinCode; // the enrollee's PIN, as the user has entered it. 0: none
     u8 WscPinCodeLen;
     u8 Wsc4digitPinCode;
     u32 WscEnrolleePinCode; // the interface's own PIN, which a registrar has to know
     u8 WscEnrolleePinCodeLen;
-    u32 WscLastPinCode; // the last PIN that was entered. WscPinFailed refers to it
+    // The last PIN that the user has entered. WscPinFailed is 1 if a station may have learned this PIN without knowing
+    // it before.
+    u32 WscLastPinCode;
     WSC_REG_DATA RegData;
     WSC_PROFILE WscProfile; // credentials that were received, or built from a BSS's settings
     WSC_PEER_INFO WscPeerInfo;
@@ -194,9 +201,11 @@ struct WSC_CTRL {
     // BSSID of zeros stands for any access point with this SSID.
     NDIS_802_11_SSID WscSsid;
     u8 WscBssid[ADDR_LEN];
-    u8 WscPBCBssCount; // number of devices in the last scan that offer WPS by push button
-    // The preferred band if a device offers WPS by push button on both bands. 0: 2.4 GHz, 1: 5 GHz, else the band that
-    // was found first.
+    // Number of access points that offered WPS by push button in the last scan, at most 8. The driver doesn't read this
+    // field.
+    u8 WscPBCBssCount;
+    // The preferred band if an access point offers WPS by push button on both bands. 0: 2.4 GHz, 1: 5 GHz, any other
+    // value: the band that was found first. The driver never sets this field, so the link prefers 2.4 GHz.
     u8 WscPBCBandPref;
     // WPS by PIN: how many more join requests pass before the link scans again. Other links can join in this pause.
     u8 ScanPause;
@@ -208,16 +217,20 @@ struct WSC_CTRL {
 
     // State of the WPS window and of the current WPS exchange.
     u32 WscStatus, WscState;
-    u32 WscActionMode; // role in which the last message was handled: WSC_ENROLLEE, WSC_PROXY or WSC_REGISTRAR
-    u8 bWscTrigger;    // 1: the WPS window is open
+    // Role in which the last message was handled: WSC_ENROLLEE, WSC_PROXY or WSC_REGISTRAR. 0: no message was handled
+    // yet.
+    u32 WscActionMode;
+    u8 bWscTrigger; // 1: the WPS window is open, unless WscConfMode is 0
     u8 bConfWithoutTrigger, WscPinFailed;
     u32 WscSelReg; // 1: an external registrar is selected. SelectedByDaemon describes it.
     WSC_SELECTED SelectedByDaemon;
-    // The only station that may begin a WPS exchange, for 30 s after Time. Zeros: any station may. Without effect while
-    // the user has opened a WPS window.
+    // The only station that may begin a WPS exchange, for 30 s after Time. Zeros: any station may begin. The
+    // reservation has no effect while a WPS window is open that the user has opened.
     WSC_PEER_ENTRY ReservedStation;
-    u8 EntryIfIdx;          // index of the BSS, or WSC_ENTRY_APCLI | index of the client link
-    u8 EntryAddr[ADDR_LEN]; // MAC address of the exchange's peer. Zeros: there is no peer
+    u8 EntryIfIdx; // index of the BSS, or WSC_ENTRY_APCLI | index of the client link
+    // MAC address of the peer in the WPS exchange. Before an exchange, this may be the reserved station. Zeros: there
+    // is no peer.
+    u8 EntryAddr[ADDR_LEN];
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
     u8 bUPnPExchangeActive, bUPnPMsgTimerRunning, bUPnPMsgTimerPending;
     u32 RegistrarID;
@@ -226,17 +239,18 @@ struct WSC_CTRL {
     VSMP_TIMER EapolTimer;
     u8 Wsc2MinsTimerRunning;
     VSMP_TIMER Wsc2MinsTimer;
-    u8 WscPBCTimerRunning; // WscPBCTimer, WscScanTimer and WscProfileRetryTimer exist only for client links.
+    u8 WscPBCTimerRunning; // WscPBCTimer, WscScanTimer and WscProfileRetryTimer are only used for client links.
     VSMP_TIMER WscPBCTimer;
     u8 WscScanTimerRunning, WscProfileRetryTimerRunning;
     VSMP_TIMER WscScanTimer, WscProfileRetryTimer;
-    WSC_PEER_LIST WscPeerList; // stations that have requested WPS
+    WSC_PEER_LIST WscPeerList; // stations that have requested WPS, and the reserved station
     u8 M2DTimerRunning;
     s32 M2DAckBalance;
     VSMP_TIMER M2DTimer;
-    WSC_ELEMENT WscIEBeacon, WscIEProbeResp; // whole elements, as frames contain them
+    // WPS elements of the BSS's beacons and probe responses, with their headers
+    WSC_ELEMENT WscIEBeacon, WscIEProbeResp;
 
-    char WpaPsk[64]; // passphrase or PSK that WPS sends to stations
+    char WpaPsk[64]; // passphrase or PSK that WPS sends to stations and registrars
     u32 WpaPskLen;
     // The format of a generated passphrase. 0: 64 hexadecimal digits, 1: a random length, 8 to 63: this length.
     u32 WscKeyASCII;
@@ -254,14 +268,15 @@ struct WSC_CTRL {
     u8 bWscFragment;
     u16 WscFragSize;
     u16 ExtraTag;
-    u8 ExtraType; // format of the command "WscExtraTlvData". 0: text, else hexadecimal bytes
+    u8 ExtraType; // format of the argument of "WscExtraTlvData". 0: text, else hexadecimal bytes
     // ExtraData: value of the user-defined attribute. An element has no room for a longer value.
     u8 ExtraData[247], ExtraLen;
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
-    u8 NeedsRestart; // 1: the BSS has new settings, and must still restart to use them
+    u8 NeedsRestart; // 1: the BSS has new settings, but the restart that applies them could not be queued yet
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
-    // Length of the message that is received or sent in fragments. 0: there is no such message.
+    // WscRxBufLen: bytes that were received so far of a message in fragments. WscTxBufLen: length of the message that
+    // is sent in fragments. 0: there is no such message.
     u32 WscRxBufLen, WscTxBufLen;
     u32 WscTxPos; // offset of the next fragment in WscTxBuf
     u8 WscTxOpCode;
@@ -273,13 +288,15 @@ inline bool is_wps_window_open(const WSC_CTRL &wsc) { return wsc.WscConfMode && 
 struct MLME_QUEUE_ELEM;
 
 struct WSC_CARD_STATE {
-    u8 WscHdrPshBtnEn; // 1: the card has a push button
+    u8 WscHdrPshBtnEn; // 1: the card has a push button. The driver never sets this field
     u8 WscHdrPshBtnCnt;
-    char WscOobPassphrase[64]; // passphrase that a BSS gets with its factory settings. Empty: none
-    // A bit for each BSS and client link whose settings the WPS task still has to write to the profile.
+    // Passphrase that a BSS gets with its factory settings. Empty: the factory settings can't be applied.
+    char WscOobPassphrase[64];
+    // A bit for each BSS and client link whose settings the WPS task still has to write to the profile. The bits of
+    // client links begin at WSC_PROFILE_FIRST_LINK.
     u32 WriteWscCfgToDatFile;
     WSC_PEER_LIST WscPBCStations; // stations that request WPS by push button, 4 at most
-    u8 WscPBCOverlap;             // 1: several stations request WPS by push button, and none of them may begin
+    u8 WscPBCOverlap; // 1: several stations requested WPS by push button at the last check, so none of them may begin
     // Two messages of the WPS task: the waiting message, then the message that the task handles. Null: WPS messages are
     // dropped.
     MLME_QUEUE_ELEM *pWscElem;

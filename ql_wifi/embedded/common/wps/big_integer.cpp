@@ -35,7 +35,7 @@ bool magnitude_equals(const BIG_INTEGER &number, u32 value)
 }
 
 // --- arithmetic on arrays of words -----------------------------------------------------------------------------------
-// Adds words * factor to the words at "to". The carry may change words after the first "count" words, too.
+// Adds words * factor to the words at "to". The carry may also change words behind the first "count" words at "to".
 void add_product(u32 *to, const u32 *words, u32 count, u32 factor)
 {
     u64 carry = 0;
@@ -182,7 +182,7 @@ void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
     *square = result;
 }
 
-// Divides bit by bit. This is slow, but the driver divides only for the exponents 1 and 2.
+// Divides bit by bit. This is slow, but the driver needs a division only for modular powers with the exponent 1 or 2.
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder)
 {
@@ -256,7 +256,8 @@ void BigInteger_Montgomery_Reduction(const BIG_INTEGER &number, const BIG_INTEGE
 namespace {
 
 struct POWERS {
-    // of_base[n] is base^n for n = 1 to 15; of_base[0] is not used. of_base and power are in Montgomery form
+    // of_base[n] is base^n for n = 1 to 15, and of_base[0] is not used. The numbers in of_base and power are in
+    // Montgomery form.
     BIG_INTEGER of_base[16];
     BIG_INTEGER power, product;
     const BIG_INTEGER *modulus;

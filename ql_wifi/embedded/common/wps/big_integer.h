@@ -1,5 +1,5 @@
 // Integers for the Diffie-Hellman key exchange of WPS: numbers of up to 1536 bits, and the products of two such
-// numbers. A function may write its result over one of its operands.
+// numbers. A function may write its result over one of its operands, but not over the modulus.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,7 +9,8 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 MODULUS_WORDS = 48, MODULUS_LEN = 4 * MODULUS_WORDS;
-constexpr u32 BIG_INTEGER_WORDS = 2 * MODULUS_WORDS + 1; // the product of two such numbers, and a word for the carry
+// Room for the product of two numbers of MODULUS_WORDS words, and for a carry.
+constexpr u32 BIG_INTEGER_WORDS = 2 * MODULUS_WORDS + 1;
 
 struct BIG_INTEGER {
     u32 IntegerArray[BIG_INTEGER_WORDS]; // least significant word first. Unused words are 0
@@ -19,8 +20,8 @@ struct BIG_INTEGER {
 
 // Reads a number in network byte order. FALSE: there are more than MODULUS_LEN bytes.
 int BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *);
-// Writes a number in network byte order, without leading zeros. *len is the size of "out", and then the number of bytes
-// written. *len is 0 if "out" is too small.
+// Writes a number in network byte order, without leading zeros. Before the call, *len is the size of "out". After the
+// call, *len is the number of bytes written, or 0 if "out" is too small.
 void BigInteger_BI2Bin(const BIG_INTEGER &, u8 *out, u32 *len);
 // Returns a byte of the number. "nth" is 1 for the least significant byte.
 u8 BigInteger_GetByteValue(const BIG_INTEGER &, u32 nth);
@@ -29,7 +30,8 @@ int BigInteger_UnsignedCompare(const BIG_INTEGER &, const BIG_INTEGER &);
 
 void BigInteger_Add(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *sum);
 void BigInteger_Sub(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *difference);
-void BigInteger_Mul(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *product); // operands: up to 1536 bits each
+// Multiplies two numbers with together up to 2 * MODULUS_WORDS words. With longer numbers, the product is 0.
+void BigInteger_Mul(const BIG_INTEGER &, const BIG_INTEGER &, BIG_INTEGER *product);
 void BigInteger_Square(const BIG_INTEGER &, BIG_INTEGER *square);
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder);

@@ -54,8 +54,8 @@ void WscUpdateBeacon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 }
 
 // --- timers ----------------------------------------------------------------------------------------------------------
-// Lowers the link's Holds if a scan for a push button has raised them. The link may then join its configured network
-// again.
+// Lowers the link's Holds by 1 if WPS by push button has raised this counter (HasLinkHold). The link may then join its
+// configured network again.
 static void allow_link_reconnect(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (!wsc->HasLinkHold)
@@ -71,8 +71,8 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         wsc->Wsc2MinsTimerRunning ? "TRUE, reset WscState to WSC_STATE_OFF" : "FALSE");
     if (!wsc->Wsc2MinsTimerRunning)
         return;
-    // The link has to leave the association that it used for WPS, because this association carries no data. If there is
-    // no memory for the command, the timer tries again after 1 s.
+    // If the link has associated for WPS, it has to leave this association, which carries no data. If the command can't
+    // be queued, the timer tries again after 1 s.
     if (is_link(*wsc) && is_wps_window_open(*wsc) && !WscApCliLinkDown(pAd, *wsc)) {
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
@@ -206,7 +206,7 @@ void WscUUIDInit(VSMP_ADAPTER *pAd, u32 idx, u8 is_apcli)
         generate_own_uuid(pAd, wsc, 0); // both client links are one device, and have the UUID of link 0
     } else {
         LOG(LOG_CFG, LOG_TRACE, "Generate UUID for apidx(%d)\n", idx);
-        if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // the profile has set no UUID
+        if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // no UUID is set yet, for example by the profile
             generate_own_uuid(pAd, wsc, idx);
         hex_dump("UUID", wsc->Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
     }
@@ -295,7 +295,7 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscUpdateBeacon(pAd, wsc); // the WPS window stays open when its BSS restarts
+        WscUpdateBeacon(pAd, wsc); // also announces a WPS window that was open before the BSS restarted
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }
@@ -333,7 +333,8 @@ void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_queued_settings_to_profile(VSMP_ADAPTER *pAd)
 {
-    while (pAd->WriteWscCfgToDatFile) // each call writes one interface, and settings of another may change meanwhile
+    // Each call writes the settings of one interface. More settings may change meanwhile.
+    while (pAd->WriteWscCfgToDatFile)
         WscWriteConfToDatFile(pAd);
 }
 

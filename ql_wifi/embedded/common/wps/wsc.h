@@ -1,5 +1,5 @@
-// WPS (Wi-Fi Protected Setup) of BSSs and client links: starts and stops the WPS task and the WPS window, and writes
-// and reads the WPS elements of frames. wsc_exchange.h handles the messages of a WPS exchange.
+// WPS (Wi-Fi Protected Setup) of BSSs and client links: starts and stops the WPS task, closes the WPS window, and
+// writes and reads the WPS elements of frames. wsc_exchange.h handles the messages of a WPS exchange.
 #pragma once
 
 #include "ql_wifi/records/state_machine.h"
@@ -15,23 +15,25 @@ void WscThreadExit(VSMP_ADAPTER *);
 int WscApCliLinkDownById(VSMP_ADAPTER *, u8 link);
 void WscUUIDInit(VSMP_ADAPTER *, u32 apidx, u8 is_apcli);
 void WSC_HDR_BTN_Init(VSMP_ADAPTER *);
-void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // called every 100 ms if the card has a push button
+// Called every 100 ms if WscHdrPshBtnEn is set, which the driver never does. Only logs an error.
+void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *);
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
-void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // unlocks the BSS: external registrars may configure it again
-// Writes the WPS elements for the BSS's beacons and probe responses. They announce the selected registrar. Null: no
-// registrar is selected. The caller then updates the beacon.
+void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // unlocks the BSS: registrars may configure it again
+// Writes the WPS elements for the BSS's beacons and probe responses. They announce the selected registrar, or no
+// registrar if the argument is null. The caller has to update the beacon afterwards.
 void WscUpdateApElements(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
 // Converts an EAPOL type to WSC_MSG_*. FALSE: WPS uses no EAPOL frames of this type.
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type);
-// Closes the WPS window, and ends the WPS exchange in it. The caller then updates the beacon.
+// Closes the WPS window, and ends the WPS exchange in it. The caller has to update the beacon of a BSS afterwards.
 void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);
-// Applies the settings from the last WPS exchange at once if they still wait for their timer (one second). Without this
-// call, the next WPS exchange, or a file with the settings, would begin with the old settings.
+// Stores the new settings from the last WPS exchange in the BSS if they still wait for their timer (1 s), and queues
+// the restart that applies them. Otherwise, the next WPS exchange or a settings file would contain the old settings.
 void WscApplyPendingSettings(VSMP_ADAPTER *, WSC_CTRL *);
 // Sends EAPOL-Start, which begins the WPS exchange of a client link with its root access point.
 void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root);
-// Sets the WPS defaults of a BSS or client link. A BSS then announces WPS, unless its WscConfMode is 0.
+// Sets default values for those WPS settings of a BSS or client link that have no value yet. If WscConfMode is not 0,
+// also updates the WPS elements in the BSS's beacon.
 void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);
 // Fills in SelfInfo: the device information that the interface sends to its peer in a WPS exchange.
 void WscInitRegistrarPair(VSMP_ADAPTER *, WSC_CTRL *, u32 apidx);
@@ -41,9 +43,11 @@ void WscGenerateUUID(VSMP_ADAPTER *, u8 (&uuid)[16], char (&text)[37], u32 idx, 
 void detach_wps_peer(WSC_CTRL &, const u8 *addr);
 void WscInformFromWPA(MAC_TABLE_ENTRY *); // ends the WPS exchange of a station that now has its keys
 
-// Reads the Device Password ID from the WPS element of an access point.
+// Reads the Device Password ID from the WPS element of an access point. The ID is only stored if it is WSC_DPID_PIN or
+// WSC_DPID_PBC.
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *device_password_id);
-// Reads the WPS element of a probe request, and stores its sender as a station that requests WPS.
+// Reads the WPS element of a probe request. Stores a sender that requests WPS by push button in WscPBCStations. Stores
+// a sender that requests WPS by PIN in the WscPeerList of the addressed BSS, unless a push button window is open there.
 void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *frame, std::span<const u8> element);
 
 // These functions write a whole WPS element and return its length. 0: no element was written.
@@ -51,9 +55,9 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// Updates the selected registrar in beacons and probe responses. This is the external registrar, if one is selected and
-// the user has opened no WPS window. Otherwise it is the access point itself while its WPS window is open. Does nothing
-// for a client link.
+// Updates the WPS elements in the beacons and probe responses of a BSS. They announce the external registrar if one is
+// selected and the user has opened no WPS window. Otherwise, they announce the access point itself while its WPS window
+// is open. Does nothing for a client link.
 void WscUpdateBeacon(VSMP_ADAPTER *, WSC_CTRL *);
 // Wakes the WPS task. The task handles the waiting message, and writes changed settings to the profile
 // (WriteWscCfgToDatFile).
@@ -71,5 +75,6 @@ inline bool awaits_enrollee(const WSC_CTRL &wsc)
 inline bool is_pbc_window_open(const WSC_CTRL &wsc) { return is_wps_window_open(wsc) && wsc.WscMode == WSC_PBC_MODE; }
 inline bool announces_daemon_registrar(const WSC_CTRL &wsc) { return wsc.WscSelReg && !awaits_enrollee(wsc); }
 
-// False: WPS is switched off on this BSS. Only WPS version 2 can be switched off in this way.
+// False: WPS version 2 is switched off on this BSS, because its SSID is hidden or it uses no cipher but WEP and TKIP.
+// Version 1 can't be switched off in this way.
 inline bool is_wps_allowed(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

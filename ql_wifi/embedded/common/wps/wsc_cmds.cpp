@@ -134,7 +134,7 @@ static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
         return FALSE;
     NDIS_802_11_SSID &wanted = link->WscControl.WscSsid;
     os_zero_mem(&wanted, sizeof wanted);
-    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // the BSSID may be from an earlier scan for a push button
+    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // the old BSSID may be from a scan for a push button
     if (len == 0 || len > SSID_LEN_MAX)
         return FALSE;
     os_move_mem(wanted.Ssid, ssid, len);
@@ -206,7 +206,7 @@ static void remove_blanks(char *text)
     *to = 0;
 }
 
-// Sets the PIN of the enrollee. The PIN is not logged, because a reader of the log could join with it.
+// Sets the PIN of the enrollee. The PIN is not logged, because a reader of the log could join the network with it.
 static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 long_len = 8, short_len = 4;
@@ -226,8 +226,8 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return FALSE;
     }
-    // The new PIN replaces the last PIN in this record. A last PIN that was disclosed (WscPinFailed) must still be
-    // refused, so the records of other BSSs with the same PIN are marked.
+    // The new PIN replaces WscLastPinCode of this interface. If the last PIN was disclosed (WscPinFailed), all BSSs
+    // with the same last PIN are marked, so that this PIN is still refused.
     if (wsc->WscPinFailed)
         for_each_wsc_bss([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
             other->WscPinFailed |= other->WscLastPinCode == told;
@@ -275,7 +275,8 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss)
         return FALSE;
     WSC_CTRL &wsc = bss->WscControl;
-    // Any number but 0 locks the BSS without a time limit. The timer that ends a lock after wrong PINs is stopped.
+    // A number other than 0 locks the BSS without a time limit, so the timer that ends a lock after wrong PINs is
+    // stopped.
     if (parse_number(value)) {
         stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);
         wsc.bSetupLock = TRUE;

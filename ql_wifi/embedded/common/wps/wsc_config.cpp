@@ -76,7 +76,8 @@ bool has_required_wpa_key(const WSC_CREDENTIAL &network)
 
 namespace {
 
-// Sets the interface's passphrase to that of the credential. An invalid passphrase is ignored, and the old one stays.
+// Sets the interface's passphrase to that of the credential. An invalid passphrase is ignored, and the interface keeps
+// its old passphrase.
 void apply_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
 {
     char text[PASSPHRASE_LEN_MAX + 1];
@@ -94,7 +95,8 @@ void apply_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &netw
     os_zero_mem(text, sizeof text);
 }
 
-// Sets the default WEP key, and stores its length in "cipher" as CIPHER_WEP40 or CIPHER_WEP104.
+// Sets the default WEP key, and stores its length in "cipher" as CIPHER_WEP40 or CIPHER_WEP104. A key with an invalid
+// length is ignored.
 void apply_wep_key(SEC_CONFIG &sec, u32 *cipher, const WSC_CREDENTIAL &network)
 {
     const u16 len = network.KeyLength;
@@ -163,7 +165,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     SEC_CONFIG &sec = link.wdev.SecConfig;
     wsc->HomeChannel = 0; // the band stays on the new network's channel
     copy_credential_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
-    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // the old BSSID belongs to another network
+    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // the old BSSID may belong to another network
 
     const u16 auth = effective_auth_type(*network);
     u16 encr = network->EncrType;
@@ -206,8 +208,8 @@ constexpr SECURITY_TYPES kSecurityModes[] = {
     {AUTH_WPAPSK, ENCR_TKIP},
 };
 
-// Returns the authentication and encryption types that M8 sends to a station. WscSecurityMode selects them. Above 3,
-// they are the mixed types. A configured BSS with TKIP or AES sends the cipher that it uses, or AES if it uses both.
+// Returns the authentication and encryption types for M8, which WscSecurityMode selects. Values above 3 select the
+// mixed types. If a configured BSS uses TKIP or AES, the encryption type is its own cipher, or AES if it uses both.
 SECURITY_TYPES security_types_for_m8(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 {
     SECURITY_TYPES types = wsc.WscSecurityMode < std::size(kSecurityModes) ? kSecurityModes[wsc.WscSecurityMode]
@@ -264,8 +266,8 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const SEC_CONFIG &sec = link ? link->wdev.SecConfig : bss.wdev.SecConfig;
 
-    // A file contains the configured settings, which take effect when the BSS next starts. A station or registrar
-    // receives the settings that the BSS uses now.
+    // A file contains the configured security settings, which take effect when the BSS next starts. A station or
+    // registrar receives those that the BSS uses now, but a station of an unconfigured BSS receives new ones.
     const bool for_later = mode == WSC_PROFILE_FOR_FILE;
     SECURITY_TYPES types{WscGetAuthType(for_later ? auth_mode_for_next_start(sec) : sec.AuthMode),
                          WscGetEncryType(for_later ? cipher_for_next_start(sec) : sec.PairwiseCipher)};
@@ -328,7 +330,7 @@ static bool bss_matches_credential(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &
            os_equal_mem(bss.Ssid, network.Ssid, bss.SsidLen);
 }
 
-// Applies the new settings to the BSS. The BSS's restart and the write to the profile are queued, because this function
+// Stores the new settings in the BSS. The BSS's restart and the write to the profile are queued, because this function
 // may run in a softirq.
 static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
@@ -349,14 +351,14 @@ static void apply_credential_to_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     if (wsc->NeedsRestart)
         arm_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning, again_after);
-    WscQueueProfileWrite(pAd, idx); // needed for unchanged settings, too: WscConfStatus may be new
+    WscQueueProfileWrite(pAd, idx); // also needed if the settings are unchanged, because WscConfStatus may be new
 }
 
 static bool is_open_network(const MBSS_ENTRY &bss) { return cipher_for_next_start(bss.wdev.SecConfig) == CIPHER_NONE; }
 
-// Applies the new settings also to other BSSs without encryption that have the same SSID. A new router has one SSID on
-// both bands, and its user presses one push button for both. A BSS keeps its settings if one of its own stations may
-// already have received a key.
+// If the BSS had no encryption and its new settings have one, applies them also to other BSSs without encryption that
+// have the same SSID. A new router has one SSID on both bands, and its user presses one push button for both. A BSS
+// keeps its settings if one of its own stations may already have received a key.
 static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 {
     const MBSS_ENTRY &bss = bss_of_wsc(pAd, *wsc);
@@ -380,7 +382,7 @@ static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    // The other BSSs come first: apply_credential_to_bss() may change the SSID by which they are found.
+    // The other BSSs come first: apply_credential_to_bss() may change the SSID by which these BSSs are found.
     secure_bsss_with_same_ssid(pAd, wsc);
     apply_credential_to_bss(pAd, wsc);
 }

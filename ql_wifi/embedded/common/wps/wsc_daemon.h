@@ -1,5 +1,6 @@
 // Messages between the driver and the WPS daemon. The daemon connects the access point with external registrars on the
-// wired network. The access point relays WPS messages between such a registrar and a station.
+// wired network. Such a registrar can configure the access point, or a station by messages that the access point
+// relays.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -14,7 +15,7 @@ enum : u16 { WSC_OPCODE_UPNP_DATA = 0x11, WSC_OPCODE_UPNP_MGMT = 0x12, WSC_OPCOD
 
 struct WSC_EVENT {
     u16 type, flags; // type: WSC_OPCODE_UPNP_*
-    u32 event_id;    // number of the daemon's message to which this event responds. 0: it is no response
+    u32 event_id;    // number of the daemon's message to which this event responds. 0: the event is no response
     u32 registrar_id;
     const u8 *peer; // MAC address of the peer. Null: the event is not sent
 };
@@ -23,7 +24,8 @@ int WscSendUPnPMessage(VSMP_ADAPTER *, u8 entry_if_idx, const WSC_EVENT &, std::
 int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32 apidx); // does nothing, and returns 0
 
 void WscEapApProxyAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
-// Opens a WPS window that the user has not requested, for an external registrar. FALSE: WPS is off.
+// Opens a WPS window that the user has not requested, for a registrar that begins to configure the BSS. FALSE: WPS is
+// off.
 int WscGetConfWithoutTrigger(VSMP_ADAPTER *, WSC_CTRL *, u8 from_daemon);
 
 // Timer handlers. UPnPMsgTimer: an external registrar no longer responds to this access point. M2DTimer: no registrar

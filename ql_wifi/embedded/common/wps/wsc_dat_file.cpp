@@ -19,8 +19,9 @@ namespace {
 struct REWRITE {
     const APCLI_ENTRY *link; // the client link that has changed. Null: a BSS has changed
     const MBSS_ENTRY *bss;   // first BSS of the profile
-    u32 num, changed; // num: number of BSSs in the profile. changed: index of the BSS or client link that has changed
-    bool alone;       // the card has only one BSS, and no client link has changed
+    // num: number of BSSs in the profile. changed: index in the profile of the BSS or client link that has changed
+    u32 num, changed;
+    bool alone; // the card has only one BSS, and no client link has changed
     char wep_key_type[MAX_MBSSID_NUM + 1];
     char *out; // the new text. It may have up to PROFILE_TEXT_SIZE bytes
     u32 len;
@@ -147,8 +148,8 @@ constexpr DAT_KEY kWepKeys[][3] = {
 };
 
 // True: the values can be written as one list. The profile parser splits a list at each ";" and skips empty values, so
-// no value may be empty or contain a ";". There are two exceptions: SSIDs at the end of the list may be empty, and the
-// SSID of a card's only BSS may contain a ";".
+// no text may be empty or contain a ";". There are two exceptions: SSIDs at the end of the list may be empty, and the
+// SSID of a card's only BSS may contain a ";". The list may also not be longer than list_len_max.
 bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
 {
     const bool is_whole = row.value == format_ssid && w.alone;
@@ -166,7 +167,7 @@ bool can_write_values_as_list(const REWRITE &w, const DAT_KEY &row)
 }
 
 // True: each value can be written on its own line. From such a line, the profile parser reads an SSID only up to its
-// first ";".
+// first ";". Only the SSID of a card's only BSS can contain a ";", so only this SSID is checked.
 bool can_write_values_as_lines(const REWRITE &w, const DAT_KEY &row)
 {
     return row.value != format_ssid || !std::strchr(format_ssid(w, 0).text, ';');
@@ -209,8 +210,8 @@ u32 bss_number_of_line(const REWRITE &w, const DAT_KEY &row, const char *line)
     return none;
 }
 
-// Copies the profile's text to w.out, with new values in the lines of one key. Adds missing lines at the end if the key
-// has the flag ADDED.
+// Copies the profile's text to w.out, with new values in the lines of one key. Leaves out a line of this key if it
+// can't contain the new values. Adds missing lines at the end if the key has the flag ADDED.
 void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
 {
     const bool as_list = can_write_values_as_list(w, row), as_line = can_write_values_as_lines(w, row);
@@ -243,7 +244,7 @@ void rewrite_profile_key(REWRITE &w, const DAT_KEY &row, const char *text, const
 struct LINK_KEY {
     const char *key, *value;
     u32 places;       // bit n: element n of the key's list gets the value
-    const char *none; // value of missing elements in front of element n
+    const char *none; // value of elements that are missing in front of an element with the new value
 };
 
 bool set_profile_value(const char *key, const char *value, char *text, char *old)
@@ -270,8 +271,8 @@ bool rewrite_link_value_list(const LINK_KEY &row, char *text, char *room)
     return !list.len || set_profile_value(row.key, list.out, text, room);
 }
 
-// Writes a client link's settings to the lists for all links. Also replaces BSSID and channel: the old BSSID may belong
-// to the previous root access point, and a link scans only the channel of its band.
+// Writes a client link's settings to the profile. Also replaces BSSID and channel: the old BSSID may belong to the
+// previous root access point, and a link scans only the channel of its band.
 bool rewrite_link_settings(const REWRITE &w, char *text, char *room)
 {
     const VALUE channel = format_profile_value("%d", w.link->wdev.channel),
@@ -309,7 +310,7 @@ bool is_printable_text(const VALUE &v, u32 len)
 }
 
 // True: the SSIDs can be written to a profile. Another device may have chosen an SSID, and a line break in it could add
-// any key to the profile.
+// any key to the profile. A ";" is only allowed in the SSID of a card's only BSS.
 bool can_store_ssids(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)

@@ -33,7 +33,7 @@ void detach_wps_peer(WSC_CTRL &wsc, const u8 *addr)
 {
     if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
         return;
-    if (awaits_response_to_m8(wsc)) // EapolTimer closes the window later, and another station may begin
+    if (awaits_response_to_m8(wsc)) // EapolTimer closes the WPS window later. Another station may begin WPS before that
         os_zero_mem(wsc.EntryAddr, ADDR_LEN);
     else
         clear_wps_exchange(&wsc);
@@ -65,7 +65,7 @@ void close_wps_window(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 void close_wps_windows_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const bool by_button = is_pbc_window_open(*wsc);
-    // If the user has already closed the window, PIN and mode are those of the next window.
+    // If the WPS window is already closed, WscPinCode and WscMode may already be set for the next window.
     if (is_wps_window_open(*wsc)) {
         wsc->WscPinCode = 0;
         wsc->WscMode = WSC_PIN_MODE;
@@ -122,11 +122,12 @@ bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 void handle_wps_peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u32 state = wsc->WscState;
-    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // all settings were already sent or received
+    // True: M8, which contains the settings, was already sent or received.
+    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) {
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->RegData.ReComputePke = TRUE;
         state == WSC_STATE_SENT_M8 ? close_wps_windows_after_success(pAd, wsc) : close_wps_window(pAd, wsc);
-        WscTimeOutProcess(pAd, nullptr, state, wsc); // also clears the exchange
+        WscTimeOutProcess(pAd, nullptr, state, wsc); // this call also clears the exchange
     } else {
         clear_wps_exchange(wsc);
     }

@@ -77,7 +77,7 @@ bool accept_first_identity(const RECEIVED_MESSAGE &in)
     return true;
 }
 
-// Stops the timers that would begin a WPA handshake with the peer during its WPS exchange.
+// Stops the timers that would begin or continue a WPA handshake with the peer during its WPS exchange.
 void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 {
     SEC_CONFIG &sec = peer->SecConfig;
@@ -182,7 +182,7 @@ bool handle_wsc_start(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     return true;
 }
 
-bool handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Failure also ends a successful exchange
+bool handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Failure also ends a successful WPS exchange
 {
     WSC_CTRL &wsc = *in.wsc;
     const u32 state = wsc.WscState;
@@ -238,7 +238,7 @@ void open_wps_window_and_set_pin(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     // Opens no WPS window while an external registrar is selected. The end of the window would remove this registrar
-    // from the beacons, and the registrar's station could not find it.
+    // from the beacons, and the registrar's station could no longer find the BSS for WPS.
     if (!wsc.bWscTrigger && !wsc.WscSelReg)
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
     set_required_registrar_pin(&wsc);
@@ -293,7 +293,7 @@ void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
     end_daemon_exchange(&wsc);
 }
 
-// Handles a NACK from a peer. Depending on the state of the exchange, the NACK also closes the WPS window.
+// Handles a NACK from a peer. Depending on the state of the exchange, also discards the PIN and closes the WPS window.
 void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;

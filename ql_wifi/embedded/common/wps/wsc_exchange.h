@@ -1,5 +1,5 @@
-// Handles the received messages of WPS: EAPOL-Start, EAP identities, M1 to M8, ACK, NACK and Done. For each message,
-// the interface acts as enrollee or registrar (wsc_roles.h), or as proxy (wsc_daemon.h).
+// Handles the received messages of WPS, from EAPOL-Start to EAP-Failure. The interface handles M1 to M8 as enrollee or
+// registrar (wsc_roles.h), or relays them as proxy (wsc_daemon.h).
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

@@ -122,7 +122,7 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u32 left = wsc->WscTxBufLen - std::min(wsc->WscTxPos, wsc->WscTxBufLen);
     const u32 len = std::min<u32>(left, wsc->WscFragSize);
-    if (!len) // all fragments were sent
+    if (!len) // no fragment is left to send
         return;
     const u8 flags = u8((left > len ? MORE_FRAGMENTS : 0) | (wsc->WscTxPos ? 0 : WITH_LENGTH));
     const std::span<const u8> piece{wsc->WscTxBuf + wsc->WscTxPos, len};
@@ -184,7 +184,7 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
 
 // Queues the deauthentication of the peer. An immediate deauthentication would remove the peer from the chip, and the
 // chip would then drop the EAP frame that was sent just before. The peer is only deauthenticated immediately if the
-// queue is full.
+// request can't be queued.
 static void queue_deauth(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
 {
     DEAUTH_REQ request{.Reason = REASON_LEAVING};
@@ -258,7 +258,8 @@ constexpr MARK kHello{"hello", WSC_MSG_EAP_REQ_ID}, kFailure{"EAP_FAIL", WSC_MSG
 
 std::span<const u8> bytes_of(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
-// Passes a message to the WPS state machine. Its actions expect the sender's address, followed by the body.
+// Passes a message to WscEAPAction(), which expects a MAC address in front of the body. This is the address of the peer
+// that has sent the message, or for a message from the daemon the address of the BSS.
 void run_wsc_state_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN],
                            std::span<const u8> body)
 {
@@ -323,7 +324,7 @@ std::span<const u8> receive_wsc_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const 
     return receive_wsc_fragment(pAd, wsc, frame);
 }
 
-// Returns the EAP identity that a station has sent. Empty: it is not an identity for WPS. The WPS exchange then ends,
+// Returns the EAP identity that a station has sent. Empty: the identity is not one for WPS. The WPS exchange then ends,
 // and the WPA handshake may begin.
 std::span<const u8> handle_identity_response(WSC_CTRL *wsc, const FrameView &frame)
 {

@@ -1,5 +1,5 @@
-// Sends and receives the EAP frames of WPS. A BSS sends EAP requests, and a client link sends EAP responses. EntryIfIdx
-// in the WSC_CTRL record shows which of them the interface is.
+// Sends and receives the EAP frames of WPS. A BSS sends EAP requests and EAP-Failure, and a client link sends EAP
+// responses. EntryIfIdx in the WSC_CTRL record shows whether the interface is a BSS or a client link.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -22,11 +22,11 @@ enum : u8 {
 // Sends a message to the peer of the WPS exchange (EntryAddr). With bWscFragment, a message of more than WscFragSize
 // bytes is sent in fragments.
 void WscSendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
-// Sends the next fragment, after the peer has acknowledged the last one.
+// Sends the next fragment of a message, after the peer has acknowledged the previous fragment.
 void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *);
 void WscSendEapFragAck(VSMP_ADAPTER *, WSC_CTRL *);
-// Sends the last frame again, because the peer has not responded. The frame is this message, a fragment of it, or the
-// acknowledgement of a received fragment.
+// Sends the last frame again, because the peer has not responded. The frame contains the whole message, a fragment of
+// the message, or the acknowledgement of a received fragment.
 void WscResendLastFrame(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
 
 void WscSendEapReqId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
@@ -43,8 +43,8 @@ MAC_TABLE_ENTRY *find_wsc_peer(VSMP_ADAPTER *, const WSC_CTRL &);
 MAC_TABLE_ENTRY *find_wsc_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr);
 WSC_CTRL *find_wsc_record_of_peer(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);
 
-// Handles one message in the WPS task. Checks the message, and passes it to the WPS state machine. Messages from peers
-// and from the daemon get the same format for this.
+// Handles one message in the WPS task: a frame from a peer, or a message from the daemon. Checks the message, and
+// passes it to the WPS state machine.
 void WpsSmProcess(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 u8 WscRxMsgType(std::span<const u8> body); // returns WSC_MSG_*
 // TRUE: the message contains our own nonce, or zeros in its place. With of_registrar, the registrar's nonce in the

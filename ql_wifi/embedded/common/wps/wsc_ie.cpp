@@ -20,7 +20,8 @@ enum : u8 { REQUEST_ENROLLEE_INFO = 0, REQUEST_ENROLLEE = 1, REQUEST_REGISTRAR =
 
 // --- writing ---------------------------------------------------------------------------------------------------------
 // Writes an element to "room", and returns its length. If the element is too long, its texts are cut to 20 characters.
-// If this isn't enough, the user-defined attribute is left out. 0: the element is still too long.
+// If this isn't enough, the user-defined attribute is left out. 0: the element is still too long, or "room" is too
+// small.
 template <class Fill>
 u32 write_wps_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
 {
@@ -132,7 +133,7 @@ void WscUpdateApElements(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selec
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
     WSC_CTRL &wsc = bss.WscControl;
-    // While an external registrar is selected, the BSS is announced as configured, because this registrar sends
+    // While the BSS announces an external registrar, it is announced as configured, because this registrar sends
     // stations their settings.
     const u8 conf_status = announces_daemon_registrar(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
     if (!is_wps_allowed(wsc)) {
@@ -220,7 +221,7 @@ void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *de
     }
 }
 
-// Stores the list of authorized stations. An incomplete address at its end is ignored.
+// Stores up to 5 authorized stations from a list. An incomplete address at the end of the list is ignored.
 static void read_authorized_macs(std::span<const u8> list, WSC_SELECTED *selected)
 {
     selected->AddrNum = u8(std::min(list.size() / ADDR_LEN, std::size(selected->Addr)));

@@ -150,8 +150,8 @@ int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, c
 }
 
 // --- requests from the daemon ----------------------------------------------------------------------------------------
-// Copies the request's payload from user space. The caller provides one byte more for the terminator. Returns 0 or the
-// error.
+// Copies the request's payload from user space. The buffer must have one byte more than the payload, for a terminating
+// 0. Returns 0 or a negative error (-T_*).
 static int copy_request_payload(const INFO_REQUEST &r, char *payload)
 {
     if (r.req->length == 0)
@@ -182,7 +182,7 @@ int set_selected_registrar(const INFO_REQUEST &r)
     return 0;
 }
 
-// Prepares a BSS without settings for an external registrar that begins to configure it. The registrar begins with its
+// Prepares an unconfigured BSS for an external registrar that begins to configure it. The registrar begins with its
 // identity, or directly with M2.
 static void prepare_bss_for_daemon_registrar(const INFO_REQUEST &r, std::span<const u8> message)
 {

@@ -1,4 +1,4 @@
-// Handles ioctl requests for WPS, which the WPS daemon and other programs send to a BSS. Also reads the daemon's
+// Handles ioctl requests for WPS, which the WPS daemon and other programs send to an interface. Also reads the daemon's
 // messages.
 #pragma once
 
@@ -22,5 +22,5 @@ int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, c
 // Handlers for the daemon's requests to a BSS. Each returns 0 or a negative error (-T_*), and may sleep.
 int set_selected_registrar(const INFO_REQUEST &);
 int queue_daemon_message(const INFO_REQUEST &);
-int configure_bss_from_ufd_file(const INFO_REQUEST &); // fails for a configured BSS
+int configure_bss_from_ufd_file(const INFO_REQUEST &); // fails if the BSS is already configured
 int write_settings_to_ufd_file(const INFO_REQUEST &);

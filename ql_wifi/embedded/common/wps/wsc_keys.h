@@ -8,8 +8,9 @@
 
 struct VSMP_ADAPTER;
 
-// Compute a Diffie-Hellman public key, or the shared secret. Numbers are in network byte order. "len" is the size of
-// "out", and then the length of the result without leading zeros. FALSE: nothing was computed.
+// These functions compute a Diffie-Hellman public key, or the shared secret. Numbers are in network byte order. Before
+// the call, *len is the size of "out". After the call, *len is the length of the result without leading zeros. FALSE:
+// nothing was computed.
 [[nodiscard]] int DH_PublicKey_Generate(VSMP_ADAPTER *, std::span<const u8> g, std::span<const u8> p,
                                         std::span<const u8> private_value, u8 *out, u32 *len);
 [[nodiscard]] int DH_SecretKey_Generate(VSMP_ADAPTER *, std::span<const u8> peer, std::span<const u8> p,
