@@ -34,7 +34,8 @@ void reset_receiver_if_no_4x4_peer(VSMP_ADAPTER *);
 // --- TR_ENTRY table --------------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
 void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees the entry and the frames that wait in it
-// Clears the sequence numbers of the peer's last frames. Called when a peer gets an entry, and each time it associates.
+// Clears the sequence numbers of the peer's last frames. Called when a peer gets an entry, and each time a station
+// associates.
 void reset_duplicate_detection(TR_ENTRY *);
 void TRTableEntryDump(VSMP_ADAPTER *, u32 idx, const char *caller, u32 line);
 // These two functions set up the entries with which an interface sends its group frames.
