@@ -1,5 +1,5 @@
 // The station table. Each WCID has a MAC_TABLE_ENTRY with the properties of a station or root access point, and a
-// TR_ENTRY with its transmit queues and the state of its port.
+// TR_ENTRY with its transmit queues and the state of its port. The group frames of an interface also have a WCID.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -21,8 +21,8 @@ enum : u32 { // EntryType
     ENTRY_TYPE_APCLI_ROOT = 0x4001,
     ENTRY_TYPE_REPEATER_CLI = 0x40001,
 };
-// True: a peer of this type associates. These are stations, and the root access points of client links and repeater
-// clients.
+// True: an entry of this type belongs to a peer with an association: to a station, or to the root access point of a
+// client link or repeater client.
 constexpr bool can_associate(u32 type)
 {
     return type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI;
@@ -38,7 +38,7 @@ struct VENDOR_CAP { // capabilities in a peer's vendor elements
 
 // Fields are grouped by topic. A new field belongs to the group of its topic.
 struct MAC_TABLE_ENTRY {
-    // First cache line: fields that the data path reads for each frame.
+    // First cache line: fields that the data path uses for most frames.
     u32 EntryType;
     u32 Sst;
     WDEV *wdev;
@@ -48,26 +48,27 @@ struct MAC_TABLE_ENTRY {
     u8 wcid, tr_tb_idx, func_tb_idx;
     u8 ReptCliIdx; // index of the repeater client that the entry is for, or CLI_IDX_NONE
     u32 IdleSeconds;
-    u16 BARecWcidArray[8]; // block-ack sessions in which we receive: index in BARecEntry for each TID, or 0
-    // Second cache line: counters that the data path writes for each frame.
+    // For each TID: index in BARecEntry of the block-ack session in which we receive, or 0.
+    u16 BARecWcidArray[8];
+    // Second cache line: mainly counters that the data path updates for most frames.
     u64 TxPackets, TxBytes, RxPackets, RxBytes;
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // counters of the current second
     u32 LastRxRateWords[2];                          // rate in the last receive vector; rx_vector_rate() decodes it
     u32 TxDropped;
     u32 CapFlags;               // STA_CAP_*
-    u16 TXBAbitmap, RXBAbitmap; // bit n: a block-ack session exists for TID n
+    u16 TXBAbitmap, RXBAbitmap; // bit n: a block-ack session in which we send (TX) or receive (RX) is active for TID n
 
     VSMP_ADAPTER *pAd;
-    u32 InUse; // 1: the firmware may still have a record of the peer
+    u32 InUse; // set for each new peer; cleared when the firmware confirms that the deleted peer is disconnected
     u32 AuthState;
-    u8 Challenge[128]; // shared-key authentication: text that the station has to send back encrypted
+    u8 Challenge[128]; // text that the station has to send back encrypted (shared-key authentication)
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
     u64 AirTxCount, AirTxFailCount;         // frames that the chip has sent, and how many of them failed
-    u32 McsTxCount[16], McsTxFailCount[16]; // frames sent and failed for each MCS
-    // Frames whose rate is not known yet, because the firmware chose it. They are added to McsTxCount and
+    u32 McsTxCount[16], McsTxFailCount[16]; // frames sent and failed for each HT or VHT MCS
+    // Numbers of frames whose rate is not known yet, because the firmware chose it. They are added to McsTxCount and
     // McsTxFailCount when the firmware reports the rate.
     u32 UnratedTxCount, UnratedTxFailCount;
-    // Values at the last command "stacountinfo", which marks stations with new packets.
+    // Packet counts at the last command "stacountinfo". The command highlights counts that have changed since.
     u64 SeenTxPackets, SeenRxPackets;
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     s8 AvgRssi[4], LastRssi[4];
@@ -86,44 +87,46 @@ struct MAC_TABLE_ENTRY {
     u32 PMKIDCacheIdx; // index in PMKIDCache, or PMKID_CACHE_NONE
     u32 PrivacyFilter;
     u8 MicFailFlag;
-    // Not 0: Start4WayTimer is running. 1: the PMK was cached. 2: the station needs 802.1X authentication.
+    // 1 or 2: Start4WayTimer is running, and the PMK was cached (1) or the station needs 802.1X authentication (2).
+    // Stays 0 while the timer runs for a station that uses a PSK.
     u8 EnqueueEapolStartTimerRunning;
     u32 HandshakeRunning;
     u8 RsnIe[255], RsnIeLen; // complete RSN or WPA element of the peer; RsnIeLen is 0 if there is none
 
-    // Fields that decide how long the peer may stay connected.
+    // Timeouts of the peer, and measurements of its activity.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
     u32 LifeCheckCount; // frames that failed since the station last acknowledged a frame
     u8 HasAcked; // 1: the station has acknowledged a frame since update_idle_and_connect_time() cleared this flag
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // moving averages of the counts per second
     // Peers differ in what the MIC covers (AAD) if a frame has an HT control field. With the wrong variant, the chip
-    // can't decrypt such frames, so after HTC_ICV_Err_TH failures the driver switches to the other variant.
-    // HTC_AAD_OM_Force: the variant that the driver has set in the chip. HTC_AAD_OM_Freeze 1: a frame was decrypted,
-    // and the variant stays.
+    // can't decrypt such frames, so after more than HTC_ICV_Err_TH failures the driver switches to the other variant.
+    // HTC_AAD_OM_Force is the variant that the driver has requested from the chip. HTC_AAD_OM_Freeze is 1 after such a
+    // frame was decrypted: the variant then stays until the station associates again.
     u32 HTC_ICVErrCnt;
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze;
     u8 HTC_AAD_OM_CountDown; // seconds until decryption failures are counted again
-    // 1 + sequence number of a refused A-MSDU, whose later subframes are refused, too. 0: no A-MSDU was refused.
+    // 1 + sequence number of the last A-MSDU if this A-MSDU was refused: its later subframes are then refused, too.
+    // Otherwise 0.
     u16 RefusedAmsdu;
-    // Repeater client: seconds since it last sent a frame. Above 480 s, the client of a host on the wire is removed,
+    // Seconds since the repeater client last sent a frame. Above 480 s, the client of a host on the wire is removed,
     // unless the host is the bridge itself.
     u32 Activity;
-    // Seconds without a frame from the peer. Frames to the peer reset IdleSeconds, but not this field.
+    // Seconds without a data frame from the peer. Frames to the peer can reset IdleSeconds, but not this field.
     u32 SilentSeconds;
-    // 1: frames from the station have arrived through another card or access point. The bridge also receives the frames
-    // for the station.
+    // 1: the station seems to have moved to another card or access point, because frames with its address came from
+    // there. The bridge then also receives the frames for the station.
     u8 IsBehindNeighbourAp;
 
-    // For repeater clients. ReptCliOnWire: the client's host is on the wire, and not a station of our BSSs.
-    // ReptCliIsBridge: the host is the bridge itself.
+    // For repeater clients. ReptCliOnWire is 1 if the client's host is on the wire, and not a station of our BSSs.
+    // ReptCliIsBridge is 1 if the host is the bridge itself.
     u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge;
     u8 ProxyAddr[ADDR_LEN]; // MAC address that the repeater client uses at the root access point
 
     // WPS.
     u8 WscPeer, WscCapable;
 
-    // Capabilities that the peer announced.
+    // Capabilities of the peer.
     u16 CapabilityInfo;
     u8 RateLen, MaxSupportedRate;
     u8 ExtCapInfo[9];
@@ -133,8 +136,11 @@ struct MAC_TABLE_ENTRY {
     VENDOR_CAP VendorCap;
     u8 MmpsMode; // spatial multiplexing power save: 0 static, 1 dynamic, 3 off
     u8 MpduDensity, MaxRAmpduFactor;
-    u8 AMsduSize;  // 1: the peer receives A-MSDUs of up to 7935 bytes
-    u8 MaxMpduLen; // longest MPDU that a VHT peer receives: 0: 3895 bytes, 1: 7991 bytes, 2: 11454 bytes
+    // 1: the peer receives A-MSDUs of up to 7935 bytes, 0: up to 3839 bytes. Only logged.
+    u8 AMsduSize;
+    // Longest MPDU that a VHT peer receives: 0: 3895 bytes, 1: 7991 bytes, 2: 11454 bytes. The driver does not use this
+    // value.
+    u8 MaxMpduLen;
     u16 HtCapInfo;
     u8 HtMcsSet[16];
     u32 HtTxBfCap;
@@ -142,21 +148,22 @@ struct MAC_TABLE_ENTRY {
     u16 VhtRxMcsMap, VhtTxMcsMap;
     u8 AmsduEnable;
     u8 NdpaToken;        // dialog token of the next NDP announcement, which begins a beamforming sounding
-    u8 LinkModeFlags[4]; // client link: mode flags for the firmware's station record
+    u8 LinkModeFlags[4]; // mode flags of a client link for the firmware's station record; never set
 
     // Beamforming.
     TXBF_STAREC rStaRecBf;
     TXBF_STATE TxBf;
 
-    // Block ack. BAOriWcidArray: sessions in which we send, as index in BAOriEntry for each TID, or 0. The sessions in
-    // which we receive are in BARecWcidArray above.
+    // Block ack. For each TID, BAOriWcidArray contains the index in BAOriEntry of the session in which we send, or 0.
+    // The sessions in which we receive are in BARecWcidArray above.
     u16 BAOriWcidArray[8];
-    u16 BADeclineBitmap; // bit n: the peer has declined a block-ack session for TID n
+    // bit n: the peer has declined a block-ack session for TID n, and has not requested one itself since
+    u16 BADeclineBitmap;
 
     // U-APSD.
     u8 ApsdTrigger[4], ApsdDelivery[4], MaxSPLength, ApsdAllAC;
     PacketList UapsdQueue[4];
-    NDIS_PACKET *UapsdHeld; // the packet that ends the current service period
+    NDIS_PACKET *UapsdHeld; // packet that ends the current service period; never set
     u16 UapsdSpCount, UapsdTxCount;
 
     // Rate adaptation.
@@ -168,8 +175,8 @@ struct MAC_TABLE_ENTRY {
     u8 MaxRxWidth;
     u8 fgAutoTxRateSwitch, SupRateNum;
     RA_PARAM FixedRate; // Type 0: the rate is not fixed
-    // 1: the firmware has refused the peer's channel width or fixed rate. The command is sent again with the next
-    // beacon.
+    // 1: the firmware has refused the peer's channel width or fixed rate. The driver sends the command again when our
+    // beacon is next updated, or with the next beacon of a root access point.
     u8 RateRefused;
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
@@ -191,7 +198,7 @@ inline bool is_root_ap(const MAC_TABLE_ENTRY *entry)
 }
 
 struct TR_ENTRY {
-    // Fields that the data path reads for each frame.
+    // Fields that the data path uses for most frames.
     u32 EntryType;
     WDEV *wdev;
     u8 wcid, func_tb_idx;
@@ -201,8 +208,9 @@ struct TR_ENTRY {
     u8 OmacIdx;
     u8 enq_cap, deq_cap;
     u32 QueuedPktNum; // packets in tx_queue
-    // Sequence numbers of the last frames received, by TID. The last element is for frames without a TID. -1: no frame
-    // yet.
+    // One element for each TID, and a last element for frames without a TID. cacheSn is the sequence number of the last
+    // frame received. An A-MSDU only counts when it ends. previous_sn is the sequence number of the last A-MSDU
+    // subframe. -1: no frame was received.
     s32 cacheSn[17], previous_sn[17];
     u8 previous_amsdu_state[17]; // position of the last subframe in its A-MSDU: SUBFRAME_*
 
@@ -210,15 +218,18 @@ struct TR_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
-    u32 TokenCount[4]; // how often the station lost its place in tx_swq although it had packets, by access category
+    // For each access category: how often the station lost its place in tx_swq although packets were queued for it.
+    // Nothing counts this yet, so the value is always 0.
+    u32 TokenCount[4];
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
-    u8 PsQueueState, PsQueueSeconds; // PsQueueSeconds: how long packets have waited for the sleeping station
+    // PsQueueSeconds is how long packets have waited for the sleeping station. PsQueueState is always 0.
+    u8 PsQueueState, PsQueueSeconds;
     WIFISYS_STA_REC StaRec;
 };
 
-// False: the frame must be dropped. A station whose port is closed may only send and receive EAPOL frames. This is also
-// true for frames that it exchanges with another station or with a host behind the access point.
+// False: the frame must be dropped. A station whose port is closed may only send and receive EAPOL frames. The rule
+// also covers frames that the station exchanges with another station or with a host behind the access point.
 inline bool may_pass_port(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
 struct MAC_TABLE_COUNTS { // MacTableReset() clears all these fields
@@ -227,7 +238,7 @@ struct MAC_TABLE_COUNTS { // MacTableReset() clears all these fields
 
     // Common properties of the stations, updated every second.
     u8 fAnyStationInPsm;
-    u8 fAllStationRdg[HDEV_BAND_NUM]; // 1: all stations support RDG (reverse direction grant)
+    u8 fAllStationRdg[HDEV_BAND_NUM]; // 1: all stations of the band support RDG (reverse direction grant)
     u8 fAnyStationIsLegacy[HDEV_BAND_NUM], fAnyStation20Only[HDEV_BAND_NUM], fAnyStationNonGF[HDEV_BAND_NUM];
     u8 fAnyStaFortyIntolerant, fAllStationGainGoodMCS;
 };

@@ -17,8 +17,8 @@ struct AP_TX_TUNING {
 
 struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
-    u8 SingleReceiverBurstWdev;          // interface with bursts for its only busy station
-    u8 AmsduLevel;                       // A-MSDU setting that suits the traffic, AMSDU_*; 0: not chosen yet
+    u8 SingleReceiverBurstWdev;          // interface with bursts for the only busy station on 2.4 GHz
+    u8 AmsduLevel;                       // last A-MSDU setting sent to the firmware, AMSDU_*; 0: none yet
     u16 InterferenceTxop[HDEV_BAND_NUM]; // burst length requested because of interference on the band; 0: no request
     u16 MuMimoTxop; // burst length requested while two or more stations support MU-MIMO; 0: no request
 };

@@ -1,5 +1,6 @@
-// TX status reports, in which the chip tells whether a frame was sent. This file has the records of the handlers that
-// receive reports, and of the packet ids that assign a report to its frame.
+// TX status reports, in which the chip tells whether a frame was sent. This file has the records of registered
+// handlers, and of the packet ids that assign a report to its frame. The driver only logs reports of failures, and
+// calls no handler.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -9,9 +10,9 @@ struct TXS_ENTRY;
 
 using TxsHandler = int (*)(VSMP_ADAPTER *, const TXS_ENTRY *, u32 priv);
 
-enum : u8 { TXS_PER_PKT = 0, TXS_PER_PKT_TYPE = 1 }; // a handler is registered for a packet id, or for a frame type
+enum : u8 { TXS_PER_PKT = 0, TXS_PER_PKT_TYPE = 1 }; // a record is for one packet id, or for one frame type
 
-struct TXS_TYPE { // a registered handler
+struct TXS_TYPE { // a registered handler, which is never called
     ListLink list;
     u8 kind; // TXS_PER_*
     u8 PktPID;
@@ -19,7 +20,7 @@ struct TXS_TYPE { // a registered handler
     u8 Format; // format of the report: 0 time stamps, 1 noise and signal
     TxsHandler handler;
     u32 dump;
-    s32 dump_count; // number of reports to log; -1: no limit
+    s32 dump_count; // number of reports to log, or -1 for no limit; not used
 };
 
 struct TXS_STATUS {
@@ -48,7 +49,7 @@ struct TxStatusTables {
     SpinLock TxSTypePerPktTypeLock; // taken with BhLock
     TXS_CTL TxSCtlPerPkt;
     TXS_CTL TxSCtlPerPktType[TXS_FRAME_TYPES];
-    u32 TxSCtlPerWcid[4]; // bit for each WCID: the chip reports frames to this station by frame type
+    u32 TxSCtlPerWcid[4]; // bit n: the chip reports frames to WCID n, if TxSCtlPerPktType selects their type
     TXS_STATUS TxSStatus[TXS_STATUS_NUM];
     u8 TxSLastPid;
     u32 TxSNoPidCnt; // frames for which no record was free

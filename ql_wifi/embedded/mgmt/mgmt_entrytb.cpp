@@ -48,7 +48,7 @@ MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
     return nullptr;
 }
 
-// Appends an entry to its hash chain. If an address has several entries, look-ups find the oldest.
+// Appends an entry to its hash chain. If several entries have the same address, look-ups find the oldest.
 static void add_to_hash_chain(MAC_TABLE &table, MAC_TABLE_ENTRY *entry)
 {
     MAC_TABLE_ENTRY **at = &table.Hash[address_hash(entry->Addr)];
@@ -265,7 +265,7 @@ static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, 
         VSMPInitTimer(pAd, row.timer, row.run, entry, FALSE);
 }
 
-// False: there was no memory for one of the timers. Without them, the peer could never begin a handshake.
+// False: there was no memory for one of the timers. Without its timers, the peer could not complete a handshake.
 static bool has_valid_timers(MAC_TABLE_ENTRY *entry)
 {
     return std::ranges::all_of(timers_of(entry), [](const EntryTimer &row) { return row.timer->Valid; });
@@ -321,7 +321,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
 {
     bool no_wcid = false;
     MAC_TABLE_ENTRY *entry = insert_peer_entry(pAd, addr, wdev, type, cli_idx, &no_wcid);
-    if (!entry) { // if all WCIDs are in use, frees one for the peer's next attempt
+    if (!entry) { // if no WCID is free, tries to free one for the peer's next attempt
         if (no_wcid && !finish_oldest_keyless_removal(pAd))
             disconnect_idle_unauthorized_station(pAd);
         return nullptr;
@@ -403,7 +403,7 @@ static void wipe_keys_and_mark_entry_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *en
     if (entry->wdev)
         nonerp_sta_num(entry, TRUE);
     os_zero_mem(entry->Addr, ADDR_LEN);
-    SEC_CONFIG &sec = entry->SecConfig; // no key of the peer stays in memory
+    SEC_CONFIG &sec = entry->SecConfig; // the peer's PMK and pairwise keys must not stay in memory
     os_zero_mem(sec.PMK, sizeof sec.PMK);
     os_zero_mem(sec.PTK, sizeof sec.PTK);
     os_zero_mem(sec.CandidatePTK, sizeof sec.CandidatePTK);
@@ -436,8 +436,8 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
                 DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
             detach_wps_peer(bss->WscControl, entry->Addr);
-            // Only for an authorized station: any other device may have used the address of a host on the wire, whose
-            // repeater client has to stay.
+            // Only for an authorized station: any other device may have used the address of a host on the wire, and the
+            // repeater client of this host has to stay.
             if (was_in)
                 disconnect_repeater_clients_of_station(pAd, entry->Addr);
         }
@@ -499,8 +499,8 @@ void MacTableReset(VSMP_ADAPTER *pAd)
         clear_wps_peer_and_station_count(bss);
 
     BhLock guard{pAd->MacTabLock};
-    // Scripts search the log for these lines. The numbers are always 0, because the firmware buffers the frames for
-    // sleeping stations.
+    // Scripts search the log for these lines. The numbers are always 0, because the firmware buffers the group frames
+    // for sleeping stations.
     LOG(LOG_MGMT, LOG_TRACE, "McastPsQueue.Number %d...\n", 0);
     LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", 0);
     os_zero_mem(static_cast<MAC_TABLE_COUNTS *>(&table), sizeof(MAC_TABLE_COUNTS));

@@ -1,5 +1,5 @@
 // Adds, finds and deletes peers in the station table (MAC_TABLE_ENTRY). A second table (TR_ENTRY) has the same WCIDs.
-// It contains the packets that wait for a station or group, and the state of the station's port.
+// The second table contains the packets that wait for a station or group, and the state of the station's port.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -16,24 +16,26 @@ inline WDEV *get_default_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].
 // the peer's old entry is still in use. A later attempt may then succeed. cli_idx: index of the repeater client that
 // the entry is for.
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32 type, u8 cli_idx = CLI_IDX_NONE);
-// Deletes a peer. May be called in any context. If the WCID now belongs to a peer with another address, that peer is
-// not deleted. FALSE: the WCID is out of range.
+// Deletes a peer. May be called by threads and in softirqs. If the WCID now belongs to a peer with another address,
+// that peer is not deleted. FALSE: the WCID is out of range.
 int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
 void MacTableChangeAddress(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // changes the address of a peer
-void MacTableReset(VSMP_ADAPTER *);                                            // disconnects and deletes all peers
+void MacTableReset(VSMP_ADAPTER *); // disconnects the stations, and deletes all peers
 void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
 
-void MacTableSetAirtimeShare(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // sets the peer's share of airtime when it joins
-// Sets the transmit rates by the peer's highest legacy rate.
+// Sets the peer's share of airtime if airtime fairness or bandwidth control is on.
+void MacTableSetAirtimeShare(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+// Sets the transmit rates (HTPhyMode, MaxHTPhyMode and MinHTPhyMode) to the peer's highest legacy rate.
 void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
-// Restores the normal register values if no peer with four antennas is left.
+// Ends the work-around for peers with four antennas (Is4x4Peer) if no such peer is left.
 void reset_receiver_if_no_4x4_peer(VSMP_ADAPTER *);
 
 // --- TR_ENTRY table --------------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
 void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees the entry and the frames that wait in it
-// Clears the sequence numbers of the peer's last frames. Called when the peer associates again.
+// Clears the sequence numbers of the peer's last frames. Called when a peer gets an entry, and each time a station
+// associates.
 void reset_duplicate_detection(TR_ENTRY *);
 void TRTableEntryDump(VSMP_ADAPTER *, u32 idx, const char *caller, u32 line);
 // These two functions set up the entries with which an interface sends its group frames.

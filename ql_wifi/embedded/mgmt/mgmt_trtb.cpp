@@ -7,7 +7,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// Clears the sequence numbers of the peer's last frames. A station that associates again restarts its numbering, and
+// Clears the sequence numbers of the peer's last frames. A station that associates again may restart its numbering, and
 // its new frames must not be dropped as duplicates.
 void reset_duplicate_detection(TR_ENTRY *entry)
 {

@@ -32,8 +32,8 @@ constexpr u32 REG_PAUSED_STATIONS = 0x8360; // four registers, with one bit for 
 constexpr char HIGHLIGHT[] = "\033[1;31m", HIGHLIGHT_END[] = "\033[0m";
 
 // --- rates ----------------------------------------------------------------------------------------------------------
-// Requests the last transmit rate of stations from the firmware. A request without a response takes seconds, so after
-// the first of them no more requests are sent.
+// Requests the last transmit rate of stations from the firmware. A request without a response takes seconds, so no more
+// requests are sent after the first one that fails.
 struct LastTxRates {
     VSMP_ADAPTER *pAd;
     bool has_no_response = false;
@@ -189,7 +189,8 @@ int VSMPIoctlGetMacTableStaInfo(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 // --- command "stainfo" ----------------------------------------------------------------------------------------------
 struct Listing { // counts and WCIDs for the summary below the list of stations
     u32 stations, links, repeater_clients;
-    u32 of_bss[MAX_MBSSID_NUM][4], of_link[MAX_APCLI_NUM][4]; // bit n: WCID n belongs to this BSS or link
+    // bit n: WCID n is a station of this BSS, or a repeater client of this link
+    u32 of_bss[MAX_MBSSID_NUM][4], of_link[MAX_APCLI_NUM][4];
 };
 
 void count_listed_peer(Listing &all, const MAC_TABLE_ENTRY &entry)
@@ -339,7 +340,7 @@ void print_tx_queues(const TR_ENTRY &peer)
         const void *head, *tail;
     } queue[4];
     {
-        BhOff together; // disables softirqs, so that all queues are read at one moment. They are printed afterwards
+        BhOff together; // disables softirqs, so that all queues are read at the same moment
         for (u32 i = 0; i < std::size(queue); i++)
             queue[i] = {peer.tx_queue[i].Number, peer.tx_queue[i].head, peer.tx_queue[i].tail};
     }

@@ -1,11 +1,12 @@
-// Lists of stations: for user programs by ioctl, and in the log by the commands "stainfo", "peerinfo" and "connStatus".
+// Shows stations and root access points: in a table for user programs (by ioctl), and in the log (commands "stainfo",
+// "peerinfo" and "connStatus").
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
 // Returns the rate of the last frame that was sent to the station, in the form of rate_bits(). Requests the rate from
-// the firmware and sleeps, so the entry may belong to another station afterwards. If the firmware doesn't respond,
-// returns the rate in HTPhyMode.
+// the firmware and sleeps meanwhile, so the entry may belong to another station afterwards. If the firmware doesn't
+// respond, returns the rate in HTPhyMode.
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // Returns the EntryType that a command lists, by its argument: stations for "sta" or no argument, 2 for "ap" (which

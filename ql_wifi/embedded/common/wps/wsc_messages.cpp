@@ -18,13 +18,14 @@
 
 namespace {
 
-// AUTHENTICATOR_LEN: the whole attribute, with 4 bytes for type and length.
+// IV_LEN and MAC_LEN are lengths of values. AUTHENTICATOR_LEN is the length of a whole attribute, with 4 bytes for type
+// and length.
 constexpr u32 IV_LEN = AES_BLOCK_SIZE, MAC_LEN = 8, AUTHENTICATOR_LEN = 4 + MAC_LEN;
 
 // --- contents of the messages ----------------------------------------------------------------------------------------
-// A message and its attributes, in their order. build_wps_message() writes these attributes, and
-// parse_and_store_wps_message() expects them. The authenticator is always written last, also behind attributes that are
-// not in the list.
+// A message type and its attributes. build_wps_message() writes the attributes in this order.
+// parse_and_store_wps_message() reads them in any order. An authenticator is always written last, also behind
+// attributes that are not in the list.
 struct MESSAGE {
     u8 type;
     const char *name;
@@ -207,7 +208,7 @@ void append_message_attribute(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_M1) {
         append_number_attribute(out, id, 0);
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_WSC_NACK) {
-        // A NACK has the error in network order. M2 and M2D have it in host order, because peers expect that.
+        // A NACK contains the error in network order. M2 and M2D contain it in host order, because peers expect that.
         append_number_attribute(out, id, self.ConfigError);
     } else {
         const auto [field, bytes] = find_attribute_storage(&wsc->RegData, &self, message, id);
@@ -234,7 +235,7 @@ u32 build_wps_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, 
     if (wsc->bEnableWpsV2) {
         WscGenV2Msg(wsc, nullptr, &out);
         append_user_defined_attribute(wsc, &out);
-        if (message.type == WSC_MSG_M1) // M1 contains this attribute twice, because older registrars expect that
+        if (message.type == WSC_MSG_M1) // older registrars expect the user-defined attribute twice in M1
             append_user_defined_attribute(wsc, &out);
     }
     if (is_sealed) {
@@ -263,7 +264,7 @@ void append_secret_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
 // --- credentials -----------------------------------------------------------------------------------------------------
 enum : u16 { WPA2PSK = 0x20, WPAPSK_WPA2PSK = 0x22, AES = 0x08, TKIP_AES = 0x0C };
 
-// Replaces a mixed WPA/WPA2 mode by WPA2-PSK, and mixed TKIP/AES by AES, for peers that don't support mixed modes.
+// Replaces a mixed WPA/WPA2 mode by WPA2-PSK, and mixed TKIP/AES by AES, because some peers don't support mixed modes.
 void replace_mixed_security_modes(WSC_CREDENTIAL *credential)
 {
     if (credential->AuthType == WPAPSK_WPA2PSK)
@@ -280,8 +281,8 @@ void append_credential_security(const WSC_CREDENTIAL &credential, WSC_WRITER *ou
     AppendWSCTLV(out, WSC_ID_NETWORK_KEY, credential.Key, credential.KeyLength);
 }
 
-// Appends the settings that M7 sends to a registrar: the enrollee's second secret nonce, and the network settings if
-// the interface is a BSS.
+// Appends the encrypted settings of M7: the enrollee's second secret nonce, and the network settings if the interface
+// is a BSS.
 void append_m7_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
 {
     append_secret_nonce<WSC_ID_E_SNONCE2, &WSC_REG_DATA::Es2>(pAd, wsc, out);
@@ -313,7 +314,9 @@ void append_m8_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
 
 // --- reading messages ------------------------------------------------------------------------------------------------
 struct READ_RESULT {
-    u32 missing;                  // bit n: attribute n of the message's list is missing, invalid or present twice
+    // Bit n: attribute n of the message's list is missing, invalid or present twice. Always 0 for a message that is not
+    // strict (is_strict).
+    u32 missing;
     std::span<const u8> settings; // decrypted settings. data() is null: the message had none, or they were invalid
     u8 code[MAC_LEN];
 };
@@ -331,8 +334,8 @@ std::span<const u8> decrypt_settings(WSC_REG_DATA *data, const MESSAGE &message,
     return {len == room ? nullptr : data->ApEncrSettings, len == room ? 0 : len};
 }
 
-// Stores the value of an attribute in its field, and cuts a text that is too long. False: the value is not a text and
-// has the wrong length. Nothing is stored then.
+// Stores the value of an attribute in its field, and shortens a text that is too long. False: nothing was stored,
+// because the value is not a text and has the wrong length.
 bool store_attribute_value(const FIELD_STORAGE &place, std::span<const u8> value)
 {
     const u32 len = std::min<u32>(u32(value.size()), place.field->len);
@@ -343,8 +346,8 @@ bool store_attribute_value(const FIELD_STORAGE &place, std::span<const u8> value
     return true;
 }
 
-// Logs a message type, version or nonce that differs from the expected one. The message is not refused because of this:
-// its authenticator decides.
+// Logs a message type, version or nonce that differs from the expected one. The message is not refused because of the
+// difference.
 void log_attribute_difference(const MESSAGE &message, const char *what, std::span<const u8> value,
                               std::span<const u8> own)
 {
@@ -352,7 +355,8 @@ void log_attribute_difference(const MESSAGE &message, const char *what, std::spa
         LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> another %s\n", message.name, what);
 }
 
-// Stores an attribute in RegData or in "read". False: the attribute is invalid, and counts as missing.
+// Stores the value of an attribute in RegData or in "read". The message type and our own nonce are only compared, not
+// stored. False: the attribute is invalid, and counts as missing.
 bool read_message_attribute(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute, READ_RESULT *read)
 {
     const std::span<const u8> value = attribute.value;
@@ -413,7 +417,7 @@ READ_RESULT parse_and_store_wps_message(WSC_CTRL *wsc, const MESSAGE &message, s
 }
 
 // Returns 0 if the authenticator is valid: the sender has the session's AuthKey, and the message is the response to our
-// last one. Otherwise returns WSC_ERR_*.
+// last message. Otherwise returns WSC_ERR_*.
 u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes,
                         const READ_RESULT &read)
 {
@@ -432,7 +436,8 @@ u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::s
     return WSC_ERR_AUTHENTICATOR;
 }
 
-struct PIN_HALF { // the fields of RegData that check whether the peer knows one half of the PIN
+// The fields of RegData with which the driver checks whether the peer knows one half of the PIN.
+struct PIN_HALF {
     u8 (WSC_REG_DATA::*nonce)[WSC_NONCE_LEN];
     u8 (WSC_REG_DATA::*psk)[16];
     u8 (WSC_REG_DATA::*hash)[32];
@@ -471,8 +476,8 @@ void store_peer_info(WSC_CTRL *wsc) // copies the peer's device information to W
     os_move_mem(info.MacAddr, peer.MacAddr, sizeof info.MacAddr);
 }
 
-// Copies the device password ID of the peer's M1 to our response if it is that of a PIN or of the push button. Any
-// other ID is ignored.
+// Copies the device password ID from the peer's M1 to SelfInfo, so that M2 contains the same ID. IDs other than those
+// of PIN and push button are ignored.
 void adopt_peer_password_id(WSC_REG_DATA *data)
 {
     const be16 own = std::bit_cast<be16>(data->SelfInfo.DevPwdId), asked = std::bit_cast<be16>(data->PeerInfo.DevPwdId);
@@ -560,7 +565,7 @@ u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message
     return 0;
 }
 
-// --- M3 to M6: each peer proves that it knows the PIN, one half at a time --------------------------------------------
+// --- M3 to M6: hashes and secret nonces, by which both peers prove that they know the PIN ----------------------------
 u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;

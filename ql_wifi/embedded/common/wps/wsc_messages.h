@@ -1,6 +1,6 @@
-// Builds and reads the messages of a WPS exchange: M1 to M8, DONE, ACK and NACK. The authenticator of a message also
-// covers the message before it, so RegData keeps the last message sent and the last one received. wsc_roles.cpp decides
-// which message is the response to which.
+// Builds the messages of a WPS exchange (M1 to M8, M2D, DONE, ACK and NACK), and reads M1 to M8 and M2D. The
+// authenticator of a message also covers the message before it, so RegData keeps the last message sent and the last one
+// received. wsc_roles.cpp selects the response to a received message.
 #pragma once
 
 #include "ql_wifi/os/linux/memory.h"
@@ -80,7 +80,7 @@ u32 BuildMessageDONE(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 u32 BuildMessageACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 u32 BuildMessageNACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 
-// Stores the values of a received message in RegData, and checks the message. Returns 0 or WSC_ERR_*.
+// Stores the values of a received message. Returns 0, or WSC_ERR_* if the message is invalid. M2D is never refused.
 using WSC_PARSER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 // True: the device password ID in the peer's M1 is not that of the push button, so the peer uses a PIN.

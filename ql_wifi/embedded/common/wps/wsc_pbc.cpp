@@ -39,8 +39,8 @@ int switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
     const int status = queue_channel_switch(pAd, &link.wdev, channel);
     if (status != 0)
         return status;
-    // If the band is still on the channel of an earlier WPS network, HomeChannel stays: it is the channel before the
-    // first switch.
+    // If the band is still on the channel of an earlier WPS network, HomeChannel does not change: it is the channel
+    // before the first switch.
     if (!wsc.HomeChannel || link.wdev.channel != wsc.WpsChannel)
         wsc.HomeChannel = link.wdev.channel;
     wsc.WpsChannel = channel;
@@ -78,7 +78,7 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     }
     if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS);
-    else // the end of the scan triggers this timer earlier. The timeout only matters if the scan is aborted
+    else // WscPBCTimer expires when the scan ends. The timeout only matters if the scan is aborted
         arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning,
                   wsc.WscApCliScanMode ? PARTIAL_SCAN_TIMEOUT_MS : SCAN_TIMEOUT_MS);
 }
@@ -146,7 +146,8 @@ void add_or_replace_pbc_bss(PBC_BSS_LIST &list, const PBC_BSS &found, u8 prefere
     list.num = u8(list.num + is_new);
 }
 
-// Reads the WPS element of a scanned BSS into "found". TRUE: the push button of the access point was pressed.
+// Reads the UUID from the WPS element of a scanned BSS into "found". TRUE: the push button of the access point was
+// pressed.
 int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS *found)
 {
     constexpr u32 pbc_mode = 2, other_pbc_mode = 3, other_pbc_id = 6;
@@ -212,7 +213,7 @@ void join_pbc_network(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
     if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
-        // No memory for a command: the link scans again after 1 s.
+        // A command could not be queued: the link scans again after 1 s.
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS);
 }
 
@@ -270,7 +271,7 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const u32 num = std::min<u32>(profile.ProfileCnt, std::size(profile.Profile));
     profile.ApplyProfileIdx = profile.ApplyProfileIdx + 1 < num ? profile.ApplyProfileIdx + 1 : 0;
     WscWriteConfToApCliCfg(pAd, wsc, &profile.Profile[profile.ApplyProfileIdx]);
-    // This may fail for lack of memory. The next credential is tried after 10 s anyway.
+    // If there is no memory for this command, the next credential is still tried after 10 s.
     VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx);
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry index: %d\n", profile.ApplyProfileIdx);
 }

@@ -16,7 +16,9 @@ void WscPBCTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscScanTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscProfileRetryTimeout(VSMP_ADAPTER *, WSC_CTRL *);
 
-// Switches the link's band to the channel of the network that a WPS scan has found. Returns 0 if the switch is queued.
+// Queues a switch of the link's band to the channel of the network that a WPS scan has found. Returns 0 if the switch
+// was queued.
 int switch_to_wps_channel(VSMP_ADAPTER *, APCLI_ENTRY &, u8 channel);
-// Called every two seconds. Switches the band back to its old channel if the WPS window has ended without a network.
+// Called every two seconds. Switches the band back to its channel before WPS (HomeChannel) if the WPS window has ended
+// without a network.
 void restore_channel_if_wps_ended(VSMP_ADAPTER *, APCLI_ENTRY &);

@@ -34,7 +34,7 @@ bool may_begin_wps_exchange(const WSC_CTRL &wsc, const u8 *addr)
 
 void reserve_wps_for_station(WSC_CTRL &wsc, const u8 *addr)
 {
-    if (os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN)) // a second call doesn't extend the 30 s
+    if (os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN)) // repeated calls don't extend the 30 s
         return;
     os_move_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
     wsc.ReservedStation.Time = VSMP_GetCurrentSystemTime(nullptr);
@@ -43,7 +43,7 @@ void reserve_wps_for_station(WSC_CTRL &wsc, const u8 *addr)
         os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
-// --- helpers for both lists. The caller has disabled softirqs, since received frames change the lists, too -----------
+// --- helpers for both lists. The caller disables softirqs, because WPS timers clear one of the lists -----------------
 static WSC_PEER_ENTRY *end_of(WSC_PEER_LIST &list) { return list.Entry + list.Num; }
 
 static WSC_PEER_ENTRY *find_peer_entry_or_end(WSC_PEER_LIST &list, const u8 *mac)
@@ -163,7 +163,8 @@ static const u8 *find_uuid(std::span<const u8> attributes) // returns the UUID o
 
 void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> element)
 {
-    // vendor: length of OUI and type in the element. to, from: offsets of addresses 1 and 2 in the frame.
+    // "vendor" is the length of OUI and type in the element. "to" and "from" are the offsets of addresses 1 and 2 in
+    // the frame.
     constexpr u32 vendor = 4, to = 4, from = 10;
     // Ignores the requests of our own client links. The user has pressed one button for the links and the BSSs, so a
     // link does not count as a second device.

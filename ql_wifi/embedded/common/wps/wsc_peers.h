@@ -1,5 +1,6 @@
-// Stations that request WPS: those that use a PIN, and those whose push button was pressed. Also decides which station
-// may begin a WPS exchange.
+// Stations that request WPS. Each BSS has a list of stations that have requested WPS from it (WscPeerList). The card
+// has a list of stations whose push button was pressed (WscPBCStations). Also decides which station may begin a WPS
+// exchange.
 #pragma once
 
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -11,11 +12,11 @@ bool is_wps_exchange_running(const WSC_CTRL &); // true: a WPS exchange with the
 // True: the station may begin a WPS exchange, or associate for one.
 bool may_begin_wps_exchange(const WSC_CTRL &, const u8 *addr);
 // Reserves WPS for the one station that the daemon's registrar waits for. For 30 s, no other station may begin a WPS
-// exchange. An exchange that is already running continues. While the user has opened a WPS window, any station may
+// exchange. An exchange that is already running continues. While a WPS window of the user is open, any station may
 // begin.
 void reserve_wps_for_station(WSC_CTRL &, const u8 *addr);
 
-// --- stations that use a PIN, as "WscPeerList" shows them. These functions lock the list themselves ---
+// --- stations that have requested WPS from a BSS (WscPeerList). These functions lock the list themselves ---
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); // adds the station, or renews its time
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac);
 void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
@@ -23,16 +24,17 @@ void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // removes stations whose 
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
 bool is_uuid_set(const u8 *uuid); // false: the UUID is all zeros
-// Adds a station to WscPBCStations when its push button was pressed, or renews its time. A device may send probe
-// requests from another address than the one with which it associates. The UUID identifies it in both cases. uuid: null
-// or all zeros if unknown.
+// Adds a station whose push button was pressed to WscPBCStations, or renews its time. A device may associate with
+// another MAC address than that of its probe requests. The UUID identifies the device in both cases. uuid: null or all
+// zeros if unknown.
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
-// True: the push button of another station was pressed in the last two minutes.
+// True: another station has requested WPS by push button in the last two minutes.
 bool has_other_pbc_station(VSMP_ADAPTER *, const u8 *mac);
-// Sets WscPBCOverlap if the push buttons of two or more stations were pressed, else clears it.
+// Sets WscPBCOverlap if two or more stations have requested WPS by push button in the last two minutes. Otherwise
+// clears it.
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);
 
-// --- all BSSs of all cards: one press of the button, or one PIN, counts for all of them ---
+// --- loops over the BSSs of all cards: all BSSs, or those with an open push-button window ---
 template <class Action>
 void for_each_wsc_bss(Action action)
 {

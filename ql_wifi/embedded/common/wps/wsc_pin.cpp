@@ -102,7 +102,7 @@ static u8 random_passphrase_length(VSMP_ADAPTER *pAd)
     return PASSPHRASE_LEN_MIN;
 }
 
-// Returns a character from "!" to "~", but not ";", which separates values in a profile.
+// Returns a random character from "!" to "~", but not ";", which separates values in a profile.
 static u8 random_passphrase_character(VSMP_ADAPTER *pAd)
 {
     const u8 character = u8('!' + RandomByte(pAd) % ('~' - '!'));

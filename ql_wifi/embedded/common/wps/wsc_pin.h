@@ -10,7 +10,7 @@ struct WSC_CTRL;
 int ValidateChecksum(u32 pin);   // TRUE: the last of eight digits is the check digit of the others
 u32 ComputeChecksum(u32 digits); // returns the check digit for seven digits
 
-// Returns eight digits, made from the MAC address of the BSS or client link.
+// Returns a PIN of eight digits, made from the MAC address of the BSS or client link.
 u32 GenerateWpsPinCode(VSMP_ADAPTER *, u8 is_apcli, u8 idx);
 u32 WscRandomGeneratePinCode(VSMP_ADAPTER *);
 u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *);
@@ -21,14 +21,14 @@ void generate_own_pin(VSMP_ADAPTER *, WSC_CTRL *); // generates a new PIN of the
 void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
 
 // True: a registrar may configure the interface without the interface's PIN, because the push button was pressed. This
-// is never true for a configured BSS. A registrar may read and change all settings of a BSS, and the push button of a
-// configured BSS is only meant to admit stations.
+// is never true for a configured BSS. A registrar may read and change the network settings of a BSS, and the push
+// button of a configured BSS is only meant to admit stations.
 bool accepts_pbc_registrar(const WSC_CTRL &);
 // Sets the PIN that a registrar has to know: the PIN of the interface, or zeros if the push button is enough.
 void set_required_registrar_pin(WSC_CTRL *);
 
-// True: a BSS has disclosed this PIN in M4 and M6 to a station that has not proved that it knows the PIN. The PIN is
-// refused from then on.
+// True: a BSS has disclosed this PIN, or the first half of it, to a station that has not proved that it knows the PIN.
+// The PIN is refused until another PIN is entered for this BSS.
 bool is_pin_disclosed(u32 pin);
 
 // Generates the passphrase or PSK of a new network.

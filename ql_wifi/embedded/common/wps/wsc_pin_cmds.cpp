@@ -1,5 +1,5 @@
-// Private commands that set the WPS PIN of an interface. "WscGenPinCode" generates one, "WscVendorPinCode" takes it
-// from the user.
+// Private commands that set the WPS PIN of an interface. "WscGenPinCode" generates a PIN, and "WscVendorPinCode" sets
+// the PIN that the user enters.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
@@ -17,7 +17,8 @@ static int Set_WscGenPinCode_Proc(VSMP_ADAPTER *pAd, char *)
                            : "IF(vn%d) Set_WscGenPinCode_Proc:: This command is from vn interface now.\n";
     LOG(LOG_CFG, LOG_TRACE, line, pAd->OS_Handle->ioctl_if);
     generate_own_pin(pAd, wsc);
-    LOG(LOG_CFG, LOG_TRACE, "Set_WscGenPinCode_Proc:: a new PIN is generated\n"); // the command "WscPin" shows the PIN
+    // The PIN itself is not logged. The command "WscPin" shows it.
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscGenPinCode_Proc:: a new PIN is generated\n");
     return TRUE;
 }
 

@@ -73,7 +73,7 @@ u32 send_wps_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
         LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
         return WSC_ERR_NO_MEMORY;
     }
-    return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is invalid
+    return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // mostly because the peer's public key is invalid
 }
 
 void set_wsc_status_and_state(WSC_CTRL *wsc, u32 status, u32 state)
@@ -104,8 +104,7 @@ bool may_admit_enrollee(const WSC_CTRL &wsc)
            (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !is_pin_disclosed(wsc.WscPinCode)));
 }
 
-// Sends M2D: we don't have the station's PIN, but another registrar may have it. That registrar then has 15 s to
-// respond.
+// Sends M2D: this BSS refuses to admit the station, but an external registrar may admit it, and has 15 s to respond.
 u32 send_m2d_and_arm_timer(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
@@ -133,7 +132,7 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
             return send_m2d_and_arm_timer(x);
         if (wsc.WscMode == WSC_PBC_MODE && has_other_pbc_station(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
-        // Refuses a station that uses a push button, because M4 would disclose half of the PIN to it.
+        // Refuses a station that uses a push button, because M4 would disclose half of the PIN to this station.
         if (wsc.WscMode == WSC_PIN_MODE && !peer_uses_pin(wsc))
             return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
@@ -154,7 +153,7 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
 }
 
 // Stores the error that the next NACK reports to the peer. Peers only know the configuration errors of the WPS
-// standard.
+// standard, so some errors are replaced, and others are not stored.
 void store_standard_config_error(WSC_CTRL &wsc, u32 error)
 {
     constexpr u32 last_of_standard = 18;
@@ -236,8 +235,8 @@ constexpr STEP kEnrollee[] = {
      nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
 
-// Refuses a WPS exchange, because WscAutoTriggerDisable is set and the user has not opened the WPS window. A station
-// also receives an EAP-Fail.
+// Refuses a WPS exchange, because bWscAutoTriggerDisable is set and no WPS window is open. A station also receives an
+// EAP-Fail.
 void refuse_enrollee_exchange(const EXCHANGE &x)
 {
     LOG(LOG_CFG, LOG_TRACE,
@@ -266,15 +265,15 @@ void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
         return;
     if (x.entry || !wsc.bWscTrigger) // a request of the daemon doesn't change WscStatus while the WPS window is open
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
-    // True: a WPS exchange with a station is running. Or the station has left after M8, and EapolTimer still has to
+    // True: a WPS exchange with a station is running, or the station has left after M8 and EapolTimer still has to
     // close the WPS window.
     const bool has_station_exchange = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1;
     if (x.entry || !has_station_exchange)
         wsc.WscState = WSC_STATE_SENT_M1;
 }
 
-// True: an external registrar may begin an exchange with this message. The message has to be M2, and no station may be
-// in an exchange.
+// True: an external registrar may begin an exchange with this message, because the message is M2 and no station has
+// begun an exchange.
 bool may_begin_daemon_exchange(const EXCHANGE &x, u8 msg_type)
 {
     if (msg_type != WSC_MSG_M2)
@@ -283,9 +282,9 @@ bool may_begin_daemon_exchange(const EXCHANGE &x, u8 msg_type)
     return !station || !(station->WscPeer & WSC_PEER_SENT_IDENTITY);
 }
 
-// True: the BSS refuses new settings from a registrar, which could only read the old ones. This is so for a configured
-// BSS that is limited to WPS version 1, or that was locked (bSetupLock) during the exchange. A BSS that is already
-// locked refuses M2, so a registrar can't even read its settings.
+// True: a registrar may read the settings of the BSS, but not change them. This is so for a configured BSS that is
+// limited to WPS version 1, or that was locked (bSetupLock) during the exchange. A BSS that was locked before the
+// exchange refuses M2, so a registrar can't even read its settings.
 bool refuses_new_settings(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);
@@ -339,13 +338,13 @@ void abort_exchange_as_enrollee(const EXCHANGE &x, u32 error)
     wsc.WscStatus = awaits_enrollee(wsc)     ? WSC_STATUS_TRIGGERED // the user's WPS window stays open
                     : error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH
                                              : WSC_STATUS_FAIL;
-    if (x.has_root_ap_peer()) // the root access point's EAP-Fail may get lost
+    if (x.has_root_ap_peer()) // EapolTimer ends the exchange if the root access point's EAP-Fail gets lost
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
     wsc.WscState = WSC_STATE_OFF;
 }
 
-// Closes the WPS window, and applies the settings that the interface has received. If the exchange has not ended yet, a
-// root access point has 1 s to end it, and a station 5 s.
+// Closes the WPS window. A client link stores the received settings at once, and a BSS applies them after 1 s. If the
+// exchange has not ended yet, a root access point has 1 s to end it, and a station 5 s.
 void finish_wps_as_enrollee(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;

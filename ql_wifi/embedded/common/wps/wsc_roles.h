@@ -1,5 +1,5 @@
-// The two roles in a WPS exchange. The registrar sends the network settings, and the enrollee receives them. Both
-// functions handle a received message and send the response.
+// The two roles in a WPS exchange. The registrar sends the network settings, and the enrollee receives them.
+// WscEapRegistrarAction() and WscEapEnrolleeAction() handle a received message and send the response.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"

@@ -1,5 +1,5 @@
-// Private commands that switch WPS on and off ("WscConfMode", "WscV2Support"), and that open and close a WPS window
-// ("WscGetConf", "WscStop"). "WscPin" shows the PIN of an interface.
+// Private commands that switch WPS and its version 2 on and off ("WscConfMode", "WscV2Support"), and that open and
+// close a WPS window ("WscGetConf", "WscStop"). "WscPin" shows the PIN of an interface.
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -22,7 +22,8 @@
 #include "ql_wifi/records/adapter.h"
 
 // --- WPS on and off --------------------------------------------------------------------------------------------------
-// Stops WPS on a client link. If its WPS window was open, the link disconnects, and then joins its own network again.
+// Stops WPS on a client link. If the WPS window was open or the exchange had not ended yet, the link disconnects, and
+// then joins its configured network.
 static void stop_wps_and_reconnect_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const bool ran = is_wps_window_open(*wsc) || wsc->WscState == WSC_STATE_WAIT_EAPFAIL;
@@ -90,7 +91,7 @@ static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
         update_wps_availability(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
-        WscOnOff(pAd, apidx, FALSE); // WPS can't be switched off in version 1, so this switches it on
+        WscOnOff(pAd, apidx, FALSE); // WPS can't be switched off in version 1, so this call switches WPS on
         WscInit(pAd, FALSE, apidx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscV2Support_Proc::(bEnableWpsV2=%d)\n", wsc.bEnableWpsV2);
@@ -147,7 +148,7 @@ static void copy_uuid_of_pbc_links(WSC_CTRL *wsc)
 }
 
 // Disconnects the link from its network, and opens its WPS window. With a push button, the link joins no network until
-// the scan has found an access point.
+// the scan has found an access point or the WPS window closes.
 static void disconnect_link_and_begin_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
 {
     link->Holds++;

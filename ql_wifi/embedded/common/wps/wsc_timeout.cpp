@@ -20,7 +20,7 @@ struct TIMEOUT_ROW {
     u8 retries_max;
     u32 wait;
     RESEND resend;
-    u32 as_role; // role in which RESEND::MESSAGE is sent again
+    u32 as_role; // RESEND::MESSAGE only sends the last message again if the interface has this role
     u32 end;     // parameter "end" of WscTimeOutProcess()
 };
 constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // values of "end" that are not a WscState

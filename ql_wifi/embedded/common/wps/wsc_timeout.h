@@ -1,5 +1,5 @@
-// Timeouts of a WPS exchange. If the peer doesn't respond, WscEAPOLTimeOutAction() sends the last message again, at
-// most twice. Then WscTimeOutProcess() ends the exchange.
+// Timeouts of a WPS exchange. If the peer doesn't respond, WscEAPOLTimeOutAction() waits again, at most twice. In most
+// states, it also sends the last message again. Then WscTimeOutProcess() ends the exchange.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"

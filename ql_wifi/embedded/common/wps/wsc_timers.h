@@ -9,7 +9,7 @@ constexpr u32 WPS_RESPONSE_TIMEOUT_MS = 5000; // ms; how long a WPS exchange wai
 constexpr u32 WPS_DAEMON_TIMEOUT_MS = 15000;  // ms; how long a WPS exchange waits for the daemon's registrar
 constexpr u32 WPS_FINAL_TIMEOUT_MS = 1000;    // ms; how long a WPS exchange waits for a last message, such as EAP-Fail
 
-inline void arm_timer(VSMP_TIMER &timer, u8 *running, u32 ms) // restarts a timer that is already running
+inline void arm_timer(VSMP_TIMER &timer, u8 *running, u32 ms) // starts or restarts the timer
 {
     VSMPModTimer(&timer, ms);
     *running = 1;

@@ -247,7 +247,7 @@ bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFIL
 {
     u32 current = 0;
     for (ATTRIBUTE attribute; next_wsc_attribute(plain, &attribute);) {
-        // Reads the attributes inside a credential next, and then those behind it.
+        // Reads the attributes inside a credential next, and then those behind the credential.
         if (attribute.type == WSC_ID_CREDENTIAL) {
             plain = {attribute.value.data(), plain.data() + plain.size()};
         } else if (attribute.type == WSC_ID_NETWORK_INDEX) {

@@ -63,7 +63,7 @@ enum : u16 {
 struct ATTRIBUTE {
     u16 type;
     std::span<const u8> value;
-    u32 number() const; // returns the value of 1 to 4 bytes, which are in network order
+    u32 number() const; // returns the value as a number; only the first 4 bytes count, in network order
 };
 // Removes the first attribute from "message", and returns it in the second parameter. False: no complete attribute is
 // left. An attribute without a value at the end of the message is ignored.
@@ -76,8 +76,8 @@ struct WSC_WRITER {
     bool overflow; // true: at least one attribute did not fit, and was left out completely
     std::span<const u8> written() const { return room.first(len); }
 };
-// Appends an attribute. If len is 0, the fixed length of the attribute is used, if it has one. Returns the number of
-// bytes written, or 0 if they don't fit.
+// Appends an attribute. A len of 0 stands for the fixed length of the attribute type. Returns the number of bytes
+// written, or 0 if they don't fit.
 u32 AppendWSCTLV(WSC_WRITER *, u16 type, const void *value, u32 len);
 // Writes the number in network order, with the fixed length of the attribute.
 u32 append_number_attribute(WSC_WRITER *, u16 type, u32 value);
@@ -87,8 +87,8 @@ u32 append_bytes(WSC_WRITER *, std::span<const u8> attributes); // appends compl
 u32 append_text_attribute(WSC_WRITER *, u16 type, std::span<const char> text);
 
 // --- version 2 -------------------------------------------------------------------------------------------------------
-// Appends the vendor extension. With "selected", the extension lists the stations that the registrar waits for, or the
-// broadcast address if the registrar accepts any station.
+// Appends the vendor extension of WPS version 2. With "selected", the extension lists the stations that the registrar
+// waits for, or the broadcast address if the registrar accepts any station.
 void WscGenV2Msg(const WSC_CTRL *, const WSC_SELECTED *selected, WSC_WRITER *);
 // Appends the attribute that the user has defined (ExtraTag), if any.
 void append_user_defined_attribute(const WSC_CTRL *, WSC_WRITER *);

@@ -9,11 +9,11 @@
 namespace {
 
 struct TYPE {
-    u32 bits; // AKM_* bits, which must all be set
+    u32 bits; // AKM_*; the row applies to a mode that contains all these bits
     u16 type;
 };
 constexpr TYPE kAuthTypes[] = {
-    // The first row whose bits are all set applies.
+    // WscGetAuthType() uses the first row that applies.
     {AKM_OPEN, 0x01}, {AKM_SHARED, 0x04}, {AKM_WPANONE, 0x80}, {AKM_WPA1WPA2, 0x18}, {AKM_WPAPSKWPA2PSK, 0x22},
     {AKM_WPA, 0x08},  {AKM_WPAPSK, 0x02}, {AKM_WPA2, 0x10},    {AKM_WPA2PSK, 0x20},
 };
@@ -67,7 +67,7 @@ u16 WscGetEncryType(u32 cipher)
 
 u32 WscGetAuthMode(u16 auth_type)
 {
-    // WPA and WPA2 with 802.1X: the driver sends this type, but does not accept it.
+    // WPA and WPA2 with 802.1X. The driver may send this type, but this function returns 0 for it.
     constexpr u16 both_enterprise = 0x18;
     for (const TYPE &row : kAuthTypes)
         if (row.type == auth_type && auth_type != both_enterprise)
@@ -86,8 +86,8 @@ u32 WscGetWepStatus(u16 encry_type)
 const char *WscGetAuthTypeStr(u16 auth_type) { return wsc_type_name(kAuthNames, auth_type, "WPAPSKWPA2PSK"); }
 const char *WscGetEncryTypeStr(u16 encry_type) { return wsc_type_name(kEncryNames, encry_type, "TKIPAES"); }
 
-// Stores the mode for the next start of the BSS. Until then, its stations stay connected, and its beacons announce the
-// old mode.
+// Stores the authentication mode for the next start of the BSS. Until then, the stations stay connected, and the
+// beacons announce the current mode.
 void WscSetAuthMode(VSMP_ADAPTER *pAd, u32 apidx, const char *keyword)
 {
     u32 &mode = pAd->ApCfg.MBSSID[apidx].wdev.SecConfig.NextAuthMode;

@@ -12,6 +12,6 @@ const char *WscGetEncryTypeStr(u16 encry_type);
 u32 WscGetAuthMode(u16 auth_type); // returns AKM_*, or 0 if the driver doesn't support the type
 u32 WscGetWepStatus(u16 encry_type);
 
-// Set the authentication mode and the cipher that the BSS will use after its next start.
+// These two functions store the authentication mode and the cipher that the BSS will use after its next start.
 void WscSetAuthMode(VSMP_ADAPTER *, u32 apidx, const char *keyword);
 void WscSetEncrypType(VSMP_ADAPTER *, u32 apidx, const char *keyword);

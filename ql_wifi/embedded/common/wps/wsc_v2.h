@@ -1,5 +1,5 @@
-// Features of WPS version 2: a lock against PIN guessing, and an entry in the access control list for each station that
-// has joined by WPS.
+// Features of WPS version 2: a lock against PIN guessing, and access control list entries for stations that join by
+// WPS.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -7,6 +7,6 @@
 struct VSMP_ADAPTER;
 
 // Counts a wrong PIN of a registrar. Returns 0 if MaxPinAttack is reached: the BSS is then locked for registrars during
-// SetupLockTime minutes, and permanently from the tenth wrong PIN on. Otherwise returns 1.
+// SetupLockTime minutes. From the tenth wrong PIN on, it stays locked until the user unlocks it. Otherwise returns 1.
 int WscCheckPinAttackCount(VSMP_ADAPTER *, WSC_CTRL *);
 u32 WscAddEntryToAclList(VSMP_ADAPTER *, u32 apidx, const u8 *mac);

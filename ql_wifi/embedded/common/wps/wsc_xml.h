@@ -1,5 +1,5 @@
-// WPS by USB stick: writes the settings of a BSS to an XML file, and reads them on another device. The two functions
-// with a path may sleep.
+// WPS by USB stick: writes the settings of a BSS to an XML file, and reads such a file. The two functions with a path
+// may sleep.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -12,7 +12,8 @@ int WscWriteProfileToUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path);
 // BSS then keeps its settings.
 int WscReadProfileFromUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path);
 
-// Each reads one element of the XML text. Returns 1 if the element exists and is valid.
+// These functions read one element of the XML text, and return 1 if the element exists and is valid.
+// WscPassXmlDeclare() also moves "text" behind the XML declaration.
 int WscPassXmlDeclare(const char **text);
 int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *);
 int WscGetXmlAuth(const char *text, u16 *auth_type);
