@@ -11,12 +11,14 @@ struct SEC_WEP_KEY;
 // keyword make no difference. False: the text is no such keyword, and nothing has changed.
 bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
 bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
-bool parse_auth_mode(const char *text, u32 *auth_mode); // *auth_mode: any field, such as NextAuthMode
+bool parse_auth_mode(const char *text, u32 *auth_mode); // auth_mode: receives the value, for example NextAuthMode
 bool parse_cipher(const char *text, u32 *cipher);
-// True: the text is "NONE". The setting "WpaMixPairCipher" ignores this value: it does not switch encryption off.
+// True: the text is "NONE". The setting "WpaMixPairCipher" ignores this value, so "NONE" does not switch encryption
+// off.
 bool is_mixed_cipher_none(const char *text);
 
-// Settings that an interface uses after its next start. A running BSS or an associated link may still use others.
+// These functions return settings that an interface uses after its next start. A running BSS or an associated link may
+// still use other settings.
 u32 auth_mode_for_next_start(const SEC_CONFIG &);
 u32 cipher_for_next_start(const SEC_CONFIG &);
 void apply_next_auth_mode_and_cipher(SEC_CONFIG *); // puts the configured mode and cipher in use
@@ -38,8 +40,9 @@ int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
 constexpr u32 PASSPHRASE_LEN_MIN = 8, PASSPHRASE_LEN_MAX = 64;
 bool is_passphrase_psk_or_empty(const char *text, std::size_t len);
-int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase); // also sets the passphrase for WPS, unless the BSS is running
-int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword);  // a running BSS uses the new mode after its next start
+// a running BSS and its WPS use the new passphrase after the next start
+int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase);
+int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword); // a running BSS uses the new mode after its next start
 int Set_SecEncrypType_Proc(VSMP_ADAPTER *, char *keyword);
 // Stores a passphrase; an empty text deletes it. False: the text is too long, and the passphrase is now empty.
 bool store_or_clear_passphrase(SEC_CONFIG *, const char *text);

@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 struct SEC_CONFIG;
 
-// Reads all security settings. It also calls the three functions below.
+// Reads all security settings. This function also calls the three functions below.
 void ReadSecurityParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadWPAParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadRadiusParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
