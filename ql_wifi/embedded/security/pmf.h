@@ -15,7 +15,8 @@ struct VSMP_ADAPTER;
 // TX descriptor in front of the frame. *prot becomes a PROT_* value if the frame is to be protected. Always returns
 // TRUE.
 int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *header, u32 len, u8 descriptor_len, u8 *prot);
-// Checks a received management frame, and cuts off its management MIC element. FALSE: the caller drops the frame.
+// Checks a received management frame, and cuts off a management MIC element at its end. FALSE: the caller drops the
+// frame.
 int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *);
 // True: the association uses PMF, and the port is open, so both peers have the keys.
 bool is_pmf_active(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);

@@ -17,8 +17,8 @@ bool parse_cipher(const char *text, u32 *cipher);
 // off.
 bool is_mixed_cipher_none(const char *text);
 
-// These functions return settings that an interface uses after its next start. A running BSS or an associated link may
-// still use other settings.
+// The ..._for_next_start() functions return settings that an interface uses after its next start. A running BSS or an
+// associated link may still use other settings.
 u32 auth_mode_for_next_start(const SEC_CONFIG &);
 u32 cipher_for_next_start(const SEC_CONFIG &);
 void apply_next_auth_mode_and_cipher(SEC_CONFIG *); // puts the configured mode and cipher in use
@@ -40,7 +40,7 @@ int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
 constexpr u32 PASSPHRASE_LEN_MIN = 8, PASSPHRASE_LEN_MAX = 64;
 bool is_passphrase_psk_or_empty(const char *text, std::size_t len);
-// a running BSS and its WPS use the new passphrase after the next start
+// Stores a passphrase. A running BSS and its WPS use the passphrase after the next start.
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase);
 int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword); // a running BSS uses the new mode after its next start
 int Set_SecEncrypType_Proc(VSMP_ADAPTER *, char *keyword);

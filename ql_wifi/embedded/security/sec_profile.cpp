@@ -99,7 +99,7 @@ static void read_bss_wep_keys(const PROFILE &p, u8 key)
         return;
     if (!read_profile_value(p, KEY_NAME("Key%dStr", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
         return;
-    // with a single BSS, a ";" is part of the WEP key. Otherwise it separates the keys of the BSSs
+    // A ";" separates the WEP keys of several BSSs. With a single BSS, a ";" is part of the WEP key.
     if (p.pAd->ApCfg.BssidNum == 1) {
         ParseWebKey(&sec_of(p.pAd, 0), p.value, key, 0);
         return;
