@@ -41,7 +41,7 @@ struct BAOriEntry {
     VSMP_ADAPTER *pAdapter;
 };
 
-// A block-ack session in which the peer sends and we receive. The fields that the receive path reads for each frame
+// A block-ack session in which the peer sends and we receive. Most fields that the receive path reads for each frame
 // come first.
 struct BARecEntry {
     u32 REC_BA_Status; // REC_BA_*

@@ -153,7 +153,7 @@ void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
     sec->NextCipher = new_cipher == cipher ? 0 : cipher;
 }
 
-// --- names for the log, and numbers of the information codes -------------------------------------------------------
+// --- names for the log, and numbers in ioctls ----------------------------------------------------------------------
 constexpr u32 NO_OLD_NUMBER = ~0u;
 
 // A row matches an AuthMode or cipher that contains all bits of the row. If "any" is true, one of these bits is enough.

@@ -29,7 +29,8 @@ void apply_next_wep_keys(SEC_CONFIG *); // puts the configured WEP keys in use
 const char *GetAuthModeStr(u32 auth_mode); // AKM_*
 const char *GetEncryModeStr(u32 cipher);   // CIPHER_*
 
-// These functions convert between the numbers in query and set information codes ("old") and AKM_* or CIPHER_* ("new").
+// These functions convert between the numbers in ioctls that query or set information ("old") and AKM_* or CIPHER_*
+// ("new").
 u32 SecAuthModeOldToNew(u32 old_mode);
 u32 SecEncryModeOldToNew(u32 old_mode);
 u32 SecAuthModeNewToOld(u32 auth_mode);

@@ -76,7 +76,7 @@ void adopt_or_discard_candidate_ptk(SEC_CONFIG *sec, bool proved)
     sec->HasCandidatePTK = FALSE;
 }
 
-// Sends the TK to the chip, unless the chip already has it. False: the request could not be queued.
+// Queues the TK for the chip, unless the chip already has the same TK. False: the TK could not be queued.
 bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
 {
     const u8 *const key = sec->PTK + PTK_TK;
@@ -315,7 +315,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         !entry->pMbss || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
         !install_pairwise_key(pAd, sec, entry, true)) // installs the key if WPABuildPairMsg3() has not done so
         return false;
-    // True: the PMK did not come from the cache. After an 802.1X authentication with WPA2, this PMK is added to the
+    // True: the PMK does not come from the cache. After an 802.1X authentication with WPA2, this PMK is added to the
     // cache. A cached PMK is not added again: this would renew its lifetime each time, and the station would never have
     // to authenticate again.
     const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
