@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/task.h"
 
-struct REORDERING_MPDU { // a received frame in the reorder buffer: frames before it are still missing
+struct REORDERING_MPDU { // a received frame in the reorder buffer: frames with lower sequence numbers are still missing
     REORDERING_MPDU *next;
     struct {
         REORDERING_MPDU *head, *tail;
@@ -41,17 +41,18 @@ struct BAOriEntry {
     VSMP_ADAPTER *pAdapter;
 };
 
-// A block-ack session in which the peer sends and we receive. The fields that the receive path reads for each frame
+// A block-ack session in which the peer sends and we receive. Most fields that the receive path reads for each frame
 // come first.
 struct BARecEntry {
     u32 REC_BA_Status; // REC_BA_*
     u16 LastIndSeq;    // frames up to this sequence number were delivered, or are no longer expected
-    // Sequence number of the last received frame. Before the first frame: the announced start of the session - 1.
+    // Sequence number of the last received frame. Before the first frame of the session: the number before the start
+    // that the peer's ADDBA request announced.
     u16 PrevSN;
     u16 LastCheck;
     u8 PrevAmsduState, MissCheck, BAWinSize;
-    // 1: a BlockAckReq of the peer announced that its next frame is AnnouncedStart. The announcement is valid only
-    // while LastIndSeq equals AnnouncedAfterSeq.
+    // 1: a BlockAckReq announced AnnouncedStart as the sequence number of the peer's next frame. The announcement is
+    // valid only while LastIndSeq equals AnnouncedAfterSeq.
     u8 HasAnnouncedStart;
     u16 AnnouncedStart, AnnouncedAfterSeq;
     u8 Wcid, TID;
@@ -66,7 +67,7 @@ struct BARecEntry {
     VSMP_ADAPTER *pAdapter;
 };
 
-struct ADDBA_REQ_MSG { // data of ACT_MSG_MLME_ADDBA: the management task sends an ADDBA request
+struct ADDBA_REQ_MSG { // data of ACT_MSG_MLME_ADDBA, with which the management task sends an ADDBA request
     u8 Wcid, Addr[ADDR_LEN], BaBufSize;
     u16 TimeOutValue;
     u8 TID, Token;
@@ -74,7 +75,7 @@ struct ADDBA_REQ_MSG { // data of ACT_MSG_MLME_ADDBA: the management task sends 
 };
 static_assert(sizeof(ADDBA_REQ_MSG) == 14);
 
-struct DELBA_REQ_MSG { // data of ACT_MSG_MLME_DELBA: the management task sends a DELBA frame
+struct DELBA_REQ_MSG { // data of ACT_MSG_MLME_DELBA, with which the management task sends a DELBA frame
     u8 Wcid, Addr[ADDR_LEN];
     u8 TID, Initiator; // Initiator: 1 if we are the originator of the session
 };

@@ -1,5 +1,5 @@
-// Tokens of the frames that the chip holds ("cut-through"): a token owns its packet until the chip returns the token.
-// Also the queues of the transmit fast path.
+// Tokens for cut-through mode. A TX token owns the packet of a frame that the chip holds, until the chip returns the
+// token. An RX token stands for a receive buffer. Also the queues of the transmit fast path.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -15,10 +15,10 @@ enum : u8 { CT_BLOCK_NO_TOKEN = 0x1, CT_BLOCK_RING_FULL = 0x2 };
 constexpr u8 CT_BOTH_RINGS = 2;
 
 struct CT_TOKEN {
-    // The packet that the token owns. TX: null while the token is free. RX: null until cut_through_rx_pkt_assign() sets
-    // it.
+    // The packet that the token owns. Null in a free token, and in an RX token until cut_through_rx_pkt_assign() sets
+    // the packet.
     NDIS_PACKET *pkt;
-    void *rx_buffer; // RX: the ring's receive buffer for which the token was taken. The token does not own it
+    void *rx_buffer; // RX: the receive buffer for which the token was taken. This pointer is never read
     u32 rxDone, InOrder, DropMark;
     u8 type; // CT_TYPE_*
     u32 rxDone_time, mark_time;
@@ -26,15 +26,16 @@ struct CT_TOKEN {
 };
 
 struct CT_TOKEN_LIST {
-    // Indexes into FreeIdPool, a ring of free tokens: the next token is taken at id_head, and a returned token is
-    // stored at id_tail.
+    // Indexes into FreeIdPool, a ring with the numbers of the free tokens: the next token is taken at id_head, and a
+    // returned token is stored at id_tail.
     u16 id_head, id_tail;
     u16 FreeIdPool[CT_TOKEN_NUM + 1];
     CT_TOKEN PktToken[CT_TOKEN_NUM];
     u32 FreeTokenNum;
     u32 TotalTxUsedTokenNum, TotalTxBackTokenNum;
     u32 TotalTxTokenEventNum, TotalTxTokenNum;
-    u16 TxFramesByWcid[256]; // number of frames that the chip holds for each WCID
+    // number of frames that the chip holds for each WCID. Index 0 also counts the frames of deleted peers
+    u16 TxFramesByWcid[256];
 };
 
 struct CT_TOKEN_QUEUE {
@@ -48,7 +49,8 @@ struct TX_BLOCK_DEV { // a network device whose transmit queue is stopped, becau
 };
 
 struct CT_CTRL_BLOCK {
-    // CT_MODE_*. A change affects neither frames that the chip holds nor buffers that are in the receive ring.
+    // CT_MODE_*. CT_MODE_RX takes effect only when the receive ring is initialized. CT_MODE_TX has no effect on frames:
+    // they are always sent with tokens. Each reset of the rings restores the default, CT_MODE_TX.
     u32 CtMode;
     VSMP_ADAPTER *pAd;
     CT_TOKEN_QUEUE TxTokenQue, RxTokenQue;
@@ -61,13 +63,13 @@ struct CT_CTRL_BLOCK {
     u32 TxRingFullNum, TxTokenFullNum;
 };
 
-// The TXP follows the TX descriptor of a cut-through frame. It contains the frame's token and the addresses of its
+// The TXP follows the TX descriptor of a cut-through frame. The TXP contains the frame's token and the addresses of its
 // payload.
 struct CT_TxP_Info {
     le16 type_and_flags; // TXP_F_*
     le16 msdu_token;
     u8 bss_index;
-    u8 peer_wcid; // WCID of the root access point for frames that a client link sends to it, else 0xFF
+    u8 peer_wcid; // WCID of the root access point for frames to a root access point, else 0xFF
     u8 reserved6;
     u8 buf_num;
     le32 buf_ptr[6];
@@ -79,9 +81,10 @@ enum : u16 { TXP_F_80211 = 0x1, TXP_F_MGMT = 0x4, TXP_F_CLEAR = 0x8 };
 constexpr u32 FP_TX_ELEMENT_NUM = 8192; // limit for the packets in FastPathTxQue and FastPathTxMgmtQue together
 
 struct FastPath {
-    CT_CTRL_BLOCK *PktTokenCtrl; // null while the card is closed
+    CT_CTRL_BLOCK *PktTokenCtrl; // null after a reset of the DMA rings, until they are initialized again
     PacketList FastPathTxQue, FastPathTxMgmtQue;
-    // How many more packets may be queued now, and the lowest value so far.
+    // FPTxElementFreeNum is the number of packets that may still be queued. MinFPTxElementFreeNum is its lowest value
+    // since the last reset of the DMA rings.
     u32 FPTxElementFreeNum, MinFPTxElementFreeNum;
     u32 FPTxElementFullNum; // data frames dropped because FPTxElementFreeNum was 0
     u32 WrongWlanIdxNum;    // frames refused because their WCID is out of range

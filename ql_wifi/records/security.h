@@ -1,4 +1,5 @@
-// The security configuration and handshake state of an interface or a peer.
+// Security records: settings, keys and handshake state of an interface or a peer, cached PMKs, and key requests to the
+// chip.
 #pragma once
 
 #include "ql_wifi/records/task.h"
@@ -42,7 +43,7 @@ enum : u32 {
     REKEY_METHOD_NONE = 0,
     REKEY_METHOD_TIME = 1,
     REKEY_METHOD_PKT = 2
-}; // RekeyMethod. The unit of RekeyInterval is a second (TIME) or 1,000 packets (PKT)
+}; // values of RekeyMethod. RekeyInterval is in seconds (TIME) or in 1,000 packets (PKT)
 enum : u8 { PORT_SECURED = 1, PORT_NOT_SECURED = 2 };
 
 enum : u32 { // groups of AuthMode bits
@@ -57,7 +58,7 @@ struct SEC_WEP_KEY {
     u8 KeyLen;
 };
 
-enum : u8 { // WpaState: how far authentication and 4-way handshake of a peer have come
+enum : u8 { // values of WpaState: how far authentication and 4-way handshake of a peer have come
     WPA_STATE_NONE = 0,
     WPA_STATE_HS_TIMEOUT = 3,
     WPA_STATE_REAUTH = 4,
@@ -69,7 +70,7 @@ enum : u8 { // WpaState: how far authentication and 4-way handshake of a peer ha
     WPA_STATE_PTK_DONE = 10,
 };
 enum : u8 { GROUP_KEY_STATE_NONE = 0, GROUP_KEY_STATE_DONE = 1, GROUP_KEY_STATE_FAILED = 2 };
-enum : u8 { // messages of the 4-way and the group handshake. MsgType is the last one sent to a station
+enum : u8 { // messages of the 4-way and the group handshake. MsgType contains the last message sent to a station
     EAPOL_PAIR_MSG_1 = 1,
     EAPOL_PAIR_MSG_2 = 2,
     EAPOL_PAIR_MSG_3 = 3,
@@ -78,10 +79,10 @@ enum : u8 { // messages of the 4-way and the group handshake. MsgType is the las
     EAPOL_GROUP_MSG_2 = 6,
 };
 
-// An EAPOL-Key frame up to its key data.
+// The EAPOL header and the fields of an EAPOL-Key frame in front of the key data.
 struct EapolKey {
-    u8 Version, Type; // EAPOL_PACKET_KEY
-    be16 BodyLen;     // bytes after this field
+    u8 Version, Type; // Type is EAPOL_PACKET_KEY
+    be16 BodyLen;     // number of bytes after this field
     u8 Descriptor;    // EAPOL_KEY_DESC_*
     be16 KeyInfo;     // KEY_INFO_*
     be16 KeyLen;
@@ -112,25 +113,30 @@ struct SEC_HANDSHAKE {
     u8 TxTsc[6];
     VSMP_TIMER MsgRetryTimer;
     u8 MsgRetryCounter;
-    // 1: an EAPOL-Key frame arrived before our link was associated, and was queued again. This happens only once.
+    // 1: an EAPOL-Key frame arrived before the client link or repeater client was associated, and was queued again.
+    // Further frames that arrive too early are dropped.
     u8 WasRequeued;
 };
 
 enum : u8 { PMF_SA_QUERY_IDLE = 0, PMF_SA_QUERY_RESEND = 1, PMF_SA_QUERY_SENT = 2 };
 
-// Protected management frames (PMF). The Desired_* fields contain the configuration, and the fields beside them the
-// values in use.
+// Protected management frames (PMF). In the settings of an interface, the Desired_* fields contain the configuration,
+// and the fields beside them the values in use. In the record of an associated root access point, MFPC and MFPR contain
+// that access point's capabilities.
 struct PMF_CONFIG {
     u8 MFPC, Desired_MFPC;
     u8 MFPR, Desired_MFPR;
     u8 PMFSHA256, Desired_PMFSHA256;
-    u8 PmfInUse, Sha256InUse; // 1: the association with this peer uses PMF, or an AKM with SHA-256
+    // PmfInUse is 1 if the association with this peer uses PMF. Sha256InUse is 1 if the association uses an AKM with
+    // SHA-256.
+    u8 PmfInUse, Sha256InUse;
     u8 IGTK_KeyIdx;
     u8 IGTK[2][16];
     u8 IPN[2][6];
     VSMP_TIMER SAQueryTimer, SAQueryConfirmTimer;
     u8 SAQueryState; // PMF_SA_QUERY_*
-    // Identifiers of the last SA Query request, and of the first request of the same query.
+    // Transaction identifiers of the last SA Query request that was sent, and of the first request in the same SA
+    // Query.
     u16 TransactionID, FirstTransactionID;
 };
 
@@ -144,20 +150,23 @@ struct RADIUS_SRV_INFO {
 struct SEC_CONFIG {
     u32 AuthMode; // AKM_*
     SEC_WEP_KEY WepKey[4];
-    u8 WepIv[4][3];     // IV of the last frame that the driver encrypted in software, for each key
+    // On a client link: IV of the last frame that the driver encrypted in software, for each WEP key. On a BSS: random
+    // bytes that are never read.
+    u8 WepIv[4][3];
     u32 PairwiseCipher; // CIPHER_*
-    u8 DefaultKeyId;    // 0 to 3. In the record of a peer: index of its pairwise key
+    u8 DefaultKeyId; // 0 to 3: index of the default WEP key. In the record of a peer: index of the peer's pairwise key
     char PSK[65];
     u8 PMK[32];
     u8 PTK[64];          // in this order: KCK, KEK, TK, MIC key of the authenticator, MIC key of the supplicant
-    u8 CandidatePTK[64]; // PTK from nonces that no valid MIC has confirmed yet. A valid MIC turns it into the PTK
+    u8 CandidatePTK[64]; // derived from new nonces, and copied to PTK when a valid MIC confirms these nonces
     u8 HasCandidatePTK;
-    // The TK that was sent to the chip last. The same TK is not installed twice: that would reset its packet numbers.
+    // InstalledTK is the TK of the last key request for the peer. HasInstalledTK is 1 if this request was queued and
+    // the chip has not refused the key. The same TK is then not sent again: that would reset its packet numbers.
     u8 InstalledTK[32], HasInstalledTK;
-    // KeysSent is the number of the last pairwise key sent to the chip. KeyInChip is the number of the last pairwise
-    // key that the chip accepted.
+    // KeysSent is the number of the last pairwise key that was requested for the peer, or 0. KeyInChip differs from
+    // KeysSent until the chip has accepted this key.
     u8 KeysSent, KeyInChip;
-    // 1: the port opens as soon as the chip has the key. If it opened earlier, data would be sent unencrypted.
+    // 1: the port opens as soon as the chip has the key. If the port opened earlier, data would be sent unencrypted.
     u8 PortAwaitsKey;
     u32 GroupCipher;
     u8 GroupKeyId;
@@ -166,13 +175,13 @@ struct SEC_CONFIG {
     u32 RekeyMethod, RekeyInterval;
     u32 RekeyCounter;
     u8 IsRekeying;
-    VSMP_TIMER GroupRekeyTimer; // only for a BSS; expires every second
+    VSMP_TIMER GroupRekeyTimer; // used only by a BSS. While the timer runs, it expires every second
     // 1: the chip has the current group key, which is GTK or a WEP key. In the record of a root access point: 1 as soon
     // as the key is queued.
     u8 GtkInstalled;
     u8 GtkInstallDelay; // seconds until GroupRekeyTimer sends the group key to the chip; 0: no key waits
-    u8 GroupKeysSent;   // number of the last group key sent to the chip
-    u8 HasGroupKey;     // 1: the chip has a group key: the current one, or the previous one during a renewal
+    u8 GroupKeysSent;   // number of the last group key request
+    u8 HasGroupKey; // 1: the chip has a group key of this BSS: the current key, or during a renewal the previous key
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;
     u32 BssIdx;
@@ -188,13 +197,13 @@ struct SEC_CONFIG {
     RADIUS_SRV_INFO radius_srv_info[2];
     u32 PmkidIdx;
     u8 IEEE8021X;
-    // Configured settings that are not in use yet. A BSS applies them at its next start. A client link applies the WEP
-    // keys before it associates again. 0: no change.
+    // Configured settings that are not in use yet; 0: none. A BSS applies them at its next start. A client link applies
+    // mode and cipher when it comes up or begins to probe, and the WEP keys when it disconnects.
     u32 NextAuthMode, NextCipher;
     SEC_WEP_KEY NextWepKey[4];
     u8 NextDefaultKey; // 1 to 4, which stands for a DefaultKeyId of 0 to 3
 
-    // Elements that the interface sends: index 0 for the WPA element, index 1 for the RSN element.
+    // WPA and RSN elements that the interface sends: index 0 is for the WPA element, index 1 for the RSN element.
     u32 RSNE_Type[2]; // 0: none, 1: WPA, 2: RSN
     u8 RSNE_EID[2], RSNE_Len[2];
     u8 RSNE_Content[2][255];
@@ -203,7 +212,7 @@ struct SEC_CONFIG {
 constexpr u32 MAX_PMKID_CACHE = 128;
 constexpr u32 PMKID_CACHE_NONE = 255; // value of PMKIDCacheIdx for a station without a cached PMK
 
-// The PMK of a station's earlier 802.1X authentication. With it, the station may associate again without a new
+// The PMK of a station's earlier 802.1X authentication. With this PMK, the station may associate again without a new
 // authentication.
 struct PMKID_CACHE_ENTRY {
     u8 BssIndex;
@@ -230,7 +239,7 @@ struct SEC_KEY_REQUEST {
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
-    // Value of KeysSent (pairwise key) or GroupKeysSent (group key) for this key. If they differ later, a newer key has
-    // been sent.
+    // Value of KeysSent (pairwise key) or GroupKeysSent (group key of a BSS) when this request was made. If that field
+    // has another value later, a newer key has been requested.
     u8 Number;
 };

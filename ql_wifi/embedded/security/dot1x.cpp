@@ -147,7 +147,7 @@ void install_wep_key_and_open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 }
 
 // Returns the length of a frame from the daemon, with its Ethernet header. The daemon may pass its whole buffer, and
-// the bytes after the frame would be sent unencrypted. So for an EAPOL packet, the length in the packet counts.
+// the bytes after the frame must not be sent. So for an EAPOL packet, the length in the packet counts.
 u32 dot1x_daemon_frame_length(std::span<const u8> frame)
 {
     constexpr u32 type_at = 2 * ADDR_LEN, body_len_at = ETH_HEADER_LEN + 2, body_at = ETH_HEADER_LEN + 4;

@@ -9,5 +9,6 @@
 void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 void Dot1xIoctlRadiusData(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // sends a frame of the daemon to a station
 void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *, IOCTL_REQ_DATA *);  // stores a station's PMK, or installs a WEP key
-// Gives a station the WEP keys of its BSS, and opens its port.
+// Copies the WEP keys of the BSS to a station's record, and installs the default key. The station's port opens when the
+// chip has this key.
 void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *, IOCTL_REQ_DATA *);

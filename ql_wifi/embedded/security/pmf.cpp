@@ -24,7 +24,7 @@ namespace {
 
 constexpr u32 HEADER_LEN = sizeof(FrameHeader);
 
-struct Mmie { // management MIC element, at the end of a group-addressed management frame
+struct Mmie { // management MIC element, at the end of a protected group-addressed management frame
     u8 id, length;
     le16 key_id;
     u8 ipn[6], mic[8];
@@ -104,8 +104,8 @@ bool is_deauth_or_disassoc(const FrameHeader &header)
     return header.type() == FRAME_TYPE_MGMT && (kind == FrameKind::Disassoc || kind == FrameKind::Deauth);
 }
 
-// Fills in the management MIC element at the end of a group-addressed frame, for which the caller has left space. The
-// chip calculates the MIC. False: the frame is too short, or its BSS does not use PMF.
+// Fills in the management MIC element that the caller has put at the end of a group-addressed frame. The chip
+// calculates the MIC. False: the frame is too short, or the sending interface does not use PMF.
 bool PMF_AddMMIE(VSMP_ADAPTER *pAd, FrameHeader *header, u32 len)
 {
     if (len <= HEADER_LEN + sizeof(Mmie)) {

@@ -1,5 +1,6 @@
-// Protected management frames (PMF, 802.11w): protects frames that are sent, checks received ones, manages the group
-// key for them (IGTK), and sends SA Queries, which test whether a peer still has its keys.
+// Protected management frames (PMF, 802.11w): prepares frames for protection, checks received frames, and handles the
+// IGTK, the key for group-addressed management frames. Also handles SA Queries, which test whether an association still
+// exists.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -10,12 +11,14 @@ struct RX_BLK;
 struct VSMP_ADAPTER;
 
 // --- frames ----------------------------------------------------------------------------------------------------------
-// Prepares a management frame for protection by the chip, if the frame needs it. len counts the frame and the TX
-// descriptor in front of it. *prot becomes a PROT_* value if the frame is to be protected. Always TRUE.
+// Prepares a management frame for protection by the chip, if the frame needs protection. len counts the frame and the
+// TX descriptor in front of the frame. *prot becomes a PROT_* value if the frame is to be protected. Always returns
+// TRUE.
 int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *header, u32 len, u8 descriptor_len, u8 *prot);
-// Checks a received management frame. FALSE: the caller drops the frame.
+// Checks a received management frame, and cuts off a management MIC element at its end. FALSE: the caller drops the
+// frame.
 int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *);
-// True: the association uses PMF, and the port is open, so both sides have the keys.
+// True: the association uses PMF, and the port is open, so both peers have the keys.
 bool is_pmf_active(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // --- keys ------------------------------------------------------------------------------------------------------------
@@ -27,5 +30,6 @@ int PMF_ExtractIGTKKDE(const u8 *kde, u32 len, u8 *igtk, u8 *igtk_len, u8 *ipn, 
 
 // --- SA queries ------------------------------------------------------------------------------------------------------
 void PMF_PeerAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // handles a received SA Query request or response
-// Sends an SA Query request. A peer that does not respond within 1 s is disconnected.
+// Starts an SA Query with a peer that uses PMF, unless a query is already running. The request is repeated every 200
+// ms. A peer that does not respond within 1 s is disconnected.
 void PMF_MlmeSAQueryReq(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);

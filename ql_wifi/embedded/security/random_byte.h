@@ -1,4 +1,4 @@
-// Random bytes for keys, nonces, addresses and other values that nobody should predict.
+// Random bytes, for example for keys, nonces, MAC addresses and the choice of a channel.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

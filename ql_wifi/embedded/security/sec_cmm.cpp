@@ -14,7 +14,7 @@
 // --- keywords of modes and ciphers -------------------------------------------------------------------------------
 struct KEYWORD {
     const char *text;
-    u32 auth_mode, cipher; // 0: the keyword is no mode, or no cipher
+    u32 auth_mode, cipher; // auth_mode is 0 if the keyword is no mode, and cipher is 0 if it is no cipher
 };
 static constexpr KEYWORD kKeywords[] = {
     {"OPEN", AKM_OPEN, 0},
@@ -49,8 +49,8 @@ static constexpr KEYWORD kKeywords[] = {
 static char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; }
 
 // True: the text is the keyword, in upper or lower case, with or without blanks around it. A carriage return counts as
-// a blank: in a settings file with CR LF line ends, it follows the last word of a line. If it made the word unknown, a
-// protected BSS would start without encryption.
+// a blank: in a settings file with CR LF line ends, it follows the last word of a line. Otherwise this word would be
+// unknown, and the BSS could start with another mode or cipher than configured.
 static bool matches_keyword(const char *text, const char *keyword)
 {
     constexpr const char *blanks = " \t\r";
@@ -107,7 +107,7 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     if (!parse_cipher(text, &sec->PairwiseCipher))
         return false;
     sec->NextCipher = 0;
-    sec->GroupCipher = 0; // APSecInit() sets it when the BSS starts
+    sec->GroupCipher = 0; // for a BSS, APSecInit() sets the group cipher at the next start
     return true;
 }
 
@@ -153,7 +153,7 @@ void apply_next_auth_mode_and_cipher(SEC_CONFIG *sec)
     sec->NextCipher = new_cipher == cipher ? 0 : cipher;
 }
 
-// --- names for the log, and numbers of the information codes -------------------------------------------------------
+// --- names for the log, and numbers in ioctls ----------------------------------------------------------------------
 constexpr u32 NO_OLD_NUMBER = ~0u;
 
 // A row matches an AuthMode or cipher that contains all bits of the row. If "any" is true, one of these bits is enough.
@@ -284,8 +284,8 @@ bool store_or_clear_passphrase(SEC_CONFIG *sec, const char *text)
 }
 
 // --- commands --------------------------------------------------------------------------------------------------------
-// Returns the security settings of the interface that the command is for, or null. shown: text for the log in place of
-// the argument, which may be secret.
+// Returns the security settings of the interface that the command is for, or null. shown: the command's argument for
+// the log, or an empty text if the argument is secret.
 static SEC_CONFIG *security_config_of_request(VSMP_ADAPTER *pAd, const char *handler, const char *shown)
 {
     SEC_CONFIG *sec = pAd->OS_Handle->pSecConfig;
@@ -295,7 +295,7 @@ static SEC_CONFIG *security_config_of_request(VSMP_ADAPTER *pAd, const char *han
 }
 
 // True: the command is for a running BSS. A new mode or cipher must then wait for the next start, because stations rely
-// on the ones in the beacons.
+// on the mode and cipher in the beacons.
 static bool is_bss_of_request_running(VSMP_ADAPTER *pAd)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
@@ -303,7 +303,7 @@ static bool is_bss_of_request_running(VSMP_ADAPTER *pAd)
 }
 
 // True: the command is for a running BSS or an associated client link. New WEP keys must then wait, because the peers
-// still use the old ones.
+// still use the old keys.
 static bool is_interface_of_request_active(VSMP_ADAPTER *pAd)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);

@@ -11,12 +11,14 @@ struct SEC_WEP_KEY;
 // keyword make no difference. False: the text is no such keyword, and nothing has changed.
 bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
 bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
-bool parse_auth_mode(const char *text, u32 *auth_mode); // *auth_mode: any field, such as NextAuthMode
+bool parse_auth_mode(const char *text, u32 *auth_mode); // auth_mode: receives the value, for example NextAuthMode
 bool parse_cipher(const char *text, u32 *cipher);
-// True: the text is "NONE". The setting "WpaMixPairCipher" ignores this value: it does not switch encryption off.
+// True: the text is "NONE". The setting "WpaMixPairCipher" ignores this value, so "NONE" does not switch encryption
+// off.
 bool is_mixed_cipher_none(const char *text);
 
-// Settings that an interface uses after its next start. A running BSS or an associated link may still use others.
+// The ..._for_next_start() functions return settings that an interface uses after its next start. A running BSS or an
+// associated link may still use other settings.
 u32 auth_mode_for_next_start(const SEC_CONFIG &);
 u32 cipher_for_next_start(const SEC_CONFIG &);
 void apply_next_auth_mode_and_cipher(SEC_CONFIG *); // puts the configured mode and cipher in use
@@ -27,7 +29,8 @@ void apply_next_wep_keys(SEC_CONFIG *); // puts the configured WEP keys in use
 const char *GetAuthModeStr(u32 auth_mode); // AKM_*
 const char *GetEncryModeStr(u32 cipher);   // CIPHER_*
 
-// These functions convert between the numbers in query and set information codes ("old") and AKM_* or CIPHER_* ("new").
+// These functions convert between the numbers in ioctls that query or set information ("old") and AKM_* or CIPHER_*
+// ("new").
 u32 SecAuthModeOldToNew(u32 old_mode);
 u32 SecEncryModeOldToNew(u32 old_mode);
 u32 SecAuthModeNewToOld(u32 auth_mode);
@@ -38,8 +41,9 @@ int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
 constexpr u32 PASSPHRASE_LEN_MIN = 8, PASSPHRASE_LEN_MAX = 64;
 bool is_passphrase_psk_or_empty(const char *text, std::size_t len);
-int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase); // also sets the passphrase for WPS, unless the BSS is running
-int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword);  // a running BSS uses the new mode after its next start
+// Stores a passphrase. A running BSS and its WPS use the passphrase after the next start.
+int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase);
+int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword); // a running BSS uses the new mode after its next start
 int Set_SecEncrypType_Proc(VSMP_ADAPTER *, char *keyword);
 // Stores a passphrase; an empty text deletes it. False: the text is too long, and the passphrase is now empty.
 bool store_or_clear_passphrase(SEC_CONFIG *, const char *text);

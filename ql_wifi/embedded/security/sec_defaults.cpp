@@ -3,8 +3,8 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/security.h"
 
-// Clears the settings, but not the timers among them: they remain set up when an interface closes, and only the code
-// that has set up a timer releases it.
+// Clears the settings, but not the timers among them: a timer may still be initialized, and only the code that has
+// initialized the timer releases it.
 void clear_security_except_timers(SEC_CONFIG *sec)
 {
     VSMP_TIMER *const timers[] = {&sec->Start4WayTimer,      &sec->Start2WayTimer,

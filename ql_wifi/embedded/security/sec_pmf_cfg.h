@@ -1,11 +1,13 @@
-// Settings for protected management frames (PMF), from private commands and the profile. They take effect when the BSS
-// starts.
+// Settings of the BSSs for protected management frames (PMF), from private commands and the profile. The settings take
+// effect when the BSS starts.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
 
-int Set_PMFMFPC_Proc(VSMP_ADAPTER *, char *text); // the BSS supports PMF. Returns FALSE for an empty text
-int Set_PMFMFPR_Proc(VSMP_ADAPTER *, char *text); // the BSS requires PMF
+// These functions switch a setting of the request's BSS: the BSS supports PMF (MFPC), requires PMF (MFPR), or offers
+// AKMs with SHA-256. text: a number, 0 for off. FALSE: the text is empty, or the request is not for a BSS.
+int Set_PMFMFPC_Proc(VSMP_ADAPTER *, char *text);
+int Set_PMFMFPR_Proc(VSMP_ADAPTER *, char *text);
 int Set_PMFSHA256_Proc(VSMP_ADAPTER *, char *text);
 
 void vsmp_read_pmf_parameters_from_file(VSMP_ADAPTER *, char *value, const char *text);

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr const char *VN = "vn"; // name of a BSS in the log
+static constexpr const char *VN = "vn"; // name of a BSS in the log, followed by the BSS's index
 
 static SEC_CONFIG &sec_of(VSMP_ADAPTER *pAd, u32 bss) { return pAd->ApCfg.MBSSID[bss].wdev.SecConfig; }
 
@@ -28,7 +28,8 @@ static s32 trimmed_number(const char *text) { return parse_decimal(skip_blanks(t
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
 // Value of AuthMode or PairwiseCipher for a word that is no keyword, perhaps because it is misspelt.
-// set_missing_security_modes() replaces this value when the keys are known.
+// set_missing_security_modes() removes this value. If the interface has a key, the function then sets a mode and a
+// cipher.
 static constexpr u32 UNKNOWN_KEYWORD = 1u << 31;
 
 static bool begins_with_letter(const char *text)
@@ -93,12 +94,13 @@ static bool read_wep_keys_by_bss_number(const PROFILE &p, u8 key)
 static void read_bss_wep_keys(const PROFILE &p, u8 key)
 {
     if (!read_profile_value(p, KEY_NAME("Key%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
-        return; // WEP keys without this profile key are ignored. Its value does not matter
+        return; // WEP keys without this profile key are ignored. The value of the profile key does not matter
     if (read_wep_keys_by_bss_number(p, key))
         return;
     if (!read_profile_value(p, KEY_NAME("Key%dStr", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
         return;
-    if (p.pAd->ApCfg.BssidNum == 1) { // the WEP key may contain a ";", which separates the keys of several BSSs
+    // A ";" separates the WEP keys of several BSSs. With a single BSS, a ";" is part of the WEP key.
+    if (p.pAd->ApCfg.BssidNum == 1) {
         ParseWebKey(&sec_of(p.pAd, 0), p.value, key, 0);
         return;
     }
@@ -191,8 +193,8 @@ static void read_pmk_cache_period(const PROFILE &p)
 // True: the text is empty, or consists of blanks and the carriage return of a CR LF line end.
 static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
 
-// Stores a passphrase from the profile. Logs an error if no station can associate with this passphrase. False: the text
-// is too long, and the passphrase is now empty.
+// Stores a passphrase from the profile. Logs an error if the text is neither a passphrase nor a key. False: the text is
+// too long, and the passphrase is now empty.
 static bool store_profile_passphrase(SEC_CONFIG &sec, const char *text)
 {
     if (!is_blank(text) && !is_passphrase_psk_or_empty(text, std::strlen(text)))
@@ -215,8 +217,8 @@ static bool has_wep_key(const SEC_CONFIG &sec)
 
 // Switches encryption on for a BSS or a client link that has a key, but no usable mode or cipher: an administrator who
 // configures a key wants a protected network. This applies when "AuthMode" or "EncrypType" is misspelt, when both are
-// missing, and when "SHARED" or "WEPAUTO" has a WEP key and no cipher. All other settings stay. With a passphrase that
-// is too long, no station can associate.
+// missing, and when "SHARED" or "WEPAUTO" has a WEP key and no cipher. Other combinations are not changed. A passphrase
+// that is too long also counts as a key here, although no association can succeed with it.
 static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
 {
     const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & UNKNOWN_KEYWORD;
@@ -236,8 +238,8 @@ static void set_missing_security_modes(SEC_CONFIG &sec, bool has_long_passphrase
         GetAuthModeStr(auth_mode_for_next_start(sec)), GetEncryModeStr(cipher_for_next_start(sec)));
 }
 
-// A passphrase has at most 64 characters. The buffer has space for one more, so that a longer text is recognized and
-// not cut off.
+// A passphrase has at most 64 characters. The buffer has space for 65, so that a longer text is recognized although its
+// end is cut off.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
 static void read_passphrases_and_set_modes(const PROFILE &p)

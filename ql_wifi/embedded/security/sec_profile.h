@@ -7,7 +7,8 @@
 struct VSMP_ADAPTER;
 struct SEC_CONFIG;
 
-// Reads all security settings. It also calls the three functions below.
+// Reads the security settings of the BSSs and the client links, and calls the three functions below for this. The PMF
+// settings of the links are not read here, but with the other link settings.
 void ReadSecurityParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadWPAParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadRadiusParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);

@@ -1,6 +1,6 @@
 // AES encryption of single blocks, and the modes CBC, CMAC, key wrap and CCM. The length of the output is passed as a
-// pointer: before the call it is the size of the buffer, and afterwards the number of bytes written. After an error it
-// is unchanged.
+// pointer: before the call, the length is the size of the buffer, and afterwards the number of bytes written. After an
+// error, the length is unchanged.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -22,15 +22,15 @@ void TKIP_GTK_KEY_UNWRAP(const u8 *kek, const u8 *iv, const u8 *data, u32 len, u
 
 constexpr u32 WEP_IV_LEN = 3, WEP_IV_HDR_LEN = 4, WEP_ICV_LEN = 4;
 
-// Continues a CRC-32. crc: the result for the data before, or all ones at the start. The complement of the last result
-// is sent.
+// Continues a CRC-32. crc: the result for the data before, or all ones at the start. The ICV of a WEP frame is the
+// complement of the last result.
 u32 VSMP_CALC_FCS32(u32 crc, const u8 *data, u32 len);
 void VSMPInitWepEngine(const u8 *iv, const SEC_WEP_KEY *, ARC4_CTX *);
 void VSMPConstructWEPIVHdr(u8 key_idx, const u8 *iv, u8 *header);
-// Encrypts the data, and appends the ICV of 4 bytes. FALSE: the key is empty.
+// Appends the ICV of 4 bytes to the data, and encrypts both. FALSE: the key is empty.
 int VSMPSoftEncryptWEP(const u8 *iv, const SEC_WEP_KEY *, u8 *data, u32 len);
 // Decrypts a frame body that begins with the IV header. The payload is written to the start of the buffer, and *len
-// becomes its length. FALSE: the key is empty, or the ICV is wrong.
+// becomes its length. FALSE: the key is empty, the body is too short, or the ICV is wrong.
 int VSMPSoftDecryptWEP(const SEC_WEP_KEY *, u8 *frame, u32 *len);
 
 constexpr u32 TKIP_MIC_LEN = 8;

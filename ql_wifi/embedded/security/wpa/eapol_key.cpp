@@ -28,7 +28,8 @@ struct MSG_ROW {
     const char *name;
     u16 info, info_rsn; // bits of KeyInfo, and further bits that only WPA2 sets
     u8 (SEC_HANDSHAKE::*nonce)[32];
-    bool rsn_has_key_length; // true: a WPA2 message contains the key length. A WPA message always contains it
+    // true: a WPA2 message contains the key length. A WPA message always contains the key length
+    bool rsn_has_key_length;
     bool to_supplicant;
     u8 number; // number of the message in its handshake
 };
@@ -49,7 +50,8 @@ bool carries_group_key(u8 msg, bool wpa) { return msg == EAPOL_GROUP_MSG_1 || (m
 
 bool uses_wpa1(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); }
 
-// Returns the PTK that protects a message. Messages 2 and 3 use the candidate, because their MIC has to confirm it.
+// Returns the PTK that protects a message. For messages 2 and 3 of the 4-way handshake, this is CandidatePTK if it
+// exists, because the MIC of these messages has to confirm it.
 const u8 *ptk_for_message(const SEC_CONFIG *peer, u8 msg)
 {
     const bool proves = msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3;
@@ -174,8 +176,8 @@ void WPACalculateMIC(u8 version, const u8 *ptk, EAPOL_KEY_FRAME *frame)
 bool equals(std::span<const u8> a, const u8 *b, u32 len) { return a.size() == len && os_equal_mem(a.data(), b, len); }
 
 // True: the key data contains the same WPA or RSN element that the peer sent before the handshake. If not, another
-// device may have forged the earlier element, so that both sides use a weaker cipher. The key data may also contain
-// other elements.
+// device may have forged the earlier element, so that both peers use a weaker cipher. The key data may also contain
+// other elements. Also true for a root access point that sent no element before.
 bool has_announced_security_element(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->RsnIeLen)
@@ -285,7 +287,7 @@ bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id
     return entry->EntryType != ENTRY_TYPE_APCLI_ROOT || !entry->wdev || install_root_ap_group_keys(pAd, entry, keys);
 }
 
-// Decrypts the key data, and returns its length. 0: it is not encrypted with this key.
+// Decrypts the key data, and returns its length. 0: the key data is empty, or AES can't decrypt it with this key.
 u32 decrypt_key_data(const EapolKey &key, const u8 *kek, const u8 *wrapped, u8 *data, u32 room)
 {
     const u32 len = key.DataLen;

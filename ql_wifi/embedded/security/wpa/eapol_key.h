@@ -25,8 +25,8 @@ void WPAInsertRSNIE(u8 *buffer, u32 *len, const u8 *content, u8 content_len, con
 const char *GetEapolMsgType(u8 msg);
 
 // --- building messages: "msg" is EAPOL_PAIR_MSG_1 to EAPOL_GROUP_MSG_2 ----------------------------------------------
-// Builds a message. "second" contains the elements and group keys for it: for a station the settings of its BSS, for a
-// root access point the same record as "peer". FALSE: the key data could not be encrypted.
+// Builds a message. "second" contains the elements and group keys for the message: for a station the settings of its
+// BSS, for a root access point the same record as "peer". FALSE: the key data could not be encrypted.
 int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *, u8 msg, const SEC_CONFIG *peer, const SEC_CONFIG *second,
                          EAPOL_KEY_FRAME *out);
 
@@ -38,6 +38,7 @@ bool is_valid_replay_counter(const EapolKey &, u8 msg, const SEC_CONFIG *peer);
 // Checks the MIC. For the calculation, the MIC in the packet is set to 0, and then restored.
 bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk);
 
-// Checks lengths, replay counter, MIC and key data of a message. If a root access point has sent group keys in it, they
-// are installed. FALSE: the message is invalid, or the keys could not be queued.
+// Checks lengths, replay counter and key data of a message, and the MIC of every message except message 1 of the 4-way
+// handshake. Also installs the group keys that a root access point sends to a client link. FALSE: the message is
+// invalid, or the keys could not be queued for the chip.
 int WpaMessageSanity(VSMP_ADAPTER *, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *);

@@ -13,7 +13,7 @@ constexpr u32 AKM_BSS_WITH_ELEMENT = 0xC00D8;
 
 // --- elements that an interface sends ------------------------------------------------------------------------
 
-// An element's content while it is built. There is no check for its size: all possible suites together need 60 of the
+// An element's content while it is built. There is no check for its size: all possible suites together need 62 of the
 // 255 bytes.
 struct Content {
     u8 *bytes;

@@ -1,5 +1,6 @@
 // WPA and RSN elements: builds the elements that an interface sends, and checks whether the element of a station fits
-// its BSS. If it does not, WPAValidateRSNIE() returns the status code with which the association is refused.
+// its BSS. If the element does not fit, WPAValidateRSNIE() returns the status code with which the association is
+// refused.
 #pragma once
 
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -22,19 +23,21 @@ enum : u32 { // parts of a WPA or RSN element
     RSNIE_PMKID_LIST = 4,
     RSNIE_GROUP_MGMT_CIPHER = 5,
 };
-// Returns the position of a part (RSNIE_*) in an element, and sets *count to the number of its items. "element" begins
-// with the element ID, and "len" is its whole length. Null and a count of 0: the element doesn't contain this part.
+// Returns a pointer to a part (RSNIE_*) of an element, and sets *count to the number of items in this part. "element"
+// begins with the element ID, and "len" is its whole length. Null and a count of 0: the element is invalid, or doesn't
+// contain this part.
 const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *count);
 
 // Checks the element of an association request, and returns the 802.11 status code for the response. Stores the peer's
 // ciphers and modes; after a refusal they are incomplete.
 u16 WPAValidateRSNIE(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element, u32 len);
 // These functions return TRUE if the element's group cipher, pairwise ciphers or AKMs fit the BSS. They store what both
-// sides support in the peer's settings.
+// the BSS and the peer support in the peer's settings.
 int WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
 int WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
 int WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);
-// TRUE: the peer violates the BSS's settings for protected management frames.
+// Stores whether the association uses PMF, and whether it uses an AKM with SHA-256. TRUE: the element violates the PMF
+// settings of the BSS, or requires PMF without supporting it.
 int PMF_RsnCapableValidation(const u8 *element, u32 len, u8 mfpc, u8 mfpr, SEC_CONFIG *peer);
 
 void WpaShowAllsuite(const u8 *element, u32 len);

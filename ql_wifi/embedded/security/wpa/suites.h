@@ -37,8 +37,8 @@ struct SUITE_BIT {
     u32 bit;
 };
 
-// The order of kWpaCiphers and kRsnCiphers matters: if several group ciphers are configured, a BSS uses the first one
-// of the table.
+// The order of kWpaCiphers and kRsnCiphers matters: if several group ciphers are configured, a BSS uses the first of
+// them in the table.
 constexpr SUITE_BIT kWpaCiphers[] = {
     {OUI_WPA_WEP40, CIPHER_WEP40},
     {OUI_WPA_WEP104, CIPHER_WEP104},

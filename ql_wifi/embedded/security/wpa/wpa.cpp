@@ -60,7 +60,7 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- EAPOL-Key -------------------------------------------------------------------------------------------------------
-// True: the packet is complete, and its descriptor type is known. Every EAPOL version is accepted, because later
+// True: the packet is complete, and its descriptor type is known. Every EAPOL version from 1 is accepted, because later
 // versions only add to the format.
 bool is_well_formed_key_frame(std::span<const u8> packet, const u8 *a)
 {
@@ -175,8 +175,9 @@ KEY_FRAME_HANDLER find_key_frame_handler(const MAC_TABLE_ENTRY &entry, const Eap
     return handler_of_supplicant_message(key, entry.SecConfig.Handshake.MsgType);
 }
 
-// Queues an EAPOL-Key frame again that arrived before our link was marked as associated. This can happen to message 1.
-// Only one frame is queued again: otherwise the frames of another device could keep the management task busy.
+// Queues an EAPOL-Key frame again that arrived before the client link or repeater client was marked as associated. This
+// can happen to message 1. Only one frame is queued again: otherwise the frames of another device could keep the
+// management task busy.
 void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_QUEUE_ELEM *Elem)
 {
     if (!state->WasRequeued)
@@ -184,7 +185,8 @@ void requeue_key_frame_once(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_
     state->WasRequeued = TRUE;
 }
 
-// True: the descriptor version fits the peer's cipher, and the peer is associated and in a handshake.
+// True: the descriptor version is accepted for the peer's cipher, the peer is associated, and its PMK is ready or the
+// frame is message 2 of a group handshake.
 bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u16 info, const u8 *a)
 {
     // A station that repeats its 802.1X authentication may still send message 2 of a group handshake.
@@ -282,10 +284,12 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
     // True: a 4-way handshake is running, and its message 3 may have contained the previous group key.
     const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING;
-    if (logs_in || entry->SecConfig.PortAwaitsKey) // the chip does not have the station's pairwise key yet
+    // PortAwaitsKey: the chip does not have the station's pairwise key yet
+    if (logs_in || entry->SecConfig.PortAwaitsKey)
         return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
-    // GROUP_KEY_STATE_NONE has two meanings. A station that repeats the 4-way handshake gets the new group key in
-    // message 3. A station that has not yet confirmed the previous group key gets the new one from this function.
+    // GROUP_KEY_STATE_NONE has two meanings, which MsgType tells apart. A station that repeats the 4-way handshake gets
+    // the new group key in message 3. A station that has not yet confirmed the previous group key gets the new group
+    // key from this function.
     const bool gets_it_with_message_3 =
         state.GroupKeyState == GROUP_KEY_STATE_NONE && state.MsgType != EAPOL_GROUP_MSG_1;
     if (gets_it_with_message_3 || entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED)

@@ -76,7 +76,7 @@ void adopt_or_discard_candidate_ptk(SEC_CONFIG *sec, bool proved)
     sec->HasCandidatePTK = FALSE;
 }
 
-// Sends the TK to the chip, unless the chip already has it. False: the request could not be queued.
+// Queues the TK for the chip, unless the chip already has the same TK. False: the TK could not be queued.
 bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
 {
     const u8 *const key = sec->PTK + PTK_TK;
@@ -90,7 +90,7 @@ bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_EN
                             .KeyIdx = sec->DefaultKeyId};
     os_move_mem(request.Key, key, sizeof sec->InstalledTK);
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
-    // Fragments that were encrypted with the old key must not be combined with later ones.
+    // Fragments that were encrypted with the old key must not be combined with later fragments.
     discard_station_fragments(pAd, entry->wcid);
     sec->HasInstalledTK = WPAInstallKey(pAd, &request, is_authenticator);
     os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
@@ -140,8 +140,8 @@ bool is_in_wps_exchange(const MAC_TABLE_ENTRY *entry)
     return wsc && wsc->EapMsgRunning && same_address(wsc->EntryAddr, entry->Addr);
 }
 
-// Loads the PMK of a station that associated with a cached PMK. False: the cache entry has been reused for another
-// station, and a new 802.1X authentication starts.
+// Loads the PMK of a station that associated with a cached PMK. False: the cache no longer contains this station's PMK,
+// and a new 802.1X authentication starts.
 bool load_cached_pmk_or_reauthenticate(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
@@ -315,9 +315,9 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         !entry->pMbss || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
         !install_pairwise_key(pAd, sec, entry, true)) // installs the key if WPABuildPairMsg3() has not done so
         return false;
-    // True: the RADIUS server has authenticated the station, and its PMK is added to the cache. A PMK that came from
-    // the cache is not added again: this would renew its lifetime each time, and the station would never have to
-    // authenticate again.
+    // True: the PMK does not come from the cache. After an 802.1X authentication with WPA2, this PMK is added to the
+    // cache. A cached PMK is not added again: this would renew its lifetime each time, and the station would never have
+    // to authenticate again.
     const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
     stop_retry_timer(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
@@ -371,8 +371,9 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 }
 
 // --- as supplicant ---------------------------------------------------------------------------------------------------
-// Any device can send message 1, before and after the real one. So the keys in use stay until the MIC of message 3 has
-// confirmed the new nonces. Our own nonce also stays the same until then.
+// Handles message 1 of the 4-way handshake. Any device can send message 1, before and after the root access point does.
+// So the keys in use stay until the MIC of message 3 has confirmed the new nonces. Our own nonce also stays the same
+// until then.
 bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
@@ -403,7 +404,8 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg2 of 4-way \n", __func__);
 }
 
-// Derives the PTK from the nonce in message 3, and puts it in use. False: the message is not valid with this PTK.
+// Derives the PTK from the nonce in message 3, and puts the PTK in use. False: the message is not valid with this PTK,
+// or there was no message 1 before.
 static bool accept_message_3_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!sec->HasCandidatePTK) // message 3 without a message 1 before it belongs to no new handshake
@@ -463,7 +465,7 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     APCLI_ENTRY *link = entry->EntryType == ENTRY_TYPE_APCLI_ROOT ? entry->pApCli : nullptr;
     if (!link || !link->ApCliAutoConnectRunning)
         return;
-    link->ApCliAutoConnectRunning = FALSE; // the link is connected: the automatic search for a network ends
+    link->ApCliAutoConnectRunning = FALSE; // the link is connected, so the automatic connection attempt ends
     LOG(LOG_CLIENT, LOG_TRACE, "Apcli auto connected:WPABuildPairMsg4(),pAd->ApCfg.ApCliAutoConnectRunning[%d]=%d\n",
         link->ifIndex, link->ApCliAutoConnectRunning);
 }

@@ -1,6 +1,6 @@
-// The 4-way handshake, which gives a peer its pairwise keys, and the group handshake, which gives it new group keys.
+// The 4-way handshake, which gives a peer its pairwise keys, and the group handshake, which gives a peer group keys.
 // For stations, the driver is the authenticator: it sends messages 1 and 3, and receives 2 and 4. For a root access
-// point it is the supplicant: it receives 1 and 3, and sends 2 and 4.
+// point, the driver is the supplicant: it receives 1 and 3, and sends 2 and 4.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

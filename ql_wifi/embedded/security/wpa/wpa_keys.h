@@ -16,7 +16,8 @@ void PRF(const u8 *key, u32 key_len, const char *label, u32 label_len, const u8 
 void KDF(const u8 *key, u32 key_len, const char *label, u32 label_len, const u8 *context, u32 context_len, u8 *out,
          u32 out_len);
 
-// WpaDerivePTK() and PMF_DerivePTK() return the same PTK if authenticator and supplicant are exchanged.
+// WpaDerivePTK() uses PRF(), and PMF_DerivePTK() uses KDF(), for AKMs with SHA-256. The order of the two addresses and
+// the order of the two nonces do not matter.
 void WpaDerivePTK(const u8 *pmk, const u8 *anonce, const u8 *aa, const u8 *snonce, const u8 *sa, u8 *ptk, u32 len);
 void PMF_DerivePTK(const u8 *pmk, const u8 *anonce, const u8 *aa, const u8 *snonce, const u8 *sa, u8 *ptk, u32 len);
 void WpaDeriveGTK(const u8 *gmk, const u8 *gnonce, const u8 *aa, u8 *gtk, u32 len);
