@@ -129,7 +129,8 @@ u32 find_dhcp_client_id_option(FrameView udp)
     return 0;
 }
 
-// Returns the MAC address in the client identifier option, where it follows a type byte. Empty: there is none.
+// Returns the MAC address in the client identifier option, which begins with a type byte. Empty: the option contains no
+// MAC address.
 std::span<u8> find_mac_in_dhcp_client_id(std::span<u8> udp)
 {
     constexpr u32 header_len = 2, type_len = 1;
@@ -166,8 +167,9 @@ REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, 
     return client;
 }
 
-// Returns the connected repeater client of a host, or null. All DHCP requests of the host contain this client's MAC
-// address, whichever link sends them: a server refuses to renew a lease for another MAC address.
+// Returns the connected repeater client of a host. Null: the host has no such client, or this card does not replace the
+// hosts' addresses. The host's DHCP requests contain the address of this client even if another link sends them,
+// because a server refuses to renew a lease for another MAC address.
 REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client =

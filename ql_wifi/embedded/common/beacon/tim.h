@@ -17,5 +17,6 @@ void set_tim_bit(MBSS_ENTRY *, u16 aid, bool on);
 u32 BcnTimUpdate(VSMP_ADAPTER *, const WDEV *, std::span<u8> room);
 
 int wdev_tim_buf_init(VSMP_ADAPTER *, TIM_BUF *); // returns FALSE if there is no memory
-int APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx); // passes a new TIM frame to the firmware; always 0
+// Passes a new TIM frame to the firmware. Always returns 0.
+int APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx);
 void APMakeAllTimFrame(VSMP_ADAPTER *);
