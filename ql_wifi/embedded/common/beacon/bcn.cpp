@@ -265,8 +265,8 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         update_stations_and_bss_record(pAd, wdev);
 }
 
-// Repeats beacon updates that the firmware refused. Without them, a BSS would send no beacons, or outdated ones. A BSS
-// that announces a channel switch is left out, because a new beacon would restart its countdown.
+// Repeats updates of beacons and BSS records that the firmware refused. Without them, a BSS would send no beacons, or
+// outdated ones. A BSS that announces a channel switch is left out, because a new beacon would restart its countdown.
 void retry_refused_beacon_updates(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list) {
