@@ -28,7 +28,7 @@ struct IPV6MAC_ENTRY {
 
 constexpr u32 UID_LEN = 6;
 
-// A host in the discovery stage of PPPoE. The Host-Uniq or AC-Cookie tag of its frames identifies it.
+// A host in the discovery stage of PPPoE. The host is identified by the Host-Uniq or AC-Cookie tag of its frames.
 struct UIDMAC_ENTRY {
     // isSrv: the host is a PPPoE server. uIDAddbyUs: the driver has added the tag to the host's frames.
     u8 isSrv, uIDAddbyUs;
@@ -54,7 +54,7 @@ struct MAT_TABLE {
     // Entry that mat_find_or_add_entry() has returned last. The next call compares this entry first, because frames
     // often come in bursts from one host.
     Entry *last;
-    u8 group_addr[ADDR_LEN]; // multicast MAC address for the IP group that was looked up last
+    u8 group_addr[ADDR_LEN]; // MAC address of the IPv4 or IPv6 group that was looked up last
 };
 
 enum : u32 { MAT_ENGINE_STAT_INITED = 1, MAT_ENGINE_STAT_EXITED = 2 };

@@ -13,10 +13,10 @@ struct VSMP_ADAPTER;
 constexpr u32 MAT_REPEATER_CLIENT = 64; // if_index of the first repeater client; client links have smaller indexes
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
-// Replaces the destination MAC address of a packet that a client link has received by the address of the packet's host,
-// or by a group address if the packet is a copy of a group frame or its host is unknown. TRUE: the caller must drop the
-// packet. The packet has such a group address, and either this driver has sent the packet itself, or another client
-// link forwards the group frames of this network.
+// Replaces the destination MAC address of a packet that a client link has received by the address of the packet's host.
+// If the packet is a unicast copy of a group frame, or its host is unknown, the packet gets a group address instead.
+// TRUE: the caller must drop the packet. This happens to packets that get a group address, if this driver has sent the
+// packet itself, or if another client link forwards the group frames of this network.
 int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
 void MATEngineExit(VSMP_ADAPTER *);
 // Translates a packet to the root access point, except for the source address in its Ethernet header, which the caller

@@ -98,7 +98,7 @@ int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *wdev)
 
 // --- beacon frame ---------------------------------------------------------------------------------------------------
 struct BeaconFields {
-    u8 timestamp[8]; // written by the chip
+    u8 timestamp[8]; // the chip writes its TSF timer here
     le16 interval, capability;
 };
 WIRE_SIZE(BeaconFields, 12);

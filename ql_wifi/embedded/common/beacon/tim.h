@@ -1,5 +1,5 @@
-// The traffic indication map (TIM) shows sleeping stations that the access point has packets for them. It is an element
-// of beacons and of separate TIM frames.
+// The traffic indication map (TIM) shows sleeping stations that the access point has packets for them. The TIM is an
+// element of beacons and of separate TIM frames.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -1,5 +1,5 @@
-// Starts and ends block-ack sessions, of which each station can have one for each TID and direction. Handles the ADDBA
-// and DELBA frames. ba_reorder.h restores the order of the frames that are received in a session.
+// Starts and ends block-ack sessions. Each peer can have one session for each TID and direction. Handles the ADDBA and
+// DELBA frames. ba_reorder.h restores the order of the frames that are received in a session.
 #pragma once
 
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"

@@ -26,7 +26,8 @@ void start_20mhz_fallback_timer(VSMP_ADAPTER *);
 
 // --- send functions. In those with a bss_idx, wcid 0 stands for all stations of the BSS -----------------------------
 void SendNotifyBWActionFrame(VSMP_ADAPTER *, u8 wcid, u8 bss_idx); // announces the channel width of the BSS
-// Announces our mode of spatial multiplexing power save: how many of our receivers are awake. mode: as MmpsMode.
+// Announces our mode of spatial multiplexing power save: how many of our receivers are awake. mode: see
+// MAC_TABLE_ENTRY::MmpsMode.
 void SendSMPSAction(VSMP_ADAPTER *, u8 wcid, u8 mode);
 void SendBSS2040CoexistMgmtAction(VSMP_ADAPTER *, u8 wcid, u8 bss_idx, u8 info_request);
 void SendBeaconRequest(VSMP_ADAPTER *, u8 wcid); // requests a list of the access points that the station receives

@@ -19,6 +19,7 @@ int MUPowerCtrlCmd(VSMP_ADAPTER *, u8 force, u8 value, u8 band);
 int BFNDPATxDCtrlCmd(VSMP_ADAPTER *, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset);
 int TemperatureCtrl(VSMP_ADAPTER *, u8 manual, s8 temperature);
 int TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *, s8 power, u8 band, u8 central_channel);
-int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *, WDEV *, s8 power); // for the interface's channel; FALSE if b80211TPC is 0
+// Calls TxPowerTpcFeatureForceCtrl() for the interface's band and channel. Returns FALSE if b80211TPC is 0.
+int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *, WDEV *, s8 power);
 
 u8 TxPowerGetChBand(u8 band, u8 central_channel); // returns 1 for 5 GHz, 0 for 2.4 GHz
