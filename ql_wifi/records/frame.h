@@ -24,7 +24,8 @@ struct AdapterFrame {
     u8 OpMode;         // OPMODE_*
     u32 dev_idx;       // index of the card, 0 to 2. 3: the card is not in the list of cards
 
-    u32 OpenStepsDone; // OPEN_*: steps that have begun since the card was opened. The close undoes these steps
+    // OPEN_*: steps that have begun since the card was opened. Closing the card undoes these steps.
+    u32 OpenStepsDone;
 
     s32 VirtualIfCnt; // number of open network devices
     SpinLock VirtualIfLock;
@@ -32,7 +33,7 @@ struct AdapterFrame {
     Semaphore AutoRateLock;
     kern::NetStats *stats;
     iw_statistics *iw_stats;
-    // IP_GATHER_RECORDs: IP datagrams whose fragments are held until all can be queued together
+    // Lists of IP_GATHER_RECORDs. Each record holds the fragments of one IP datagram, until all can be queued together.
     ListLink IpAssembleHead[WMM_QUE_NUM];
     u32 IpAssembleNum; // number of records on all lists of IpAssembleHead
     u8 QueueBusy[2];

@@ -1,5 +1,5 @@
-// Tables of the MAC address translation for client links. They map IP addresses and PPPoE sessions to the MAC addresses
-// of hosts.
+// Tables of the MAC address translation for client links. They map IP addresses, PPPoE tags and PPPoE sessions to the
+// MAC addresses of hosts.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,7 +7,7 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 MAT_BUCKET_NUM = 64;
-// Slot of the entry for unknown IP addresses, whose MAC address is the broadcast address.
+// Slot of the entry for unknown IP addresses. This entry contains the broadcast address as its MAC address.
 constexpr u32 MAT_DEFAULT_SLOT = MAT_BUCKET_NUM;
 constexpr u32 MAT_SLOT_NUM = MAT_BUCKET_NUM + 1;
 constexpr u32 MAT_BUCKET_ENTRY_MAX = 64;
@@ -28,7 +28,7 @@ struct IPV6MAC_ENTRY {
 
 constexpr u32 UID_LEN = 6;
 
-// A host in the discovery stage of PPPoE. The Host-Uniq or AC-Cookie tag of its frames identifies it.
+// A host in the discovery stage of PPPoE. The host is identified by the Host-Uniq or AC-Cookie tag of its frames.
 struct UIDMAC_ENTRY {
     // isSrv: the host is a PPPoE server. uIDAddbyUs: the driver has added the tag to the host's frames.
     u8 isSrv, uIDAddbyUs;
@@ -38,9 +38,11 @@ struct UIDMAC_ENTRY {
     UIDMAC_ENTRY *next;
 };
 
-struct SESMAC_ENTRY { // PPPoE session between a host on our side and a peer behind the root access point
+// PPPoE session between a host behind the client link and a peer behind the root access point.
+struct SESMAC_ENTRY {
     u16 sesID;
-    u8 outMac[ADDR_LEN], inMac[ADDR_LEN]; // outMac: the peer behind the root access point; inMac: the host on our side
+    // outMac: the peer behind the root access point. inMac: the host behind the client link.
+    u8 outMac[ADDR_LEN], inMac[ADDR_LEN];
     u32 lastTime;
     SESMAC_ENTRY *next;
 };
@@ -49,10 +51,10 @@ template <class Entry>
 struct MAT_TABLE {
     u8 valid;
     Entry *slot[MAT_SLOT_NUM];
-    // Entry that was learned or confirmed last. New frames are compared with this entry first, because a burst comes
-    // from one host.
+    // Entry that mat_find_or_add_entry() has returned last. The next call compares this entry first, because frames
+    // often come in bursts from one host.
     Entry *last;
-    u8 group_addr[ADDR_LEN]; // multicast MAC address for the IP group that was looked up last
+    u8 group_addr[ADDR_LEN]; // MAC address of the IPv4 or IPv6 group that was looked up last
 };
 
 enum : u32 { MAT_ENGINE_STAT_INITED = 1, MAT_ENGINE_STAT_EXITED = 2 };

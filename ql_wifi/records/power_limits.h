@@ -50,8 +50,8 @@ struct PowerLimits {
     s8 TxPowerCompTable[HDEV_BAND_NUM][TX_POWER_COMP_NUM][4];
     u8 TestSkuOn[HDEV_BAND_NUM];   // 1: test mode applies the power limits
     u8 BfBackOffOn[HDEV_BAND_NUM]; // 1: beamforming has lower power limits (profile key BFBACKOFFenable)
-    u8 BFBackOffMode;              // number of transmit paths for which the beamforming limits were last sent
-    // Power of each rate, in 4 bits. The indexes stand for 40 MHz and 5 GHz. All values are 0, since the EEPROM of this
-    // chip has none.
+    u8 BFBackOffMode;              // number of transmit paths at the last channel switch; never used
+    // Power offset of each rate, in 4 bits. First index 1: 40 MHz. Second index 1: 5 GHz. All values are 0, since the
+    // EEPROM of this chip has none.
     u32 RatePower[2][2][RATE_POWER_WORDS];
 };

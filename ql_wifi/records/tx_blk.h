@@ -1,5 +1,6 @@
-// TX_BLK describes one frame while the transmit path builds and sends it. The block is on the stack of the function
-// that takes the frame from its queue.
+// TX_BLK describes a management frame, or a data frame from the software queues, while the driver builds and sends the
+// frame. The block is on the stack of the function that takes the frame from its queue. Data frames of the fast path
+// need no TX_BLK.
 #pragma once
 
 #include "ql_wifi/records/host_interface.h"
@@ -68,16 +69,17 @@ struct TX_BLK {
     u8 wifi_hdr_len;
     u8 HdrPadLen;
     u8 UserPriority;
-    u8 TxRate;      // legacy rate index
+    u8 TxRate;      // legacy rate index; never used
     u32 blk_cipher; // CIPHER_*
     const u8 *pKey;
     u8 KeyIdx;
     u8 OpMode;
     u8 WCID;
     u8 wdev_idx;
-    u8 txs_pid;   // packet id for the TX status report; 0: none
+    u8 txs_pid;   // packet ID for the TX status report; always 0, which stands for no ID
     u32 txs_priv; // stored in TXS_STATUS::priv; always 0
-    u8 has_token; // 1: a token owns cur_pkt and its DMA mapping
+    // 1: a token owns the packet of the sent frame and its DMA mapping.
+    u8 has_token;
     u16 ct_token;
     APCLI_ENTRY *pApCliEntry;
     MBSS_ENTRY *pMbss;

@@ -100,7 +100,8 @@ NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 if_index
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
-    if (!pAd->ApCfg.ApCliUpCount) // the fastest test comes first, since this function runs for every received packet
+    // The fastest test comes first, since this function runs for each packet to the network stack.
+    if (!pAd->ApCfg.ApCliUpCount)
         return FALSE;
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.if_dev == net_dev)
@@ -139,7 +140,8 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     const MAT_PROTO_HANDLE *handle = find_protocol_handle(frame.get_be16(12));
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
     // Some access points send a group frame as unicast copies, one for each station. A host that received its own ARP
-    // probe in this way would take the probe for another host's, and give up its IP address.
+    // probe in this way would take the probe for another host's, and give up its IP address. On a link that does not
+    // forward group frames, the copy would be a duplicate.
     if (host && host[0] & 1 &&
         (detect_own_echo(pAd, pkt->dev, source_address_of(pkt)) || ignores_group_frames_on_link(pkt->dev)))
         return TRUE;

@@ -13,9 +13,10 @@ struct VSMP_ADAPTER;
 constexpr u32 MAT_REPEATER_CLIENT = 64; // if_index of the first repeater client; client links have smaller indexes
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
-// Replaces the destination MAC address of a packet from a client link by the address of its host. TRUE: the caller must
-// drop the packet. It is a unicast copy of a group frame, and either this driver has sent the frame itself, or another
-// link receives it, too.
+// Replaces the destination MAC address of a packet that a client link has received by the address of the packet's host.
+// If the packet is a unicast copy of a group frame, or its host is unknown, the packet gets a group address instead.
+// TRUE: the caller must drop the packet. This happens to packets that get a group address, if this driver has sent the
+// packet itself, or if another client link forwards the group frames of this network.
 int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
 void MATEngineExit(VSMP_ADAPTER *);
 // Translates a packet to the root access point, except for the source address in its Ethernet header, which the caller
@@ -25,7 +26,8 @@ NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
 // Allocates the tables. If memory is short, frames stay untranslated until a later call succeeds.
 void MATEngineInit(VSMP_ADAPTER *);
 
-bool uses_repeater_client_addresses(const AP_CFG &); // true: repeater clients have other MAC addresses than their hosts
+// True: the repeater is enabled, and its clients have other MAC addresses than their hosts.
+bool uses_repeater_client_addresses(const AP_CFG &);
 // Puts the host's own MAC address into a DHCP reply that contains the address of its repeater client. "udp" is the
 // reply from its UDP header on. The caller updates the UDP checksum. False: the reply is for no repeater client.
 bool restore_host_mac_in_dhcp_reply(VSMP_ADAPTER *, std::span<u8> udp);

@@ -116,7 +116,7 @@ bool set_dhcp_broadcast_flag(std::span<u8> udp)
     return true;
 }
 
-// Returns the offset of the client identifier option, or 0 if there is none.
+// Returns the offset of the client identifier option in the UDP datagram. 0: there is no such option.
 u32 find_dhcp_client_id_option(FrameView udp)
 {
     if (udp.get_be32(MAGIC_AT) != MAGIC)
@@ -129,7 +129,8 @@ u32 find_dhcp_client_id_option(FrameView udp)
     return 0;
 }
 
-// Returns the MAC address in the client identifier option, where it follows a type byte. Empty: there is none.
+// Returns the MAC address in the client identifier option, which begins with a type byte. Empty: the option contains no
+// MAC address.
 std::span<u8> find_mac_in_dhcp_client_id(std::span<u8> udp)
 {
     constexpr u32 header_len = 2, type_len = 1;
@@ -151,9 +152,9 @@ void save_and_replace_dhcp_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
     os_move_mem(addr.data(), own, ADDR_LEN);
 }
 
-// Finds a repeater client of any card, by its host's MAC address (by_host) or by its own. All cards are searched
-// because a bridge may send a host's request over the link of one card, and receive the reply over the link of another
-// card.
+// Finds a repeater client of any card, by the MAC address of its host (by_host) or of the client itself. All cards are
+// searched because a bridge may send a host's request over the link of one card, and receive the reply over the link of
+// another card.
 REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
 {
     REPT_CLI_ENTRY *client = nullptr;
@@ -166,8 +167,9 @@ REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, 
     return client;
 }
 
-// Returns the connected repeater client of a host, or null. All DHCP requests of the host contain this client's MAC
-// address, whichever link sends them: a server refuses to renew a lease for another MAC address.
+// Returns the connected repeater client of a host. Null: the host has no such client, or this card does not replace the
+// hosts' addresses. The host's DHCP requests contain the address of this client even if another link sends them,
+// because a server refuses to renew a lease for another MAC address.
 REPT_CLI_ENTRY *find_connected_repeater_client(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client =

@@ -82,8 +82,8 @@ FrameView find_icmpv6_message(FrameView ip)
             at += (header.byte(1) + 1) * 8;
             break;
         case FRAGMENT:
-            // The packet is a fragment: it has an offset, or more fragments follow. The checksum covers the whole
-            // message, so it can't be updated here.
+            // A fragment has an offset, or the flag "more fragments". The checksum covers the whole message, so it
+            // can't be updated in a fragment.
             if (header.get_be16(2) & 0xFFF9)
                 return {};
             at += 8;
@@ -105,7 +105,8 @@ FrameView find_icmpv6_message(FrameView ip)
 
 struct ND_MESSAGE {
     u8 type, options_at;
-    u8 option; // option that contains the MAC address to replace
+    // Type of the option that contains the MAC address to replace.
+    u8 option;
 };
 constexpr u8 SOURCE_ADDR = 1, TARGET_ADDR = 2;
 constexpr ND_MESSAGE kNdMessages[] = {
@@ -116,8 +117,8 @@ constexpr ND_MESSAGE kNdMessages[] = {
     {137, 40, TARGET_ADDR}, // redirect
 };
 
-// Returns the offset of the sender's MAC address in the message, which the caller replaces by our own. 0: the message
-// has no such address.
+// Returns the offset of the MAC address that the caller replaces by the frame's new source address. 0: the message
+// contains no such address.
 u32 find_sender_mac_in_nd_message(FrameView message, const u8 *source)
 {
     const u8 type = message.byte(0);
@@ -146,7 +147,8 @@ void update_icmpv6_checksum(std::span<u8> message, const u8 *addresses)
     message[checksum_at] = message[checksum_at + 1] = 0;
     if (message.size() % 4)
         return;
-    // Length and protocol of the pseudo header. A message is below 64 KB, so the upper half of its length is 0.
+    // The sum starts with the length and the protocol of the pseudo header. A message is below 64 KB, so the upper half
+    // of its length is 0.
     const u32 start = u32(message.size()) + ICMPV6;
     const u32 sum = ones_complement_sum16(message, ones_complement_sum16({addresses, 2 * ADDRESS_LEN}, start));
     const be16 checksum = u16(~sum);

@@ -32,7 +32,7 @@ void mat_delete_entry(MAT_TABLE<Entry> *table, Entry **link)
     MATDBEntryFree(entry);
 }
 
-// Returns the first entry of the bucket for which is() is true, or null. Its age starts again at 0.
+// Returns the first entry of the bucket for which is() is true, or null. Resets the age of the returned entry.
 template <class Entry, class Is>
 Entry *mat_find_and_refresh_entry(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 {
@@ -44,8 +44,8 @@ Entry *mat_find_and_refresh_entry(MAT_TABLE<Entry> *table, u32 bucket, Is is)
     return entry;
 }
 
-// Returns the entry for which is() is true, or else a new entry, which the caller fills in. The entry becomes the first
-// of its bucket. age_limit: ticks. Null: no memory.
+// Returns the entry for which is() is true, or else a new entry, which the caller fills in. The returned entry becomes
+// the first of its bucket. age_limit: ticks after which other entries of the bucket are deleted. Null: no memory.
 template <class Entry, class Is>
 Entry *mat_find_or_add_entry(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
 {

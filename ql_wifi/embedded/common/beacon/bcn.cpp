@@ -98,7 +98,7 @@ int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *wdev)
 
 // --- beacon frame ---------------------------------------------------------------------------------------------------
 struct BeaconFields {
-    u8 timestamp[8]; // written by the chip
+    u8 timestamp[8]; // the chip writes its TSF timer here
     le16 interval, capability;
 };
 WIRE_SIZE(BeaconFields, 12);
@@ -243,8 +243,8 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
 
-    // A BSS that closes keeps its last beacon until its stations are disconnected, because the beacon wakes sleeping
-    // stations. A new beacon could announce the channel that the band switches to next.
+    // A BSS that closes (bss_ready is FALSE) keeps its last beacon until its stations are disconnected, because the
+    // beacon wakes sleeping stations. A new beacon could announce the channel that the band switches to next.
     if (required && (waits_for_cac_command(pAd, wdev) || !wdev->bss_ready))
         return;
 
@@ -265,8 +265,8 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         update_stations_and_bss_record(pAd, wdev);
 }
 
-// Repeats beacon updates that the firmware refused. Without them, a BSS would send no beacons, or outdated ones. A BSS
-// that announces a channel switch is left out, because a new beacon would restart its countdown.
+// Repeats updates of beacons and BSS records that the firmware refused. Without them, a BSS would send no beacons, or
+// outdated ones. A BSS that announces a channel switch is left out, because a new beacon would restart its countdown.
 void retry_refused_beacon_updates(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list) {
@@ -331,11 +331,12 @@ void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *pAd)
     if (ate_running(pAd) || must_use_20mhz(pAd, false))
         return;
     restore_40_mhz(pAd);
-    pAd->CoexFlags |= COEX_WIDTH_SETTLED; // the next maintenance pass reports the new width to the stations
+    // The next maintenance pass reports the new width to the stations that support 20/40 MHz coexistence.
+    pAd->CoexFlags |= COEX_WIDTH_SETTLED;
 }
 
-// Narrows all BSSs to 20 MHz, or restores their width. On 2.4 GHz, the command thread restores the width, because the
-// radio has to change before the beacons.
+// Narrows the BSSs on 2.4 GHz to 20 MHz, or restores the configured width of the BSSs on both bands. On 2.4 GHz, the
+// command thread restores the width, because the radio has to change before the beacons.
 static void update_ht_widths_of_all_bss(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_use_20mhz(pAd, is_busy);

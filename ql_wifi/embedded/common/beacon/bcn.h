@@ -1,4 +1,4 @@
-// Composes the beacons of each BSS and passes them to the chip. When a BSS sends no beacons, BcnCheck() logs an error.
+// Composes the beacons of each BSS and passes them to the chip. When a band sends no beacons, BcnCheck() logs an error.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -19,12 +19,12 @@ enum : u32 { // reasons to rebuild a beacon
 };
 void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
 void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);
-// Called once a second. Repeats beacon updates that the firmware refused.
+// Called once a second. Repeats updates of beacons and BSS records that the firmware refused.
 void retry_refused_beacon_updates(VSMP_ADAPTER *, u8 band);
 // Narrows a BSS to 20 MHz, or restores its configured HT width and secondary channel. The caller updates the beacon.
 void narrow_or_restore_ht_width(WDEV *, bool narrow);
-// Restores 40 MHz on 2.4 GHz, unless a neighbouring BSS or a station still does not tolerate 40 MHz. Called in the
-// command thread.
+// Restores 40 MHz on 2.4 GHz, unless a neighbouring BSS or a station still does not tolerate 40 MHz, or a factory test
+// runs. Called in the command thread.
 void restore_40mhz_on_2g_if_allowed(VSMP_ADAPTER *);
 // True: a station on 2.4 GHz does not tolerate 40 MHz, and CommonCfg.bBssCoexEnable requires the BSSs to respect this.
 bool must_avoid_40mhz_for_station(const VSMP_ADAPTER *);

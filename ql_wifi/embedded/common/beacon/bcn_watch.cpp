@@ -49,14 +49,15 @@ static void handle_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32
         LOG(LOG_ANY, LOG_ERROR, "%s: no bcn still occur within %d sec for band %d(%s)!!\n", "BcnCheck", seconds, band,
             name);
     if (misses == firmware_log_at_miss)
-        ignore_failure(QlCmdFwLog2Host(pAd, TO_N9, 0)); // the firmware's log only helps to find the cause
+        // Switches off the N9 firmware's log to the host. If this fails, the log only continues.
+        ignore_failure(QlCmdFwLog2Host(pAd, TO_N9, 0));
 }
 
 // --- BSSs that the firmware does not serve --------------------------------------------------------------------------
 // True: the firmware has confirmed the interface, no BSS record waits for a confirmation, and the radio has the channel
-// and the width that the beacons announce. If the firmware refuses any of this while an interface opens, the open
-// fails. A restart may have no caller that could handle the failure, so restart_band_if_bss_stays_unconfirmed()
-// restarts the band again.
+// and the width that the beacons announce, or has not been tuned yet. If the firmware refuses any of this while an
+// interface is brought up, the interface stays down. A restart may have no caller that could handle the failure, so
+// restart_band_if_bss_stays_unconfirmed() restarts the band again.
 static bool is_bss_confirmed_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
@@ -129,7 +130,8 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
         return;
 
     const char *name = VsmpOsGetNetDevName(wdev->if_dev);
-    const u16 sent = u16(reg_read(pAd, 0x24810 + 0x200 * band)); // number of beacons sent since the last read
+    // Number of beacons that the band has sent since the last read.
+    const u16 sent = u16(reg_read(pAd, 0x24810 + 0x200 * band));
     BCN_WATCH &watch = pAd->BcnWatch[band];
     watch.SentCount += sent;
     if (sent == 0) {

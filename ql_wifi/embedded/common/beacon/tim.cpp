@@ -62,7 +62,7 @@ struct TimFrame {
     FrameHeader header;
     u8 category, action, check_beacon, timestamp[8];
     u8 id, length, dtim_count, dtim_period;
-    u8 bitmap[12]; // written by the firmware
+    u8 bitmap[12]; // the firmware fills in the bitmap
 };
 WIRE_SIZE(TimFrame, 51);
 
@@ -102,7 +102,7 @@ static void compose_tim_frame(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
 
     BhOff no_readers;
     os_move_mem(data + pAd->chipCap.tx_hw_hdr_len, &frame, sizeof frame);
-    // 9 Mbit/s on 5 GHz, 6 Mbit/s on 2.4 GHz
+    // TIM frames are sent at 9 Mbit/s on 5 GHz, and at 6 Mbit/s on 2.4 GHz.
     const TX_RATE_WORD rate{.MCS = is_5g_channel(wdev->channel), .MODE = MODE_OFDM};
     write_tmac_info_tim(pAd, wdev, txd_at(data), rate, sizeof frame);
 }

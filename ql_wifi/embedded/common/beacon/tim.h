@@ -1,5 +1,5 @@
-// The traffic indication map (TIM) shows sleeping stations that the access point has packets for them. It is an element
-// of beacons and of separate TIM frames.
+// The traffic indication map (TIM) shows sleeping stations that the access point has packets for them. The TIM is an
+// element of beacons and of separate TIM frames.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -17,5 +17,6 @@ void set_tim_bit(MBSS_ENTRY *, u16 aid, bool on);
 u32 BcnTimUpdate(VSMP_ADAPTER *, const WDEV *, std::span<u8> room);
 
 int wdev_tim_buf_init(VSMP_ADAPTER *, TIM_BUF *); // returns FALSE if there is no memory
-int APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx); // passes a new TIM frame to the firmware; always 0
+// Passes a new TIM frame to the firmware. Always returns 0.
+int APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx);
 void APMakeAllTimFrame(VSMP_ADAPTER *);

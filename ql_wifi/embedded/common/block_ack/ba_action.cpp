@@ -24,7 +24,8 @@
 
 namespace {
 
-constexpr u32 TID_NUM = 8; // TIDs that can have a session; the field in the frames has room for 16
+// Number of TIDs that can have a session. The TID field in the frames has room for 16 TIDs.
+constexpr u32 TID_NUM = 8;
 constexpr u32 MAX_SESSIONS = BA_ENTRY_NUM - 1;
 constexpr u8 MAX_ADDBA_REQUESTS = 7;
 constexpr u32 ADDBA_RETRY_MS = 2000, DELAY_AFTER_DECLINE_MS = 3000;
@@ -135,7 +136,7 @@ BARecEntry *BATableAllocRecEntry(VSMP_ADAPTER *pAd, u16 *idx)
     return nullptr;
 }
 
-// Deletes a session. The session's own SetupTimer may be the caller.
+// Deletes a session for frames that we send. The callback of the session's SetupTimer may call this function.
 void BATableFreeOriEntry(VSMP_ADAPTER *pAd, u16 idx)
 {
     if (idx == 0 || idx >= BA_ENTRY_NUM)
@@ -191,7 +192,8 @@ static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
     VSMP_ADAPTER *pAd = ba.pAdapter;
     if (ate_running(pAd))
         return;
-    BhLock guard{pAd->BATableLock}; // an ADDBA response must not start the session between this check and its deletion
+    // An ADDBA response must not start the session between the check of its status and its deletion.
+    BhLock guard{pAd->BATableLock};
     if (ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
         return;
     if (ba.Token > MAX_ADDBA_REQUESTS) {
@@ -486,7 +488,7 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
         if (was_there)
             ignore_failure(
-                // if the firmware refuses this, the next session replaces the record
+                // if the firmware refuses this command, the next session replaces the record
                 HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR));
         BATableFreeOriEntry(pAd, idx);
     }
@@ -509,7 +511,7 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
             return;
         ba_flush_session(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
-        // if the firmware refuses this, the next session replaces the record
+        // if the firmware refuses this command, the next session replaces the record
         ignore_failure(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT));
         BATableFreeRecEntry(pAd, idx);
     }

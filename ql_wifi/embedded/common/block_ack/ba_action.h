@@ -1,5 +1,5 @@
-// Starts and ends block-ack sessions, of which each station can have one for each TID and direction. Handles the ADDBA
-// and DELBA frames. ba_reorder.h restores the order of the frames that are received in a session.
+// Starts and ends block-ack sessions. Each peer can have one session for each TID and direction. Handles the ADDBA and
+// DELBA frames. ba_reorder.h restores the order of the frames that are received in a session.
 #pragma once
 
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
@@ -15,18 +15,21 @@ void ORIBATimerTimeout(VSMP_ADAPTER *); // called once a second; only checks the
 // --- sessions for frames that we send -------------------------------------------------------------------------------
 void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority); // requests a session if settings and station allow it
 // Sends an ADDBA request after the delay, and repeats it every two seconds until the peer responds. After seven
-// requests without a response, the session is deleted. forced: also if automatic sessions are off.
+// requests without a response, the session is deleted. If the peer has declined a session before, the delay is three
+// seconds. forced: a session starts even if automatic sessions are off, and the delay is always delay_ms.
 void BAOriSessionSetUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 tid, u16 timeout, u32 delay_ms, u8 forced);
-// Sends a BlockAckReq for each session, which moves the peer's receive window to our next sequence number.
+// Sends a BlockAckReq for each active session in which we send frames. This moves the peer's receive window to our next
+// sequence number.
 void SendRefreshBAR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-// --- end of sessions, callable from every context -------------------------------------------------------------------
-// Ends a session for frames that we send. passive: the peer has ended the session, so it gets no DELBA. force_send: the
-// peer gets a DELBA even if there is no session.
+// --- end of sessions, callable from threads and bottom halves -------------------------------------------------------
+// Ends a session for frames that we send. passive: the peer has ended or declined the session, so it gets no DELBA.
+// force_send: the peer gets a DELBA even if there is no session.
 void BAOriSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive, u8 force_send);
-// Ends a session for received frames, and delivers the frames that still wait in it.
+// Ends a session for received frames, and delivers the frames that still wait in it. passive: the peer has ended the
+// session, so it gets no DELBA.
 void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive);
-void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid); // called when a station leaves
+void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid); // called when a station leaves or joins again
 
 // --- handlers of the management task --------------------------------------------------------------------------------
 void PeerAddBAReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

@@ -1,4 +1,5 @@
-// Private commands that start and end block-ack sessions with a station.
+// Private commands that start, end or decline block-ack sessions with stations, or announce a mode of spatial
+// multiplexing power save (SMPS).
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -11,7 +12,8 @@
 constexpr s32 TID_MAX = 7, SMPS_MODE_MAX = 3;
 
 struct PEER_ARG {
-    MAC_TABLE_ENTRY *entry; // null: the text is malformed, or the station table does not contain the address
+    // Null: the text is invalid, its number is too large, or the station table does not contain the address.
+    MAC_TABLE_ENTRY *entry;
     u8 number;
 };
 

@@ -141,7 +141,7 @@ void advance_reorder_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
 }
 
 // Ends an A-MSDU whose last subframe is missing, or that had only one subframe. The driver notices this only when the
-// next frame arrives. The window then moves past the A-MSDU.
+// next frame or a BlockAckReq arrives. If the subframes were delivered, the window then moves past the A-MSDU.
 void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now)
 {
     if (ba->PrevAmsduState < SUBFRAME_MIDDLE || (seq == ba->PrevSN && part != SUBFRAME_FIRST))
@@ -235,7 +235,8 @@ struct ReceivedMpdu {
 void deliver_frames_up_to(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     {
-        BhLock guard{pAd->ReorderListLock}; // the waiting frames may include earlier subframes of the same A-MSDU
+        // ba_indicate_until() also delivers earlier subframes of the same A-MSDU, if they wait.
+        BhLock guard{pAd->ReorderListLock};
         ba_indicate_until(pAd, ba, frame.seq);
         ba->LastIndSeq = frame.seq;
         restart_gap_timeout(ba, frame.now);
@@ -306,8 +307,9 @@ void handle_next_amsdu_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const Receive
                            frame.now);
 }
 
-// Moves the window to the start that an earlier BlockAckReq announced, if this frame confirms it: its sequence number
-// must not precede that start.
+// Moves the window to the start that an earlier BlockAckReq announced, if this frame confirms the start: the frame's
+// sequence number must not precede it. If the window has moved since the BlockAckReq, the announced start no longer
+// counts.
 void apply_pending_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const u16 start = ba->AnnouncedStart;
@@ -402,8 +404,8 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     ba->AmsduBlock = nullptr;
 }
 
-// Handles all frames that can't be delivered at once. The function is not inlined, to keep the path of most frames
-// short.
+// Handles the subframes of A-MSDUs, and all frames for which can_deliver_without_reordering() is false. The function is
+// not inlined, to keep the path of most frames short.
 [[gnu::noinline]] static void reorder_on_slow_path(VSMP_ADAPTER *pAd, BARecEntry *ba, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     const ReceivedMpdu frame{.pRxBlk = pRxBlk,
@@ -421,8 +423,8 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     }
 }
 
-// Delivers all waiting frames, and stores the last sequence number in cacheSn: later frames continue after this number,
-// in a new session or without a session.
+// Delivers all waiting frames. If the session was active, also stores its last sequence number in cacheSn: later frames
+// continue after this number, in a new session or without a session.
 void ba_flush_session(VSMP_ADAPTER *pAd, BARecEntry *ba)
 {
     ba_indicate_all(pAd, ba);

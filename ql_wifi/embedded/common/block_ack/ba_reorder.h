@@ -2,6 +2,7 @@
 //
 // A frame with the next sequence number is delivered at once. A frame behind a gap is stored in a block of the pool
 // until the missing frames arrive, the peer announces by a BlockAckReq that they will not arrive, or a timeout ends.
+// EAPOL frames never wait, and no frame waits while the pool is empty.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -13,21 +14,22 @@ void ba_reordering_resource_release(VSMP_ADAPTER *); // frees the pool and all w
 
 // --- check of each received frame -----------------------------------------------------------------------------------
 
-// BARecEntry::LastCheck: result for the last frame. The chip splits an A-MSDU into subframes, which arrive one by one
-// with the same sequence number. The first subframe may be the only one.
+// Values of BARecEntry::LastCheck, the result for the last frame. The chip splits an A-MSDU into subframes with the
+// same sequence number, which arrive one by one. The driver handles the later subframes like the first one.
 enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 };
 
 constexpr u16 wrap_sequence_number(u32 n) { return n & 0xFFF; } // sequence numbers have 12 bits
 
-// returns null if there is no session
+// Returns the peer's session for received frames, or null if there is none.
 inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid)
 {
     const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
 }
 
-// True for most frames: the last A-MSDU is complete, no other frame waits, and this frame has the next sequence number.
-// LastIndTime then needs no update. The caller checks that the frame is no subframe of an A-MSDU.
+// True for most frames: the session is active, its last A-MSDU is complete, no other frame waits, and this frame has
+// the next sequence number. LastIndTime then needs no update. The caller checks that the frame is no subframe of an
+// A-MSDU.
 inline bool can_deliver_without_reordering(const BARecEntry &ba, u16 seq)
 {
     return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < SUBFRAME_MIDDLE && !ba.list.qlen &&
@@ -43,16 +45,17 @@ inline void record_in_order_sequence_number(BARecEntry *ba, u16 seq)
 
 // --- delivery of frames ---------------------------------------------------------------------------------------------
 
-// Each of the two functions delivers a received frame, or stores it until the frames before it arrive. It takes over
-// the packet of the RX_BLK.
+// Both functions handle a received frame and take over the packet of its RX_BLK. They deliver the frame, store it until
+// the frames before it arrive, or drop it as a duplicate or as too old. Indicate_AMPDU_Packet() also drops frames that
+// are too long.
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
-// called directly for frames that the chip has translated to 802.3
+// Called directly for frames that the chip has translated to 802.3.
 void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 
 // Handles a received BlockAckReq. FALSE: the request was ignored.
 int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame);
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *); // delivers all waiting frames
-// Delivers all waiting frames. Called before the session ends or starts again.
+// Delivers all waiting frames. Called before a session starts or ends.
 void ba_flush_session(VSMP_ADAPTER *, BARecEntry *);
 
 // Called every 100 ms. Schedules ba_timeout_flush() if a frame has waited too long.

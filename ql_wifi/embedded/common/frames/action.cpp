@@ -118,13 +118,13 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // --- 20/40 MHz coexistence on 2.4 GHz -------------------------------------------------------------------------------
 constexpr u8 COEX_NARROW = COEX_40M_INTOLERANT | COEX_20M_REQUEST;
 
-// Returns the channels in the 20/40 BSS Intolerant Channel Report. The list ends with the report or with the frame,
-// whichever is shorter.
+// Returns the channels in the 20/40 BSS Intolerant Channel Report. If the frame ends before the report does, the list
+// ends with the frame.
 std::span<const u8> find_intolerant_channels(FrameView frame)
 {
     constexpr u32 report_at = 29;
     constexpr u8 intolerant_channels = 73;
-    // Length of the operating class (one byte) and of the channels that follow it.
+    // This length counts the operating class (one byte) and the channels that follow it.
     const u8 length = frame.byte(report_at + 1);
     if (frame.byte(report_at) != intolerant_channels || length < 2)
         return {};
@@ -206,7 +206,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC)
         return;
-    // On 5 GHz, 40 MHz disturbs no other network, so the frame is ignored: it may be forged.
+    // On 5 GHz, 40 MHz disturbs no other network. Such a frame may be forged, and is ignored.
     if (is_5g_channel(entry->wdev->channel))
         return;
     const u8 reason = find_20mhz_reason(pAd, entry->wdev, frame);

@@ -29,8 +29,8 @@ struct FrameContext {
     VSMP_ADAPTER *pAd;
     WDEV *wdev;
     FrameKind kind;
-    // wdev->channel, which during a channel switch is already the new channel. For a probe request: the channel on
-    // which it is sent.
+    // For a probe request: the channel on which the request is sent. For other frames: wdev->channel, which during a
+    // channel switch is already the new channel.
     u8 channel;
     const ASSOC_REQ_INFO *request; // association request that this frame responds to, or null
     u16 status = 0;                // status code of an association response

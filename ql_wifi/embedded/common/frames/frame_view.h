@@ -1,4 +1,5 @@
-// Safe access to the bytes of a received frame. Bytes behind its end read as 0, and ranges there are empty.
+// Safe access to the bytes of a received frame. Bytes behind the end of the frame read as 0, and ranges there are
+// empty.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

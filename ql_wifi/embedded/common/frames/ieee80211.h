@@ -42,7 +42,7 @@ enum : u8 { // element IDs
     IE_VHT_POWER_ENVELOPE = 195,
     IE_CHANNEL_SWITCH_WRAPPER = 196,
     IE_OPERATING_MODE = 199,
-    IE_VENDOR = 221, // also for WPA, WMM and WPS
+    IE_VENDOR = 221, // vendor element; WPA, WMM and WPS use this ID, too
 };
 
 // First bytes of vendor elements. OUI_RSN: first bytes of a cipher or AKM suite in an RSN element.

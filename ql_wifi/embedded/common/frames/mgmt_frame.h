@@ -60,8 +60,8 @@ int send_action_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category,
     return send_action_frame(pAd, to, {category, action, &body, sizeof body});
 }
 
-// VsmpEnqueueNullFrame() sends a null frame to a station of a BSS, ApCliVSMPSendNullFrame() to the root access point of
-// a client link.
+// VsmpEnqueueNullFrame() sends a null frame to a station of a BSS. ApCliVSMPSendNullFrame() sends one from a client
+// link or repeater client to the root access point.
 void VsmpEnqueueNullFrame(VSMP_ADAPTER *, const u8 *addr, u8 rate, u8 aid, u8 apidx, u8 qos, u8 eosp, u8 user_priority);
 int ApCliVSMPSendNullFrame(VSMP_ADAPTER *, u8 rate, u8 qos, const MAC_TABLE_ENTRY *, u8 power_mgmt);
 

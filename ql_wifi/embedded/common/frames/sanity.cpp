@@ -185,7 +185,7 @@ namespace {
 
 constexpr u32 WSC_IE_SUM_MAX = 512;
 
-// WPS attributes, which may come from several elements.
+// WPS attributes of a probe request, which may come from several elements.
 struct WscAttributes {
     u8 bytes[WSC_IE_SUM_MAX];
     u32 len;
@@ -201,7 +201,8 @@ struct WscAttributes {
     }
 };
 
-// Forwards the WPS attributes of a probe request to the WPS daemon, if the BSS is a WPS proxy (WSC_PROXY).
+// Forwards the WPS attributes of a probe request to the WPS daemon, if the BSS is a WPS proxy (WSC_PROXY). The BSS is
+// the one that the request was sent to. For a broadcast request, it is the first BSS.
 void forward_probe_request_to_wps_daemon(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request,
                                          const WscAttributes &wsc)
 {
@@ -254,7 +255,9 @@ int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_R
             continue;
         WscCheckPeerDPID(pAd, &frame.left[0], element.body);
         const std::span<const u8> attributes = element.body.subspan(4);
-        if (attributes[0] == 0x10) // the element begins with a new attribute, so it does not continue the last element
+        // An element that begins with a new attribute does not continue the previous element. Its attributes replace
+        // those of the previous elements.
+        if (attributes[0] == 0x10)
             wsc.len = 0;
         wsc.append(attributes);
         if (wsc.too_long)

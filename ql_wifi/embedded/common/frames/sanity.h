@@ -1,5 +1,5 @@
 // Checks and parses received management frames, and requests to the management task, before they are handled. FALSE:
-// the caller drops the frame or the request.
+// the frame or the request is invalid.
 #pragma once
 
 #include "ql_wifi/records/block_ack.h"
@@ -14,7 +14,8 @@ int MlmeAddBAReqSanity(VSMP_ADAPTER *, const void *msg, u32 len);
 int MlmeDelBAReqSanity(VSMP_ADAPTER *, const void *msg, u32 len);
 int MlmeScanReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, SCAN_REQ *);
 
-struct AUTH_REQ { // authentication request of a client link
+// Authentication request of a client link or repeater client.
+struct AUTH_REQ {
     u8 Addr[ADDR_LEN];
     u16 Alg;
     u32 Timeout;
@@ -51,7 +52,7 @@ static_assert(sizeof(PEER_PROBE_REQ) == 40);
 int PeerProbeReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_PROBE_REQ *);
 
 // Parses a beacon or probe response. The caller zeroes the BCN_IE_LIST and *elements_len before. Elements that the scan
-// table stores are copied unchanged to "elements".
+// table stores are copied to "elements": all WPS elements as a single one, the others unchanged.
 int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, u32 len, u8 rx_channel, BCN_IE_LIST *,
                                 u16 *elements_len, u8 (&elements)[MAX_VIE_LEN]);
 

@@ -242,8 +242,7 @@ ParseStatus parse_channel_switch_wrapper(BeaconParser &b, Body body)
     return ParseStatus::Element;
 }
 
-// Stores the operating mode that the root access point of a client link announces in its beacons. Other access points
-// have no entry for it.
+// Stores the operating mode that the root access point of a client link announces. Ignores other access points.
 ParseStatus store_root_ap_operating_mode(BeaconParser &b, Body body)
 {
     if (body.size() != 1 || body[0] & 0x80)

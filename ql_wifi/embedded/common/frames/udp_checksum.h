@@ -1,4 +1,4 @@
-// Checksum of UDP over IPv4, and the sum of 16-bit words that ICMPv6 needs, too.
+// Computes the UDP checksum for IPv4, and the sum of 16-bit words for the checksums of UDP and ICMPv6.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,6 +7,6 @@
 
 // Adds big-endian 16-bit words to "start" and returns the sum. An odd last byte is the high byte of a word.
 u32 ones_complement_sum16(std::span<const u8>, u32 start);
-// Returns the UDP checksum of an Ethernet frame, in network byte order. The frame may have a VLAN tag. Its IP header
-// must have no options, and its checksum field must be 0. Returns 0 if the frame is shorter than its UDP length.
+// Returns the UDP checksum of an Ethernet frame, in network byte order. The frame may have a VLAN tag. The IP header
+// must have no options, and the UDP checksum field must be 0. Returns 0 if the frame is shorter than its UDP length.
 u16 VSMP_UDP_Checksum(const NDIS_PACKET *);

@@ -5,10 +5,11 @@
 
 struct VSMP_ADAPTER;
 
-// Loads the regulatory power limits. Returns 0 if the file can't be read, or if there is no memory. Returns 1 also
-// without a file: there are no limits then.
+// Loads the regulatory power limits. Returns 1 if they were loaded, or if there is no file: the board then has no
+// limits. Returns 0 if the file can't be read, or if there is no memory.
 int VSMPSetSingleSKUParameters(VSMP_ADAPTER *);
-int VSMPSetBfBackOffParameters(VSMP_ADAPTER *); // loads the beamforming limits; returns 0 or 1 as above
+// Loads the power limits for beamforming. Returns the same values as VSMPSetSingleSKUParameters().
+int VSMPSetBfBackOffParameters(VSMP_ADAPTER *);
 int VSMPResetSingleSKUParameters(VSMP_ADAPTER *);
 int VSMPResetBfBackOffTable(VSMP_ADAPTER *);
 // Reads from the EEPROM how far the power of each rate is from the reference power.

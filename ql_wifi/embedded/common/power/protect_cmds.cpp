@@ -27,7 +27,7 @@ static constexpr PROTECT_KEYWORD kModes[] = {
     {"force_rts", PROTECT_FORCE_RTS},
 };
 
-static u32 protection_mode_of(const char *text) // returns 0 if the text is no mode
+static u32 protection_mode_of(const char *text) // returns 0 if the text is not in kModes
 {
     for (const PROTECT_KEYWORD &keyword : kModes)
         if (std::strcmp(keyword.text, text) == 0)
@@ -77,10 +77,11 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     return FALSE;
 }
 
-// Makes a band detect a busy secondary channel of this width. text: "band-width", two hexadecimal numbers.
+// Makes a band detect when its secondary channel is busy. text: "band-width", two hexadecimal numbers. The width is an
+// index of kBusyBits.
 static int set_cca_en(VSMP_ADAPTER *pAd, char *text)
 {
-    static constexpr u32 kBusyBits[] = {0x00020002, 0x00040004}; // index: width of the secondary channel
+    static constexpr u32 kBusyBits[] = {0x00020002, 0x00040004};
     constexpr u32 band_cca[] = {0x10618, 0x10818}, common = 0x21000;
     s32 args[2];
     if (parse_number_list(text, args, "-", 16) != std::size(args) || u8(args[1]) >= std::size(kBusyBits))

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-constexpr s8 RSSI_NO_SIGNAL = -99; // dBm; the receive path had no signal, or does not exist
+constexpr s8 RSSI_NO_SIGNAL = -99; // dBm: result for a receive path that has no signal or does not exist
 
 inline s8 ConvertToRssi(const VSMP_ADAPTER *pAd, const s8 *raw, u8 chain, u8 channel)
 {

@@ -71,7 +71,7 @@ static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value)
     ctrl.OfdmPdBlkTh = 2 * (256 - below[1]);
     LOG(LOG_CFG, LOG_ERROR, "Band%d CckPdBlkTh  = -%ddBm (%d)\n", band, below[0], ctrl.CckPdBlkTh);
     LOG(LOG_CFG, LOG_ERROR, "Band%d OfdmPdBlkTh = -%ddBm (%d)\n", band, below[1], ctrl.OfdmPdBlkTh);
-    if (band == 0) // the driver never changes the receivers of band 1
+    if (band == 0) // the driver never writes the thresholds of band 1
         ql5290_scs_write_thresholds(pAd);
     return TRUE;
 }

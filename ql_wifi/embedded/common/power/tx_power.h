@@ -10,11 +10,14 @@ struct WDEV;
 u8 GetMaxTxPwr(const VSMP_ADAPTER *, u8 band);
 
 constexpr u8 TX_POWER_UNLIMITED = 255;
-u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel); // dBm: limit of the country's operating class
+// Returns the power limit of the country's operating class in dBm, or TX_POWER_UNLIMITED.
+u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel);
 s8 VSMP_GetTxPwr(VSMP_ADAPTER *, TX_RATE_WORD, u8 channel); // dBm: power of frames at this rate
 u8 tx_power_reduction_db(u32 percentage);                   // dB by which a TxPowerPercentage lowers the power
-// Applies a new TxPowerPercentage to the interface's radio. False: the firmware refused the new power.
+// Applies a new TxPowerPercentage to the interface's radio. False: the firmware refused the channel switch that applies
+// the power.
 [[nodiscard]] bool apply_tx_power_by_channel_switch(VSMP_ADAPTER *, const WDEV *);
-// Applies the power limit that the root access point of a client link announces. most: dBm, or TX_POWER_UNLIMITED to
-// restore the configured power.
+// Sets the band's TxPowerPercentage for the power limit that a root access point announces. The caller then applies the
+// percentage with apply_tx_power_by_channel_switch(). most: dBm, or TX_POWER_UNLIMITED to restore the configured
+// percentage.
 void ChangeToCellPowerLimit(VSMP_ADAPTER *, u8 band, u8 most);

@@ -1,5 +1,5 @@
-// Firmware commands that switch or set features of the transmit power. Each function sends one command. TRUE: the
-// firmware has accepted the command.
+// Firmware commands that switch or set features of the transmit power. The functions do not wait for the firmware's
+// response. TRUE: the command was sent, or TxPowerShowInfo() had nothing to send because "enable" is 0.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -19,6 +19,7 @@ int MUPowerCtrlCmd(VSMP_ADAPTER *, u8 force, u8 value, u8 band);
 int BFNDPATxDCtrlCmd(VSMP_ADAPTER *, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset);
 int TemperatureCtrl(VSMP_ADAPTER *, u8 manual, s8 temperature);
 int TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *, s8 power, u8 band, u8 central_channel);
-int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *, WDEV *, s8 power); // for the interface's channel; FALSE if b80211TPC is 0
+// Calls TxPowerTpcFeatureForceCtrl() for the interface's band and channel. Returns FALSE if b80211TPC is 0.
+int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *, WDEV *, s8 power);
 
 u8 TxPowerGetChBand(u8 band, u8 central_channel); // returns 1 for 5 GHz, 0 for 2.4 GHz

@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <cstring>
 
-// --- Reads a switch, which is 0 or 1. value: one character; a letter counts as 0. -----------------------------------
-// value: one character; a letter counts as 0
+// --- features that are switched on or off ---------------------------------------------------------------------------
+// Reads a switch, which is 0 or 1. value: one character; a letter counts as 0.
 static bool parse_on_off_argument(const char *value, const char *caller, u8 *on)
 {
     if (!*value) {
@@ -37,7 +37,8 @@ static bool find_requested_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
     return true;
 }
 
-// Stores the setting even if the firmware refuses the command, because the next start sends the setting again.
+// Stores the setting even if the command can't be sent, because the next start of the card or interface sends the
+// setting again.
 template <auto Field, int (*Tell)(VSMP_ADAPTER *, u8 on, u8 band)>
 static int set_band_power_feature_enabled(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
@@ -105,8 +106,8 @@ static int ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-// --- Reads the numbers of a command. Missing numbers are 0. Surplus numbers are ignored, and an error is logged for each.
-// Missing numbers are 0. Surplus numbers are ignored, and an error is logged for each.
+// --- features with several numbers ----------------------------------------------------------------------------------
+// Reads the numbers of a command. Missing numbers are 0. Surplus numbers are ignored, and an error is logged for each.
 static bool parse_colon_separated_numbers(const char *value, const char *caller, std::span<s32> fields)
 {
     if (!*value) {

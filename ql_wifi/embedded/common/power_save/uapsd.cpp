@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-static u32 gUAPSD_SP_CloseAbnormalNum; // number of service periods that ended without their last frame
+static u32 gUAPSD_SP_CloseAbnormalNum; // always 0, because the firmware handles the service periods
 
 void UAPSD_Init(VSMP_ADAPTER *)
 {

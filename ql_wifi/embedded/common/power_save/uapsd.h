@@ -8,12 +8,13 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
 void UAPSD_Init(VSMP_ADAPTER *);
-// Stores the access categories for which a station uses U-APSD. qos_info: from its association request.
+// Stores the access categories for which a station uses U-APSD. qos_info: from the station's association request.
+// capable: if this is not TRUE, nothing changes.
 void UAPSD_AssocParse(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *qos_info, u8 capable);
 
-// These functions are called where a service period might end. They do nothing, because the firmware handles all
-// service periods.
-void UAPSD_SP_PacketCheck(VSMP_ADAPTER *, NDIS_PACKET *, const u8 *header); // called for each sent frame
+// The next functions do nothing, because the firmware handles all service periods. UAPSD_SP_PacketCheck() is called for
+// each sent packet without a token. UAPSD_QoSNullTxMgmtTxDoneHandle() is never called.
+void UAPSD_SP_PacketCheck(VSMP_ADAPTER *, NDIS_PACKET *, const u8 *header);
 void UAPSD_QoSNullTxMgmtTxDoneHandle(VSMP_ADAPTER *, NDIS_PACKET *, const u8 *header, u8 locked);
 void UAPSD_SP_CloseInRVDone(VSMP_ADAPTER *); // called after each pass over the receive ring
 void UAPSD_QueueMaintenance(VSMP_ADAPTER *);
