@@ -40,8 +40,8 @@ struct MLME_QUEUE_ELEM {
     u8 Msg[MLME_MSG_MAX_LEN]; // a received frame, which begins with its 802.11 header, or the data of a driver message
     u32 Machine, MsgType, MsgLen;
     u64 TimeStamp;
-    // [0] to [3]: RSSI of the four receive chains. [4]: SNR, the smaller value of two chains. [5]: channel, or 0 if
-    // unknown.
+    // [0] to [3]: RSSI of the four receive chains. [4]: SNR, the smaller value of two chains, or 0 for an EAPOL frame.
+    // [5]: channel, or 0 if unknown.
     s8 RxSignal[6];
     u8 Signal, Channel;
     u8 Wcid; // WCID of the sender, or WCID_NONE

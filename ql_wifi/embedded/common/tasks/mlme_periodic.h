@@ -34,7 +34,7 @@ int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *); // TRUE: at least one interface use
 int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // These four functions may sleep. MlmeRadioOff() and MlmeRadioOn() switch the radio of the interface's band. They
-// return 0 if the firmware has done so.
+// return 0 if the firmware has switched the radio.
 int MlmeRadioOff(VSMP_ADAPTER *, WDEV *);
 int MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
 void MlmeLpEnter(VSMP_ADAPTER *); // enters low-power mode, in which the firmware owns the chip

@@ -196,7 +196,8 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     os_zero_mem(behind, pTxBlk->HdrPadLen);
 
     const u8 *frame = pTxBlk->pSrcBufHeader;
-    const bool tagged = packet_control_block(pTxBlk->cur_pkt).kind & PKT_KIND_VLAN; // the chip removes the VLAN tag
+    // A frame with PKT_KIND_VLAN is sent without its VLAN tag.
+    const bool tagged = packet_control_block(pTxBlk->cur_pkt).kind & PKT_KIND_VLAN;
     const u32 frame_header_len = ETH_HEADER_LEN + (tagged ? VLAN_TAG_LEN : 0);
     const u16 type = u16(frame[frame_header_len - 2] << 8 | frame[frame_header_len - 1]);
     pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader + frame_header_len;

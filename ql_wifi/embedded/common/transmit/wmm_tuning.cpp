@@ -104,7 +104,8 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     if (others_wait != allowed)
         return;
     set_be_burst_suppression_enabled(pAd, others_wait);
-    ignore_failure(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // packet budgets only smooth the traffic
+    // A failure is ignored, because packet budgets only smooth the traffic.
+    ignore_failure(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait));
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     else

@@ -17,8 +17,8 @@ u8 query_tx_burst_prio(VSMP_ADAPTER *, const WDEV *);
 // last call. Otherwise allows bursts again.
 void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *, u32 threshold);
 
-// Called once a second. They request bursts while other transmitters disturb the channel, and while at least two
-// stations support MU-MIMO.
+// Called once a second. CCI_ACI_scenario_maintain() requests bursts while other transmitters disturb the channel.
+// Mumimo_scenario_maintain() requests bursts while at least two stations support MU-MIMO.
 void CCI_ACI_scenario_maintain(VSMP_ADAPTER *);
 void Mumimo_scenario_maintain(VSMP_ADAPTER *);
 
