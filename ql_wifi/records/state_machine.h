@@ -48,6 +48,9 @@ struct MLME_QUEUE_ELEM {
     u8 Occupied;
     u8 IsReceived; // 1: a received frame, which any device may have sent. 0: a message from the driver.
     u8 OpMode;
-    u32 Priv; // index of a client link, or REPT_PRIV_BASE + index of a repeater client
+    // Index of a client link, or REPT_PRIV_BASE + index of a repeater client. Two machines get other values in messages
+    // from the driver. AP_SYNC_STATE_MACHINE: index of the interface for which the driver scans.
+    // BGND_SCAN_STATE_MACHINE: type of the scan.
+    u32 Priv;
     u8 RxPhyMode;
 };

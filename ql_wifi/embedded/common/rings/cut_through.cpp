@@ -300,7 +300,7 @@ static void destroy_fast_path_queues(VSMP_ADAPTER *pAd)
     for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
         while (NDIS_PACKET *pkt = packet_list_remove_head(queue))
             VSMPFreeNdisPacket(pAd, pkt);
-    pAd->FPTxElementFreeNum = 0; // no packet can be queued until the next bring-up
+    pAd->FPTxElementFreeNum = 0; // no packet can be queued until cut_through_init() runs again
 }
 
 static void init_ct_control_block(CT_CTRL_BLOCK &ctrl)

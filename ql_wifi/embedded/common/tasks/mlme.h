@@ -31,7 +31,9 @@ int MlmeDequeue(MLME_QUEUE *, MLME_QUEUE_ELEM **);
 // --- the management task ------------------------------------------------------------------------------------------
 int MlmeInit(VSMP_ADAPTER *); // returns 0, or 1 if the thread could not be started
 void MlmeHalt(VSMP_ADAPTER *);
-void MlmeHandler(VSMP_ADAPTER *); // handles all queued messages
+// Handles the queued messages. They stay in the queue while the card is gone, the driver is halting or a factory test
+// is running.
+void MlmeHandler(VSMP_ADAPTER *);
 
 // Stop and resume the data transmission of an interface while its radio is on another channel.
 void VSMPSuspendMsduTransmission(VSMP_ADAPTER *, WDEV *);

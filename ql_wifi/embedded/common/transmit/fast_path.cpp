@@ -339,8 +339,8 @@ void kick_tx_rings(VSMP_ADAPTER *pAd, u32 rings)
 void FastPathDequeBh(uptr data)
 {
     auto *pAd = reinterpret_cast<VSMP_ADAPTER *>(data);
-    // When the card is gone or recovers from an error, queued frames are freed together with the rings, or sent when
-    // the next frame is queued.
+    // While the driver halts, the card is gone or the chip recovers from an error, nothing is sent. Queued frames are
+    // freed together with the rings, or sent when the next frame is queued.
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsStopingPdma(&pAd->SerCurStat))
         return;
 

@@ -12,7 +12,7 @@ namespace {
 
 // Highest number of datagrams in one queue. For a further datagram, the oldest is dropped.
 constexpr u32 RECORDS_MAX = 64;
-// ticks. The next packet for the software queues drops an incomplete datagram that is older.
+// Ticks. Each call of vsmp_IpAssembleHandle() drops the incomplete datagrams that are older.
 constexpr u32 RECORD_TIMEOUT = 100000;
 
 struct Datagram { // header fields that are equal in all fragments of a datagram

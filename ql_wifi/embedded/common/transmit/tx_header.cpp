@@ -67,8 +67,8 @@ void write_addresses_and_ds_bits(const TX_BLK *pTxBlk, FrameHeader *header)
     const bool to_root = pTxBlk->blk_flags & TXBLK_F_APCLI_PEER;
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
     os_move_mem(header->addr1, is_group_frame(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
-    // In a frame to the root access point, the source is already the link's own address, which
-    // translate_source_mac_for_link() has written.
+    // In a frame to the root access point, the source is already the address of the client link or repeater client,
+    // which translate_source_mac_for_link() has written.
     os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN);
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }

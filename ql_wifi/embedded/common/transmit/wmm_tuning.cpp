@@ -19,7 +19,7 @@ struct Burst {
     u16 txop; // units of 32 us; 0: no bursts
 };
 constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHER_QUEUES_BUSY{8, 0};
-constexpr u8 BEST_EFFORT = 2; // number of the best-effort queue in burst requests
+constexpr u8 BEST_EFFORT = 2; // number of the best-effort queue in burst requests, where it is only logged
 
 void set_be_tx_burst_enabled(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
 {

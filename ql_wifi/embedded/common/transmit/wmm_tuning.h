@@ -7,7 +7,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Add or withdraw a request for bursts. txop: units of 32 us. For a null interface, both functions do nothing.
+// Add or withdraw a request for bursts of the best-effort queue. ac: only logged. txop: units of 32 us. For a null
+// interface, both functions do nothing.
 void enable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 void disable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 // Returns the highest priority of the interface's requests, or 0 if there are none.
